@@ -1,0 +1,51 @@
+// Who may act: the hot-standby redundancy's answers to the other subsystems.
+//
+// Booleans are 0xFF for true and 0 for false. The module works without a partner: it is ACTIVE and
+// stands alone from its start on, and what would go to the partner is settled at once.
+#pragma once
+
+#include <cstdint>
+
+inline constexpr std::uint8_t RED_TRUE = 0xFF;
+inline constexpr std::uint8_t RED_FALSE = 0;
+
+enum RedundancyRole : std::uint8_t { ACTIVE_RED = 1, STANDBY_RED = 2 };
+
+// --- start-up ------------------------------------------------------------------------------------
+
+/// Solve the role at a cold or a warm start and settle who holds the module bus.
+void RedundancyFirstStartUp();
+void RedundancyNotFirstStartUp();
+/// On the STANDBY of a pair, waits until every database is synchronised.
+void RedWaitSynchronismComplete();
+void RedSignalizeEndOfInitHseStack();
+
+// --- role and state --------------------------------------------------------------------------------
+
+/// Whether this module may execute, and publish for, a block of that type now. Refuses every block
+/// until the redundancy start-up has run.
+std::uint8_t RedCanExecuteBlock(std::uint8_t blockType);
+std::uint8_t RedDeviceRoleIsPrimary();
+std::uint8_t RedDeviceRoleIsSecondary();
+/// 2 ACTIVE with the module bus, 1 synchronised STANDBY, 0 neither.
+std::uint8_t RedDeviceRoleIsPrimaryAndHasTheBus();
+std::uint8_t RedundDeviceIsStandAlone();
+std::uint8_t RedIsCommunicatingWithPartner();
+/// The role as the configuration interface shows it: 2 ACTIVE, 1 STANDBY.
+std::uint8_t RedGetRole();
+std::uint32_t RedGetRemoteSerialNumber();
+
+/// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first scan.
+std::uint8_t RedGetHasJustTakenOver();
+void RedSetHasJustTakenOver(std::uint8_t flag);
+
+// --- mirroring of the 1131 data ----------------------------------------------------------------------
+
+std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);
+std::uint8_t RedMake1131CyclicTransfer(); ///< RED_TRUE: the previous one still occupies its slot
+std::uint32_t RedGetTimeInMsToSync1131();
+std::uint32_t Red1131DifRef();
+void RedSetLS_TransferencePending();
+void RedSetFS_TransferencePending();
+void RedSetStartOf1131Download();
+void RedSetEndOf1131Download();

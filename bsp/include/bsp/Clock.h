@@ -1,0 +1,23 @@
+// The one clock of the module. Every tick, sleep, time-out, timer and clock reading comes from it.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace bsp {
+
+/// How the module's time passes. Chosen once, before the first thread starts.
+enum class TimeMode {
+    Real,    ///< follows the host's time, multiplied by the speed factor
+    Jumping, ///< stands still while a thread is ready and jumps to the next deadline when none is
+};
+
+void setTimeMode(TimeMode mode, double speed = 1.0);
+
+/// Time since power on. In jumping time a reading does not change until the processor goes idle.
+std::chrono::nanoseconds now();
+
+/// The host's wall-clock time in the module's time: wall clock at power on plus now().
+std::chrono::system_clock::time_point wallClock();
+
+} // namespace bsp

@@ -1,0 +1,64 @@
+// The one processor of the module.
+//
+// Every firmware thread is a host thread, but only one of them runs at a time: the ready one of the
+// highest priority (0 is the highest, 31 the lowest). The processor changes hands inside kernel
+// calls only: when the running thread blocks, when it wakes a thread of higher priority, when its
+// time slice is over and an equal one is ready, and when an interrupt is pending. Code between two
+// kernel calls is therefore never interleaved with other firmware code.
+//
+// Host threads that are not firmware (hardware models, timers, helper threads of libraries) run
+// beside the processor. They touch firmware state only through the doors below.
+#pragma once
+
+#include <cstdint>
+
+namespace processor {
+
+using InterruptHandler = void (*)(std::uintptr_t argument);
+
+/// Raises an interrupt, from any host thread or from firmware. The handler runs on the processor
+/// ahead of every thread: at once when the processor is idle or the caller holds it, otherwise at
+/// the running thread's next kernel call, and never while interrupts are disabled. A handler must
+/// not block. Pending interrupts run in the order in which they were raised.
+void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument);
+
+/// True while an interrupt handler runs.
+bool inInterrupt();
+
+/// A preemption point for long computations: runs pending interrupts and lets a thread of higher
+/// priority, or an equal one once the time slice is over, have the processor. Costs a few
+/// nanoseconds when nothing waits.
+void poll();
+
+/// Gives the processor away while the calling firmware thread blocks on the outside (a socket, a
+/// serial line, a file flush) and takes it back by priority at the end of the scope. Between the
+/// two the thread must not touch firmware state. Does nothing in a thread without the processor.
+class Away {
+public:
+    /// What the console shows for the thread meanwhile.
+    enum class On { Io, File, Network };
+
+    explicit Away(On on = On::Network);
+    ~Away();
+    Away(const Away&) = delete;
+    Away& operator=(const Away&) = delete;
+
+private:
+    bool _left;
+};
+
+/// Makes the calling host thread a firmware thread for the life of the object: the way in for the
+/// threads of a library (a web server's, an agent's) and for a test's main thread. Waits for the
+/// processor by priority; nests.
+class Visitor {
+public:
+    Visitor(const char* name, unsigned priority);
+    ~Visitor();
+    Visitor(const Visitor&) = delete;
+    Visitor& operator=(const Visitor&) = delete;
+
+private:
+    bool _entered;
+};
+
+} // namespace processor

@@ -1,0 +1,58 @@
+// The module's network identity, serial numbers and login: the EEPROM record, read from a RAM mirror.
+//
+// Getters and setters answer 1, or 0 with the buffer untouched when the record's lock cannot be had.
+// New network values take effect at the next start.
+#pragma once
+
+#include <Platform/Records.h>
+
+#include <cstdint>
+
+enum StartUpConditions : std::uint16_t {
+    START_FIRMWARE = 0x0001,
+    START_MONITOR = 0x0002,
+    START_DHCP = 0x0020,
+    START_FTP_UPDATE = 0x0040,
+    START_DEFAULT_ADDRESSES = 0x0080,
+};
+
+struct EepromInterface {
+    std::uint8_t ipAddress[4];
+    std::uint8_t subnetMask[4];
+    std::uint8_t macPrefix[3];
+    be16 productCode;
+};
+
+struct EepromParams {
+    char magic[4]; ///< "QTLW"
+    be16 version;
+    be32 serialNumber;
+    char extendedSerialNumber[16];
+    be16 startUpConditions;
+    EepromInterface interfaces[2];
+    std::uint8_t defaultGateway[4];
+    char username[8]; ///< a shorter one ends in NUL
+    char password[8];
+    std::uint8_t reserved[77];
+    be16 crc; ///< CalculateCrc over what precedes it
+};
+static_assert(sizeof(EepromParams) == 153);
+
+int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
+int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface);
+int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
+int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface);
+int HrdwGetDefaultGateway(std::uint8_t* address);
+int HrdwSetDefaultGateway(const std::uint8_t* address);
+int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface);
+std::uint32_t HrdwGetSerialNumber(); ///< 0 when the lock cannot be had
+int HrdwGetExtendedSerialNumber(char* text);
+std::uint16_t HrdwGetStartUpConditions();
+int HrdwSetStartUpConditions(std::uint16_t conditions);
+int HrdwGetUsername(char* name); ///< 8 bytes
+int HrdwSetUsername(const char* name);
+int HrdwGetPassword(char* password); ///< 8 bytes
+int HrdwSetPassword(const char* password);
+
+/// Whether the name and password are those of the record; takes the same time for every wrong one.
+bool checkLogin(const char* name, const char* password);

@@ -1,0 +1,106 @@
+// The processor's and the board's calls: short critical regions, resets, wake-up events of the
+// shell's threads, watchdog, time bases, LEDs, battery and Ethernet links.
+#pragma once
+
+#include <cstdint>
+
+// --- short critical regions --------------------------------------------------------------------
+
+/// Disables interrupts, and with them thread switches. Does not nest: one enable ends any number of
+/// disables. A thread must not wait in between.
+void HrdwDisableInterrupts();
+void HrdwEnableInterrupts();
+
+/// Raises the calling thread to priority 3 and answers its old settings for the matching release.
+/// Nests.
+std::uint32_t HrdwDisablePreemption();
+void HrdwEnablePreemption(std::uint32_t savedSettings);
+
+class InterruptLock {
+public:
+    InterruptLock() { HrdwDisableInterrupts(); }
+    ~InterruptLock() { HrdwEnableInterrupts(); }
+    InterruptLock(const InterruptLock&) = delete;
+    InterruptLock& operator=(const InterruptLock&) = delete;
+};
+
+class PreemptionLock {
+public:
+    PreemptionLock() : _saved(HrdwDisablePreemption()) {}
+    ~PreemptionLock() { HrdwEnablePreemption(_saved); }
+    PreemptionLock(const PreemptionLock&) = delete;
+    PreemptionLock& operator=(const PreemptionLock&) = delete;
+
+private:
+    std::uint32_t _saved;
+};
+
+// --- resets ------------------------------------------------------------------------------------
+
+/// Records "RST REQ" and resets the module.
+[[noreturn]] void HrdwShutdownNow();
+/// Makes the boot monitor run next and restarts the module.
+[[noreturn]] void HrdwRunMonitor();
+/// The fatal trap: records a traceback event and resets the module.
+[[noreturn]] void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
+                                       std::uint16_t line);
+#define FATAL(code) HrdwSystemErrorTrace((code), GetCurPC(), __FILE__, __LINE__)
+
+/// Kicks the hardware watchdog at once; for long start-up steps.
+void HrdwResetWatchDog();
+
+// --- wake-up events ------------------------------------------------------------------------------
+
+enum ShellWakeUpEvent : std::uint32_t {
+    EVENT_REQUEST_QUEUED = 2,      ///< "OdTask"
+    EVENT_BLOCK_QUEUED = 3,        ///< "FB-TSK"
+    EVENT_MACROCYCLE_CHANGED = 4,  ///< "ApShellChangeMacroIndTask"
+    EVENT_BLOCK_EXECUTED = 6,      ///< "SEND_IR"
+};
+
+/// Raises the wake-up event of one shell thread; does nothing while the event does not exist yet.
+/// Callable from interrupts.
+void HrdwSetEvents(std::uint32_t unused, std::uint32_t event);
+
+// --- time bases ----------------------------------------------------------------------------------
+
+std::uint32_t HrdwGet1msTickCounter(); ///< wraps at 2^32
+std::uint32_t HRTimers_Get_1ms_Timer();
+void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low);
+std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t low);
+void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low);
+std::uint32_t GetRunningTimeSec();
+
+using HrTimerCallback = void (*)(std::uintptr_t argument);
+/// Arms the one-shot hardware timer of the block schedule at an absolute time, in 1/32 ms since
+/// power on (the 1/8192 ms time stamp shifted right by 8). A time that has passed fires at once.
+/// Arming again replaces the time; a null callback disarms. The callback runs as an interrupt.
+void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
+                                  std::uintptr_t argument);
+
+/// Share of the processor in use, in percent, smoothed over some seconds.
+float GetCPULoad();
+
+// --- front panel, battery and links ---------------------------------------------------------------
+
+enum class Led { Run, Force, Standby };
+void HrdwSetLed(Led led, bool on);
+bool HrdwGetLed(Led led);
+/// Drives the STANDBY LED: on and off `count` times, then off for the pause, and again. Replaces any
+/// running pattern; a time of 0 is taken as 1 ms.
+void ProgBlinkStandbyLed(std::uint32_t onMs, std::uint32_t offMs, std::uint32_t count,
+                         std::uint32_t pauseMs);
+/// Stops the pattern and sets the LED steadily; answers whether it was on.
+bool SetStandbyStatus(bool on);
+
+/// 2 when the clock chip's battery status bit is clear, else 1 when the battery is good, else 0.
+std::uint32_t HrdwGetBatteryState();
+std::uint32_t HrdwGetEthernetLinkStatus();                      ///< 1 when both ports lost their link
+std::uint32_t HrdwGetEthernetPortLinkStatus(std::uint32_t port); ///< 1 when the port has no link
+
+// --- software watchdog -----------------------------------------------------------------------------
+
+struct RtosThread;
+/// Watches a long-running thread: one that has not run between two checks, 15 s apart, although it
+/// was not waiting without limit, resets the module.
+void HrdwWatchThread(RtosThread* thread);

@@ -1,0 +1,50 @@
+// Cold or warm start, and the non-volatile heap.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+enum class NvRamState {
+    Valid,        ///< "FIRMWARE_OK     ": warm start
+    FactoryStart, ///< "FACTORY_INIT    "
+    Invalid,      ///< anything else
+};
+
+NvRamState HrdwVerifyNVRamSignature();
+/// Makes the next start a factory start.
+void HrdwEraseNVRamSignature();
+/// Ends a successful cold start: the next one is warm.
+void HrdwWriteNVRamSignature();
+
+// --- the 512 KB non-volatile heap ------------------------------------------------------------------
+
+/// A block that survives a warm start, 8-byte aligned, or null when no free one is large enough.
+void* mallocX(std::size_t size);
+/// Returns a block; null does nothing. A pointer that is not an allocated block is a soft assertion.
+void freeX(void* block);
+void initHeapX(); ///< empties the heap
+std::size_t get_heap_X_size();
+std::size_t get_heap_X_available();
+std::byte* get_heap_X_beginadd();
+
+/// Names a place in the non-volatile heap for battery-backed tables. Means the same after a restart
+/// and in both modules of a pair; 0 is none. The place may lie inside a block.
+using HeapXAddress = std::uint32_t;
+HeapXAddress heapXAddress(const void* place); ///< 0 for null or a place outside the heap
+void* heapXPlace(HeapXAddress address);       ///< null for 0 or an address outside the heap
+
+/// A battery-backed reference to a T in the non-volatile heap.
+template <typename T>
+class HeapXRef {
+public:
+    HeapXRef() = default;
+    HeapXRef(T* place) : _address(heapXAddress(place)) {}
+    T* get() const { return static_cast<T*>(heapXPlace(_address)); }
+    T* operator->() const { return get(); }
+    T& operator*() const { return *get(); }
+    explicit operator bool() const { return _address != 0; }
+    HeapXAddress address() const { return _address; }
+
+private:
+    HeapXAddress _address;
+};

@@ -1,0 +1,59 @@
+// A thin class over one IPv4 socket. Calls that wait for the network give the processor away.
+//
+// Sockets carry the address of one of the module's two interfaces; ports below 1024 are moved by the
+// settings, see servicePort.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+struct SocketAddress {
+    std::uint8_t ip[4];
+    std::uint16_t port;
+};
+
+class Socket {
+public:
+    enum Type { Stream = 1, Datagram = 2 };
+
+    Socket() = default;
+    virtual ~Socket();
+    Socket(const Socket&) = delete;
+    Socket& operator=(const Socket&) = delete;
+
+    /// Opens a socket and binds it to the port at `address` (null: every address), unless it is a
+    /// stream socket and `bind` is false. 1, or 0 on failure.
+    int create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr);
+    int connect(const SocketAddress& peer, std::int32_t timeoutMs = -1); ///< 0, or negative
+    int listen(int backlog);
+    /// Stores the new connection in `connection` and answers its descriptor, negative when none is
+    /// pending on a non-blocking socket or on error.
+    int accept(Socket& connection, SocketAddress& peer);
+
+    /// Bytes received; 0 when nothing is waiting on a non-blocking socket; negative on error and when
+    /// the peer has closed.
+    int recv(void* buffer, std::size_t size);
+    int recvfrom(void* buffer, std::size_t size, SocketAddress& sender);
+    int send(const void* data, std::size_t length); ///< errors are counted for "sockstat"
+    /// Sends until every byte is out; waits for a slow peer for at most some seconds. The number of
+    /// bytes, or negative with the socket's error in `error`.
+    int sendall(const void* data, std::size_t length, int& error);
+    int sendto(const void* data, std::size_t length, const SocketAddress& to);
+
+    int setBlocking(bool blocking);
+    int setReceiveTimeout(std::uint32_t ms);
+    int setBroadcast(bool allowed);
+    int joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
+    /// Ends the connection; a thread that waits in it returns with an error.
+    void close();
+
+    bool isopen() const { return _descriptor >= 0; }
+    bool isconnected() const;
+    int geterror() const; ///< the pending error, errno value
+    int descriptor() const { return _descriptor; }
+    /// The socket's own address.
+    SocketAddress local() const;
+
+private:
+    std::int32_t _descriptor = -1;
+};
