@@ -31,9 +31,8 @@ struct EepromParams {
     be16 startUpConditions;
     EepromInterface interfaces[2];
     std::uint8_t defaultGateway[4];
-    char username[8]; ///< a shorter one ends in NUL
-    char password[8];
-    std::uint8_t reserved[77];
+    char username[8];      ///< a shorter one ends in NUL
+    char passwordHash[85]; ///< salted, as crypt(3) makes it
     be16 crc; ///< CalculateCrc over what precedes it
 };
 static_assert(sizeof(EepromParams) == 153);
@@ -51,7 +50,7 @@ std::uint16_t HrdwGetStartUpConditions();
 int HrdwSetStartUpConditions(std::uint16_t conditions);
 int HrdwGetUsername(char* name); ///< 8 bytes
 int HrdwSetUsername(const char* name);
-int HrdwGetPassword(char* password); ///< 8 bytes
+/// Keeps the password's salted hash, never the password; only its first 8 characters count.
 int HrdwSetPassword(const char* password);
 
 /// Whether the name and password are those of the record; takes the same time for every wrong one.
