@@ -6,8 +6,11 @@
 //
 // The state file is mapped over the sections at power on, so every store is kept at once. Such a
 // variable has a trivial type without pointers and no initialiser: it starts as zeros after a
-// factory start and otherwise with what it held before. A program whose battery-backed variables
-// are laid out differently from those in the state file starts cold.
+// factory start and otherwise with what it held before.
+//
+// A program whose battery-backed variables differ from those in the state file in name, place or
+// size starts cold. A change inside a variable that keeps its size is not seen: give the variable a
+// new name then.
 #pragma once
 
 #include <cstddef>
@@ -23,18 +26,22 @@
 #define NV_COLDZ NV_SECTION(".ColdZ") ///< any subsystem's persistent variables
 #define NV_1131 NV_SECTION(".nvol_1131")
 #define NV_REDUNDANCY NV_SECTION(".nvolred")
-#define NV_GLOBAL_STATIC NV_SECTION(".NVGStatVars") ///< the global static variables that are mirrored
+#define NV_GLOBAL_STATIC                                                                           \
+    NV_SECTION(".NVGStatVars") ///< the global static variables that are mirrored
 
 namespace bsp {
 
-/// Where the module keeps its memory. Another module that runs on the directory is an error.
 struct KeptMemoryResult {
     bool ok;
-    const char* error; ///< what went wrong, for a person
+    const char* error; ///< what went wrong and which setting helps, for a person
+    bool otherLayout =
+        false; ///< what was kept came from a program laid out differently: it is gone
 };
 
-/// Maps the state directory's battery-backed RAM over the sections. Called once at power on, before
-/// anything reads a battery-backed variable. Tests leave it out: the variables are then plain zeros.
+/// Maps the state directory's battery-backed RAM over the sections and makes the directory when it
+/// is new. Another module that runs on the directory is an error. Called once at power on, before
+/// anything reads a battery-backed variable. Tests leave it out: the variables are then plain
+/// zeros.
 KeptMemoryResult attachKeptMemory(const char* directory);
 
 /// The directory given to attachKeptMemory, or null.

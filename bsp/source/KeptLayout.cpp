@@ -1,0 +1,136 @@
+// The program reads its own symbol table: nothing has to be declared or counted up by hand when a
+// battery-backed variable comes, goes or grows.
+
+#include "KeptLayout.h"
+
+#include <algorithm>
+#include <elf.h>
+#include <fcntl.h>
+#include <link.h>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <tuple>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+/// The program's file, mapped for reading.
+class ProgramFile {
+public:
+    ProgramFile() {
+        int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+        struct stat status;
+        if (file >= 0 && fstat(file, &status) == 0) {
+            auto size = static_cast<std::size_t>(status.st_size);
+            void* image = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+            if (image != MAP_FAILED)
+                _bytes = {static_cast<const char*>(image), size};
+        }
+        if (file >= 0)
+            close(file);
+    }
+    ~ProgramFile() {
+        if (!_bytes.empty())
+            munmap(const_cast<char*>(_bytes.data()), _bytes.size());
+    }
+    ProgramFile(const ProgramFile&) = delete;
+    ProgramFile& operator=(const ProgramFile&) = delete;
+
+    std::span<const char> bytes() const { return _bytes; }
+
+    template <typename T>
+    std::span<const T> table(std::size_t offset, std::size_t bytes) const {
+        if (offset > _bytes.size() || bytes > _bytes.size() - offset)
+            return {};
+        return {reinterpret_cast<const T*>(_bytes.data() + offset), bytes / sizeof(T)};
+    }
+
+private:
+    std::span<const char> _bytes;
+};
+
+struct Variable {
+    std::uint64_t place;
+    std::uint64_t size;
+    std::string_view name;
+    auto operator<=>(const Variable&) const = default;
+};
+
+struct Symbols {
+    std::span<const ElfW(Sym)> entries;
+    std::span<const char> names;
+
+    std::string_view name(const ElfW(Sym) & symbol) const {
+        return symbol.st_name < names.size() ? names.data() + symbol.st_name : "";
+    }
+    std::optional<std::uint64_t> valueOf(std::string_view wanted) const {
+        for (auto& symbol : entries)
+            if (name(symbol) == wanted)
+                return symbol.st_value;
+        return {};
+    }
+};
+
+Symbols symbolsOf(const ProgramFile& program) {
+    auto head = program.table<ElfW(Ehdr)>(0, sizeof(ElfW(Ehdr)));
+    if (head.empty())
+        return {};
+    auto sections =
+        program.table<ElfW(Shdr)>(head[0].e_shoff, head[0].e_shnum * sizeof(ElfW(Shdr)));
+    for (auto& section : sections)
+        if (section.sh_type == SHT_SYMTAB && section.sh_link < sections.size()) {
+            auto& names = sections[section.sh_link];
+            return {program.table<ElfW(Sym)>(section.sh_offset, section.sh_size),
+                    program.table<char>(names.sh_offset, names.sh_size)};
+        }
+    return {};
+}
+
+std::vector<Variable> batteryBackedVariables(const Symbols& symbols) {
+    auto start = symbols.valueOf("kept_start");
+    auto end = symbols.valueOf("kept_end");
+    std::vector<Variable> variables;
+    if (start && end)
+        for (auto& symbol : symbols.entries)
+            if (ELF64_ST_TYPE(symbol.st_info) == STT_OBJECT && symbol.st_value >= *start &&
+                symbol.st_value < *end)
+                variables.push_back(
+                    {symbol.st_value - *start, symbol.st_size, symbols.name(symbol)});
+    std::sort(variables.begin(), variables.end());
+    return variables;
+}
+
+/// FNV-1a.
+class Fingerprint {
+public:
+    void add(std::span<const char> bytes) {
+        for (char byte : bytes)
+            _value = (_value ^ static_cast<unsigned char>(byte)) * 0x100000001B3;
+    }
+    void add(std::uint64_t number) { add({reinterpret_cast<const char*>(&number), sizeof number}); }
+    std::uint64_t value() const { return _value; }
+
+private:
+    std::uint64_t _value = 0xCBF29CE484222325;
+};
+
+} // namespace
+
+std::uint64_t bsp::keptLayoutFingerprint() {
+    ProgramFile program;
+    auto variables = batteryBackedVariables(symbolsOf(program));
+    Fingerprint fingerprint;
+    if (variables.empty())
+        fingerprint.add(program.bytes());
+    for (auto& variable : variables) {
+        fingerprint.add(variable.place);
+        fingerprint.add(variable.size);
+        fingerprint.add(variable.name);
+        fingerprint.add(variable.name.size());
+    }
+    return fingerprint.value();
+}

@@ -1,0 +1,223 @@
+// The state directory holds one file for the battery-backed RAM, "nvram", and one for each small
+// battery-backed chip. The files are mapped, so a store is kept from the moment it is made,
+// whatever ends the process. The directory itself is locked while the module runs.
+//
+// "nvram" starts with a head that names the layout of the program that wrote it. It is made
+// complete under another name and then renamed: there is always a whole one or none.
+
+#include <bsp/KeptMemory.h>
+
+#include "KeptLayout.h"
+
+#include <array>
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
+
+#define KEPT_SECTIONS(ENTRY)                                                                       \
+    ENTRY(nvram_signature)                                                                         \
+    ENTRY(boot_info)                                                                               \
+    ENTRY(traceback)                                                                               \
+    ENTRY(mjf)                                                                                     \
+    ENTRY(HeapX)                                                                                   \
+    ENTRY(ColdZ)                                                                                   \
+    ENTRY(nvol_1131)                                                                               \
+    ENTRY(nvolred)                                                                                 \
+    ENTRY(NVGStatVars)
+
+// Where the linker script has put them.
+#define DECLARE(name) extern std::byte kept_##name[], kept_##name##_end[];
+extern "C" {
+extern std::byte kept_start[], kept_end[];
+KEPT_SECTIONS(DECLARE)
+}
+
+namespace {
+
+/// Room for the head in front of the memory image: a page, also where pages are large.
+constexpr std::size_t HEAD_ROOM = 65536;
+
+struct Head {
+    char magic[8];
+    std::uint64_t layout;
+    std::uint64_t size;
+    bool operator==(const Head&) const = default;
+};
+
+/// An open file, closed at the end of the scope.
+class File {
+public:
+    File(const std::string& path, int flags)
+        : _descriptor(open(path.c_str(), flags | O_CLOEXEC, 0600)) {}
+    ~File() {
+        if (_descriptor >= 0)
+            close(_descriptor);
+    }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    int descriptor() const { return _descriptor; }
+    explicit operator bool() const { return _descriptor >= 0; }
+
+private:
+    int _descriptor;
+};
+
+struct Chip {
+    std::string name;
+    std::span<std::uint8_t> memory;
+};
+
+std::string directory; ///< empty until one is attached
+std::vector<Chip> chips;
+
+[[gnu::format(printf, 1, 2)]] bsp::KeptMemoryResult refuse(const char* format, ...) {
+    static char message[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(message, sizeof message, format, arguments);
+    va_end(arguments);
+    return {.ok = false, .error = message};
+}
+
+std::size_t memorySize() {
+    return static_cast<std::size_t>(kept_end - kept_start);
+}
+
+Head expectedHead() {
+    return {{'Q', 'K', 'R', 'M', ' ', 'N', 'V', '1'}, bsp::keptLayoutFingerprint(), memorySize()};
+}
+
+bool hasHead(const std::string& path, const Head& expected) {
+    File file(path, O_RDONLY);
+    Head head;
+    return file && read(file.descriptor(), &head, sizeof head) == sizeof head && head == expected;
+}
+
+/// Makes a file of zeros behind the head in place of what has the path; 0 or the error.
+int createMemoryFile(const std::string& path, const Head& head) {
+    std::string unfinished = path + ".new";
+    {
+        File file(unfinished, O_RDWR | O_CREAT | O_TRUNC);
+        if (!file)
+            return errno;
+        // All of the room is taken now: a full disk later would end the module at a plain store.
+        if (int error =
+                posix_fallocate(file.descriptor(), 0, static_cast<off_t>(HEAD_ROOM + head.size)))
+            return error;
+        if (write(file.descriptor(), &head, sizeof head) != sizeof head)
+            return errno;
+    }
+    return rename(unfinished.c_str(), path.c_str()) == 0 ? 0 : errno;
+}
+
+bool mapMemory(const std::string& path) {
+    File file(path, O_RDWR);
+    return file && mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
+                        file.descriptor(), HEAD_ROOM) == kept_start;
+}
+
+/// Held until the process ends: the descriptor is never closed.
+bool lockDirectory(const std::string& path) {
+    static int lock = -1;
+    lock = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
+}
+
+/// The chip's file, mapped; a chip that cannot be had is a board that does not work.
+std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
+    std::string path = directory + "/" + name;
+    File file(path, O_RDWR | O_CREAT);
+    struct stat status;
+    int error = !file || fstat(file.descriptor(), &status) != 0 ? errno : 0;
+    if (!error && static_cast<std::size_t>(status.st_size) < size)
+        error = posix_fallocate(file.descriptor(), 0, static_cast<off_t>(size));
+    void* memory = MAP_FAILED;
+    if (!error) {
+        memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor(), 0);
+        error = errno;
+    }
+    if (memory == MAP_FAILED) {
+        std::fprintf(stderr, "%s cannot be used: %s\n", path.c_str(), std::strerror(error));
+        std::exit(EXIT_FAILURE);
+    }
+    return {static_cast<std::uint8_t*>(memory), size};
+}
+
+} // namespace
+
+bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
+    if (!directory.empty())
+        return refuse("The module already keeps its memory in %s", directory.c_str());
+
+    std::error_code error;
+    if (std::filesystem::create_directories(path, error))
+        std::filesystem::permissions(path, std::filesystem::perms::owner_all, error);
+    if (error)
+        return refuse("%s cannot be made: %s. The setting \"state\" names another directory.", path,
+                      error.message().c_str());
+    if (!lockDirectory(path)) {
+        if (errno == EWOULDBLOCK)
+            return refuse(
+                "Another module runs on %s. Give this one a directory of its own with the "
+                "setting \"state\".",
+                path);
+        return refuse("%s cannot be used: %s. The setting \"state\" names another directory.", path,
+                      std::strerror(errno));
+    }
+
+    std::string file = std::string(path) + "/nvram";
+    Head head = expectedHead();
+    bool fresh = !hasHead(file, head);
+    bool otherLayout = fresh && std::filesystem::exists(file, error);
+    if (int reason = fresh ? createMemoryFile(file, head) : 0)
+        return refuse("%s cannot be written: %s", file.c_str(), std::strerror(reason));
+    if (!mapMemory(file))
+        return refuse("%s cannot be mapped: %s", file.c_str(), std::strerror(errno));
+    directory = path;
+    return {.ok = true, .error = nullptr, .otherLayout = otherLayout};
+}
+
+const char* bsp::stateDirectory() {
+    return directory.empty() ? nullptr : directory.c_str();
+}
+
+std::span<std::byte> bsp::keptMemory() {
+    return {kept_start, kept_end};
+}
+
+std::span<std::byte> bsp::keptSection(const char* name) {
+    struct Section {
+        std::string_view name;
+        std::byte* start;
+        std::byte* end;
+    };
+#define LIST(name) Section{"." #name, kept_##name, kept_##name##_end},
+    static constexpr std::array sections{KEPT_SECTIONS(LIST)};
+    for (auto& section : sections)
+        if (section.name == name)
+            return {section.start, section.end};
+    return {};
+}
+
+std::span<std::uint8_t> bsp::keptChip(const char* name, std::size_t size) {
+    for (auto& chip : chips)
+        if (chip.name == name)
+            return chip.memory;
+    auto memory = directory.empty()
+                      ? std::span(static_cast<std::uint8_t*>(std::calloc(size, 1)), size)
+                      : openChip(name, size);
+    chips.push_back({name, memory});
+    return memory;
+}
