@@ -1,0 +1,108 @@
+// A block type: its place in the registry, its parameters and its behaviour.
+//
+// The second member of the family needs nothing but its areas, its rows and its algorithm:
+//
+//     struct Pid {
+//         using Static = PidStatic;                    // defaults are the members' initialisers
+//         using Dynamic = PidDynamic;
+//         static constexpr Parameter parameters[] = {  // relative index 7 onwards
+//             parameter<&PidDynamic::pv>(ParameterName::PV, rules::readOnly, VIEW_1 | VIEW_3),
+//             ...
+//         };
+//         static void run(Run<Pid>& run);
+//     };
+//     constinit const BlockType kPidBlock = blockType<Pid>({.mnemonic = "PID", ...});
+//
+// Execution.h lists the functions that a core may have besides.
+#pragma once
+
+#include <blocks/Execution.h>
+#include <blocks/Write.h>
+
+#include <algorithm>
+
+enum class BlockClass : std::uint8_t {
+    None = 0,
+    FBFree = 1,      ///< function blocks without I/O
+    TrdConfigIo = 2, ///< transducers that configure I/O
+    FBIo = 3,        ///< function blocks with I/O; they are told of links to their inputs
+    TrdIo = 4,
+    Trd = 5,
+    Rs = 6,
+    FlexFB = 7, ///< its parameters are decided at run time; lives in the highest slot
+};
+
+inline constexpr std::uint8_t NO_LIMIT = 255;
+
+/// What a type says of itself; the rest is derived from its core.
+struct Registration {
+    const char* mnemonic = ""; ///< at most 5 characters
+    std::uint32_t ddItem = 0;
+    std::uint16_t profile = 0;
+    std::uint16_t profileRevision = 1;
+    std::uint16_t ddRevision = 1;
+    std::uint32_t executionTime = 64;        ///< 1/32 ms
+    std::uint32_t periodOfExecution = 32000; ///< 1/32 ms
+    std::uint8_t maximum = NO_LIMIT;         ///< instances
+    std::uint8_t atFirstStart = 0;           ///< instances made at a cold start
+    BlockClass blockClass = BlockClass::FBFree;
+    std::uint8_t modes = OOS | AUTO;  ///< supported, and permitted in a new instance
+    std::uint16_t alarmsDisabled = 0; ///< ALARM_SUM.DISABLED of a new instance
+    /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
+    std::uint16_t numberOfParameters = 0;
+};
+
+struct BlockType : Registration {
+    std::uint16_t staticSize = 0;
+    std::uint16_t dynamicSize = 0; ///< 0: no instance can be made
+    std::span<const Parameter> parameters; ///< from relative index 7
+    std::uint8_t (*init)(const Block& block, FBInitKind kind) = nullptr;
+    /// Runs the block; answers the OD index of the next block of its chain, 0 for none.
+    std::uint16_t (*execute)(const Block& block) = nullptr;
+    void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
+    /// The parameters that are decided at run time (class FlexFB), or null.
+    const Parameter* (*atRunTime)(std::uint16_t relativeIndex) = nullptr;
+
+    /// The parameter at a relative index, or null.
+    const Parameter* find(std::uint16_t relativeIndex) const;
+    /// The relative index of the parameter of that name, 0 when the type has none.
+    std::uint16_t indexOf(ParameterName name) const;
+};
+
+/// Relative indexes 0 to 6, the same in every block.
+extern const std::array<Parameter, 7> kCommonParameters;
+
+template <class Core>
+constexpr BlockType blockType(Registration registration) {
+    BlockType type{registration};
+    type.staticSize = sizeof(typename Core::Static);
+    type.dynamicSize = sizeof(typename Core::Dynamic);
+    type.parameters = Core::parameters;
+    const auto all = static_cast<std::uint16_t>(7 + type.parameters.size());
+    if (type.numberOfParameters == 0)
+        type.numberOfParameters = all;
+    type.init = execution::init<Core>;
+    type.execute = execution::execute<Core>;
+    if constexpr (requires(Run<Core>& run) { Core::written(run, std::uint16_t{}); })
+        type.written = [](const Block& block, std::uint16_t relativeIndex) {
+            Run<Core> run{block};
+            Core::written(run, relativeIndex);
+        };
+    if constexpr (requires { Core::atRunTime(std::uint16_t{}); })
+        type.atRunTime = Core::atRunTime;
+    return type;
+}
+
+// --- rows that blocks share ------------------------------------------------------------------------------
+
+inline constexpr Parameter kGrantDeny =
+    parameter<&BlockDynamic::grantDeny>(ParameterName::GRANT_DENY, rules::grantDeny, VIEW_2);
+inline constexpr Parameter kUpdateEvent =
+    parameter<&BlockDynamic::updateEvt>(ParameterName::UPDATE_EVT, rules::updateEvent)
+        .reports(Alert::Update);
+inline constexpr Parameter kBlockAlarm =
+    parameter<&BlockDynamic::blockAlm>(ParameterName::BLOCK_ALM, rules::blockAlarm)
+        .reports(Alert::Block);
+
+/// The registry row of a type 0..47, or null. Row 0 stands for a free slot.
+const BlockType* FunctionInfoAccess(std::uint8_t type);

@@ -1,0 +1,136 @@
+// The frame in which every block core executes and is initialised.
+//
+// A core is a struct with its areas and, all static, the functions that it needs. Each takes a Run of
+// the core, through which it reaches the instance: run.s its static area, run.d its dynamic one.
+//
+//     before         first of all, in every mode (an input block reads its channel)
+//     modeInput      fills run.d.modeInput before the mode calculation
+//     mayRun         false forces ACTUAL to OOS with a configuration error
+//     run            the algorithm, while ACTUAL is not OOS
+//     outOfService   marks the outputs, while ACTUAL is OOS
+//     after          in every mode, before errors are reported (an output block writes its channel)
+//
+//     powerUp        rebuilds at a warm start what must not survive a restart
+//     remove         releases what the block holds; answers 0 or an error
+//     makerDefaults  what a new block starts with beyond its members' initialisers
+//     written        what follows a successful write of a parameter, by its relative index
+//
+// A core with `static constexpr bool quietOutOfService = true` checks neither its block alarm nor its
+// update event while it stays out of service.
+#pragma once
+
+#include <blocks/Block.h>
+
+#include <concepts>
+
+enum class FBInitKind : std::uint8_t {
+    New = 0,
+    PowerUp = 1, ///< warm start: the stored values stay
+    Defaults = 2,
+    Delete = 4,
+    DefaultsKeepingHeader = 5,
+};
+
+/// An instance in the hands of its core, for the length of one call.
+template <class Core>
+struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
+    using BlockOf<typename Core::Static, typename Core::Dynamic>::BlockOf;
+
+    std::uint16_t errors = 0; ///< the new BLOCK_ERR
+
+    /// Time between two executions, in seconds.
+    float dt() const {
+        return static_cast<float>(this->s.header.periodOfExecution.get() / 32000.0);
+    }
+};
+
+/// Marks the instance's static data as changed, so that it reaches the partner.
+void markStaticChange(const Block& block);
+
+namespace execution {
+
+/// True while the target was OOS at the last execution and still is.
+bool staysOutOfService(const Block& block);
+/// Calculates ACTUAL, with the resource block's state; marks the instance as changed when the target
+/// changed too.
+void calculateMode(const Block& block);
+/// Reports the changes of BLOCK_ERR through BLOCK_ALM, and what entering or leaving OOS brings.
+void reportErrors(const Block& block, std::uint16_t errors);
+/// Clears what a warm start must not find reported.
+void clearAlarmSummary(const Block& block);
+/// What follows from the registration in an instance whose members have their defaults: the header,
+/// unless one is kept, and the permitted modes.
+void registerDefaults(const Block& block, const BlockHeader* kept);
+/// ALARM_SUM.DISABLED of a new instance, where the type has one.
+void disableAlarms(const Block& block);
+
+template <class Core>
+std::uint16_t execute(const Block& block) {
+    Run<Core> run{block};
+    if constexpr (requires { Core::before(run); })
+        Core::before(run);
+    const bool resting = staysOutOfService(block);
+    if (resting) {
+        run.errors |= ERR_OUT_OF_SERVICE;
+    } else {
+        if constexpr (requires { Core::modeInput(run); })
+            Core::modeInput(run);
+        calculateMode(block);
+        if constexpr (requires { Core::mayRun(run); }) {
+            if (!Core::mayRun(run)) {
+                run.s.mode.actual = OOS;
+                run.errors |= ERR_CONFIGURATION;
+            }
+        }
+        if (run.s.mode.actual != OOS) {
+            Core::run(run);
+        } else {
+            run.errors |= ERR_OUT_OF_SERVICE;
+            if constexpr (requires { Core::outOfService(run); })
+                Core::outOfService(run);
+        }
+    }
+    if constexpr (requires { Core::after(run); })
+        Core::after(run);
+    run.d.modeInput.previousTarget = run.s.mode.target;
+    constexpr bool quiet = requires { requires Core::quietOutOfService; };
+    if (!(quiet && resting))
+        reportErrors(block, run.errors);
+    run.d.blockErr = run.errors;
+    return static_cast<std::uint16_t>(run.s.header.nextBlock);
+}
+
+template <class Core>
+std::uint8_t init(const Block& block, FBInitKind kind) {
+    using enum FBInitKind;
+    Run<Core> run{block};
+    std::uint8_t result = 0;
+    switch (kind) {
+    case New:
+    case Defaults:
+    case DefaultsKeepingHeader: {
+        const BlockHeader header = run.s.header;
+        run.s = {};
+        run.d = {};
+        registerDefaults(block, kind == DefaultsKeepingHeader ? &header : nullptr);
+        if (kind != Defaults) {
+            disableAlarms(block);
+            if constexpr (requires { Core::makerDefaults(run); })
+                Core::makerDefaults(run);
+        }
+        break;
+    }
+    case PowerUp:
+        clearAlarmSummary(block);
+        if constexpr (requires { Core::powerUp(run); })
+            Core::powerUp(run);
+        break;
+    case Delete:
+        if constexpr (requires { Core::remove(run); })
+            result = Core::remove(run);
+        break;
+    }
+    return result;
+}
+
+} // namespace execution

@@ -1,0 +1,39 @@
+// Mode calculation and alarms, as every block core uses them.
+#pragma once
+
+#include <blocks/Block.h>
+
+/// Calculates the actual mode from the target, the permitted modes and the block's inputs, with
+/// shedding. Answers whether the target changed.
+bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode);
+
+/// Bits of STATUS_OPTS that every block with the option understands.
+enum StatusOption : std::uint16_t {
+    USE_UNCERTAIN_AS_GOOD = 1 << 2,
+    TARGET_TO_MAN_IF_BAD_IN = 1 << 5,
+    TARGET_TO_NEXT_IF_BAD_CAS_IN = 1 << 9,
+};
+/// A usable status is good, or uncertain where the block uses uncertain as good.
+constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
+    return status >= ((statusOpts & USE_UNCERTAIN_AS_GOOD) ? UNCERTAIN : GOOD);
+}
+
+/// A limit alarm of a block, for one evaluation.
+struct LimitAlarm {
+    AlarmBit bit;
+    FloatAlarm& alarm;
+    std::uint8_t priority;
+    float limit;
+};
+
+/// What to tell the alert service: nothing, or the message type.
+enum class AlarmChange : std::uint8_t { None = 0, Cleared = 2, Raised = 3 };
+
+/// Raises or clears a limit alarm by the value; the hysteresis is in the value's units.
+AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
+                            AlarmSummary& summary, std::uint16_t ackOption);
+
+/// Reports one change of BLOCK_ERR through BLOCK_ALM; the others wait in `pending` for the next
+/// executions. `summary` is null in a block without one.
+AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
+                             DiscreteAlarm& alarm, AlarmSummary* summary);

@@ -1,0 +1,208 @@
+// The declaration of a block type's parameters: one row each, in the order of their relative indexes.
+//
+//     parameter<&PidStatic::gain>(ParameterName::GAIN, any, VIEW_4)
+//
+// A row names the member that holds the parameter; its data type, area and default follow from the
+// member. With the rule for writes, the views and the role it says everything about the parameter:
+// reading, writing with its checks, static revision and update events, views, object descriptions,
+// and the lists of inputs, outputs and alarms are derived from it.
+#pragma once
+
+#include <blocks/Block.h>
+#include <blocks/ParameterNames.h>
+
+#include <concepts>
+#include <span>
+
+// --- data types ------------------------------------------------------------------------------------
+
+enum class ObjectCode : std::uint8_t { Simple = 7, Array = 8, Record = 9 };
+
+/// A data type of the object dictionary.
+struct DataType {
+    ObjectCode code;
+    std::uint16_t index; ///< FF data type or data structure
+    std::uint16_t size;
+    std::span<const std::uint8_t> elements; ///< sizes of elements 1..n; none for a simple variable
+
+    struct Range {
+        std::uint16_t offset;
+        std::uint16_t size; ///< 0: no such element
+    };
+    /// Where the bytes of a subindex lie: 1..n one element, 255 the whole. A simple variable has no
+    /// elements and answers every subindex from 0 to 255 with itself.
+    constexpr Range range(std::uint8_t subindex) const {
+        if (subindex == 255 || elements.empty())
+            return {0, size};
+        if (subindex == 0 || subindex > elements.size())
+            return {0, 0};
+        std::uint16_t offset = 0;
+        for (std::uint8_t i = 0; i + 1 < subindex; ++i)
+            offset = static_cast<std::uint16_t>(offset + elements[i]);
+        return {offset, elements[subindex - 1]};
+    }
+};
+
+/// The data type of a member; a new record type adds its specialisation.
+template <typename T>
+struct TypeOf;
+
+template <std::uint16_t Index, typename T>
+struct SimpleType {
+    static constexpr DataType value{ObjectCode::Simple, Index, sizeof(T), {}};
+};
+template <> struct TypeOf<std::int8_t> : SimpleType<2, std::int8_t> {};
+template <> struct TypeOf<std::uint8_t> : SimpleType<5, std::uint8_t> {};
+template <> struct TypeOf<be16> : SimpleType<6, be16> {};
+template <> struct TypeOf<be32> : SimpleType<7, be32> {};
+template <> struct TypeOf<befloat> : SimpleType<8, befloat> {};
+template <> struct TypeOf<bits8> : SimpleType<14, bits8> {};
+template <> struct TypeOf<bits16> : SimpleType<14, bits16> {};
+template <std::size_t N> struct TypeOf<Text<N>> : SimpleType<10, Text<N>> {};
+
+template <std::uint16_t Index, typename T, std::uint8_t... Sizes>
+struct RecordType {
+    static constexpr std::uint8_t sizes[] = {Sizes...};
+    static constexpr DataType value{ObjectCode::Record, Index, sizeof(T), sizes};
+    static_assert((Sizes + ...) == sizeof(T));
+};
+template <>
+struct TypeOf<BlockHeader> : RecordType<64, BlockHeader, 32, 4, 4, 2, 2, 2, 4, 4, 2, 4, 4, 1, 1> {};
+template <> struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, 1, 4> {};
+template <> struct TypeOf<DiscreteStatus> : RecordType<66, DiscreteStatus, 1, 1> {};
+template <> struct TypeOf<Scale> : RecordType<68, Scale, 4, 4, 2, 1> {};
+template <> struct TypeOf<ModeBlock> : RecordType<69, ModeBlock, 1, 1, 1, 1> {};
+template <> struct TypeOf<Permissions> : RecordType<70, Permissions, 1, 1> {};
+template <> struct TypeOf<FloatAlarm> : RecordType<71, FloatAlarm, 1, 1, 8, 2, 4> {};
+template <> struct TypeOf<DiscreteAlarm> : RecordType<72, DiscreteAlarm, 1, 1, 8, 2, 1> {};
+template <> struct TypeOf<UpdateEvent> : RecordType<73, UpdateEvent, 1, 1, 8, 2, 2> {};
+template <> struct TypeOf<AlarmSummary> : RecordType<74, AlarmSummary, 2, 2, 2, 2> {};
+template <> struct TypeOf<FloatSimulation> : RecordType<82, FloatSimulation, 1, 4, 1, 4, 1> {};
+template <> struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, 1, 1, 1, 1, 1> {};
+
+template <typename T, std::size_t N>
+    requires(TypeOf<T>::value.code == ObjectCode::Simple)
+struct TypeOf<std::array<T, N>> {
+    static constexpr auto sizes = [] {
+        std::array<std::uint8_t, N> result;
+        result.fill(sizeof(T));
+        return result;
+    }();
+    static constexpr DataType value{ObjectCode::Array, TypeOf<T>::value.index, sizeof(T) * N, sizes};
+};
+
+// --- rows --------------------------------------------------------------------------------------------
+
+enum View : std::uint8_t { VIEW_1 = 1, VIEW_2 = 2, VIEW_3 = 4, VIEW_4 = 8 };
+
+/// What links and alerts may do with a parameter.
+enum class Role : std::uint8_t {
+    None,
+    Input,  ///< may be the target of a link or subscription
+    Output, ///< may be the source of a link or published
+    /// Readable in place for internal links, but not offered as an output.
+    Linkable,
+};
+
+/// The kind of alert that an alarm or event parameter reports.
+enum class Alert : std::uint8_t {
+    None = 0,
+    Lo = 1,
+    Hi = 2,
+    LoLo = 3,
+    HiHi = 4,
+    DvLo = 5,
+    DvHi = 6,
+    Discrete = 7,
+    Block = 8,
+    Update = 9,
+    Write = 10,
+    DeviceStatus = 20,
+};
+
+struct BlockWrite;
+/// Checks a write and stores the value; answers an FBWriteResult.
+using WriteRule = std::uint8_t (*)(BlockWrite& write);
+
+struct Parameter {
+    ParameterName name;
+    const DataType* type;
+    bool isStatic; ///< a successful write raises ST_REV
+    /// The parameter's bytes. For a value that is computed when it is asked for, the function brings
+    /// it up to date first.
+    std::uint8_t* (*place)(const Block& block, std::uint16_t relativeIndex);
+    WriteRule write;
+    std::uint8_t views = 0;
+    Role role = Role::None;
+    Alert alert = Alert::None;
+    ParameterName priority = ParameterName::BLOCK; ///< the alarm's priority parameter, BLOCK for none
+
+    constexpr Parameter as(Role newRole) const {
+        Parameter result = *this;
+        result.role = newRole;
+        return result;
+    }
+    constexpr Parameter reports(Alert kind, ParameterName priorityName = ParameterName::BLOCK) const {
+        Parameter result = *this;
+        result.alert = kind;
+        result.priority = priorityName;
+        return result;
+    }
+};
+
+namespace parameters {
+
+template <typename Area, typename T>
+T memberType(T Area::*);
+template <typename Area, typename T>
+Area areaType(T Area::*);
+
+/// The area of a block that has the given member.
+template <typename Area>
+Area& areaOf(const Block& block) {
+    if constexpr (std::derived_from<Area, BlockStatic>)
+        return static_cast<Area&>(block.staticArea);
+    else
+        return static_cast<Area&>(block.dynamicArea);
+}
+/// The member itself, in the instance.
+template <auto Member>
+auto& memberOf(const Block& block) {
+    return areaOf<decltype(areaType(Member))>(block).*Member;
+}
+
+} // namespace parameters
+
+/// A parameter kept in a member of the block's static or dynamic area.
+template <auto Member>
+constexpr Parameter parameter(ParameterName name, WriteRule write, int views = 0) {
+    using namespace parameters;
+    return {name, &TypeOf<decltype(memberType(Member))>::value,
+            std::derived_from<decltype(areaType(Member)), BlockStatic>,
+            [](const Block& block, std::uint16_t) {
+                return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block));
+            },
+            write, static_cast<std::uint8_t>(views)};
+}
+
+/// Element `Index` of a member that is an array, as a parameter of its own.
+template <auto Member, std::size_t Index>
+constexpr Parameter element(ParameterName name, WriteRule write, int views = 0) {
+    using namespace parameters;
+    using Element = typename decltype(memberType(Member))::value_type;
+    return {name, &TypeOf<Element>::value, std::derived_from<decltype(areaType(Member)), BlockStatic>,
+            [](const Block& block, std::uint16_t) {
+                return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block)[Index]);
+            },
+            write, static_cast<std::uint8_t>(views)};
+}
+
+/// A parameter of type T that lies outside the block's areas or is computed when it is asked for.
+template <typename T, T& (*Place)(const Block& block, std::uint16_t relativeIndex)>
+constexpr Parameter elsewhere(ParameterName name, bool isStatic, WriteRule write, int views = 0) {
+    return {name, &TypeOf<T>::value, isStatic,
+            [](const Block& block, std::uint16_t relativeIndex) {
+                return reinterpret_cast<std::uint8_t*>(&Place(block, relativeIndex));
+            },
+            write, static_cast<std::uint8_t>(views)};
+}

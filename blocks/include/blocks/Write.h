@@ -1,0 +1,190 @@
+// Writing a parameter: the request as a rule sees it, and the rules that blocks share.
+//
+// A rule checks the value and stores it, or answers why not. What follows a successful write of a
+// static parameter (static revision, update event, the mark for the partner) is the framework's.
+//
+// Rules are plain functions; those with a parameter are templates of them, and a rule may wrap
+// another: whileTargetOos<masked<0x33BF>>.
+#pragma once
+
+#include <blocks/Parameter.h>
+
+enum FBWriteResult : std::uint8_t {
+    WRITE_DONE = 0,
+    WRITE_BAD_INDEX = 1, ///< bad relative index, subindex or value, or a linked input
+    WRITE_OUT_OF_RANGE = 2,
+    WRITE_WRONG_MODE = 3,
+    WRITE_REFUSED = 4,
+    WRITE_READ_ONLY = 5,
+    WRITE_UNKNOWN = 6,
+    WRITE_BUSY = 255, ///< from FBAccess only
+};
+
+/// Subindexes beyond the elements of a parameter.
+enum Subindex : std::uint8_t {
+    SUB_LINK_ANNOUNCED = 249, ///< one byte: 1 linked, 0 unlinked
+    SUB_ADDRESS = 250,        ///< read of where the value lies, for internal links
+    SUB_INTERNAL = 253,       ///< other writes of the framework itself
+    SUB_LINKED_VALUE = 254,   ///< a link's or subscription's write of the whole input
+    SUB_WHOLE = 255,
+};
+
+struct BlockWrite {
+    const Block& block;
+    const Parameter& parameter;
+    std::uint16_t relativeIndex;
+    std::uint8_t subindex;
+    /// The bytes written. Their number fits the element or whole that a subindex up to 248 or 255
+    /// names; for the framework's own subindexes the rule checks it.
+    std::span<const std::uint8_t> data;
+
+    /// The data as a T, zeros where fewer bytes were given.
+    template <typename T>
+    T value() const {
+        return ByteReader(data.first(std::min(data.size(), sizeof(T)))).take<T>();
+    }
+    std::uint8_t* place() const { return parameter.place(block, relativeIndex); }
+    /// The parameter itself.
+    template <typename T>
+    T& target() const {
+        return *reinterpret_cast<T*>(place());
+    }
+    /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an element.
+    std::uint8_t store() const;
+    /// Whether the framework writes, not a host.
+    bool isInternal() const { return subindex == SUB_INTERNAL || subindex == SUB_LINKED_VALUE; }
+};
+
+namespace rules {
+
+std::uint8_t readOnly(BlockWrite& write);
+std::uint8_t any(BlockWrite& write);
+/// A byte that must not be 0.
+std::uint8_t notZero(BlockWrite& write);
+/// A float that is no negative number; -0, NaN and infinity pass.
+std::uint8_t notNegative(BlockWrite& write);
+
+/// A byte from Low to High.
+template <std::uint8_t Low, std::uint8_t High>
+std::uint8_t range(BlockWrite& write) {
+    auto value = write.value<std::uint8_t>();
+    return value < Low || value > High ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
+}
+
+/// A float from 0 to High; NaN is refused.
+template <int High>
+std::uint8_t upTo(BlockWrite& write) {
+    float value = write.value<befloat>();
+    return value >= 0 && value <= High ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+}
+
+/// A bit string of which only the given bits are kept.
+template <std::uint16_t Mask>
+std::uint8_t masked(BlockWrite& write) {
+    write.target<bits16>() = static_cast<std::uint16_t>(write.value<bits16>() & Mask);
+    return WRITE_DONE;
+}
+
+/// Another rule, obeyed only while the block's target mode is exactly OOS.
+template <WriteRule Rule>
+std::uint8_t whileTargetOos(BlockWrite& write) {
+    return write.block.staticArea.mode.target == OOS ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+}
+/// Another rule, obeyed only while the target includes OOS or Man.
+template <WriteRule Rule>
+std::uint8_t whileTargetManual(BlockWrite& write) {
+    return write.block.staticArea.mode.target & (OOS | MAN) ? Rule(write)
+                                                            : std::uint8_t{WRITE_WRONG_MODE};
+}
+
+/// How far beyond its ends a scale allows a value.
+enum class Margin { None, Tenth };
+struct Interval {
+    float low;
+    float high;
+};
+/// A scale's range and a tenth of its span beyond either end.
+Interval widened(const Scale& scale);
+/// A float within a scale of the same block; `Also` (an infinity) passes too.
+std::uint8_t withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also);
+template <auto ScaleMember, Margin Wide = Margin::Tenth>
+std::uint8_t within(BlockWrite& write) {
+    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Wide, 0.0f);
+}
+/// Limits of high and low alarms: within the scale, or switched off by an infinity.
+template <auto ScaleMember>
+std::uint8_t highLimit(BlockWrite& write) {
+    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None, INFINITE);
+}
+template <auto ScaleMember>
+std::uint8_t lowLimit(BlockWrite& write) {
+    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None,
+                       -INFINITE);
+}
+/// Limits of deviation alarms: 0 up to the scale's span, or down to minus the span; or infinite.
+std::uint8_t deviationLimit(BlockWrite& write, float span);
+template <auto ScaleMember>
+std::uint8_t highDeviation(BlockWrite& write) {
+    return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block).span());
+}
+template <auto ScaleMember>
+std::uint8_t lowDeviation(BlockWrite& write) {
+    return deviationLimit(write, -parameters::memberOf<ScaleMember>(write.block).span());
+}
+
+// --- records -------------------------------------------------------------------------------------------
+
+/// The block header: tag, period of execution and next block may be written.
+std::uint8_t header(BlockWrite& write);
+
+/// MODE_BLK of a block that supports the given modes.
+std::uint8_t modeRecord(BlockWrite& write, std::uint8_t supported);
+template <std::uint8_t Supported>
+std::uint8_t mode(BlockWrite& write) {
+    return modeRecord(write, Supported);
+}
+
+/// A scale, which may be written while the target mode is `Least` or one of lower rank.
+std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least);
+template <Mode Least>
+std::uint8_t scale(BlockWrite& write) {
+    return scaleRecord(write, write.target<Scale>(), Least);
+}
+
+/// A value and status, which may be written while the actual mode is `least` or one of lower rank;
+/// a value beyond the limits is stored as the limit, with the status's limit bits set.
+std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE, float high = INFINITE);
+/// An output that its block computes: written by hand in Man and OOS.
+template <Mode Least>
+std::uint8_t value(BlockWrite& write) {
+    return valueRecord(write, Least);
+}
+/// The same for a discrete value, which has no limits.
+std::uint8_t discreteRecord(BlockWrite& write, Mode least);
+
+/// An input that links may feed: a host may write it only while none does.
+std::uint8_t input(BlockWrite& write);
+/// RCAS_IN and its like: written by hosts, never linked.
+std::uint8_t remoteInput(BlockWrite& write);
+
+std::uint8_t simulation(BlockWrite& write); ///< float and discrete
+std::uint8_t grantDeny(BlockWrite& write);
+
+// --- events and alarms: acknowledged by hosts, reported by the framework -----------------------------------
+
+std::uint8_t updateEvent(BlockWrite& write);
+std::uint8_t blockAlarm(BlockWrite& write);
+/// A limit or discrete alarm with the given bit in the alarm summary.
+std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit);
+template <AlarmBit Bit>
+std::uint8_t alarm(BlockWrite& write) {
+    return alarmRecord(write, Bit);
+}
+/// ALARM_SUM: only DISABLED, of which the given alarms are kept.
+std::uint8_t alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms);
+template <std::uint16_t Alarms>
+std::uint8_t alarmSummary(BlockWrite& write) {
+    return alarmSummaryRecord(write, Alarms);
+}
+
+} // namespace rules
