@@ -1,0 +1,103 @@
+// The agreement between the I/O server and its two clients, the ladder engine and the function
+// blocks: who uses the modules, who drives the module scan, and how a download is announced and
+// taken over.
+//
+// The I/O server stands below its clients. Each of them connects itself once at every start with a
+// record of functions, through which the server asks what it needs to know. Until then the client
+// counts as absent: the ladder as stopped, the blocks as without features, schedule and instances.
+#pragma once
+
+#include <rackio/IoTypes.h>
+
+#include <Platform/Records.h>
+
+#include <cstdint>
+
+// --- scan types
+// ----------------------------------------------------------------------------------------
+
+/// How a client takes part in the module scan. Each client sets its two types before the scan.
+enum ScanType : std::uint8_t {
+    InScan = 0,         ///< inputs are refreshed
+    OutScanMirror = 1,  ///< outputs follow the client
+    OutScanFault = 2,   ///< every output of the blocks takes its fault-state value
+    OutScanPowerUp = 3, ///< the selected outputs of the blocks do
+    BlockStop = 4,      ///< the blocks are stopped, in either direction
+    LadSafeMode = 5,    ///< the ladder writes safe values
+    LadFreeze = 6,      ///< the ladder's inputs or outputs are frozen
+    LadStop = 7,        ///< the ladder program is stopped
+};
+
+// --- what the clients tell
+// -------------------------------------------------------------------------------
+
+/// The ladder engine. Every member must be set.
+struct LadderSide {
+    std::uint8_t (*getLadInScanType)();
+    std::uint8_t (*getLadOutScanType)();
+    std::uint8_t (*getLadDownInProg)(); ///< from the start of a download until it is registered
+    std::uint8_t (*getFlagLadderNewDownload)();
+    void (*setFlagLadderNewDownload)(std::uint8_t value);
+    std::uint32_t (*ladderGetActualMacrocyle)(); ///< duration of the last complete scan in ms
+    std::uint32_t (*getTypeOfRack)();            ///< 1 local, 2 remote I/O
+    /// Identification bytes of the modules, 0 while one does not answer; the server writes them.
+    std::uint8_t* ucModuleIdHW;    ///< 64, index rack x 4 + slot
+    std::uint8_t* ucIORModuleIdHW; ///< 32, index rack x 8 + slot of the remote racks
+};
+void IOSConnectLadder(const LadderSide& side);
+
+/// The function block framework. Every member must be set. Positions are 0..99.
+struct BlocksSide {
+    std::uint8_t (*downloadInProgress)();             ///< the resource block's flag
+    std::uint8_t (*featureSel)();                     ///< byte 0 of its FEATURE_SEL, as stored
+    std::uint32_t (*SmGetTargetFbMacrocycle)();       ///< in 1/32 ms
+    std::uint8_t (*blockType)(std::uint8_t position); ///< 0 none
+    /// Reads the block's parameter at the relative index, which is a `CHANNEL`; false when busy.
+    bool (*readChannel)(std::uint8_t position, std::uint16_t relativeIndex, std::uint16_t* channel);
+    /// Writes 0 to it as the framework's internal write (sub-index 253); the write's result.
+    std::uint8_t (*releaseChannel)(std::uint8_t position, std::uint16_t relativeIndex);
+    void (*FbkApExecuteFunctionBlock)(std::uint8_t position);
+};
+void IOSConnectBlocks(const BlocksSide& side);
+
+/// The clients as they connected themselves.
+extern LadderSide ladderSide;
+extern BlocksSide blocksSide;
+
+// --- shared flags
+// ------------------------------------------------------------------------------------------
+
+extern std::uint8_t
+    ucMIOClients; ///< the clients that use the modules, a set of IOClient; battery-backed
+extern std::uint8_t
+    ucCallMIOScan; ///< the client that drives the module scan, 0 none yet; battery-backed
+
+// Set by the HC block.
+extern std::uint8_t ucBlockNewDownload;    ///< a download of the blocks is complete; battery-backed
+extern std::uint8_t ucHcBlkOnline;         ///< the HC block runs on the active area; battery-backed
+extern std::uint8_t ucFlagDownloadPending; ///< a download of either client was started
+extern std::uint8_t ucBlkInScanType;
+extern std::uint8_t ucBlkOutScanType;
+
+// 1 for any nonzero flag.
+inline std::uint8_t getFlagBlkNewDownload() {
+    return ucBlockNewDownload != 0;
+}
+inline void setFlagBlkNewDownload(std::uint8_t value) {
+    ucBlockNewDownload = value;
+}
+inline std::uint8_t getFlagHcBlkOnline() {
+    return ucHcBlkOnline != 0;
+}
+inline void setFlagHcBlkOnline(std::uint8_t value) {
+    ucHcBlkOnline = value;
+}
+inline void setFlagDownloadPending(std::uint8_t value) {
+    ucFlagDownloadPending = value;
+}
+inline std::uint8_t getBlkInScanType() {
+    return ucBlkInScanType;
+}
+inline std::uint8_t getBlkOutScanType() {
+    return ucBlkOutScanType;
+}

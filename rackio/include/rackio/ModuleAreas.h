@@ -1,0 +1,128 @@
+// The configuration of the rack that the ladder engine and the function blocks share.
+//
+// Each client declares the module it expects in a slot and the output points it drives. Conflicts
+// leave an ErrorModule code in the slot. There are two areas: the module scan uses the active one,
+// a download fills the backup, and the two change places at the start of a later scan-in. Only the
+// configuration is double, the images of the modules are single.
+//
+// No lock guards the areas. Racks are 0..15 and slots 0..7: beyond them the operations refuse.
+#pragma once
+
+#include <rackio/BlocksImage.h>
+#include <rackio/Clients.h>
+#include <rackio/IoTypes.h>
+#include <rackio/LadderRecords.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+/// One rack slot of an area. Mirrored to the partner module as it is.
+struct ConfModule {
+    std::uint8_t type;           ///< IOType
+    std::uint8_t error;          ///< ErrorModule
+    std::uint8_t errorPoints[2]; ///< of groups 0 and 1
+    std::uint8_t registrations;  ///< number of clients
+    std::uint8_t direction;      ///< IODirection
+    std::uint8_t clients;        ///< set of IOClient
+    std::uint8_t owners[72];     ///< per output point an IOClient, 0 free; index: pointIndex()
+    std::uint8_t
+        blocksType;   ///< the type the blocks declared; they are served only when it is `type`
+    BlocksRef blocks; ///< the blocks' area of the module
+    LadderRef ladder; ///< the ladder's record of the module
+    LadderRef ladderStatus; ///< its status records, for remote discrete modules
+};
+static_assert(sizeof(ConfModule) == 92 && offsetof(ConfModule, blocks) == 80);
+
+using ModuleArea = std::array<ConfModule, IO_RACKS * IO_SLOTS>; ///< index rack x 8 + slot
+static_assert(sizeof(ModuleArea) == 11776);
+
+extern ModuleArea asConfModule1;
+extern ModuleArea asConfModule2;
+extern std::uint8_t ucActiveMioArea; ///< 1 or 2
+
+/// The clients whose data the module scan exchanges with the module: those that declared its type.
+std::uint8_t servedClients(const ConfModule& module);
+
+// --- start-up
+// ----------------------------------------------------------------------------------------------
+
+/// Cold start (0): area 1 becomes the active one. Warm start (1): the kept one stays.
+void IOSInitPointerMioAreas(std::uint8_t kind);
+/// Frees every record of an area: 1 the active, 2 the backup.
+void IOSInitMIOArea(std::uint8_t area);
+
+// --- looking up
+// ----------------------------------------------------------------------------------------------
+
+/// The backup area for 2, else the active one.
+ModuleArea& IOSgetMIOArea(std::uint8_t area);
+/// The slot's record in that area; null for a slot beyond the rack.
+ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t slot);
+/// The slot's record in the area that the client configures now: the backup during its download.
+ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+
+std::uint8_t getInOutType(std::uint8_t type); ///< the type's IODirection
+
+/// How the slot is held: 0 free, 1 by this client alone, 2 by both, 3 by the other client alone.
+/// With client 3: 0 free, 1 by one client, 2 by both. `type` gets the slot's IOType.
+std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type,
+                         std::uint8_t client);
+/// 0 free, 1 this client's, 2 the other client's, 3 no output point of a module of this client.
+std::uint8_t chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                               std::uint8_t point, std::uint8_t client);
+/// The slot's error in the active area; `points` gets the two error-point masks.
+std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]);
+/// The clients of the slot that a `CHANNEL` names; 0 for a channel beyond the rack.
+std::uint8_t IOSchkOwner(std::uint16_t channel);
+std::uint8_t IOSCountHartModule(std::uint8_t client);
+
+// --- registration
+// ----------------------------------------------------------------------------------------------
+
+enum IOSSetModuleResult : std::uint8_t {
+    iIOSDone = 0,
+    iIOSInvalidType = 1, ///< also: a block did not release its channel, nothing was changed
+    iIOSRejectedConflict = 2,
+    iIOSNrClientExceeded = 3, ///< the client has registered that type already
+    iIOSNumOfModulesExceeded = 4,
+};
+
+/// Declares the module that the client expects in the slot; type 0 removes it. The record is the
+/// ladder's, unused for the blocks; so is the direction, which follows from the type.
+std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
+                          std::uint8_t direction, std::uint8_t client, LadderRef record = {});
+/// 1 when nobody had registered the slot, else 0.
+std::uint8_t IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+void IOSDelAllModule(std::uint8_t client);
+
+/// Claims an output point, or with point 9 the group; for the ladder with point 9 every output from
+/// the group's first point on. 1 claimed, 0 refused with an error in the slot. The blocks take
+/// points over from the ladder, which also leaves an error.
+std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                            std::uint8_t point, std::uint8_t client);
+/// Releases it; 0 when the client has not registered the slot, else 1.
+std::uint8_t IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                            std::uint8_t point, std::uint8_t client);
+
+/// Records an error for a point, or with point 255 for the module. 1 stored, 0 when a smaller code
+/// stands there. Code 0 clears the error and its points.
+std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                               std::uint8_t point, std::uint8_t code, std::uint8_t client);
+
+/// Writes 0 to the `CHANNEL` of every block that is bound to the slot's old module: 1 when one
+/// refused.
+std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
+
+// --- downloads and the scan's driver
+// -----------------------------------------------------------------------------
+
+/// Prepares the backup area for a download of the ladder (1) or of the blocks (2).
+void IOSIniDownload(std::uint8_t client);
+/// Copies the client's registrations from the active to the backup area; client 3 those of both.
+void IOSCopyMioAreaToBkp(std::uint8_t client);
+/// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
+void IOSChkNewDownload();
+void IOSSwapMIOArea();
+/// Decides who drives the module scan: `ucCallMIOScan`.
+void IOSchkMIOScanOwner();

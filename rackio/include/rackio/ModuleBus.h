@@ -1,0 +1,65 @@
+// Byte access to the I/O modules of the rack, and what two controller modules on one bus settle
+// between them.
+//
+// A module is named by rack 0..15 and slot 0..7 and shows a window of 64 bytes. The first operation
+// probes the bus hardware and chooses the driver. Until the bus has been acquired, reads and ready
+// checks answer 0 and writes do nothing. Every byte access is atomic against other threads; a
+// caller that needs several in a row disables interrupts around them.
+#pragma once
+
+#include <cstdint>
+
+/// What IMBRackType answers.
+enum RackKind : std::uint8_t {
+    RACK_STANDARD = 0,  ///< one controller module
+    RACK_SHARED = 4,    ///< two redundant controller modules on one bus
+    RACK_REMOTE_IO = 16 ///< remote I/O behind a redundant interface
+};
+
+/// Creates the bus lock. Called once by the platform start-up, before any other call of this
+/// header. Puts the module into the rack that the settings `rack` and `controller` name; a rack
+/// that cannot be used ends the program with a message.
+void IMBInit();
+
+// --- module access
+// ---------------------------------------------------------------------------------
+
+std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
+void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
+/// 0 ready, 1 not ready. An 8AI module answers 1 while data are available.
+std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
+/// The bus status byte.
+std::uint8_t IMBGetStatus();
+
+// --- the bus as a whole
+// ----------------------------------------------------------------------------
+
+std::uint8_t IMBRackType();        ///< a RackKind
+std::uint8_t IMBGetSlotNumber();   ///< identification value of the interface, 0 when there is none
+const char* IMBGetInterfaceName(); ///< the driver in use
+std::uint8_t IMBCanUseFastAddress(); ///< 1 when the board's bus logic has the fast windows
+
+/// The fail line: while it is low the output modules hold their outputs off.
+void IMBRaiseFail();
+void IMBLowerFail();
+/// The fail-line register itself. On a shared rack it is also this module's bus request.
+void IMBPutFailRegister(std::uint8_t value);
+
+/// Asks for the bus: 1 when this module now holds it, else 0. Always granted on a rack that is not
+/// shared.
+std::uint8_t IMBTryAcquireBus();
+/// Gives the bus up on a shared rack. Call IMBTryAcquireBus after it.
+void IMBReleaseBus();
+
+// --- the other controller module on a shared rack
+// ---------------------------------------------------
+
+/// One step of the heartbeat with the partner: 1 while it is present, 0 when it is absent or the
+/// rack is not shared.
+std::uint8_t IMBIsAnotherCPUModulePresent();
+/// The partner's byte, -1 nothing new, -2 the rack is not shared.
+int HotCoreReadMessageBox();
+/// As above, but answers the last byte read when there is nothing new.
+std::uint8_t HotCoreGetLastReadMessageBox();
+/// The byte, -1 the partner has not read the last one yet, -2 the rack is not shared.
+int HotCoreWriteMessageBox(std::uint8_t value);

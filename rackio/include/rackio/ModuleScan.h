@@ -1,0 +1,48 @@
+// The module scan: moves data between the I/O modules of the active area and the images of the two
+// clients, and the table that tells for every module type how.
+//
+// Exactly one client drives it, in its own thread: the ladder engine (ucCallMIOScan 1) calls the
+// scan-in at the start and the scan-out at the end of its scan, the HC block (2) the scan-out and
+// then the scan-in in its execution.
+#pragma once
+
+#include <rackio/ModuleAreas.h>
+
+#include <array>
+#include <cstdint>
+
+/// Reads or writes one module for the clients of the set that are not stopped: 0 done, 7 not ready.
+using ScanHandler = std::uint8_t (*)(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                                     std::uint8_t slot, std::uint8_t groups);
+inline constexpr std::uint8_t IOS_DONE = 0;
+inline constexpr std::uint8_t IOS_NOT_READY = 7;
+
+struct IoServerInfo {
+    ScanHandler read; ///< null: nothing to read, or the type has no handler yet
+    ScanHandler write;
+    std::uint8_t inGroups;
+    std::uint8_t inPoints; ///< per group
+    std::uint8_t outGroups;
+    std::uint8_t outPoints;
+    std::uint8_t direction;
+    std::uint16_t imageSize; ///< of the default image of the blocks' area
+    const void* image;
+    const std::uint8_t*
+        commands; ///< configuration commands of a remote module: their number, then they
+};
+extern const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo; ///< index IOType
+
+void IOSMIOScanIn();
+void IOSMIOScanOut();
+
+extern std::uint8_t ucIO_RunScan; ///< 1 while the local modules are scanned
+
+// For the handlers of further module types.
+/// Takes over the module's identification byte, or 0 while it does not answer.
+void GetModuleIDReady(std::uint8_t rack, std::uint8_t slot);
+void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot);
+
+/// Alternation of HART modules: 0 loop currents, 1 device variables; after every 0 `interval`
+/// times 1.
+extern std::uint8_t ucScanType;
+extern std::uint8_t ucCurrentReadsInterval; ///< battery-backed, 2 after a cold start

@@ -1,0 +1,33 @@
+// Supervision of the racks' power supplies.
+//
+// While the resource block's fault-state feature is selected, a failed supply in any rack stops the
+// module scan and lowers the fail line, so that the output modules go to their safe state; 3 s
+// after the last rack is good again the line rises and the scan resumes. Without the feature the
+// failure is only recorded in the traceback log.
+#pragma once
+
+#include <cstdint>
+
+/// Diagnostic of a rack's supply.
+enum RackDiag : std::uint8_t {
+    RACK_GOOD = 1,
+    RACK_FAILED = 2,
+    RACK_NO_SUPPLY = 3, ///< the answer names no supply
+    RACK_NO_ANSWER = 4,
+    RACK_UNSTABLE = 5, ///< two reads differed
+};
+
+/// One step, called by every scan-in.
+void getRackStatusAndTakeAction();
+
+std::uint8_t IsRackStatusPS_EnableInOut(); ///< 1 while the module scan may run
+std::uint8_t IsRackUnavaiablePS();         ///< 1 while the feature keeps the racks out of service
+std::uint8_t IsRackProblemPSDetected();    ///< 1 while a failure stands
+std::uint8_t IsRSFaultStateFeatureSelected();
+/// Follows the partner's state: 2 a failure, 0 start again.
+void setRackStatusStateMachine(std::uint8_t state);
+
+std::uint8_t IsAllRackStatusOK(); ///< 1 when no rack has failed; reads all diagnostics anew
+std::uint8_t HW_GetRackDiag(std::uint8_t rack);
+std::uint8_t getRackDiag(std::uint8_t rack); ///< as last read
+std::uint8_t getIOServerRackDiag(std::uint8_t rack);

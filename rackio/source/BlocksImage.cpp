@@ -1,0 +1,60 @@
+#include <rackio/BlocksImage.h>
+
+#include <bsp/KeptMemory.h>
+
+namespace {
+
+constexpr std::uint16_t MILLIAMPERE = 1211;
+constexpr std::uint16_t HALF_SCALE = 32768;
+
+constexpr ImageDI inputsUntilScanned = {0, 0, IO_FAULT};
+constexpr ImageDO outputsUntilScanned = {0, 0, 0, 0, 0, IO_FAULT};
+constexpr ImagePul pulsesUntilScanned = {.faults = IO_FAULT};
+
+constexpr std::uint32_t FIRST_SLOT_AREA = 1;
+constexpr std::uint32_t FIRST_HART_AREA = FIRST_SLOT_AREA + IO_RACKS * IO_SLOTS;
+
+template <std::size_t Size>
+consteval std::array<be16, Size> all(std::uint16_t value) {
+    std::array<be16, Size> values;
+    values.fill(value);
+    return values;
+}
+
+} // namespace
+
+const std::array<ImageDI, 1> ksData8DI = {inputsUntilScanned};
+const std::array<ImageDI, 2> ksData16DI = {inputsUntilScanned, inputsUntilScanned};
+const std::array<ImageDO, 1> ksData8DO = {outputsUntilScanned};
+const std::array<ImageDO, 2> ksData16DO = {outputsUntilScanned, outputsUntilScanned};
+const Image8DI4DO ksData8DI4DO = {inputsUntilScanned, outputsUntilScanned};
+const Image8AI ksData8AI = {
+    .units = all<8>(MILLIAMPERE), .raw = all<8>(HALF_SCALE), .faults = IO_FAULT};
+const Image4AO ksData4AO = {.units = all<4>(MILLIAMPERE), .faults = IO_FAULT};
+const std::array<ImagePul, 2> ksData16Pul = {pulsesUntilScanned, pulsesUntilScanned};
+
+NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
+NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;
+NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_HART_SIZE>, IO_HART_MODULES> sWiredHart;
+NV_GLOBAL_STATIC std::uint32_t ulAllocHartModule;
+
+BlocksRef BlocksRef::slotArea(std::uint8_t rack, std::uint8_t slot) {
+    return BlocksRef(FIRST_SLOT_AREA + rack * IO_SLOTS + slot);
+}
+
+BlocksRef BlocksRef::hartArea(std::uint8_t number) {
+    return BlocksRef(FIRST_HART_AREA + number);
+}
+
+std::uint8_t BlocksRef::hartNumber() const {
+    const std::uint32_t number = _area - FIRST_HART_AREA;
+    return number < IO_HART_MODULES ? static_cast<std::uint8_t>(number) : IO_HART_MODULES;
+}
+
+void* BlocksRef::place() const {
+    const std::uint32_t slot = _area - FIRST_SLOT_AREA;
+    if (slot < uImageIO.size())
+        return uImageIO[slot].data();
+    const std::uint8_t hart = hartNumber();
+    return hart < IO_HART_MODULES ? sWiredHart[hart].data() : nullptr;
+}

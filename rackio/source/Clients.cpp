@@ -1,0 +1,47 @@
+#include <rackio/Clients.h>
+
+#include <bsp/KeptMemory.h>
+
+namespace {
+
+std::uint8_t noModuleIds[IO_RACKS * IO_LOCAL_SLOTS];
+std::uint8_t noRemoteModuleIds[32];
+
+} // namespace
+
+// What the I/O server finds while a client has not connected itself.
+LadderSide ladderSide = {
+    .getLadInScanType = [] { return std::uint8_t{LadStop}; },
+    .getLadOutScanType = [] { return std::uint8_t{LadStop}; },
+    .getLadDownInProg = [] { return std::uint8_t{0}; },
+    .getFlagLadderNewDownload = [] { return std::uint8_t{0}; },
+    .setFlagLadderNewDownload = [](std::uint8_t) {},
+    .ladderGetActualMacrocyle = [] { return std::uint32_t{0}; },
+    .getTypeOfRack = [] { return std::uint32_t{1}; },
+    .ucModuleIdHW = noModuleIds,
+    .ucIORModuleIdHW = noRemoteModuleIds,
+};
+BlocksSide blocksSide = {
+    .downloadInProgress = [] { return std::uint8_t{0}; },
+    .featureSel = [] { return std::uint8_t{0}; },
+    .SmGetTargetFbMacrocycle = [] { return std::uint32_t{0}; },
+    .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
+    .readChannel = [](std::uint8_t, std::uint16_t, std::uint16_t*) { return false; },
+    .releaseChannel = [](std::uint8_t, std::uint16_t) { return std::uint8_t{0}; },
+    .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
+};
+
+void IOSConnectLadder(const LadderSide& side) {
+    ladderSide = side;
+}
+void IOSConnectBlocks(const BlocksSide& side) {
+    blocksSide = side;
+}
+
+NV_COLDZ std::uint8_t ucMIOClients;
+NV_COLDZ std::uint8_t ucCallMIOScan;
+NV_GLOBAL_STATIC std::uint8_t ucBlockNewDownload;
+NV_GLOBAL_STATIC std::uint8_t ucHcBlkOnline;
+std::uint8_t ucFlagDownloadPending;
+std::uint8_t ucBlkInScanType;
+std::uint8_t ucBlkOutScanType;
