@@ -11,7 +11,7 @@
 #include <rackio/BlocksImage.h>
 #include <rackio/Clients.h>
 #include <rackio/IoTypes.h>
-#include <rackio/LadderRecords.h>
+#include <rackio/LadderRef.h>
 
 #include <array>
 #include <cstddef>

@@ -1,4 +1,4 @@
-#include <rackio/LadderRecords.h>
+#include <rackio/LadderRef.h>
 
 #include <bsp/KeptMemory.h>
 
