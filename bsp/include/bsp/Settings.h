@@ -13,20 +13,34 @@
 
 namespace settings {
 
+/// What a value must look like.
+enum class Kind : std::uint8_t {
+    Text,
+    Number,
+    Port,    ///< 1 to 65535
+    Address, ///< of this machine, IPv4
+    Secret,  ///< a text that is never shown, and not taken from the command line, where others see
+             ///< it
+};
+
 struct Setting {
     std::string_view name;
+    Kind kind;
     std::string_view standard; ///< the default
     std::string_view help;
-    bool secret = false; ///< never shown
 };
 
 std::span<const Setting> all();
 
-/// Reads command line, environment and file; an unknown name or a stray word is an error, named in
-/// the result, which is otherwise empty.
+/// One paragraph for each setting, for `--help`.
+std::string help();
+
+/// Reads command line (without the program's name), environment and file. A name that is unknown, a
+/// stray word and a value that cannot be are errors, told in the result, which is otherwise empty.
 std::string load(std::span<char* const> arguments);
 
-/// The value of a declared setting. An undeclared name is a fault of the caller and ends the program.
+/// The value of a declared setting. An undeclared name is a fault of the caller and ends the
+/// program.
 std::string text(std::string_view name);
 std::uint32_t number(std::string_view name);
 std::uint16_t port(std::string_view name);

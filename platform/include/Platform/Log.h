@@ -1,16 +1,29 @@
 // The UDP log stream and the checks that report without stopping the module.
 #pragma once
 
-/// One printf-style diagnostic line of at most 1500 bytes, sent as one datagram of plain text. Sends
-/// nothing until the log service is started and enabled. Callable from every thread.
+#include <cstdint>
+
+/// One printf-style diagnostic line of at most 1500 bytes, sent as one datagram of plain text.
+/// Sends nothing until the log service is started and enabled. Callable from every thread.
 [[gnu::format(printf, 1, 2)]] void UdpLogMsg(const char* format, ...);
+
+/// Starts the service, with interface A's broadcast address as the destination; 1, or 0 on failure.
+int UdpLogStart();
+void UdpLogEnable(bool on);
+bool UdpLogEnabled();
+
+enum class UdpLogMode {
+    Broadcast, ///< to the interface's broadcast address, port "log-port"
+    Multicast, ///< to the group 224.0.0.50, port "log-multicast-port"
+};
+/// Chooses where the lines go; interface 0 is A, 1 is B.
+int UdpLogSelect(std::uint32_t interface, UdpLogMode mode);
 
 /// Reports a failed check: a log line and a traceback event with code 27. Execution continues.
 void SoftAssertionFailed(const char* expression, const char* file, const char* function, int line,
                          int code = 0);
 
-/// Checks an expectation that must hold in a sound system: `if (!SoftAssertion(x != 0)) return ...;`
-/// answers whether it holds and reports when it does not.
+/// Checks an expectation that must hold in a sound system: `if (!SoftAssertion(x != 0)) return
+/// ...;` answers whether it holds and reports when it does not.
 #define SoftAssertion(expression)                                                                  \
-    ((expression) ? true                                                                           \
-                  : (SoftAssertionFailed(#expression, __FILE__, __func__, __LINE__), false))
+    ((expression) ? true : (SoftAssertionFailed(#expression, __FILE__, __func__, __LINE__), false))

@@ -15,14 +15,20 @@ NvRamState HrdwVerifyNVRamSignature();
 void HrdwEraseNVRamSignature();
 /// Ends a successful cold start: the next one is warm.
 void HrdwWriteNVRamSignature();
+/// Begins a cold start: every battery-backed variable becomes zero, the non-volatile heap empty and
+/// the traceback log starts anew. The EEPROM record and the clock chip are kept.
+void HrdwEraseNVRam();
 
-// --- the 512 KB non-volatile heap ------------------------------------------------------------------
+// --- the 512 KB non-volatile heap
+// ------------------------------------------------------------------
 
 /// A block that survives a warm start, 8-byte aligned, or null when no free one is large enough.
 void* mallocX(std::size_t size);
-/// Returns a block; null does nothing. A pointer that is not an allocated block is a soft assertion.
+/// Returns a block; null does nothing. A pointer that is not an allocated block is a soft
+/// assertion.
 void freeX(void* block);
-void initHeapX(); ///< empties the heap
+void initHeapX();  ///< empties the heap
+bool checkHeapX(); ///< whether the heap is sound; asked at a warm start, which is a cold one if not
 std::size_t get_heap_X_size();
 std::size_t get_heap_X_available();
 std::byte* get_heap_X_beginadd();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <Platform/Records.h>
+#include <bsp/Kernel.h>
 
 #include <cstdint>
 
@@ -36,15 +37,15 @@ static_assert(sizeof(TracebackEvent) == 48);
 
 struct TracebackHeader {
     be32 restarts;
-    be32 lost; ///< events that found the ring busy
-    be32 next; ///< ring position of the next event
-    be32 reserved;
+    be32 lost;  ///< events that found the ring busy
+    be32 next;  ///< ring position of the next event
+    be32 magic; ///< present once the ring was made
 };
 
 inline constexpr int TRACEBACK_RECORDS = 163;
 
-/// Appends one event. Of a text with a path only the base name is kept, at most 25 characters. Never
-/// waits: an event that finds the ring busy is only counted as lost.
+/// Appends one event. Of a text with a path only the base name is kept, at most 25 characters.
+/// Never waits: an event that finds the ring busy is only counted as lost.
 void LogTracebackEvent(std::int32_t code, std::uint32_t pc, std::uint32_t thread, const char* text,
                        std::uint16_t line);
 
@@ -54,6 +55,11 @@ const TracebackEvent& GetTraceBack(std::int32_t idx);
 const TracebackHeader& GetTraceBackHeader();
 /// Empties the ring and records that it was erased.
 void EraseTraceback();
+/// Counts the restart and records the power on. Called once a start, before other events.
+void TracebackPowerOn();
+
+/// "TracebackCtrl": whoever holds it keeps the ring as it is; events are then lost.
+kernel::Semaphore& tracebackControl();
 
 /// The caller's code position, relative to the program's load address.
 std::uint32_t GetCurPC();

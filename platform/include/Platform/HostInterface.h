@@ -1,0 +1,22 @@
+// Where the module's Ethernet interfaces A and B really are on this machine.
+//
+// The EEPROM record holds the device's own network set-up: what it shows, keeps and lets its users
+// change. A program cannot take such an address on a machine that has others, so the wiring is a
+// setting: "interface-a" and "interface-b" name the host addresses on which the services listen.
+// What a peer needs to reach the module (the addresses of its announcements, the subnet of a host)
+// comes from here; what tells about the device's set-up comes from the record.
+#pragma once
+
+#include <cstdint>
+
+struct HostInterface {
+    std::uint8_t address[4];
+    std::uint8_t mask[4];
+    std::uint8_t broadcast[4];
+
+    bool holds(const std::uint8_t* peer) const; ///< whether the peer's address is in the subnet
+};
+
+/// Interface 0 (A) or 1 (B). Mask and broadcast address are those of the machine's network that
+/// holds the address, or else those of the single address.
+HostInterface hostInterface(std::uint32_t interface);

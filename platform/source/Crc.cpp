@@ -1,0 +1,71 @@
+// Reflected table-driven check sums. The CRC-32 takes eight bytes a step: whole memory images go
+// through it in every scan.
+
+#include <Platform/Crc.h>
+
+#include <Platform/Records.h>
+
+#include <array>
+
+namespace {
+
+template <typename T>
+using Table = std::array<T, 256>;
+
+template <typename T>
+constexpr Table<T> tableFor(T polynomial) {
+    Table<T> table{};
+    for (unsigned byte = 0; byte < table.size(); ++byte) {
+        T crc = static_cast<T>(byte);
+        for (int bit = 0; bit < 8; ++bit)
+            crc = static_cast<T>(crc & 1 ? (crc >> 1) ^ polynomial : crc >> 1);
+        table[byte] = crc;
+    }
+    return table;
+}
+
+/// Table k continues a CRC over a byte that k zero bytes follow.
+constexpr auto crc32Tables = [] {
+    std::array<Table<std::uint32_t>, 8> tables{tableFor<std::uint32_t>(0xEDB88320)};
+    for (std::size_t k = 1; k < tables.size(); ++k)
+        for (unsigned byte = 0; byte < 256; ++byte) {
+            std::uint32_t before = tables[k - 1][byte];
+            tables[k][byte] = (before >> 8) ^ tables[0][before & 0xFF];
+        }
+    return tables;
+}();
+
+constexpr auto crc16Table = tableFor<std::uint16_t>(0x8408);
+
+} // namespace
+
+std::uint32_t crc32_calculate(const void* data, std::size_t length) {
+    return crc32_buffer_update(data, length, 0);
+}
+
+std::uint32_t crc32_buffer_update(const void* data, std::size_t length, std::uint32_t crc) {
+    auto& tables = crc32Tables;
+    auto byte = static_cast<const std::uint8_t*>(data);
+    crc = ~crc;
+    for (; length >= 8; length -= 8, byte += 8) {
+        crc ^= records::load<std::uint32_t, std::endian::little>(byte);
+        crc = tables[7][crc & 0xFF] ^ tables[6][crc >> 8 & 0xFF] ^ tables[5][crc >> 16 & 0xFF] ^
+              tables[4][crc >> 24] ^ tables[3][byte[4]] ^ tables[2][byte[5]] ^ tables[1][byte[6]] ^
+              tables[0][byte[7]];
+    }
+    for (; length > 0; --length, ++byte)
+        crc = (crc >> 8) ^ tables[0][(crc ^ *byte) & 0xFF];
+    return ~crc;
+}
+
+std::uint32_t crc32_byte_update(std::uint8_t byte, std::uint32_t crc) {
+    return crc32_buffer_update(&byte, 1, crc);
+}
+
+std::uint16_t CalculateCrc(const void* data, std::size_t length, std::uint16_t start) {
+    auto byte = static_cast<const std::uint8_t*>(data);
+    std::uint16_t crc = start;
+    for (; length > 0; --length, ++byte)
+        crc = static_cast<std::uint16_t>((crc >> 8) ^ crc16Table[(crc ^ *byte) & 0xFF]);
+    return crc;
+}

@@ -1,0 +1,47 @@
+// The signature decides between a cold and a warm start. It is written last at a cold start and
+// erased first, so a start that was cut short is followed by another cold one.
+
+#include <Platform/NvRam.h>
+
+#include <Platform/Traceback.h>
+#include <bsp/KeptMemory.h>
+
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+constexpr char VALID[] = "FIRMWARE_OK     ";
+constexpr char FACTORY_START[] = "FACTORY_INIT    ";
+
+NV_SIGNATURE char signature[16];
+
+bool signatureIs(const char* text) {
+    return std::memcmp(signature, text, sizeof signature) == 0;
+}
+
+} // namespace
+
+NvRamState HrdwVerifyNVRamSignature() {
+    if (signatureIs(VALID))
+        return NvRamState::Valid;
+    return signatureIs(FACTORY_START) ? NvRamState::FactoryStart : NvRamState::Invalid;
+}
+
+void HrdwEraseNVRamSignature() {
+    std::memset(signature, 0, sizeof signature);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
+
+void HrdwWriteNVRamSignature() {
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    std::memcpy(signature, VALID, sizeof signature);
+}
+
+void HrdwEraseNVRam() {
+    HrdwEraseNVRamSignature();
+    auto memory = bsp::keptMemory();
+    std::memset(memory.data(), 0, memory.size());
+    initHeapX();
+    EraseTraceback();
+}
