@@ -1,0 +1,26 @@
+// The resource block in the registry, and what it sets for the whole device beside sRsPrmUsed.
+#pragma once
+
+#include <blocks/BlockType.h>
+#include <blocks/Resource.h>
+
+extern const BlockType kResourceBlock;
+
+// MANUFAC_ID and DEV_TYPE; the downloaded ladder configuration may replace them.
+extern be32 ulRManufId;
+extern be16 uiRDevType;
+
+// Tuning of the block schedule.
+extern std::uint8_t ucFastSchedule; ///< not 0: groups of blocks run at a pace of their own
+extern std::uint8_t ucOptimizLevel; ///< gap between two groups in ms
+extern std::uint8_t ucNumBlksSeq;   ///< blocks of a group
+/// Sets the tuning from OPTIM_LEVEL and the low octet of RES_OPTS.
+void SetOptimLevel(std::uint8_t level, std::uint8_t options);
+
+/// Whether the Ethernet ports are protected against floods of requests.
+extern std::uint8_t ucDoSProtectionActive;
+
+/// Seconds since a download of the block configuration was last announced.
+extern std::uint32_t ulTimeoutDownlInProgress;
+/// Lets the time pass while a download is announced: 1 when it ran out, which ends the download.
+std::uint8_t TimerDownloadInProgress(std::uint32_t seconds);
