@@ -1,9 +1,9 @@
-// The PID controller and its enhanced registration EPID, which adds a bumpless start of choice, a bias
-// and tracking options.
+// The PID controller and its enhanced registration EPID, which adds a bumpless start of choice, a
+// bias and tracking options.
 //
 // The controller works in fractions of the scales' spans. Its output is the sum of a proportional
-// step, an integral and a filtered derivative term, a feed-forward term and the bumpless offset that
-// makes the output continue where it was when automatic control begins.
+// step, an integral and a filtered derivative term, a feed-forward term and the bumpless offset
+// that makes the output continue where it was when automatic control begins.
 #include <blocks/LimitAlarms.h>
 #include <blocks/PidBlock.h>
 #include <blocks/Resource.h>
@@ -99,7 +99,8 @@ struct PidDynamic : DeviationDynamic {
 
 using PidBlock = BlockOf<PidStatic, PidDynamic>;
 
-// --- writes ------------------------------------------------------------------------------------------------
+// --- writes
+// ------------------------------------------------------------------------------------------------
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
     PidBlock pid{write.block};
@@ -151,7 +152,8 @@ std::uint8_t writeRemote(BlockWrite& write) {
     return result;
 }
 
-// --- the controller -------------------------------------------------------------------------------------------
+// --- the controller
+// -------------------------------------------------------------------------------------------
 
 struct Pid {
     using Static = PidStatic;
@@ -164,12 +166,11 @@ struct Pid {
         parameter<&PidDynamic::sp>(SP, writeSetpoint, VIEW_1 | VIEW_3),
         parameter<&PidDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
         parameter<&PidStatic::pvScale>(PV_SCALE, rules::scale<OOS>, VIEW_2),
-        parameter<&PidStatic::outScale>(OUT_SCALE, writeOutScale, VIEW_2),
-        kGrantDeny,
+        parameter<&PidStatic::outScale>(OUT_SCALE, writeOutScale, VIEW_2), kGrantDeny,
         parameter<&PidStatic::controlOpts>(CONTROL_OPTS,
                                            rules::whileTargetOos<rules::masked<0x33BF>>, VIEW_4),
-        parameter<&PidStatic::statusOpts>(STATUS_OPTS,
-                                          rules::whileTargetOos<rules::masked<0x0227>>, VIEW_4),
+        parameter<&PidStatic::statusOpts>(STATUS_OPTS, rules::whileTargetOos<rules::masked<0x0227>>,
+                                          VIEW_4),
         parameter<&PidDynamic::in>(IN, rules::input, VIEW_3).as(Role::Input),
         parameter<&PidStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
         parameter<&PidStatic::bypass>(BYPASS, writeBypass, VIEW_2),
@@ -241,12 +242,15 @@ bool usable(const Pid::Run& run, std::uint8_t status) {
 bool accepts(const Pid::Run& run, std::uint8_t status) {
     return usable(run, status) && (status & WITHOUT_LIMITS) != INITIALIZATION_ACKNOWLEDGE;
 }
-bool isAutomatic(std::uint8_t mode) { return mode == AUTO || mode == CAS || mode == RCAS; }
+bool isAutomatic(std::uint8_t mode) {
+    return mode == AUTO || mode == CAS || mode == RCAS;
+}
 void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
 
-// --- before the mode calculation ----------------------------------------------------------------------------------
+// --- before the mode calculation
+// ----------------------------------------------------------------------------------
 
 /// Ages a remote input; one that its host has not written for too long counts as bad.
 void shed(FloatStatus& input, be32& timer, std::uint32_t limit, std::uint32_t period) {
@@ -312,7 +316,8 @@ bool Pid::mayRun(Run& run) {
     return run.s.bypass != 0 && run.s.shedOpt != 0;
 }
 
-// --- the steps of the algorithm -------------------------------------------------------------------------------------
+// --- the steps of the algorithm
+// -------------------------------------------------------------------------------------
 
 void filterInput(Pid::Run& run) {
     PidStatic& s = run.s;
@@ -320,8 +325,7 @@ void filterInput(Pid::Run& run) {
     d.pv.status = d.in.status;
     if (!usable(run, d.in.status))
         return;
-    const float a = s.pvFtime / run.dt();
-    d.pv.value = static_cast<float>((d.pv.value * a + d.in.value) / (a + 1.0));
+    d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, run.dt());
     checkLimits(run, s, d, d.pv.value, s.pvScale);
 }
 
@@ -453,6 +457,8 @@ void selectSetpoint(Pid::Run& run) {
 void integrate(PidDynamic& d, float sum, float step, float low, float high) {
     const float integral = d.integral;
     const float output = sum + integral + step;
+    if (!std::isfinite(output))
+        return; // an input is no number: the controller goes on from where it was
     if (sum > high && step > 0 && output > high) {
         if (sum + integral < high)
             d.integral = high - sum;
@@ -507,8 +513,7 @@ float control(Pid::Run& run) {
         }
     }
 
-    if (usable(run, d.ffVal.status)) {
-        const float now = feedForward();
+    if (const float now = feedForward(); usable(run, d.ffVal.status) && std::isfinite(now)) {
         if (d.feedForwardHeld)
             d.bumplessOffset += d.feedForward - now;
         d.feedForward = now;
@@ -519,8 +524,9 @@ float control(Pid::Run& run) {
 
     const float dt = run.dt();
     const double rate = s.rate;
-    d.derivative = static_cast<float>(
+    const auto derivative = static_cast<float>(
         rate * (0.13 * d.derivative + static_cast<double>(gain) * change) / (dt + 0.13 * rate));
+    d.derivative = std::isfinite(derivative) ? derivative : 0.0f;
 
     const float sum = gain * error + bias + d.feedForward + d.bumplessOffset + d.derivative;
     const bool integrates = s.reset != 0 && !std::isinf(s.reset);
@@ -589,8 +595,9 @@ void propagateLimits(Pid::Run& run) {
     const std::uint8_t actual = s.mode.actual;
     if (isAutomatic(actual)) {
         const bool swapped = (s.controlOpts & DIRECT_ACTING) != 0;
-        const auto seen = swapped ? static_cast<std::uint8_t>(downstream >> 1 | (downstream & 1) << 1)
-                                  : downstream;
+        const auto seen = swapped
+                              ? static_cast<std::uint8_t>(downstream >> 1 | (downstream & 1) << 1)
+                              : downstream;
         const auto limits = static_cast<std::uint8_t>((d.sp.status & LIMITS) | seen);
         setLimits(d.bkcalOut.status, limits);
         setLimits(d.rcasOut.status, limits);

@@ -48,25 +48,37 @@ struct Registration {
     BlockClass blockClass = BlockClass::FBFree;
     std::uint8_t modes = OOS | AUTO;  ///< supported, and permitted in a new instance
     std::uint16_t alarmsDisabled = 0; ///< ALARM_SUM.DISABLED of a new instance
+    bool fixedPeriod = false;         ///< keeps its period and next block, whatever a host writes
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;
 };
 
 struct BlockType : Registration {
     std::uint16_t staticSize = 0;
-    std::uint16_t dynamicSize = 0; ///< 0: no instance can be made
+    std::uint16_t dynamicSize = 0;         ///< 0: no instance can be made
     std::span<const Parameter> parameters; ///< from relative index 7
+    std::uint16_t updateEvt =
+        0; ///< relative indexes of UPDATE_EVT, BLOCK_ALM and ALARM_SUM, 0 none
+    std::uint16_t blockAlm = 0;
+    std::uint16_t alarmSum = 0;
     std::uint8_t (*init)(const Block& block, FBInitKind kind) = nullptr;
     /// Runs the block; answers the OD index of the next block of its chain, 0 for none.
     std::uint16_t (*execute)(const Block& block) = nullptr;
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
+    /// The actual mode of a block without mode calculation, or null.
+    std::uint8_t (*mode)(const Block& block) = nullptr;
     /// The parameters that are decided at run time (class FlexFB), or null.
     const Parameter* (*atRunTime)(std::uint16_t relativeIndex) = nullptr;
 
     /// The parameter at a relative index, or null.
     const Parameter* find(std::uint16_t relativeIndex) const;
     /// The relative index of the parameter of that name, 0 when the type has none.
-    std::uint16_t indexOf(ParameterName name) const;
+    constexpr std::uint16_t indexOf(ParameterName name) const {
+        const auto found = std::ranges::find(parameters, name, &Parameter::name);
+        return found == parameters.end()
+                   ? std::uint16_t{0}
+                   : static_cast<std::uint16_t>(7 + (found - parameters.begin()));
+    }
 };
 
 /// Relative indexes 0 to 6, the same in every block.
@@ -81,19 +93,28 @@ constexpr BlockType blockType(Registration registration) {
     const auto all = static_cast<std::uint16_t>(7 + type.parameters.size());
     if (type.numberOfParameters == 0)
         type.numberOfParameters = all;
+    type.updateEvt = type.indexOf(ParameterName::UPDATE_EVT);
+    type.blockAlm = type.indexOf(ParameterName::BLOCK_ALM);
+    type.alarmSum = type.indexOf(ParameterName::ALARM_SUM);
     type.init = execution::init<Core>;
     type.execute = execution::execute<Core>;
-    if constexpr (requires(Run<Core>& run) { Core::written(run, std::uint16_t{}); })
+    if constexpr (requires(Run<Core> & run) { Core::written(run, std::uint16_t{}); })
         type.written = [](const Block& block, std::uint16_t relativeIndex) {
             Run<Core> run{block};
             Core::written(run, relativeIndex);
+        };
+    if constexpr (requires(Run<Core> & run) { Core::mode(run); })
+        type.mode = [](const Block& block) {
+            Run<Core> run{block};
+            return Core::mode(run);
         };
     if constexpr (requires { Core::atRunTime(std::uint16_t{}); })
         type.atRunTime = Core::atRunTime;
     return type;
 }
 
-// --- rows that blocks share ------------------------------------------------------------------------------
+// --- rows that blocks share
+// ------------------------------------------------------------------------------
 
 inline constexpr Parameter kGrantDeny =
     parameter<&BlockDynamic::grantDeny>(ParameterName::GRANT_DENY, rules::grantDeny, VIEW_2);

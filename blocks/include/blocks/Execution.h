@@ -1,10 +1,12 @@
 // The frame in which every block core executes and is initialised.
 //
-// A core is a struct with its areas and, all static, the functions that it needs. Each takes a Run of
-// the core, through which it reaches the instance: run.s its static area, run.d its dynamic one.
+// A core is a struct with its areas and, all static, the functions that it needs. Each takes a Run
+// of the core, through which it reaches the instance: run.s its static area, run.d its dynamic one.
 //
 //     before         first of all, in every mode (an input block reads its channel)
 //     modeInput      fills run.d.modeInput before the mode calculation
+//     mode           answers ACTUAL, in a core that needs no mode calculation because it follows its
+//                    target at once; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
 //     outOfService   marks the outputs, while ACTUAL is OOS
@@ -12,14 +14,17 @@
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
 //     remove         releases what the block holds; answers 0 or an error
-//     makerDefaults  what a new block starts with beyond its members' initialisers
+//     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
+//                    blocks keep their stored defaults
+//     initialised    last, at every kind of initialisation
 //     written        what follows a successful write of a parameter, by its relative index
 //
-// A core with `static constexpr bool quietOutOfService = true` checks neither its block alarm nor its
-// update event while it stays out of service.
+// A core with `static constexpr bool quietOutOfService = true` checks neither its block alarm nor
+// its update event while it stays out of service.
 #pragma once
 
 #include <blocks/Block.h>
+#include <blocks/Resource.h>
 
 #include <concepts>
 
@@ -38,21 +43,32 @@ struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
 
     std::uint16_t errors = 0; ///< the new BLOCK_ERR
 
-    /// Time between two executions, in seconds.
+    /// Time between two executions, in seconds. A block whose period was set to 0 counts a second.
     float dt() const {
-        return static_cast<float>(this->s.header.periodOfExecution.get() / 32000.0);
+        const std::uint32_t period = this->s.header.periodOfExecution;
+        return static_cast<float>((period != 0 ? period : 32000) / 32000.0);
     }
 };
 
 /// Marks the instance's static data as changed, so that it reaches the partner.
 void markStaticChange(const Block& block);
 
+/// The block's ALARM_SUM, or null.
+AlarmSummary* alarmSummaryOf(const Block& block);
+
+/// Tells hosts through UPDATE_EVT that the static data changed; `relativeIndex` 0 stands for
+/// changes made while the block was out of service.
+void reportUpdate(const Block& block, std::uint16_t relativeIndex);
+
+/// One step of a first-order filter. A previous value that is no number is forgotten.
+float filtered(float previous, float input, float timeConstant, float dt);
+
 namespace execution {
 
 /// True while the target was OOS at the last execution and still is.
 bool staysOutOfService(const Block& block);
-/// Calculates ACTUAL, with the resource block's state; marks the instance as changed when the target
-/// changed too.
+/// Calculates ACTUAL, with the resource block's state; marks the instance as changed when the
+/// target changed too.
 void calculateMode(const Block& block);
 /// Reports the changes of BLOCK_ERR through BLOCK_ALM, and what entering or leaving OOS brings.
 void reportErrors(const Block& block, std::uint16_t errors);
@@ -73,9 +89,13 @@ std::uint16_t execute(const Block& block) {
     if (resting) {
         run.errors |= ERR_OUT_OF_SERVICE;
     } else {
-        if constexpr (requires { Core::modeInput(run); })
-            Core::modeInput(run);
-        calculateMode(block);
+        if constexpr (requires { Core::mode(run); }) {
+            run.s.mode.actual = Core::mode(run);
+        } else {
+            if constexpr (requires { Core::modeInput(run); })
+                Core::modeInput(run);
+            calculateMode(block);
+        }
         if constexpr (requires { Core::mayRun(run); }) {
             if (!Core::mayRun(run)) {
                 run.s.mode.actual = OOS;
@@ -93,7 +113,9 @@ std::uint16_t execute(const Block& block) {
     if constexpr (requires { Core::after(run); })
         Core::after(run);
     run.d.modeInput.previousTarget = run.s.mode.target;
-    constexpr bool quiet = requires { requires Core::quietOutOfService; };
+    constexpr bool quiet = requires {
+        requires Core::quietOutOfService;
+    };
     if (!(quiet && resting))
         reportErrors(block, run.errors);
     run.d.blockErr = run.errors;
@@ -116,7 +138,8 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         if (kind != Defaults) {
             disableAlarms(block);
             if constexpr (requires { Core::makerDefaults(run); })
-                Core::makerDefaults(run);
+                if (ucInitPrm == 0)
+                    Core::makerDefaults(run);
         }
         break;
     }
@@ -130,6 +153,8 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
             result = Core::remove(run);
         break;
     }
+    if constexpr (requires { Core::initialised(run, kind); })
+        Core::initialised(run, kind);
     return result;
 }
 

@@ -1,5 +1,5 @@
-// The one way into a block instance, for the schedule, hosts, links, alerts, Modbus, web pages and the
-// redundancy transfer alike.
+// The one way into a block instance, for the schedule, hosts, links, alerts, Modbus, web pages and
+// the redundancy transfer alike.
 //
 // FBAccess takes a request record; the functions below it make the common requests. Every index and
 // length is checked here, so callers may pass on what a host sent.
@@ -42,8 +42,8 @@ struct FBAccessRequest {
     /// 1 instantiate, 2 delete; 0 alarms, 1 inputs and outputs; 0 input, 1 output
     std::uint8_t selector = 0;
     FBInitKind initKind = FBInitKind::New;
-    std::uint32_t ddItem = 0;               ///< the type to instantiate, or the parameter to find
-    std::uint16_t inputIndex = 0;           ///< OD indexes of an internal link
+    std::uint32_t ddItem = 0;     ///< the type to instantiate, or the parameter to find
+    std::uint16_t inputIndex = 0; ///< OD indexes of an internal link
     std::uint16_t outputIndex = 0;
     std::span<const std::uint8_t> data = {}; ///< what to write, or the tag to find
     std::span<std::uint8_t> room = {};       ///< where a read puts its bytes
@@ -65,9 +65,8 @@ std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std:
                             std::span<const std::uint8_t> data);
 template <typename T>
 std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            const T& value)
-    requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>)
-{
+                            const T& value) requires(alignof(T) == 1 &&
+                                                     std::is_trivially_copyable_v<T>) {
     return writeParameter(slot, relativeIndex, subindex,
                           std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
 }
@@ -75,24 +74,26 @@ std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std:
 std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
                             std::span<std::uint8_t> room);
 template <typename T>
-bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex, T& value)
-    requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>)
-{
+bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
+                   T& value) requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>) {
     return readParameter(slot, relativeIndex, subindex,
                          std::span{reinterpret_cast<std::uint8_t*>(&value), sizeof value}) ==
            sizeof value;
 }
 
-// --- instances -------------------------------------------------------------------------------------------
+// --- instances
+// -------------------------------------------------------------------------------------------
 
 std::uint8_t FBInstantiate(std::uint32_t ddItem); ///< the new slot, 255 on failure
-std::uint8_t FBDelete(std::uint8_t slot); ///< 0, 3 not out of service, 6 free slot, 7 resource block
-std::uint8_t FBFirstTime();               ///< cold start: 1, or 0 when an instance could not be made
-std::uint8_t FBPowerUp();                 ///< warm start: 0, or the worst init result
+std::uint8_t
+FBDelete(std::uint8_t slot); ///< 0, 3 not out of service, 6 free slot, 7 resource block
+std::uint8_t FBFirstTime();  ///< cold start: 1, or 0 when an instance could not be made
+std::uint8_t FBPowerUp();    ///< warm start: 0, or the worst init result
 std::uint8_t FBDefault();
 void FFBlocksCycle_1s_Routine();
 
-// --- OD indexes of the function block VFD: callers validate an index before they take it apart ---------------
+// --- OD indexes of the function block VFD: callers validate an index before they take it apart
+// ---------------
 
 std::uint8_t FbsGetBlockPos(std::uint16_t index);
 std::uint16_t FbsGetRelativeIndex(std::uint16_t index);
@@ -101,7 +102,8 @@ std::uint8_t FbsIsValidBlockIndex(std::uint16_t index); ///< 255 a block paramet
 std::uint8_t FbsGetBlkViewPos(std::uint16_t index);
 std::uint16_t FbsGetBlkViewRelativeIndex(std::uint16_t index);
 
-// --- links and execution ---------------------------------------------------------------------------------------
+// --- links and execution
+// ---------------------------------------------------------------------------------------
 
 std::uint8_t AddInternalLink(std::uint16_t inputIndex, std::uint16_t outputIndex);
 std::uint8_t RemoveInternalLink(std::uint16_t inputIndex);

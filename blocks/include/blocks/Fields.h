@@ -1,8 +1,8 @@
 // The data types of block parameters.
 //
 // A parameter lies in a block's area exactly as it travels on the wire: big-endian, packed, bit
-// strings in wire bit order. The field types convert, so a block's algorithm works with plain values
-// while reading a parameter, writing it, linking it and mirroring it copy bytes.
+// strings in wire bit order. The field types convert, so a block's algorithm works with plain
+// values while reading a parameter, writing it, linking it and mirroring it copy bytes.
 //
 // An FF bit string numbers its bits from the left of the wire; here bit n is the value 1 << n.
 #pragma once
@@ -99,7 +99,8 @@ struct ModeBlock {
     bits8 normal;
 };
 
-// --- value and status ------------------------------------------------------------------------------
+// --- value and status
+// ------------------------------------------------------------------------------
 
 /// A status: quality in the two high bits, substatus, and limits in the two low bits. Not a bit
 /// string.
@@ -147,13 +148,15 @@ struct Scale {
     std::int8_t decimals;
 
     float span() const { return eu100 - eu0; }
-    float fraction(float value) const { return (value - eu0) / span(); }
+    /// Where a value lies between the ends; a scale without span has one value only.
+    float fraction(float value) const { return span() != 0 ? (value - eu0) / span() : 0.0f; }
     float value(float fraction) const { return fraction * span() + eu0; }
 };
 inline constexpr std::uint16_t PERCENT = 1342;
 inline constexpr Scale PERCENT_SCALE{100.0f, 0.0f, PERCENT, 2};
 
-// --- permissions, events and alarms ------------------------------------------------------------------
+// --- permissions, events and alarms
+// ------------------------------------------------------------------
 
 struct Permissions {
     bits8 grant;
@@ -233,7 +236,8 @@ enum BlockError : std::uint16_t {
     ERR_OUT_OF_SERVICE = 1 << 15,
 };
 
-// --- the block header ----------------------------------------------------------------------------------
+// --- the block header
+// ----------------------------------------------------------------------------------
 
 struct BlockHeader {
     Text<32> tag;

@@ -37,7 +37,8 @@ struct DeviationDynamic : AlarmedDynamic {
     FloatAlarm dvLoAlm{};
 };
 
-/// Evaluates HI_HI, HI, LO_LO and LO for a value; the hysteresis follows from ALARM_HYS and the scale.
+/// Evaluates HI_HI, HI, LO_LO and LO for a value; the hysteresis follows from ALARM_HYS and the
+/// scale.
 void checkLimits(const Block& block, AlarmedStatic& s, AlarmedDynamic& d, float value,
                  const Scale& scale);
 /// Evaluates DV_HI and DV_LO for value minus setpoint.
@@ -96,17 +97,17 @@ constexpr auto kDeviationLimits = rows(
     parameter<&DeviationStatic::dvLoLim>(ParameterName::DV_LO_LIM, rules::lowDeviation<ScaleMember>,
                                          VIEW_4));
 
-inline constexpr auto kLimitAlarms = rows(
-    parameter<&AlarmedDynamic::hiHiAlm>(ParameterName::HI_HI_ALM, rules::alarm<HI_HI_ALARM>)
-        .reports(Alert::HiHi, ParameterName::HI_HI_PRI),
-    parameter<&AlarmedDynamic::hiAlm>(ParameterName::HI_ALM, rules::alarm<HI_ALARM>)
-        .reports(Alert::Hi, ParameterName::HI_PRI),
-    parameter<&AlarmedDynamic::loAlm>(ParameterName::LO_ALM, rules::alarm<LO_ALARM>)
-        .reports(Alert::Lo, ParameterName::LO_PRI),
-    parameter<&AlarmedDynamic::loLoAlm>(ParameterName::LO_LO_ALM, rules::alarm<LO_LO_ALARM>)
-        .reports(Alert::LoLo, ParameterName::LO_LO_PRI));
-inline constexpr auto kDeviationAlarms = rows(
-    parameter<&DeviationDynamic::dvHiAlm>(ParameterName::DV_HI_ALM, rules::alarm<DV_HI_ALARM>)
-        .reports(Alert::DvHi, ParameterName::DV_HI_PRI),
-    parameter<&DeviationDynamic::dvLoAlm>(ParameterName::DV_LO_ALM, rules::alarm<DV_LO_ALARM>)
-        .reports(Alert::DvLo, ParameterName::DV_LO_PRI));
+inline constexpr auto kLimitAlarms =
+    rows(parameter<&AlarmedDynamic::hiHiAlm>(ParameterName::HI_HI_ALM, rules::alarm<HI_HI_ALARM>)
+             .reports(Alert::HiHi, ParameterName::HI_HI_PRI),
+         parameter<&AlarmedDynamic::hiAlm>(ParameterName::HI_ALM, rules::alarm<HI_ALARM>)
+             .reports(Alert::Hi, ParameterName::HI_PRI),
+         parameter<&AlarmedDynamic::loAlm>(ParameterName::LO_ALM, rules::alarm<LO_ALARM>)
+             .reports(Alert::Lo, ParameterName::LO_PRI),
+         parameter<&AlarmedDynamic::loLoAlm>(ParameterName::LO_LO_ALM, rules::alarm<LO_LO_ALARM>)
+             .reports(Alert::LoLo, ParameterName::LO_LO_PRI));
+inline constexpr auto kDeviationAlarms =
+    rows(parameter<&DeviationDynamic::dvHiAlm>(ParameterName::DV_HI_ALM, rules::alarm<DV_HI_ALARM>)
+             .reports(Alert::DvHi, ParameterName::DV_HI_PRI),
+         parameter<&DeviationDynamic::dvLoAlm>(ParameterName::DV_LO_ALM, rules::alarm<DV_LO_ALARM>)
+             .reports(Alert::DvLo, ParameterName::DV_LO_PRI));

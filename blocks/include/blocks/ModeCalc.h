@@ -3,6 +3,9 @@
 
 #include <blocks/Block.h>
 
+/// The one mode that a target names, 0 when it names none: ROut is 1 and OOS the highest.
+std::uint8_t singleMode(std::uint8_t target);
+
 /// Calculates the actual mode from the target, the permitted modes and the block's inputs, with
 /// shedding. Answers whether the target changed.
 bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode);

@@ -1,4 +1,5 @@
-// The declaration of a block type's parameters: one row each, in the order of their relative indexes.
+// The declaration of a block type's parameters: one row each, in the order of their relative
+// indexes.
 //
 //     parameter<&PidStatic::gain>(ParameterName::GAIN, any, VIEW_4)
 //
@@ -14,7 +15,8 @@
 #include <concepts>
 #include <span>
 
-// --- data types ------------------------------------------------------------------------------------
+// --- data types
+// ------------------------------------------------------------------------------------
 
 enum class ObjectCode : std::uint8_t { Simple = 7, Array = 8, Record = 9 };
 
@@ -51,14 +53,22 @@ template <std::uint16_t Index, typename T>
 struct SimpleType {
     static constexpr DataType value{ObjectCode::Simple, Index, sizeof(T), {}};
 };
-template <> struct TypeOf<std::int8_t> : SimpleType<2, std::int8_t> {};
-template <> struct TypeOf<std::uint8_t> : SimpleType<5, std::uint8_t> {};
-template <> struct TypeOf<be16> : SimpleType<6, be16> {};
-template <> struct TypeOf<be32> : SimpleType<7, be32> {};
-template <> struct TypeOf<befloat> : SimpleType<8, befloat> {};
-template <> struct TypeOf<bits8> : SimpleType<14, bits8> {};
-template <> struct TypeOf<bits16> : SimpleType<14, bits16> {};
-template <std::size_t N> struct TypeOf<Text<N>> : SimpleType<10, Text<N>> {};
+template <>
+struct TypeOf<std::int8_t> : SimpleType<2, std::int8_t> {};
+template <>
+struct TypeOf<std::uint8_t> : SimpleType<5, std::uint8_t> {};
+template <>
+struct TypeOf<be16> : SimpleType<6, be16> {};
+template <>
+struct TypeOf<be32> : SimpleType<7, be32> {};
+template <>
+struct TypeOf<befloat> : SimpleType<8, befloat> {};
+template <>
+struct TypeOf<bits8> : SimpleType<14, bits8> {};
+template <>
+struct TypeOf<bits16> : SimpleType<14, bits16> {};
+template <std::size_t N>
+struct TypeOf<Text<N>> : SimpleType<10, Text<N>> {};
 
 template <std::uint16_t Index, typename T, std::uint8_t... Sizes>
 struct RecordType {
@@ -68,30 +78,42 @@ struct RecordType {
 };
 template <>
 struct TypeOf<BlockHeader> : RecordType<64, BlockHeader, 32, 4, 4, 2, 2, 2, 4, 4, 2, 4, 4, 1, 1> {};
-template <> struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, 1, 4> {};
-template <> struct TypeOf<DiscreteStatus> : RecordType<66, DiscreteStatus, 1, 1> {};
-template <> struct TypeOf<Scale> : RecordType<68, Scale, 4, 4, 2, 1> {};
-template <> struct TypeOf<ModeBlock> : RecordType<69, ModeBlock, 1, 1, 1, 1> {};
-template <> struct TypeOf<Permissions> : RecordType<70, Permissions, 1, 1> {};
-template <> struct TypeOf<FloatAlarm> : RecordType<71, FloatAlarm, 1, 1, 8, 2, 4> {};
-template <> struct TypeOf<DiscreteAlarm> : RecordType<72, DiscreteAlarm, 1, 1, 8, 2, 1> {};
-template <> struct TypeOf<UpdateEvent> : RecordType<73, UpdateEvent, 1, 1, 8, 2, 2> {};
-template <> struct TypeOf<AlarmSummary> : RecordType<74, AlarmSummary, 2, 2, 2, 2> {};
-template <> struct TypeOf<FloatSimulation> : RecordType<82, FloatSimulation, 1, 4, 1, 4, 1> {};
-template <> struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, 1, 1, 1, 1, 1> {};
+template <>
+struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, 1, 4> {};
+template <>
+struct TypeOf<DiscreteStatus> : RecordType<66, DiscreteStatus, 1, 1> {};
+template <>
+struct TypeOf<Scale> : RecordType<68, Scale, 4, 4, 2, 1> {};
+template <>
+struct TypeOf<ModeBlock> : RecordType<69, ModeBlock, 1, 1, 1, 1> {};
+template <>
+struct TypeOf<Permissions> : RecordType<70, Permissions, 1, 1> {};
+template <>
+struct TypeOf<FloatAlarm> : RecordType<71, FloatAlarm, 1, 1, 8, 2, 4> {};
+template <>
+struct TypeOf<DiscreteAlarm> : RecordType<72, DiscreteAlarm, 1, 1, 8, 2, 1> {};
+template <>
+struct TypeOf<UpdateEvent> : RecordType<73, UpdateEvent, 1, 1, 8, 2, 2> {};
+template <>
+struct TypeOf<AlarmSummary> : RecordType<74, AlarmSummary, 2, 2, 2, 2> {};
+template <>
+struct TypeOf<FloatSimulation> : RecordType<82, FloatSimulation, 1, 4, 1, 4, 1> {};
+template <>
+struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, 1, 1, 1, 1, 1> {};
 
 template <typename T, std::size_t N>
-    requires(TypeOf<T>::value.code == ObjectCode::Simple)
-struct TypeOf<std::array<T, N>> {
+requires(TypeOf<T>::value.code == ObjectCode::Simple) struct TypeOf<std::array<T, N>> {
     static constexpr auto sizes = [] {
         std::array<std::uint8_t, N> result;
         result.fill(sizeof(T));
         return result;
     }();
-    static constexpr DataType value{ObjectCode::Array, TypeOf<T>::value.index, sizeof(T) * N, sizes};
+    static constexpr DataType value{ObjectCode::Array, TypeOf<T>::value.index, sizeof(T) * N,
+                                    sizes};
 };
 
-// --- rows --------------------------------------------------------------------------------------------
+// --- rows
+// --------------------------------------------------------------------------------------------
 
 enum View : std::uint8_t { VIEW_1 = 1, VIEW_2 = 2, VIEW_3 = 4, VIEW_4 = 8 };
 
@@ -128,21 +150,23 @@ struct Parameter {
     ParameterName name;
     const DataType* type;
     bool isStatic; ///< a successful write raises ST_REV
-    /// The parameter's bytes. For a value that is computed when it is asked for, the function brings
-    /// it up to date first.
+    /// The parameter's bytes. For a value that is computed when it is asked for, the function
+    /// brings it up to date first.
     std::uint8_t* (*place)(const Block& block, std::uint16_t relativeIndex);
     WriteRule write;
     std::uint8_t views = 0;
     Role role = Role::None;
     Alert alert = Alert::None;
-    ParameterName priority = ParameterName::BLOCK; ///< the alarm's priority parameter, BLOCK for none
+    ParameterName priority =
+        ParameterName::BLOCK; ///< the alarm's priority parameter, BLOCK for none
 
     constexpr Parameter as(Role newRole) const {
         Parameter result = *this;
         result.role = newRole;
         return result;
     }
-    constexpr Parameter reports(Alert kind, ParameterName priorityName = ParameterName::BLOCK) const {
+    constexpr Parameter reports(Alert kind,
+                                ParameterName priorityName = ParameterName::BLOCK) const {
         Parameter result = *this;
         result.alert = kind;
         result.priority = priorityName;
@@ -177,12 +201,14 @@ auto& memberOf(const Block& block) {
 template <auto Member>
 constexpr Parameter parameter(ParameterName name, WriteRule write, int views = 0) {
     using namespace parameters;
-    return {name, &TypeOf<decltype(memberType(Member))>::value,
+    return {name,
+            &TypeOf<decltype(memberType(Member))>::value,
             std::derived_from<decltype(areaType(Member)), BlockStatic>,
             [](const Block& block, std::uint16_t) {
                 return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block));
             },
-            write, static_cast<std::uint8_t>(views)};
+            write,
+            static_cast<std::uint8_t>(views)};
 }
 
 /// Element `Index` of a member that is an array, as a parameter of its own.
@@ -190,19 +216,25 @@ template <auto Member, std::size_t Index>
 constexpr Parameter element(ParameterName name, WriteRule write, int views = 0) {
     using namespace parameters;
     using Element = typename decltype(memberType(Member))::value_type;
-    return {name, &TypeOf<Element>::value, std::derived_from<decltype(areaType(Member)), BlockStatic>,
+    return {name,
+            &TypeOf<Element>::value,
+            std::derived_from<decltype(areaType(Member)), BlockStatic>,
             [](const Block& block, std::uint16_t) {
                 return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block)[Index]);
             },
-            write, static_cast<std::uint8_t>(views)};
+            write,
+            static_cast<std::uint8_t>(views)};
 }
 
 /// A parameter of type T that lies outside the block's areas or is computed when it is asked for.
 template <typename T, T& (*Place)(const Block& block, std::uint16_t relativeIndex)>
 constexpr Parameter elsewhere(ParameterName name, bool isStatic, WriteRule write, int views = 0) {
-    return {name, &TypeOf<T>::value, isStatic,
+    return {name,
+            &TypeOf<T>::value,
+            isStatic,
             [](const Block& block, std::uint16_t relativeIndex) {
                 return reinterpret_cast<std::uint8_t*>(&Place(block, relativeIndex));
             },
-            write, static_cast<std::uint8_t>(views)};
+            write,
+            static_cast<std::uint8_t>(views)};
 }

@@ -1,8 +1,8 @@
 // The names of block parameters, each with its number in the device description.
 //
 // The same name means the same thing in every block, so it has one number n, and its description
-// carries the identifiers 0xC0010000 + n (member) and 0x80020000 + n (item). Keep the list sorted; a
-// new name takes a number of its own, and a number never changes: hosts keep it.
+// carries the identifiers 0xC0010000 + n (member) and 0x80020000 + n (item). Keep the list sorted;
+// a new name takes a number of its own, and a number never changes: hosts keep it.
 #pragma once
 
 #include <cstdint>

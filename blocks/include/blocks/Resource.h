@@ -35,4 +35,6 @@ extern RsPrmUsed sRsPrmUsed;
 /// While not 0, new blocks keep their stored defaults and writes are judged by the target mode.
 extern std::uint8_t ucInitPrm;
 
-inline bool reportsAlerts() { return (sRsPrmUsed.featureSel & FEATURE_REPORTS) != 0; }
+inline bool reportsAlerts() {
+    return (sRsPrmUsed.featureSel & FEATURE_REPORTS) != 0;
+}

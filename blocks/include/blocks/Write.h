@@ -49,7 +49,8 @@ struct BlockWrite {
     T& target() const {
         return *reinterpret_cast<T*>(place());
     }
-    /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an element.
+    /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an
+    /// element.
     std::uint8_t store() const;
     /// Whether the framework writes, not a host.
     bool isInternal() const { return subindex == SUB_INTERNAL || subindex == SUB_LINKED_VALUE; }
@@ -114,7 +115,8 @@ std::uint8_t within(BlockWrite& write) {
 /// Limits of high and low alarms: within the scale, or switched off by an infinity.
 template <auto ScaleMember>
 std::uint8_t highLimit(BlockWrite& write) {
-    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None, INFINITE);
+    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None,
+                       INFINITE);
 }
 template <auto ScaleMember>
 std::uint8_t lowLimit(BlockWrite& write) {
@@ -132,7 +134,8 @@ std::uint8_t lowDeviation(BlockWrite& write) {
     return deviationLimit(write, -parameters::memberOf<ScaleMember>(write.block).span());
 }
 
-// --- records -------------------------------------------------------------------------------------------
+// --- records
+// -------------------------------------------------------------------------------------------
 
 /// The block header: tag, period of execution and next block may be written.
 std::uint8_t header(BlockWrite& write);
@@ -153,7 +156,8 @@ std::uint8_t scale(BlockWrite& write) {
 
 /// A value and status, which may be written while the actual mode is `least` or one of lower rank;
 /// a value beyond the limits is stored as the limit, with the status's limit bits set.
-std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE, float high = INFINITE);
+std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE,
+                         float high = INFINITE);
 /// An output that its block computes: written by hand in Man and OOS.
 template <Mode Least>
 std::uint8_t value(BlockWrite& write) {
@@ -170,7 +174,8 @@ std::uint8_t remoteInput(BlockWrite& write);
 std::uint8_t simulation(BlockWrite& write); ///< float and discrete
 std::uint8_t grantDeny(BlockWrite& write);
 
-// --- events and alarms: acknowledged by hosts, reported by the framework -----------------------------------
+// --- events and alarms: acknowledged by hosts, reported by the framework
+// -----------------------------------
 
 std::uint8_t updateEvent(BlockWrite& write);
 std::uint8_t blockAlarm(BlockWrite& write);

@@ -1,0 +1,127 @@
+// What every block core does before and after its algorithm.
+#include <blocks/FBAccess.h>
+#include <blocks/ModeCalc.h>
+#include <blocks/Resource.h>
+
+#include <APShell/Alerts.h>
+
+#include <cmath>
+
+namespace {
+
+/// Every parameter that reports an alert, with its relative index.
+template <typename Action>
+void forEachAlert(const BlockType& type, Action action) {
+    for (std::uint16_t i = 0; i < type.numberOfParameters; ++i)
+        if (const Parameter* parameter = type.find(i); parameter && parameter->alert != Alert::None)
+            action(*parameter, i);
+}
+
+/// Out of service, nothing but the block alarm is active and nobody has to acknowledge anything.
+void enterOutOfService(const Block& block) {
+    forEachAlert(block.type, [&block](const Parameter& parameter, std::uint16_t index) {
+        std::uint8_t* const record = parameter.place(block, index);
+        record[0] = ACKNOWLEDGED;
+        if (parameter.alert != Alert::Block)
+            record[1] = CLEAR_REPORTED;
+    });
+    if (AlarmSummary* summary = alarmSummaryOf(block)) {
+        summary->current &= BLOCK_ALARM;
+        summary->unreported &= BLOCK_ALARM;
+        summary->unacknowledged = 0;
+    }
+    FbsClrAllBlkAlerts(block.slot);
+}
+
+} // namespace
+
+AlarmSummary* alarmSummaryOf(const Block& block) {
+    const std::uint16_t index = block.type.alarmSum;
+    return index ? reinterpret_cast<AlarmSummary*>(block.type.find(index)->place(block, index))
+                 : nullptr;
+}
+
+void markStaticChange(const Block& block) {
+    sBlockInfoNonStatic[block.slot].staticChanged = 1;
+}
+
+void reportUpdate(const Block& block, std::uint16_t relativeIndex) {
+    const std::uint16_t index = block.type.updateEvt;
+    if (index == 0)
+        return;
+    block.dynamicArea.updateEvt = {UNACKNOWLEDGED, UPDATE_NOT_REPORTED, ReadAppTime(),
+                                   block.staticArea.stRev, relativeIndex};
+    if (reportsAlerts())
+        FbsAlertNotifyReq(AlertMessage::UpdateEvent, index, block.slot);
+}
+
+float filtered(float previous, float input, float timeConstant, float dt) {
+    const float weight = timeConstant / dt;
+    if (!(weight > 0) || !std::isfinite(previous))
+        return input;
+    if (std::isinf(weight) || !std::isfinite(input))
+        return previous;
+    return static_cast<float>((previous * weight + input) / (weight + 1.0));
+}
+
+namespace execution {
+
+bool staysOutOfService(const Block& block) {
+    return block.dynamicArea.modeInput.previousTarget == OOS && block.staticArea.mode.target == OOS;
+}
+
+void calculateMode(const Block& block) {
+    ModeCalcInput& input = block.dynamicArea.modeInput;
+    input.faultState = sRsPrmUsed.faultState;
+    input.resourceState = sRsPrmUsed.rsState;
+    if (ModeCalc(input, block.staticArea.mode))
+        markStaticChange(block);
+}
+
+void reportErrors(const Block& block, std::uint16_t errors) {
+    BlockDynamic& d = block.dynamicArea;
+    const std::uint16_t before = d.blockErr;
+    if (const std::uint16_t index = block.type.blockAlm) {
+        const AlarmChange change =
+            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block));
+        if (change != AlarmChange::None)
+            FbsAlertNotifyReq(static_cast<AlertMessage>(change), index, block.slot);
+    }
+    if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
+        return;
+    if (errors & ERR_OUT_OF_SERVICE)
+        enterOutOfService(block);
+    else if (block.staticArea.stRev != d.updateEvt.staticRevision)
+        reportUpdate(block, 0);
+}
+
+void clearAlarmSummary(const Block& block) {
+    if (AlarmSummary* summary = alarmSummaryOf(block))
+        summary->current = summary->unacknowledged = summary->unreported = 0;
+}
+
+void registerDefaults(const Block& block, const BlockHeader* kept) {
+    const BlockType& type = block.type;
+    block.staticArea.mode.permitted = type.modes;
+    block.staticArea.header = kept ? *kept
+                                   : BlockHeader{.tag = Text<32>::of(""),
+                                                 .ddMember = 0,
+                                                 .ddItem = type.ddItem,
+                                                 .ddRevision = type.ddRevision,
+                                                 .profile = type.profile,
+                                                 .profileRevision = type.profileRevision,
+                                                 .executionTime = type.executionTime,
+                                                 .periodOfExecution = type.periodOfExecution,
+                                                 .numberOfParameters = type.numberOfParameters,
+                                                 .nextBlock = 0,
+                                                 .startOfViews = 20047u + 6u * block.slot,
+                                                 .numberOfView3 = 1,
+                                                 .numberOfView4 = 1};
+}
+
+void disableAlarms(const Block& block) {
+    if (AlarmSummary* summary = alarmSummaryOf(block))
+        summary->disabled = block.type.alarmsDisabled;
+}
+
+} // namespace execution

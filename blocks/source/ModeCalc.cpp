@@ -1,0 +1,336 @@
+// Mode calculation and alarms.
+//
+// For each target mode a list of tests is tried in order; the first one that decides gives the
+// actual mode. A mode that is not permitted is then replaced by the next permitted one of lower
+// rank.
+#include <blocks/ModeCalc.h>
+#include <blocks/Resource.h>
+
+#include <APShell/Alerts.h>
+
+#include <bit>
+#include <cmath>
+
+namespace {
+
+/// CONTROL_OPTS
+enum : std::uint16_t { TRACK_ENABLE = 1 << 7, TRACK_IN_MANUAL = 1 << 8 };
+
+/// Undecided by a test.
+constexpr Mode NEXT{};
+
+struct Calculation {
+    const ModeCalcInput& input;
+    ModeBlock& mode;
+    const std::uint8_t target; ///< the single mode that the target names
+    bool targetChanged = false;
+
+    void changeTarget(std::uint8_t to) {
+        mode.target = to;
+        targetChanged = true;
+    }
+    bool usable(std::uint8_t status) const { return isUsable(status, input.statusOpts); }
+    /// Good without cascade, or uncertain where that counts as good.
+    bool ready(std::uint8_t status) const {
+        return (status & QUALITY) == GOOD || ((status & QUALITY) == UNCERTAIN && usable(status));
+    }
+    /// The next permitted mode of lower rank among Auto, Man and OOS.
+    std::uint8_t shedNext(std::uint8_t from) const {
+        const std::uint8_t choices = mode.permitted & (AUTO | MAN | OOS) & ~((from << 1) - 1);
+        return choices ? static_cast<std::uint8_t>(1 << std::countr_zero(choices))
+                       : std::uint8_t{OOS};
+    }
+};
+
+constexpr std::uint8_t statusOnly(std::uint8_t status) {
+    return status & WITHOUT_LIMITS;
+}
+
+std::uint8_t resourceStandsBy(Calculation& c) {
+    return c.input.resourceState == RS_STANDBY ? OOS : NEXT;
+}
+
+std::uint8_t faultState(Calculation& c) {
+    if (!c.input.honoursFaultState)
+        return NEXT;
+    const std::uint8_t cas = statusOnly(c.input.casIn);
+    const bool cascadeFails = cas == INITIATE_FAULT_STATE ||
+                              cas == BAD_NO_COMMUNICATION_LAST_USABLE ||
+                              cas == BAD_NO_COMMUNICATION;
+    const bool remoteFails = statusOnly(c.input.rcasIn) == INITIATE_FAULT_STATE;
+    const bool fault = c.input.faultState == FAULT_STATE_SET || (c.target == CAS && cascadeFails) ||
+                       (c.target == RCAS && remoteFails);
+    return fault ? LO : NEXT;
+}
+
+std::uint8_t tracking(Calculation& c) {
+    const auto& in = c.input;
+    const bool tracks = (in.controlOpts & TRACK_ENABLE) && c.usable(in.trkInD.status) &&
+                        in.trkInD.value != 0 && c.usable(in.trkVal);
+    if (!tracks)
+        return NEXT;
+    return c.target == MAN && !(in.controlOpts & TRACK_IN_MANUAL) ? MAN : LO;
+}
+
+std::uint8_t initialisation(Calculation& c) {
+    switch (const std::uint8_t status = c.input.bkcalIn; statusOnly(status)) {
+    case INITIALIZATION_REQUEST:
+    case NOT_INVITED:
+    case GOOD_CASCADE | 6 << 2: // local override
+    case FAULT_STATE_ACTIVE:
+        return IMAN;
+    default:
+        return (status & QUALITY) == 0 ? IMAN : NEXT;
+    }
+}
+
+std::uint8_t leavingOutOfService(Calculation& c) {
+    return c.input.previousTarget == OOS ? MAN : NEXT;
+}
+
+std::uint8_t badInput(Calculation& c) {
+    if (c.usable(c.input.in) || c.input.bypass == 2)
+        return NEXT;
+    if (c.input.statusOpts & TARGET_TO_MAN_IF_BAD_IN)
+        c.changeTarget(MAN);
+    return MAN;
+}
+
+/// Whether a cascade or remote input takes over from the present mode, which otherwise stays, or
+/// falls back when it was only forced on the block.
+std::uint8_t handshake(Calculation& c, std::uint8_t status, std::uint8_t wanted,
+                       bool autoFallback) {
+    if (c.ready(status))
+        return wanted;
+    const std::uint8_t actual = c.mode.actual;
+    if (statusOnly(status) == INITIALIZATION_ACKNOWLEDGE || actual == wanted)
+        return NEXT;
+    if (actual != LO && actual != IMAN && actual != OOS)
+        return actual;
+    return autoFallback && (c.mode.permitted & AUTO) ? AUTO : MAN;
+}
+std::uint8_t casInput(Calculation& c) {
+    return handshake(c, c.input.casIn, CAS, true);
+}
+std::uint8_t rcasInput(Calculation& c) {
+    return handshake(c, c.input.rcasIn, RCAS, true);
+}
+std::uint8_t routInput(Calculation& c) {
+    return handshake(c, c.input.routIn, ROUT, false);
+}
+
+std::uint8_t casShed(Calculation& c) {
+    if (c.usable(c.input.casIn))
+        return NEXT;
+    const std::uint8_t next = c.shedNext(CAS);
+    if (c.input.statusOpts & TARGET_TO_NEXT_IF_BAD_CAS_IN)
+        c.changeTarget(next);
+    return next;
+}
+
+/// What SHED_OPT makes of a remote input that failed. Odd options return to the remote mode by
+/// themselves, even ones change the target too.
+std::uint8_t remoteShed(Calculation& c, std::uint8_t status, std::uint8_t remote) {
+    if (c.usable(status))
+        return NEXT;
+    const bool cascadeWorks = c.ready(c.input.casIn) ||
+                              statusOnly(c.input.casIn) == INITIALIZATION_ACKNOWLEDGE ||
+                              c.mode.actual == CAS;
+    std::uint8_t next = OOS;
+    switch (c.input.shedOpt) {
+    case 1: // normal shed
+    case 2:
+        next = (c.mode.permitted & CAS) && cascadeWorks ? std::uint8_t{CAS} : c.shedNext(remote);
+        break;
+    case 3:
+    case 4:
+        next = AUTO;
+        break;
+    case 5:
+    case 6:
+        next = MAN;
+        break;
+    case 7: // retained target
+    case 8:
+        next = (c.mode.target & ~remote) == (AUTO | CAS) && cascadeWorks ? CAS : AUTO;
+        break;
+    default:
+        return OOS;
+    }
+    if (c.input.shedOpt % 2 == 0)
+        c.changeTarget(next == CAS ? AUTO | CAS : next == AUTO ? AUTO : MAN);
+    return next;
+}
+std::uint8_t rcasShed(Calculation& c) {
+    return remoteShed(c, c.input.rcasIn, RCAS);
+}
+std::uint8_t routShed(Calculation& c) {
+    return remoteShed(c, c.input.routIn, ROUT);
+}
+
+using Test = std::uint8_t (*)(Calculation&);
+constexpr Test kManTests[] = {resourceStandsBy, initialisation, faultState, tracking};
+constexpr Test kAutoTests[] = {resourceStandsBy, initialisation,      faultState,
+                               tracking,         leavingOutOfService, badInput};
+constexpr Test kCasTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+                              leavingOutOfService, badInput,       casShed,    casInput};
+constexpr Test kRcasTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+                               leavingOutOfService, badInput,       rcasShed,   rcasInput};
+constexpr Test kRoutTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+                               leavingOutOfService, routShed,       routInput};
+
+std::span<const Test> testsFor(std::uint8_t target) {
+    switch (target) {
+    case MAN:
+        return kManTests;
+    case AUTO:
+        return kAutoTests;
+    case CAS:
+        return kCasTests;
+    case RCAS:
+        return kRcasTests;
+    default:
+        return kRoutTests;
+    }
+}
+
+std::uint8_t permittedMode(std::uint8_t wanted, std::uint8_t permitted) {
+    if ((wanted & permitted) || wanted == OOS || wanted == IMAN || wanted == LO)
+        return wanted;
+    if (permitted == 0)
+        return OOS;
+    for (const std::uint8_t lower : {AUTO, MAN, OOS})
+        if (wanted < lower && (permitted & lower))
+            return lower;
+    return wanted;
+}
+
+} // namespace
+
+std::uint8_t singleMode(std::uint8_t target) {
+    if (target & OOS)
+        return OOS;
+    if (target & MAN)
+        return MAN;
+    if (target == AUTO)
+        return AUTO;
+    if (target == (AUTO | CAS))
+        return CAS;
+    if ((target & (AUTO | RCAS)) == (AUTO | RCAS))
+        return RCAS;
+    if ((target & (AUTO | ROUT)) == (AUTO | ROUT))
+        return ROUT;
+    return 0;
+}
+
+bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
+    const std::uint8_t target = singleMode(mode.target);
+    if (target == OOS) {
+        mode.actual = OOS;
+        return false;
+    }
+    if (target == 0) {
+        mode.target = mode.actual = OOS;
+        return true;
+    }
+    Calculation calculation{input, mode, target};
+    std::uint8_t found = NEXT;
+    for (const Test test : testsFor(target)) {
+        found = test(calculation);
+        if (found != NEXT)
+            break;
+    }
+    mode.actual = permittedMode(found == NEXT ? target : found, mode.permitted);
+    return calculation.targetChanged;
+}
+
+// --- alarms
+// ------------------------------------------------------------------------------------------------------
+
+AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
+                            AlarmSummary& summary, std::uint16_t ackOption) {
+    const AlarmBit bit = limit.bit;
+    FloatAlarm& alarm = limit.alarm;
+    if ((summary.disabled & bit) || std::isinf(limit.limit)) {
+        alarm.unacknowledged = ACKNOWLEDGED;
+        alarm.state = CLEAR_REPORTED;
+        summary.current.set(bit, false);
+        summary.unacknowledged.set(bit, false);
+        summary.unreported.set(bit, false);
+        return AlarmChange::None;
+    }
+    const bool low = bit & (LO_LO_ALARM | LO_ALARM | DV_LO_ALARM);
+    const bool active = low ? value <= limit.limit : value >= limit.limit;
+    const bool clear = low ? value >= limit.limit + hysteresis : value <= limit.limit - hysteresis;
+    const bool wasActive = alarm.state >= ACTIVE_REPORTED;
+    if (!(active && !wasActive) && !(clear && wasActive && !active))
+        return AlarmChange::None;
+
+    alarm.timeStamp = ReadAppTime();
+    alarm.subcode = 0;
+    alarm.value = value;
+    alarm.state = active ? ACTIVE_NOT_REPORTED : CLEAR_NOT_REPORTED;
+    summary.current.set(bit, active);
+    summary.unreported.set(bit, true);
+    if (active) {
+        const bool acknowledged = (ackOption & bit) || limit.priority <= 2;
+        alarm.unacknowledged = acknowledged ? ACKNOWLEDGED : UNACKNOWLEDGED;
+        summary.unacknowledged.set(bit, !acknowledged);
+    }
+    if (limit.priority < 2 || !reportsAlerts())
+        return AlarmChange::None;
+    return active ? AlarmChange::Raised : AlarmChange::Cleared;
+}
+
+AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
+                             DiscreteAlarm& alarm, AlarmSummary* summary) {
+    if (summary && (summary->disabled & BLOCK_ALARM)) {
+        alarm.unacknowledged = ACKNOWLEDGED;
+        alarm.state = CLEAR_REPORTED;
+        summary->current.set(BLOCK_ALARM, false);
+        summary->unacknowledged.set(BLOCK_ALARM, false);
+        summary->unreported.set(BLOCK_ALARM, false);
+        return AlarmChange::None;
+    }
+    const std::uint16_t changes = (oldErrors ^ newErrors) | pending;
+    if (changes == 0)
+        return AlarmChange::None;
+    // What went away waits until no error is left, so it must not keep new ones waiting.
+    const std::uint16_t appeared = changes & newErrors;
+    const int number = std::countr_zero(appeared ? appeared : changes);
+    const auto change = static_cast<std::uint16_t>(1 << number);
+    const bool reports = reportsAlerts();
+    const auto record = [&](std::uint8_t state) {
+        alarm.state = state;
+        alarm.timeStamp = ReadAppTime();
+        alarm.subcode = static_cast<std::uint16_t>(number);
+        alarm.value = 0;
+    };
+
+    if (newErrors & change) {
+        if (reports && alarm.state >= ACTIVE_REPORTED) {
+            pending = changes;
+            return AlarmChange::None;
+        }
+        pending = changes & ~change;
+        alarm.unacknowledged = ACKNOWLEDGED;
+        record(reports ? ACTIVE_NOT_REPORTED : ACTIVE_REPORTED);
+        if (summary) {
+            summary->current.set(BLOCK_ALARM, true);
+            summary->unacknowledged.set(BLOCK_ALARM, false);
+            summary->unreported.set(BLOCK_ALARM, reports);
+        }
+        return reports ? AlarmChange::Raised : AlarmChange::None;
+    }
+
+    const bool unreported = alarm.state == ACTIVE_NOT_REPORTED || alarm.state == CLEAR_NOT_REPORTED;
+    const bool waits = unreported || newErrors != 0;
+    pending = waits ? changes : static_cast<std::uint16_t>(changes & ~change);
+    if (!waits)
+        record(reports ? CLEAR_NOT_REPORTED : CLEAR_REPORTED);
+    if (summary && newErrors == 0) {
+        summary->current.set(BLOCK_ALARM, false);
+        summary->unreported.set(BLOCK_ALARM, reports);
+    }
+    return !waits && reports ? AlarmChange::Cleared : AlarmChange::None;
+}
