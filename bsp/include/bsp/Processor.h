@@ -31,15 +31,18 @@ bool inInterrupt();
 void poll();
 
 /// Gives the processor away while the calling firmware thread blocks on the outside (a socket, a
-/// serial line, a file flush) and takes it back by priority at the end of the scope. Between the
-/// two the thread must not touch firmware state. Does nothing in a thread without the processor.
+/// serial line, a file flush) and takes it back by priority at the end of the scope, which keeps
+/// errno. Between the two the thread must not touch firmware state. Does nothing in a thread
+/// without the processor, in an interrupt and with interrupts disabled.
+///
+/// Jumping time stands still for threads that are away on a file, not for those on the network.
 class Away {
 public:
     /// What the console shows for the thread meanwhile.
     enum class On { Io, File, Network };
 
     explicit Away(On on = On::Network);
-    ~Away();
+    ~Away() noexcept(false); ///< a thread that was ended meanwhile unwinds from here
     Away(const Away&) = delete;
     Away& operator=(const Away&) = delete;
 
@@ -49,7 +52,8 @@ private:
 
 /// Makes the calling host thread a firmware thread for the life of the object: the way in for the
 /// threads of a library (a web server's, an agent's) and for a test's main thread. Waits for the
-/// processor by priority; nests.
+/// processor by priority; nests. A firmware thread that is away gets its own processor back, so a
+/// library's callbacks can use a Visitor whatever thread they run in.
 class Visitor {
 public:
     Visitor(const char* name, unsigned priority);
@@ -58,7 +62,9 @@ public:
     Visitor& operator=(const Visitor&) = delete;
 
 private:
-    bool _entered;
+    enum class Was : std::uint8_t { Inside, Away, Outside };
+    Was _was;
+    std::uint8_t _awayOn = 0;
 };
 
 } // namespace processor

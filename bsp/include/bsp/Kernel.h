@@ -1,0 +1,212 @@
+// The kernel's objects: what threads wait on and wake each other with.
+//
+// The RTOS_ calls and the HSE OS layer are made of them; other code uses those. Only code that has
+// the processor may call them (see Processor.h); a call from any other host thread ends the program
+// with a message, because it would corrupt the kernel silently.
+//
+// Waiting threads are served by priority, equal ones in the order of their arrival. Time-outs are
+// in milliseconds and end at a tick, so a loop that sleeps n ms runs every n ms exactly. A wait
+// that an interrupt handler asks for answers TimedOut at once.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace kernel {
+
+struct Thread;
+class Mutex;
+
+/// Nanoseconds since power on.
+using Time = std::int64_t;
+inline constexpr Time millisecond = 1'000'000;
+inline constexpr Time never = INT64_MAX;
+
+inline constexpr std::int32_t forever = -1;
+
+enum class Wait : std::uint8_t {
+    Done,
+    TimedOut,
+    Deleted, ///< the object went away
+};
+
+/// Threads in a row, linked through themselves; a thread is in one list at a time.
+class ThreadList {
+public:
+    constexpr ThreadList() = default;
+    ThreadList(const ThreadList&) = delete;
+    ThreadList& operator=(const ThreadList&) = delete;
+
+    Thread* first() const { return _first; }
+    void prepend(Thread& thread);
+    void append(Thread& thread);
+    void insertByPriority(Thread& thread); ///< behind its equals
+    void remove(Thread& thread);
+
+private:
+    Thread* _first = nullptr;
+    Thread* _last = nullptr;
+};
+
+// --- threads -----------------------------------------------------------------------------------
+
+/// Names a thread for as long as the program runs: the number of an ended thread is no other's.
+using ThreadId = std::uint32_t;
+
+struct ThreadSettings {
+    const char* name;
+    unsigned priority;                      ///< 0 is the highest, 31 the lowest
+    void (*entry)(std::uintptr_t argument); ///< the thread ends when it returns
+    std::uintptr_t argument = 0;
+    std::uint32_t stackSize = 0;   ///< as the module accounts it; the host's stack is larger
+    std::uint32_t timeSliceMs = 0; ///< 0: runs until it waits or a higher thread is ready
+    bool preemptable = true;       ///< false: no other thread runs until this one waits
+    void (*ended)(std::uintptr_t argument) = nullptr; ///< the thread's last act, however it ends
+};
+
+/// Creates a suspended thread; 0 when the host has no thread left.
+ThreadId createThread(const ThreadSettings& settings);
+/// Starts a suspended thread; false when there is none of that number or it was not suspended.
+bool resumeThread(ThreadId id);
+/// Ends a thread: the calling one at once, a waiting one before the call returns, any other at its
+/// next kernel call. The thread's objects are destroyed and its mutexes released. A host thread
+/// that visits the processor cannot be ended.
+bool endThread(ThreadId id);
+ThreadId currentThread(); ///< 0 in an interrupt and without the processor
+
+void sleep(std::uint32_t ms);
+/// Lets ready threads of the same priority run first.
+void relinquish();
+
+/// How the calling thread competes for the processor.
+struct Urgency {
+    std::uint8_t priority;
+    bool preemptable;
+};
+Urgency urgency();
+void setUrgency(Urgency urgency);
+
+/// Keeps interrupts from being served and with them threads from switching; does not nest.
+/// Interrupts are on again while the thread waits.
+void disableInterrupts();
+void enableInterrupts();
+
+// --- objects -----------------------------------------------------------------------------------
+
+class Semaphore {
+public:
+    explicit Semaphore(std::uint32_t count) : _count(count) {}
+    ~Semaphore(); ///< waiting threads answer Deleted, as with every object
+    Wait take(std::int32_t ms);
+    void give();
+    std::uint32_t count() const { return _count; }
+
+private:
+    std::uint32_t _count;
+    ThreadList _waiting;
+};
+
+/// A lock that its owner may enter again. The owner runs at least as urgently as every thread that
+/// waits for it, also through a chain of locks.
+class Mutex {
+public:
+    Mutex() = default;
+    ~Mutex();
+    Wait enter();
+    bool leave(); ///< false when the caller does not own it
+    Thread* owner() const { return _owner; }
+
+private:
+    friend void inheritPriority(Thread& thread);
+    friend void releaseMutexes(Thread& thread);
+    void giveTo(Thread& thread);
+    void release();
+
+    Thread* _owner = nullptr;
+    std::uint32_t _depth = 0;
+    Mutex* _nextHeld = nullptr; ///< by the same owner
+    ThreadList _waiting;
+};
+
+class EventFlags {
+public:
+    enum class Until { Any, All };
+
+    EventFlags() = default;
+    ~EventFlags();
+    /// Waits until any or all of the wanted flags are set. `seen` gets all flags that were then
+    /// set.
+    Wait wait(std::uint32_t wanted, Until until, bool consume, std::uint32_t* seen,
+              std::int32_t ms);
+    void set(std::uint32_t flags);
+    void clear(std::uint32_t flags) { _flags &= ~flags; }
+    std::uint32_t flags() const { return _flags; }
+
+private:
+    std::uint32_t _flags = 0;
+    ThreadList _waiting;
+};
+
+/// A queue of words.
+class MessageQueue {
+public:
+    explicit MessageQueue(std::uint32_t depth);
+    ~MessageQueue();
+    Wait post(std::uintptr_t word, std::int32_t ms);
+    Wait receive(std::uintptr_t& word, std::int32_t ms);
+
+private:
+    void append(std::uintptr_t word);
+
+    std::unique_ptr<std::uintptr_t[]> _words;
+    std::uint32_t _depth;
+    std::uint32_t _first = 0;
+    std::uint32_t _count = 0;
+    ThreadList _receiving;
+    ThreadList _posting;
+};
+
+// --- time --------------------------------------------------------------------------------------
+
+/// Something to do at a time: a link in the kernel's heap of deadlines.
+struct Deadline {
+    using Expire = void (*)(Deadline& deadline);
+
+    explicit Deadline(Expire action) : expire(action) {}
+    ~Deadline() { disarm(); }
+    Deadline(const Deadline&) = delete;
+    Deadline& operator=(const Deadline&) = delete;
+
+    void arm(Time time); ///< again: replaces the time
+    void disarm();
+    bool armed() const { return place >= 0; }
+
+    Expire expire; ///< runs on the processor like an interrupt, disarmed
+    Time when = never;
+    std::uint64_t order = 0; ///< among equal times, the one armed first
+    std::int32_t place = -1;
+};
+
+/// Calls back from the timer thread, which runs above every application thread. Periods are counted
+/// from the first call on and none is skipped.
+class Timer : Deadline {
+public:
+    using Callback = void (*)(std::uintptr_t argument);
+
+    Timer(Callback callback, std::uintptr_t argument);
+    ~Timer();
+    /// The first call after `initialMs`, at least 1, then one every `periodMs`; 0: only the first.
+    void start(std::uint32_t initialMs, std::uint32_t periodMs);
+    void stop();
+
+private:
+    friend class TimerThread;
+
+    Callback _callback;
+    std::uintptr_t _argument;
+    Time _period = 0;
+    std::uint32_t _callsDue = 0;
+    Timer* _nextDue = nullptr;
+};
+
+} // namespace kernel

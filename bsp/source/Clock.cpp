@@ -1,0 +1,65 @@
+#include "ClockSource.h"
+
+#include <bsp/Clock.h>
+
+#include <atomic>
+
+namespace {
+
+std::int64_t hostNanoseconds() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return time.tv_sec * 1'000'000'000LL + time.tv_nsec;
+}
+
+struct PowerOn {
+    std::int64_t time = hostNanoseconds();
+    std::chrono::system_clock::time_point wallClock = std::chrono::system_clock::now();
+};
+// Made before any other static object, so that none of them sees a time before power on.
+[[gnu::init_priority(101)]] const PowerOn powerOn;
+
+bsp::TimeMode mode = bsp::TimeMode::Real;
+double speedFactor = 1.0;
+std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by the scheduler
+
+} // namespace
+
+void bsp::setTimeMode(TimeMode timeMode, double speed) {
+    mode = timeMode;
+    speedFactor = speed > 0 ? speed : 1.0;
+}
+
+kernel::Time kernel::clockNow() {
+    if (mode == bsp::TimeMode::Jumping)
+        return jumpedTo.load(std::memory_order_relaxed);
+    Time elapsed = hostNanoseconds() - powerOn.time;
+    return speedFactor == 1.0 ? elapsed
+                              : static_cast<Time>(static_cast<double>(elapsed) * speedFactor);
+}
+
+bool kernel::clockJumps() {
+    return mode == bsp::TimeMode::Jumping;
+}
+
+void kernel::jumpTo(Time time) {
+    if (time > jumpedTo.load(std::memory_order_relaxed))
+        jumpedTo.store(time, std::memory_order_relaxed);
+}
+
+timespec kernel::hostTime(Time time) {
+    std::int64_t elapsed =
+        speedFactor == 1.0 ? time
+                           : static_cast<std::int64_t>(static_cast<double>(time) / speedFactor) + 1;
+    std::int64_t absolute = powerOn.time + elapsed;
+    return {absolute / 1'000'000'000, absolute % 1'000'000'000};
+}
+
+std::chrono::nanoseconds bsp::now() {
+    return std::chrono::nanoseconds(kernel::clockNow());
+}
+
+std::chrono::system_clock::time_point bsp::wallClock() {
+    return powerOn.wallClock +
+           std::chrono::duration_cast<std::chrono::system_clock::duration>(now());
+}

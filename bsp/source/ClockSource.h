@@ -1,0 +1,16 @@
+// The clock as the scheduler drives it.
+#pragma once
+
+#include <bsp/Kernel.h>
+
+#include <ctime>
+
+namespace kernel {
+
+Time clockNow();
+bool clockJumps();
+void jumpTo(Time time); ///< jumping time only; never back
+/// The host's monotonic time at which the module's clock shows `time`.
+timespec hostTime(Time time);
+
+} // namespace kernel

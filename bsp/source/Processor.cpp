@@ -1,0 +1,71 @@
+#include <bsp/Processor.h>
+
+#include "Scheduler.h"
+
+#include <cerrno>
+
+namespace processor {
+
+using kernel::self;
+using kernel::ThreadState;
+
+void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument) {
+    kernel::interrupt(handler, argument);
+}
+
+bool inInterrupt() {
+    return kernel::hasProcessor() && !kernel::mayWait();
+}
+
+void poll() {
+    kernel::requireProcessor();
+    kernel::reschedule();
+}
+
+Away::Away(On on) : _left(kernel::hasProcessor() && kernel::mayLeave()) {
+    if (_left)
+        kernel::leave(*self, on == On::File ? ThreadState::File
+                             : on == On::Io ? ThreadState::Io
+                                            : ThreadState::Network);
+}
+
+Away::~Away() noexcept(false) {
+    if (!_left)
+        return;
+    int error = errno;
+    kernel::enter(*self);
+    errno = error;
+    kernel::endIfAsked(*self);
+}
+
+Visitor::Visitor(const char* name, unsigned priority)
+    : _was(kernel::hasProcessor() ? Was::Inside
+           : self                 ? Was::Away
+                                  : Was::Outside) {
+    if (_was == Was::Inside)
+        return;
+    if (_was == Was::Outside) {
+        kernel::startKernel();
+        self = new kernel::Thread(name, priority);
+    }
+    _awayOn = static_cast<std::uint8_t>(self->state);
+    kernel::enter(*self);
+    if (_was == Was::Outside)
+        kernel::registerThread(*self);
+}
+
+Visitor::~Visitor() {
+    if (_was == Was::Inside)
+        return;
+    if (_was == Was::Away) {
+        kernel::leave(*self, static_cast<ThreadState>(_awayOn));
+        return;
+    }
+    kernel::releaseMutexes(*self);
+    kernel::unregisterThread(*self);
+    kernel::leave(*self, ThreadState::Terminated);
+    delete self;
+    self = nullptr;
+}
+
+} // namespace processor

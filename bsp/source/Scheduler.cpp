@@ -1,0 +1,532 @@
+#include "Scheduler.h"
+
+#include "ClockSource.h"
+#include "DeadlineHeap.h"
+
+#include <linux/futex.h>
+#include <pthread.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <bit>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <exception>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+namespace kernel {
+
+constinit thread_local Thread* self = nullptr;
+
+namespace {
+
+// --- what belongs to the holder of the processor
+// ---------------------------------------------------
+
+constexpr unsigned priorities = 32;
+
+constinit ThreadList ready[priorities];
+constinit std::uint32_t readyPriorities = 0; ///< bit n: ready[n] is not empty
+constinit Thread* running = nullptr;         ///< the thread chosen last; null when it has left
+constinit bool interruptsOff = false;
+constinit bool inHandler = false;
+constinit unsigned filesAway = 0; ///< threads on a short file operation, which hold jumping time
+constinit Time idleTotal = 0;
+
+/// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
+constexpr Time sliceOfOneCall = millisecond / 100;
+
+// --- the doors: what host threads outside the processor share with its holder
+// ------------------------
+
+struct Interrupt {
+    processor::InterruptHandler handler;
+    std::uintptr_t argument;
+};
+
+struct Doors {
+    std::mutex mutex; ///< guards all that follows; never held while waiting
+    bool free = false;
+    Thread* watch =
+        nullptr; ///< waits until `watchUntil`; there is one whenever the processor is free
+    Time watchUntil = 0;
+    Time freeSince = 0;
+    Thread* firstArrival = nullptr;
+    Thread* lastArrival = nullptr;
+    std::vector<Interrupt> interrupts;
+};
+
+union Immortal { // host threads use the doors until the program has ended
+    constexpr Immortal() : doors() {}
+    ~Immortal() {}
+    Doors doors;
+};
+constinit Immortal immortal;
+Doors& doors = immortal.doors;
+
+/// Something waits at the doors.
+constinit std::atomic<bool> attention{false};
+
+Thread* idleThread = nullptr;
+
+// --- passing the processor
+// ---------------------------------------------------------------------------
+
+enum Grant : std::uint32_t { none, granted, asleep };
+
+long futex(std::atomic<std::uint32_t>& word, int operation, std::uint32_t value,
+           const timespec* timeout) {
+    return syscall(SYS_futex, &word, operation | FUTEX_PRIVATE_FLAG, value, timeout, nullptr,
+                   FUTEX_BITSET_MATCH_ANY);
+}
+
+void pass(Thread& thread) {
+    if (self)
+        self->holds = false;
+    if (thread.grant.exchange(granted, std::memory_order_acq_rel) == asleep)
+        futex(thread.grant, FUTEX_WAKE, 1, nullptr);
+}
+
+/// Waits until the processor has been passed to the calling thread, or the clock shows `until`.
+bool awaitProcessor(Thread& thread, Time until) {
+    timespec timeout;
+    if (until != never)
+        timeout = hostTime(until);
+    for (;;) {
+        std::uint32_t seen = none;
+        thread.grant.compare_exchange_strong(seen, asleep, std::memory_order_acquire);
+        if (seen == granted)
+            break;
+        if (futex(thread.grant, FUTEX_WAIT_BITSET, asleep, until == never ? nullptr : &timeout) !=
+                0 &&
+            errno == ETIMEDOUT && thread.grant.load(std::memory_order_acquire) != granted)
+            return false;
+    }
+    thread.grant.store(none, std::memory_order_relaxed);
+    thread.holds = true;
+    return true;
+}
+
+/// The doors' mutex is held and the processor free.
+void takeFreeProcessor() {
+    doors.free = false;
+    idleTotal += clockNow() - doors.freeSince;
+}
+
+// --- choosing
+// ----------------------------------------------------------------------------------------
+
+void unready(Thread& thread) {
+    ThreadList& list = ready[thread.priority];
+    list.remove(thread);
+    if (!list.first())
+        readyPriorities &= ~(1u << thread.priority);
+}
+
+/// The running thread stays the first of its priority, so it is chosen again until it waits, its
+/// slice is over or a more urgent one is ready.
+Thread* choose() {
+    if (running && running->state == ThreadState::Ready && !running->preemptable)
+        return running;
+    return readyPriorities ? ready[std::countr_zero(readyPriorities)].first() : nullptr;
+}
+
+void serveDoors() {
+    static std::vector<Interrupt>& interrupts = *new std::vector<Interrupt>;
+    Thread* arrival;
+    {
+        std::lock_guard lock(doors.mutex);
+        attention.store(false, std::memory_order_relaxed);
+        arrival = std::exchange(doors.firstArrival, nullptr);
+        interrupts.swap(doors.interrupts);
+    }
+    while (arrival) {
+        Thread* next = std::exchange(arrival->nextArrival, nullptr);
+        makeReady(*arrival);
+        arrival = next;
+    }
+    inHandler = true;
+    for (const Interrupt& interrupt : interrupts)
+        interrupt.handler(interrupt.argument);
+    inHandler = false;
+    interrupts.clear();
+}
+
+void servePending() {
+    if (attention.load(std::memory_order_relaxed))
+        serveDoors();
+    Time now = clockNow();
+    if (deadlines.first() > now)
+        return;
+    inHandler = true;
+    while (deadlines.first() <= now) {
+        Deadline& deadline = deadlines.takeFirst();
+        deadline.expire(deadline);
+    }
+    inHandler = false;
+}
+
+/// Nobody is ready: the calling thread lets time pass and comes back with the processor.
+void idle(Thread& thread) {
+    Time next = deadlines.first();
+    {
+        std::lock_guard lock(doors.mutex);
+        if (attention.load(std::memory_order_relaxed))
+            return;
+        if (clockJumps()) {
+            if (next != never && filesAway == 0) {
+                idleTotal += next - clockNow();
+                jumpTo(next);
+                return;
+            }
+            next = never;
+        }
+        doors.free = true;
+        doors.freeSince = clockNow();
+        doors.watch = &thread;
+        doors.watchUntil = next;
+        thread.holds = false;
+    }
+    bool passed = awaitProcessor(thread, next);
+    {
+        std::lock_guard lock(doors.mutex);
+        if (doors.watch == &thread)
+            doors.watch = nullptr;
+        if (!passed && doors.free) {
+            takeFreeProcessor();
+            thread.holds = passed = true;
+        }
+    }
+    if (!passed)
+        awaitProcessor(thread, never);
+}
+
+/// Lets others run until it is the calling thread's turn.
+void untilChosen(Thread& thread) {
+    for (;;) {
+        Thread* next = choose();
+        if (next == &thread)
+            break;
+        if (next) {
+            pass(*next);
+            awaitProcessor(thread, never);
+        } else {
+            idle(thread);
+        }
+        servePending();
+    }
+    running = &thread;
+    ++thread.runs;
+    if (thread.slice)
+        thread.runsSince = clockNow();
+}
+
+/// Ends the thread's turn among its equals when its slice is over.
+void useSlice(Thread& thread) {
+    if (clockJumps()) {
+        thread.sliceUsed += sliceOfOneCall;
+    } else {
+        Time now = clockNow();
+        thread.sliceUsed += now - thread.runsSince;
+        thread.runsSince = now;
+    }
+    if (thread.sliceUsed >= thread.slice) {
+        thread.sliceUsed = 0;
+        thread.list->remove(thread);
+        ready[thread.priority].append(thread);
+    }
+}
+
+} // namespace
+
+// --- ThreadList
+// ------------------------------------------------------------------------------------------
+
+void ThreadList::append(Thread& thread) {
+    thread.list = this;
+    thread.next = nullptr;
+    thread.previous = _last;
+    (_last ? _last->next : _first) = &thread;
+    _last = &thread;
+}
+
+void ThreadList::prepend(Thread& thread) {
+    thread.list = this;
+    thread.previous = nullptr;
+    thread.next = _first;
+    (_first ? _first->previous : _last) = &thread;
+    _first = &thread;
+}
+
+void ThreadList::insertByPriority(Thread& thread) {
+    Thread* before = _last;
+    while (before && before->priority > thread.priority)
+        before = before->previous;
+    if (!before)
+        return prepend(thread);
+    if (before == _last)
+        return append(thread);
+    thread.list = this;
+    thread.previous = before;
+    thread.next = before->next;
+    before->next->previous = &thread;
+    before->next = &thread;
+}
+
+void ThreadList::remove(Thread& thread) {
+    (thread.previous ? thread.previous->next : _first) = thread.next;
+    (thread.next ? thread.next->previous : _last) = thread.previous;
+    thread.next = thread.previous = nullptr;
+    thread.list = nullptr;
+}
+
+// --- ready and waiting
+// -----------------------------------------------------------------------------------
+
+bool hasProcessor() {
+    return self && self->holds;
+}
+
+void requireProcessor() {
+    if (hasProcessor()) [[likely]]
+        return;
+    std::fputs("A host thread without the processor has called the kernel.\n", stderr);
+    std::abort();
+}
+
+bool mayWait() {
+    return !inHandler;
+}
+bool mayLeave() {
+    return !inHandler && !interruptsOff;
+}
+
+void endIfAsked(const Thread& thread) {
+    if (thread.ending && std::uncaught_exceptions() == 0)
+        throw ThreadEnd{};
+}
+
+Time tickAfter(std::uint32_t ms) {
+    return (clockNow() / millisecond + ms) * millisecond;
+}
+
+void makeReady(Thread& thread) {
+    if (thread.state == ThreadState::File)
+        --filesAway;
+    thread.state = ThreadState::Ready;
+    ready[thread.priority].append(thread);
+    readyPriorities |= 1u << thread.priority;
+}
+
+Wait wait(ThreadList* list, ThreadState state, std::int32_t ms, Mutex* mutex) {
+    Thread& thread = *self;
+    endIfAsked(thread);
+    unready(thread);
+    thread.sliceUsed = 0;
+    thread.state = state;
+    if (list)
+        list->insertByPriority(thread);
+    thread.waitsFor = mutex;
+    if (mutex)
+        inheritPriority(*mutex->owner());
+    if (ms >= 0)
+        thread.arm(tickAfter(static_cast<std::uint32_t>(ms)));
+    bool off = std::exchange(interruptsOff, false);
+    untilChosen(thread);
+    interruptsOff = off;
+    endIfAsked(thread);
+    return thread.result;
+}
+
+void wake(Thread& thread, Wait result) {
+    thread.disarm();
+    if (thread.list)
+        thread.list->remove(thread);
+    thread.result = result;
+    makeReady(thread);
+    if (Mutex* mutex = std::exchange(thread.waitsFor, nullptr); mutex && mutex->owner())
+        inheritPriority(*mutex->owner());
+}
+
+void wakeAll(ThreadList& list, Wait result) {
+    if (!list.first())
+        return;
+    while (Thread* thread = list.first())
+        wake(*thread, result);
+    reschedule();
+}
+
+void reschedule() {
+    if (interruptsOff || inHandler)
+        return;
+    Thread& thread = *self;
+    servePending();
+    if (thread.slice && thread.next)
+        useSlice(thread);
+    if (choose() != &thread)
+        untilChosen(thread);
+    endIfAsked(thread);
+}
+
+void relinquish() {
+    requireProcessor();
+    if (!mayLeave())
+        return;
+    if (self->next) {
+        self->list->remove(*self);
+        ready[self->priority].append(*self);
+    }
+    reschedule();
+}
+
+static void setPriority(Thread& thread, unsigned priority) {
+    if (thread.state == ThreadState::Ready) {
+        unready(thread);
+        thread.priority = priority;
+        if (&thread == running)
+            ready[priority].prepend(thread);
+        else
+            ready[priority].append(thread);
+        readyPriorities |= 1u << priority;
+    } else if (ThreadList* list = thread.list) {
+        list->remove(thread);
+        thread.priority = priority;
+        list->insertByPriority(thread);
+    } else {
+        thread.priority = priority;
+    }
+}
+
+void inheritPriority(Thread& thread) {
+    unsigned priority = thread.basePriority;
+    for (Mutex* mutex = thread.firstHeld; mutex; mutex = mutex->_nextHeld)
+        if (Thread* waiting = mutex->_waiting.first(); waiting && waiting->priority < priority)
+            priority = waiting->priority;
+    if (priority == thread.priority)
+        return;
+    setPriority(thread, priority);
+    if (thread.waitsFor && thread.waitsFor->_owner)
+        inheritPriority(*thread.waitsFor->_owner);
+}
+
+void disableInterrupts() {
+    requireProcessor();
+    interruptsOff = true;
+}
+
+void enableInterrupts() {
+    requireProcessor();
+    interruptsOff = false;
+    reschedule();
+}
+
+Time idleTime() {
+    return idleTotal;
+}
+
+// --- coming and going
+// ------------------------------------------------------------------------------------
+
+namespace {
+
+[[noreturn]] void* idleLoop(void*) {
+    self = idleThread;
+    awaitProcessor(*idleThread, never);
+    for (;;)
+        untilChosen(*idleThread); // which it never is
+}
+
+} // namespace
+
+void startKernel() {
+    static const bool started = [] {
+        idleThread = new Thread("Idle Task", priorities - 1);
+        pthread_t host;
+        if (pthread_create(&host, nullptr, idleLoop, idleThread) != 0) {
+            std::fputs("The host has no thread for the kernel.\n", stderr);
+            std::abort();
+        }
+        pthread_detach(host);
+        pass(*idleThread);
+        return true;
+    }();
+    static_cast<void>(started);
+}
+
+void begin(Thread& thread) {
+    awaitProcessor(thread, never);
+    servePending();
+    untilChosen(thread);
+    endIfAsked(thread);
+}
+
+void enter(Thread& thread) {
+    bool taken = false;
+    {
+        std::lock_guard lock(doors.mutex);
+        if (doors.free) {
+            takeFreeProcessor();
+            taken = true;
+        } else {
+            (doors.firstArrival ? doors.lastArrival->nextArrival : doors.firstArrival) = &thread;
+            doors.lastArrival = &thread;
+            attention.store(true, std::memory_order_relaxed);
+        }
+    }
+    if (taken) {
+        thread.holds = true;
+        makeReady(thread);
+    } else {
+        awaitProcessor(thread, never);
+    }
+    servePending();
+    untilChosen(thread);
+}
+
+void leave(Thread& thread, ThreadState state) {
+    unready(thread);
+    thread.state = state;
+    thread.sliceUsed = 0;
+    if (state == ThreadState::File)
+        ++filesAway;
+    running = nullptr;
+    interruptsOff = false;
+    if (Thread* next = choose())
+        return pass(*next);
+    if (!clockJumps()) {
+        std::lock_guard lock(doors.mutex);
+        if (doors.watch && doors.watchUntil <= deadlines.first() &&
+            !attention.load(std::memory_order_relaxed)) {
+            thread.holds = false;
+            doors.free = true;
+            doors.freeSince = clockNow();
+            return;
+        }
+    }
+    pass(*idleThread);
+}
+
+// --- interrupts
+// ----------------------------------------------------------------------------------------------
+
+void interrupt(processor::InterruptHandler handler, std::uintptr_t argument) {
+    Thread* watch = nullptr;
+    {
+        std::lock_guard lock(doors.mutex);
+        doors.interrupts.push_back({handler, argument});
+        attention.store(true, std::memory_order_relaxed);
+        if (doors.free) {
+            takeFreeProcessor();
+            watch = std::exchange(doors.watch, nullptr);
+        }
+    }
+    if (watch)
+        pass(*watch);
+    else if (hasProcessor())
+        reschedule();
+}
+
+} // namespace kernel

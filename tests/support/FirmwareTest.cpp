@@ -1,0 +1,16 @@
+// Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" above the application's
+// communication threads' priority.
+#include <bsp/Clock.h>
+#include <bsp/Processor.h>
+
+#include <gtest/gtest.h>
+
+int main(int argc, char** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    // A process copied by fork has only the calling thread; a death test starts the program afresh.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    bsp::setTimeMode(bsp::TimeMode::Jumping);
+    // Never left: no other thread runs while the program ends.
+    new processor::Visitor("Test", 16);
+    return RUN_ALL_TESTS();
+}
