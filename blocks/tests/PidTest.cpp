@@ -1,0 +1,164 @@
+#include "TestBlocks.h"
+
+#include <blocks/PidBlock.h>
+#include <blocks/Resource.h>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+using enum ParameterName;
+
+/// A PID in Auto with good inputs, percent scales and a period of one second.
+class Pid : public testing::Test {
+protected:
+    Pid() {
+        block.at<FloatStatus>(IN) = {GOOD, 50.0f};
+        block.at<FloatStatus>(BKCAL_IN) = {GOOD_CASCADE, 0.0f};
+        block.at<befloat>(GAIN) = 1.0f;
+        block.at<FloatStatus>(OUT).value = 20.0f;
+        block.at<FloatStatus>(SP).value = 50.0f;
+    }
+    void start(std::uint8_t target = AUTO) {
+        block.mode().target = target;
+        block.execute(); // leaves OOS through Man
+        block.execute();
+    }
+    float out() { return block.at<FloatStatus>(OUT).value; }
+
+    LoneBlock block{kPidBlock};
+};
+
+TEST_F(Pid, StartsWithoutABumpAndActsOnTheError) {
+    start();
+    ASSERT_EQ(block.mode().actual, AUTO);
+    EXPECT_NEAR(out(), 20.0f, 1e-4);
+    block.at<FloatStatus>(IN).value = 40.0f; // reverse acting: 10 % below the setpoint
+    block.execute();
+    EXPECT_NEAR(out(), 30.0f, 1e-4);
+}
+
+TEST_F(Pid, DoesNotKickWhenTheInputMovedInMan) {
+    block.at<befloat>(RATE) = 10.0f;
+    start();
+    block.mode().target = MAN;
+    block.execute();
+    block.at<FloatStatus>(IN).value = 90.0f;
+    block.execute();
+    block.mode().target = AUTO;
+    const float before = out();
+    block.execute();
+    EXPECT_NEAR(out(), before, 1e-4);
+}
+
+TEST_F(Pid, IntegratesUpToTheLimitAndNoFurther) {
+    block.at<befloat>(RESET) = 10.0f;
+    start();
+    block.at<FloatStatus>(IN).value = 40.0f;
+    for (int i = 0; i < 200; ++i)
+        block.execute();
+    EXPECT_FLOAT_EQ(out(), 100.0f);
+    EXPECT_EQ(block.at<FloatStatus>(OUT).status & LIMITS, HIGH_LIMITED);
+    // The integral did not wind up: the first error of the other sign brings the output back.
+    block.at<FloatStatus>(IN).value = 60.0f;
+    block.execute();
+    EXPECT_LT(out(), 90.0f);
+}
+
+TEST_F(Pid, RampsAWrittenSetpoint) {
+    block.at<befloat>(SP_RATE_UP) = 10.0f;
+    start();
+    EXPECT_EQ(block.write(SP, 2, befloat{75.0f}), WRITE_DONE);
+    for (const float expected : {60.0f, 70.0f, 75.0f, 75.0f}) {
+        block.execute();
+        EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, expected);
+    }
+}
+
+TEST_F(Pid, FollowsACascadeAndAnswersIt) {
+    block.at<FloatStatus>(CAS_IN) = {GOOD_CASCADE, 70.0f};
+    start(AUTO | CAS);
+    EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS, INITIALIZATION_REQUEST);
+    block.at<FloatStatus>(CAS_IN).status = INITIALIZATION_ACKNOWLEDGE;
+    block.execute();
+    EXPECT_EQ(block.mode().actual, CAS);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, 70.0f);
+    EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS, GOOD_CASCADE);
+}
+
+TEST_F(Pid, RecoversFromAnInputThatIsNoNumber) {
+    block.at<befloat>(RESET) = 10.0f;
+    block.at<befloat>(RATE) = 1.0f;
+    block.at<befloat>(PV_FTIME) = 2.0f;
+    start();
+    block.at<FloatStatus>(IN).value = std::nanf("");
+    block.execute();
+    block.at<FloatStatus>(IN).value = 50.0f;
+    block.execute();
+    EXPECT_TRUE(std::isfinite(out()));
+}
+
+TEST_F(Pid, ShedsARemoteInputThatIsNotWritten) {
+    sRsPrmUsed.shedRcas = 2 * 32000;
+    start(AUTO | RCAS);
+    EXPECT_EQ(block.write(RCAS_IN, FloatStatus{GOOD, 60.0f}), WRITE_DONE);
+    block.execute();
+    EXPECT_EQ(block.mode().actual, RCAS);
+    for (int i = 0; i < 5; ++i)
+        block.execute();
+    EXPECT_EQ(block.at<FloatStatus>(RCAS_IN).status, BAD_NO_COMMUNICATION_LAST_USABLE);
+    EXPECT_EQ(block.mode().actual, AUTO);
+}
+
+TEST_F(Pid, ChecksItsParameters) {
+    start();
+    const Scale scale{200.0f, 0.0f, PERCENT, 1};
+    EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 1.0f}), WRITE_WRONG_MODE);
+    EXPECT_EQ(block.write(PV_SCALE, scale), WRITE_WRONG_MODE);
+    EXPECT_EQ(block.write(CONTROL_OPTS, bits16{0xFFFF}), WRITE_WRONG_MODE);
+    EXPECT_EQ(block.write(SP_HI_LIM, befloat{110.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(SP_HI_LIM, befloat{110.1f}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(HI_LIM, befloat{INFINITE}), WRITE_DONE);
+    EXPECT_EQ(block.write(HI_LIM, befloat{101.0f}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(DV_LO_LIM, befloat{1.0f}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(BKCAL_HYS, befloat{50.01f}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(PV_FTIME, befloat{-1.0f}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(HI_ALM, 1, std::uint8_t{2}), WRITE_BAD_INDEX);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{LO}), WRITE_BAD_INDEX);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{OOS}), WRITE_DONE);
+    EXPECT_EQ(block.mode().actual, OOS);
+    EXPECT_EQ(block.write(PV_SCALE, scale), WRITE_DONE);
+    EXPECT_EQ(block.write(CONTROL_OPTS, bits16{0xFFFF}), WRITE_DONE);
+    EXPECT_EQ(block.at<bits16>(CONTROL_OPTS), 0x33BF);
+}
+
+TEST_F(Pid, BypassContinuesTheOutput) {
+    start(MAN);
+    block.at<FloatStatus>(OUT).value = 35.0f;
+    EXPECT_EQ(block.write(BYPASS, std::uint8_t{2}), WRITE_BAD_INDEX) << "not enabled";
+    block.at<bits16>(CONTROL_OPTS) = 1;
+    EXPECT_EQ(block.write(BYPASS, std::uint8_t{2}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, 35.0f);
+}
+
+TEST(EnhancedPid, HasThreeMoreParameters) {
+    EXPECT_EQ(kPidBlock.find(66), nullptr);
+    ASSERT_NE(kEpidBlock.find(66), nullptr);
+    EXPECT_EQ(kEpidBlock.find(66)->name, BUMPLESS_TYPE);
+
+    LoneBlock epid{kEpidBlock};
+    epid.at<FloatStatus>(IN) = {GOOD, 40.0f};
+    epid.at<FloatStatus>(BKCAL_IN) = {GOOD_CASCADE, 0.0f};
+    epid.at<FloatStatus>(SP).value = 50.0f;
+    epid.at<befloat>(GAIN) = 1.0f;
+    epid.at<befloat>(BIAS) = 30.0f;
+    epid.at<std::uint8_t>(BUMPLESS_TYPE) = 3; // the bias plus the proportional action
+    epid.mode().target = AUTO;
+    epid.execute();
+    epid.execute();
+    EXPECT_NEAR(epid.at<FloatStatus>(OUT).value, 40.0f, 1e-4);
+}
+
+} // namespace

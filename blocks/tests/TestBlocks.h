@@ -1,0 +1,53 @@
+// A block instance on its own, for tests of a core without the instance tables.
+#pragma once
+
+#include <blocks/FBAccess.h>
+
+#include <vector>
+
+/// Owns the areas of one instance of a core and reaches its parameters by name.
+class LoneBlock {
+public:
+    explicit LoneBlock(const BlockType& type, std::uint8_t slot = 5)
+        : _static(type.staticSize), _dynamic(type.dynamicSize),
+          _block{type, slot, *reinterpret_cast<BlockStatic*>(_static.data()),
+                 *reinterpret_cast<BlockDynamic*>(_dynamic.data())} {
+        type.init(_block, FBInitKind::New);
+    }
+
+    const Block& block() const { return _block; }
+    ModeBlock& mode() { return _block.staticArea.mode; }
+    void execute() { _block.type.execute(_block); }
+
+    /// The parameter itself, past every check.
+    template <typename T>
+    T& at(ParameterName name) {
+        const std::uint16_t index = indexOf(name);
+        return *reinterpret_cast<T*>(_block.type.find(index)->place(_block, index));
+    }
+    /// Writes through the parameter's rule.
+    template <typename T>
+    int write(ParameterName name, std::uint8_t subindex, const T& value) {
+        const std::uint16_t index = indexOf(name);
+        const Parameter& parameter = *_block.type.find(index);
+        BlockWrite request{_block, parameter, index, subindex,
+                           {reinterpret_cast<const std::uint8_t*>(&value), sizeof value}};
+        return parameter.write(request);
+    }
+    template <typename T>
+    int write(ParameterName name, const T& value) {
+        return write(name, SUB_WHOLE, value);
+    }
+
+    std::uint16_t indexOf(ParameterName name) const {
+        std::uint16_t index = 0;
+        while (_block.type.find(index)->name != name)
+            ++index;
+        return index;
+    }
+
+private:
+    std::vector<std::uint8_t> _static;
+    std::vector<std::uint8_t> _dynamic;
+    Block _block;
+};
