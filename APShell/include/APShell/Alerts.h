@@ -5,8 +5,8 @@
 
 enum class AlertMessage : std::uint8_t { UpdateEvent = 1, Cleared = 2, Raised = 3 };
 
-/// Marks the block's alarm or event parameter for reporting. A parameter that no alert belongs to is
-/// not reported.
+/// Marks the block's alarm or event parameter for reporting. A parameter that no alert belongs to
+/// is not reported.
 void FbsAlertNotifyReq(AlertMessage message, std::uint16_t relativeIndex, std::uint8_t slot);
 /// A host acknowledged the alarm.
 void FbsAlertAck(std::uint16_t relativeIndex, std::uint8_t slot);

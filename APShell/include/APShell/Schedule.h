@@ -1,0 +1,67 @@
+// The block schedule: which block starts when in every macrocycle.
+//
+// A macrocycle begins at every multiple of its length in application time, so devices that share
+// the time start theirs together. The schedule timer's interrupt queues each block at its offset;
+// "FB-TSK" executes what is queued, with the chain of blocks that each one names. The resource
+// block and the HC block are queued at every start, whatever the start list says.
+//
+// In the fast schedule (ucFastSchedule) offsets only order the blocks: they run in groups, one
+// group a fixed gap after the other, and local links are copied by the blocks' internal links.
+//
+// All times are in 1/32 ms. The running schedule survives a restart.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+inline constexpr std::size_t FB_STARTS = 150;
+/// In place of a block's index: marks a place in the start list and executes nothing.
+inline constexpr std::uint16_t NO_BLOCK_INDEX = 0xFFFF;
+
+struct FbStart {
+    std::uint32_t offset; ///< from the start of the macrocycle
+    std::uint16_t index;  ///< OD index of the block
+};
+
+/// Replaces the start list and starts the schedule, or starts it anew, at the next macrocycle.
+/// Starts are moved behind the execution time of the block before them; those that then lie beyond
+/// the target macrocycle, and those of more than FB_STARTS, are dropped.
+void OrderFBStart(std::span<const FbStart> starts);
+/// The macrocycle from the next start on, at least 1 ms. Starts an idle schedule.
+void SmSetTargetFbMacrocycle(std::uint32_t macrocycle);
+std::uint32_t SmGetTargetFbMacrocycle();
+std::uint32_t SmGetActualFbMacrocycle(); ///< the one in force
+/// Queues no further block until one of the calls above.
+void stopSchedule();
+
+/// Called in a thread of its own after every change of the macrocycle in force.
+void setMacrocycleListener(void (*listener)());
+
+// --- load: computed every 5 macrocycles
+// -------------------------------------------------------------
+
+enum ScheduleOverload : std::uint8_t {
+    OVERLOAD_MACROCYCLE = 1 << 0, ///< the blocks need longer than the macrocycle
+    OVERLOAD_PROCESSOR = 1 << 2,  ///< the processor is in use for more than 80 %
+};
+extern std::uint8_t ucSchedOverFlow;
+/// The shortest macrocycle that the blocks would fit into, in ms.
+extern std::uint32_t ulMinMCycleCalculated;
+
+// --- around the execution of blocks
+// -------------------------------------------------------------------
+
+/// The shell's work before a block: brings its linked inputs up to date. 255: only what belongs to
+/// no block.
+void FbsPreProcessingTask(std::uint8_t slot);
+/// The shell's work after a block: hands it to "SEND_IR".
+void FbsPostProcessingTask(std::uint8_t slot);
+
+/// Keeps "FB-TSK" from executing blocks while "OdTask" reads or writes one. Does not nest.
+class BlockAccess {
+public:
+    BlockAccess();
+    ~BlockAccess();
+    BlockAccess(const BlockAccess&) = delete;
+    BlockAccess& operator=(const BlockAccess&) = delete;
+};

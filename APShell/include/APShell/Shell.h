@@ -1,0 +1,22 @@
+// The function block shell: its start, its threads and its duties of every second.
+#pragma once
+
+#include <cstdint>
+
+inline constexpr std::uint8_t COLD_START = 255;
+inline constexpr std::uint8_t WARM_START = 0;
+
+/// Starts the shell after the blocks were made (FBFirstTime) or powered up (FBPowerUp) and before
+/// its threads run.
+void APShellInit(std::uint8_t mode);
+
+/// Once a second, before the blocks' own routine.
+void apsCycle_1s_Routine();
+
+// --- bodies of the shell's threads, which never return
+// -------------------------------------------------
+
+void FunctionBlocksTask(std::uintptr_t, std::uintptr_t);          ///< "FB-TSK"
+void SendInfoReportTask(std::uintptr_t, std::uintptr_t);          ///< "SEND_IR"
+void ApShellChangeMacrocycleTask(std::uintptr_t, std::uintptr_t); ///< "ApShellChangeMacroIndTask"
+void Cyclic1sTask(std::uintptr_t, std::uintptr_t);                ///< "Cyclic1s Task"
