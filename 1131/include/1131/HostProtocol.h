@@ -1,0 +1,147 @@
+// What the module and the configuration tool say to each other: codes and records of the host link.
+//
+// Every field on the link is little-endian; host addresses are the four bytes of the IPv4 address.
+// The tables that act on the codes stand with their services; a code without an entry there is one
+// that the module does not serve.
+#pragma once
+
+#include <Platform/Records.h>
+
+#include <cstdint>
+#include <span>
+
+/// Datagrams of the host discovery, UDP port 4987.
+enum HostDiscoveryCode : std::uint16_t {
+    HOST_IDENTIFY = 1000,
+    HOST_CONNECT = 1003,
+    HOST_KEEP_ALIVE = 1004,
+    MODULE_STARTED = 1005,
+    MODULE_ANNUNCIATION = 1006,
+    MODULE_IDENTITY = 1007,
+};
+
+/// Services that a host asks for, in the frames of its TCP link.
+enum FcpiServiceCode : std::uint16_t {
+    SERVICE_CHECK_FUNCTIONALITY = 1801,
+    SERVICE_CHOOSE_MODE = 1802,
+    SERVICE_DOWNLOAD_CONFIGURATION = 1803, ///< opens a download session
+    SERVICE_DOWNLOAD_PROGRAM = 1804,
+    SERVICE_DOWNLOAD_PARAMETERS = 1805,
+    SERVICE_DOWNLOAD_TAGS = 1806,
+    SERVICE_GENERAL_COMMAND = 1807,
+    SERVICE_FIRMWARE_RESET = 5004,
+    SERVICE_MONITOR_COMMAND = 5013,
+    SERVICE_END_OF_CLIENT = 11000,
+    SERVICE_ACCEPTED = 11001,
+    SERVICE_WRITE_ID = 11002,
+    SERVICE_CYCLIC_READ = 11003,
+    SERVICE_VIEW_IDS = 11006,
+    SERVICE_WRITE_VIEW = 11007,
+    SERVICE_TAG_IDS = 11008,
+    SERVICE_WRITE_VIEW_2 = 11009,
+    SERVICE_ECHO = 65000,
+};
+
+/// The first byte of a general command.
+enum LadderCommandCode : std::uint8_t {
+    COMMAND_SCAN_TIME = 1,
+    COMMAND_ANALOG_MODULES = 2,
+    COMMAND_FLOAT_VALUES = 3,
+    COMMAND_PROJECT_IMAGE = 4,
+    COMMAND_PROJECT_IMAGE_SIZE = 5,
+    COMMAND_PROJECT_IMAGE_READ = 6,
+    COMMAND_IO_COUNTS = 7,
+    COMMAND_DIGITAL_LOCATORS = 8,
+    COMMAND_KEEP_LD = 9,
+    COMMAND_KEEP_FD = 10,
+    COMMAND_ANALOG_LOCATORS = 11,
+    COMMAND_KEEP_B = 12,
+    COMMAND_KEEP_POINTS = 13,
+    COMMAND_SAVE_MODES = 14,
+    COMMAND_COMMIT = 15,
+    COMMAND_READ_STAMP = 16,
+    COMMAND_TEMPERATURE_MODULES = 17,
+    COMMAND_PULSE_MODULES = 18,
+    COMMAND_MODULE_IDS = 19,
+    COMMAND_READ_IDENTITY = 20,
+    COMMAND_INTERNAL_BOOLS = 21,
+    COMMAND_MODBUS_DI = 22,
+    COMMAND_MODBUS_DO = 23,
+    COMMAND_MODBUS_AI = 24,
+    COMMAND_MODBUS_AO = 25,
+    COMMAND_COUNT_LS = 26,
+    COMMAND_READ_LS = 27,
+    COMMAND_COUNT_FS = 28,
+    COMMAND_READ_FS = 29,
+    COMMAND_WRITE_HOST_WORDS = 30,
+    COMMAND_READ_HOST_WORDS = 31,
+    COMMAND_TIMES = 32,
+    COMMAND_FREEZE_INPUTS = 33,
+    COMMAND_FREEZE_OUTPUTS = 34,
+    COMMAND_SAVE_MODE = 35,
+    COMMAND_FORCE_MODE = 36,
+    COMMAND_READ_MODES = 37,
+    COMMAND_RESET_MODULES = 38,
+    COMMAND_ONLINE_EDITION = 39,
+    COMMAND_COMMIT_EDITION = 40,
+    COMMAND_REVERT_EDITION = 41,
+    COMMAND_COUNT_FUNCTION_BOOLS = 42,
+    COMMAND_READ_FUNCTION_BOOLS = 43,
+    COMMAND_READ_MODULE_IDS = 44,
+    COMMAND_RETENTIVE_BOOLS = 45,
+    COMMAND_BLOCK_TAG = 46,
+    COMMAND_MODBUS_SETTINGS = 47,
+    COMMAND_READ_48 = 48,
+    COMMAND_MODULE_ERRORS = 49,
+    COMMAND_REMOTE_ANALOG_OUT = 52,
+    COMMAND_REMOTE_ANALOG_IN = 53,
+    COMMAND_READ_RACK_KIND = 54,
+    COMMAND_TYPE_OF_RACK = 55,
+    COMMAND_HART_OUT = 56,
+    COMMAND_HART_IN = 57,
+    COMMAND_REMOTE_SAVE_MODES = 58,
+    COMMAND_READ_59 = 59,
+    COMMAND_FORCE_FAIL = 60,
+    LAST_LADDER_COMMAND = 170,
+};
+
+/// What a reply is.
+enum FcpiReplyKind : std::uint32_t {
+    REPLY_ACKNOWLEDGE = 6,
+    REPLY_PUBLICATION = 14,
+    REPLY_VIEW_IDS = 37,
+    REPLY_TAG_IDS = 38,
+    REPLY_FUNCTIONALITY = 5500,
+    REPLY_RESET = 5007,
+    REPLY_CANCEL = 5014,
+    REPLY_MONITOR_COMMAND = 5015,
+    REPLY_SCAN_TIME = 5501,
+    REPLY_PROJECT_IMAGE = 5502,
+    REPLY_STAMP = 5503,
+    REPLY_IDENTITY = 5504,
+    REPLY_LS = 5505,
+    REPLY_FS = 5506,
+    REPLY_HOST_WORDS = 5507,
+    REPLY_MODES = 5508,
+    REPLY_FUNCTION_BOOLS = 5509,
+    REPLY_MODULE_IDS = 5510,
+    REPLY_48 = 5513,
+    REPLY_MODULE_ERRORS = 5514,
+    REPLY_RACK_KIND = 5517,
+    REPLY_59 = 5518,
+};
+
+/// The head of every reply; its data follow.
+struct SVRHEADER {
+    le32 length; ///< of head and data
+    le32 kind;   ///< FcpiReplyKind
+    le32 client; ///< key of the request, which finds the host that asked
+    le32 result; ///< 0 or the error
+    std::uint8_t flag;
+    le32 count; ///< records in the data
+};
+static_assert(sizeof(SVRHEADER) == 21);
+
+/// Sends a reply to the host that asked: 0, or 0x80004005 when it cannot be queued. The length in
+/// the head is set from the data. Callable from every thread.
+std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);

@@ -1,0 +1,68 @@
+// The interpreter: runs the active word-code program once for each scan, prepares downloaded
+// programs, and holds what the instructions share during a scan.
+//
+// All of it runs in thread "Ladder", inside the scan cycle's hold of "CYCLE_1131".
+#pragma once
+
+#include <1131/Program.h>
+
+#include <cstdint>
+#include <span>
+
+namespace ladder {
+struct Interpreter;
+}
+
+class CLadder {
+public:
+    // --- what instruction bodies read and write -----------------------------------------------
+
+    std::int32_t lScanDelta = 0;           ///< ms since the previous scan; advances every timer
+    std::int32_t lCurrentTime = 0;         ///< local time in seconds since 1970; needs ulRtaPresent
+    std::uint32_t ulRtaPresent = FLAG_OFF; ///< the program reads the clock
+    std::uint32_t ulMinimumScan = FLAG_OFF; ///< the program asks for scans of at least 105 ms
+
+    // --- passes ----------------------------------------------------------------------------------
+
+    /// Runs the active program from its first word to its _END.
+    void Execute_opcode();
+    /// Runs only the moves of the active program, as a synchronised standby does.
+    void Execute_MOV_opcode();
+
+    // --- preparation
+    // ------------------------------------------------------------------------------
+
+    /// Prepares a downloaded program, in which findFault found nothing, into a buffer: finds its
+    /// channels and cuts it into time slices.
+    static void Pre_Process_opcode(std::span<const be16> downloaded,
+                                   std::span<be16, PROGRAM_WORDS> prepared);
+    /// Enters a channel number into sChannel and answers its index; a number without a point is
+    /// answered unchanged and enters nothing.
+    static std::uint16_t Scan_sChannel(std::uint16_t number);
+
+    /// Makes a prepared program the one that the passes run. Its edge memories follow the temporary
+    /// bools of the configuration. Answers how many it uses.
+    std::uint16_t load(std::span<const be16, PROGRAM_WORDS> program, const SExtent& configuration);
+    /// Says that the partner has replaced the active program, its channels or the configuration.
+    void programReplaced() { _loaded = false; }
+
+    static std::span<be16, PROGRAM_WORDS> activeProgram();
+    static std::span<be16, PROGRAM_WORDS> freeProgram();
+
+protected:
+    /// Loads the active program for the pass unless it is loaded.
+    void makeReady(ladder::Program::Pass pass);
+
+private:
+    friend struct ladder::Interpreter;
+
+    void run(ladder::Program::Pass pass);
+
+    ladder::Program _program;
+    ladder::Program::Pass _pass = ladder::Program::Pass::Scan;
+    bool _loaded = false;
+    const ladder::Cell* _next = nullptr; ///< the next step while the steps do not call each other
+};
+
+/// Suspends the calling thread for that many ms, at least one.
+void Ladder_Sleep(std::uint32_t ms);

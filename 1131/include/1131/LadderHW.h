@@ -1,0 +1,171 @@
+// The engine object: one instance, `pLadder`, that runs the ladder program against the rack and
+// takes new programs and configurations.
+//
+// Thread "Ladder" runs the scans and activates downloads; thread "Fcpi" calls the download entries,
+// general commands and mode operations, one at a time. Results are 0 or LADDER_FAILED.
+//
+// Locks: "CYCLE_1131" is held for a whole pass against the 1131 flexible block's exchange,
+// "FFB_1131" guards the block's image and counts, "DW_1131" the I/O configuration against the
+// module scan. Who needs more than one takes "CYCLE_1131" first.
+#pragma once
+
+#include <1131/Ladder.h>
+#include <1131/Staging.h>
+
+#include <Platform/Rtos.h>
+#include <rackio/Clients.h>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+inline constexpr std::uint32_t LADDER_DONE = 0;
+inline constexpr std::uint32_t LADDER_FAILED = 0x80004005;
+
+/// A tag as the tool sends it.
+struct SWireTag {
+    char name[16];
+    le16 index;
+    std::uint8_t type;
+};
+static_assert(sizeof(SWireTag) == 19);
+
+class CLadderHW : public CLadder {
+public:
+    CLadderHW();
+
+    /// Starts the engine and its thread. `flag` is 0 for a cold start, 0xFF for a warm one.
+    void InitLadder(int flag);
+
+    // --- scan ------------------------------------------------------------------------------------
+
+    void Run_Ladder();
+    /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
+    /// partner.
+    std::uint32_t Get_ScanTime();
+
+    // --- run modes -----------------------------------------------------------------------------
+
+    void ChooseMode(std::uint8_t mode); ///< 0 stops the program, any other value runs it
+    int CheckRun() const;               ///< 0 stopped, 1 running, 2 this module is not the ACTIVE
+    void FreezeIn(std::uint8_t on);
+    void FreezeOut(std::uint8_t on);
+    void SaveMode(std::uint8_t on);
+    void ForceMode(std::uint8_t on);
+    void OnlineEdition(std::uint8_t on);
+    void SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t foregroundMs);
+    /// Makes a pair of remote analog modules fail for a test; takes one second.
+    void ForceFail(std::uint8_t rack, std::uint8_t slot);
+
+    // --- downloads: they fill `staged`
+    // ------------------------------------------------------------
+
+    std::uint32_t DownloadConf(std::span<const std::uint8_t> identity,
+                               std::span<const le16> inputGroups,
+                               std::span<const le16> outputGroups);
+    std::uint32_t DownloadProg(std::uint8_t block, std::span<const le16> words);
+    std::uint32_t DownloadParam(std::uint8_t block, std::span<const le16> indexes,
+                                std::span<const le32> values);
+    std::uint32_t DownloadTag(std::uint8_t block, std::span<const SWireTag> tags);
+    /// Does what the command in `data` asks for and sends its reply to the client.
+    std::uint32_t GeneralCommand(std::uint32_t client, std::uint8_t block,
+                                 std::span<const std::uint8_t> data);
+
+    ladder::StagedDownload staged;
+
+    /// One group of variables as the tool reads it back: what it has sent since the session began,
+    /// otherwise what is in force.
+    template <typename Group>
+    const Group& shown() const {
+        return staged.open ? static_cast<const Group&>(staged)
+                           : static_cast<const Group&>(nvol1131.sVar1131);
+    }
+
+    /// Whether the staged program, if there is one, can run. A commit that it fails is refused.
+    std::optional<ladder::Fault> findStagedFault() const;
+    /// Takes a committed download over, unless its program cannot run. Thread "Ladder" only.
+    void CheckNewDownload();
+
+    // --- rack I/O
+    // ------------------------------------------------------------------------------------
+
+    void MioScanIn(std::uint8_t type);
+    void MioScanOut(std::uint8_t type);
+    /// Registers the configuration in force with the I/O server.
+    void BuildIOSConfigTable(std::span<const std::uint8_t, NUM_LOCAL_GROUPS> claimedPoints);
+
+    std::uint8_t ucLadderNewDownload = 0; ///< registered, not yet taken over by the I/O server
+    std::uint8_t ucLadderDownloadInProgress =
+        0;                                 ///< from the start of a session to the registration
+    std::uint8_t ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
+    std::uint8_t ucLadOutScanType = OutScanMirror;
+    std::array<std::uint8_t, 16> aucRackDiag{}; ///< power supply of each rack: 1 good
+    /// Until the end of the next scan the module identifiers tell nothing.
+    std::uint32_t ulModuleIdCheck = FLAG_OFF;
+
+    RtosCriticalSection* cycle;   ///< "CYCLE_1131"
+    RtosSemaphore* blockImage;    ///< "FFB_1131"
+    RtosSemaphore* configuration; ///< "DW_1131"
+
+private:
+    void coldStart();
+    void warmStart();
+    void runProgram();
+    void lastScan();
+    void applySaveValues();
+    void Set_SafeValue_MAO();
+    void activate();
+
+    std::uint32_t ulStopRequest = FLAG_OFF; ///< the next pass is the last scan of a stopped program
+    std::uint32_t _scanStart = 0;           ///< ticks
+    std::uint32_t _previousScanStart = 0;
+};
+
+/// The engine, or null before it exists.
+extern CLadderHW* pLadder;
+
+// --- what other subsystems ask the engine
+// ------------------------------------------------------------
+
+std::uint32_t ladderGetActualMacrocyle(); ///< measured ms of the last complete scan
+std::int32_t Get1131CurrentDif();         ///< scan delta of the current scan, ms
+/// The 1131 flexible block has copied its inputs: scans may go on after a take-over.
+void FfbCallLadderExecution();
+
+std::uint8_t getLadInScanType();
+std::uint8_t getLadOutScanType();
+std::uint8_t getLadDownInProg();
+std::uint8_t getFlagLadderNewDownload();
+void setFlagLadderNewDownload(std::uint8_t value);
+
+/// Takes the pulses that a channel has counted since the last call; their time in `delta`, in ms.
+std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
+                          std::uint32_t* delta);
+/// Writes a channel's configuration to a temperature module, from byte `*address` on, which moves
+/// behind it. Answers the check sum continued over the bytes.
+std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
+                                   std::uint8_t slot, std::uint8_t* address, std::uint8_t check);
+
+/// The remote analog module pair that is being made to fail; 255 is none.
+extern std::uint8_t usScanAi; ///< 0 while the pair is not to be read
+extern std::uint8_t ucRackAi, ucSlotAiL, ucSlotAiR;
+
+// --- maintenance console
+// -------------------------------------------------------------------------------
+
+int LadCallback(int connection, int count, char* const* arguments);
+int LadHelpCallback(int connection, int count, char* const* arguments);
+/// The model name of a module by its type code: 4 characters and a zero, or nothing and 0.
+int getModID(std::uint8_t code, char* name);
+
+enum LadderLogLevel : std::uint8_t {
+    LADDER_LOG_OFF = 0,
+    LADDER_LOG_EXCEPTION = 1,
+    LADDER_LOG_WARNING = 2,
+    LADDER_LOG_DEBUG = 3,
+    LADDER_LOG_DEEP_DEBUG = 4,
+};
+extern std::uint8_t ucLadLogLevel;
+extern std::uint8_t DBGLOG_SCAN_LADDER; ///< log lines of the pulse accumulator instructions
+extern std::uint8_t DBG_LAD_MIOCFG;     ///< log lines of the I/O registration

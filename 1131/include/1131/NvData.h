@@ -1,0 +1,365 @@
+// What the logic engine keeps over power loss: one section of battery-backed memory with the 1131
+// data areas, the two program buffers, the configuration and the engine's own variables.
+//
+// The order and the sizes are fixed: the redundant partner mirrors parts of the section by place
+// and length. Every multi-byte value is big-endian in memory, so that a part is the same bytes
+// here, in the frame to the partner and in the partner. Fields convert on access; code sees plain
+// values.
+//
+// The ladder thread works on these data between two of its kernel calls; other threads read and
+// write single bytes and 32-bit words of `B`, `LS`, `LD`, `FS`, `FD` and the point bits without a
+// lock. What a download brings lies in the staging record (Staging.h) until it is activated.
+#pragma once
+
+#include <Platform/Records.h>
+#include <bsp/KeptMemory.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+/// Bools are one byte: 0 is false, 0xFF true. The engine writes no other value; others may.
+inline constexpr std::uint8_t BOOL_OFF = 0;
+inline constexpr std::uint8_t BOOL_ON = 0xFF;
+/// Flags of the engine are 32-bit words with the same two values.
+inline constexpr std::uint32_t FLAG_OFF = 0;
+inline constexpr std::uint32_t FLAG_ON = 0xFF;
+
+inline constexpr std::size_t NUM_BOOLS = 49152;
+inline constexpr std::size_t NUM_VALUES = 12288; ///< elements of LS, LD, FS and FD each
+inline constexpr std::size_t NUM_POINTS = 1024;
+inline constexpr std::size_t NUM_CHANNELS = 8192;
+inline constexpr std::size_t NUM_LOCAL_GROUPS = 128; ///< the first points: 16 racks x 4 slots x 2
+inline constexpr std::size_t REMOTE_GROUP_OFFSET = 896; ///< second copy of the local groups
+inline constexpr std::size_t NUM_RETENTIVE_BOOLS = 1024;
+inline constexpr std::size_t NUM_TAGS = 3276;
+inline constexpr std::size_t NUM_LOCATORS = 2048;
+inline constexpr std::size_t PROGRAM_BYTES = 123010;
+inline constexpr std::size_t PROGRAM_WORDS = PROGRAM_BYTES / 2;
+inline constexpr std::size_t PROJECT_IMAGE_BYTES = 512000;
+
+/// `B` is divided by use. Each range begins where the one before it ends.
+inline constexpr std::uint16_t FIRST_USER_BOOL = 0;
+inline constexpr std::uint16_t FIRST_BLOCK_BOOL = 8192; ///< of the 1131 flexible block
+inline constexpr std::uint16_t FIRST_FUNCTION_BOOL = 10240;
+inline constexpr std::uint16_t FIRST_TEMPORARY_BOOL = 20480; ///< no variable names them
+inline constexpr std::uint16_t END_OF_TEMPORARY_BOOLS = 24576;
+
+inline constexpr std::uint16_t NOT_MAPPED = 0xFFFF; ///< item of a bit map entry without a datum
+
+/// The kind of a 1131 datum in tags, I/O locators and Modbus maps.
+enum DataKind : std::uint8_t {
+    DATA_POINT = 1,
+    DATA_BOOL = 2,
+    DATA_LS = 4,
+    DATA_FS = 5,
+    DATA_LD = 6,
+    DATA_FD = 7,
+};
+
+// --- configuration of the 1131 flexible block ---------------------------------------------------
+
+struct SNumIO {
+    be16 DI, DO, AI, AO; ///< discrete and analog inputs and outputs
+    be16 uiFFBProfNr;
+    be16 uiFFBProfRev;
+    be16 uiFFBDevType; ///< 0 and 0xCDCD mean none
+    std::uint8_t aucResource[2];
+    be32 ulFFBManuf;
+    be16 MDI, MDO, MAI, MAO; ///< 64-bit discrete and 16-value analog ones
+};
+static_assert(sizeof(SNumIO) == 28);
+
+struct SIOLocator {
+    be16 address;
+    std::uint8_t kind; ///< DataKind; another value: nothing is mapped
+    std::uint8_t spare;
+};
+
+/// The ladder's copy of the flexible block's image.
+struct SMirrorVars {
+    std::uint8_t mode; ///< actual mode of the block
+    std::uint8_t discrete[256][2];
+    std::uint8_t spare[3];
+    std::uint8_t analog[256][8];
+    std::uint8_t multipleDiscrete[16][12];
+    std::uint8_t multipleAnalog[16][84];
+};
+static_assert(sizeof(SMirrorVars) == 4100);
+
+// --- digital points
+// ---------------------------------------------------------------------------------
+
+/// One group of eight digital points. A local group lies at rack x 8 + slot x 2 + group.
+struct SPoint {
+    std::uint8_t bits; ///< bit n is point n
+    std::uint8_t spare[3];
+    be32 input;      ///< FLAG_ON: inputs, FLAG_OFF: outputs
+    be32 configured; ///< FLAG_ON: the configuration lists the group
+};
+
+struct SChannel {
+    be16 point; ///< index into sPoint
+    std::uint8_t bit;
+    std::uint8_t spare;
+};
+
+/// Where the safe output values of one _MAO instruction stand.
+struct SSafeModeOut {
+    be16 value[4]; ///< indexes into FS, one for each channel
+    be16 module;   ///< index into LS of the module code
+};
+static_assert(sizeof(SSafeModeOut) == 10);
+
+// --- tags and Modbus maps
+// -------------------------------------------------------------------------------
+
+struct STag1131 {
+    char name[16]; ///< padded with blanks
+    be16 index;
+    std::uint8_t type; ///< DataKind
+    std::uint8_t spare;
+};
+
+/// A Modbus address finds its entry at address + 1.
+struct SModBusBit {
+    be16 item;    ///< up to entry 1024 a channel number, above an index into B
+    be16 channel; ///< the item's index into sChannel, found at activation
+};
+struct SModBusRegister {
+    be32 word;
+    be16 index;
+    std::uint8_t area; ///< DataKind
+    std::uint8_t spare;
+};
+inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024;
+
+// --- modules that the program uses through instructions
+// --------------------------------------------------- Module codes are rack x 1000 + slot x 100.
+
+struct SChannelScale {
+    be16 range;
+    std::uint8_t spare[2];
+    befloat E0, E100;
+};
+
+struct SAnalogIn {
+    be16 value[8];
+    be16 code;
+    std::uint8_t spare[2];
+    SChannelScale scale[8];
+    std::uint8_t rack, slot;
+    std::uint8_t failures; ///< failed reads in a row; of a remote module its bad channels
+    std::uint8_t bIsThere; ///< 0 not configured, 1 good, 2 failed
+};
+static_assert(sizeof(SAnalogIn) == 120 && offsetof(SAnalogIn, failures) == 118);
+
+struct SAnalogOut {
+    be16 value[4]; ///< raw, as the module takes them
+    be16 code;
+    std::uint8_t spare[2];
+    SChannelScale scale[4];
+    be32 present;
+    std::uint8_t rack, slot;
+    std::uint8_t spare2[2];
+};
+static_assert(sizeof(SAnalogOut) == 68 && offsetof(SAnalogOut, present) == 60);
+
+struct SAnalogOutX {
+    be16 value[8];
+    be16 safeValue[8];
+    SChannelScale scale[8];
+    befloat safe[8];
+    std::uint8_t behaviour[8];
+    be16 code;
+    std::uint8_t status;
+    std::uint8_t spare;
+    be32 present;
+    std::uint8_t rack, slot;
+    std::uint8_t spare2[2];
+};
+static_assert(sizeof(SAnalogOutX) == 180 && offsetof(SAnalogOutX, code) == 168);
+
+struct SHart {
+    std::uint8_t status[9]; ///< of the eight variables and the loop current
+    std::uint8_t spare[3];
+    befloat value[9];
+    befloat f0, f100;
+    std::uint8_t VarC[8];
+    std::uint8_t enabled;
+    std::uint8_t sb;
+    std::uint8_t spare2[2];
+};
+struct SAnalogHart {
+    SHart channel[8];
+    be16 code;
+    std::uint8_t rack, slot;
+    std::uint8_t present;
+    std::uint8_t failures;
+    std::uint8_t status;
+    std::uint8_t spare;
+};
+static_assert(sizeof(SHart) == 68 && sizeof(SAnalogHart) == 552);
+
+struct SConfigTemp {
+    std::uint8_t Damping;
+    std::uint8_t SensorClass;
+    std::uint8_t Connection;
+    std::uint8_t BurnoutSt;
+    std::uint8_t EngUnit;
+    std::uint8_t spare[3];
+    befloat fLowRange, fHighRange;
+};
+struct STemperatureIn {
+    be16 code;
+    std::uint8_t served;
+    std::uint8_t notReady;
+    SConfigTemp channel[8];
+    std::uint8_t pending[4]; ///< commands for the module, 0 is free
+    std::uint8_t differs[2];
+    std::uint8_t failed; ///< bit n: channel n
+    std::uint8_t queued;
+    befloat value[8];
+    std::uint8_t rack, slot;
+    std::uint8_t spare[2];
+    be32 present;
+};
+static_assert(sizeof(STemperatureIn) == 180 && offsetof(STemperatureIn, value) == 140);
+
+struct SPulseChannel {
+    be32 HI, LO, P;
+    be16 count;
+    std::uint8_t spare[2];
+    be32s elapsed; ///< ms in which the pulses were counted
+    std::uint8_t taken;
+    std::uint8_t spare2;
+    be16 state;
+};
+struct SDataPulse {
+    be16 code;
+    std::uint8_t rack, slot;
+    std::uint8_t spare[4];
+    SPulseChannel channel[16]; ///< group x 8 + channel
+    befloat rates[16][20];
+    be32 present;
+    std::uint8_t ratePosition[16];
+    std::uint8_t rateCount[16];
+};
+static_assert(sizeof(SDataPulse) == 1708 && offsetof(SDataPulse, present) == 1672);
+
+// --- engine variables
+// -------------------------------------------------------------------------------------- Grouped by
+// who gives them their values: a download, or the engine while it runs.
+
+/// The project as the configuration tool recorded it. Means nothing to the engine.
+struct SProjectStamp {
+    be32 ulPgxSize;
+    be32 ulHostStamp;
+};
+
+struct SRunState {
+    be32 aulHostWords[3]; ///< kept for the configuration tool
+    std::uint8_t ucMaxRackActive;
+    std::uint8_t spare[3];
+    be32 ulFirstScan;    ///< until the first scan after a start has ended
+    be32 ulActiveBuffer; ///< FLAG_ON: ucLadder1 runs and ucLadder2 is free; FLAG_OFF: the reverse
+    be32 ulRun;
+    be32 spare2;
+    be32 ulNewProgram; ///< during the first scan of a program
+    be32 ulLastBuffer; ///< ulActiveBuffer of this scan
+    be32 ulPrevBuffer; ///< and of the one before
+};
+
+/// What the configuration uses of the data areas. Counts; while a download is under way the last
+/// index, 0xFFFF (of the first five) or 0 when there is none.
+struct SExtent {
+    be32 ulModuleIdsLoaded;
+    char aucIdentity[32]; ///< of the project, padded with blanks
+    be16 uiLongRangeS, uiLongRangeD, uiFloatRangeS, uiFloatRangeD;
+    be16 uiRangeBoolUser, uiRangeBoolFFB, uiRangeBoolFunction, uiRangeBoolTemp;
+    be16 uiBRetainEnd; ///< last temporary bool of the configuration; those of the program follow it
+    std::uint8_t spare3[2];
+    be32 ulNumLS, ulNumFS; ///< values that the download brought
+};
+
+struct STimes {
+    be32 ulBackgroundTime; ///< ms of sleep between scans and at each yield; 0 is read as 40
+    be32 ulForegroundTime; ///< ms of work between two yields
+};
+
+struct SModuleCounts {
+    std::uint8_t ucNumberOfTempModules;
+    std::uint8_t ucNumberOfPulseModules;
+    std::uint8_t ucNumberOfAnalogInModules;
+    std::uint8_t ucNumberOfAnalogOutModules;
+    be16 uiNumModbusDI, uiNumModbusDO, uiNumModbusAI, uiNumModbusAO;
+    std::uint8_t ucNumberOfAnalogInHart;
+    std::uint8_t ucNumberOfAnalogOutHart;
+    std::uint8_t spare4[2];
+};
+
+struct SVar1131 : SProjectStamp, SRunState, SExtent, STimes, SModuleCounts {};
+static_assert(sizeof(SProjectStamp) == 8 && sizeof(SRunState) == 44 && sizeof(SExtent) == 64 &&
+              sizeof(STimes) == 8 && sizeof(SModuleCounts) == 16 && sizeof(SVar1131) == 140);
+
+/// The modes that the tool switches; flags.
+struct SVar1131up {
+    be32 ulOnlineEdition;
+    be32 ulFreezeIn;
+    be32 ulFreezeOut;
+    be32 ulSaveMode;
+    be32 ulSaveModePrev;
+    be32 ulForceMode;
+    be16 uiNumIntBool; ///< internal bools of the last download
+    std::uint8_t spare[2];
+    be32 ulBytesCode; ///< program length in bytes + 130
+};
+static_assert(sizeof(SVar1131up) == 32);
+
+// --- the section
+// --------------------------------------------------------------------------------------------
+
+struct Nvol1131 {
+    be32 hSemFfb1131; ///< place of a handle; unused
+    SNumIO sNumIO;
+    std::array<SIOLocator, NUM_LOCATORS> sIOLocator;
+    std::array<SPoint, NUM_POINTS> sPoint;
+    std::array<SSafeModeOut, 40> sSafeModeOut;
+    std::array<std::uint8_t, 64> ucModuleIdHW;  ///< as read, at rack x 4 + slot
+    std::array<std::uint8_t, 64> ucModuleIdDWL; ///< as the project expects them
+    std::array<std::uint8_t, 32> ucIORModuleIdHW;
+    be32 ulTypeOfRack; ///< 1 local rack, 2 remote-I/O rack
+    std::array<STag1131, NUM_TAGS> asTag1131;
+    be32 puiLadder[2]; ///< places of two addresses; unused
+    std::array<be16, PROGRAM_WORDS> ucLadder1;
+    std::array<be16, PROGRAM_WORDS> ucLadder2;
+    std::array<std::uint8_t, PROJECT_IMAGE_BYTES> ucPgx; ///< the tool's own record of the project
+    SVar1131 sVar1131;
+    SVar1131up sVar1131up;
+    std::array<std::uint8_t, NUM_BOOLS> B;
+    std::array<be32, NUM_VALUES> LS; ///< S: parameters, L: 32-bit integers, F: floats
+    std::array<be32, NUM_VALUES> LD; ///< D: values that the program computes
+    std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveMode; ///< outputs of each group in save mode
+    std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveIORSafeBehavior;
+    std::array<be16, NUM_RETENTIVE_BOOLS>
+        uiBoolRetentive; ///< user bools kept over a restart, to 0xFFFF
+    std::array<SChannel, NUM_CHANNELS> sChannel;
+    std::array<SModBusBit, 3000> sModBusDI;
+    std::array<SModBusBit, 6000> sModBusDO;
+    std::array<SModBusRegister, 2000> sModBusAI;
+    std::array<SModBusRegister, 5000> sModBusAO;
+    SMirrorVars sMirrorVars;
+    std::array<SAnalogIn, 40> sAnalogIn;
+    std::array<SAnalogOut, 40> sAnalogOut;
+    std::array<SAnalogOutX, 16> sAnalogOutX;
+    std::array<SAnalogIn, 16> sAnalogInX;
+    std::array<SAnalogHart, 16> sAnalogOutHart;
+    std::array<SAnalogHart, 16> sAnalogInHart;
+    std::array<STemperatureIn, 40> sTemperatureIn;
+    std::array<SDataPulse, 40> sDataPulse;
+    std::array<befloat, NUM_VALUES> FS;
+    std::array<befloat, NUM_VALUES> FD;
+};
+static_assert(sizeof(Nvol1131) == 1327232 && alignof(Nvol1131) == 1);
+
+extern Nvol1131 nvol1131;

@@ -1,0 +1,121 @@
+// What the operand words of an instruction name, as its body sees it.
+//
+// An instruction declares its operands as a struct of the types below, in the order of the words:
+//
+//     struct OnDelay { Bool in, q; LongS pt; LongD et; };
+//     void TONr(CLadder& ladder, const OnDelay& o) { o.q = o.in; o.et = o.et + ladder.lScanDelta; }
+//
+// Members may be arrays and structs of such types. Number and kinds of the operands follow from the
+// struct; every index was checked against its area before the body runs, and reading and assigning
+// a member reads and writes the element itself.
+#pragma once
+
+#include <1131/NvData.h>
+
+#include <array>
+#include <cstdint>
+#include <utility>
+
+namespace ladder {
+
+enum class Kind : std::uint8_t {
+    Bool,       ///< index into B
+    Channel,    ///< channel number; in a prepared program an index into sChannel
+    LongS,      ///< index into LS
+    LongD,      ///< index into LD
+    FloatS,     ///< index into FS
+    FloatD,     ///< index into FD
+    Unread,     ///< any word
+    EdgeMemory, ///< no word: a temporary bool of its own that preparation gives the instruction
+};
+
+/// One element of a data area. `Stored` is the element in memory, `T` its value.
+template <Kind K, typename Stored, typename T>
+class Element {
+public:
+    static constexpr Kind kind = K;
+
+    T get() const { return *static_cast<const Stored*>(_place); }
+    operator T() const { return get(); }
+    T operator=(T value) const {
+        *static_cast<Stored*>(_place) = value;
+        return value;
+    }
+
+private:
+    void* _place;
+};
+
+using Bool = Element<Kind::Bool, std::uint8_t, std::uint8_t>;
+using LongS = Element<Kind::LongS, be32, std::uint32_t>;
+using LongD = Element<Kind::LongD, be32, std::uint32_t>;
+using FloatS = Element<Kind::FloatS, befloat, float>;
+using FloatD = Element<Kind::FloatD, befloat, float>;
+using EdgeMemory = Element<Kind::EdgeMemory, std::uint8_t, std::uint8_t>;
+
+/// One digital point, read as a bool.
+class Channel {
+public:
+    static constexpr Kind kind = Kind::Channel;
+
+    Channel() = default;
+    Channel(std::uint16_t point, std::uint8_t bit)
+        : _point(point), _mask(static_cast<std::uint8_t>(1u << bit)) {}
+
+    std::uint8_t get() const { return bits() & _mask ? BOOL_ON : BOOL_OFF; }
+    operator std::uint8_t() const { return get(); }
+    std::uint8_t operator=(std::uint8_t value) const {
+        bits() = static_cast<std::uint8_t>(value ? bits() | _mask : bits() & ~_mask);
+        return value;
+    }
+    std::uint8_t mask() const { return _mask; }
+
+private:
+    std::uint8_t& bits() const { return nvol1131.sPoint[_point].bits; }
+
+    std::uint32_t _point;
+    std::uint8_t _mask;
+};
+
+/// A word that the instruction does not read.
+class Unread {
+public:
+    static constexpr Kind kind = Kind::Unread;
+
+private:
+    void* _place;
+};
+
+/// In a program that is ready to run every operand takes one cell, whatever its kind.
+inline constexpr std::size_t CELL = 8;
+static_assert(sizeof(Bool) == CELL && sizeof(Channel) == CELL && sizeof(Unread) == CELL);
+
+/// Becomes a member of any operand type and notes its kind.
+struct KindProbe {
+    Kind* found;
+    template <typename Operand>
+    requires requires { Operand::kind; }
+    constexpr operator Operand() const {
+        *found = Operand::kind;
+        return Operand{};
+    }
+};
+
+template <typename Operands>
+constexpr auto findKinds() {
+    std::array<Kind, sizeof(Operands) / CELL> kinds{};
+    if constexpr (requires { Operands::kind; })
+        kinds[0] = Operands::kind;
+    else
+        [&]<std::size_t... I>(std::index_sequence<I...>) {
+            static_cast<void>(Operands{KindProbe{&kinds[I]}...});
+        }
+    (std::make_index_sequence<sizeof(Operands) / CELL>{});
+    return kinds;
+}
+
+/// The kinds of all members of an operand struct, in order.
+template <typename Operands>
+inline constexpr auto operandKinds = findKinds<Operands>();
+
+} // namespace ladder

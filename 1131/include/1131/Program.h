@@ -1,0 +1,58 @@
+// Word-code programs: checking them, and the form in which they run.
+//
+// Before it runs, a program is checked completely: every opcode has a body, every index lies inside
+// its area, the program ends. It is then translated into cells that hold the address of each
+// instruction's code and of each operand's element. The interpreter follows them without a test;
+// the words stay as they are.
+#pragma once
+
+#include <1131/Instructions.h>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace ladder {
+
+/// Why a program cannot run.
+struct Fault {
+    std::uint32_t position; ///< of the word
+    const char* reason;
+};
+
+/// Which form of word code: channel operands are numbers as the tool sends them, or indexes.
+enum class Form { Downloaded, Prepared };
+
+/// Checks a program to its _END. Its edge memories begin at `firstEdge`.
+std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge);
+
+/// The index into sChannel of a point's channel number, which is rack x 1000 + slot x 100 +
+/// group x 10 + point, or an extended number from 16384 on. None when no point has the number.
+std::optional<std::uint16_t> channelIndex(std::uint16_t number);
+
+/// A program that is ready to run, and what the engine must know about it.
+class Program {
+public:
+    enum class Pass { Scan, MovesOnly };
+
+    /// Translates a prepared program for a pass and notes its needs, the places of safe output
+    /// values in sSafeModeOut among them. The first instruction that cannot run becomes one that
+    /// reports it and ends the pass.
+    void load(std::span<const be16> words, Pass pass, std::uint16_t firstEdge);
+
+    const Cell* begin() const { return _cells.data(); }
+    std::uint16_t edges() const { return _edges; } ///< edge memories in use
+    bool readsClock() const { return _readsClock; }
+
+private:
+    void note(const OpCodeInfo& info, std::span<const be16> operands);
+
+    std::uint16_t _edges;
+    std::uint16_t _safeValues; ///< entries used of sSafeModeOut
+    bool _readsClock;
+    /// One for each word; an edge instruction, which has two words, takes three. One for the end.
+    std::array<Cell, PROGRAM_WORDS * 3 / 2 + 1> _cells;
+};
+
+} // namespace ladder

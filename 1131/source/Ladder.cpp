@@ -1,0 +1,102 @@
+#include <1131/Ladder.h>
+
+#include "Rows.h"
+
+#include <Platform/Traceback.h>
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+constexpr std::uint32_t STANDBY_YIELD_MS = 40; ///< for a background time of 0
+
+std::uint8_t BEGIN(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
+    return Interpreter::proceed(accumulator, at + 1, ladder);
+}
+
+std::uint8_t END(std::uint8_t accumulator, const Cell*, CLadder& ladder) {
+    return Interpreter::end(accumulator, ladder);
+}
+
+/// Lets the threads below run in the middle of a long program.
+std::uint8_t YIELD(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
+    std::uint32_t ms = nvol1131.sVar1131.ulBackgroundTime;
+    if (ms == 0 && Interpreter::pass(ladder) == Program::Pass::MovesOnly)
+        ms = STANDBY_YIELD_MS;
+    Ladder_Sleep(ms);
+    return Interpreter::proceed(accumulator, at + 1, ladder);
+}
+
+constexpr Row flow(std::uint16_t opcode, std::string_view name, double seconds, OpCodeStatus status,
+                   Step step, std::uint32_t words = 0) {
+    Row row{opcode, named(name, seconds, words, status)};
+    row.info.step = step;
+    row.info.trait = Trait::Moves;
+    return row;
+}
+
+constexpr Row rows[] = {
+    flow(0, "__NOP", 3.8e-6, OpCodeStatus_Internal, nullptr),
+    flow(1, "_BEGIN", 4.6e-6, OpCodeStatus_Used, BEGIN),
+    flow(OPCODE_END, "_END", 3.8e-6, OpCodeStatus_Used, END),
+    flow(190, "__SLEEP", 3.8e-6, OpCodeStatus_Internal, nullptr, 1),
+    flow(OPCODE_YIELD, "__YIELD", 3.8e-6, OpCodeStatus_Internal, YIELD),
+};
+
+} // namespace
+
+std::span<const Row> programFlow() {
+    return rows;
+}
+
+std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell*, CLadder& ladder) {
+    bool scan = Interpreter::pass(ladder) == Program::Pass::Scan;
+    LogTracebackEvent(TRACEBACK_LADDER, GetCurPC(), HrdwGetThreadID(),
+                      scan ? "1131Error A" : "1131Error C", __LINE__);
+    return Interpreter::end(accumulator, ladder);
+}
+
+} // namespace ladder
+
+using ladder::Program;
+
+void CLadder::Execute_opcode() {
+    run(Program::Pass::Scan);
+}
+
+void CLadder::Execute_MOV_opcode() {
+    run(Program::Pass::MovesOnly);
+}
+
+void CLadder::run(Program::Pass pass) {
+    makeReady(pass);
+    std::uint8_t accumulator = BOOL_ON;
+    for (_next = _program.begin(); _next;)
+        accumulator = _next->step(accumulator, _next, *this);
+}
+
+void CLadder::makeReady(Program::Pass pass) {
+    if (_loaded && _pass == pass)
+        return;
+    _pass = pass;
+    load(activeProgram(), nvol1131.sVar1131);
+}
+
+std::uint16_t CLadder::load(std::span<const be16, PROGRAM_WORDS> program,
+                            const SExtent& configuration) {
+    auto firstEdge = std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, FIRST_TEMPORARY_BOOL);
+    _program.load(program, _pass, firstEdge);
+    _loaded = true;
+    ulRtaPresent = _program.readsClock() ? FLAG_ON : FLAG_OFF;
+    ulMinimumScan = FLAG_OFF;
+    return _program.edges();
+}
+
+std::span<be16, PROGRAM_WORDS> CLadder::activeProgram() {
+    return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder1 : nvol1131.ucLadder2;
+}
+
+std::span<be16, PROGRAM_WORDS> CLadder::freeProgram() {
+    return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder2 : nvol1131.ucLadder1;
+}

@@ -1,0 +1,173 @@
+#include <1131/Program.h>
+
+#include "Rows.h"
+
+#include <rackio/IoTypes.h>
+
+namespace ladder {
+namespace {
+
+constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
+
+/// The instruction that begins at a word of a program.
+struct Instruction {
+    const OpCodeInfo* info;
+    std::span<const be16> operands;
+    const char* fault; ///< why it cannot run, or null
+};
+
+bool isIndexInArea(Kind kind, std::uint16_t index, Form form) {
+    switch (kind) {
+    case Kind::Bool:
+        return index < NUM_BOOLS;
+    case Kind::Channel:
+        if (form == Form::Downloaded)
+            return channelIndex(index).has_value();
+        return index < NUM_CHANNELS && nvol1131.sChannel[index].point < NUM_POINTS &&
+               nvol1131.sChannel[index].bit < 8;
+    case Kind::LongS:
+    case Kind::LongD:
+    case Kind::FloatS:
+    case Kind::FloatD:
+        return index < NUM_VALUES;
+    case Kind::Unread:
+    case Kind::EdgeMemory:
+        break;
+    }
+    return true;
+}
+
+/// Reads and checks one instruction. `edge` is the edge memory it would get, and moves on when it
+/// does.
+Instruction decode(std::span<const be16> program, std::size_t position, Form form,
+                   std::uint16_t& edge) {
+    if (position >= program.size())
+        return {nullptr, {}, "the program has no end"};
+    std::uint16_t opcode = program[position];
+    if (opcode >= NUM_OF_OPCODES)
+        return {nullptr, {}, "no such instruction"};
+    const OpCodeInfo& info = kasOpCodeInfo[opcode];
+    if (!info.step || (form == Form::Downloaded && info.eStatus != OpCodeStatus_Used))
+        return {&info, {}, "the engine does not run this instruction"};
+    if (info.words > program.size() - position - 1)
+        return {&info, {}, "the program has no end"};
+
+    Instruction instruction{&info, program.subspan(position + 1, info.words), nullptr};
+    const be16* word = instruction.operands.data();
+    for (Kind kind : info.operands) {
+        if (kind == Kind::EdgeMemory) {
+            if (edge >= NUM_BOOLS)
+                instruction.fault = "more edges than temporary bools";
+            else
+                ++edge;
+        } else if (!isIndexInArea(kind, *word++, form)) {
+            instruction.fault = "an operand lies outside its area";
+        }
+    }
+    return instruction;
+}
+
+void* elementAt(Kind kind, std::uint16_t index) {
+    switch (kind) {
+    case Kind::Bool:
+    case Kind::EdgeMemory:
+        return &nvol1131.B[index];
+    case Kind::LongS:
+        return &nvol1131.LS[index];
+    case Kind::LongD:
+        return &nvol1131.LD[index];
+    case Kind::FloatS:
+        return &nvol1131.FS[index];
+    case Kind::FloatD:
+        return &nvol1131.FD[index];
+    case Kind::Channel:
+    case Kind::Unread:
+        break;
+    }
+    return nullptr;
+}
+
+Cell operandCell(Kind kind, std::uint16_t index) {
+    Cell cell;
+    if (kind == Kind::Channel)
+        cell.channel = Channel(nvol1131.sChannel[index].point, nvol1131.sChannel[index].bit);
+    else
+        cell.element = elementAt(kind, index);
+    return cell;
+}
+
+} // namespace
+
+std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge) {
+    for (std::size_t position = 0;;) {
+        Instruction instruction = decode(program, position, form, firstEdge);
+        if (instruction.fault)
+            return Fault{static_cast<std::uint32_t>(position), instruction.fault};
+        if (program[position] == OPCODE_END)
+            return std::nullopt;
+        position += 1 + instruction.info->words;
+    }
+}
+
+std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
+    if (number >= FIRST_EXTENDED_CHANNEL) {
+        unsigned index = number - FIRST_EXTENDED_CHANNEL + 8 * NUM_LOCAL_GROUPS;
+        if (index >= NUM_CHANNELS)
+            return std::nullopt;
+        return static_cast<std::uint16_t>(index);
+    }
+    IOChannel channel(number);
+    if (channel.rack >= IO_RACKS || channel.slot >= IO_LOCAL_SLOTS || channel.group > 3 ||
+        channel.point > 7)
+        return std::nullopt;
+    // Groups 2 and 3 name the second copy of the slot's groups.
+    std::size_t group = channel.rack * 8 + channel.slot * 2 + channel.group % 2 +
+                        channel.group / 2 * REMOTE_GROUP_OFFSET;
+    return static_cast<std::uint16_t>(group * 8 + channel.point);
+}
+
+void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEdge) {
+    _edges = 0;
+    _safeValues = 0;
+    _readsClock = false;
+    for (SSafeModeOut& entry : nvol1131.sSafeModeOut)
+        entry.module = NOT_MAPPED;
+
+    Cell* next = _cells.data();
+    Cell* joinable = nullptr; // the step before, unless it already does the work of two
+    for (std::size_t position = 0;;) {
+        std::uint16_t edge = firstEdge + _edges;
+        std::uint16_t nextEdge = edge;
+        Instruction instruction = decode(words, position, Form::Prepared, nextEdge);
+        if (instruction.fault) {
+            next->step = unknownInstruction;
+            return;
+        }
+        const OpCodeInfo& info = *instruction.info;
+        _edges = nextEdge - firstEdge;
+        note(info, instruction.operands);
+
+        if (pass == Pass::Scan || info.trait == Trait::Moves) {
+            Step both = joinable ? joined(joinable->step, info.step) : nullptr;
+            if (both)
+                joinable->step = both;
+            joinable = both ? nullptr : next;
+            next++->step = info.step;
+            const be16* word = instruction.operands.data();
+            for (Kind kind : info.operands)
+                *next++ = operandCell(kind, kind == Kind::EdgeMemory ? edge : word++->get());
+        }
+        if (words[position] == OPCODE_END)
+            return;
+        position += 1 + info.words;
+    }
+}
+
+void Program::note(const OpCodeInfo& info, std::span<const be16> operands) {
+    _readsClock |= info.trait == Trait::Clock;
+    if (info.trait == Trait::SafeValues && _safeValues < nvol1131.sSafeModeOut.size())
+        nvol1131.sSafeModeOut[_safeValues++] = {
+            {operands[2], operands[3], operands[4], operands[5]}, operands[10]};
+}
+
+} // namespace ladder
