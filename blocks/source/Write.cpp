@@ -5,6 +5,7 @@
 #include <blocks/Write.h>
 
 #include <APShell/Alerts.h>
+#include <bsp/Settings.h>
 
 #include <algorithm>
 #include <cfloat>
@@ -84,6 +85,14 @@ Clamped clamp(float value, float low, float high) {
     return {value, 0};
 }
 
+/// Whether the data is the service code as a big-endian number. Without a code nothing is.
+bool isServiceCode(std::span<const std::uint8_t> data) {
+    std::uint32_t number = 0;
+    for (const std::uint8_t octet : data)
+        number = number << 8 | octet;
+    return number != 0 && number == settings::number("service-code");
+}
+
 } // namespace
 
 std::uint8_t readOnly(BlockWrite&) {
@@ -121,6 +130,16 @@ std::uint8_t deviationLimit(BlockWrite& write, float span) {
     const bool within = span >= 0 ? value >= 0 && value <= span : value <= 0 && value >= span;
     return within || value == std::copysign(INFINITE, span) ? write.store()
                                                             : std::uint8_t{WRITE_OUT_OF_RANGE};
+}
+
+std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit) {
+    if (write.subindex != SUB_INTERNAL && !(open & bit)) {
+        if (isServiceCode(write.data))
+            open |= bit;
+        return WRITE_READ_ONLY;
+    }
+    open &= static_cast<std::uint8_t>(~bit);
+    return write.store();
 }
 
 // --- records

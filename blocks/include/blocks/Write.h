@@ -134,6 +134,14 @@ std::uint8_t lowDeviation(BlockWrite& write) {
     return deviationLimit(write, -parameters::memberOf<ScaleMember>(write.block).span());
 }
 
+/// A value that only service may change: a host writes the service code, which is refused but opens
+/// the parameter for one write. `open` has a bit for each such parameter of the block.
+std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit);
+template <auto Open, std::uint8_t Bit>
+std::uint8_t guarded(BlockWrite& write) {
+    return guardedValue(write, parameters::memberOf<Open>(write.block), Bit);
+}
+
 // --- records
 // -------------------------------------------------------------------------------------------
 
