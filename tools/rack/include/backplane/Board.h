@@ -1,0 +1,66 @@
+// The module-bus registers of a controller module's board.
+//
+// A controller reaches the rack through byte registers at fixed addresses and through nothing else.
+// Window addresses take the offset 0..63 in the module's or the interface's memory.
+#pragma once
+
+#include <backplane/Rack.h>
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+namespace backplane {
+
+class Access;
+
+enum Register : std::uint32_t {
+    FORCE_LED = 0x3100000,         ///< write
+    FAIL_LINE = 0x3200000,         ///< write: fail line, on a shared rack also the bus request
+    BUS_STATUS = 0x3300000,        ///< read; bit 3: the selected module is not ready
+    INTERFACE_VERSION = 0x3500000, ///< read; above 1 there is a fast window
+    FAST_WINDOW = 0x3C00000,
+    SELECT_LATCH = 0x3D00000, ///< write: rack + 16 x slot
+    WINDOW = 0x3E00000,       ///< modules' bytes are inverted on the bus
+};
+
+/// A controller module plugged into the rack. It leaves the rack with the object or its process,
+/// and with it go its bus request and its part of the fail line.
+class Board {
+public:
+    /// Null and a reason when the position is taken.
+    static std::unique_ptr<Board> plug(std::unique_ptr<Rack> rack, unsigned controller,
+                                       std::string& error);
+    ~Board();
+
+    std::uint8_t read(std::uint32_t address);
+    void write(std::uint32_t address, std::uint8_t value);
+
+    /// The version of the board's bus logic, 2 unless set otherwise.
+    void setInterfaceVersion(std::uint8_t version) { _version = version; }
+
+private:
+    Board(std::unique_ptr<Rack> rack, unsigned controller);
+
+    std::uint8_t readInterface(Access& access, std::uint8_t offset);
+    void writeInterface(Access& access, std::uint8_t offset, std::uint8_t value);
+    std::uint8_t interfaceStatus(Access& access) const;
+    void writeCommand(Access& access, std::uint8_t value);
+    std::uint8_t readCommand(Access& access);
+    bool hasBus(Access& access) const;
+
+    std::unique_ptr<Rack> _rack;
+    const std::uint8_t _controller; ///< 0 or 1
+    std::uint8_t _version = 2;
+    std::uint8_t _latch = 0;
+
+    // The shared-rack interface's side of this controller.
+    std::uint8_t _probeBox = 0;
+    std::uint8_t _control = 0;
+    std::array<std::uint8_t, 5> _command = {};
+    std::size_t _commandLength = 0;
+};
+
+} // namespace backplane

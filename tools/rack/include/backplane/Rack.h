@@ -1,0 +1,132 @@
+// A rack of I/O modules that stands beside the program, as in a plant.
+//
+// The rack is a file that every user maps: up to two controller modules (Board.h), the tool
+// `qkrm-rack` and tests, all at once. It outlives them. This header is the plant's side: what is
+// plugged, what the field wires carry, and what a person sees on the modules.
+//
+// Operations that can be refused answer what is wrong, for a person, or an empty text.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace backplane {
+
+inline constexpr unsigned RACKS = 16;
+inline constexpr unsigned SLOTS = 7; ///< for modules; an eighth address is the power supply's
+
+enum class ModuleType : std::uint8_t {
+    None,
+    DI8,
+    DI16,
+    DO8,
+    DO16,
+    DI8DO4,
+    AI8,
+    AO4,
+    PUL16,
+};
+/// The type with that name ("8DI", "4AO", ...), or none.
+std::optional<ModuleType> typeNamed(std::string_view name);
+const char* nameOf(ModuleType type);
+std::vector<ModuleType> moduleTypes();
+
+enum class Supply : std::uint8_t { Absent, Good, Failed };
+
+enum class RackKind : std::uint8_t {
+    Standard, ///< one controller module
+    Shared,   ///< two controller modules that take turns on the bus
+};
+
+enum class Unit {
+    Bit,         ///< 0 or 1
+    Milliampere, ///< an analog signal as current
+    Volt,        ///< the same signal as voltage
+    Percent,     ///< the same signal as 0 to 100 % of 4 to 20 mA
+    Pulses,      ///< counted since the controller last read them
+};
+
+/// One write of a controller module to an I/O module.
+struct TracedWrite {
+    std::uint64_t number; ///< counts all writes of the rack
+    std::uint64_t time;   ///< ns since 1970
+    std::uint8_t controller, rack, slot, offset, value;
+};
+
+struct ControllerState {
+    bool running, hasBus, forceLed;
+};
+
+struct SharedRack;
+class Mapping;
+
+class Rack {
+public:
+    /// Opens the rack file, or makes one with an empty standard rack. An empty path gives a rack of
+    /// the caller's own that vanishes with it. Null and a reason when the file cannot be used.
+    static std::unique_ptr<Rack> open(const std::string& path, std::string& error);
+    ~Rack();
+
+    /// Takes everything out and makes the rack one of that kind. Refused while a controller runs on
+    /// it. The revision is that of a shared rack's interface, 1 or 2.
+    std::string rebuild(RackKind kind, unsigned revision = 2);
+    RackKind kind() const;
+
+    std::string plug(unsigned rack, unsigned slot, ModuleType type);
+    void remove(unsigned rack, unsigned slot);
+    ModuleType plugged(unsigned rack, unsigned slot) const;
+    /// Makes a module stop answering, or answer again, while it stays plugged.
+    std::string silence(unsigned rack, unsigned slot, bool silent);
+    std::string setSupply(unsigned rack, Supply supply);
+    Supply supply(unsigned rack) const;
+
+    // Terminals are named as the controller's blocks name them: rack x 1000 + slot x 100 + group x
+    // 10
+    // + point.
+    /// Puts a signal on an input terminal; pulses add to the count.
+    std::string set(unsigned channel, double value, Unit unit);
+    /// The signal on an input or output terminal. Outputs are off while the fail line is low.
+    std::optional<double> get(unsigned channel, Unit unit) const;
+    /// The unit in which the terminal is best shown; none when there is no such terminal.
+    std::optional<Unit> unitOf(unsigned channel) const;
+    bool isOutput(unsigned channel) const;
+
+    bool failLineUp() const;
+    ControllerState controller(unsigned number) const; ///< 1 or 2
+
+    /// The writes from that number on, as far as the rack still knows them.
+    std::vector<TracedWrite> writesSince(std::uint64_t number) const;
+    std::uint64_t writes() const; ///< number of the next one
+
+private:
+    friend class Board;
+    explicit Rack(std::unique_ptr<Mapping> mapping);
+    std::unique_ptr<Mapping> _mapping;
+};
+
+/// A simulated process between an output and an input: a first-order lag in percent of their
+/// signals.
+class FirstOrderLag {
+public:
+    /// Between two terminals, which the rack need not have yet.
+    FirstOrderLag(unsigned output, unsigned input) : _output(output), _input(input) {}
+
+    double timeConstant = 5; ///< seconds
+    double gain = 1;
+    double bias = 0; ///< percent
+
+    /// Lets that much time pass; answers what the rack refuses.
+    std::string step(Rack& rack, double seconds);
+    double value() const { return _value; }
+
+private:
+    unsigned _output;
+    unsigned _input;
+    double _value = 0;
+};
+
+} // namespace backplane

@@ -1,0 +1,254 @@
+// What stands between a controller's registers and the modules: on a standard rack the select latch
+// and the window, on a shared one the interface with its command port.
+#include <backplane/Board.h>
+
+#include "SharedRack.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace backplane {
+namespace {
+
+constexpr std::uint8_t POWER_SUPPLY_SLOT = SLOTS;
+constexpr std::uint8_t NOT_READY = 0x08; ///< in the bus status register
+
+// The shared-rack interface. It lies between board and bus: its bytes stand in the window whatever
+// module is selected, and are not inverted.
+enum InterfaceByte : std::uint8_t {
+    REVISION = 2,
+    MESSAGE_BOX = 3,
+    PROBE_BOX = 4,
+    CONTROL = 5, ///< write; read: the status
+    IDENTIFICATION = 6,
+    COMMAND_PORT = 7,
+};
+enum InterfaceStatus : std::uint8_t {
+    BUS_GRANTED = 0x01,
+    BOX_FREE = 0x04,       ///< the partner has read this controller's last message
+    NOTHING_NEW = 0x08,    ///< no message to read
+    MODULE_MISSING = 0x10, ///< the addressed module is not ready
+    PARTNER = 0x40,        ///< the other controller module is present
+};
+constexpr std::uint8_t MODULE_ACCESS = 0x55; ///< control byte before a module access
+constexpr std::uint8_t FAIL_SEQUENCE = 0xAA; ///< and before the sequence that raises the fail line
+constexpr std::array<std::uint8_t, 5> RAISE_FAIL = {0xAA, 0x7F, 0x3F, 0x00, 0x55};
+constexpr std::uint8_t FIRST_IDENTIFICATION = 193; ///< of controller 1
+
+std::uint8_t supplyByte(Supply supply, std::uint8_t rack) {
+    if (supply == Supply::Absent)
+        return 0;
+    const auto answer = static_cast<std::uint8_t>(0x01 | rack % 4 << 4);
+    return supply == Supply::Good ? answer | 0x80 : answer;
+}
+
+/// The window offset that an address names, or none.
+std::optional<std::uint8_t> windowOffset(std::uint32_t address, std::uint8_t version) {
+    const std::uint32_t offset = address & 0x3F;
+    if (address == WINDOW + offset || (address == FAST_WINDOW + offset && version > 1))
+        return static_cast<std::uint8_t>(offset);
+    return std::nullopt;
+}
+
+/// A place on the module bus.
+struct Address {
+    std::uint8_t rack, slot;
+
+    static Address ofLatch(std::uint8_t latch) {
+        return {static_cast<std::uint8_t>(latch & 0x0F),
+                static_cast<std::uint8_t>(latch >> 4 & 0x07)};
+    }
+    /// As the command port takes it.
+    static Address ofCommand(std::uint8_t byte) {
+        return {static_cast<std::uint8_t>(byte >> 3 & 0x0F),
+                static_cast<std::uint8_t>(byte & 0x07)};
+    }
+};
+
+std::uint8_t readBus(SharedRack& shared, Address at, std::uint8_t offset) {
+    if (at.slot == POWER_SUPPLY_SLOT)
+        return offset == 0 ? supplyByte(shared.supplies[at.rack], at.rack) : 0;
+    return readModule(shared.modules[at.rack][at.slot], offset);
+}
+
+void writeBus(SharedRack& shared, int controller, Address at, std::uint8_t offset,
+              std::uint8_t value) {
+    const auto time = std::chrono::system_clock::now().time_since_epoch();
+    const std::uint64_t number = shared.writes++;
+    shared.trace[number % shared.trace.size()] = {
+        number,
+        static_cast<std::uint64_t>(std::chrono::nanoseconds(time).count()),
+        static_cast<std::uint8_t>(controller),
+        at.rack,
+        at.slot,
+        offset,
+        value};
+    if (at.slot != POWER_SUPPLY_SLOT)
+        writeModule(shared.modules[at.rack][at.slot], offset, value);
+}
+
+bool notReady(const SharedRack& shared, Address at) {
+    return at.slot == POWER_SUPPLY_SLOT ? shared.supplies[at.rack] == Supply::Absent
+                                        : statusBit(shared.modules[at.rack][at.slot]);
+}
+
+} // namespace
+
+Board::Board(std::unique_ptr<Rack> rack, unsigned controller)
+    : _rack(std::move(rack)), _controller(static_cast<std::uint8_t>(controller - 1)) {}
+
+std::unique_ptr<Board> Board::plug(std::unique_ptr<Rack> rack, unsigned controller,
+                                   std::string& error) {
+    if (controller != 1 && controller != 2) {
+        error = "a rack has the controller positions 1 and 2, not " + std::to_string(controller);
+        return nullptr;
+    }
+    Access access(*rack->_mapping);
+    access.settle();
+    const unsigned other = 2 - controller; // as an index
+    if (access->kind == RackKind::Standard && access->controllers[other].plugged) {
+        error = "a standard rack takes one controller module, and another one is running on it";
+        return nullptr;
+    }
+    if (!rack->_mapping->takeController(controller - 1)) {
+        error = "controller position " + std::to_string(controller) +
+                " is taken by another running module";
+        return nullptr;
+    }
+    access->controllers[controller - 1] = {.plugged = true};
+    access.settle();
+    return std::unique_ptr<Board>(new Board(std::move(rack), controller));
+}
+
+Board::~Board() {
+    Access access(*_rack->_mapping);
+    access->controllers[_controller] = {};
+    access.settle();
+}
+
+std::uint8_t Board::read(std::uint32_t address) {
+    if (address == INTERFACE_VERSION)
+        return _version;
+    const std::optional<std::uint8_t> offset = windowOffset(address, _version);
+    Access access(*_rack->_mapping);
+    if (address == BUS_STATUS)
+        return notReady(*access, Address::ofLatch(_latch)) ? NOT_READY : 0;
+    if (!offset)
+        return 0;
+    if (access->kind == RackKind::Shared)
+        return readInterface(access, *offset);
+    return static_cast<std::uint8_t>(~readBus(*access, Address::ofLatch(_latch), *offset));
+}
+
+void Board::write(std::uint32_t address, std::uint8_t value) {
+    if (address == SELECT_LATCH) {
+        _latch = value;
+        return;
+    }
+    const std::optional<std::uint8_t> offset = windowOffset(address, _version);
+    Access access(*_rack->_mapping);
+    ControllerPosition& position = access->controllers[_controller];
+    if (address == FORCE_LED) {
+        position.forceLed = value != 0;
+    } else if (address == FAIL_LINE) {
+        position.failLine = value;
+        access.settle();
+    } else if (offset && access->kind == RackKind::Shared) {
+        writeInterface(access, *offset, value);
+    } else if (offset) {
+        writeBus(*access, _controller + 1, Address::ofLatch(_latch), *offset,
+                 static_cast<std::uint8_t>(~value));
+    }
+}
+
+// --- the shared-rack interface
+// -----------------------------------------------------------------------------
+
+bool Board::hasBus(Access& access) const {
+    return access->busHolder == _controller + 1;
+}
+
+std::uint8_t Board::readInterface(Access& access, std::uint8_t offset) {
+    ControllerPosition& position = access->controllers[_controller];
+    switch (offset) {
+    case REVISION:
+        return access->revision;
+    case MESSAGE_BOX:
+        position.inboxNew = false;
+        return position.inbox;
+    case PROBE_BOX:
+        return _probeBox;
+    case CONTROL:
+        return interfaceStatus(access);
+    case IDENTIFICATION:
+        return static_cast<std::uint8_t>(FIRST_IDENTIFICATION + _controller);
+    case COMMAND_PORT:
+        return readCommand(access);
+    default:
+        return 0;
+    }
+}
+
+void Board::writeInterface(Access& access, std::uint8_t offset, std::uint8_t value) {
+    ControllerPosition& partner = access->controllers[1 - _controller];
+    switch (offset) {
+    case MESSAGE_BOX:
+        partner.inbox = value;
+        partner.inboxNew = partner.plugged;
+        break;
+    case PROBE_BOX:
+        _probeBox = value;
+        break;
+    case CONTROL:
+        _control = value;
+        _commandLength = 0;
+        break;
+    case COMMAND_PORT:
+        writeCommand(access, value);
+        break;
+    default:
+        break;
+    }
+}
+
+std::uint8_t Board::interfaceStatus(Access& access) const {
+    access.settle();
+    const ControllerPosition& partner = access->controllers[1 - _controller];
+    std::uint8_t status = 0;
+    if (hasBus(access))
+        status |= BUS_GRANTED;
+    if (!partner.inboxNew)
+        status |= BOX_FREE;
+    if (!access->controllers[_controller].inboxNew)
+        status |= NOTHING_NEW;
+    if (_commandLength > 1 &&
+        (!hasBus(access) || notReady(*access, Address::ofCommand(_command[1]))))
+        status |= MODULE_MISSING;
+    if (partner.plugged)
+        status |= PARTNER;
+    return status;
+}
+
+/// Reading and writing a module begin with the same five bytes: marker, address, offset, value,
+/// marker. What follows them decides: a read of the port reads the module, a write writes it.
+void Board::writeCommand(Access& access, std::uint8_t value) {
+    if (_commandLength < _command.size()) {
+        _command[_commandLength++] = value;
+        if (_control == FAIL_SEQUENCE && _command == RAISE_FAIL && hasBus(access))
+            access->failLineUp = true;
+        return;
+    }
+    if (_control == MODULE_ACCESS && hasBus(access))
+        writeBus(*access, _controller + 1, Address::ofCommand(_command[1]), _command[2] & 0x3F,
+                 _command[3]);
+    _commandLength = 0;
+}
+
+std::uint8_t Board::readCommand(Access& access) {
+    if (_commandLength < _command.size() || _control != MODULE_ACCESS || !hasBus(access))
+        return 0;
+    _commandLength = 0;
+    return readBus(*access, Address::ofCommand(_command[1]), _command[2] & 0x3F);
+}
+
+} // namespace backplane

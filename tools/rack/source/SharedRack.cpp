@@ -1,0 +1,146 @@
+#include "SharedRack.h"
+
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace backplane {
+namespace {
+
+constexpr char MAGIC[8] = {'Q', 'K', 'R', 'M', 'R', 'A', 'C', 'K'};
+/// Changes with the meaning of SharedRack; its size takes part in the check too.
+constexpr std::uint32_t LAYOUT = 1;
+/// The byte of the file that stands for a controller's position lies beyond the contents.
+constexpr off_t POSITION_LOCKS = sizeof(SharedRack) + 1;
+
+std::string bootIdentity() {
+    std::string identity;
+    std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), identity);
+    return identity.substr(0, sizeof(SharedRack::boot) - 1);
+}
+
+void makeLock(pthread_mutex_t& lock) {
+    pthread_mutexattr_t attributes;
+    pthread_mutexattr_init(&attributes);
+    pthread_mutexattr_setpshared(&attributes, PTHREAD_PROCESS_SHARED);
+    pthread_mutexattr_setrobust(&attributes, PTHREAD_MUTEX_ROBUST);
+    pthread_mutex_init(&lock, &attributes);
+    pthread_mutexattr_destroy(&attributes);
+}
+
+/// Makes the mapped contents usable: new ones become an empty standard rack, and a lock that was
+/// made before the host's last start, whose holder can no longer return it, is made anew.
+bool prepare(SharedRack& shared) {
+    const bool isNew = shared.magic[0] == 0;
+    if (isNew) {
+        std::memcpy(shared.magic, MAGIC, sizeof MAGIC);
+        shared.layout = LAYOUT;
+        shared.revision = 2;
+    } else if (std::memcmp(shared.magic, MAGIC, sizeof MAGIC) != 0 || shared.layout != LAYOUT) {
+        return false;
+    }
+    const std::string boot = bootIdentity();
+    if (isNew || shared.boot != boot) {
+        makeLock(shared.lock);
+        std::strcpy(shared.boot, boot.c_str());
+    }
+    return true;
+}
+
+struct flock positionLock(unsigned index) {
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = POSITION_LOCKS + static_cast<off_t>(index);
+    lock.l_len = 1;
+    return lock;
+}
+
+} // namespace
+
+std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& error) {
+    const auto fail = [&](const std::string& what) {
+        error = "rack \"" + path + "\": " + what;
+        return nullptr;
+    };
+    const int file = path.empty() ? memfd_create("rack", MFD_CLOEXEC)
+                                  : ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (file < 0)
+        return fail(std::strerror(errno));
+
+    // Whoever opens the file first prepares it; the others wait here meanwhile.
+    flock(file, LOCK_EX);
+    struct stat info;
+    void* place = MAP_FAILED;
+    const char* wrong = "is not a rack of this version; remove the file to start with a new one";
+    if (fstat(file, &info) == 0 && S_ISREG(info.st_mode) &&
+        (info.st_size == 0 || info.st_size == sizeof(SharedRack))) {
+        if (info.st_size == 0 && ftruncate(file, sizeof(SharedRack)) != 0)
+            wrong = std::strerror(errno);
+        else
+            place = mmap(nullptr, sizeof(SharedRack), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    }
+    auto* shared = static_cast<SharedRack*>(place);
+    const bool usable = place != MAP_FAILED && prepare(*shared);
+    flock(file, LOCK_UN);
+    if (!usable) {
+        if (place != MAP_FAILED)
+            munmap(place, sizeof(SharedRack));
+        close(file);
+        return fail(wrong);
+    }
+    return std::unique_ptr<Mapping>(new Mapping(file, shared));
+}
+
+Mapping::~Mapping() {
+    munmap(_shared, sizeof(SharedRack));
+    close(_file);
+}
+
+bool Mapping::takeController(unsigned index) {
+    struct flock lock = positionLock(index);
+    if (fcntl(_file, F_OFD_SETLK, &lock) != 0)
+        return false;
+    _own = index;
+    return true;
+}
+
+bool Mapping::controllerRuns(unsigned index) const {
+    struct flock lock = positionLock(index);
+    return index == _own || (fcntl(_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK);
+}
+
+Access::Access(const Mapping& mapping) : _mapping(mapping) {
+    if (pthread_mutex_lock(&_mapping.shared().lock) == EOWNERDEAD)
+        pthread_mutex_consistent(&_mapping.shared().lock);
+}
+
+Access::~Access() {
+    pthread_mutex_unlock(&_mapping.shared().lock);
+}
+
+void Access::settle() {
+    SharedRack& rack = _mapping.shared();
+    for (unsigned index = 0; index < rack.controllers.size(); ++index)
+        if (rack.controllers[index].plugged && !_mapping.controllerRuns(index))
+            rack.controllers[index] = {};
+
+    const auto asks = [&](unsigned number) { return rack.controllers[number - 1].failLine != 0; };
+    if (rack.busHolder != 0 && !asks(rack.busHolder))
+        rack.busHolder = 0;
+    for (std::uint8_t number = 1; number <= rack.controllers.size(); ++number)
+        if (rack.busHolder == 0 && asks(number))
+            rack.busHolder = number;
+
+    // On a shared rack a request keeps the line up but does not raise it.
+    const bool asked = asks(1) || asks(2);
+    rack.failLineUp = asked && (rack.failLineUp || rack.kind == RackKind::Standard);
+}
+
+} // namespace backplane
