@@ -30,7 +30,11 @@ void bsp::setTimeMode(TimeMode timeMode, double speed) {
     speedFactor = speed > 0 ? speed : 1.0;
 }
 
-kernel::Time kernel::clockNow() {
+bsp::TimeMode bsp::timeMode() {
+    return mode;
+}
+
+kernel::Time kernel::now() {
     if (mode == bsp::TimeMode::Jumping)
         return jumpedTo.load(std::memory_order_relaxed);
     Time elapsed = hostNanoseconds() - powerOn.time;
@@ -56,7 +60,7 @@ timespec kernel::hostTime(Time time) {
 }
 
 std::chrono::nanoseconds bsp::now() {
-    return std::chrono::nanoseconds(kernel::clockNow());
+    return std::chrono::nanoseconds(kernel::now());
 }
 
 std::chrono::system_clock::time_point bsp::wallClock() {

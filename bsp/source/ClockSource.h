@@ -7,7 +7,6 @@
 
 namespace kernel {
 
-Time clockNow();
 bool clockJumps();
 void jumpTo(Time time); ///< jumping time only; never back
 /// The host's monotonic time at which the module's clock shows `time`.

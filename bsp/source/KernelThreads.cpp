@@ -253,3 +253,10 @@ std::size_t bsp::listThreads(std::span<ThreadInfo> list) {
     }
     return count;
 }
+
+bsp::ThreadProgress bsp::threadProgress(std::uint32_t number) {
+    const kernel::Thread* thread = kernel::find(number);
+    if (!thread)
+        return {};
+    return {true, thread->state, thread->runs, thread->name};
+}

@@ -22,6 +22,10 @@ void poll() {
     kernel::reschedule();
 }
 
+void seize() {
+    kernel::seize();
+}
+
 Away::Away(On on) : _left(kernel::hasProcessor() && kernel::mayLeave()) {
     if (_left)
         kernel::leave(*self, on == On::File ? ThreadState::File

@@ -2,6 +2,7 @@
 
 #include "ClockSource.h"
 #include "DeadlineHeap.h"
+#include "Descriptor.h"
 
 #include <linux/futex.h>
 #include <pthread.h>
@@ -113,7 +114,7 @@ bool awaitProcessor(Thread& thread, Time until) {
 /// The doors' mutex is held and the processor free.
 void takeFreeProcessor() {
     doors.free = false;
-    idleTotal += clockNow() - doors.freeSince;
+    idleTotal += now() - doors.freeSince;
 }
 
 // --- choosing
@@ -158,11 +159,11 @@ void serveDoors() {
 void servePending() {
     if (attention.load(std::memory_order_relaxed))
         serveDoors();
-    Time now = clockNow();
-    if (deadlines.first() > now)
+    Time time = now();
+    if (deadlines.first() > time)
         return;
     inHandler = true;
-    while (deadlines.first() <= now) {
+    while (deadlines.first() <= time) {
         Deadline& deadline = deadlines.takeFirst();
         deadline.expire(deadline);
     }
@@ -172,20 +173,21 @@ void servePending() {
 /// Nobody is ready: the calling thread lets time pass and comes back with the processor.
 void idle(Thread& thread) {
     Time next = deadlines.first();
+    bool mayJump = clockJumps() && next != never && filesAway == 0 && !descriptorReady();
     {
         std::lock_guard lock(doors.mutex);
         if (attention.load(std::memory_order_relaxed))
             return;
         if (clockJumps()) {
-            if (next != never && filesAway == 0) {
-                idleTotal += next - clockNow();
+            if (mayJump) {
+                idleTotal += next - now();
                 jumpTo(next);
                 return;
             }
             next = never;
         }
         doors.free = true;
-        doors.freeSince = clockNow();
+        doors.freeSince = now();
         doors.watch = &thread;
         doors.watchUntil = next;
         thread.holds = false;
@@ -221,7 +223,7 @@ void untilChosen(Thread& thread) {
     running = &thread;
     ++thread.runs;
     if (thread.slice)
-        thread.runsSince = clockNow();
+        thread.runsSince = now();
 }
 
 /// Ends the thread's turn among its equals when its slice is over.
@@ -229,9 +231,9 @@ void useSlice(Thread& thread) {
     if (clockJumps()) {
         thread.sliceUsed += sliceOfOneCall;
     } else {
-        Time now = clockNow();
-        thread.sliceUsed += now - thread.runsSince;
-        thread.runsSince = now;
+        Time time = now();
+        thread.sliceUsed += time - thread.runsSince;
+        thread.runsSince = time;
     }
     if (thread.sliceUsed >= thread.slice) {
         thread.sliceUsed = 0;
@@ -310,7 +312,7 @@ void endIfAsked(const Thread& thread) {
 }
 
 Time tickAfter(std::uint32_t ms) {
-    return (clockNow() / millisecond + ms) * millisecond;
+    return (now() / millisecond + ms) * millisecond;
 }
 
 void makeReady(Thread& thread) {
@@ -502,7 +504,7 @@ void leave(Thread& thread, ThreadState state) {
             !attention.load(std::memory_order_relaxed)) {
             thread.holds = false;
             doors.free = true;
-            doors.freeSince = clockNow();
+            doors.freeSince = now();
             return;
         }
     }
@@ -527,6 +529,14 @@ void interrupt(processor::InterruptHandler handler, std::uintptr_t argument) {
         pass(*watch);
     else if (hasProcessor())
         reschedule();
+}
+
+void seize() {
+    static Thread lastWords("Reset", 0);
+    if (!self)
+        self = &lastWords;
+    self->holds = true;
+    inHandler = true;
 }
 
 } // namespace kernel

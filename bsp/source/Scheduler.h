@@ -107,6 +107,9 @@ void leave(Thread& thread, ThreadState state);
 /// See processor::raiseInterrupt.
 void interrupt(processor::InterruptHandler handler, std::uintptr_t argument);
 
+/// See processor::seize.
+void seize();
+
 /// Thrown by kernel calls of a thread that is being ended, so that its objects are destroyed.
 struct ThreadEnd {};
 
@@ -117,8 +120,5 @@ void endIfAsked(const Thread& thread);
 /// Gives a thread its number; false when there are too many.
 bool registerThread(Thread& thread);
 void unregisterThread(Thread& thread);
-
-/// Time in which the processor had nothing to do.
-Time idleTime();
 
 } // namespace kernel

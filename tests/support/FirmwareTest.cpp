@@ -2,6 +2,7 @@
 // communication threads' priority.
 #include <bsp/Clock.h>
 #include <bsp/Processor.h>
+#include <bsp/Reset.h>
 
 #include <gtest/gtest.h>
 
@@ -10,6 +11,7 @@ int main(int argc, char** argv) {
     // A process copied by fork has only the calling thread; a death test starts the program afresh.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     bsp::setTimeMode(bsp::TimeMode::Jumping);
+    bsp::endOnReset();
     // Never left: no other thread runs while the program ends.
     new processor::Visitor("Test", 16);
     return RUN_ALL_TESTS();

@@ -13,6 +13,7 @@ enum class TimeMode {
 };
 
 void setTimeMode(TimeMode mode, double speed = 1.0);
+TimeMode timeMode();
 
 /// Time since power on. In jumping time a reading does not change until the processor goes idle.
 std::chrono::nanoseconds now();

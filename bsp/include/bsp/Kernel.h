@@ -168,6 +168,10 @@ private:
 
 // --- time --------------------------------------------------------------------------------------
 
+Time now();
+/// The share of it in which no thread wanted the processor.
+Time idleTime();
+
 /// Something to do at a time: a link in the kernel's heap of deadlines.
 struct Deadline {
     using Expire = void (*)(Deadline& deadline);

@@ -30,6 +30,11 @@ bool inInterrupt();
 /// nanoseconds when nothing waits.
 void poll();
 
+/// For the last words before a reset, from whatever host thread sees the end coming: the caller has
+/// the processor like an interrupt handler, at once, and no other thread gets it any more. The one
+/// that had it is not stopped, so touch no more than the words need.
+void seize();
+
 /// Gives the processor away while the calling firmware thread blocks on the outside (a socket, a
 /// serial line, a file flush) and takes it back by priority at the end of the scope, which keeps
 /// errno. Between the two the thread must not touch firmware state. Does nothing in a thread

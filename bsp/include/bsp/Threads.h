@@ -41,6 +41,15 @@ struct ThreadInfo {
 /// more than fit. The caller has the processor.
 std::size_t listThreads(std::span<ThreadInfo> threads);
 
+/// What a watchdog wants to know of a thread.
+struct ThreadProgress {
+    bool exists;
+    ThreadState state;
+    std::uint32_t runs;
+    const char* name;
+};
+ThreadProgress threadProgress(std::uint32_t number);
+
 inline constexpr std::size_t maximumThreads = 1024;
 
 } // namespace bsp

@@ -46,17 +46,19 @@ private:
                                        std::uint16_t line);
 #define FATAL(code) HrdwSystemErrorTrace((code), GetCurPC(), __FILE__, __LINE__)
 
-/// Kicks the hardware watchdog at once; for long start-up steps.
-void HrdwResetWatchDog();
 
 // --- wake-up events ------------------------------------------------------------------------------
 
 enum ShellWakeUpEvent : std::uint32_t {
-    EVENT_REQUEST_QUEUED = 2,      ///< "OdTask"
-    EVENT_BLOCK_QUEUED = 3,        ///< "FB-TSK"
-    EVENT_MACROCYCLE_CHANGED = 4,  ///< "ApShellChangeMacroIndTask"
-    EVENT_BLOCK_EXECUTED = 6,      ///< "SEND_IR"
+    EVENT_REQUEST_QUEUED = 2,     ///< "OdTask"
+    EVENT_BLOCK_QUEUED = 3,       ///< "FB-TSK"
+    EVENT_MACROCYCLE_CHANGED = 4, ///< "ApShellChangeMacroIndTask"
+    EVENT_BLOCK_EXECUTED = 6,     ///< "SEND_IR"
 };
+
+/// Gives an event the group in which its thread waits for WAKE_UP_FLAG.
+void registerWakeUpEvent(ShellWakeUpEvent event, struct RtosEventGroup* group);
+inline constexpr std::uint32_t WAKE_UP_FLAG = 1;
 
 /// Raises the wake-up event of one shell thread; does nothing while the event does not exist yet.
 /// Callable from interrupts.
@@ -71,6 +73,9 @@ std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t 
 void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low);
 std::uint32_t GetRunningTimeSec();
 
+/// Starts the measurement of the processor's load.
+void HrdwStartTimers();
+
 using HrTimerCallback = void (*)(std::uintptr_t argument);
 /// Arms the one-shot hardware timer of the block schedule at an absolute time, in 1/32 ms since
 /// power on (the 1/8192 ms time stamp shifted right by 8). A time that has passed fires at once.
@@ -81,26 +86,35 @@ void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
 /// Share of the processor in use, in percent, smoothed over some seconds.
 float GetCPULoad();
 
-// --- front panel, battery and links ---------------------------------------------------------------
+// --- front panel, battery and links ------------------------------------------------------------
 
 enum class Led { Run, Force, Standby };
 void HrdwSetLed(Led led, bool on);
 bool HrdwGetLed(Led led);
-/// Drives the STANDBY LED: on and off `count` times, then off for the pause, and again. Replaces any
-/// running pattern; a time of 0 is taken as 1 ms.
+/// Drives the STANDBY LED: on and off `count` times, then off for the pause, and again. Replaces
+/// any running pattern; a time of 0 is taken as 1 ms.
 void ProgBlinkStandbyLed(std::uint32_t onMs, std::uint32_t offMs, std::uint32_t count,
                          std::uint32_t pauseMs);
 /// Stops the pattern and sets the LED steadily; answers whether it was on.
 bool SetStandbyStatus(bool on);
 
-/// 2 when the clock chip's battery status bit is clear, else 1 when the battery is good, else 0.
+/// 0 retention bad: the module keeps nothing, because it has no state directory; 1 battery good; 2
+/// battery full.
 std::uint32_t HrdwGetBatteryState();
-std::uint32_t HrdwGetEthernetLinkStatus();                      ///< 1 when both ports lost their link
+
+/// Reads the state of both links; called once a second by the thread "linkstate".
+void HrdwPollEthernetLinks();
+std::uint32_t HrdwGetEthernetLinkStatus(); ///< 1 when both ports lost their link
 std::uint32_t HrdwGetEthernetPortLinkStatus(std::uint32_t port); ///< 1 when the port has no link
 
-// --- software watchdog -----------------------------------------------------------------------------
+// --- watchdogs ---------------------------------------------------------------------------------
 
-struct RtosThread;
-/// Watches a long-running thread: one that has not run between two checks, 15 s apart, although it
-/// was not waiting without limit, resets the module.
-void HrdwWatchThread(RtosThread* thread);
+/// Starts the thread "WatchDog", which kicks the hardware watchdog every 100 ms and checks the
+/// watched threads every 15 s. The hardware watchdog starts with it, except in jumping time.
+void HrdwStartWatchDog();
+/// Kicks the hardware watchdog at once; for long start-up steps.
+void HrdwResetWatchDog();
+
+/// Watches a long-running thread: when one check finds it waiting for the processor or for a critical
+/// section and the next one finds that it has not run since, it is hung and the module resets.
+void HrdwWatchThread(struct RtosThread* thread);

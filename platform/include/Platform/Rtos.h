@@ -23,6 +23,14 @@ struct RtosTimer;
 
 // --- threads ---------------------------------------------------------------------------------
 
+/// Where the stacks of all threads that RTOS_CreateThread makes are accounted.
+struct RtosBytePool {
+    const char* name;
+    std::uint32_t size;
+    std::uint32_t available;
+};
+extern RtosBytePool System_Memory; ///< "SYSMEM"
+
 using RtosThreadEntry = void (*)(std::uintptr_t first, std::uintptr_t second);
 
 /// Creates a thread whose stack is accounted in the byte pool "SYSMEM". `timeSlice` 0 means none.

@@ -1,0 +1,129 @@
+#include <bsp/Reset.h>
+
+#include <bsp/Processor.h>
+
+#include <fcntl.h>
+#include <linux/close_range.h>
+#include <sched.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+
+namespace {
+
+char** programArguments;
+cpu_set_t programCores;
+bool ends = false;
+
+/// The C library calls it with main's arguments before main.
+[[gnu::constructor]] void rememberStart(int, char** arguments, char**) {
+    programArguments = arguments;
+    sched_getaffinity(0, sizeof programCores, &programCores);
+}
+
+void say(const char* text) {
+    if (write(STDERR_FILENO, text, std::strlen(text)) < 0)
+        return; // nobody listens
+}
+
+[[noreturn]] void restart() {
+    // The new program inherits what the calling thread has: its cores, its signal mask, open files.
+    sched_setaffinity(0, sizeof programCores, &programCores);
+    sigset_t noSignals;
+    sigemptyset(&noSignals);
+    sigprocmask(SIG_SETMASK, &noSignals, nullptr);
+    close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
+    execve("/proc/self/exe", programArguments, environ);
+    say("The program cannot be started again.\n");
+    _exit(EXIT_FAILURE);
+}
+
+} // namespace
+
+void bsp::endOnReset() {
+    ends = true;
+}
+
+void bsp::resetModule() {
+    static std::atomic<bool> resetting{false};
+    while (resetting.exchange(true))
+        pause(); // another thread is at it
+    if (ends) {
+        say("The module resets.\n");
+        _exit(resetExitCode);
+    }
+    restart();
+}
+
+// --- signals
+// -----------------------------------------------------------------------------------------
+
+namespace {
+
+void (*crashTrap)(std::int32_t exception, std::uintptr_t pc);
+
+std::uintptr_t programCounter(const void* context) {
+    const auto& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
+#if defined(__x86_64__)
+    return static_cast<std::uintptr_t>(machine.gregs[REG_RIP]);
+#elif defined(__aarch64__)
+    return machine.pc;
+#else
+    return 0;
+#endif
+}
+
+void crash(int signal, siginfo_t* info, void* context) {
+    std::uintptr_t pc = programCounter(context);
+    std::int32_t exception = 4;
+    switch (signal) {
+    case SIGILL:
+        exception = 1;
+        break;
+    case SIGTRAP:
+    case SIGSYS:
+        exception = 2;
+        break;
+    case SIGSEGV:
+        exception = reinterpret_cast<std::uintptr_t>(info->si_addr) == pc ? 3 : 4;
+        break;
+    case SIGFPE:
+        exception = 5;
+        break;
+    case SIGABRT:
+        exception = 6;
+        break;
+    }
+    processor::seize();
+    crashTrap(exception, pc);
+}
+
+void end(int) {
+    _exit(EXIT_SUCCESS);
+}
+
+} // namespace
+
+void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t pc)) {
+    struct sigaction action {};
+    action.sa_handler = end;
+    for (int signal : {SIGINT, SIGTERM})
+        sigaction(signal, &action, nullptr);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+    if (!trap)
+        return;
+    crashTrap = trap;
+    action = {};
+    action.sa_sigaction = crash;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
+    for (int signal : {SIGILL, SIGTRAP, SIGSYS, SIGSEGV, SIGBUS, SIGFPE, SIGABRT})
+        sigaction(signal, &action, nullptr);
+#else
+    static_cast<void>(trap);
+    static_cast<void>(crash);
+#endif
+}

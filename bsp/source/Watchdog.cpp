@@ -1,0 +1,35 @@
+#include <bsp/Watchdog.h>
+
+#include <bsp/Processor.h>
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+std::atomic<unsigned> kicks{0};
+
+/// Counts its own rounds, not the time that has passed: when the program was stopped, by a debugger
+/// or the machine, the firmware gets its time as well.
+void watch(std::chrono::milliseconds timeout, void (*expired)()) {
+    constexpr int rounds = 10;
+    int missed = 0;
+    for (unsigned seen = kicks; missed < rounds;) {
+        std::this_thread::sleep_for(timeout / rounds);
+        unsigned now = kicks;
+        missed = now == seen ? missed + 1 : 0;
+        seen = now;
+    }
+    processor::seize();
+    expired();
+}
+
+} // namespace
+
+void bsp::startHardwareWatchdog(std::chrono::milliseconds timeout, void (*expired)()) {
+    std::thread(watch, timeout, expired).detach();
+}
+
+void bsp::kickHardwareWatchdog() {
+    kicks.fetch_add(1, std::memory_order_relaxed);
+}

@@ -1,0 +1,44 @@
+// Short critical regions and the wake-up events of the shell's threads.
+
+#include <Platform/Hardware.h>
+
+#include <Platform/Rtos.h>
+#include <bsp/Kernel.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::uint8_t lockedPriority = 3;
+constexpr std::uint32_t notPreemptable = 0x100; ///< beside the priority in the saved settings
+
+RtosEventGroup* wakeUpGroups[8];
+
+} // namespace
+
+void HrdwDisableInterrupts() {
+    kernel::disableInterrupts();
+}
+void HrdwEnableInterrupts() {
+    kernel::enableInterrupts();
+}
+
+std::uint32_t HrdwDisablePreemption() {
+    kernel::Urgency old = kernel::urgency();
+    kernel::setUrgency({std::min(old.priority, lockedPriority), old.preemptable});
+    return old.priority | (old.preemptable ? 0 : notPreemptable);
+}
+
+void HrdwEnablePreemption(std::uint32_t savedSettings) {
+    kernel::setUrgency(
+        {static_cast<std::uint8_t>(savedSettings), (savedSettings & notPreemptable) == 0});
+}
+
+void registerWakeUpEvent(ShellWakeUpEvent event, RtosEventGroup* group) {
+    wakeUpGroups[event] = group;
+}
+
+void HrdwSetEvents(std::uint32_t, std::uint32_t event) {
+    if (event < std::size(wakeUpGroups) && wakeUpGroups[event])
+        RTOS_SetEvents(wakeUpGroups[event], WAKE_UP_FLAG);
+}

@@ -1,0 +1,103 @@
+// The time bases are readings of the one clock in other units; the block schedule's hardware timer
+// is a deadline whose callback runs as an interrupt.
+
+#include <Platform/Hardware.h>
+
+#include <bsp/Clock.h>
+#include <bsp/Kernel.h>
+
+namespace {
+
+using kernel::Time;
+
+constexpr Time second = 1000 * kernel::millisecond;
+constexpr Time fastTick = 25; // ns
+
+std::uint64_t fastTicks() {
+    return static_cast<std::uint64_t>(kernel::now() / fastTick);
+}
+
+/// The time in units of 1/8192 ms.
+std::uint64_t fineTicks() {
+    auto now = static_cast<std::uint64_t>(kernel::now());
+    constexpr std::uint64_t ms = kernel::millisecond;
+    return now / ms * 8192 + now % ms * 8192 / ms;
+}
+
+void split(std::uint64_t value, std::uint32_t* high, std::uint32_t* low) {
+    *high = static_cast<std::uint32_t>(value >> 32);
+    *low = static_cast<std::uint32_t>(value);
+}
+
+// --- the block schedule's timer
+// ------------------------------------------------------------------------
+
+HrTimerCallback scheduleCallback;
+std::uintptr_t scheduleArgument;
+kernel::Deadline scheduleTimer([](kernel::Deadline&) { scheduleCallback(scheduleArgument); });
+
+// --- processor load
+// --------------------------------------------------------------------------------------
+
+float load = 0;
+Time idleBefore = 0;
+Time measuredAt = 0;
+
+/// One quarter new value, three quarters old.
+void measureLoad(std::uintptr_t) {
+    Time now = kernel::now();
+    Time idle = kernel::idleTime();
+    if (now > measuredAt) {
+        float idleShare =
+            static_cast<float>(idle - idleBefore) / static_cast<float>(now - measuredAt);
+        load = 0.25f * 100.0f * (1.0f - idleShare) + 0.75f * load;
+    }
+    idleBefore = idle;
+    measuredAt = now;
+}
+
+kernel::Timer loadTimer(measureLoad, 0);
+
+} // namespace
+
+std::uint32_t HrdwGet1msTickCounter() {
+    return static_cast<std::uint32_t>(kernel::now() / kernel::millisecond);
+}
+std::uint32_t HRTimers_Get_1ms_Timer() {
+    return HrdwGet1msTickCounter();
+}
+
+void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low) {
+    split(fastTicks(), high, low);
+}
+
+std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t low) {
+    return fastTicks() - (std::uint64_t{high} << 32 | low);
+}
+
+void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low) {
+    split(fineTicks(), high, low);
+}
+
+std::uint32_t GetRunningTimeSec() {
+    return static_cast<std::uint32_t>(kernel::now() / second);
+}
+
+void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
+                                  std::uintptr_t argument) {
+    scheduleTimer.disarm();
+    scheduleCallback = callback;
+    scheduleArgument = argument;
+    if (callback)
+        scheduleTimer.arm(static_cast<Time>(time) * (kernel::millisecond / 32));
+}
+
+void HrdwStartTimers() {
+    measuredAt = kernel::now();
+    idleBefore = kernel::idleTime();
+    loadTimer.start(1000, 1000);
+}
+
+float GetCPULoad() {
+    return load;
+}

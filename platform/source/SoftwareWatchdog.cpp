@@ -1,0 +1,79 @@
+// The thread "WatchDog" runs above the application, so it is late only when the whole processor is
+// stuck, which is the hardware watchdog's affair.
+
+#include <Platform/Hardware.h>
+
+#include <Platform/Rtos.h>
+#include <Platform/Traceback.h>
+#include <bsp/Clock.h>
+#include <bsp/Reset.h>
+#include <bsp/Threads.h>
+#include <bsp/Watchdog.h>
+
+#include <chrono>
+#include <vector>
+
+namespace {
+
+using bsp::ThreadState;
+
+constexpr std::uint32_t kickMs = 100;
+constexpr std::uint32_t checkMs = 15'000;
+constexpr std::chrono::seconds hardwareTimeout(5);
+
+struct Watched {
+    std::uint32_t number;
+    std::uint32_t runs;
+    bool wantedToRun; ///< at the last check
+};
+std::vector<Watched> watchedThreads;
+
+/// Whether the thread has made no step since the last check and could not have.
+bool isHung(Watched& watched, const bsp::ThreadProgress& thread) {
+    bool wantsToRun = thread.state == ThreadState::Ready || thread.state == ThreadState::Mutex;
+    bool hung = watched.wantedToRun && wantsToRun && thread.runs == watched.runs;
+    watched.runs = thread.runs;
+    watched.wantedToRun = wantsToRun;
+    return hung;
+}
+
+void checkWatchedThreads() {
+    for (Watched& watched : watchedThreads) {
+        bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
+        if (thread.exists && isHung(watched, thread)) {
+            LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
+            bsp::resetModule();
+        }
+    }
+}
+
+void watchDogTask(std::uintptr_t, std::uintptr_t) {
+    for (std::uint32_t ms = kickMs;; ms += kickMs) {
+        RTOS_Sleep(kickMs);
+        HrdwResetWatchDog();
+        if (ms % checkMs == 0)
+            checkWatchedThreads();
+    }
+}
+
+void hardwareWatchdogExpired() {
+    LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, 0, "HW WATCHDOG", 0);
+    bsp::resetModule();
+}
+
+} // namespace
+
+void HrdwStartWatchDog() {
+    RTOS_CreateThread(watchDogTask, 0, 0, "WatchDog", 20480, 0, 2, true, true);
+    if (bsp::timeMode() != bsp::TimeMode::Jumping)
+        bsp::startHardwareWatchdog(hardwareTimeout, hardwareWatchdogExpired);
+}
+
+void HrdwResetWatchDog() {
+    bsp::kickHardwareWatchdog();
+}
+
+void HrdwWatchThread(RtosThread* thread) {
+    watchedThreads.push_back(
+        {static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(thread)), 0, false});
+}
