@@ -32,9 +32,16 @@ constexpr std::array table{
             "without it the module keeps the one it has, and the first start makes one up"},
     Setting{"serial-number", Kind::Number, "0",
             "the module's serial number; 0 keeps the one it has, and the first start makes one up"},
-    Setting{"service-code", Kind::Secret, "",
-            "number up to 65535 that a host writes to MANUFAC_ID, DEV_TYPE or a serial number to be "
-            "allowed one change of it; without it they cannot be changed"},
+    Setting{
+        "service-code", Kind::Secret, "",
+        "number up to 65535 that a host writes to MANUFAC_ID, DEV_TYPE or a serial number to be "
+        "allowed one change of it; without it they cannot be changed"},
+    Setting{
+        "rack", Kind::Text, "",
+        "file that is the rack of I/O modules; two modules can share one, and qkrm-rack handles "
+        "it. Default: the file rack in the state directory"},
+    Setting{"controller", Kind::Number, "1",
+            "the module's controller position in the rack, 1 or 2"},
     Setting{"simulate-jumper", Kind::Number, "0",
             "1 when the jumper is fitted that lets hosts simulate the inputs of function blocks"},
     Setting{"time", Kind::Text, "real",
