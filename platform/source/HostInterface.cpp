@@ -6,6 +6,7 @@
 #include <cstring>
 #include <ifaddrs.h>
 #include <memory>
+#include <net/if.h>
 #include <netinet/in.h>
 
 namespace {
@@ -14,22 +15,30 @@ in_addr_t ipOf(const sockaddr* address) {
     return reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr;
 }
 
-/// The mask of the machine's network that holds the address, in network byte order. A network that
-/// has the address itself comes before one that only covers it, as the loopback does.
-in_addr_t maskFor(in_addr_t address) {
+struct Network {
+    in_addr_t mask = INADDR_NONE; ///< in network byte order, as all addresses here
+    bool up = false;
+};
+
+/// The machine's network that holds the address. One that has the address itself comes before one
+/// that only covers it, as the loopback does.
+Network networkOf(in_addr_t address) {
     ifaddrs* list = nullptr;
     if (getifaddrs(&list) != 0)
-        return INADDR_NONE;
+        return {};
     std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
-    in_addr_t found = INADDR_NONE;
+    Network found;
     for (auto* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || !entry->ifa_netmask)
             continue;
+        in_addr_t own = ipOf(entry->ifa_addr);
         in_addr_t mask = ipOf(entry->ifa_netmask);
-        if (ipOf(entry->ifa_addr) == address)
-            return mask;
-        if ((ipOf(entry->ifa_addr) & mask) == (address & mask))
-            found = mask;
+        bool loopback = entry->ifa_flags & IFF_LOOPBACK;
+        if (own != address && !(loopback && (own & mask) == (address & mask)))
+            continue;
+        found = {mask, (entry->ifa_flags & IFF_RUNNING) != 0};
+        if (own == address)
+            break;
     }
     return found;
 }
@@ -40,9 +49,9 @@ HostInterface hostInterface(std::uint32_t interface) {
     in_addr address{};
     inet_pton(AF_INET, settings::text(interface == 0 ? "interface-a" : "interface-b").c_str(),
               &address);
-    in_addr_t mask = maskFor(address.s_addr);
+    auto [mask, up] = networkOf(address.s_addr);
     in_addr_t broadcast = address.s_addr | ~mask;
-    HostInterface result;
+    HostInterface result{.up = up};
     std::memcpy(result.address, &address.s_addr, 4);
     std::memcpy(result.mask, &mask, 4);
     std::memcpy(result.broadcast, &broadcast, 4);

@@ -1,7 +1,11 @@
-// The module's network identity, serial numbers and login: the EEPROM record, read from a RAM mirror.
+// The module's network identity, serial numbers and login: the EEPROM record, read from a RAM
+// mirror.
 //
-// Getters and setters answer 1, or 0 with the buffer untouched when the record's lock cannot be had.
-// New network values take effect at the next start.
+// The addresses are the device's own set-up; where its services listen on this machine is told by
+// HostInterface.h.
+//
+// Getters and setters answer 1, or 0 with the buffer untouched when the module has no such
+// interface. A setter stores the value at once.
 #pragma once
 
 #include <Platform/Records.h>
@@ -33,9 +37,17 @@ struct EepromParams {
     std::uint8_t defaultGateway[4];
     char username[8];      ///< a shorter one ends in NUL
     char passwordHash[85]; ///< salted, as crypt(3) makes it
-    be16 crc; ///< CalculateCrc over what precedes it
+    be16 crc;              ///< CalculateCrc over what precedes it
 };
 static_assert(sizeof(EepromParams) == 153);
+
+/// How the record was found at power on.
+enum class EepromState {
+    Whole,
+    Repaired,        ///< one copy was damaged and has been written again from the other
+    FactoryDefaults, ///< none was usable: a new module, or one that lost its set-up
+};
+EepromState eepromState();
 
 int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
 int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface);
@@ -43,9 +55,12 @@ int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
 int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface);
 int HrdwGetDefaultGateway(std::uint8_t* address);
 int HrdwSetDefaultGateway(const std::uint8_t* address);
+/// Vendor prefix, low byte of the product code, low 16 bits of the serial number.
 int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface);
-std::uint32_t HrdwGetSerialNumber(); ///< 0 when the lock cannot be had
-int HrdwGetExtendedSerialNumber(char* text);
+std::uint16_t HrdwGetProductCode(std::uint32_t interface);
+std::uint32_t HrdwGetSerialNumber(); ///< 0 when there is none yet
+int HrdwSetSerialNumber(std::uint32_t number);
+int HrdwGetExtendedSerialNumber(char* text); ///< 16 bytes
 std::uint16_t HrdwGetStartUpConditions();
 int HrdwSetStartUpConditions(std::uint16_t conditions);
 int HrdwGetUsername(char* name); ///< 8 bytes

@@ -1,11 +1,12 @@
 // A thin class over one IPv4 socket. Calls that wait for the network give the processor away.
 //
-// Sockets carry the address of one of the module's two interfaces; ports below 1024 are moved by the
-// settings, see servicePort.
+// Services listen on the address of one of the module's two interfaces (see HostInterface.h), at
+// the port that their setting names. Callers have the processor.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 struct SocketAddress {
     std::uint8_t ip[4];
@@ -30,8 +31,8 @@ public:
     /// pending on a non-blocking socket or on error.
     int accept(Socket& connection, SocketAddress& peer);
 
-    /// Bytes received; 0 when nothing is waiting on a non-blocking socket; negative on error and when
-    /// the peer has closed.
+    /// Bytes received; 0 when nothing is waiting on a non-blocking socket; negative on error and
+    /// when the peer has closed.
     int recv(void* buffer, std::size_t size);
     int recvfrom(void* buffer, std::size_t size, SocketAddress& sender);
     int send(const void* data, std::size_t length); ///< errors are counted for "sockstat"
@@ -40,20 +41,28 @@ public:
     int sendall(const void* data, std::size_t length, int& error);
     int sendto(const void* data, std::size_t length, const SocketAddress& to);
 
-    int setBlocking(bool blocking);
+    int setBlocking(bool blocking); ///< new sockets and new connections block
+    /// A blocking receive answers 0 after that time without data; 0 waits without limit.
     int setReceiveTimeout(std::uint32_t ms);
     int setBroadcast(bool allowed);
     int joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
     /// Ends the connection; a thread that waits in it returns with an error.
     void close();
 
-    bool isopen() const { return _descriptor >= 0; }
+    bool isopen() const { return _connection != nullptr; }
     bool isconnected() const;
-    int geterror() const; ///< the pending error, errno value
-    int descriptor() const { return _descriptor; }
+    int geterror() const;   ///< the pending error, errno value
+    int descriptor() const; ///< -1 when not open
     /// The socket's own address.
     SocketAddress local() const;
 
 private:
-    std::int32_t _descriptor = -1;
+    struct Connection;
+    template <typename Call>
+    int attempt(short event, Call call);
+
+    std::shared_ptr<Connection> _connection;
 };
+
+/// How many sends have failed since the start, as the console's "sockstat" shows.
+std::uint32_t socketSendErrors();

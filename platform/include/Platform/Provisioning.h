@@ -1,0 +1,17 @@
+// What the factory and the commissioning give a module before its first use: a serial number and a
+// login. They come from the settings or are made up at the first start, never from the program.
+#pragma once
+
+/// A login that was made up. It is shown once, at the terminal that started the module.
+struct NewLogin {
+    char user[9];
+    char password[9];
+};
+
+/// Brings the EEPROM record in line with the settings "login-user" and "login-password". Without a
+/// password there, a record that has none gets a random one; answers true and that login then.
+bool provideLogin(NewLogin& login);
+
+/// Brings the EEPROM record in line with the setting "serial-number", or gives a record without a
+/// serial number a random one.
+void provideSerialNumber();

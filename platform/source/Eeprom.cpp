@@ -1,0 +1,192 @@
+// The chip holds the record twice. A change is written into the first copy and then into the
+// second, so that one of them is whole at any moment; at power on a damaged copy is repaired from
+// the other. Readers use a mirror in RAM.
+
+#include <Platform/Eeprom.h>
+
+#include "EepromRecord.h"
+#include <Platform/Crc.h>
+#include <bsp/KeptMemory.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstring>
+
+namespace {
+
+constexpr std::uint32_t INTERFACES = 2;
+
+struct Chip {
+    EepromParams first;
+    std::uint8_t unused[256 - sizeof(EepromParams)];
+    EepromParams backup;
+};
+
+constexpr EepromParams FACTORY_DEFAULTS = {
+    .magic = {'Q', 'T', 'L', 'W'},
+    .version = 1,
+    .serialNumber = 0,
+    .extendedSerialNumber = {},
+    .startUpConditions = START_FIRMWARE,
+    .interfaces = {{.ipAddress = {192, 168, 164, 100},
+                    .subnetMask = {255, 255, 255, 0},
+                    .macPrefix = {0x02, 0x7B, 0xE4},
+                    .productCode = 0x002B},
+                   {.ipAddress = {192, 168, 165, 100},
+                    .subnetMask = {255, 255, 255, 0},
+                    .macPrefix = {0x02, 0x7B, 0xE4},
+                    .productCode = 0x002C}},
+    .defaultGateway = {192, 168, 164, 1},
+    .username = {},
+    .passwordHash = {},
+    .crc = 0,
+};
+
+Chip& chip() {
+    static auto memory = bsp::keptChip("eeprom", sizeof(Chip));
+    return *reinterpret_cast<Chip*>(memory.data());
+}
+
+std::uint16_t crcOf(const EepromParams& record) {
+    return CalculateCrc(&record, offsetof(EepromParams, crc), 0);
+}
+
+bool whole(const EepromParams& record) {
+    return std::memcmp(record.magic, FACTORY_DEFAULTS.magic, sizeof record.magic) == 0 &&
+           record.crc == crcOf(record);
+}
+
+void writeChip(const EepromParams& record) {
+    chip().first = record;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    chip().backup = record;
+}
+
+struct Mirror {
+    EepromParams record;
+    EepromState found;
+
+    Mirror() {
+        auto& [first, unused, backup] = chip();
+        bool firstWhole = whole(first);
+        bool backupWhole = whole(backup);
+        record = firstWhole ? first : backupWhole ? backup : FACTORY_DEFAULTS;
+        found = firstWhole && backupWhole   ? EepromState::Whole
+                : firstWhole || backupWhole ? EepromState::Repaired
+                                            : EepromState::FactoryDefaults;
+        change(record);
+    }
+    void change(const EepromParams& changed) {
+        record = changed;
+        record.crc = crcOf(record);
+        writeChip(record);
+    }
+};
+
+/// Read from the chip when it is first asked for.
+Mirror& mirror() {
+    static Mirror mirror;
+    return mirror;
+}
+
+int copyOut(void* to, const void* from, std::size_t size) {
+    std::memcpy(to, from, size);
+    return 1;
+}
+
+/// Applies `change` to a copy of the record and stores it.
+template <typename Change>
+int change(Change change) {
+    EepromParams record = eepromRecord();
+    change(record);
+    changeEepromRecord(record);
+    return 1;
+}
+
+} // namespace
+
+const EepromParams& eepromRecord() {
+    return mirror().record;
+}
+void changeEepromRecord(const EepromParams& changed) {
+    mirror().change(changed);
+}
+EepromState eepromState() {
+    return mirror().found;
+}
+
+int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface) {
+    return interface < INTERFACES &&
+           copyOut(address, eepromRecord().interfaces[interface].ipAddress, 4);
+}
+
+int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface) {
+    return interface < INTERFACES && change([&](EepromParams& record) {
+               std::memcpy(record.interfaces[interface].ipAddress, address, 4);
+           });
+}
+
+int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
+    return interface < INTERFACES &&
+           copyOut(mask, eepromRecord().interfaces[interface].subnetMask, 4);
+}
+
+int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface) {
+    return interface < INTERFACES && change([&](EepromParams& record) {
+               std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
+           });
+}
+
+int HrdwGetDefaultGateway(std::uint8_t* address) {
+    return copyOut(address, eepromRecord().defaultGateway, 4);
+}
+
+int HrdwSetDefaultGateway(const std::uint8_t* address) {
+    return change([&](EepromParams& record) { std::memcpy(record.defaultGateway, address, 4); });
+}
+
+int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {
+    if (interface >= INTERFACES)
+        return 0;
+    auto& own = eepromRecord().interfaces[interface];
+    std::uint32_t serialNumber = HrdwGetSerialNumber();
+    std::memcpy(mac, own.macPrefix, 3);
+    mac[3] = static_cast<std::uint8_t>(own.productCode);
+    mac[4] = static_cast<std::uint8_t>(serialNumber >> 8);
+    mac[5] = static_cast<std::uint8_t>(serialNumber);
+    return 1;
+}
+
+std::uint16_t HrdwGetProductCode(std::uint32_t interface) {
+    return interface < INTERFACES ? eepromRecord().interfaces[interface].productCode.get() : 0;
+}
+
+std::uint32_t HrdwGetSerialNumber() {
+    return eepromRecord().serialNumber;
+}
+
+int HrdwSetSerialNumber(std::uint32_t number) {
+    return change([&](EepromParams& record) { record.serialNumber = number; });
+}
+
+int HrdwGetExtendedSerialNumber(char* text) {
+    return copyOut(text, eepromRecord().extendedSerialNumber,
+                   sizeof(EepromParams::extendedSerialNumber));
+}
+
+std::uint16_t HrdwGetStartUpConditions() {
+    return eepromRecord().startUpConditions;
+}
+
+int HrdwSetStartUpConditions(std::uint16_t conditions) {
+    return change([&](EepromParams& record) { record.startUpConditions = conditions; });
+}
+
+int HrdwGetUsername(char* name) {
+    return copyOut(name, eepromRecord().username, sizeof(EepromParams::username));
+}
+
+int HrdwSetUsername(const char* name) {
+    return change(
+        [&](EepromParams& record) { std::strncpy(record.username, name, sizeof record.username); });
+}

@@ -1,0 +1,134 @@
+// The journaling file area holds two copies of the file. A write goes into the older one, which is
+// void until the write is complete; then one store makes it the newer. A copy that was damaged, or
+// left half written by a crash of the whole machine, is known by its check sum, and the other one
+// counts.
+
+#include <Platform/Persistency.h>
+
+#include <Platform/Crc.h>
+#include <Platform/Log.h>
+#include <Platform/Records.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Kernel.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+namespace {
+
+constexpr std::uint32_t FILE_SIZE = 20480;
+constexpr std::uint32_t SAVE_DELAY_MS = 30000;
+constexpr std::uint32_t PERIODIC_SAVE = 2;
+
+struct Copy {
+    le32 sequence; ///< the higher one is newer; 0: void
+    le32 crc;      ///< over the data, then the sequence
+    std::uint8_t data[FILE_SIZE];
+
+    std::uint32_t crcWith(le32 number) const {
+        return crc32_buffer_update(&number, sizeof number, crc32_calculate(data, sizeof data));
+    }
+    bool valid() const { return sequence != 0 && crc == crcWith(sequence); }
+};
+
+NV_MJF Copy copies[2];
+
+/// A file that is open for reading or writing.
+struct Stream {
+    Copy* copy = nullptr;
+    std::uint32_t position = 0;
+    bool complete = true; ///< everything asked for was moved
+
+    /// The number of bytes that can be moved now.
+    std::uint32_t advance(std::uint32_t length) {
+        std::uint32_t moved = copy ? std::min(length, FILE_SIZE - position) : 0;
+        complete = complete && moved == length;
+        position += moved;
+        return moved;
+    }
+};
+
+Stream reading;
+Stream writing;
+void (*saveFunction)(std::uint32_t reason) = nullptr;
+
+/// The file as it was last written, or null when it does not exist.
+Copy* newestCopy() {
+    Copy* newest = nullptr;
+    for (auto& copy : copies)
+        if (copy.valid() && (!newest || copy.sequence > newest->sequence))
+            newest = &copy;
+    return newest;
+}
+
+void save(std::uintptr_t) {
+    if (saveFunction)
+        saveFunction(PERIODIC_SAVE);
+}
+
+} // namespace
+
+int InitiateWrite() {
+    const Copy* current = newestCopy();
+    Copy& target = current == &copies[0] ? copies[1] : copies[0];
+    if (!SoftAssertion(!writing.copy) || !SoftAssertion(reading.copy != &target))
+        return 0;
+    target.sequence = 0;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    if (current)
+        std::memcpy(target.data, current->data, FILE_SIZE);
+    else
+        std::memset(target.data, 0, FILE_SIZE);
+    writing = {.copy = &target};
+    return 1;
+}
+
+std::uint32_t WriteSegment(const void* data, std::uint32_t length) {
+    std::uint32_t start = writing.position;
+    std::uint32_t moved = writing.advance(length);
+    if (moved > 0)
+        std::memcpy(writing.copy->data + start, data, moved);
+    return moved;
+}
+
+int TerminateWrite() {
+    Stream finished = writing;
+    writing = {};
+    if (!SoftAssertion(finished.copy) || !SoftAssertion(finished.complete))
+        return 0;
+    const Copy* current = newestCopy();
+    le32 sequence = current ? current->sequence + 1 : 1;
+    finished.copy->crc = finished.copy->crcWith(sequence);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    finished.copy->sequence = sequence;
+    return 1;
+}
+
+int InitiateRead() {
+    reading = {.copy = newestCopy()};
+    return reading.copy != nullptr;
+}
+
+std::uint32_t ReadSegment(void* buffer, std::uint32_t length) {
+    std::uint32_t start = reading.position;
+    std::uint32_t moved = reading.advance(length);
+    if (moved > 0)
+        std::memcpy(buffer, reading.copy->data + start, moved);
+    return moved;
+}
+
+int TerminateRead() {
+    bool open = reading.copy != nullptr;
+    reading = {};
+    return open;
+}
+
+void HsePersistencyContextChanging() {
+    static kernel::Timer timer(save, 0);
+    timer.start(SAVE_DELAY_MS, 0);
+}
+
+void setPersistencySave(void (*function)(std::uint32_t reason)) {
+    saveFunction = function;
+}

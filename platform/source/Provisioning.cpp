@@ -1,0 +1,52 @@
+#include <Platform/Provisioning.h>
+
+#include "EepromRecord.h"
+#include <bsp/Settings.h>
+
+#include <cstdint>
+#include <cstring>
+#include <random>
+#include <string>
+#include <string_view>
+
+namespace {
+
+/// Letters and digits that cannot be taken for one another.
+constexpr std::string_view PASSWORD_LETTERS =
+    "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
+
+/// A number from 0 to `last` from the machine's own source of randomness.
+std::size_t randomUpTo(std::size_t last) {
+    static std::random_device source;
+    return std::uniform_int_distribution<std::size_t>(0, last)(source);
+}
+
+} // namespace
+
+bool provideLogin(NewLogin& login) {
+    std::string user = settings::text("login-user");
+    std::string password = settings::text("login-password");
+    bool unset = eepromRecord().passwordHash[0] == 0;
+    bool madeUp = password.empty() && unset;
+    if (madeUp)
+        for (std::size_t i = 0; i < sizeof login.password - 1; ++i)
+            password += PASSWORD_LETTERS[randomUpTo(PASSWORD_LETTERS.size() - 1)];
+    if (password.empty() || checkLogin(user.c_str(), password.c_str()))
+        return false;
+    HrdwSetUsername(user.c_str());
+    if (!HrdwSetPassword(password.c_str()) || !madeUp)
+        return false;
+    login = {};
+    std::strncpy(login.user, user.c_str(), sizeof login.user - 1);
+    std::strncpy(login.password, password.c_str(), sizeof login.password - 1);
+    return true;
+}
+
+void provideSerialNumber() {
+    std::uint32_t wanted = settings::number("serial-number");
+    std::uint32_t present = HrdwGetSerialNumber();
+    if (wanted == 0)
+        wanted = present != 0 ? present : static_cast<std::uint32_t>(1 + randomUpTo(999998));
+    if (wanted != present)
+        HrdwSetSerialNumber(wanted);
+}

@@ -1,0 +1,24 @@
+// Every restart of the module passes through here and leaves a traceback event that tells why.
+
+#include <Platform/Hardware.h>
+
+#include <Platform/Eeprom.h>
+#include <Platform/Traceback.h>
+#include <bsp/Reset.h>
+
+void HrdwShutdownNow() {
+    LogTracebackEvent(TRACEBACK_RESET_REQUEST, GetCurPC(), HrdwGetThreadID(), "RST REQ", 0);
+    bsp::resetModule();
+}
+
+void HrdwRunMonitor() {
+    HrdwSetStartUpConditions(
+        static_cast<std::uint16_t>((HrdwGetStartUpConditions() & ~START_FIRMWARE) | START_MONITOR));
+    HrdwShutdownNow();
+}
+
+void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
+                          std::uint16_t line) {
+    LogTracebackEvent(code, pc, HrdwGetThreadID(), file, line);
+    bsp::resetModule();
+}

@@ -1,0 +1,281 @@
+// Every descriptor is non-blocking for the host. A call that may wait tries first, so what is
+// already there costs no switch, and then awaits the descriptor outside the processor.
+//
+// A call keeps the connection it works on: a socket that is closed meanwhile, or even destroyed,
+// wakes it, and the descriptor's number is free for others only when the last call has left.
+
+#include <Platform/Socket.h>
+
+#include <bsp/Descriptor.h>
+#include <bsp/Kernel.h>
+#include <bsp/Processor.h>
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <cstring>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+struct Socket::Connection {
+    int descriptor;
+    int type;
+    bool blocking = true;
+    std::int32_t receiveTimeout = -1;
+    bool closed = false;
+
+    Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {}
+    ~Connection() { ::close(descriptor); }
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
+};
+
+namespace {
+
+constexpr int OPEN_FLAGS = SOCK_NONBLOCK | SOCK_CLOEXEC;
+constexpr std::uint32_t PARTIAL_SEND_PAUSE_MS = 100;
+constexpr std::uint32_t FULL_BUFFER_PAUSE_MS = 500;
+constexpr int FULL_BUFFER_RETRIES = 2;
+
+std::uint32_t sendErrors = 0;
+
+sockaddr_in hostAddress(const SocketAddress& address) {
+    sockaddr_in result{};
+    result.sin_family = AF_INET;
+    result.sin_port = htons(address.port);
+    std::memcpy(&result.sin_addr, address.ip, sizeof address.ip);
+    return result;
+}
+
+SocketAddress moduleAddress(const sockaddr_in& address) {
+    SocketAddress result{{}, ntohs(address.sin_port)};
+    std::memcpy(result.ip, &address.sin_addr, sizeof result.ip);
+    return result;
+}
+
+const sockaddr* generic(const sockaddr_in& address) {
+    return reinterpret_cast<const sockaddr*>(&address);
+}
+sockaddr* generic(sockaddr_in& address) {
+    return reinterpret_cast<sockaddr*>(&address);
+}
+
+int failed(int error) {
+    errno = error;
+    return -1;
+}
+
+template <typename T>
+int setOption(int descriptor, int level, int option, const T& value) {
+    return setsockopt(descriptor, level, option, &value, sizeof value);
+}
+
+} // namespace
+
+/// Makes the call until it does not have to wait any more. Fails with EAGAIN on a non-blocking
+/// socket and at the time-out, with EBADF when the socket is or gets closed.
+template <typename Call>
+int Socket::attempt(short event, Call call) {
+    std::shared_ptr<Connection> connection = _connection;
+    processor::poll();
+    if (!connection)
+        return failed(EBADF);
+    for (;;) {
+        auto result = static_cast<int>(call(connection->descriptor));
+        if (connection->closed)
+            return failed(EBADF);
+        if (result >= 0 || (errno != EAGAIN && errno != EINTR))
+            return result;
+        if (errno == EINTR)
+            continue;
+        std::int32_t timeout = event == POLLIN ? connection->receiveTimeout : -1;
+        if (!connection->blocking ||
+            !processor::awaitDescriptor(connection->descriptor, event, timeout))
+            return failed(EAGAIN);
+    }
+}
+
+Socket::~Socket() {
+    close();
+}
+
+int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address) {
+    close();
+    int descriptor = socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
+    if (descriptor < 0)
+        return 0;
+    _connection = std::make_shared<Connection>(descriptor, type);
+    if (type == Stream && !bind)
+        return 1;
+    SocketAddress own{{}, port};
+    if (address)
+        std::memcpy(own.ip, address, sizeof own.ip);
+    // A listener that comes back after a restart finds connections of its predecessor still fading.
+    if (type == Stream)
+        setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
+    if (::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0)
+        return 1;
+    int error = errno;
+    close();
+    errno = error;
+    return 0;
+}
+
+int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
+    auto connection = _connection;
+    if (!connection)
+        return failed(EBADF);
+    if (::connect(connection->descriptor, generic(hostAddress(peer)), sizeof(sockaddr_in)) == 0)
+        return 0;
+    if (errno != EINPROGRESS || !connection->blocking)
+        return -1;
+    if (!processor::awaitDescriptor(connection->descriptor, POLLOUT, timeoutMs))
+        return failed(ETIMEDOUT);
+    if (connection->closed)
+        return failed(EBADF);
+    int error = geterror();
+    return error == 0 ? 0 : failed(error);
+}
+
+int Socket::listen(int backlog) {
+    return _connection ? ::listen(_connection->descriptor, backlog) : failed(EBADF);
+}
+
+int Socket::accept(Socket& connection, SocketAddress& peer) {
+    sockaddr_in address{};
+    int accepted = attempt(POLLIN, [&](int descriptor) {
+        socklen_t size = sizeof address;
+        return accept4(descriptor, generic(address), &size, OPEN_FLAGS);
+    });
+    if (accepted < 0)
+        return accepted;
+    peer = moduleAddress(address);
+    connection.close();
+    connection._connection = std::make_shared<Connection>(accepted, Stream);
+    return accepted;
+}
+
+int Socket::recv(void* buffer, std::size_t size) {
+    SocketAddress sender;
+    return recvfrom(buffer, size, sender);
+}
+
+int Socket::recvfrom(void* buffer, std::size_t size, SocketAddress& sender) {
+    bool stream = _connection && _connection->type == Stream;
+    sockaddr_in address{};
+    int received = attempt(POLLIN, [&](int descriptor) {
+        socklen_t length = sizeof address;
+        return ::recvfrom(descriptor, buffer, size, 0, generic(address), &length);
+    });
+    if (received == 0 && stream && size > 0)
+        return failed(ENOTCONN);
+    if (received < 0)
+        return errno == EAGAIN ? 0 : received;
+    sender = moduleAddress(address);
+    return received;
+}
+
+int Socket::send(const void* data, std::size_t length) {
+    int sent = attempt(
+        POLLOUT, [&](int descriptor) { return ::send(descriptor, data, length, MSG_NOSIGNAL); });
+    sendErrors += sent < 0;
+    return sent;
+}
+
+int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to) {
+    sockaddr_in address = hostAddress(to);
+    int sent = attempt(POLLOUT, [&](int descriptor) {
+        return ::sendto(descriptor, data, length, MSG_NOSIGNAL, generic(address), sizeof address);
+    });
+    sendErrors += sent < 0;
+    return sent;
+}
+
+int Socket::sendall(const void* data, std::size_t length, int& error) {
+    auto connection = _connection;
+    auto next = static_cast<const std::uint8_t*>(data);
+    std::size_t left = length;
+    int retries = 0;
+    error = 0;
+    while (left > 0) {
+        ssize_t sent = -1;
+        errno = EBADF;
+        if (connection && !connection->closed)
+            sent = ::send(connection->descriptor, next, left, MSG_NOSIGNAL);
+        if (sent >= 0) {
+            next += sent;
+            left -= static_cast<std::size_t>(sent);
+            if (left > 0)
+                kernel::sleep(PARTIAL_SEND_PAUSE_MS);
+        } else if (errno == EAGAIN && retries < FULL_BUFFER_RETRIES) {
+            ++retries;
+            kernel::sleep(FULL_BUFFER_PAUSE_MS);
+        } else if (errno != EINTR) {
+            error = errno;
+            ++sendErrors;
+            return -1;
+        }
+    }
+    return static_cast<int>(length);
+}
+
+int Socket::setBlocking(bool blocking) {
+    if (!_connection)
+        return failed(EBADF);
+    _connection->blocking = blocking;
+    return 0;
+}
+
+int Socket::setReceiveTimeout(std::uint32_t ms) {
+    if (!_connection)
+        return failed(EBADF);
+    _connection->receiveTimeout = ms == 0 ? -1 : static_cast<std::int32_t>(ms);
+    return 0;
+}
+
+int Socket::setBroadcast(bool allowed) {
+    return setOption(descriptor(), SOL_SOCKET, SO_BROADCAST, int{allowed});
+}
+
+int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
+    ip_mreq membership;
+    std::memcpy(&membership.imr_multiaddr, group, 4);
+    std::memcpy(&membership.imr_interface, interfaceAddress, 4);
+    return setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership);
+}
+
+void Socket::close() {
+    if (!_connection)
+        return;
+    _connection->closed = true;
+    shutdown(_connection->descriptor, SHUT_RDWR); // wakes whoever waits
+    _connection.reset();
+}
+
+bool Socket::isconnected() const {
+    sockaddr_in peer;
+    socklen_t size = sizeof peer;
+    return getpeername(descriptor(), generic(peer), &size) == 0;
+}
+
+int Socket::geterror() const {
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(descriptor(), SOL_SOCKET, SO_ERROR, &error, &size) == 0 ? error : errno;
+}
+
+int Socket::descriptor() const {
+    return _connection ? _connection->descriptor : -1;
+}
+
+SocketAddress Socket::local() const {
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    getsockname(descriptor(), generic(address), &size);
+    return moduleAddress(address);
+}
+
+std::uint32_t socketSendErrors() {
+    return sendErrors;
+}
