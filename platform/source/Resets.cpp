@@ -2,7 +2,6 @@
 
 #include <Platform/Hardware.h>
 
-#include <Platform/Eeprom.h>
 #include <Platform/Traceback.h>
 #include <bsp/Reset.h>
 
@@ -12,8 +11,6 @@ void HrdwShutdownNow() {
 }
 
 void HrdwRunMonitor() {
-    HrdwSetStartUpConditions(
-        static_cast<std::uint16_t>((HrdwGetStartUpConditions() & ~START_FIRMWARE) | START_MONITOR));
     HrdwShutdownNow();
 }
 

@@ -5,7 +5,10 @@
 
 #include <cstdint>
 
-/// Stands near the start of the firmware image and of the boot monitor's.
+inline constexpr std::uint8_t MONITOR_PROGRAM = 1;
+inline constexpr std::uint8_t FIRMWARE_PROGRAM = 2;
+
+/// What a program of the module is. Addresses are relative to its start.
 struct FirmwareIdTable {
     be32 entryAddress;
     char version[16];
@@ -22,9 +25,10 @@ struct FirmwareIdTable {
 static_assert(sizeof(FirmwareIdTable) == 256);
 
 const FirmwareIdTable& firmwareIdTable();
+/// The boot monitor is no program of its own here: its table is all there is of it.
 const FirmwareIdTable& monitorIdTable();
 
-/// 16-byte version texts, or a fixed invalid text when the table's check sum does not match.
+/// 16-byte version texts, padded with blanks.
 void MON_GetFirmwareVersion(char* text);
 void MON_GetMonitorVersion(char* text);
 std::uint32_t MON_GetFirmwareDate();
@@ -35,8 +39,9 @@ std::uint16_t MON_GetHardwareCompatibilityByIp(const std::uint8_t* address);
 std::uint8_t MON_GetProgramRunningId(); ///< names the program that runs: firmware or boot monitor
 
 extern char aaucSmDevId[32]; ///< "00A5E1002B:ZARN-QKRM:", the serial number, blanks
-extern char aaucSmPdTag[32]; ///< blank-padded, no terminating zero
+/// Makes aaucSmDevId from the serial number; "INVALID SERIAL NUMBER" without one.
 void AssemblyDeviceID();
+extern char aaucSmPdTag[32]; ///< battery-backed, blank-padded, no terminating zero
 
 /// The version text of the firmware, padded with blanks to 32 characters.
 void IDSHTrdGetSoftwareName(char* text);

@@ -39,7 +39,8 @@ private:
 
 /// Records "RST REQ" and resets the module.
 [[noreturn]] void HrdwShutdownNow();
-/// Makes the boot monitor run next and restarts the module.
+/// Restarts the module for its boot monitor. The module has none of its own to run, so the firmware
+/// starts again.
 [[noreturn]] void HrdwRunMonitor();
 /// The fatal trap: records a traceback event and resets the module.
 [[noreturn]] void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
