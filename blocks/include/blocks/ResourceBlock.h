@@ -10,6 +10,10 @@ extern const BlockType kResourceBlock;
 extern be32 ulRManufId;
 extern be16 uiRDevType;
 
+/// RS_STATE of a running resource: RS_ONLINE, or RS_LINKING while a link to another device is not
+/// established. The shell's supervision of links sets it.
+extern std::uint8_t ucLinkSetState;
+
 // Tuning of the block schedule.
 extern std::uint8_t ucFastSchedule; ///< not 0: groups of blocks run at a pace of their own
 extern std::uint8_t ucOptimizLevel; ///< gap between two groups in ms
