@@ -25,14 +25,17 @@ public:
         const std::uint16_t index = indexOf(name);
         return *reinterpret_cast<T*>(_block.type.find(index)->place(_block, index));
     }
-    /// Writes through the parameter's rule.
+    /// Writes through the parameter's rule, with what the core makes of it.
     template <typename T>
     int write(ParameterName name, std::uint8_t subindex, const T& value) {
         const std::uint16_t index = indexOf(name);
         const Parameter& parameter = *_block.type.find(index);
         BlockWrite request{_block, parameter, index, subindex,
                            {reinterpret_cast<const std::uint8_t*>(&value), sizeof value}};
-        return parameter.write(request);
+        const int result = parameter.write(request);
+        if (result == WRITE_DONE && _block.type.written)
+            _block.type.written(_block, index);
+        return result;
     }
     template <typename T>
     int write(ParameterName name, const T& value) {
