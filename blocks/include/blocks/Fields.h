@@ -106,6 +106,7 @@ struct ModeBlock {
 /// string.
 enum Status : std::uint8_t {
     BAD_CONFIGURATION_ERROR = 0x04,
+    BAD_NOT_CONNECTED = 0x08,
     BAD_DEVICE_FAILURE = 0x0C,
     BAD_SENSOR_FAILURE = 0x10,
     BAD_NO_COMMUNICATION_LAST_USABLE = 0x14,
