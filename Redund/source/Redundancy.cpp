@@ -32,6 +32,8 @@ std::uint32_t RedGetRemoteSerialNumber() { return 0; }
 std::uint8_t RedGetHasJustTakenOver() { return hasJustTakenOver; }
 void RedSetHasJustTakenOver(std::uint8_t flag) { hasJustTakenOver = flag; }
 
+std::uint8_t ucFB_Sch_Sync = RED_FALSE;
+
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t) { return RED_FALSE; }
 std::uint8_t RedMake1131CyclicTransfer() { return RED_FALSE; }
 std::uint32_t RedGetTimeInMsToSync1131() { return 1000000; }

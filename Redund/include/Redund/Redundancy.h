@@ -39,6 +39,9 @@ std::uint32_t RedGetRemoteSerialNumber();
 std::uint8_t RedGetHasJustTakenOver();
 void RedSetHasJustTakenOver(std::uint8_t flag);
 
+/// RED_TRUE while the block schedule is synchronised with the partner's.
+extern std::uint8_t ucFB_Sch_Sync;
+
 // --- mirroring of the 1131 data ----------------------------------------------------------------------
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);
