@@ -10,6 +10,7 @@
 #include <bsp/Threads.h>
 #include <bsp/Watchdog.h>
 
+#include <algorithm>
 #include <chrono>
 #include <vector>
 
@@ -76,4 +77,9 @@ void HrdwResetWatchDog() {
 void HrdwWatchThread(RtosThread* thread) {
     watchedThreads.push_back(
         {static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(thread)), 0, false});
+}
+
+bool HrdwIsThreadWatched(std::uint32_t number) {
+    return std::any_of(watchedThreads.begin(), watchedThreads.end(),
+                       [number](const Watched& watched) { return watched.number == number; });
 }

@@ -1,13 +1,21 @@
-// Extending the telnet maintenance console.
+// The telnet maintenance console: its start, and how other subsystems add their commands.
 #pragma once
 
-/// Gets every command that the console itself does not know. `arguments[0]` is the command; answers
-/// 1 when it handled it. Runs in the connection's thread.
+#include <cstdint>
+
+/// Gets every command that the console itself does not know. `arguments[0]` is the command; behind
+/// the last of the `count` arguments the array goes on with empty texts, so a command may read the
+/// arguments that it takes without counting them. Answers 1 when it handled the command. Runs in
+/// the connection's thread.
 using DebugCallBack = int (*)(int connection, int count, char* const* arguments);
 
-/// Registers a command callback and the one that prints its help lines: 1, or 0 when all 15 slots are
-/// taken.
+/// Registers a command callback and the one that prints its help lines, which gets the arguments of
+/// "help": 1, or 0 when all 15 slots are taken. The same pair again takes no other slot.
 int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help);
 
 /// Sends one reply line to a console connection.
 [[gnu::format(printf, 2, 3)]] void DbgAddReply(int connection, const char* format, ...);
+
+/// Starts "Debug_Monitor", which takes connections on both interfaces at the setting "telnet-port",
+/// and the three threads that serve them.
+void startConsole();

@@ -119,3 +119,4 @@ void HrdwResetWatchDog();
 /// Watches a long-running thread: when one check finds it waiting for the processor or for a critical
 /// section and the next one finds that it has not run since, it is hung and the module resets.
 void HrdwWatchThread(struct RtosThread* thread);
+bool HrdwIsThreadWatched(std::uint32_t number);

@@ -1,0 +1,281 @@
+// "Debug_Monitor" takes the connections and hands each to a client, one of three threads that wait
+// for one. A client asks for the login, then reads a line, runs the command and reads the next.
+//
+// A connection is named by the number of its client.
+
+#include <Platform/Console.h>
+
+#include "ConsoleInput.h"
+#include "ConsoleSession.h"
+#include <Platform/Eeprom.h>
+#include <Platform/HostInterface.h>
+#include <Platform/Log.h>
+#include <Platform/Rtos.h>
+#include <Platform/Socket.h>
+#include <bsp/Processor.h>
+#include <bsp/Settings.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <poll.h>
+#include <string>
+
+namespace {
+
+constexpr std::uint32_t STACK = 10240;
+constexpr std::uint32_t SLICE = 10;
+constexpr std::uint32_t PRIORITY = 8;
+
+constexpr int LOGIN_ATTEMPTS = 3;
+constexpr std::uint32_t LOGIN_MS = 60'000;
+constexpr std::uint32_t IDLE_MS = 600'000;
+constexpr std::uint32_t ACCEPT_PAUSE_MS = 100; ///< after a connection that could not be taken
+
+struct Client {
+    const char* thread;
+    Socket socket;
+    ConsoleInput input;
+    RtosSemaphore* connected = nullptr; ///< given when a connection waits for the thread
+    bool busy = false;
+    std::array<std::uint8_t, 512> received;
+    int next = 0; ///< the first byte that was not looked at yet
+    int end = 0;
+};
+std::array<Client, 3> clients{{{"DBG_Client_0"}, {"DBG_Client_1"}, {"DBG_Client_2"}}};
+
+struct Extension {
+    DebugCallBack command;
+    DebugCallBack help;
+    bool operator==(const Extension&) const = default;
+};
+std::array<Extension, 15> extensions;
+std::size_t extensionCount = 0;
+
+// --- the connection
+// --------------------------------------------------------------------------------
+
+/// Sends bytes as they are; a peer that does not take them loses the connection.
+void sendBytes(Client& client, const void* data, std::size_t length) {
+    int error = 0;
+    if (client.socket.isopen() && client.socket.sendall(data, length, error) < 0)
+        client.socket.close();
+}
+
+/// Sends text as telnet wants it: lines end in carriage return and line feed, a byte that begins a
+/// command is doubled, and control characters do not reach the user's terminal.
+void sendText(Client& client, const char* text) {
+    std::string bytes;
+    for (; *text; ++text) {
+        auto character = static_cast<unsigned char>(*text);
+        if (character == '\n')
+            bytes += '\r';
+        else if (character == 0xFF)
+            bytes += *text;
+        bytes += character >= ' ' || character == '\n' || character == '\t' ? *text : '?';
+    }
+    sendBytes(client, bytes.data(), bytes.size());
+}
+
+bool receive(Client& client) {
+    client.next = 0;
+    client.end = client.socket.recv(client.received.data(), client.received.size());
+    return client.end > 0;
+}
+
+/// The next line, or null when the connection has ended or nothing came for too long.
+char* readLine(Client& client) {
+    while (client.next < client.end || receive(client)) {
+        switch (client.input.take(client.received[static_cast<std::size_t>(client.next++)])) {
+        case ConsoleInput::Got::Nothing:
+            break;
+        case ConsoleInput::Got::Request:
+            sendBytes(client, client.input.answer().data(), client.input.answer().size());
+            break;
+        case ConsoleInput::Got::TooLong:
+            sendText(client, "The line is too long and was left out.\n");
+            client.input.text()[0] = '\0';
+            return client.input.text();
+        case ConsoleInput::Got::Line:
+            return client.input.text();
+        }
+    }
+    return nullptr;
+}
+
+// --- the session
+// -----------------------------------------------------------------------------------
+
+bool logIn(int connection) {
+    for (int attempt = 0; attempt < LOGIN_ATTEMPTS; ++attempt) {
+        const char* answer = consoleAsk(connection, "User: ");
+        if (!answer)
+            return false;
+        std::string user = answer;
+        char* password = consoleAskSecret(connection, "Password: ");
+        if (!password)
+            return false;
+        bool right = checkLogin(user.c_str(), password);
+        explicit_bzero(password, std::strlen(password));
+        if (right)
+            return true;
+        DbgAddReply(connection, "User or password is wrong.");
+    }
+    return false;
+}
+
+void runExtensions(int connection, int count, char* const* arguments) {
+    bool handled = false;
+    for (std::size_t i = 0; i < extensionCount; ++i)
+        handled |= extensions[i].command(connection, count, arguments) == 1;
+    if (!handled)
+        DbgAddReply(connection, "There is no command \"%s\"; \"help\" lists them.", arguments[0]);
+}
+
+void help(int connection, int count, char* const* arguments) {
+    helpConsoleCommands(connection);
+    for (std::size_t i = 0; i < extensionCount; ++i)
+        extensions[i].help(connection, count, arguments);
+}
+
+void execute(int connection, char* line) {
+    static char none[] = "";
+    std::array<char*, ConsoleInput::LONGEST_LINE / 2 + 2> arguments;
+    arguments.fill(none);
+    int count = 0;
+    char* rest = nullptr;
+    for (char* word = strtok_r(line, " ", &rest); word; word = strtok_r(nullptr, " ", &rest))
+        arguments[static_cast<std::size_t>(count++)] = word;
+    if (count == 0)
+        return;
+    if (std::strcmp(arguments[0], "help") == 0)
+        help(connection, count, arguments.data());
+    else if (!runConsoleCommand(connection, arguments.data()))
+        runExtensions(connection, count, arguments.data());
+}
+
+void serve(int connection) {
+    Client& client = clients[static_cast<std::size_t>(connection)];
+    client.socket.setReceiveTimeout(LOGIN_MS);
+    DbgAddReply(connection, "QKRM maintenance console");
+    if (!logIn(connection))
+        return;
+    client.socket.setReceiveTimeout(IDLE_MS);
+    DbgAddReply(connection, "\"help\" lists the commands.");
+    while (char* line = consoleAsk(connection, "> "))
+        execute(connection, line);
+}
+
+void clientTask(std::uintptr_t connection, std::uintptr_t) {
+    Client& client = clients[connection];
+    for (;;) {
+        RTOS_GetSem(client.connected);
+        serve(static_cast<int>(connection));
+        client.socket.close();
+        client.input.reset();
+        client.received.fill(0);
+        client.next = client.end = 0;
+        client.busy = false;
+    }
+}
+
+// --- taking connections
+// ----------------------------------------------------------------------------
+
+void takeConnection(Socket& listener) {
+    auto client = std::find_if(clients.begin(), clients.end(),
+                               [](const Client& candidate) { return !candidate.busy; });
+    Socket refused;
+    SocketAddress peer;
+    if (listener.accept(client != clients.end() ? client->socket : refused, peer) < 0) {
+        RTOS_Sleep(ACCEPT_PAUSE_MS);
+    } else if (client != clients.end()) {
+        client->busy = true;
+        RTOS_PutSem(client->connected);
+    } else {
+        constexpr char REASON[] = "All connections of the console are in use.\r\n";
+        refused.send(REASON, sizeof REASON - 1);
+    }
+}
+
+void monitorTask(std::uintptr_t, std::uintptr_t) {
+    static std::array<Socket, 2> listeners;
+    std::array<pollfd, 2> waiting{};
+    for (std::uint32_t interface = 0; interface < listeners.size(); ++interface) {
+        Socket& listener = listeners[interface];
+        SoftAssertion(listener.create(settings::port("telnet-port"), Socket::Stream, true,
+                                      hostInterface(interface).address) &&
+                      listener.setBlocking(false) == 0 && listener.listen(3) == 0);
+        waiting[interface] = {.fd = listener.descriptor(), .events = POLLIN, .revents = 0};
+    }
+    for (;;) {
+        {
+            processor::Away away;
+            poll(waiting.data(), waiting.size(), -1);
+        }
+        for (std::size_t interface = 0; interface < listeners.size(); ++interface)
+            if (waiting[interface].revents != 0)
+                takeConnection(listeners[interface]);
+    }
+}
+
+} // namespace
+
+char* consoleAsk(int connection, const char* question) {
+    Client& client = clients[static_cast<std::size_t>(connection)];
+    sendText(client, question);
+    return readLine(client);
+}
+
+char* consoleAskSecret(int connection, const char* question) {
+    Client& client = clients[static_cast<std::size_t>(connection)];
+    auto hide = client.input.hideTyping();
+    sendBytes(client, hide.data(), hide.size());
+    char* secret = consoleAsk(connection, question);
+    auto show = client.input.showTyping();
+    sendBytes(client, show.data(), show.size());
+    sendText(client, "\n");
+    return secret;
+}
+
+void consoleClose(int connection) {
+    clients[static_cast<std::size_t>(connection)].socket.close();
+}
+
+int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help) {
+    Extension extension{command, help};
+    auto end = extensions.begin() + extensionCount;
+    if (std::find(extensions.begin(), end, extension) != end)
+        return 1;
+    if (extensionCount == extensions.size())
+        return 0;
+    extensions[extensionCount++] = extension;
+    return 1;
+}
+
+void DbgAddReply(int connection, const char* format, ...) {
+    if (connection < 0 || static_cast<std::size_t>(connection) >= clients.size())
+        return;
+    char line[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    int length = std::vsnprintf(line, sizeof line - 1, format, arguments);
+    va_end(arguments);
+    if (length < 0)
+        return;
+    // Whether or not the text brings its line end, there is one.
+    std::size_t end = std::strlen(line);
+    if (end == 0 || line[end - 1] != '\n')
+        std::strcpy(line + end, "\n");
+    sendText(clients[static_cast<std::size_t>(connection)], line);
+}
+
+void startConsole() {
+    for (std::uintptr_t i = 0; i < clients.size(); ++i) {
+        clients[i].connected = RTOS_CreateSemaphore(clients[i].thread, 0);
+        RTOS_CreateThread(clientTask, i, 0, clients[i].thread, STACK, SLICE, PRIORITY, true, true);
+    }
+    RTOS_CreateThread(monitorTask, 0, 0, "Debug_Monitor", STACK, SLICE, PRIORITY, true, true);
+}
