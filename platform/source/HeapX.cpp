@@ -85,6 +85,20 @@ void initHeapX() {
     Block(0).set(HEAP_SIZE, false);
 }
 
+void keepInHeapX(std::span<const HeapXAddress> addresses) {
+    void* lost;
+    do { // freeing joins blocks, so the search starts anew
+        lost = nullptr;
+        forEachBlock([&](Block block) {
+            if (block.used() &&
+                std::ranges::find(addresses, heapXAddress(block.content())) == addresses.end())
+                lost = block.content();
+            return !lost;
+        });
+        freeX(lost);
+    } while (lost);
+}
+
 bool checkHeapX() {
     return forEachBlock([](Block) { return true; });
 }

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 enum class NvRamState {
     Valid,        ///< "FIRMWARE_OK     ": warm start
@@ -38,6 +39,9 @@ std::byte* get_heap_X_beginadd();
 using HeapXAddress = std::uint32_t;
 HeapXAddress heapXAddress(const void* place); ///< 0 for null or a place outside the heap
 void* heapXPlace(HeapXAddress address);       ///< null for 0 or an address outside the heap
+/// Frees every block that does not start at one of the given places: what was lost when the module
+/// was killed before the reference to a new block was stored.
+void keepInHeapX(std::span<const HeapXAddress> addresses);
 
 /// A battery-backed reference to a T in the non-volatile heap.
 template <typename T>
