@@ -51,12 +51,25 @@ struct Registration {
     bool fixedPeriod = false;         ///< keeps its period and next block, whatever a host writes
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;
+    /// The device description's item for VIEW_1, before those of the other views; 0: the one behind
+    /// ddItem.
+    std::uint32_t viewItem = 0;
 };
+
+/// Every block begins with the same seven parameters; its own follow.
+inline constexpr std::uint16_t COMMON_PARAMETERS = 7;
+/// Room for the relative indexes of a block; those of its views follow.
+inline constexpr std::uint16_t PARAMETER_ROOM = 180;
+inline constexpr std::uint16_t FLEXIBLE_PARAMETER_ROOM = 269; ///< of class FlexFB
+/// A view as the relative indexes of its parameters.
+using ViewList = std::span<const std::uint8_t>;
 
 struct BlockType : Registration {
     std::uint16_t staticSize = 0;
     std::uint16_t dynamicSize = 0;         ///< 0: no instance can be made
+    std::span<const Parameter> common;     ///< relative indexes 0 to 6
     std::span<const Parameter> parameters; ///< from relative index 7
+    std::array<ViewList, 4> ownViews{};    ///< where one is empty, it follows from the rows
     std::uint16_t updateEvt =
         0; ///< relative indexes of UPDATE_EVT, BLOCK_ALM and ALARM_SUM, 0 none
     std::uint16_t blockAlm = 0;
@@ -71,26 +84,72 @@ struct BlockType : Registration {
     const Parameter* (*atRunTime)(std::uint16_t relativeIndex) = nullptr;
 
     /// The parameter at a relative index, or null.
-    const Parameter* find(std::uint16_t relativeIndex) const;
+    const Parameter* find(std::uint16_t relativeIndex) const {
+        if (relativeIndex < common.size())
+            return &common[relativeIndex];
+        const std::size_t row = relativeIndex - COMMON_PARAMETERS;
+        if (row >= parameters.size())
+            return atRunTime && relativeIndex < parameterRoom() ? atRunTime(relativeIndex)
+                                                                : nullptr;
+        return relativeIndex < numberOfParameters ? &parameters[row] : nullptr;
+    }
+    constexpr std::uint16_t parameterRoom() const {
+        return blockClass == BlockClass::FlexFB ? FLEXIBLE_PARAMETER_ROOM : PARAMETER_ROOM;
+    }
+    /// Calls `visit` with the relative index of each parameter of a view (0 for VIEW_1), in order.
+    template <typename Visit>
+    void forEachInView(unsigned view, Visit visit) const {
+        for (const std::uint8_t listed : ownViews[view])
+            visit(std::uint16_t{listed});
+        if (ownViews[view].empty())
+            for (std::uint16_t i = 0; i < numberOfParameters; ++i)
+                if (const Parameter* parameter = find(i); parameter && parameter->views >> view & 1)
+                    visit(i);
+    }
     /// The relative index of the parameter of that name, 0 when the type has none.
     constexpr std::uint16_t indexOf(ParameterName name) const {
         const auto found = std::ranges::find(parameters, name, &Parameter::name);
         return found == parameters.end()
                    ? std::uint16_t{0}
-                   : static_cast<std::uint16_t>(7 + (found - parameters.begin()));
+                   : static_cast<std::uint16_t>(COMMON_PARAMETERS + (found - parameters.begin()));
     }
 };
 
-/// Relative indexes 0 to 6, the same in every block.
-extern const std::array<Parameter, 7> kCommonParameters;
+namespace rules {
+/// MODE_BLK with the modes that the block's type registers.
+std::uint8_t registeredModes(BlockWrite& write);
+} // namespace rules
+
+/// MODE_BLK of the instance, with ACTUAL up to date in a block without mode calculation.
+ModeBlock& modeOf(const Block& block, std::uint16_t relativeIndex);
+
+/// Relative indexes 0 to 6 as most blocks have them. A core in which one of them differs has a
+/// changed copy as its `common`.
+inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
+    parameter<&BlockStatic::header>(ParameterName::BLOCK, rules::header),
+    parameter<&BlockStatic::stRev>(ParameterName::ST_REV, rules::readOnly,
+                                   VIEW_1 | VIEW_2 | VIEW_3 | VIEW_4),
+    parameter<&BlockStatic::tagDesc>(ParameterName::TAG_DESC, rules::any),
+    parameter<&BlockStatic::strategy>(ParameterName::STRATEGY, rules::any, VIEW_4),
+    parameter<&BlockStatic::alertKey>(ParameterName::ALERT_KEY, rules::notZero, VIEW_4),
+    elsewhere<ModeBlock, modeOf>(ParameterName::MODE_BLK, true, rules::registeredModes,
+                                 VIEW_1 | VIEW_3),
+    parameter<&BlockDynamic::blockErr>(ParameterName::BLOCK_ERR, rules::readOnly, VIEW_1 | VIEW_3),
+};
 
 template <class Core>
 constexpr BlockType blockType(Registration registration) {
     BlockType type{registration};
     type.staticSize = sizeof(typename Core::Static);
     type.dynamicSize = sizeof(typename Core::Dynamic);
+    if constexpr (requires { Core::common; })
+        type.common = Core::common;
+    else
+        type.common = kCommonParameters;
     type.parameters = Core::parameters;
-    const auto all = static_cast<std::uint16_t>(7 + type.parameters.size());
+    if constexpr (requires { Core::ownViews; })
+        type.ownViews = Core::ownViews;
+    const auto all = static_cast<std::uint16_t>(COMMON_PARAMETERS + type.parameters.size());
     if (type.numberOfParameters == 0)
         type.numberOfParameters = all;
     type.updateEvt = type.indexOf(ParameterName::UPDATE_EVT);
@@ -125,5 +184,11 @@ inline constexpr Parameter kBlockAlarm =
     parameter<&BlockDynamic::blockAlm>(ParameterName::BLOCK_ALM, rules::blockAlarm)
         .reports(Alert::Block);
 
-/// The registry row of a type 0..47, or null. Row 0 stands for a free slot.
+// --- the registry
+// ----------------------------------------------------------------------------------------
+
+inline constexpr std::uint8_t BLOCK_TYPES = 48; ///< 0 stands for a free slot
+enum BlockTypeNumber : std::uint8_t { FREE_SLOT = 0, RESOURCE_TYPE = 1, HC_TYPE = 15 };
+
+/// The registry row of a type 0..47, or null.
 const BlockType* FunctionInfoAccess(std::uint8_t type);

@@ -22,7 +22,7 @@ enum class FBCommand : std::uint8_t {
     RemoveInternalLink = 11,
 };
 
-/// A view that a host puts together: the relative indexes of its parameters.
+/// A view that is put together at run time: the relative indexes of its parameters.
 struct ConfiguredView {
     std::uint8_t count;
     std::uint16_t length; ///< expected bytes of all values
@@ -34,15 +34,31 @@ struct ViewBuffer {
     std::uint8_t values[512];
 };
 
+/// What command 7 answers for alerts; an entry of kind 0 ends them.
+struct AlertEntry {
+    be16 kind;      ///< an Alert
+    be16 parameter; ///< relative index
+    be16 priority;  ///< relative index of the priority parameter, 0 none
+};
+/// No type reports more alerts.
+inline constexpr std::size_t ALERTS_OF_BLOCK = 8;
+
+/// What a read with SUB_ADDRESS answers.
+struct ParameterAddress {
+    be32 place; ///< a HeapXAddress
+    be16 size;
+};
+
 struct FBAccessRequest {
     FBCommand command;
     std::uint8_t slot = 0; ///< in; out for a new instance (255 none) and for a search (100 none)
-    std::uint16_t relativeIndex = 0;
+    std::uint16_t relativeIndex = 0; ///< in; out for a search
     std::uint8_t subindex = 0;
+    bool fromHost = false; ///< refuses the subindexes that are the framework's own
     /// 1 instantiate, 2 delete; 0 alarms, 1 inputs and outputs; 0 input, 1 output
     std::uint8_t selector = 0;
     FBInitKind initKind = FBInitKind::New;
-    std::uint32_t ddItem = 0;     ///< the type to instantiate, or the parameter to find
+    std::uint32_t ddItem = 0;     ///< the type to instantiate, or DD member of a parameter to find
     std::uint16_t inputIndex = 0; ///< OD indexes of an internal link
     std::uint16_t outputIndex = 0;
     std::span<const std::uint8_t> data = {}; ///< what to write, or the tag to find
@@ -52,9 +68,9 @@ struct FBAccessRequest {
 
     // answers
     std::uint8_t result = 0;
-    std::uint16_t length = 0;    ///< bytes put into room
-    std::uint16_t nextIndex = 0; ///< OD index of the next block of the chain, 0 none
-    std::uint16_t dataType = 0;
+    std::uint16_t length = 0;           ///< bytes put into room
+    std::uint16_t nextIndex = 0;        ///< OD index of the next block of the chain, 0 none
+    const DataType* dataType = nullptr; ///< of the parameter that a search found
 };
 
 /// 0 when the request was served, with its answers filled in; 1 when it names a free slot.
@@ -81,38 +97,57 @@ bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t 
            sizeof value;
 }
 
-// --- instances
-// -------------------------------------------------------------------------------------------
+// --- instances -------------------------------------------------------------------------------
 
-std::uint8_t FBInstantiate(std::uint32_t ddItem); ///< the new slot, 255 on failure
-std::uint8_t
-FBDelete(std::uint8_t slot); ///< 0, 3 not out of service, 6 free slot, 7 resource block
-std::uint8_t FBFirstTime();  ///< cold start: 1, or 0 when an instance could not be made
-std::uint8_t FBPowerUp();    ///< warm start: 0, or the worst init result
+/// Makes an instance of the type; answers its slot, 255 when there can be none.
+std::uint8_t FBInstantiate(std::uint32_t ddItem);
+/// 0, or why the block stays: 3 not out of service or executing, 6 free slot, 7 resource block.
+std::uint8_t FBDelete(std::uint8_t slot);
+/// Cold start: empties the slots and makes the first instances. 0 when one could not be made.
+std::uint8_t FBFirstTime();
+/// Whether this program can use the instances that were kept. Asked at a warm start, which is a
+/// cold one if not.
+bool checkBlocks();
+/// Warm start: 0, or the worst result of the instances that could not start and were dropped.
+std::uint8_t FBPowerUp();
+/// Gives every parameter of every block its default; the block headers stay.
 std::uint8_t FBDefault();
+/// Once a second.
 void FFBlocksCycle_1s_Routine();
 
-// --- OD indexes of the function block VFD: callers validate an index before they take it apart
-// ---------------
+// --- OD indexes of the function block VFD ----------------------------------------------------
 
+/// 255 for the index of a block parameter, else 0.
+std::uint8_t FbsIsValidBlockIndex(std::uint16_t index);
+/// The slot of a block parameter's index, NO_SLOT for another index.
 std::uint8_t FbsGetBlockPos(std::uint16_t index);
 std::uint16_t FbsGetRelativeIndex(std::uint16_t index);
 std::uint16_t FbsGetIdxFromPosAndRelIdx(std::uint8_t slot, std::uint16_t relativeIndex);
-std::uint8_t FbsIsValidBlockIndex(std::uint16_t index); ///< 255 a block parameter, else 0
+/// The slot of a view's index, NO_SLOT for another index.
 std::uint8_t FbsGetBlkViewPos(std::uint16_t index);
 std::uint16_t FbsGetBlkViewRelativeIndex(std::uint16_t index);
 
-// --- links and execution
-// ---------------------------------------------------------------------------------------
+// --- internal links --------------------------------------------------------------------------
 
+/// Feeds an input from an output; an input has one source, the last one added. Answers 0, or 2 when
+/// the parameters cannot be linked, 3 when their lengths differ.
 std::uint8_t AddInternalLink(std::uint16_t inputIndex, std::uint16_t outputIndex);
 std::uint8_t RemoveInternalLink(std::uint16_t inputIndex);
+/// Takes the internal links of all blocks from the link objects; answers the last link's result.
 std::uint8_t RebuildInternalLink();
-/// Tells an I/O block that its input became the end of a link, or no longer is.
+/// Tells an I/O block that its input became the end of a link, or no longer is; 1 when it took
+/// note.
 std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked);
-/// Runs a block and the chain that it names, with the shell's work around each; 255 runs only the
-/// shell's work before blocks.
+/// 255 when a link or subscription ends at the input, else 0.
+std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
+
+// --- execution -------------------------------------------------------------------------------
+
+/// Runs a block and the chain that it names, each block once, with the shell's work around each;
+/// 255 runs only the shell's work before blocks.
 void FbkApExecuteFunctionBlock(std::uint8_t slot);
+
+// --- descriptions ----------------------------------------------------------------------------
 
 /// Describes a parameter or view as hosts see it; answers the length, 0 without such an object.
 /// Subindex 0 asks for the short form. `base` is the OD index of the block's first parameter.
@@ -121,6 +156,3 @@ std::uint8_t FBGetOd(std::uint8_t type, std::span<std::uint8_t> room, std::uint1
 std::uint16_t GetBlockNrParam(std::uint8_t type);
 /// Writes the type's mnemonic, 5 characters and a NUL; answers its profile.
 std::uint16_t getFBlockMnemonic(std::uint8_t type, char* text);
-
-/// 255 when a link or subscription ends at the input, else 0. The shell answers it.
-std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);

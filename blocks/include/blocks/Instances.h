@@ -1,4 +1,8 @@
 // The 100 block instances of the function block application, in battery-backed memory.
+//
+// An instance exists from the store of its slot's type, which is the last step of making it, to the
+// store of 0 there, which is the first step of deleting it. Whenever the module is killed, a slot
+// holds a whole instance or none.
 #pragma once
 
 #include <blocks/BlockType.h>
@@ -8,20 +12,20 @@
 inline constexpr std::uint8_t BLOCK_SLOTS = 100;
 inline constexpr std::uint8_t NO_SLOT = 100;
 
-/// Copies an output's value to an input of another local block, without the shell.
+/// Copies an output's value to an input of another local block, without the shell. The parameters
+/// are found anew at every copy: a link whose output's block was deleted rests.
 struct InternalLink {
     std::uint16_t uiIdxBlkOut; ///< OD index of the source
     std::uint16_t uiIdxBlkIn;  ///< OD index of the target
-    HeapXAddress pvLinkOut;
-    HeapXAddress pvLinkIn;
-    std::uint16_t uiSizeOfLink;
 };
 
 struct BlockInfoStatic {
-    std::uint8_t type; ///< 0: the slot is free
+    std::uint8_t type; ///< 0: the slot is free and the rest of it means nothing
+    std::uint16_t staticSize;
+    std::uint16_t dynamicSize;
     HeapXRef<BlockStatic> staticArea;
-    std::uint8_t numberOfLinks;
-    std::uint8_t roomForLinks;
+    std::uint16_t numberOfLinks;
+    std::uint16_t roomForLinks; ///< one for each input
     HeapXRef<InternalLink> links;
 };
 struct BlockInfoNonStatic {
@@ -35,7 +39,16 @@ extern BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 /// Slot of the HC block, 255 when there is none.
 extern std::uint8_t ucHC_position;
 
+/// The slot that is being copied to the partner; set to 0xFFFF when its values change meanwhile.
+extern std::uint16_t uiBlockPosTransfX;
+/// Not 0: the global static variables have to go to the partner again.
+extern std::uint8_t ucNeedTransfNVGStat;
+/// Set by every deletion of a block, for the Modbus configuration block.
+extern std::uint8_t ucFlagStopModbusSupervision;
+
 /// Whether the slot (any number) holds a block.
-bool isOccupied(std::uint8_t slot);
+inline bool isOccupied(std::uint8_t slot) {
+    return slot < BLOCK_SLOTS && sBlockInfoStatic[slot].type != FREE_SLOT;
+}
 /// The instance in an occupied slot.
 Block blockAt(std::uint8_t slot);

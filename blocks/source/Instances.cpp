@@ -1,0 +1,225 @@
+// Making, restarting and deleting block instances.
+//
+// The areas of an instance are complete before its slot's type says that there is one, and are
+// given back after it says that there is none. What a kill in between leaves on the non-volatile
+// heap is swept at the next start: the blocks are the heap's only users.
+#include <blocks/FBAccess.h>
+#include <blocks/ResourceBlock.h>
+
+#include "Views.h"
+
+#include <Platform/Hardware.h>
+#include <bsp/KeptMemory.h>
+
+#include <atomic>
+#include <cstring>
+
+NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
+NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
+NV_GLOBAL_STATIC std::uint8_t ucHC_position;
+
+std::uint16_t uiBlockPosTransfX = 0xFFFF;
+std::uint8_t ucNeedTransfNVGStat = 0;
+std::uint8_t ucFlagStopModbusSupervision = 0;
+
+namespace {
+
+constexpr std::uint8_t FAILED = 255;
+/// The init result of an instance that this program cannot use.
+constexpr std::uint8_t UNUSABLE = 0x81;
+
+enum DeleteResult : std::uint8_t { NOT_OUT_OF_SERVICE = 3, NOT_THERE = 6, NOT_DELETABLE = 7 };
+
+void findHcBlock() {
+    const auto hc = std::ranges::find(sBlockInfoStatic, HC_TYPE, &BlockInfoStatic::type);
+    ucHC_position = hc == std::end(sBlockInfoStatic)
+                        ? std::uint8_t{255}
+                        : static_cast<std::uint8_t>(hc - std::begin(sBlockInfoStatic));
+}
+
+/// Sets the slot's type, after all that was stored before and before all that follows.
+void setType(std::uint8_t slot, std::uint8_t type) {
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    sBlockInfoStatic[slot].type = type;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    findHcBlock();
+}
+
+/// Gives the memory of a slot back that holds no instance.
+void freeAreas(std::uint8_t slot) {
+    freeX(sBlockInfoStatic[slot].staticArea.get());
+    freeX(sBlockInfoStatic[slot].links.get());
+    freeX(sBlockInfoNonStatic[slot].dynamicArea.get());
+    sBlockInfoStatic[slot] = {};
+    sBlockInfoNonStatic[slot] = {};
+}
+
+void drop(std::uint8_t slot) {
+    setType(slot, FREE_SLOT);
+    configureView(slot, nullptr, nullptr);
+    freeAreas(slot);
+}
+
+std::uint8_t typeOfItem(std::uint32_t ddItem) {
+    for (std::uint8_t type = 1; type < BLOCK_TYPES; ++type)
+        if (FunctionInfoAccess(type)->ddItem == ddItem)
+            return type;
+    return FREE_SLOT;
+}
+
+/// A free slot for an instance of the type, or NO_SLOT.
+std::uint8_t chooseSlot(std::uint8_t number, const BlockType& type) {
+    const auto instances = std::ranges::count(sBlockInfoStatic, number, &BlockInfoStatic::type);
+    if (type.maximum != NO_LIMIT && instances >= type.maximum)
+        return NO_SLOT;
+    for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i) {
+        const auto slot = static_cast<std::uint8_t>(
+            type.blockClass == BlockClass::FlexFB ? BLOCK_SLOTS - 1 - i : i);
+        if (!isOccupied(slot))
+            return slot;
+    }
+    return NO_SLOT;
+}
+
+std::uint16_t numberOfInputs(const BlockType& type) {
+    std::uint16_t inputs = 0;
+    for (std::uint16_t i = 0; const Parameter* parameter = type.find(i); ++i)
+        inputs += parameter->role == Role::Input;
+    return inputs;
+}
+
+bool allocateAreas(std::uint8_t slot, const BlockType& type) {
+    BlockInfoStatic& info = sBlockInfoStatic[slot];
+    const std::uint16_t inputs = numberOfInputs(type);
+    info = {.type = FREE_SLOT,
+            .staticSize = type.staticSize,
+            .dynamicSize = type.dynamicSize,
+            .staticArea = static_cast<BlockStatic*>(mallocX(type.staticSize)),
+            .numberOfLinks = 0,
+            .roomForLinks = inputs,
+            .links = static_cast<InternalLink*>(inputs ? mallocX(inputs * sizeof(InternalLink))
+                                                       : nullptr)};
+    sBlockInfoNonStatic[slot] = {.dynamicArea =
+                                     static_cast<BlockDynamic*>(mallocX(type.dynamicSize)),
+                                 .staticChanged = 1,
+                                 .busy = 0};
+    return info.staticArea && sBlockInfoNonStatic[slot].dynamicArea && (info.links || inputs == 0);
+}
+
+/// Whether a kept instance is of a type of this program, with the areas that this program gives it.
+bool isUsable(std::uint8_t slot) {
+    const BlockInfoStatic& info = sBlockInfoStatic[slot];
+    const BlockType* type = FunctionInfoAccess(info.type);
+    return type && type->dynamicSize != 0 && info.dynamicSize == type->dynamicSize &&
+           info.staticSize == type->staticSize && info.staticArea &&
+           sBlockInfoNonStatic[slot].dynamicArea;
+}
+
+/// Frees what a kill left behind that was neither an instance's any more nor yet.
+void sweepHeap() {
+    std::array<HeapXAddress, 3 * BLOCK_SLOTS> used{};
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot)) {
+            used[3 * slot] = sBlockInfoStatic[slot].staticArea.address();
+            used[3 * slot + 1] = sBlockInfoStatic[slot].links.address();
+            used[3 * slot + 2] = sBlockInfoNonStatic[slot].dynamicArea.address();
+        }
+    keepInHeapX(used);
+}
+
+} // namespace
+
+Block blockAt(std::uint8_t slot) {
+    const BlockInfoStatic& info = sBlockInfoStatic[slot];
+    return {*FunctionInfoAccess(info.type), slot, *info.staticArea,
+            *sBlockInfoNonStatic[slot].dynamicArea};
+}
+
+std::uint8_t FBInstantiate(std::uint32_t ddItem) {
+    const std::uint8_t number = typeOfItem(ddItem);
+    const BlockType& type = *FunctionInfoAccess(number);
+    if (type.dynamicSize == 0)
+        return FAILED;
+    const std::uint8_t slot = chooseSlot(number, type);
+    if (slot == NO_SLOT)
+        return FAILED;
+    if (!allocateAreas(slot, type)) {
+        freeAreas(slot);
+        return FAILED;
+    }
+    type.init(
+        {type, slot, *sBlockInfoStatic[slot].staticArea, *sBlockInfoNonStatic[slot].dynamicArea},
+        FBInitKind::New);
+    setType(slot, number);
+    return slot;
+}
+
+std::uint8_t FBDelete(std::uint8_t slot) {
+    ucFlagStopModbusSupervision = 1;
+    if (!isOccupied(slot))
+        return NOT_THERE;
+    if (sBlockInfoStatic[slot].type == RESOURCE_TYPE)
+        return NOT_DELETABLE;
+    const Block block = blockAt(slot);
+    if (block.staticArea.mode.actual != OOS || sBlockInfoNonStatic[slot].busy)
+        return NOT_OUT_OF_SERVICE;
+    block.type.init(block, FBInitKind::Delete);
+    drop(slot);
+    return 0;
+}
+
+std::uint8_t FBFirstTime() {
+    initHeapX();
+    std::ranges::fill(sBlockInfoStatic, BlockInfoStatic{});
+    std::ranges::fill(sBlockInfoNonStatic, BlockInfoNonStatic{});
+    findHcBlock();
+    ucInitPrm = 0;
+    for (std::uint8_t number = 1; number < BLOCK_TYPES; ++number) {
+        const BlockType& type = *FunctionInfoAccess(number);
+        for (int i = 0; i < type.atFirstStart; ++i) {
+            if (FBInstantiate(type.ddItem) == FAILED)
+                return 0;
+            HrdwResetWatchDog();
+        }
+    }
+    return 1;
+}
+
+bool checkBlocks() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot) && !isUsable(slot))
+            return false;
+    return isOccupied(0);
+}
+
+std::uint8_t FBPowerUp() {
+    sweepHeap();
+    findHcBlock();
+    std::uint8_t worst = 0;
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        sBlockInfoNonStatic[slot].staticChanged = sBlockInfoNonStatic[slot].busy = 0;
+        configureView(slot, nullptr, nullptr);
+        if (!isOccupied(slot))
+            continue;
+        const std::uint8_t result =
+            isUsable(slot) ? blockAt(slot).type.init(blockAt(slot), FBInitKind::PowerUp) : UNUSABLE;
+        if (result != 0)
+            drop(slot);
+        worst = std::max(worst, result);
+    }
+    return worst;
+}
+
+std::uint8_t FBDefault() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        FBAccessRequest request{.command = FBCommand::Init, .slot = slot};
+        request.initKind = FBInitKind::DefaultsKeepingHeader;
+        FBAccess(request);
+    }
+    return 0;
+}
+
+void FFBlocksCycle_1s_Routine() {
+    if (sRsPrmUsed.downloadInProgress)
+        TimerDownloadInProgress(1);
+}

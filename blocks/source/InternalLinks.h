@@ -1,0 +1,6 @@
+#pragma once
+
+#include <blocks/FBAccess.h>
+
+/// Brings the linked inputs of a block up to date, in the order of its links.
+void copyInternalLinks(std::uint8_t slot);

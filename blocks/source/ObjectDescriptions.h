@@ -1,0 +1,6 @@
+#pragma once
+
+#include <blocks/FBAccess.h>
+
+/// The device description's member for a parameter that the type has.
+std::uint32_t ddMember(const BlockType& type, std::uint16_t relativeIndex);

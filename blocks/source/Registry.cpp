@@ -1,0 +1,108 @@
+// The registry of block types. A type's number is its place here; it lies in battery-backed memory
+// and in the messages to the partner, so a place never changes.
+#include <blocks/FBAccess.h>
+#include <blocks/PidBlock.h>
+#include <blocks/ResourceBlock.h>
+
+#include <cstring>
+
+namespace {
+
+class Row {
+public:
+    constexpr Row() : Row(Registration{.blockClass = BlockClass::None}) {}
+    constexpr Row(const BlockType* type) : _type(type) {}
+    /// A type without a core: no instance can be made.
+    constexpr Row(const Registration& registration) : _own{registration} {}
+
+    const BlockType& type() const { return _type ? *_type : _own; }
+
+private:
+    const BlockType* _type = nullptr;
+    BlockType _own;
+};
+
+constexpr Row coreless(const char* mnemonic, std::uint16_t profile, std::uint32_t ddItem,
+                       BlockClass blockClass = BlockClass::FBFree,
+                       std::uint8_t maximum = NO_LIMIT) {
+    return Registration{.mnemonic = mnemonic,
+                        .ddItem = ddItem,
+                        .profile = profile,
+                        .maximum = maximum,
+                        .blockClass = blockClass};
+}
+
+using enum BlockClass;
+
+constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
+    {}, // a free slot
+    &kResourceBlock,
+    coreless("AO", 0x0102, 0x800201F0, FBIo),
+    coreless("AI", 0x0101, 0x800201D0, FBIo),
+    &kPidBlock,
+    coreless("DENS", 0x8015, 0x000201F1),
+    coreless("OSDL", 0x8016, 0x000201F7),
+    coreless("APID", 0x0108, 0x000201FC),
+    coreless("DIAG", 0x8018, 0x000201EA, Trd, 1),
+    &kEpidBlock,
+    coreless("DO", 0x0104, 0x80020230, FBIo), // 10
+    coreless("DI", 0x0103, 0x80020210, FBIo),
+    coreless("FFET", 0x8023, 0x0002023A),
+    coreless("STEP", 0x8024, 0x0002023F),
+    coreless("PUL", 0x8025, 0x00020247, FBIo),
+    coreless("HC", 0x8026, 0x000202AC, Trd, 1),
+    coreless("TEMP", 0x8028, 0x0002027E, TrdConfigIo),
+    coreless("IDSH", 0x8083, 0x0002090B, Trd, 1),
+    coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
+    coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
+    coreless("AEQU", 0x8034, 0x00020401), // 20
+    coreless("LCF", 0x8066, 0x000203FB),
+    coreless("FMTH", 0x8070, 0x00020678),
+    coreless("PRED", 0x8078, 0x0002063C),
+    coreless("TF", 0x807A, 0x00020636),
+    coreless("CTRW", 0x807E, 0x000205AD),
+    coreless("ECHAR", 0x011D, 0x00020685),
+    coreless("EAALM", 0x012A, 0x0002067E),
+    coreless("ESPG", 0x0125, 0x0002068D),
+    coreless("1131", 0x8501, 0x00020695, FlexFB, 1),
+    coreless("SARTH", 0x0127, 0x80020890), // 30
+    coreless("SSPLT", 0x011C, 0x80020730),
+    coreless("SCHAR", 0x011D, 0x80020750),
+    coreless("SINTG", 0x0120, 0x800207B0),
+    coreless("SAALM", 0x012A, 0x800208F0),
+    coreless("SISEL", 0x0126, 0x80028070),
+    coreless("SSPG", 0x0125, 0x80020850),
+    coreless("STIME", 0x0129, 0x800208D0),
+    coreless("SLLAG", 0x011E, 0x80020770),
+    coreless("SMDO", 0x012F, 0x80020990, FBIo),
+    coreless("SMAO", 0x0131, 0x800209D0, FBIo), // 40
+    coreless("SMDI", 0x012E, 0x80020970, FBIo),
+    coreless("SMAI", 0x0130, 0x800209B0, FBIo),
+    coreless("ADT", 0x809C, 0x00020955),
+    coreless("DDT", 0x809D, 0x0002095B),
+    coreless("EAI", 0x0101, 0x00020961, FBIo),
+    coreless("TBH", 0x014C, 0x80023400, Trd),
+    {}, // 47, a customer's block
+};
+
+} // namespace
+
+const BlockType* FunctionInfoAccess(std::uint8_t type) {
+    return type < BLOCK_TYPES ? &ksStdFunctionInfo[type].type() : nullptr;
+}
+
+std::uint16_t GetBlockNrParam(std::uint8_t number) {
+    const BlockType* type = FunctionInfoAccess(number);
+    if (!type)
+        return 0;
+    return type->blockClass == FlexFB ? FLEXIBLE_PARAMETER_ROOM : type->numberOfParameters;
+}
+
+std::uint16_t getFBlockMnemonic(std::uint8_t number, char* text) {
+    const BlockType* type = FunctionInfoAccess(number);
+    const bool known = type && *type->mnemonic;
+    std::memcpy(text, "     ", 6);
+    const char* mnemonic = known ? type->mnemonic : "MMMM";
+    std::memcpy(text, mnemonic, std::strlen(mnemonic));
+    return known ? type->profile : 0;
+}
