@@ -1,0 +1,64 @@
+#include "TracebackCount.h"
+#include <Platform/NvRam.h>
+
+#include <gtest/gtest.h>
+
+#include <cstdint>
+#include <vector>
+
+TEST(HeapX, FreedNeighboursJoinWhateverTheOrder) {
+    std::size_t empty = get_heap_X_available();
+    for (auto order : {std::vector{0, 1, 2}, {2, 1, 0}, {0, 2, 1}, {1, 0, 2}}) {
+        void* blocks[] = {mallocX(100), mallocX(200), mallocX(300)};
+        EXPECT_NE(get_heap_X_available(), empty);
+        for (int i : order)
+            freeX(blocks[i]);
+        EXPECT_EQ(get_heap_X_available(), empty);
+    }
+    void* all = mallocX(empty);
+    EXPECT_NE(all, nullptr) << "the free room is one block";
+    EXPECT_EQ(mallocX(1), nullptr);
+    freeX(all);
+    EXPECT_EQ(mallocX(empty + 1), nullptr);
+    EXPECT_EQ(mallocX(SIZE_MAX), nullptr);
+    EXPECT_TRUE(checkHeapX());
+}
+
+TEST(HeapX, OnlyAllocatedBlocksAreFreed) {
+    auto* block = static_cast<std::byte*>(mallocX(64));
+    mallocX(8);
+    std::size_t available = get_heap_X_available();
+    freeX(nullptr);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 0);
+    freeX(block + 8);
+    int outside;
+    freeX(&outside);
+    EXPECT_EQ(get_heap_X_available(), available);
+    freeX(block);
+    freeX(block);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 3);
+}
+
+TEST(HeapX, DamageIsFound) {
+    auto* block = static_cast<std::byte*>(mallocX(16));
+    mallocX(16);
+    EXPECT_TRUE(checkHeapX());
+    block[17] ^= std::byte{1}; // the next block's head
+    EXPECT_FALSE(checkHeapX());
+    EXPECT_EQ(mallocX(1000), nullptr);
+    initHeapX();
+    EXPECT_TRUE(checkHeapX());
+    EXPECT_NE(mallocX(1000), nullptr);
+}
+
+TEST(HeapX, ReferencesNamePlacesInTheHeap) {
+    auto* block = static_cast<std::uint32_t*>(mallocX(16));
+    HeapXRef<std::uint32_t> inside(block + 2);
+    *inside = 7;
+    EXPECT_EQ(block[2], 7u);
+    EXPECT_EQ(heapXPlace(inside.address()), block + 2);
+    std::uint32_t outside;
+    EXPECT_FALSE(HeapXRef<std::uint32_t>(&outside));
+    EXPECT_FALSE(HeapXRef<std::uint32_t>(nullptr));
+    EXPECT_EQ(heapXPlace(static_cast<HeapXAddress>(get_heap_X_size())), nullptr);
+}

@@ -1,0 +1,115 @@
+// A module for KeptMemoryTest to kill: it checks what its last life left in the state directory,
+// says "ready" with the number of its lives, and changes battery-backed memory until it is killed.
+//
+//     kept_module DIRECTORY heap|file
+#include <Platform/NvRam.h>
+#include <Platform/Persistency.h>
+#include <Platform/Traceback.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Processor.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <random>
+#include <span>
+#include <string_view>
+
+namespace {
+
+struct Entry {
+    HeapXRef<std::uint32_t> block;
+    std::uint32_t words;
+};
+
+NV_COLDZ std::uint32_t lives;
+NV_COLDZ Entry entries[ENTRIES];
+NV_COLDZ std::uint32_t confirmed; ///< number of the last file whose write was confirmed
+
+void require(bool holds, const char* what) {
+    if (holds)
+        return;
+    std::printf("%s\n", what);
+    std::exit(EXIT_FAILURE);
+}
+
+/// What was stored before stays before what is stored after it, for whoever looks after a kill.
+void order() {
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
+
+void checkHeap() {
+    require(checkHeapX(), "heap is damaged");
+    for (std::uint32_t i = 0; i < std::size(entries); ++i)
+        if (entries[i].block)
+            for (std::uint32_t word : std::span(entries[i].block.get(), entries[i].words))
+                require(word == i, "block has lost its content");
+}
+
+[[noreturn]] void useHeap() {
+    std::minstd_rand random(lives);
+    for (;;) {
+        std::uint32_t i = random() % std::size(entries);
+        if (auto block = entries[i].block) {
+            entries[i].block = nullptr;
+            order();
+            freeX(block.get());
+        } else {
+            std::uint32_t words = random() % 2000;
+            auto* made = static_cast<std::uint32_t*>(mallocX(words * 4));
+            require(made, "heap is full");
+            std::fill_n(made, words, i);
+            entries[i].words = words;
+            order();
+            entries[i].block = made;
+        }
+        order();
+    }
+}
+
+constexpr std::uint32_t FILE_WORDS = 5120;
+
+void checkFile() {
+    if (!InitiateRead())
+        return require(confirmed == 0, "file is gone");
+    std::uint32_t words[FILE_WORDS];
+    require(ReadSegment(words, sizeof words) == sizeof words, "file is short");
+    TerminateRead();
+    require(std::count(words, std::end(words), words[0]) == FILE_WORDS, "file is half written");
+    require(words[0] == confirmed || words[0] == confirmed + 1, "file is old");
+    confirmed = words[0];
+}
+
+[[noreturn]] void writeFiles() {
+    for (;;) {
+        std::uint32_t number = confirmed + 1;
+        InitiateWrite();
+        for (std::uint32_t i = 0; i < FILE_WORDS; ++i)
+            WriteSegment(&number, sizeof number);
+        require(TerminateWrite(), "file was not written");
+        order();
+        confirmed = number;
+        order();
+    }
+}
+
+} // namespace
+
+int main(int, char** arguments) {
+    processor::Visitor visitor("Module", 16);
+    if (auto attached = bsp::attachKeptMemory(arguments[1]); !attached.ok) {
+        std::printf("%s\n", attached.error);
+        return EXIT_FAILURE;
+    }
+    if (HrdwVerifyNVRamSignature() != NvRamState::Valid) {
+        HrdwEraseNVRam();
+        HrdwWriteNVRamSignature();
+    }
+    TracebackPowerOn();
+    bool heap = std::string_view(arguments[2]) == "heap";
+    heap ? checkHeap() : checkFile();
+    std::printf("ready %u %u\n", ++lives, GetTraceBackHeader().restarts.get());
+    std::fflush(stdout);
+    heap ? useHeap() : writeFiles();
+}

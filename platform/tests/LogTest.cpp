@@ -1,0 +1,56 @@
+#include <Platform/Log.h>
+#include <Platform/Socket.h>
+#include <bsp/Settings.h>
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace {
+
+/// Listens as a person with a datagram tool would.
+class Watcher : public Socket {
+public:
+    explicit Watcher(const char* portSetting) {
+        create(0, Datagram, true);
+        setBlocking(false);
+        settings::set(portSetting, std::to_string(local().port));
+    }
+    std::string line() {
+        char buffer[3000];
+        int size = recv(buffer, sizeof buffer);
+        return size > 0 ? std::string(buffer, static_cast<std::size_t>(size)) : "";
+    }
+};
+
+} // namespace
+
+TEST(Log, SendsEachLineAsOneDatagramOnceEnabled) {
+    Watcher watcher("log-port");
+    UdpLogMsg("too early");
+    ASSERT_EQ(UdpLogStart(), 1);
+    UdpLogMsg("still too early");
+    UdpLogEnable(true);
+    UdpLogMsg("value %d of %s", 5, "TAG");
+    UdpLogMsg("%s", std::string(5000, 'x').c_str());
+    SoftAssertionFailed("x != 0", "/some/where/File.cpp", "function", 12);
+    EXPECT_EQ(watcher.line(), "value 5 of TAG\n");
+    EXPECT_EQ(watcher.line(), std::string(1499, 'x') + "\n");
+    EXPECT_EQ(watcher.line(),
+              "Expression x != 0 fail at file File.cpp, function function, line 12, code 0\n");
+    UdpLogEnable(false);
+    UdpLogMsg("too late");
+    EXPECT_EQ(watcher.line(), "");
+}
+
+TEST(Log, ReachesTheMulticastGroup) {
+    Watcher watcher("log-multicast-port");
+    std::uint8_t group[] = {224, 0, 0, 50};
+    std::uint8_t interface[] = {127, 0, 0, 1};
+    ASSERT_EQ(watcher.joinMulticast(group, interface), 0);
+    UdpLogStart();
+    UdpLogEnable(true);
+    ASSERT_EQ(UdpLogSelect(0, UdpLogMode::Multicast), 1);
+    UdpLogMsg("to all");
+    EXPECT_EQ(watcher.line(), "to all\n");
+}

@@ -1,0 +1,91 @@
+#include "TracebackCount.h"
+#include <Platform/RealTimeClock.h>
+#include <bsp/Kernel.h>
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+
+namespace {
+
+RtcTime at(int year, int month, int day, int hours, int minutes = 0, int seconds = 0) {
+    return {seconds, minutes, hours, day, month - 1, year - 1900, 0, 0, 0};
+}
+
+std::string text(void (*get)(RtcTime*)) {
+    RtcTime time;
+    get(&time);
+    char result[40];
+    std::snprintf(result, sizeof result, "%04d-%02d-%02d %02d:%02d:%02d", time.year + 1900,
+                  time.month + 1, time.day.get(), time.hours.get(), time.minutes.get(),
+                  time.seconds.get());
+    return result;
+}
+
+RtcTime sentToPartner;
+
+} // namespace
+
+TEST(RealTimeClock, RunsOnFromWhatItIsSetTo) {
+    SetRtcTmTimeGmt(at(2023, 12, 31, 23, 59, 58));
+    kernel::sleep(2500);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-01-01 00:00:00");
+    RtcTime time;
+    GetRtcTmTimeGmt(&time);
+    EXPECT_EQ(time.weekday, 1);
+    EXPECT_EQ(time.yearday, 0);
+}
+
+TEST(RealTimeClock, StaysInsideItsYears) {
+    SetRtcTmTimeGmt(at(2050, 6, 1, 12));
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2035-06-01 12:00:00");
+    SetRtcTmTimeGmt(at(1960, 6, 1, 12));
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "1973-06-01 12:00:00");
+    SetRtcTmTimeGmt(at(2035, 12, 31, 23, 59, 59));
+    kernel::sleep(1000);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2035-01-01 00:00:00");
+}
+
+TEST(RealTimeClock, LocalTimeFollowsTheDaylightPeriod) {
+    // Central Europe in 2024: +1 h, and +2 h from 31 March 01:00 to 27 October 01:00 GMT.
+    setLocalTimeRule({3600, 7200, 1711846800, 1729990800});
+    setPartnerClockSetter([](const RtcTime& time) { sentToPartner = time; });
+    SetRtcTmTimeGmt(at(2024, 3, 31, 0, 59, 59));
+    EXPECT_EQ(text(GetRtcTmTimeLocal), "2024-03-31 01:59:59");
+    kernel::sleep(1000);
+    EXPECT_EQ(text(GetRtcTmTimeLocal), "2024-03-31 03:00:00");
+
+    SetRtcTmTimeLocal(at(2024, 7, 1, 12));
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-07-01 10:00:00");
+    EXPECT_EQ(sentToPartner.hours, 10);
+    SetRtcTmTimeLocal(at(2024, 12, 1, 12));
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-12-01 11:00:00");
+}
+
+TEST(RealTimeClock, SmAndNtpTimeAreReadingsOfIt) {
+    static std::uint64_t announced = 0;
+    setTimeSyncListener([](std::uint64_t smTime) { announced = smTime; });
+    // 2024-01-01 00:00:00.5 GMT
+    std::uint64_t ntp = 3913056000ull << 32 | 0x80000000;
+    HseSet_NTPsystime(ntp);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-01-01 00:00:00");
+    std::uint64_t expected = (1704067200ull - 63072000) * 32000 + 16000;
+    std::uint32_t sm[2];
+    HseGet_SmCurrentTime(sm);
+    EXPECT_EQ(static_cast<std::uint64_t>(sm[1]) << 32 | sm[0], expected);
+    EXPECT_EQ(announced, expected);
+    EXPECT_NEAR(static_cast<double>(HseGet_NTPsystime() - ntp), 0, 10);
+}
+
+TEST(RealTimeClock, ExtendedRamHas256Bytes) {
+    std::uint8_t written[4] = {1, 2, 3, 4};
+    std::uint8_t read[4] = {};
+    Ds1501ExtRamWriteBuffer(252, written, 4);
+    Ds1501ExtRamReadBuffer(read, 252, 4);
+    EXPECT_EQ(std::memcmp(read, written, 4), 0);
+    Ds1501ExtRamWriteBuffer(253, written, 4);
+    Ds1501ExtRamReadBuffer(read, 0xFFFFFFFF, 4);
+    EXPECT_EQ(read[0], 0);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 2);
+}

@@ -1,0 +1,142 @@
+#include <Platform/Rtos.h>
+#include <Platform/Socket.h>
+#include <bsp/Clock.h>
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr std::uint8_t HERE[] = {127, 0, 0, 1};
+
+std::int64_t milliseconds() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(bsp::now()).count();
+}
+
+/// Two ends of one TCP connection.
+struct Pair {
+    Socket listener, client, server;
+    Pair() {
+        SocketAddress peer;
+        EXPECT_EQ(listener.create(0, Socket::Stream, true, HERE), 1);
+        EXPECT_EQ(listener.listen(1), 0);
+        EXPECT_EQ(client.create(0, Socket::Stream, false), 1);
+        EXPECT_EQ(client.connect(listener.local(), 1000), 0);
+        EXPECT_GE(listener.accept(server, peer), 0);
+        EXPECT_EQ(peer.port, client.local().port);
+    }
+};
+
+RtosThread* start(void (*entry)(std::uintptr_t, std::uintptr_t), void* argument) {
+    return RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(argument), 0, "Test thread",
+                             10000, 0, 8, true, true);
+}
+
+} // namespace
+
+TEST(Socket, CarriesDataAndTellsTheEnd) {
+    Pair pair;
+    char buffer[10];
+    EXPECT_EQ(pair.client.send("hello", 5), 5);
+    EXPECT_EQ(pair.server.recv(buffer, sizeof buffer), 5);
+    EXPECT_TRUE(pair.server.isconnected());
+
+    pair.server.setBlocking(false);
+    EXPECT_EQ(pair.server.recv(buffer, sizeof buffer), 0) << "nothing is waiting";
+    pair.client.close();
+    EXPECT_LT(pair.server.recv(buffer, sizeof buffer), 0) << "the peer has closed";
+    pair.server.send("x", 1);
+    EXPECT_LT(pair.server.send("x", 1), 0) << "and no signal ends the program";
+    EXPECT_EQ(socketSendErrors(), 1u);
+}
+
+TEST(Socket, TimeOutsAreOfTheModulesTime) {
+    Pair pair;
+    char buffer[10];
+    pair.server.setReceiveTimeout(15000);
+    auto before = milliseconds();
+    EXPECT_EQ(pair.server.recv(buffer, sizeof buffer), 0);
+    EXPECT_EQ(milliseconds() - before, 15000);
+
+    start(
+        [](std::uintptr_t client, std::uintptr_t) {
+            RTOS_Sleep(14000);
+            reinterpret_cast<Socket*>(client)->send("late", 4);
+        },
+        &pair.client);
+    before = milliseconds();
+    EXPECT_EQ(pair.server.recv(buffer, sizeof buffer), 4);
+    EXPECT_EQ(milliseconds() - before, 14000);
+}
+
+TEST(Socket, ClosingWakesWhoWaits) {
+    static std::vector<int> results;
+    Pair pair;
+    Socket datagrams;
+    ASSERT_EQ(datagrams.create(0, Socket::Datagram, true, HERE), 1);
+    auto receive = [](std::uintptr_t socket, std::uintptr_t) {
+        char buffer[10];
+        results.push_back(reinterpret_cast<Socket*>(socket)->recv(buffer, sizeof buffer));
+    };
+    auto accept = [](std::uintptr_t listener, std::uintptr_t) {
+        Socket connection;
+        SocketAddress peer;
+        results.push_back(reinterpret_cast<Socket*>(listener)->accept(connection, peer));
+    };
+    start(receive, &pair.server);
+    start(receive, &datagrams);
+    start(accept, &pair.listener);
+    RTOS_Sleep(1000);
+    EXPECT_TRUE(results.empty());
+    pair.server.close();
+    datagrams.close();
+    pair.listener.close();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(results, (std::vector{-1, -1, -1}));
+}
+
+TEST(Socket, SendallGivesUpOnAPeerThatDoesNotRead) {
+    Pair pair;
+    std::string much(50'000'000, 'x');
+    int error = 0;
+    auto before = milliseconds();
+    EXPECT_LT(pair.client.sendall(much.data(), much.size(), error), 0);
+    EXPECT_EQ(error, EAGAIN);
+    EXPECT_GE(milliseconds() - before, 1000);
+    EXPECT_LT(milliseconds() - before, 3000);
+    EXPECT_EQ(socketSendErrors(), 1u);
+}
+
+TEST(Socket, SendallWaitsForASlowPeer) {
+    Pair pair;
+    static std::size_t received;
+    start(
+        [](std::uintptr_t server, std::uintptr_t) {
+            std::vector<char> buffer(1'000'000);
+            int size;
+            while ((size = reinterpret_cast<Socket*>(server)->recv(buffer.data(), buffer.size())) >
+                   0) {
+                received += static_cast<std::size_t>(size);
+                RTOS_Sleep(10);
+            }
+        },
+        &pair.server);
+    std::string much(10'000'000, 'x');
+    int error = 0;
+    EXPECT_EQ(pair.client.sendall(much.data(), much.size(), error), 10'000'000);
+    RTOS_Sleep(1000);
+    EXPECT_EQ(received, much.size());
+}
+
+TEST(Socket, AddressInUseIsAFailure) {
+    Socket first, second;
+    ASSERT_EQ(first.create(0, Socket::Stream, true, HERE), 1);
+    first.listen(1);
+    EXPECT_EQ(second.create(first.local().port, Socket::Stream, true, HERE), 0);
+    EXPECT_EQ(errno, EADDRINUSE);
+    EXPECT_FALSE(second.isopen());
+}

@@ -1,0 +1,11 @@
+// How tests see that a soft assertion or another event was reported.
+#pragma once
+
+#include <Platform/Traceback.h>
+
+inline int tracebackCount(std::int32_t code) {
+    int count = 0;
+    for (auto i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
+        count += GetTraceBack(i).code == code && GetTraceBack(i).date != 0;
+    return count;
+}
