@@ -4,6 +4,7 @@
 // The controller works in fractions of the scales' spans. Its output is the sum of a proportional
 // step, an integral and a filtered derivative term, a feed-forward term and the bumpless offset
 // that makes the output continue where it was when automatic control begins.
+#include <blocks/Cascade.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/PidBlock.h>
 #include <blocks/Resource.h>
@@ -86,8 +87,7 @@ struct PidDynamic : DeviationDynamic {
 
     be32 rcasShedTimer = 0; ///< 1/32 ms since the last write of RCAS_IN
     be32 routShedTimer = 0;
-    befloat workingSetpoint = 0.0f; ///< the ramp in Auto
-    befloat setpointTarget = 0.0f;
+    SetpointRamp ramp;         ///< the setpoint in Auto
     befloat derivative = 0.0f; ///< fractions of span, as the next four
     befloat integral = 0.0f;
     befloat bumplessOffset = 0.0f;
@@ -144,14 +144,6 @@ std::uint8_t writeBypass(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-template <auto Timer>
-std::uint8_t writeRemote(BlockWrite& write) {
-    const auto result = rules::remoteInput(write);
-    if (result == WRITE_DONE)
-        parameters::memberOf<Timer>(write.block) = 0;
-    return result;
-}
-
 // --- the controller
 // -------------------------------------------------------------------------------------------
 
@@ -188,8 +180,10 @@ struct Pid {
         parameter<&PidStatic::outLoLim>(OUT_LO_LIM, rules::within<&PidStatic::outScale>, VIEW_2),
         parameter<&PidStatic::bkcalHys>(BKCAL_HYS, rules::upTo<50>, VIEW_4),
         parameter<&PidDynamic::bkcalOut>(BKCAL_OUT, rules::readOnly, VIEW_3).as(Role::Output),
-        parameter<&PidDynamic::rcasIn>(RCAS_IN, writeRemote<&PidDynamic::rcasShedTimer>, VIEW_3),
-        parameter<&PidDynamic::routIn>(ROUT_IN, writeRemote<&PidDynamic::routShedTimer>, VIEW_3),
+        parameter<&PidDynamic::rcasIn>(RCAS_IN, rules::timedRemoteInput<&PidDynamic::rcasShedTimer>,
+                                       VIEW_3),
+        parameter<&PidDynamic::routIn>(ROUT_IN, rules::timedRemoteInput<&PidDynamic::routShedTimer>,
+                                       VIEW_3),
         parameter<&PidStatic::shedOpt>(SHED_OPT, rules::range<0, 8>, VIEW_4),
         parameter<&PidDynamic::rcasOut>(RCAS_OUT, rules::readOnly, VIEW_3),
         parameter<&PidDynamic::routOut>(ROUT_OUT, rules::readOnly, VIEW_3),
@@ -238,10 +232,6 @@ struct Pid {
 bool usable(const Pid::Run& run, std::uint8_t status) {
     return isUsable(status, run.s.statusOpts);
 }
-/// A cascade input that is usable and does not itself acknowledge an initialisation.
-bool accepts(const Pid::Run& run, std::uint8_t status) {
-    return usable(run, status) && (status & WITHOUT_LIMITS) != INITIALIZATION_ACKNOWLEDGE;
-}
 bool isAutomatic(std::uint8_t mode) {
     return mode == AUTO || mode == CAS || mode == RCAS;
 }
@@ -252,31 +242,11 @@ void setLimits(std::uint8_t& status, std::uint8_t limits) {
 // --- before the mode calculation
 // ----------------------------------------------------------------------------------
 
-/// Ages a remote input; one that its host has not written for too long counts as bad.
-void shed(FloatStatus& input, be32& timer, std::uint32_t limit, std::uint32_t period) {
-    if (limit == 0)
-        return;
-    if (timer > limit)
-        input.status = BAD_NO_COMMUNICATION_LAST_USABLE;
-    else
-        timer += period;
-}
-
-/// An acknowledgement counts only while this block asks for initialisation.
-std::uint8_t cascadeStatus(std::uint8_t input, std::uint8_t backCalculation) {
-    const bool unasked = (input & WITHOUT_LIMITS) == INITIALIZATION_ACKNOWLEDGE &&
-                         (backCalculation & WITHOUT_LIMITS) != INITIALIZATION_REQUEST;
-    return unasked ? std::uint8_t{GOOD_CASCADE} : input;
-}
-
 void Pid::modeInput(Run& run) {
     PidStatic& s = run.s;
     PidDynamic& d = run.d;
-    const std::uint8_t remote = s.mode.target & ~CAS;
-    if (remote == (RCAS | AUTO))
-        shed(d.rcasIn, d.rcasShedTimer, sRsPrmUsed.shedRcas, s.header.periodOfExecution);
-    if (remote == (ROUT | AUTO))
-        shed(d.routIn, d.routShedTimer, sRsPrmUsed.shedRout, s.header.periodOfExecution);
+    shedRemote(run, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas);
+    shedRemote(run, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout);
 
     ModeCalcInput& input = d.modeInput;
     input.casIn = cascadeStatus(d.casIn.status, d.bkcalOut.status);
@@ -333,28 +303,15 @@ void filterInput(Pid::Run& run) {
 void answerCascades(Pid::Run& run) {
     PidStatic& s = run.s;
     PidDynamic& d = run.d;
-    const std::uint8_t target = s.mode.target;
-    const bool casAccepts = accepts(run, d.casIn.status);
     const bool goodIn = usable(run, d.in.status);
-    const auto invite = [](bool yes) -> std::uint8_t {
-        return yes ? INITIALIZATION_REQUEST : NOT_INVITED;
+    const bool cascadeAccepted = acceptsCascade(d.casIn.status, s.statusOpts);
+    const auto answer = [&](Mode remote, std::uint8_t input) {
+        return answerRemote(s.mode, remote, acceptsCascade(input, s.statusOpts), cascadeAccepted,
+                            d.bkcalOut.status);
     };
-
-    d.bkcalOut.status = invite(target == (CAS | AUTO) && casAccepts && goodIn);
-    d.rcasOut.status = d.routOut.status = NOT_INVITED;
-
-    // A remote input that does not answer leaves the way to the cascade input.
-    const auto answerRemote = [&](Mode mode, std::uint8_t input, std::uint8_t& output) {
-        if ((target & (mode | AUTO)) != (mode | AUTO))
-            return;
-        if (accepts(run, input))
-            output = INITIALIZATION_REQUEST;
-        else if (((target & ~mode) == (CAS | AUTO) || (s.mode.permitted & CAS)) && casAccepts)
-            d.bkcalOut.status = INITIALIZATION_REQUEST;
-    };
-    if (goodIn)
-        answerRemote(RCAS, d.rcasIn.status, d.rcasOut.status);
-    answerRemote(ROUT, d.routIn.status, d.routOut.status);
+    d.bkcalOut.status = answerCascade(s.mode, cascadeAccepted && goodIn);
+    d.rcasOut.status = goodIn ? answer(RCAS, d.rcasIn.status) : std::uint8_t{NOT_INVITED};
+    d.routOut.status = answer(ROUT, d.routIn.status);
 }
 
 /// The setpoint of a cascade, within the limits where the block obeys them.
@@ -382,24 +339,10 @@ float cascadeSetpoint(Pid::Run& run, const FloatStatus& input, FloatStatus& back
 
 /// The setpoint in Auto, which approaches the written one no faster than the rates allow.
 float rampedSetpoint(Pid::Run& run) {
-    PidStatic& s = run.s;
     PidDynamic& d = run.d;
-    const float setpoint = d.sp.value;
     if (d.previousActual != AUTO)
-        d.workingSetpoint = d.setpointTarget = setpoint;
-    float step = setpoint - d.workingSetpoint;
-    if (step == 0)
-        step = d.setpointTarget - d.workingSetpoint;
-    else
-        d.setpointTarget = setpoint;
-
-    const auto limits = [](float rate) { return rate != 0 && !std::isinf(rate); };
-    if (step > 0 && limits(s.spRateUp))
-        step = std::min(step, s.spRateUp * run.dt());
-    else if (step < 0 && limits(s.spRateDn))
-        step = std::max(step, -(s.spRateDn * run.dt()));
-    d.workingSetpoint += step;
-    return d.workingSetpoint;
+        d.ramp.start(d.sp.value);
+    return d.ramp.next(d.sp.value, {run.s.spRateUp, run.s.spRateDn}, run.dt());
 }
 
 void selectSetpoint(Pid::Run& run) {

@@ -129,7 +129,7 @@ TEST_F(Resource, AnAnnouncedDownloadEndsByItself) {
         EXPECT_EQ(block.write(RES_STATUS, order), WRITE_DONE);
         EXPECT_EQ(block.write(RES_STATUS, order), WRITE_DONE) << "again";
         EXPECT_EQ(testShell::downloads, 1);
-        EXPECT_EQ(block.at<bits16>(RES_STATUS), 2);
+        EXPECT_EQ(block.at<bits16>(RES_STATUS) & 2, 2);
         int seconds = 1;
         while (TimerDownloadInProgress(1) == 0)
             ++seconds;

@@ -1,0 +1,79 @@
+// What blocks with a setpoint have in common: how they take turns with the blocks upstream and with
+// remote hosts, and how the setpoint moves.
+//
+// A block upstream writes a cascade input and reads the answer to it. The answer asks it to
+// initialise its output, the next input acknowledges that, and then the cascade is closed. A remote
+// host does the same with a remote input.
+#pragma once
+
+#include <blocks/ModeCalc.h>
+#include <blocks/Write.h>
+
+#include <cmath>
+
+/// A cascade or remote input that is usable and does not itself acknowledge an initialisation.
+constexpr bool acceptsCascade(std::uint8_t input, std::uint16_t statusOpts = 0) {
+    return isUsable(input, statusOpts) && (input & WITHOUT_LIMITS) != INITIALIZATION_ACKNOWLEDGE;
+}
+
+/// The input's status for the mode calculation: an acknowledgement counts only while this block's
+/// answer asks for initialisation.
+constexpr std::uint8_t cascadeStatus(std::uint8_t input, std::uint8_t answer) {
+    const bool unasked = (input & WITHOUT_LIMITS) == INITIALIZATION_ACKNOWLEDGE &&
+                         (answer & WITHOUT_LIMITS) != INITIALIZATION_REQUEST;
+    return unasked ? std::uint8_t{GOOD_CASCADE} : input;
+}
+
+/// Answers a cascade input: an invitation while the target is Cas and the block is ready for it.
+std::uint8_t answerCascade(const ModeBlock& mode, bool ready);
+/// Answers the input of the given remote mode. One that is not accepted leaves the way to the
+/// cascade input, which is invited in its place when it is accepted.
+std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, bool cascadeAccepted,
+                          std::uint8_t& cascadeAnswer);
+
+/// Ages the input of the given remote mode, while that is the target. When its host has not written
+/// it for longer than `limit` (1/32 ms, 0 never), it counts as bad.
+void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& timer,
+                std::uint32_t limit);
+
+namespace rules {
+/// A remote input, whose writes start its time anew.
+template <auto Timer>
+std::uint8_t timedRemoteInput(BlockWrite& write) {
+    const auto result = remoteInput(write);
+    if (result == WRITE_DONE)
+        parameters::memberOf<Timer>(write.block) = 0;
+    return result;
+}
+} // namespace rules
+
+/// How fast a setpoint may rise and fall, per second; 0 and infinity do not limit it.
+struct SetpointRates {
+    float up;
+    float down;
+
+    /// One step from the present value towards the wanted one.
+    float approach(float present, float wanted, float dt) const {
+        const auto limits = [](float rate) { return rate != 0 && !std::isinf(rate); };
+        const float step = wanted - present;
+        if (step > 0 && limits(up) && step > up * dt)
+            return present + up * dt;
+        if (step < 0 && limits(down) && step < -(down * dt))
+            return present - down * dt;
+        return wanted;
+    }
+};
+
+/// The setpoint in Auto. SP shows where the ramp is; a value that differs from it was written and
+/// is where the ramp goes.
+struct SetpointRamp {
+    befloat value = 0.0f;
+    befloat target = 0.0f;
+
+    void start(float setpoint) { value = target = setpoint; }
+    float next(float setpoint, const SetpointRates& rates, float dt) {
+        if (setpoint != value)
+            target = setpoint;
+        return value = rates.approach(value, target, dt);
+    }
+};
