@@ -13,9 +13,7 @@
 
 #include <cstdint>
 
-// --- scan types
-// ----------------------------------------------------------------------------------------
-
+// --- scan types ----------------------------------------------------------------------------------
 /// How a client takes part in the module scan. Each client sets its two types before the scan.
 enum ScanType : std::uint8_t {
     InScan = 0,         ///< inputs are refreshed
@@ -28,9 +26,7 @@ enum ScanType : std::uint8_t {
     LadStop = 7,        ///< the ladder program is stopped
 };
 
-// --- what the clients tell
-// -------------------------------------------------------------------------------
-
+// --- what the clients tell -----------------------------------------------------------------------
 /// The ladder engine. Every member must be set.
 struct LadderSide {
     std::uint8_t (*getLadInScanType)();
@@ -64,9 +60,7 @@ void IOSConnectBlocks(const BlocksSide& side);
 extern LadderSide ladderSide;
 extern BlocksSide blocksSide;
 
-// --- shared flags
-// ------------------------------------------------------------------------------------------
-
+// --- shared flags --------------------------------------------------------------------------------
 extern std::uint8_t
     ucMIOClients; ///< the clients that use the modules, a set of IOClient; battery-backed
 extern std::uint8_t

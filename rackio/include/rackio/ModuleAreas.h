@@ -25,7 +25,9 @@ struct ConfModule {
     std::uint8_t registrations;  ///< number of clients
     std::uint8_t direction;      ///< IODirection
     std::uint8_t clients;        ///< set of IOClient
-    std::uint8_t owners[72];     ///< per output point an IOClient, 0 free; index: pointIndex()
+    /// Per output point an IOClient, 0 free, at group x points per group + point. The 4 outputs of
+    /// an 8DI4DO module, its group 1, follow the 8 inputs.
+    std::uint8_t owners[72];
     std::uint8_t
         blocksType;   ///< the type the blocks declared; they are served only when it is `type`
     BlocksRef blocks; ///< the blocks' area of the module
@@ -41,20 +43,16 @@ extern ModuleArea asConfModule1;
 extern ModuleArea asConfModule2;
 extern std::uint8_t ucActiveMioArea; ///< 1 or 2
 
-/// The clients whose data the module scan exchanges with the module: those that declared its type.
-std::uint8_t servedClients(const ConfModule& module);
+/// The clients that declared the slot's type: only their data meet the module.
+std::uint8_t usersOf(const ConfModule& module);
 
-// --- start-up
-// ----------------------------------------------------------------------------------------------
-
+// --- start-up ------------------------------------------------------------------------------------
 /// Cold start (0): area 1 becomes the active one. Warm start (1): the kept one stays.
 void IOSInitPointerMioAreas(std::uint8_t kind);
 /// Frees every record of an area: 1 the active, 2 the backup.
 void IOSInitMIOArea(std::uint8_t area);
 
-// --- looking up
-// ----------------------------------------------------------------------------------------------
-
+// --- looking up ----------------------------------------------------------------------------------
 /// The backup area for 2, else the active one.
 ModuleArea& IOSgetMIOArea(std::uint8_t area);
 /// The slot's record in that area; null for a slot beyond the rack.
@@ -77,9 +75,7 @@ std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t 
 std::uint8_t IOSchkOwner(std::uint16_t channel);
 std::uint8_t IOSCountHartModule(std::uint8_t client);
 
-// --- registration
-// ----------------------------------------------------------------------------------------------
-
+// --- registration --------------------------------------------------------------------------------
 enum IOSSetModuleResult : std::uint8_t {
     iIOSDone = 0,
     iIOSInvalidType = 1, ///< also: a block did not release its channel, nothing was changed
@@ -114,13 +110,9 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
 /// refused.
 std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
 
-// --- downloads and the scan's driver
-// -----------------------------------------------------------------------------
-
+// --- downloads and the scan's driver -------------------------------------------------------------
 /// Prepares the backup area for a download of the ladder (1) or of the blocks (2).
 void IOSIniDownload(std::uint8_t client);
-/// Copies the client's registrations from the active to the backup area; client 3 those of both.
-void IOSCopyMioAreaToBkp(std::uint8_t client);
 /// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
 void IOSChkNewDownload();
 void IOSSwapMIOArea();

@@ -21,9 +21,7 @@ enum RackKind : std::uint8_t {
 /// that cannot be used ends the program with a message.
 void IMBInit();
 
-// --- module access
-// ---------------------------------------------------------------------------------
-
+// --- module access -------------------------------------------------------------------------------
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 /// 0 ready, 1 not ready. An 8AI module answers 1 while data are available.
@@ -31,9 +29,7 @@ std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
 /// The bus status byte.
 std::uint8_t IMBGetStatus();
 
-// --- the bus as a whole
-// ----------------------------------------------------------------------------
-
+// --- the bus as a whole --------------------------------------------------------------------------
 std::uint8_t IMBRackType();        ///< a RackKind
 std::uint8_t IMBGetSlotNumber();   ///< identification value of the interface, 0 when there is none
 const char* IMBGetInterfaceName(); ///< the driver in use
@@ -44,6 +40,7 @@ void IMBRaiseFail();
 void IMBLowerFail();
 /// The fail-line register itself. On a shared rack it is also this module's bus request.
 void IMBPutFailRegister(std::uint8_t value);
+void IMBPutForceLed(bool on);
 
 /// Asks for the bus: 1 when this module now holds it, else 0. Always granted on a rack that is not
 /// shared.
@@ -51,9 +48,7 @@ std::uint8_t IMBTryAcquireBus();
 /// Gives the bus up on a shared rack. Call IMBTryAcquireBus after it.
 void IMBReleaseBus();
 
-// --- the other controller module on a shared rack
-// ---------------------------------------------------
-
+// --- the other controller module on a shared rack ------------------------------------------------
 /// One step of the heartbeat with the partner: 1 while it is present, 0 when it is absent or the
 /// rack is not shared.
 std::uint8_t IMBIsAnotherCPUModulePresent();

@@ -161,9 +161,7 @@ void Board::write(std::uint32_t address, std::uint8_t value) {
     }
 }
 
-// --- the shared-rack interface
-// -----------------------------------------------------------------------------
-
+// --- the shared-rack interface -------------------------------------------------------------------
 bool Board::hasBus(Access& access) const {
     return access->busHolder == _controller + 1;
 }

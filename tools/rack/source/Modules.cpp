@@ -38,10 +38,10 @@ const TypeInfo& infoOf(ModuleType type) {
     return types[index < std::size(types) ? index : 0];
 }
 
-// --- analog signals
-// ---------------------------------------------------------------------------------- One signal can
-// be seen as current or as voltage. Inputs count down from half scale over -40..40 mA or -10..10 V,
-// outputs count up from it over -20..20 mA or -5..5 V; an output drives no negative current.
+// --- analog signals ------------------------------------------------------------------------------
+// One signal can be seen as current or as voltage. Inputs count down from half scale over -40..40 mA
+// or -10..10 V, outputs count up from it over -20..20 mA or -5..5 V; an output drives no negative
+// current.
 
 double inputOfCounts(std::uint16_t counts, double fullScale) {
     return (32767 - counts) / 32767.0 * fullScale;
@@ -78,10 +78,9 @@ double analogSignal(const Module& module, std::uint8_t point, Unit unit, bool ou
     return unit == Unit::Percent ? percentOfCurrent(current) : current;
 }
 
-// --- the 4AO module's transfer
-// ------------------------------------------------------------------------- Two bytes for each
-// output, the first with its number in the high half and the value's upper bits in the low half.
-// They take force together.
+// --- the 4AO module's transfer -------------------------------------------------------------------
+// Two bytes for each output, the first with its number in the high half and the value's upper bits in
+// the low half. They take force together.
 
 void writeAnalogOutput(Module& module, std::uint8_t value) {
     if (!module.halfWritten)

@@ -101,9 +101,7 @@ private:
     const Mapping& _mapping;
 };
 
-// --- how the modules behave (Modules.cpp)
-// --------------------------------------------------------------
-
+// --- how the modules behave (Modules.cpp) --------------------------------------------------------
 std::uint8_t readModule(Module& module, std::uint8_t offset);
 void writeModule(Module& module, std::uint8_t offset, std::uint8_t value);
 /// The status bit of the selected module: not ready, or for an 8AI module data available.

@@ -28,9 +28,7 @@ bool pause(std::chrono::milliseconds time) {
     return !interrupted;
 }
 
-// --- what stands on the command line
-// -----------------------------------------------------------------
-
+// --- what stands on the command line -------------------------------------------------------------
 std::optional<unsigned> parseNumber(std::string_view text) {
     unsigned number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -76,9 +74,7 @@ std::optional<Signal> parseSignal(const std::string& text) {
     return Signal{value, unit->second};
 }
 
-// --- showing
-// -------------------------------------------------------------------------------------------
-
+// --- showing -------------------------------------------------------------------------------------
 std::string textOf(double value, Unit unit) {
     char text[64];
     switch (unit) {
@@ -147,9 +143,7 @@ std::string watch(Rack& rack, Arguments arguments) {
     return {};
 }
 
-// --- changing
-// --------------------------------------------------------------------------------------------
-
+// --- changing ------------------------------------------------------------------------------------
 std::string rebuild(Rack& rack, Arguments arguments) {
     const std::string_view kind = arguments[0];
     if (kind != "standard" && kind != "shared")
@@ -223,9 +217,7 @@ std::string get(Rack& rack, Arguments arguments) {
     return {};
 }
 
-// --- following
-// ---------------------------------------------------------------------------------------------
-
+// --- following -----------------------------------------------------------------------------------
 std::string trace(Rack& rack, Arguments) {
     std::uint64_t next = rack.writes();
     do {
@@ -281,9 +273,7 @@ std::string simulate(Rack& rack, Arguments arguments) {
     return {};
 }
 
-// --- commands
-// ------------------------------------------------------------------------------------------------
-
+// --- commands ------------------------------------------------------------------------------------
 struct Command {
     const char* name;
     const char* arguments;

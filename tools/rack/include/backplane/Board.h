@@ -16,15 +16,15 @@ namespace backplane {
 
 class Access;
 
-enum Register : std::uint32_t {
-    FORCE_LED = 0x3100000,         ///< write
-    FAIL_LINE = 0x3200000,         ///< write: fail line, on a shared rack also the bus request
-    BUS_STATUS = 0x3300000,        ///< read; bit 3: the selected module is not ready
-    INTERFACE_VERSION = 0x3500000, ///< read; above 1 there is a fast window
-    FAST_WINDOW = 0x3C00000,
-    SELECT_LATCH = 0x3D00000, ///< write: rack + 16 x slot
-    WINDOW = 0x3E00000,       ///< modules' bytes are inverted on the bus
-};
+// Register addresses.
+inline constexpr std::uint32_t FORCE_LED = 0x3100000;  ///< write
+inline constexpr std::uint32_t FAIL_LINE = 0x3200000;  ///< write; also the request of a shared bus
+inline constexpr std::uint32_t BUS_STATUS = 0x3300000; ///< read; bit 3: selected module not ready
+inline constexpr std::uint32_t INTERFACE_VERSION =
+    0x3500000; ///< read; above 1 there is a fast window
+inline constexpr std::uint32_t FAST_WINDOW = 0x3C00000;
+inline constexpr std::uint32_t SELECT_LATCH = 0x3D00000; ///< write: rack + 16 x slot
+inline constexpr std::uint32_t WINDOW = 0x3E00000;       ///< modules' bytes are inverted on the bus
 
 /// A controller module plugged into the rack. It leaves the rack with the object or its process,
 /// and with it go its bus request and its part of the fail line.

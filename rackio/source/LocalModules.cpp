@@ -1,0 +1,382 @@
+// Handlers of the discrete, analog and pulse modules of local racks.
+//
+// A client that takes no part has no image here: its pointer is null.
+#include "Handlers.h"
+
+#include <1131/NvData.h>
+#include <rackio/Debug.h>
+#include <rackio/ModuleBus.h>
+
+#include <Platform/Hardware.h>
+#include <Platform/Log.h>
+
+namespace {
+
+constexpr std::uint8_t IDENTIFICATION = 63;
+constexpr std::uint8_t TOLERATED = 3; ///< times that an analog module may be missed
+
+template <typename Record>
+Record* imageOfBlocks(std::uint8_t users, const ConfModule& module) {
+    return users & IO_BLOCKS ? module.blocks.as<Record>() : nullptr;
+}
+template <typename Record>
+Record* recordOfLadder(std::uint8_t users, const ConfModule& module, std::size_t count = 1) {
+    return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
+}
+
+/// The users that take part in this scan-in and scan-out.
+std::uint8_t readersOf(std::uint8_t users) {
+    const std::uint8_t blocks = getBlkInScanType() != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
+    return users & (blocks | ladder);
+}
+std::uint8_t writersOf(std::uint8_t users) {
+    const std::uint8_t blocks = getBlkOutScanType() != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
+    return users & (blocks | ladder);
+}
+
+/// Keeps the identification of a module for the ladder.
+void identify(bool ready, std::uint8_t rack, std::uint8_t slot) {
+    if (ready)
+        GetModuleIDReady(rack, slot);
+    else
+        GetModuleIDNotReady(rack, slot);
+}
+
+/// A 16-bit value of the module's window, low byte first, that no other access comes into.
+std::uint16_t readWord(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    const InterruptLock lock;
+    const std::uint8_t low = IMBGetByte(rack, slot, offset);
+    return static_cast<std::uint16_t>(IMBGetByte(rack, slot, offset + 1) << 8 | low);
+}
+
+// --- discrete inputs -----------------------------------------------------------------------------
+std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t slot,
+                        std::uint8_t groups) {
+    if (!blocks && !ladder)
+        return IOS_DONE;
+    std::uint8_t result = IOS_DONE;
+    for (std::uint8_t group = 0; group < groups; ++group) {
+        const bool ready = !IMBCheckReadyStatus(rack, slot);
+        const std::uint8_t inputs = ready ? IMBGetByte(rack, slot, group) : 0;
+        if (!ready)
+            result = IOS_NOT_READY;
+        if (blocks)
+            blocks[group].faults = ready ? 0 : IO_FAULT;
+        if (blocks && ready)
+            blocks[group].inputs = inputs;
+        if (ladder && ready && ladder[group].input == FLAG_ON &&
+            ladder[group].configured == FLAG_ON)
+            ladder[group].bits = inputs;
+        if (DBG_IOS_SCAN_IN)
+            UdpLogMsg("IOSRdDI[%d,%d,%d,%d] RdySt=%d InData=%d ucClient=%d", rack, slot, group,
+                      groups, !ready, inputs, (ladder ? IO_LADDER : 0) + (blocks ? IO_BLOCKS : 0));
+    }
+    if (ladder)
+        identify(result == IOS_DONE, rack, slot);
+    return result;
+}
+
+// --- discrete outputs ----------------------------------------------------------------------------
+/// One group of outputs with the images of the clients that use the module.
+struct OutputGroup {
+    std::uint8_t offset; ///< in the module's window
+    std::uint8_t points;
+    const std::uint8_t* owners;
+    ImageDO* blocks;
+    SPoint* ladder;
+
+    std::uint8_t writers() const {
+        return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
+    }
+};
+
+/// The blocks' outputs take their fault-state values, all or the selected ones.
+void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    const std::uint8_t type = getBlkOutScanType();
+    if (type != OutScanFault && type != OutScanPowerUp)
+        return;
+    const std::uint8_t mask = type == OutScanFault ? 0xFF : image.faultSelection;
+    image.outputs = (image.outputs & ~mask) | (image.faultValues & mask);
+    if (DBG_IOS_SCAN_OUT)
+        UdpLogMsg(type == OutScanFault ? "iOutScanFault --> IOSWrDO [%d,%d,%d] =%d "
+                                       : "iOutScanPowerUp --> IOSWrDO [%d,%d,%d] =%d ",
+                  rack, slot, offset, image.outputs);
+}
+
+/// Every point follows its owner. The points of a client that is stopped or frozen keep what was
+/// written last, which its image holds.
+void writeOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
+    std::uint8_t outputs = 0;
+    if (group.blocks && getBlkOutScanType() == BlockStop)
+        outputs = group.blocks->outputs;
+    if (group.ladder && ladderSide.getLadOutScanType() >= LadFreeze)
+        outputs = group.ladder->bits;
+
+    const std::uint8_t writers = group.writers();
+    bool any = false;
+    for (std::uint8_t point = 0; point < group.points; ++point) {
+        const std::uint8_t owner = group.owners[point] & writers;
+        if (owner == 0)
+            continue;
+        const std::uint8_t source = owner == IO_LADDER ? group.ladder->bits : group.blocks->outputs;
+        const auto bit = static_cast<std::uint8_t>(1 << point);
+        outputs = (outputs & ~bit) | (source & bit);
+        any = true;
+    }
+    if (!any)
+        return;
+    IMBPutByte(outputs, rack, slot, group.offset);
+    if (DBG_IOS_SCAN_OUT)
+        UdpLogMsg("WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, group.offset, outputs,
+                  group.points, writers);
+    if (group.ladder)
+        group.ladder->bits = outputs;
+    if (group.blocks)
+        group.blocks->outputs = outputs;
+}
+
+std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
+                         std::uint8_t slot) {
+    const std::uint8_t writers = groups[0].writers();
+    if (writers == 0)
+        return IOS_DONE;
+    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    for (const OutputGroup& group : groups) {
+        if (writers & IO_BLOCKS)
+            group.blocks->faults = ready ? 0 : IO_FAULT;
+        if (!ready)
+            continue;
+        if (writers & IO_BLOCKS)
+            applyFaultState(*group.blocks, rack, slot, group.offset);
+        writeOutputs(group, rack, slot);
+    }
+    if (writers & IO_LADDER)
+        identify(ready, rack, slot);
+    return ready ? IOS_DONE : IOS_NOT_READY;
+}
+
+// --- analog inputs -------------------------------------------------------------------------------
+/// An 8AI module says when a value can be read; it may take some polls.
+bool dataAvailable(std::uint8_t rack, std::uint8_t slot) {
+    for (int poll = 0; poll < 5; ++poll)
+        if (IMBCheckReadyStatus(rack, slot))
+            return true;
+    return false;
+}
+
+/// The point's value, or the last one when it changes while it is read; 0 when there is none.
+std::uint16_t readStable(const SAnalogIn* ladder, const Image8AI* blocks, std::uint8_t rack,
+                         std::uint8_t slot, std::uint8_t point) {
+    const std::uint16_t value = readWord(rack, slot, 2 * point);
+    if (value == readWord(rack, slot, 2 * point))
+        return value;
+    if (ladder)
+        return ladder->value[point];
+    return blocks->faults ? std::uint16_t{0} : blocks->raw[point].get();
+}
+
+void countFailure(SAnalogIn& ladder) {
+    constexpr std::uint8_t LIMIT = 25;
+    if (ladder.failures < LIMIT)
+        ++ladder.failures;
+    if (ladder.failures == LIMIT && ladder.bIsThere)
+        ladder.bIsThere = 2;
+}
+
+// --- pulses --------------------------------------------------------------------------------------
+/// The sums of a channel grow until a reader has taken them. The client that drives the scan gets
+/// the pulses of each scan by itself.
+template <typename Pulses, typename Time>
+void addPulses(Pulses& pulses, Time& time, std::uint8_t& taken, bool drivesScan,
+               std::uint16_t counted, std::uint32_t elapsed) {
+    if (drivesScan || taken)
+        pulses = 0, time = 0;
+    pulses += counted;
+    time += static_cast<typename Time::value_type>(elapsed);
+    taken = 0;
+}
+
+} // namespace
+
+// --- handlers ------------------------------------------------------------------------------------
+void parkModuleSelect() {
+    IMBCheckReadyStatus(15, 7);
+}
+
+void GetModuleIDReady(std::uint8_t rack, std::uint8_t slot) {
+    if (slot < IO_LOCAL_SLOTS)
+        ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] =
+            IMBGetByte(rack, slot, IDENTIFICATION);
+}
+
+void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot) {
+    if (slot < IO_LOCAL_SLOTS)
+        ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] = 0;
+}
+
+std::uint8_t IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                     std::uint8_t groups) {
+    const std::uint8_t readers = readersOf(clients);
+    return readInputs(imageOfBlocks<ImageDI>(readers, module),
+                      recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
+}
+
+std::uint8_t IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                         std::uint8_t slot, std::uint8_t groups) {
+    const std::uint8_t readers = readersOf(clients);
+    auto* image = imageOfBlocks<Image8DI4DO>(readers, module);
+    return readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module),
+                      rack, slot, groups);
+}
+
+std::uint8_t IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                     std::uint8_t groups) {
+    auto* blocks = imageOfBlocks<ImageDO>(clients, module);
+    auto* ladder = recordOfLadder<SPoint>(clients, module, groups);
+    std::array<OutputGroup, 2> all;
+    for (std::uint8_t group = 0; group < groups; ++group)
+        all[group] = {group, 8, module.owners + 8 * group, blocks ? blocks + group : nullptr,
+                      ladder ? ladder + group : nullptr};
+    return writeGroups(std::span(all).first(groups), rack, slot);
+}
+
+std::uint8_t IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                         std::uint8_t slot, std::uint8_t) {
+    auto* blocks = imageOfBlocks<Image8DI4DO>(clients, module);
+    auto* ladder = recordOfLadder<SPoint>(clients, module, 2);
+    const OutputGroup group = {1, 4, module.owners + 8, blocks ? &blocks->outputs : nullptr,
+                               ladder ? ladder + 1 : nullptr};
+    return writeGroups(std::span(&group, 1), rack, slot);
+}
+
+std::uint8_t IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                     std::uint8_t) {
+    const std::uint8_t readers = readersOf(clients);
+    auto* blocks = imageOfBlocks<Image8AI>(readers, module);
+    auto* ladder = recordOfLadder<SAnalogIn>(readers, module);
+    if (!blocks && !ladder)
+        return IOS_DONE;
+
+    std::uint8_t result = IOS_DONE;
+    for (std::uint8_t point = 0; point < 8; ++point) {
+        const bool available = dataAvailable(rack, slot);
+        const std::uint16_t value = available ? readStable(ladder, blocks, rack, slot, point) : 0;
+        if (ladder && point == 0)
+            identify(available, rack, slot);
+        if (value != 0) {
+            if (blocks)
+                blocks->raw[point] = value;
+            if (ladder && ladder->bIsThere) {
+                ladder->value[point] = value;
+                ladder->bIsThere = 1;
+                ladder->failures = 0;
+            }
+        } else if (available || ladder || blocks->notReady >= TOLERATED) {
+            result = IOS_NOT_READY;
+        }
+        if (!available) {
+            if (blocks && blocks->notReady < TOLERATED)
+                ++blocks->notReady;
+            if (DBG_IOS_SCAN_IN)
+                UdpLogMsg("IOSRdAI[%d,%d,%d,%d] not ready ", rack, slot, 0, point);
+        }
+        if (result == IOS_NOT_READY) {
+            if (ladder)
+                countFailure(*ladder);
+            if (blocks) {
+                blocks->faults = IO_FAULT;
+                return result;
+            }
+        }
+    }
+    if (blocks)
+        blocks->faults = blocks->notReady = 0;
+    return result;
+}
+
+std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                      std::uint8_t slot, std::uint8_t) {
+    const std::uint8_t writers = writersOf(clients);
+    auto* blocks = imageOfBlocks<Image4AO>(writers, module);
+    auto* ladder = recordOfLadder<SAnalogOut>(writers, module);
+    if (!blocks && !ladder)
+        return IOS_DONE;
+
+    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    if (ladder)
+        identify(ready, rack, slot);
+    if (!ready) {
+        if (!blocks || blocks->notReady++ < TOLERATED)
+            return IOS_DONE;
+        blocks->notReady = TOLERATED;
+        blocks->faults = IO_FAULT;
+        return IOS_NOT_READY;
+    }
+
+    IMBGetByte(rack, slot, 0); // begins the transfer
+    for (std::uint8_t point = 0; point < 4; ++point) {
+        if (blocks &&
+            (getBlkOutScanType() == OutScanFault ||
+             (getBlkOutScanType() == OutScanPowerUp && (blocks->faultSelection >> point & 1))))
+            blocks->outputs[point] = blocks->faultValues[point];
+        std::uint16_t value;
+        if (ladder && module.owners[point] == IO_LADDER)
+            value = ladder->value[point];
+        else if (blocks && module.owners[point] == IO_BLOCKS)
+            value = blocks->outputs[point];
+        else
+            continue;
+        IMBPutByte(static_cast<std::uint8_t>(point * 16 + (value >> 8 & 0x0F)), rack, slot, 0);
+        IMBPutByte(static_cast<std::uint8_t>(value), rack, slot, 0);
+        if (DBG_IOS_SCAN_OUT)
+            UdpLogMsg("WR_AO [%d,%d,%d] Data=%d client=%d", rack, slot, point, value,
+                      module.owners[point]);
+    }
+    IMBGetByte(rack, slot, 48); // puts the outputs in force together
+    if (blocks)
+        blocks->faults = blocks->notReady = 0;
+    return IOS_DONE;
+}
+
+std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                      std::uint8_t slot, std::uint8_t groups) {
+    const std::uint8_t readers = readersOf(clients);
+    auto* blocks = imageOfBlocks<ImagePul>(readers, module);
+    auto* ladder = recordOfLadder<SDataPulse>(readers, module);
+    if (!blocks && !ladder)
+        return IOS_DONE;
+
+    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    const bool blocksDrive = ucCallMIOScan == IO_BLOCKS;
+    const std::uint32_t elapsed = !ready        ? 0
+                                  : blocksDrive ? blocksSide.SmGetTargetFbMacrocycle() / 32
+                                                : ladderSide.ladderGetActualMacrocyle();
+    if (ladder)
+        identify(ready, rack, slot);
+    for (std::uint8_t number = 0; number < groups * 8; ++number) {
+        // What is counted and not taken is lost with a module that does not answer.
+        std::uint16_t counted = 0;
+        if (ready) {
+            counted = readWord(rack, slot, 2 * number);
+            parkModuleSelect();
+        }
+        if (blocks) {
+            ImagePul& group = blocks[number / 8];
+            ImagePulse& channel = group.channels[number % 8];
+            group.faults = ready ? 0 : IO_FAULT;
+            addPulses(channel.pulses, channel.milliseconds, channel.taken, !ready || blocksDrive,
+                      counted, elapsed);
+        }
+        if (ladder) {
+            SPulseChannel& channel = ladder->channel[number];
+            addPulses(channel.count, channel.elapsed, channel.taken, !ready || !blocksDrive,
+                      counted, elapsed);
+        }
+        if (DBG_IOS_MIOCFG)
+            UdpLogMsg("IOSRdPul --> %s [%d,%d,%d,%d] data=%d delta=%d", ladder ? "LAD" : "BLK",
+                      rack, slot, number / 8, number % 8, counted, static_cast<int>(elapsed));
+    }
+    return ready ? IOS_DONE : IOS_NOT_READY;
+}

@@ -1,0 +1,518 @@
+// The module-bus layer: finds out by probing which bus hardware the module sits on and serves every
+// operation with the driver for it.
+//
+// A byte access takes several register accesses that must not be interleaved with another thread's.
+// None of them is a kernel call, so nothing can come between them. Only the probe, which logs its
+// steps, needs the lock.
+#include <rackio/ModuleBus.h>
+
+#include <rackio/IoTypes.h>
+#include <rackio/PowerSupply.h>
+
+#include <Platform/Log.h>
+#include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
+#include <backplane/Board.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Settings.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+namespace {
+
+// --- the board's registers -----------------------------------------------------------------------
+
+std::unique_ptr<backplane::Board> board; ///< null before IMBInit
+
+std::uint8_t readRegister(std::uint32_t address) {
+    return board ? board->read(address) : 0;
+}
+void writeRegister(std::uint32_t address, std::uint8_t value) {
+    if (board)
+        board->write(address, value);
+}
+
+/// Puts the module into its place in the rack. A wrong place is a fault of whoever set the module
+/// up.
+void plugIntoRack() {
+    board.reset();
+    std::string path = settings::text("rack");
+    if (path.empty() && bsp::stateDirectory())
+        path = std::string(bsp::stateDirectory()) + "/rack";
+    std::string error;
+    if (auto rack = backplane::Rack::open(path, error))
+        board = backplane::Board::plug(std::move(rack), settings::number("controller"), error);
+    if (!board) {
+        std::fprintf(stderr, "The module cannot be plugged into its rack: %s.\n", error.c_str());
+        std::_Exit(EXIT_FAILURE);
+    }
+}
+
+using backplane::BUS_STATUS;
+using backplane::FAIL_LINE;
+using backplane::FAST_WINDOW;
+using backplane::SELECT_LATCH;
+using backplane::WINDOW;
+
+constexpr std::uint8_t MODULE_NOT_READY = 0x08; ///< in the bus status
+
+// --- the redundancy interface of a shared or a remote-I/O rack -----------------------------------
+constexpr std::uint8_t SHARED_RACK_LATCH = 79; ///< rack 15, slot 4
+constexpr std::uint8_t REMOTE_IO_LATCH = 47;   ///< rack 15, slot 2
+
+enum InterfaceByte : std::uint32_t {
+    REVISION_REGISTER = 2,
+    MESSAGE_BOX = 3,
+    PROBE_BOX = 4,
+    CONTROL = 5, ///< read: the status
+    ID_REGISTER = 6,
+    COMMAND_PORT = 7,
+};
+enum InterfaceStatus : std::uint8_t {
+    BUS_GRANTED = 0x01,
+    BOX_FREE = 0x04,
+    BOX_NOTHING_NEW = 0x08,
+    INTERFACE_NOT_READY = 0x10,
+    PARTNER_PRESENT = 0x40,
+};
+
+std::uint8_t interfaceStatus() {
+    return readRegister(WINDOW + CONTROL);
+}
+
+// --- drivers -------------------------------------------------------------------------------------
+/// One kind of bus hardware.
+struct IMBif {
+    std::uint32_t marker; ///< shows the record in a memory dump
+    std::uint8_t (*GetByte)(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
+    void (*PutByte)(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
+    std::uint8_t (*GetStatus)();
+    void (*RaiseFail)();
+    void (*LowerFail)();
+    std::uint8_t (*CheckReadyStatus)(std::uint8_t rack, std::uint8_t slot);
+    std::uint8_t (*TryAcquireBus)();
+    void (*ReleaseBus)();
+    const char* name;
+};
+constexpr std::uint32_t MARKER = 0xDEADBEAF;
+
+std::uint8_t Null_GetByte(std::uint8_t, std::uint8_t, std::uint8_t) {
+    return 0;
+}
+void Null_PutByte(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t) {}
+std::uint8_t Null_GetStatus() {
+    return 255;
+}
+void Null_RaiseFail() {}
+void Null_LowerFail() {}
+std::uint8_t Null_CheckReadyStatus(std::uint8_t, std::uint8_t) {
+    return 1;
+}
+std::uint8_t Null_TryAcquireBus() {
+    return 1;
+}
+void Null_ReleaseBus() {}
+
+// One controller on the bus: the latch selects the module, its bytes are inverted.
+
+void select(std::uint8_t rack, std::uint8_t slot) {
+    writeRegister(SELECT_LATCH, static_cast<std::uint8_t>(rack + 16 * slot));
+}
+
+template <std::uint32_t Window>
+std::uint8_t IMB_GetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    select(rack, slot);
+    return static_cast<std::uint8_t>(~readRegister(Window + offset));
+}
+template <std::uint32_t Window>
+void IMB_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    select(rack, slot);
+    writeRegister(Window + offset, static_cast<std::uint8_t>(~value));
+}
+std::uint8_t IMB_GetStatus() {
+    return readRegister(BUS_STATUS);
+}
+void IMB_RaiseFail() {
+    writeRegister(FAIL_LINE, 1);
+}
+void IMB_LowerFail() {
+    writeRegister(FAIL_LINE, 0);
+}
+std::uint8_t IMB_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+    select(rack, slot);
+    return (IMB_GetStatus() & MODULE_NOT_READY) != 0;
+}
+
+// Two controllers on the bus: the interface takes command sequences. What follows the five bytes of
+// an access, a read or a write, makes it one.
+
+template <std::uint32_t Window>
+void sendCommand(std::uint8_t control, std::uint8_t address, std::uint8_t offset,
+                 std::uint8_t value) {
+    writeRegister(Window + CONTROL, control);
+    writeRegister(Window + COMMAND_PORT, 0xAA);
+    writeRegister(Window + COMMAND_PORT, address);
+    writeRegister(Window + COMMAND_PORT, offset);
+    writeRegister(Window + COMMAND_PORT, value);
+}
+constexpr std::uint8_t COMMAND_END = 0x55;
+
+std::uint8_t commandAddress(std::uint8_t rack, std::uint8_t slot) {
+    return static_cast<std::uint8_t>(rack * IO_SLOTS + slot);
+}
+
+template <std::uint32_t Window>
+std::uint8_t HC_GetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    sendCommand<Window>(0x55, commandAddress(rack, slot), offset, 0);
+    writeRegister(Window + COMMAND_PORT, COMMAND_END);
+    return readRegister(WINDOW + COMMAND_PORT);
+}
+template <std::uint32_t Window>
+void HC_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    sendCommand<Window>(0x55, commandAddress(rack, slot), offset, value);
+    writeRegister(Window + COMMAND_PORT, COMMAND_END);
+    writeRegister(Window + COMMAND_PORT, 0);
+}
+template <std::uint32_t Window>
+std::uint8_t HC_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+    sendCommand<Window>(0x55, commandAddress(rack, slot), 0, 0);
+    return (readRegister(Window + CONTROL) & INTERFACE_NOT_READY) != 0;
+}
+template <std::uint32_t Window>
+void HC_RaiseFail() {
+    sendCommand<Window>(0xAA, commandAddress(15, 7), 63, 0);
+    writeRegister(Window + COMMAND_PORT, COMMAND_END);
+}
+
+std::uint8_t busGranted() {
+    return interfaceStatus() & BUS_GRANTED;
+}
+
+/// Revision 1 of the interface cannot tell who was first: with a partner present nobody gets the
+/// bus.
+std::uint8_t HC_TryAcquireBus() {
+    if (interfaceStatus() & PARTNER_PRESENT)
+        return 0;
+    writeRegister(FAIL_LINE, 1);
+    if (busGranted())
+        return 1;
+    IMB_GetByte<WINDOW>(15, 7, 63); // a bus cycle, so that the interface looks again
+    if (busGranted())
+        return 1;
+    writeRegister(FAIL_LINE, 0);
+    return 0;
+}
+void HC_ReleaseBus() {
+    writeRegister(FAIL_LINE, 0);
+}
+
+std::uint8_t HC_TryAcquireBus2() {
+    writeRegister(FAIL_LINE, 1);
+    readRegister(WINDOW + ID_REGISTER); // gives the interface the time to decide
+    return busGranted();
+}
+void HC_ReleaseBus2() {
+    writeRegister(FAIL_LINE, 0);
+    readRegister(WINDOW + ID_REGISTER);
+}
+
+constexpr IMBif sNullif = {
+    MARKER,         Null_GetByte,          Null_PutByte,       Null_GetStatus,  Null_RaiseFail,
+    Null_LowerFail, Null_CheckReadyStatus, Null_TryAcquireBus, Null_ReleaseBus, "Null Driver"};
+
+template <std::uint32_t Window>
+constexpr IMBif oneController(const char* name) {
+    return {
+        MARKER,        IMB_GetByte<Window>,  IMB_PutByte<Window>, IMB_GetStatus,   IMB_RaiseFail,
+        IMB_LowerFail, IMB_CheckReadyStatus, Null_TryAcquireBus,  Null_ReleaseBus, name};
+}
+constexpr IMBif sIMBif = oneController<WINDOW>("Standard IMB");
+constexpr IMBif sIORif = oneController<WINDOW>("Standard Access IMB IO Redundant Revision 0x03");
+constexpr IMBif sFastIORif =
+    oneController<FAST_WINDOW>("Fast Access IMB IO Redundant Revision 0x03");
+
+template <std::uint32_t Window>
+constexpr IMBif twoControllers(std::uint8_t (*tryAcquire)(), void (*release)(), const char* name) {
+    return {MARKER,
+            HC_GetByte<Window>,
+            HC_PutByte<Window>,
+            IMB_GetStatus,
+            HC_RaiseFail<Window>,
+            IMB_LowerFail,
+            HC_CheckReadyStatus<Window>,
+            tryAcquire,
+            release,
+            name};
+}
+/// By revision of the interface, from 1.
+constexpr IMBif asHCif[] = {
+    twoControllers<WINDOW>(HC_TryAcquireBus, HC_ReleaseBus, "IMB Redund Revision 0x01"),
+    twoControllers<WINDOW>(HC_TryAcquireBus2, HC_ReleaseBus2, "IMB Redund Revision 0x02"),
+};
+constexpr IMBif asFastHCif[] = {
+    twoControllers<FAST_WINDOW>(HC_TryAcquireBus, HC_ReleaseBus,
+                                "Fast Access IMB Redund Revision 0x01"),
+    twoControllers<FAST_WINDOW>(HC_TryAcquireBus2, HC_ReleaseBus2,
+                                "Fast Access IMB Redund Revision 0x02"),
+};
+
+// --- state ---------------------------------------------------------------------------------------
+enum Flag : std::uint32_t {
+    INITIALISED = 0x01, ///< alone: not probed yet
+    DRIVER_CHOSEN = 0x02,
+    SHARED = 0x04,
+    BUS_HELD = 0x08,
+    REMOTE_IO = 0x10,
+};
+
+struct Bus {
+    const IMBif* driver;
+    RtosCriticalSection* lock;
+    std::uint32_t flags;
+    std::uint8_t identification;
+    std::uint8_t revision;
+    std::uint8_t rackKind;
+
+    bool has(std::uint32_t wanted) const { return (flags & wanted) == wanted; }
+};
+Bus bus = {.driver = &sNullif};
+
+// --- probing -------------------------------------------------------------------------------------
+constexpr std::uint8_t _kaucProbValues[] = {0x00, 0xFF, 0x55, 0xAA};
+
+/// The revision of the redundancy interface; 0 when there is none or it does not work.
+std::uint8_t _IMBProbation() {
+    writeRegister(SELECT_LATCH, SHARED_RACK_LATCH);
+    UdpLogMsg("IMBProbation: Entering");
+    std::uint8_t identification = readRegister(WINDOW + ID_REGISTER);
+    UdpLogMsg("IMBProbation first Try: ID_REGISTER = %X", identification);
+    if (identification != 193 && identification != 194) {
+        writeRegister(SELECT_LATCH, REMOTE_IO_LATCH);
+        identification = readRegister(WINDOW + ID_REGISTER);
+        UdpLogMsg("IMBProbation second Try: ID_REGISTER = %X", identification);
+        if (identification != 209 && identification != 210)
+            return 0;
+    }
+    bus.identification = identification;
+
+    for (std::uint8_t value : _kaucProbValues) {
+        writeRegister(WINDOW + PROBE_BOX, value);
+        UdpLogMsg("IMBProbation: PROBBOX_REGISTER <= %d", value);
+        const std::uint8_t answer = readRegister(WINDOW + PROBE_BOX);
+        UdpLogMsg("IMBProbation: PROBBOX_REGISTER = %d", answer);
+        if (answer != value) {
+            UdpLogMsg("IMBProbation failed");
+            return 0;
+        }
+    }
+    const std::uint8_t revision = readRegister(WINDOW + REVISION_REGISTER);
+    UdpLogMsg("IMBProbation: Success and REVISION_REG = %d", revision);
+    return revision;
+}
+
+/// An interface of an unknown revision is left alone: the bus is used as a standard one.
+void _IMBLoadDriver() {
+    bus.revision = _IMBProbation();
+    const bool fast = IMBCanUseFastAddress();
+    switch (bus.revision) {
+    case 1:
+    case 2:
+        bus.rackKind = RACK_SHARED;
+        bus.driver = &(fast ? asFastHCif : asHCif)[bus.revision - 1];
+        readRegister(WINDOW + MESSAGE_BOX); // what the partner said before is not for us
+        bus.flags |= SHARED;
+        break;
+    case 3:
+        bus.rackKind = RACK_REMOTE_IO;
+        bus.driver = fast ? &sFastIORif : &sIORif;
+        bus.flags |= REMOTE_IO;
+        break;
+    default:
+        bus.driver = &sIMBif;
+    }
+    bus.flags |= DRIVER_CHOSEN;
+}
+
+/// Every operation begins here; the first one in the life of the module probes.
+void IMBLoadDriver() {
+    if (bus.flags != INITIALISED) [[likely]]
+        return;
+    const RtosLock lock(bus.lock);
+    if (!lock)
+        UdpLogMsg("IMBLoadDriver: Failed to enther the lock %d", -1);
+    else if (bus.flags != INITIALISED)
+        UdpLogMsg("IMBLoadDriver: Called from a wrong state %d", static_cast<int>(bus.flags));
+    else
+        _IMBLoadDriver();
+}
+
+bool holdsBus() {
+    IMBLoadDriver();
+    return bus.has(INITIALISED | DRIVER_CHOSEN | BUS_HELD);
+}
+
+bool isShared() {
+    IMBLoadDriver();
+    return bus.has(INITIALISED | DRIVER_CHOSEN | SHARED);
+}
+
+bool onBus(std::uint8_t rack, std::uint8_t slot) {
+    return rack < IO_RACKS && slot < IO_SLOTS;
+}
+constexpr std::uint8_t WINDOW_SIZE = 64;
+
+// --- heartbeat -----------------------------------------------------------------------------------
+std::uint8_t __ucSendMsg; ///< last code the primary posted
+std::uint8_t __uclastmsg; ///< last box value seen
+std::uint8_t
+    __ucHotCoreMsgCount; ///< calls that found the box unchanged, counted up to the limit + 1
+std::uint8_t __ucHC_LAST_INBOX_MESSAGE = 0xFF;
+constexpr std::uint8_t ucCOUNT_TO_TIMEOUT = 50;
+
+/// The primary alternates between two codes; which two tells whether the supplies have a problem.
+void postHeartbeat() {
+    const std::uint8_t first = IsRackProblemPSDetected() ? 1 : 3;
+    __ucSendMsg = __ucSendMsg == first ? first + 1 : first;
+    HotCoreWriteMessageBox(__ucSendMsg);
+}
+
+/// The other module does as the code says and echoes it.
+void followHeartbeat(std::uint8_t code) {
+    if (code == 1 || code == 2) {
+        IMBPutFailRegister(0);
+        setRackStatusStateMachine(2);
+    } else if (code == 3 || code == 4) {
+        IMBPutFailRegister(1);
+        setRackStatusStateMachine(0);
+    }
+    HotCoreWriteMessageBox(code);
+}
+
+} // namespace
+
+void IMBInit() {
+    bus = {.driver = &sNullif};
+    plugIntoRack();
+    bus.lock = RTOS_CreateCriticalSection("IMB_LOCK");
+    if (bus.lock)
+        bus.flags = INITIALISED;
+}
+
+std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    if (!holdsBus() || !onBus(rack, slot) || offset >= WINDOW_SIZE)
+        return 0;
+    return bus.driver->GetByte(rack, slot, offset);
+}
+
+void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    if (holdsBus() && onBus(rack, slot) && offset < WINDOW_SIZE)
+        bus.driver->PutByte(value, rack, slot, offset);
+}
+
+std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+    return holdsBus() && onBus(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
+}
+
+std::uint8_t IMBGetStatus() {
+    return holdsBus() ? bus.driver->GetStatus() : 0;
+}
+
+std::uint8_t IMBRackType() {
+    IMBLoadDriver();
+    return bus.rackKind;
+}
+
+std::uint8_t IMBGetSlotNumber() {
+    IMBLoadDriver();
+    return bus.identification;
+}
+
+const char* IMBGetInterfaceName() {
+    IMBLoadDriver();
+    return bus.driver->name;
+}
+
+std::uint8_t IMBCanUseFastAddress() {
+    return readRegister(backplane::INTERFACE_VERSION) > 1;
+}
+
+void IMBRaiseFail() {
+    if (holdsBus())
+        bus.driver->RaiseFail();
+}
+
+void IMBLowerFail() {
+    if (holdsBus())
+        bus.driver->LowerFail();
+}
+
+void IMBPutFailRegister(std::uint8_t value) {
+    writeRegister(FAIL_LINE, value);
+}
+
+void IMBPutForceLed(bool on) {
+    writeRegister(backplane::FORCE_LED, on);
+}
+
+std::uint8_t IMBTryAcquireBus() {
+    IMBLoadDriver();
+    if (!bus.has(INITIALISED | DRIVER_CHOSEN))
+        return 0;
+    const bool held = bus.driver->TryAcquireBus();
+    bus.flags = held ? bus.flags | BUS_HELD : bus.flags & ~BUS_HELD;
+    return held;
+}
+
+void IMBReleaseBus() {
+    if (isShared())
+        bus.driver->ReleaseBus();
+}
+
+int HotCoreReadMessageBox() {
+    if (!isShared())
+        return -2;
+    if (interfaceStatus() & BOX_NOTHING_NEW)
+        return -1;
+    __ucHC_LAST_INBOX_MESSAGE = readRegister(WINDOW + MESSAGE_BOX);
+    return __ucHC_LAST_INBOX_MESSAGE;
+}
+
+std::uint8_t HotCoreGetLastReadMessageBox() {
+    HotCoreReadMessageBox();
+    return __ucHC_LAST_INBOX_MESSAGE;
+}
+
+int HotCoreWriteMessageBox(std::uint8_t value) {
+    if (!isShared())
+        return -2;
+    if (!(interfaceStatus() & BOX_FREE))
+        return -1;
+    writeRegister(WINDOW + MESSAGE_BOX, value);
+    return value;
+}
+
+std::uint8_t IMBIsAnotherCPUModulePresent() {
+    if (!isShared())
+        return 0;
+    const bool partnerPresent = interfaceStatus() & PARTNER_PRESENT;
+    if (!IsRSFaultStateFeatureSelected())
+        return partnerPresent;
+
+    const std::uint8_t message = HotCoreGetLastReadMessageBox();
+    if (message != __uclastmsg)
+        __ucHotCoreMsgCount = 0;
+    else if (__ucHotCoreMsgCount <= ucCOUNT_TO_TIMEOUT)
+        ++__ucHotCoreMsgCount;
+    else if (!partnerPresent)
+        return 0;
+    __uclastmsg = message;
+
+    if (RedDeviceRoleIsPrimary())
+        postHeartbeat();
+    else
+        followHeartbeat(message);
+    return 1;
+}

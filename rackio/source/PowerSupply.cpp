@@ -1,0 +1,243 @@
+#include <rackio/PowerSupply.h>
+
+#include <rackio/Clients.h>
+#include <rackio/ModuleBus.h>
+
+#include <Platform/Hardware.h>
+#include <Platform/Traceback.h>
+#include <Redund/Redundancy.h>
+#include <bsp/KeptMemory.h>
+
+#include <array>
+
+namespace {
+
+enum State : std::uint8_t {
+    Start = 0,
+    Good = 1,
+    Failed = 2,
+    LineLowered = 3,        ///< on a shared rack
+    WaitForPartner = 4,     ///< until it has seen the failure too
+    WaitForPartnerGood = 5, ///< until it has seen that the racks are good again
+    Recovering = 6,
+};
+NV_COLDZ std::uint8_t __ucProblemState;
+
+std::array<std::uint8_t, IO_RACKS> ucRackDiag;
+
+// What the traceback log has been told of the failure that stands.
+bool __RACK_PS_FAIL_Trace_already;          ///< with the feature
+bool __RACK_PS_NO_FaultState_Trace_already; ///< without it
+
+void record(const char* text) {
+    LogTracebackEvent(0, GetCurPC(), HrdwGetThreadID(), text, 0);
+}
+void recordOnce(bool& already, const char* text) {
+    if (!already)
+        record(text);
+    already = true;
+}
+
+// --- restart wait: the racks must stay good for a while ------------------------------------------
+constexpr std::uint32_t RESTART_WAIT = 3000; ///< ms
+bool waitStarted;
+std::uint32_t waitStart;
+
+void resetRestartIMBWaitTime() {
+    waitStarted = false;
+}
+
+/// Milliseconds since the first call after the reset.
+std::uint32_t getRestartIMBWaitTime() {
+    if (!waitStarted)
+        waitStart = HrdwGet1msTickCounter();
+    waitStarted = true;
+    return HrdwGet1msTickCounter() - waitStart;
+}
+
+// --- FORCE LED -----------------------------------------------------------------------------------
+constexpr std::uint32_t BLINK_TIME = 2000; ///< ms
+bool blinking;
+std::uint32_t lastToggle;
+
+void setForceLed(bool on) {
+    HrdwSetLed(Led::Force, on);
+    IMBPutForceLed(on);
+}
+
+/// Switches the LED off, or blinks it while it is called again and again.
+void BlinkLED_FORCE(bool on) {
+    const std::uint32_t now = HrdwGet1msTickCounter();
+    if (!on)
+        setForceLed(false);
+    else if (!blinking || now - lastToggle > BLINK_TIME) {
+        setForceLed(!blinking || !HrdwGetLed(Led::Force));
+        lastToggle = now;
+    }
+    blinking = on;
+}
+
+// --- steps ---------------------------------------------------------------------------------------
+void enter(State state) {
+    resetRestartIMBWaitTime();
+    __ucProblemState = state;
+}
+
+/// The outputs may work again.
+void resume() {
+    IMBRaiseFail();
+    BlinkLED_FORCE(false);
+    enter(Good);
+}
+
+void superviseWithoutFeature() {
+    if (IMBRackType() == RACK_REMOTE_IO)
+        return;
+    if (!IsAllRackStatusOK()) {
+        recordOnce(__RACK_PS_NO_FaultState_Trace_already, "RACK_PS_FAIL_DETECT");
+    } else if (__RACK_PS_NO_FaultState_Trace_already) {
+        record("RACK_PS_OK");
+        __RACK_PS_NO_FaultState_Trace_already = false;
+    }
+    // The feature was deselected while it held the outputs.
+    if (__ucProblemState != Start && __ucProblemState != Good) {
+        record("RACK_PS_USR_UNLOCK");
+        __RACK_PS_FAIL_Trace_already = false;
+        resume();
+    }
+}
+
+/// A failure stands and the fail line has not been lowered for it on a shared rack.
+void treatFailure() {
+    recordOnce(__RACK_PS_FAIL_Trace_already, "RACK_PS_FAIL_STATE");
+    const bool active = RedDeviceRoleIsPrimary();
+    const bool shared = IMBRackType() == RACK_SHARED;
+    if (active && shared && RedundDeviceIsStandAlone()) {
+        IMBLowerFail();
+        __ucProblemState = LineLowered;
+        return;
+    }
+    if (active && shared)
+        __ucProblemState = WaitForPartner;
+    else if (active)
+        IMBLowerFail();
+    BlinkLED_FORCE(true);
+}
+
+void waitForPartner() {
+    BlinkLED_FORCE(true);
+    if (IsAllRackStatusOK())
+        return enter(WaitForPartnerGood);
+    const std::uint8_t message = HotCoreGetLastReadMessageBox();
+    if (RedundDeviceIsStandAlone()) {
+        __ucProblemState = Failed;
+    } else if (message == 1 || message == 2) {
+        IMBLowerFail();
+        __ucProblemState = LineLowered;
+    }
+}
+
+void waitForPartnerGood() {
+    const std::uint8_t message = HotCoreGetLastReadMessageBox();
+    if (RedundDeviceIsStandAlone() || message == 3 || message == 4)
+        enter(Recovering);
+    else
+        BlinkLED_FORCE(true);
+}
+
+void recover() {
+    if (!IsAllRackStatusOK())
+        return enter(Failed);
+    __RACK_PS_FAIL_Trace_already = false;
+    if (getRestartIMBWaitTime() >= RESTART_WAIT) {
+        resume();
+        record("RACK_PS_OK");
+    }
+}
+
+} // namespace
+
+void getRackStatusAndTakeAction() {
+    if (!IsRSFaultStateFeatureSelected())
+        return superviseWithoutFeature();
+
+    switch (__ucProblemState) {
+    case Start:
+        return resume();
+    case Good:
+        __RACK_PS_FAIL_Trace_already = false;
+        __RACK_PS_NO_FaultState_Trace_already = false;
+        if (!IsAllRackStatusOK())
+            enter(Failed);
+        return;
+    case Failed:
+        return IsAllRackStatusOK() ? enter(Recovering) : treatFailure();
+    case LineLowered:
+        IMBPutFailRegister(1); // lowering the line gave the bus away: ask for it again
+        if (IsAllRackStatusOK())
+            return enter(WaitForPartnerGood);
+        BlinkLED_FORCE(true);
+        return resetRestartIMBWaitTime();
+    case WaitForPartner:
+        return waitForPartner();
+    case WaitForPartnerGood:
+        return waitForPartnerGood();
+    case Recovering:
+        return recover();
+    default:
+        record("RACK_PS_UNKNOWN");
+        __ucProblemState = Start;
+    }
+}
+
+std::uint8_t IsRackStatusPS_EnableInOut() {
+    return !IsRSFaultStateFeatureSelected() || __ucProblemState == Good ||
+           __ucProblemState == Recovering;
+}
+
+std::uint8_t IsRackUnavaiablePS() {
+    return IsRSFaultStateFeatureSelected() && __ucProblemState != Start && __ucProblemState != Good;
+}
+
+std::uint8_t IsRackProblemPSDetected() {
+    return IsRSFaultStateFeatureSelected() && __ucProblemState >= Failed &&
+           __ucProblemState <= WaitForPartner;
+}
+
+std::uint8_t IsRSFaultStateFeatureSelected() {
+    constexpr std::uint8_t FAULTSTATE = 0x04;
+    return IMBRackType() != RACK_REMOTE_IO && (blocksSide.featureSel() & FAULTSTATE) != 0;
+}
+
+void setRackStatusStateMachine(std::uint8_t state) {
+    __ucProblemState = state;
+}
+
+std::uint8_t IsAllRackStatusOK() {
+    bool good = true;
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
+        ucRackDiag[rack] = HW_GetRackDiag(rack);
+        good = good && ucRackDiag[rack] != RACK_FAILED;
+    }
+    return good;
+}
+
+std::uint8_t HW_GetRackDiag(std::uint8_t rack) {
+    constexpr std::uint8_t POWER_SUPPLY_SLOT = 7;
+    const std::uint8_t answer = IMBGetByte(rack, POWER_SUPPLY_SLOT, 0);
+    if (answer != IMBGetByte(rack, POWER_SUPPLY_SLOT, 0))
+        return RACK_UNSTABLE;
+    if (answer == 0)
+        return RACK_NO_ANSWER;
+    if ((answer & 0x07) == 0)
+        return RACK_NO_SUPPLY;
+    const bool ownAnswer = (answer >> 4 & 0x03) == rack % 4;
+    return ownAnswer && (answer & 0x80) ? RACK_GOOD : RACK_FAILED;
+}
+
+std::uint8_t getRackDiag(std::uint8_t rack) {
+    return rack < IO_RACKS ? ucRackDiag[rack] : 0;
+}
+std::uint8_t getIOServerRackDiag(std::uint8_t rack) {
+    return getRackDiag(rack);
+}
