@@ -38,6 +38,9 @@ struct Damage {
     EepromState state;
     std::uint32_t serialNumber;
 };
+void PrintTo(const Damage& damage, std::ostream* out) {
+    *out << damage.name;
+}
 
 class EepromDamage : public testing::TestWithParam<Damage> {};
 

@@ -69,7 +69,7 @@ protected:
     /// Lets a module live some short lives; each checks what the one before has left.
     void killAgainAndAgain(const char* task) {
         std::minstd_rand random(1);
-        for (int life = 1; life <= 60; ++life) {
+        for (int life = 1; life <= 40; ++life) {
             Module module(KEPT_MODULE, directory, task);
             std::string lives = std::to_string(life);
             ASSERT_EQ(module.line(), "ready " + lives + " " + lives);

@@ -41,6 +41,9 @@ void order() {
 
 void checkHeap() {
     require(checkHeapX(), "heap is damaged");
+    HeapXAddress kept[std::size(entries)];
+    std::ranges::transform(entries, kept, [](const Entry& entry) { return entry.block.address(); });
+    keepInHeapX(kept);
     for (std::uint32_t i = 0; i < std::size(entries); ++i)
         if (entries[i].block)
             for (std::uint32_t word : std::span(entries[i].block.get(), entries[i].words))

@@ -1,5 +1,4 @@
-// Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" above the application's
-// communication threads' priority.
+// Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" of priority 16.
 #include <bsp/Clock.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
@@ -13,6 +12,7 @@ int main(int argc, char** argv) {
     bsp::setTimeMode(bsp::TimeMode::Jumping);
     bsp::endOnReset();
     // Never left: no other thread runs while the program ends.
-    new processor::Visitor("Test", 16);
+    static auto& visitor = *new processor::Visitor("Test", 16);
+    static_cast<void>(visitor);
     return RUN_ALL_TESTS();
 }
