@@ -2,6 +2,7 @@
 
 #include <Platform/Hardware.h>
 
+#include "CodePosition.h"
 #include <Platform/Traceback.h>
 #include <bsp/Reset.h>
 
@@ -18,4 +19,9 @@ void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                           std::uint16_t line) {
     LogTracebackEvent(code, pc, HrdwGetThreadID(), file, line);
     bsp::resetModule();
+}
+
+void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc) {
+    HrdwSystemErrorTrace(exception, codePosition(reinterpret_cast<const void*>(pc)), "EXCEPTION",
+                         0);
 }

@@ -46,6 +46,8 @@ private:
 [[noreturn]] void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                                        std::uint16_t line);
 #define FATAL(code) HrdwSystemErrorTrace((code), GetCurPC(), __FILE__, __LINE__)
+/// The fatal trap for a processor exception, 0 to 6, at the given code address.
+[[noreturn]] void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc);
 
 
 // --- wake-up events ------------------------------------------------------------------------------

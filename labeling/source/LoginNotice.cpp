@@ -1,0 +1,41 @@
+#include "LoginNotice.h"
+
+#include <Platform/Eeprom.h>
+#include <Platform/Provisioning.h>
+#include <bsp/Settings.h>
+
+#include <cstdio>
+#include <cstring>
+#include <unistd.h>
+
+namespace {
+
+/// The terminal that the module was started from, also when its output goes elsewhere; null when
+/// there is none.
+std::FILE* openTerminal() {
+    return std::fopen(isatty(STDOUT_FILENO) ? "/dev/stdout" : "/dev/tty", "w");
+}
+
+bool hasLogin() {
+    char user[8];
+    return !settings::text("login-password").empty() || (HrdwGetUsername(user) && user[0] != '\0');
+}
+
+} // namespace
+
+void showLogin() {
+    std::FILE* terminal = hasLogin() ? nullptr : openTerminal();
+    if (!hasLogin() && !terminal) {
+        std::printf("%-20s none yet. Set %s, or start the module once at a terminal: it then makes "
+                    "up a password and shows it there.\n",
+                    "Login", settings::environmentName("login-password").c_str());
+        return;
+    }
+    NewLogin login;
+    if (provideLogin(login))
+        std::fprintf(terminal, "%-20s user %s, password %s (shown only this once)\n", "Login",
+                     login.user, login.password);
+    explicit_bzero(&login, sizeof login);
+    if (terminal)
+        std::fclose(terminal);
+}

@@ -1,0 +1,83 @@
+// A subsystem that serves the outside adds its row here; it listens by itself, at the address of
+// each interface and the port of the setting.
+
+#include "Services.h"
+
+#include <Platform/HostInterface.h>
+#include <bsp/Settings.h>
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <netinet/in.h>
+#include <string_view>
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace {
+
+struct Service {
+    const char* name;
+    int type; ///< SOCK_STREAM or SOCK_DGRAM
+    const char* portSetting;
+    const char* how; ///< what comes before the address and the port when the user reaches for it
+};
+
+constexpr Service SERVICES[] = {
+    {"Maintenance console", SOCK_STREAM, "telnet-port", "telnet"},
+};
+
+constexpr const char* INTERFACES[] = {"interface-a", "interface-b"};
+
+std::string objection(const Service& service, const char* interface) {
+    std::string address = settings::text(interface);
+    sockaddr_in own{};
+    own.sin_family = AF_INET;
+    own.sin_port = htons(settings::port(service.portSetting));
+    inet_pton(AF_INET, address.c_str(), &own.sin_addr);
+
+    int probe = socket(AF_INET, service.type | SOCK_CLOEXEC, 0);
+    int reuse = service.type == SOCK_STREAM; // connections that fade are no hindrance
+    setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+    int error = bind(probe, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0 ? 0 : errno;
+    close(probe);
+
+    std::string port = settings::text(service.portSetting);
+    switch (error) {
+    case 0:
+        return {};
+    case EADDRNOTAVAIL:
+        return address + " is no address of this machine; choose another with --" + interface + "=";
+    case EADDRINUSE:
+        return std::string(service.name) + ": port " + port + " at " + address +
+               " is in use; choose another with --" + service.portSetting + "=";
+    default:
+        return std::string(service.name) + ": port " + port + " at " + address +
+               " cannot be had (" + std::strerror(error) + "); choose another with --" +
+               service.portSetting + "=";
+    }
+}
+
+} // namespace
+
+std::string servicesObjection() {
+    if (settings::text(INTERFACES[0]) == settings::text(INTERFACES[1]))
+        return "Both interfaces have the address " + settings::text(INTERFACES[0]) +
+               "; choose another with --interface-a= or --interface-b=";
+    for (auto& service : SERVICES)
+        for (auto* interface : INTERFACES)
+            if (auto wrong = objection(service, interface); !wrong.empty())
+                return wrong;
+    return {};
+}
+
+void showServices() {
+    for (auto& service : SERVICES)
+        std::printf("%-20s %s %s %u, or %s %u\n", service.name, service.how,
+                    settings::text(INTERFACES[0]).c_str(), settings::port(service.portSetting),
+                    settings::text(INTERFACES[1]).c_str(), settings::port(service.portSetting));
+    auto broadcast = hostInterface(0).broadcast;
+    std::printf("%-20s UDP to %u.%u.%u.%u port %u\n", "Log stream", broadcast[0], broadcast[1],
+                broadcast[2], broadcast[3], settings::port("log-port"));
+}

@@ -1,0 +1,126 @@
+// One list, read from top to bottom: platformStart, applicationStart (tasks.cpp), FatherTask with
+// CriticalInit and NonCriticalInit. The order is what the subsystems rely on: redundancy knows the
+// role before anything acts, and the stack that lets hosts in comes last.
+//
+// A line that begins with "Next:" keeps the place of a subsystem whose entry joins the list there.
+
+#include "StartUp.h"
+
+#include "LoginNotice.h"
+#include "Services.h"
+#include "tasks.h"
+#include <Platform/Console.h>
+#include <Platform/Eeprom.h>
+#include <Platform/Hardware.h>
+#include <Platform/Log.h>
+#include <Platform/NvRam.h>
+#include <Platform/Provisioning.h>
+#include <Platform/Rtos.h>
+#include <Platform/Traceback.h>
+#include <Redund/Redundancy.h>
+#include <bsp/KeptMemory.h>
+#include <labeling/Identity.h>
+
+#include <cstdio>
+
+namespace {
+
+/// Why the battery-backed memory cannot be kept, or null: a warm start.
+const char* reasonForColdStart(bool pushButtonHeld) {
+    if (pushButtonHeld)
+        return "factory start";
+    switch (HrdwVerifyNVRamSignature()) {
+    case NvRamState::FactoryStart:
+        return "factory start";
+    case NvRamState::Invalid:
+        return "nothing was kept";
+    case NvRamState::Valid:
+        break;
+    }
+    return checkHeapX() ? nullptr : "the kept memory was damaged";
+}
+
+void prepareKeptMemory(bool pushButtonHeld) {
+    const char* reason = reasonForColdStart(pushButtonHeld);
+    if (reason)
+        HrdwEraseNVRam();
+    TracebackPowerOn();
+    std::printf("%-20s %s (%s%s)\n", "Memory", bsp::stateDirectory(),
+                reason ? "cold start: " : "warm start", reason ? reason : "");
+}
+
+void prepareSetUp() {
+    if (eepromState() == EepromState::Repaired)
+        std::printf("%-20s one copy was damaged and is repaired from the other\n", "Set-up record");
+    if (eepromState() == EepromState::FactoryDefaults)
+        std::printf("%-20s none found; the module starts on factory defaults\n", "Set-up record");
+    provideSerialNumber();
+    showLogin();
+}
+
+void linkStateTask(std::uintptr_t, std::uintptr_t) {
+    for (;;) {
+        HrdwPollEthernetLinks();
+        RTOS_Sleep(1000);
+    }
+}
+
+} // namespace
+
+void platformStart(bool pushButtonHeld) {
+    SetStandbyStatus(false);
+    prepareKeptMemory(pushButtonHeld);
+    prepareSetUp();
+    UdpLogStart();
+    UdpLogEnable(true);
+    // Next: the module bus.
+    startConsole();
+    HrdwStartWatchDog();
+    HrdwStartTimers();
+    // Next: the web server.
+    RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
+    // Next: the SNMP agent.
+    showServices();
+}
+
+namespace {
+
+void CriticalInit() {
+    // Next: the HSE stack's object and its stored configuration.
+}
+
+void NonCriticalInit() {
+    if (HrdwGetBatteryState() == 0)
+        UdpLogMsg("The battery-backed memory is not kept.");
+    resumeThreads({"DEVTCPCL"});
+    // Next: the supervision service of the ladder engine.
+
+    bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
+    AssemblyDeviceID();
+    cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
+    // Next: the configuration server.
+    // Next: the I/O areas, initialised at a cold start and kept at a warm one.
+    // Next: the ladder engine.
+    // Next: the blocks, made anew at a cold start and powered up at a warm one.
+    // Next: the function block shell.
+    resumeThreads({"OdTask", "ApShellChangeMacroIndTask"});
+    if (cold)
+        HrdwWriteNVRamSignature();
+
+    // Next: the Modbus services.
+    resumeThreads({"Fcpi", "DEVQKICL", "Cyclic1s Task", "FB-TSK", "SEND_IR", "KT_ANNUN"});
+    if (RedDeviceRoleIsSecondary() == RED_TRUE)
+        RedWaitSynchronismComplete();
+    // Next: the HSE stack.
+    RedSignalizeEndOfInitHseStack();
+}
+
+} // namespace
+
+void FatherTask(std::uintptr_t, std::uintptr_t) {
+    // Next: the threads that save the HSE configuration.
+    CriticalInit();
+    NonCriticalInit();
+    // Next: the product's console commands.
+    std::printf("The module runs. Ctrl-C stops it.\n");
+}

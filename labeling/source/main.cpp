@@ -1,0 +1,88 @@
+// Power on. The program is the module; a reset runs it again over the kept memory.
+
+#include "Services.h"
+#include "StartUp.h"
+#include "tasks.h"
+#include <Platform/Hardware.h>
+#include <bsp/Clock.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Processor.h>
+#include <bsp/Reset.h>
+#include <bsp/Settings.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::string_view HELP = "--help";
+constexpr std::string_view PUSH_BUTTON = "--factory-start";
+
+void printHelp() {
+    std::printf("qkrm [--setting=value...] [%s]\n\n"
+                "Starts a controller module. A setting is taken from the command line, or else\n"
+                "from the environment (QKRM_TELNET_PORT=2323), or else from the file qkrm.conf in\n"
+                "the state directory (telnet-port = 2323).\n\n"
+                "%s\n    holds the push-button while the module starts: configuration and\n"
+                "    retentive data are erased, network set-up and login are kept\n%s",
+                PUSH_BUTTON.data(), PUSH_BUTTON.data(), settings::help().c_str());
+}
+
+/// Takes the option out of the arguments, so that a reset finds the button released.
+bool takePushButton(int& count, char** arguments) {
+    char** end = std::remove(arguments, arguments + count, PUSH_BUTTON);
+    bool held = end != arguments + count;
+    count = static_cast<int>(end - arguments);
+    *end = nullptr;
+    return held;
+}
+
+/// What is wrong with the setting "time", which is applied otherwise.
+std::string setTime() {
+    std::string time = settings::text("time");
+    char* end = nullptr;
+    double speed = time == "real" ? 1 : std::strtod(time.c_str(), &end);
+    if (!(speed > 0 && speed <= 1000) || (end && *end != '\0'))
+        return "time must be \"real\" or a factor up to 1000";
+    bsp::setTimeMode(bsp::TimeMode::Real, speed);
+    return {};
+}
+
+/// Everything that can keep a module from starting is found here, before it acts.
+std::string prepare(std::span<char* const> arguments) {
+    if (auto error = settings::load(arguments); !error.empty())
+        return error;
+    if (auto error = setTime(); !error.empty())
+        return error;
+    if (auto memory = bsp::attachKeptMemory(settings::text("state").c_str()); !memory.ok)
+        return memory.error;
+    return servicesObjection();
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    if (std::find(arguments, arguments + count, HELP) != arguments + count) {
+        printHelp();
+        return EXIT_SUCCESS;
+    }
+    bool pushButtonHeld = takePushButton(count, arguments);
+    if (auto error = prepare({arguments + 1, arguments + count}); !error.empty()) {
+        std::fprintf(stderr, "The module cannot start: %s\n", error.c_str());
+        return EXIT_FAILURE;
+    }
+    bsp::handleHostSignals(HrdwProcessorException);
+    {
+        processor::Visitor root("Root Thread", 16);
+        platformStart(pushButtonHeld);
+        applicationStart();
+    }
+    for (;;)
+        pause();
+}
