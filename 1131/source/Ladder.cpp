@@ -2,6 +2,7 @@
 
 #include "Rows.h"
 
+#include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 
 #include <algorithm>
@@ -93,10 +94,18 @@ std::uint16_t CLadder::load(std::span<const be16, PROGRAM_WORDS> program,
     return _program.edges();
 }
 
+std::uint16_t CLadder::firstEdgeMemory(const SExtent& configuration) {
+    return std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, FIRST_TEMPORARY_BOOL);
+}
+
 std::span<be16, PROGRAM_WORDS> CLadder::activeProgram() {
     return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder1 : nvol1131.ucLadder2;
 }
 
 std::span<be16, PROGRAM_WORDS> CLadder::freeProgram() {
     return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder2 : nvol1131.ucLadder1;
+}
+
+void Ladder_Sleep(std::uint32_t ms) {
+    RTOS_Sleep(std::max<std::uint32_t>(ms, 1));
 }

@@ -30,6 +30,10 @@ struct BodyForm<void (*)(CLadder&, const O&)> {
     static constexpr bool onAccumulator = false;
 };
 
+constexpr std::uint8_t truth(bool value) {
+    return value ? BOOL_ON : BOOL_OFF;
+}
+
 struct Interpreter {
     /// Goes on with the step at `at`: the steps call each other where the compiler turns that into
     /// a jump, otherwise the interpreter's loop calls one after the other.
@@ -110,6 +114,30 @@ constexpr Row row(std::uint16_t opcode, std::string_view name, double seconds,
     result.info.step = step<Body>;
     result.info.trait = trait;
     return result;
+}
+
+/// An instruction with EN and ENO before the operands of its plain form.
+template <typename Operands>
+struct Enabled {
+    Bool en, eno;
+    Operands operands;
+};
+
+/// The body of an instruction whose operand struct does the work: `run(ladder)`, and in the form
+/// with EN and ENO `disable()` while EN is off.
+template <typename Operands>
+void enabled(CLadder& ladder, const Enabled<Operands>& o) {
+    if (o.en == BOOL_OFF) {
+        o.eno = BOOL_OFF;
+        o.operands.disable();
+    } else {
+        o.eno = BOOL_ON;
+        o.operands.run(ladder);
+    }
+}
+template <typename Operands>
+void plain(CLadder& ladder, const Operands& operands) {
+    operands.run(ladder);
 }
 
 /// The families. Each is defined in the file of its name.

@@ -38,14 +38,14 @@ public:
     /// Starts the engine and its thread. `flag` is 0 for a cold start, 0xFF for a warm one.
     void InitLadder(int flag);
 
-    // --- scan ------------------------------------------------------------------------------------
+    // --- scan -----------------------------------------------------------------------------------
 
     void Run_Ladder();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.
     std::uint32_t Get_ScanTime();
 
-    // --- run modes -----------------------------------------------------------------------------
+    // --- run modes ------------------------------------------------------------------------------
 
     void ChooseMode(std::uint8_t mode); ///< 0 stops the program, any other value runs it
     int CheckRun() const;               ///< 0 stopped, 1 running, 2 this module is not the ACTIVE
@@ -55,11 +55,8 @@ public:
     void ForceMode(std::uint8_t on);
     void OnlineEdition(std::uint8_t on);
     void SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t foregroundMs);
-    /// Makes a pair of remote analog modules fail for a test; takes one second.
-    void ForceFail(std::uint8_t rack, std::uint8_t slot);
 
-    // --- downloads: they fill `staged`
-    // ------------------------------------------------------------
+    // --- downloads: they fill `staged` ----------------------------------------------------------
 
     std::uint32_t DownloadConf(std::span<const std::uint8_t> identity,
                                std::span<const le16> inputGroups,
@@ -87,21 +84,25 @@ public:
     /// Takes a committed download over, unless its program cannot run. Thread "Ladder" only.
     void CheckNewDownload();
 
-    // --- rack I/O
-    // ------------------------------------------------------------------------------------
+    // --- rack I/O -------------------------------------------------------------------------------
 
+    /// The two halves of the module scan, as far as the ladder drives it.
     void MioScanIn(std::uint8_t type);
     void MioScanOut(std::uint8_t type);
-    /// Registers the configuration in force with the I/O server.
-    void BuildIOSConfigTable(std::span<const std::uint8_t, NUM_LOCAL_GROUPS> claimedPoints);
+    /// Sets and reads a point of the digital groups by its channel number.
+    void WriteIO(std::uint16_t channel, std::uint8_t value);
+    std::uint8_t ReadIO(std::uint16_t channel) const;
+    /// CRC-16 with the reflected polynomial 0xA001 and the start value 0xFFFF.
+    static std::uint16_t CRC_Calc(std::span<const std::uint8_t> data);
 
-    std::uint8_t ucLadderNewDownload = 0; ///< registered, not yet taken over by the I/O server
-    std::uint8_t ucLadderDownloadInProgress =
-        0;                                 ///< from the start of a session to the registration
     std::uint8_t ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     std::uint8_t ucLadOutScanType = OutScanMirror;
-    std::array<std::uint8_t, 16> aucRackDiag{}; ///< power supply of each rack: 1 good
-    /// Until the end of the next scan the module identifiers tell nothing.
+    /// From the start of a download session until the new I/O configuration is registered.
+    std::uint8_t ucLadderDownloadInProgress = 0;
+    /// From then until the I/O server has taken it over.
+    std::uint8_t ucLadderNewDownload = 0;
+    std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
+    /// During the next scan the module identifiers tell nothing.
     std::uint32_t ulModuleIdCheck = FLAG_OFF;
 
     RtosCriticalSection* cycle;   ///< "CYCLE_1131"
@@ -111,22 +112,25 @@ public:
 private:
     void coldStart();
     void warmStart();
-    void runProgram();
+
+    void startScan();
+    void runningScan();
     void lastScan();
-    void applySaveValues();
-    void Set_SafeValue_MAO();
+    void mirrorDynamicData();
+
     void activate();
+    void takeProgram();
+    void BuildIOSConfigTable();
 
     std::uint32_t ulStopRequest = FLAG_OFF; ///< the next pass is the last scan of a stopped program
-    std::uint32_t _scanStart = 0;           ///< ticks
+    std::uint32_t _scanStart = 0;           ///< tick
     std::uint32_t _previousScanStart = 0;
 };
 
 /// The engine, or null before it exists.
 extern CLadderHW* pLadder;
 
-// --- what other subsystems ask the engine
-// ------------------------------------------------------------
+// --- what other subsystems ask the engine -------------------------------------------------------
 
 std::uint32_t ladderGetActualMacrocyle(); ///< measured ms of the last complete scan
 std::int32_t Get1131CurrentDif();         ///< scan delta of the current scan, ms
@@ -147,16 +151,12 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
 std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
                                    std::uint8_t slot, std::uint8_t* address, std::uint8_t check);
 
-/// The remote analog module pair that is being made to fail; 255 is none.
-extern std::uint8_t usScanAi; ///< 0 while the pair is not to be read
-extern std::uint8_t ucRackAi, ucSlotAiL, ucSlotAiR;
-
-// --- maintenance console
-// -------------------------------------------------------------------------------
+// --- maintenance console ------------------------------------------------------------------------
 
 int LadCallback(int connection, int count, char* const* arguments);
 int LadHelpCallback(int connection, int count, char* const* arguments);
-/// The model name of a module by its type code: 4 characters and a zero, or nothing and 0.
+/// The model name of a module by its type code, 4 characters. 0 and no name when there is none;
+/// `name[4]` becomes 0 in any case.
 int getModID(std::uint8_t code, char* name);
 
 enum LadderLogLevel : std::uint8_t {

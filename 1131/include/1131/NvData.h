@@ -87,8 +87,7 @@ struct SMirrorVars {
 };
 static_assert(sizeof(SMirrorVars) == 4100);
 
-// --- digital points
-// ---------------------------------------------------------------------------------
+// --- digital points -----------------------------------------------------------------------------
 
 /// One group of eight digital points. A local group lies at rack x 8 + slot x 2 + group.
 struct SPoint {
@@ -111,8 +110,7 @@ struct SSafeModeOut {
 };
 static_assert(sizeof(SSafeModeOut) == 10);
 
-// --- tags and Modbus maps
-// -------------------------------------------------------------------------------
+// --- tags and Modbus maps -----------------------------------------------------------------------
 
 struct STag1131 {
     char name[16]; ///< padded with blanks
@@ -134,8 +132,9 @@ struct SModBusRegister {
 };
 inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024;
 
-// --- modules that the program uses through instructions
-// --------------------------------------------------- Module codes are rack x 1000 + slot x 100.
+// --- modules that the program uses through instructions -----------------------------------------
+//
+// Module codes are rack x 1000 + slot x 100.
 
 struct SChannelScale {
     be16 range;
@@ -247,7 +246,7 @@ struct SDataPulse {
 };
 static_assert(sizeof(SDataPulse) == 1708 && offsetof(SDataPulse, present) == 1672);
 
-// --- engine variables
+// --- engine variables ---------------------------------------------------------------------------
 // -------------------------------------------------------------------------------------- Grouped by
 // who gives them their values: a download, or the engine while it runs.
 
@@ -316,8 +315,7 @@ struct SVar1131up {
 };
 static_assert(sizeof(SVar1131up) == 32);
 
-// --- the section
-// --------------------------------------------------------------------------------------------
+// --- the section --------------------------------------------------------------------------------
 
 struct Nvol1131 {
     be32 hSemFfb1131; ///< place of a handle; unused

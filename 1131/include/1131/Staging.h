@@ -44,14 +44,12 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// A block with the number of the one before is a repetition. Outlives the session.
     std::array<std::uint8_t, NUM_DOWNLOAD_KINDS> aucLastDwBlock;
 
-    // --- program
-    // -----------------------------------------------------------------------------------
+    // --- program --------------------------------------------------------------------------------
 
     std::array<be16, PROGRAM_WORDS> program;
     std::uint32_t programWords; ///< 0: the session brings no program, the running one stays
 
-    // --- data
-    // ----------------------------------------------------------------------------------------
+    // --- data -----------------------------------------------------------------------------------
 
     StagedValues<std::uint32_t, NUM_VALUES> LS;
     StagedValues<float, NUM_VALUES> FS;
@@ -61,8 +59,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::bitset<NUM_BOOLS> keepB;
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask; ///< outputs kept, and claimed
 
-    // --- configuration tables: begin as those in force
-    // ---------------------------------------------------
+    // --- configuration tables: begin as those in force ------------------------------------------
 
     SNumIO sNumIO;
     std::array<SIOLocator, NUM_LOCATORS> sIOLocator;
@@ -87,8 +84,11 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     void startSession();
     /// Called first by every other entry: a download may come without a session of its own.
     void touch();
-    /// Abandons what is staged.
-    void close();
+    /// Puts the configuration tables and the groups of variables in force.
+    void putInForce();
+
+private:
+    void begin();
 };
 
 } // namespace ladder

@@ -1,0 +1,138 @@
+// Taking a download over, at the end of a scan.
+//
+// Thread "Ladder" does it in one go, so that no scan and no exchange with the 1131 flexible block
+// sees half of it. Of the data areas a download keeps what it names, unless it belongs to another
+// project.
+
+#include <1131/LadderHW.h>
+
+#include <Platform/Log.h>
+#include <Platform/Traceback.h>
+#include <Redund/Redundancy.h>
+
+#include <algorithm>
+#include <ranges>
+
+using ladder::Fault;
+using ladder::Form;
+using ladder::StagedDownload;
+
+namespace {
+
+constexpr std::uint32_t BYTES_CODE_HEAD = 130; ///< that the tool counts as part of a program
+
+bool isOfSameProject(const StagedDownload& staged) {
+    return std::ranges::equal(staged.aucIdentity, nvol1131.sVar1131.aucIdentity);
+}
+
+/// Another project begins on empty data. Inputs keep what the rack has read.
+void clearData() {
+    nvol1131.B.fill(BOOL_OFF);
+    nvol1131.LS.fill(0);
+    nvol1131.LD.fill(0);
+    nvol1131.FS.fill(0);
+    nvol1131.FD.fill(0);
+    for (SPoint& point : nvol1131.sPoint | std::views::take(NUM_LOCAL_GROUPS))
+        if (!point.configured || !point.input)
+            point.bits = 0;
+}
+
+template <typename Area, typename Values>
+void takeValues(Area& area, const Values& values) {
+    for (std::size_t i = 0; i < area.size(); ++i)
+        if (values.given[i])
+            area[i] = values.value[i];
+}
+
+template <typename Area, typename Kept>
+void clearUnlessKept(Area& area, const Kept& kept) {
+    for (std::size_t i = 0; i < area.size(); ++i)
+        if (!kept[i])
+            area[i] = 0;
+}
+
+/// The first entries of a bit map name channels; the others bools.
+template <typename Map>
+void findModbusChannels(Map& map) {
+    for (std::size_t i = 1; i <= LAST_MODBUS_CHANNEL; ++i)
+        map[i].channel =
+            ladder::channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NOT_MAPPED;
+}
+
+} // namespace
+
+std::optional<Fault> CLadderHW::findStagedFault() const {
+    std::uint16_t firstEdge = firstEdgeMemory(staged);
+    if (staged.programWords == 0)
+        return ladder::findFault(activeProgram(), Form::Prepared, firstEdge);
+    return ladder::findFault(std::span(staged.program).first(staged.programWords), Form::Downloaded,
+                             firstEdge);
+}
+
+void CLadderHW::CheckNewDownload() {
+    if (!staged.ready)
+        return;
+    if (std::optional<Fault> fault = findStagedFault()) {
+        LogTracebackEvent(TRACEBACK_LADDER, fault->position, HrdwGetThreadID(), "1131Error B",
+                          __LINE__);
+        UdpLogMsg("Download refused at word %u: %s", fault->position, fault->reason);
+        staged.ready = false;
+        return;
+    }
+    activate();
+    staged.open = staged.ready = false;
+    RedSetEndOf1131Download();
+    if (ucLadderDownloadInProgress)
+        BuildIOSConfigTable();
+}
+
+void CLadderHW::activate() {
+    bool newProject = !isOfSameProject(staged);
+    bool newModuleIds = staged.ucModuleIdDWL != nvol1131.ucModuleIdDWL;
+
+    takeProgram();
+    staged.putInForce();
+    nvol1131.sVar1131up.uiNumIntBool =
+        static_cast<std::uint16_t>(staged.internalBools.given.count());
+    findModbusChannels(nvol1131.sModBusDI);
+    findModbusChannels(nvol1131.sModBusDO);
+    nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
+    if (newModuleIds) {
+        nvol1131.ucModuleIdHW.fill(0xFF);
+        ulModuleIdCheck = FLAG_ON;
+    }
+
+    if (newProject)
+        clearData();
+    takeValues(nvol1131.LS, staged.LS);
+    takeValues(nvol1131.FS, staged.FS);
+    RedSetLS_TransferencePending();
+    RedSetFS_TransferencePending();
+    takeValues(nvol1131.B, staged.internalBools);
+    clearUnlessKept(nvol1131.LD, staged.keepLD);
+    clearUnlessKept(nvol1131.FD, staged.keepFD);
+    clearUnlessKept(nvol1131.B, staged.keepB);
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
+        SPoint& point = nvol1131.sPoint[group];
+        if (point.configured && !point.input)
+            point.bits &= staged.aucRetainPointMask[group];
+    }
+}
+
+/// Prepares the program that came and lets it run from the next scan on; without one the program in
+/// force goes on. The temporary bools of its edges count as the configuration's, and are kept.
+void CLadderHW::takeProgram() {
+    std::span<be16, PROGRAM_WORDS> program = activeProgram();
+    if (staged.programWords != 0) {
+        program = freeProgram();
+        Pre_Process_opcode(std::span(staged.program).first(staged.programWords), program);
+        nvol1131.sVar1131.ulActiveBuffer = nvol1131.sVar1131.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
+        nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
+    }
+    std::uint16_t firstEdge = firstEdgeMemory(staged);
+    std::uint16_t edges = load(program, staged);
+    for (std::uint16_t i = 0; i < edges; ++i)
+        staged.keepB.set(firstEdge + i);
+    staged.uiRangeBoolTemp = firstEdge + edges - FIRST_TEMPORARY_BOOL;
+    UdpLogMsg("TempBool = %d ", static_cast<int>(staged.uiRangeBoolTemp));
+}

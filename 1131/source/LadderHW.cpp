@@ -1,0 +1,173 @@
+// The engine object: its start, its run modes, and what other subsystems ask it.
+
+#include <1131/LadderHW.h>
+
+#include "SaveValues.h"
+#include "ScanThread.h"
+
+#include <Platform/Console.h>
+#include <Platform/Log.h>
+#include <Redund/Redundancy.h>
+#include <rackio/ModuleBus.h>
+
+#include <algorithm>
+#include <bitset>
+#include <cstring>
+
+CLadderHW* pLadder = nullptr;
+
+namespace {
+
+constexpr std::uint32_t LOCAL_RACK = 1;
+
+std::uint32_t flag(std::uint8_t on) {
+    return on ? FLAG_ON : FLAG_OFF;
+}
+
+/// Wakes the modules of a rack that no other controller module is using.
+void wakeModules() {
+    if (IMBRackType() == RACK_REMOTE_IO)
+        return;
+    if (IMBIsAnotherCPUModulePresent()) {
+        UdpLogMsg("InitLadder - Another CPU was detected");
+        return;
+    }
+    UdpLogMsg("InitLadder - CPU is ALONE");
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
+            IMBPutByte(0, rack, slot, 1);
+            IMBGetByte(rack, slot, 0);
+            for (std::uint8_t pattern : {0x00, 0x10, 0x20, 0x30}) {
+                IMBPutByte(pattern, rack, slot, 0);
+                IMBPutByte(0, rack, slot, 0);
+            }
+            IMBGetByte(rack, slot, 48);
+        }
+}
+
+const LadderSide side = {
+    .getLadInScanType = getLadInScanType,
+    .getLadOutScanType = getLadOutScanType,
+    .getLadDownInProg = getLadDownInProg,
+    .getFlagLadderNewDownload = getFlagLadderNewDownload,
+    .setFlagLadderNewDownload = setFlagLadderNewDownload,
+    .ladderGetActualMacrocyle = ladderGetActualMacrocyle,
+    .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
+    .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
+    .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
+};
+
+} // namespace
+
+CLadderHW::CLadderHW()
+    : cycle(RTOS_CreateCriticalSection("CYCLE_1131")),
+      blockImage(RTOS_CreateBinarySemaphore("FFB_1131")),
+      configuration(RTOS_CreateBinarySemaphore("DW_1131")) {
+    lScanDelta = static_cast<std::int32_t>(nvol1131.sVar1131.ulBackgroundTime.get());
+}
+
+void CLadderHW::InitLadder(int start) {
+    if (start == 0)
+        coldStart();
+    else
+        warmStart();
+    for (SAnalogIn& module : nvol1131.sAnalogIn)
+        module.failures = 0;
+    nvol1131.sVar1131.ulFirstScan = FLAG_ON;
+    ulModuleIdCheck = FLAG_ON;
+
+    RegisterDebugCallBack(LadCallback, LadHelpCallback);
+    IOSConnectLadder(side);
+    wakeModules();
+    startScanThread();
+}
+
+/// An empty section, in which zeros mean something, gets what means nothing.
+void CLadderHW::coldStart() {
+    std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
+    nvol1131.ucLadder1[0] = OPCODE_END;
+    nvol1131.ucLadder2[0] = OPCODE_END;
+    nvol1131.ulTypeOfRack = LOCAL_RACK;
+    nvol1131.uiBoolRetentive.fill(0xFFFF);
+    for (SModBusBit& entry : nvol1131.sModBusDI)
+        entry.item = NOT_MAPPED;
+    for (SModBusBit& entry : nvol1131.sModBusDO)
+        entry.item = NOT_MAPPED;
+
+    SVar1131& var = nvol1131.sVar1131;
+    std::ranges::fill(var.aucIdentity, ' ');
+    var.ulNewProgram = FLAG_ON;
+    var.ulActiveBuffer = FLAG_ON;
+    var.ulForegroundTime = 10;
+    var.ulBackgroundTime = 40;
+
+    ucLadLogLevel = LADDER_LOG_EXCEPTION;
+    ucMIOClients |= IO_LADDER;
+    ucCallMIOScan = IO_LADDER;
+}
+
+/// Everything is kept but what must not outlive a restart; outputs begin with their save values.
+void CLadderHW::warmStart() {
+    std::bitset<FIRST_BLOCK_BOOL> retentive;
+    for (std::uint16_t index : nvol1131.uiBoolRetentive)
+        if (index < retentive.size())
+            retentive.set(index);
+    for (std::size_t i = 0; i < retentive.size(); ++i)
+        if (!retentive[i])
+            nvol1131.B[i] = BOOL_OFF;
+    std::fill(&nvol1131.B[FIRST_TEMPORARY_BOOL], &nvol1131.B[END_OF_TEMPORARY_BOOLS], BOOL_OFF);
+
+    if (nvol1131.sVar1131up.ulSaveMode)
+        nvol1131.sVar1131up.ulSaveModePrev = FLAG_OFF;
+    ladder::savePoints();
+}
+
+// --- run modes ----------------------------------------------------------------------------------
+
+void CLadderHW::ChooseMode(std::uint8_t mode) {
+    nvol1131.sVar1131.ulRun = flag(mode);
+    if (mode == 0)
+        ulStopRequest = FLAG_ON;
+}
+
+int CLadderHW::CheckRun() const {
+    constexpr std::uint8_t ACTIVE = 2;
+    if (RedGetRole() != ACTIVE)
+        return 2;
+    return nvol1131.sVar1131.ulRun ? 1 : 0;
+}
+
+void CLadderHW::FreezeIn(std::uint8_t on) {
+    nvol1131.sVar1131up.ulFreezeIn = flag(on);
+}
+void CLadderHW::FreezeOut(std::uint8_t on) {
+    nvol1131.sVar1131up.ulFreezeOut = flag(on);
+}
+void CLadderHW::ForceMode(std::uint8_t on) {
+    nvol1131.sVar1131up.ulForceMode = flag(on);
+}
+void CLadderHW::OnlineEdition(std::uint8_t on) {
+    nvol1131.sVar1131up.ulOnlineEdition = flag(on);
+}
+
+void CLadderHW::SaveMode(std::uint8_t on) {
+    nvol1131.sVar1131up.ulSaveModePrev = nvol1131.sVar1131up.ulSaveMode;
+    nvol1131.sVar1131up.ulSaveMode = flag(on);
+}
+
+void CLadderHW::SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t foregroundMs) {
+    nvol1131.sVar1131.ulBackgroundTime = backgroundMs;
+    nvol1131.sVar1131.ulForegroundTime = foregroundMs;
+    UdpLogMsg("LADDER: back=%d, fore=%d", static_cast<int>(backgroundMs),
+              static_cast<int>(foregroundMs));
+}
+
+std::uint16_t CLadderHW::CRC_Calc(std::span<const std::uint8_t> data) {
+    std::uint16_t crc = 0xFFFF;
+    for (std::uint8_t byte : data) {
+        crc ^= byte;
+        for (int bit = 0; bit < 8; ++bit)
+            crc = static_cast<std::uint16_t>(crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1);
+    }
+    return crc;
+}

@@ -1,0 +1,162 @@
+// The ladder as a client of the I/O server, which owns the rack's modules.
+//
+// The engine registers its modules after a download and drives the module scan when the I/O server
+// has given it that part; otherwise it only says how it takes part.
+
+#include <1131/LadderHW.h>
+
+#include <Platform/Log.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/ModuleScan.h>
+
+namespace {
+
+constexpr std::uint32_t REMOTE_RACK = 2;
+
+/// Keeps the I/O configuration as it is for the life of the object.
+class ConfigurationLock {
+public:
+    ConfigurationLock() { RTOS_GetSem(pLadder->configuration); }
+    ~ConfigurationLock() { RTOS_PutSem(pLadder->configuration); }
+    ConfigurationLock(const ConfigurationLock&) = delete;
+    ConfigurationLock& operator=(const ConfigurationLock&) = delete;
+};
+
+/// The type of the module whose two digital groups are configured like this.
+IOType digitalModule(const SPoint& first, const SPoint& second, bool remote) {
+    if (!second.configured)
+        return first.input ? IO_8DI : IO_8DO;
+    if (first.input && !second.input)
+        return IO_8DI4DO;
+    if (first.input)
+        return remote ? IO_16DI_IOR : IO_16DI;
+    return remote ? IO_16DO_IOR : IO_16DO;
+}
+
+/// Registers the module of a local slot and claims the output points of the mask. A remote module
+/// takes two places.
+void registerDigitalModule(std::uint8_t rack, std::uint8_t slot, const std::uint8_t* claimed) {
+    std::size_t group = rack * 8 + slot * 2;
+    const SPoint* points = &nvol1131.sPoint[group];
+    if (!points[0].configured)
+        return;
+    IOType type = digitalModule(points[0], points[1], nvol1131.ulTypeOfRack == REMOTE_RACK);
+    std::uint8_t direction = getInOutType(type);
+    bool remote = type == IO_16DI_IOR || type == IO_16DO_IOR;
+    std::uint8_t place = remote ? slot * 2 : slot;
+    for (std::uint8_t last = remote ? place + 1 : place; place <= last; ++place) {
+        IOSSetModule(rack, place, type, direction, IO_LADDER, points);
+        for (std::uint8_t half = 0; half < 2; ++half)
+            for (std::uint8_t point = 0; point < 8; ++point)
+                if (direction != IO_INPUT && !points[half].input && (claimed[half] >> point & 1))
+                    IOSAddMIOPoint(rack, place, half, point, IO_LADDER);
+    }
+}
+
+void registerAnalogModules() {
+    for (const SAnalogIn& module : nvol1131.sAnalogIn) {
+        if (!module.bIsThere)
+            continue;
+        if (DBG_LAD_MIOCFG)
+            UdpLogMsg("BuildIOSConfigTable --> sAnalogIn[%d].bIsThere=%d [%d,%d] %x",
+                      static_cast<int>(&module - nvol1131.sAnalogIn.data()), module.bIsThere,
+                      module.rack, module.slot, module.code.get());
+        IOSSetModule(module.rack, module.slot, IO_8AI, IO_INPUT, IO_LADDER, &module);
+    }
+    for (const SAnalogOut& module : nvol1131.sAnalogOut) {
+        if (!module.present)
+            continue;
+        if (DBG_LAD_MIOCFG)
+            UdpLogMsg("BuildIOSConfigTable Ana -> [%d,%d] ", module.rack, module.slot);
+        IOSSetModule(module.rack, module.slot, IO_4AO, IO_OUTPUT, IO_LADDER, &module);
+        IOSAddMIOPoint(module.rack, module.slot, 0, IO_WHOLE_GROUP, IO_LADDER);
+    }
+}
+
+} // namespace
+
+void CLadderHW::BuildIOSConfigTable() {
+    for (std::uint8_t rack = 0; rack <= nvol1131.sVar1131.ucMaxRackActive; ++rack)
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
+            registerDigitalModule(rack, slot, &staged.aucRetainPointMask[rack * 8 + slot * 2]);
+    registerAnalogModules();
+    if (DBG_LAD_MIOCFG)
+        UdpLogMsg("Ladder Config MIO --> End ");
+    ucLadderNewDownload = 0xFF;
+    ucLadderDownloadInProgress = 0;
+}
+
+void CLadderHW::MioScanIn(std::uint8_t type) {
+    ConfigurationLock lock;
+    ucLadInScanType = type;
+    if (nvol1131.sVar1131.ulRun && ucCallMIOScan == IO_LADDER)
+        IOSMIOScanIn();
+}
+
+void CLadderHW::MioScanOut(std::uint8_t type) {
+    {
+        ConfigurationLock lock;
+        ucLadOutScanType = type;
+        bool outputs = nvol1131.sVar1131.ulRun || ulStopRequest || type == LadStop;
+        if (outputs && ucCallMIOScan == IO_LADDER)
+            IOSMIOScanOut();
+    }
+    // The output modules hold their outputs off until the first scan has written them.
+    static bool failRaised = false;
+    if (!failRaised)
+        IMBRaiseFail();
+    failRaised = true;
+}
+
+void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
+    if (std::optional<std::uint16_t> index = ladder::channelIndex(channel))
+        ladder::Channel(*index / 8, *index % 8) = value;
+}
+
+std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
+    std::optional<std::uint16_t> index = ladder::channelIndex(channel);
+    return index ? ladder::Channel(*index / 8, *index % 8).get() : BOOL_OFF;
+}
+
+std::uint8_t getLadInScanType() {
+    return pLadder->ucLadInScanType;
+}
+std::uint8_t getLadOutScanType() {
+    return pLadder->ucLadOutScanType;
+}
+std::uint8_t getLadDownInProg() {
+    return pLadder->ucLadderDownloadInProgress;
+}
+std::uint8_t getFlagLadderNewDownload() {
+    return pLadder->ucLadderNewDownload != 0;
+}
+void setFlagLadderNewDownload(std::uint8_t value) {
+    pLadder->ucLadderNewDownload = value;
+}
+
+std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
+                          std::uint32_t* delta) {
+    SPulseChannel& pulses = nvol1131.sDataPulse[module].channel[group * 8 + channel];
+    std::uint16_t count = pulses.count;
+    *delta = pulses.elapsed;
+    pulses.taken = 1;
+    if (DBG_LAD_MIOCFG)
+        UdpLogMsg("getPulseVal [%d,%d,%d] --> uiInData=%d lDeltaPulse=%d ", module, group, channel,
+                  count, static_cast<int>(*delta));
+    pulses.count = 0;
+    pulses.elapsed = 0;
+    return count;
+}
+
+std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
+                                   std::uint8_t slot, std::uint8_t* address, std::uint8_t check) {
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&configuration);
+    for (std::size_t i = 0; i < sizeof configuration; ++i) {
+        if (i >= offsetof(SConfigTemp, spare) && i < offsetof(SConfigTemp, fLowRange))
+            continue;
+        IMBPutByte(bytes[i], rack, slot, (*address)++);
+        check ^= bytes[i];
+    }
+    return check;
+}

@@ -1,0 +1,11 @@
+// The outputs in save mode and after the program was stopped.
+#pragma once
+
+namespace ladder {
+
+/// Every configured output group takes its save pattern.
+void savePoints();
+/// Every analog output module takes the safe values that its _MAO instruction names.
+void saveAnalogOutputs();
+
+} // namespace ladder

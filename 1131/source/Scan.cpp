@@ -1,0 +1,179 @@
+// One full scan: inputs, program, outputs, and then what has waited for a scan boundary.
+
+#include <1131/LadderHW.h>
+
+#include "SaveValues.h"
+
+#include <Platform/Hardware.h>
+#include <Platform/RealTimeClock.h>
+#include <Redund/Redundancy.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/PowerSupply.h>
+
+#include <algorithm>
+#include <ctime>
+
+namespace {
+
+constexpr std::uint32_t SHORTEST_SCAN_MS = 105; ///< of a program that asks for a minimum
+
+/// The duration of a scan, averaged over 16 scans and smoothed with the average before.
+struct AverageScan {
+    std::uint32_t ms = 0;
+
+    void scanStarts(std::uint32_t tick) {
+        constexpr std::uint32_t SCANS = 16;
+        if (_scans == SCANS) {
+            ms = (tick - _windowStart + ms) / SCANS;
+            _scans = 0;
+        }
+        if (_scans++ == 0)
+            _windowStart = tick;
+    }
+
+private:
+    std::uint32_t _scans = 0;
+    std::uint32_t _windowStart = 0;
+};
+
+AverageScan averageScan;
+std::uint32_t ulMacrocycleLadder = 0; ///< from the end of one running scan to the end of the next
+std::uint32_t lastScanEnd = 0;
+
+/// Local time in seconds since 1970.
+std::int32_t localTime() {
+    RtcTime now;
+    GetRtcTmTimeLocal(&now);
+    std::tm calendar{};
+    calendar.tm_sec = static_cast<int>(now.seconds);
+    calendar.tm_min = static_cast<int>(now.minutes);
+    calendar.tm_hour = static_cast<int>(now.hours);
+    calendar.tm_mday = static_cast<int>(now.day);
+    calendar.tm_mon = static_cast<int>(now.month);
+    calendar.tm_year = static_cast<int>(now.year);
+    return static_cast<std::int32_t>(timegm(&calendar));
+}
+
+void clearWorkingData() {
+    std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
+    std::fill(&nvol1131.B[FIRST_TEMPORARY_BOOL], &nvol1131.B[END_OF_TEMPORARY_BOOLS], BOOL_OFF);
+    nvol1131.LD.fill(0);
+    nvol1131.FD.fill(0);
+}
+
+} // namespace
+
+void CLadderHW::Run_Ladder() {
+    makeReady(ladder::Program::Pass::Scan);
+    startScan();
+    if (nvol1131.sVar1131.ulRun) {
+        runningScan();
+    } else if (ulStopRequest) {
+        lastScan();
+    } else {
+        MioScanIn(LadStop);
+        MioScanOut(LadStop);
+    }
+    ulModuleIdCheck = FLAG_OFF;
+    if (!blocksSide.downloadInProgress())
+        CheckNewDownload();
+}
+
+/// Takes the time by which this scan's timers advance.
+void CLadderHW::startScan() {
+    if (ulRtaPresent)
+        lCurrentTime = localTime();
+    _scanStart = HrdwGet1msTickCounter();
+    averageScan.scanStarts(_scanStart);
+    if (RedGetHasJustTakenOver()) {
+        lScanDelta = static_cast<std::int32_t>(Red1131DifRef());
+        RedSetHasJustTakenOver(RED_FALSE);
+    } else {
+        lScanDelta = static_cast<std::int32_t>(_scanStart - _previousScanStart);
+    }
+    _previousScanStart = _scanStart;
+}
+
+void CLadderHW::runningScan() {
+    SVar1131& var = nvol1131.sVar1131;
+    const SVar1131up& modes = nvol1131.sVar1131up;
+
+    bool remote = IMBRackType() == RACK_REMOTE_IO;
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+        aucRackDiag[rack] = remote ? std::uint8_t{RACK_NO_SUPPLY} : getIOServerRackDiag(rack);
+
+    var.ulPrevBuffer = var.ulLastBuffer;
+    var.ulLastBuffer = var.ulActiveBuffer;
+    bool newProgram = var.ulPrevBuffer != var.ulLastBuffer;
+    if (!var.ulFirstScan)
+        var.ulNewProgram = newProgram ? FLAG_ON : FLAG_OFF;
+    if (var.ulFirstScan || newProgram)
+        lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
+
+    MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);
+    Execute_opcode();
+    mirrorDynamicData();
+    if (modes.ulSaveMode) {
+        ladder::savePoints();
+        ladder::saveAnalogOutputs();
+    }
+    MioScanOut(modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror);
+
+    std::uint32_t end = HrdwGet1msTickCounter();
+    if (!var.ulFirstScan)
+        ulMacrocycleLadder = end - lastScanEnd;
+    lastScanEnd = end;
+    var.ulFirstScan = FLAG_OFF;
+
+    std::uint32_t duration = end - _scanStart;
+    if (ulMinimumScan && duration < SHORTEST_SCAN_MS)
+        Ladder_Sleep(SHORTEST_SCAN_MS - duration);
+}
+
+/// Runs the program once more with all user bools off, so that the outputs that follow them go off.
+void CLadderHW::lastScan() {
+    MioScanIn(InScan);
+    std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
+    Execute_opcode();
+    ladder::savePoints();
+    ladder::saveAnalogOutputs();
+    MioScanOut(OutScanMirror);
+    clearWorkingData();
+    ulStopRequest = FLAG_OFF;
+}
+
+/// Gives the data to the partner in every second scan that finds the interval over.
+void CLadderHW::mirrorDynamicData() {
+    constexpr int TRIES = 10;
+    constexpr std::uint32_t INTERVAL_MS = 250, RETRY_MS = 10;
+    static std::uint32_t lastTransfer = HrdwGet1msTickCounter() - INTERVAL_MS;
+    static bool due = false;
+
+    std::uint8_t run = static_cast<std::uint8_t>(nvol1131.sVar1131.ulRun);
+    if (!RedIs1131CyclicTransferAllowed(run) ||
+        HrdwGet1msTickCounter() - lastTransfer < INTERVAL_MS)
+        return;
+    if (due) {
+        std::uint8_t busy = RED_TRUE;
+        for (int i = 0; i < TRIES && busy == RED_TRUE; ++i) {
+            busy = RedMake1131CyclicTransfer();
+            RTOS_Sleep(RETRY_MS);
+        }
+        lastTransfer = HrdwGet1msTickCounter();
+    }
+    due = !due;
+}
+
+std::uint32_t CLadderHW::Get_ScanTime() {
+    static bool scanTime = false;
+    scanTime = !scanTime;
+    return scanTime ? averageScan.ms : RedGetTimeInMsToSync1131();
+}
+
+std::uint32_t ladderGetActualMacrocyle() {
+    return ulMacrocycleLadder;
+}
+
+std::int32_t Get1131CurrentDif() {
+    return pLadder->lScanDelta;
+}

@@ -1,0 +1,68 @@
+// Thread "Ladder": one pass after the other, with the background time between them.
+//
+// What a pass does follows from the module's part in a redundant pair: the ACTIVE runs full scans,
+// a synchronised STANDBY only moves values, so that it can take over, and everyone else waits.
+
+#include "ScanThread.h"
+
+#include <1131/LadderHW.h>
+
+#include <Redund/Redundancy.h>
+#include <rackio/ModuleBus.h>
+
+namespace {
+
+constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
+
+/// After a take-over the 1131 flexible block executes first: its inputs are newer than the
+/// ladder's.
+bool bWaitForFFBExecution = false;
+
+bool blockExists() {
+    constexpr std::uint8_t SLOT = 99, TYPE = 29;
+    return blocksSide.blockType(SLOT) == TYPE;
+}
+
+void reducedPass() {
+    bool remote = IMBRackType() == RACK_REMOTE_IO;
+    if (remote)
+        pLadder->MioScanIn(InScan);
+    pLadder->Execute_MOV_opcode();
+    if (remote)
+        pLadder->MioScanOut(OutScanMirror);
+}
+
+void pass() {
+    std::uint8_t role = RedDeviceRoleIsPrimaryAndHasTheBus();
+    RtosLock lock(pLadder->cycle);
+    if (!lock)
+        return;
+    if (role != 2 && ucFB_Sch_Sync)
+        bWaitForFFBExecution = blockExists();
+    if (role == 2 && !bWaitForFFBExecution)
+        pLadder->Run_Ladder();
+    else if (role == 1)
+        reducedPass();
+    else
+        RTOS_Sleep(STANDARD_SLEEP_MS);
+}
+
+void Ladder_Task(std::uintptr_t, std::uintptr_t) {
+    for (;;) {
+        pass();
+        std::uint32_t background = nvol1131.sVar1131.ulBackgroundTime;
+        RTOS_Sleep(background ? background : STANDARD_SLEEP_MS);
+    }
+}
+
+} // namespace
+
+void startScanThread() {
+    constexpr std::uint32_t STACK = 10000, TIME_SLICE = 0, PRIORITY = 4;
+    RTOS_ResumeThread(
+        RTOS_CreateThread(Ladder_Task, 0, 0, "Ladder", STACK, TIME_SLICE, PRIORITY, true, false));
+}
+
+void FfbCallLadderExecution() {
+    bWaitForFFBExecution = false;
+}

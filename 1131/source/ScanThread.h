@@ -1,0 +1,4 @@
+#pragma once
+
+/// Creates and starts the thread "Ladder", which scans for ever.
+void startScanThread();

@@ -1,0 +1,80 @@
+#include <1131/Staging.h>
+
+namespace ladder {
+namespace {
+
+constexpr std::uint16_t NO_INDEX = 0xFFFF;
+
+/// Visits the configuration tables that a download replaces as a whole: the one in force and the
+/// one staged.
+template <typename Visit>
+void forEachTable(StagedDownload& staged, Visit visit) {
+    visit(nvol1131.sNumIO, staged.sNumIO);
+    visit(nvol1131.sIOLocator, staged.sIOLocator);
+    visit(nvol1131.ucModuleIdDWL, staged.ucModuleIdDWL);
+    visit(nvol1131.ulTypeOfRack, staged.ulTypeOfRack);
+    visit(nvol1131.asTag1131, staged.asTag1131);
+    visit(nvol1131.ucPgx, staged.ucPgx);
+    visit(nvol1131.ucSaveMode, staged.ucSaveMode);
+    visit(nvol1131.ucSaveIORSafeBehavior, staged.ucSaveIORSafeBehavior);
+    visit(nvol1131.uiBoolRetentive, staged.uiBoolRetentive);
+    visit(nvol1131.sModBusDI, staged.sModBusDI);
+    visit(nvol1131.sModBusDO, staged.sModBusDO);
+    visit(nvol1131.sModBusAI, staged.sModBusAI);
+    visit(nvol1131.sModBusAO, staged.sModBusAO);
+    visit(static_cast<SProjectStamp&>(nvol1131.sVar1131), static_cast<SProjectStamp&>(staged));
+    visit(static_cast<SExtent&>(nvol1131.sVar1131), static_cast<SExtent&>(staged));
+    visit(static_cast<SModuleCounts&>(nvol1131.sVar1131), static_cast<SModuleCounts&>(staged));
+}
+
+} // namespace
+
+void StagedDownload::begin() {
+    open = true;
+    ready = false;
+    programWords = 0;
+    LS.given.reset();
+    FS.given.reset();
+    internalBools.given.reset();
+    keepLD.reset();
+    keepFD.reset();
+    keepB.reset();
+    aucRetainPointMask.fill(0);
+    sPoint = nvol1131.sPoint;
+    ucMaxRack = nvol1131.sVar1131.ucMaxRackActive;
+    forEachTable(*this, [](const auto& inForce, auto& copy) { copy = inForce; });
+}
+
+void StagedDownload::touch() {
+    if (!open)
+        begin();
+}
+
+void StagedDownload::startSession() {
+    begin();
+    aucLastDwBlock.fill(NO_BLOCK_TAKEN);
+
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
+        sPoint[group].configured = FLAG_OFF;
+    ucMaxRack = 0;
+    uiBoolRetentive.fill(NO_INDEX);
+
+    uiLongRangeS = uiLongRangeD = uiFloatRangeS = uiFloatRangeD = uiRangeBoolUser = NO_INDEX;
+    uiRangeBoolFFB = uiRangeBoolFunction = uiRangeBoolTemp = 0;
+    uiBRetainEnd = FIRST_TEMPORARY_BOOL - 1;
+    ulNumLS = ulNumFS = 0;
+
+    // An address finds its entry in a Modbus map at address + 1.
+    static_cast<SModuleCounts&>(*this) = {};
+    uiNumModbusDI = uiNumModbusDO = uiNumModbusAI = uiNumModbusAO = 1;
+}
+
+void StagedDownload::putInForce() {
+    forEachTable(*this, [](auto& inForce, const auto& brought) { inForce = brought; });
+    for (std::size_t group = 0; group < sPoint.size(); ++group) {
+        nvol1131.sPoint[group].input = sPoint[group].input;
+        nvol1131.sPoint[group].configured = sPoint[group].configured;
+    }
+}
+
+} // namespace ladder

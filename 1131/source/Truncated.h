@@ -1,0 +1,24 @@
+// Floats to integers.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+namespace ladder {
+
+/// The integer part. What lies outside the integer's range takes the nearest end of it; what is not
+/// a number takes the highest value with its sign clear and the lowest with its sign set.
+template <typename Integer>
+Integer truncated(float value) {
+    constexpr Integer lowest = std::numeric_limits<Integer>::min();
+    constexpr Integer highest = std::numeric_limits<Integer>::max();
+    if (std::isnan(value))
+        return std::signbit(value) ? lowest : highest;
+    if (value <= static_cast<float>(lowest))
+        return lowest;
+    if (value >= static_cast<float>(highest))
+        return highest;
+    return static_cast<Integer>(value);
+}
+
+} // namespace ladder
