@@ -122,5 +122,6 @@ void FatherTask(std::uintptr_t, std::uintptr_t) {
     CriticalInit();
     NonCriticalInit();
     // Next: the product's console commands.
+    UdpLogMsg("The module runs.");
     std::printf("The module runs. Ctrl-C stops it.\n");
 }

@@ -1,0 +1,129 @@
+"""Power on, power loss and restarts: what is kept, what is told, what is refused."""
+
+import os
+import pty
+import re
+import signal
+import socket
+import subprocess
+import unittest
+
+from module import PASSWORD, PATIENCE, PROGRAM, RUNNING, Console, ModuleTest
+
+
+class Start(ModuleTest):
+    def test_second_start_is_warm_and_keeps_the_set_up(self):
+        self.assertIn("cold start", self.module.power_on())
+        with self.module.console() as console:
+            console.command("net a 10.1.2.3 255.255.0.0")
+        self.module.power_off()
+        said = self.module.power_on()
+        self.assertIn("warm start", said)
+        self.assertIn(self.module.state, said)
+        with self.module.console() as console:
+            self.assertIn("Interface A: address 10.1.2.3", console.command("net"))
+            self.assertIn("Restarts: 2", console.command("traceback"))
+
+    def test_interrupt_ends_the_program(self):
+        self.module.power_on()
+        self.module.process.send_signal(signal.SIGINT)
+        self.assertEqual(self.module.process.wait(PATIENCE), 0)
+
+    def test_reset_command_restarts_over_the_kept_memory(self):
+        self.module.power_on()
+        with self.module.console() as console:
+            console.type("reset")
+            self.assertIn("restarts", console.closed())
+        self.assertIn("warm start", self.module.said(RUNNING, times=2))
+        with self.module.console() as console:
+            self.assertRegex(console.command("traceback"), r"30 .* RST REQ\n.* POWER ON\n")
+
+    def test_factory_start_erases_all_but_set_up_and_login(self):
+        self.module.power_on()
+        with self.module.console() as console:
+            console.command("net a 10.1.2.3 255.255.0.0")
+            console.type("factory")
+            console.expect("to go on: ")
+            self.assertIn("Nothing was erased", console.command("no"))
+            console.type("factory")
+            console.expect("to go on: ")
+            console.type("yes")
+            console.closed()
+        said = self.module.said(RUNNING, times=2)
+        self.assertEqual(said.count("cold start"), 2)
+        with self.module.console() as console:
+            self.assertIn("Restarts: 1,", console.command("traceback"))
+            self.assertIn("Interface A: address 10.1.2.3", console.command("net"))
+
+    def test_push_button_counts_for_one_start(self):
+        self.module.power_on()
+        self.module.power_off()
+        self.assertIn("cold start", self.module.power_on("--factory-start"))
+        with self.module.console() as console:
+            console.type("reset")
+        self.assertIn("warm start", self.module.said(RUNNING, times=2))
+
+    def test_second_module_on_one_state_directory_is_refused(self):
+        self.module.power_on()
+        second = self.another_module(state=self.module.state)
+        self.assertIn('"state"', second.refuses_to_start())
+
+    def test_address_or_port_that_cannot_be_had_is_named_with_its_setting(self):
+        with socket.create_server((self.module.address, 2323)):
+            self.assertRegex(self.module.refuses_to_start(), "2323 .*in use.*--telnet-port")
+        self.module.settings["telnet_port"] = 2324
+        self.module.power_on()
+        Console(self.module.address, 2324).expect("User: ")
+
+        elsewhere = self.another_module(interface_b="192.0.2.1")
+        self.assertRegex(elsewhere.refuses_to_start(), "192.0.2.1 .*--interface-b")
+
+    def test_damaged_record_is_told(self):
+        self.module.power_on()
+        self.module.power_off()
+        record = os.path.join(self.module.state, "eeprom")
+        size = os.path.getsize(record)
+        for damaged, told in ((range(0, 8), "repaired"), (range(0, size), "factory defaults")):
+            with open(record, "r+b") as file:
+                content = bytearray(file.read())
+                for place in damaged:
+                    content[place] ^= 0x55
+                file.seek(0)
+                file.write(content)
+            self.assertIn(told, self.module.power_on())
+            self.module.power_off()
+
+
+class FirstLogin(ModuleTest):
+    settings = {"login_password": "", "login_user": "admin"}
+
+    def start_at_terminal(self):
+        """Starts the module at a terminal of its own and answers what that shows."""
+        terminal, far_end = pty.openpty()
+        self.addCleanup(os.close, terminal)
+        self.module.process = subprocess.Popen(
+            [PROGRAM], env=self.module.environment(), stdin=far_end, stdout=far_end, stderr=far_end
+        )
+        os.close(far_end)
+        shown = ""
+        while RUNNING not in shown:
+            shown += os.read(terminal, 4096).decode()
+        return shown
+
+    def test_password_is_made_up_and_shown_once_at_the_terminal(self):
+        said = self.module.power_on()
+        self.assertIn("QKRM_LOGIN_PASSWORD", said)
+        self.assertNotIn("password ", said.replace("a password", ""))
+        self.module.power_off()
+
+        password = re.search(r"user admin, password (\w{8}) ", self.start_at_terminal())[1]
+        with self.module.console("admin", password):
+            pass
+        self.module.power_off()
+        self.assertNotIn("password", self.start_at_terminal())
+        with self.module.console("admin", password):
+            pass
+
+
+if __name__ == "__main__":
+    unittest.main()
