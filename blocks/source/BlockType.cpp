@@ -1,5 +1,7 @@
 // What every block type has in common.
-#include <blocks/BlockType.h>
+#include <blocks/FBAccess.h>
+
+#include <cstring>
 
 ModeBlock& modeOf(const Block& block, std::uint16_t) {
     ModeBlock& mode = block.staticArea.mode;
@@ -10,4 +12,21 @@ ModeBlock& modeOf(const Block& block, std::uint16_t) {
 
 std::uint8_t rules::registeredModes(BlockWrite& write) {
     return modeRecord(write, write.block.type.modes);
+}
+
+std::uint16_t GetBlockNrParam(std::uint8_t number) {
+    const BlockType* type = FunctionInfoAccess(number);
+    if (!type)
+        return 0;
+    return type->blockClass == BlockClass::FlexFB ? FLEXIBLE_PARAMETER_ROOM
+                                                  : type->numberOfParameters;
+}
+
+std::uint16_t getFBlockMnemonic(std::uint8_t number, char* text) {
+    const BlockType* type = FunctionInfoAccess(number);
+    const bool known = type && *type->mnemonic;
+    std::memcpy(text, "     ", 6);
+    const char* mnemonic = known ? type->mnemonic : "MMMM";
+    std::memcpy(text, mnemonic, std::strlen(mnemonic));
+    return known ? type->profile : 0;
 }

@@ -42,7 +42,11 @@ bool isFrameworks(std::uint8_t subindex) {
            subindex == SUB_LINKED_VALUE;
 }
 
+/// Runs the block, unless it is running already (its own execution may run chains that lead back to
+/// it) or being written: then only the chain goes on.
 std::uint16_t execute(const Block& block) {
+    if (sBlockInfoNonStatic[block.slot].busy)
+        return static_cast<std::uint16_t>(block.staticArea.header.nextBlock);
     const BusyMark busy(block.slot);
     std::uint16_t next = 0;
     if (RedCanExecuteBlock(sBlockInfoStatic[block.slot].type)) {

@@ -37,10 +37,9 @@ struct End {
 
 void copyInternalLinks(std::uint8_t slot) {
     for (const InternalLink& link : linksOf(slot)) {
-        const auto from = End(link.uiIdxBlkOut).value;
-        const auto to = End(link.uiIdxBlkIn).value;
-        if (from.size() == to.size())
-            std::ranges::copy(from, to.begin());
+        const End output(link.uiIdxBlkOut), input(link.uiIdxBlkIn);
+        if (output.role() != Role::None && output.value.size() == input.value.size())
+            std::ranges::copy(output.value, input.value.begin());
     }
 }
 

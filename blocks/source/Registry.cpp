@@ -1,10 +1,7 @@
 // The registry of block types. A type's number is its place here; it lies in battery-backed memory
 // and in the messages to the partner, so a place never changes.
-#include <blocks/FBAccess.h>
 #include <blocks/PidBlock.h>
 #include <blocks/ResourceBlock.h>
-
-#include <cstring>
 
 namespace {
 
@@ -89,20 +86,4 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
 
 const BlockType* FunctionInfoAccess(std::uint8_t type) {
     return type < BLOCK_TYPES ? &ksStdFunctionInfo[type].type() : nullptr;
-}
-
-std::uint16_t GetBlockNrParam(std::uint8_t number) {
-    const BlockType* type = FunctionInfoAccess(number);
-    if (!type)
-        return 0;
-    return type->blockClass == FlexFB ? FLEXIBLE_PARAMETER_ROOM : type->numberOfParameters;
-}
-
-std::uint16_t getFBlockMnemonic(std::uint8_t number, char* text) {
-    const BlockType* type = FunctionInfoAccess(number);
-    const bool known = type && *type->mnemonic;
-    std::memcpy(text, "     ", 6);
-    const char* mnemonic = known ? type->mnemonic : "MMMM";
-    std::memcpy(text, mnemonic, std::strlen(mnemonic));
-    return known ? type->profile : 0;
 }

@@ -356,6 +356,7 @@ constinit const BlockType kResourceBlock = blockType<Resource>({
     .blockClass = BlockClass::Rs,
     .alarmsDisabled = DISCRETE_ALARM | BLOCK_ALARM,
     .fixedPeriod = true,
+    .viewItem = 0x80020311,
 });
 static_assert(7 + std::size(Resource::parameters) == 46);
 

@@ -1,5 +1,6 @@
 #include "TestShell.h"
 
+#include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <rackio/ModuleAreas.h>
@@ -17,6 +18,17 @@ std::uint64_t ReadAppTime() {
 std::uint8_t FbsCheckInputLinked(std::uint8_t, std::uint16_t) {
     return testShell::inputsLinked ? 255 : 0;
 }
+
+std::uint64_t Read25nsTimerClock() {
+    return 0;
+}
+float GetElapsed25nsTimerClock(std::uint64_t) {
+    return testShell::elapsed;
+}
+
+void FbsPreProcessingTask(std::uint8_t) {}
+void FbsPostProcessingTask(std::uint8_t) {}
+LinkObject asLinkObject[LINK_OBJECTS];
 
 std::uint8_t ucSchedOverFlow;
 std::uint32_t ulMinMCycleCalculated;

@@ -15,6 +15,7 @@ struct Alert {
 inline std::vector<Alert> alerts;
 inline std::uint64_t applicationTime = 0;
 inline bool inputsLinked = false;
+inline float elapsed = 0; ///< milliseconds that an execution took
 
 inline bool supplyFailed = false; ///< of a rack
 inline int downloads = 0;         ///< of the blocks' I/O configuration

@@ -76,22 +76,26 @@ struct FBAccessRequest {
 /// 0 when the request was served, with its answers filled in; 1 when it names a free slot.
 std::uint8_t FBAccess(FBAccessRequest& request);
 
+/// A type whose memory image is its wire form. An array is no value but room.
+template <typename T>
+concept WireValue = alignof(T) == 1 && std::is_trivially_copyable_v<T> && !std::is_array_v<T>;
+
 /// Writes a parameter; answers an FBWriteResult, WRITE_BAD_INDEX for a free slot.
 std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
                             std::span<const std::uint8_t> data);
-template <typename T>
+template <WireValue T>
 std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            const T& value) requires(alignof(T) == 1 &&
-                                                     std::is_trivially_copyable_v<T>) {
+                            const T& value) {
     return writeParameter(slot, relativeIndex, subindex,
                           std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
 }
 /// Reads a parameter into `room`; answers the number of bytes, 0 when there is nothing to read.
 std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
                             std::span<std::uint8_t> room);
-template <typename T>
+/// Reads a parameter that is a T; false when it is not or there is nothing to read.
+template <WireValue T>
 bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                   T& value) requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>) {
+                   T& value) {
     return readParameter(slot, relativeIndex, subindex,
                          std::span{reinterpret_cast<std::uint8_t*>(&value), sizeof value}) ==
            sizeof value;

@@ -1,0 +1,48 @@
+// One scheduled block and the chain behind it: every block names the next one in its header. Hosts
+// write those names, so a chain may lead back into itself: it ends before a block that has run.
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
+
+#include <APShell/ApplicationTime.h>
+#include <APShell/Schedule.h>
+
+#include <bitset>
+
+namespace {
+
+/// Runs the block with the shell's work around it; answers the OD index of the next one.
+std::uint16_t executeOne(std::uint8_t slot) {
+    FbsPreProcessingTask(slot);
+    FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
+    FBAccess(request);
+    FbsPostProcessingTask(slot);
+    return request.nextIndex;
+}
+
+void recordTime(float milliseconds) {
+    sRsPrmUsed.lastTime = milliseconds;
+    sRsPrmUsed.minimumTime = std::min(sRsPrmUsed.minimumTime, milliseconds);
+    sRsPrmUsed.maximumTime = std::max(sRsPrmUsed.maximumTime, milliseconds);
+}
+
+/// The slot that a block's header names next. The second range of the last slot continues no chain.
+std::uint8_t nextSlot(std::uint16_t index) {
+    constexpr std::uint16_t LAST = 19199;
+    return index <= LAST ? FbsGetBlockPos(index) : NO_SLOT;
+}
+
+} // namespace
+
+void FbkApExecuteFunctionBlock(std::uint8_t slot) {
+    if (slot == 255)
+        FbsPreProcessingTask(slot);
+    std::bitset<BLOCK_SLOTS> executed;
+    while (isOccupied(slot) && !executed[slot]) {
+        executed.set(slot);
+        const bool measured = slot == sRsPrmUsed.measuredSlot;
+        const std::uint64_t start = measured ? Read25nsTimerClock() : 0;
+        slot = nextSlot(executeOne(slot));
+        if (measured)
+            recordTime(GetElapsed25nsTimerClock(start));
+    }
+}
