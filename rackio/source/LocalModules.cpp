@@ -52,6 +52,7 @@ std::uint16_t readWord(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset
 }
 
 // --- discrete inputs -----------------------------------------------------------------------------
+
 std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t slot,
                         std::uint8_t groups) {
     if (!blocks && !ladder)
@@ -79,6 +80,7 @@ std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std:
 }
 
 // --- discrete outputs ----------------------------------------------------------------------------
+
 /// One group of outputs with the images of the clients that use the module.
 struct OutputGroup {
     std::uint8_t offset; ///< in the module's window
@@ -158,6 +160,7 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
 }
 
 // --- analog inputs -------------------------------------------------------------------------------
+
 /// An 8AI module says when a value can be read; it may take some polls.
 bool dataAvailable(std::uint8_t rack, std::uint8_t slot) {
     for (int poll = 0; poll < 5; ++poll)
@@ -186,6 +189,7 @@ void countFailure(SAnalogIn& ladder) {
 }
 
 // --- pulses --------------------------------------------------------------------------------------
+
 /// The sums of a channel grow until a reader has taken them. The client that drives the scan gets
 /// the pulses of each scan by itself.
 template <typename Pulses, typename Time>
@@ -201,6 +205,7 @@ void addPulses(Pulses& pulses, Time& time, std::uint8_t& taken, bool drivesScan,
 } // namespace
 
 // --- handlers ------------------------------------------------------------------------------------
+
 void parkModuleSelect() {
     IMBCheckReadyStatus(15, 7);
 }

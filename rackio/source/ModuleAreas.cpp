@@ -34,6 +34,7 @@ bool isModule(std::uint8_t type) {
 }
 
 // --- points with an owner ------------------------------------------------------------------------
+
 std::uint8_t pointsOfGroup(std::uint8_t type, std::uint8_t group) {
     const IoServerInfo& info = ksIoServerInfo[type];
     if (type == IO_8DI4DO)
@@ -49,6 +50,7 @@ std::uint8_t* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point
 }
 
 // --- registrations of one slot -------------------------------------------------------------------
+
 std::uint8_t declaredType(const ConfModule& module, std::uint8_t client) {
     return client == IO_BLOCKS ? module.blocksType : module.type;
 }
@@ -117,6 +119,7 @@ void copyClient(const ConfModule& from, ConfModule& to, std::uint8_t client) {
 }
 
 // --- registering ---------------------------------------------------------------------------------
+
 /// Whether the client may declare that type in the slot. The ladder's module decides the slot's
 /// type; the blocks may declare another one beside it and are then not served.
 IOSSetModuleResult admit(const ConfModule& module, std::uint8_t type, std::uint8_t client) {
@@ -210,6 +213,7 @@ std::uint8_t usersOf(const ConfModule& module) {
 }
 
 // --- areas ---------------------------------------------------------------------------------------
+
 void IOSInitPointerMioAreas(std::uint8_t kind) {
     if (kind == 0) {
         ucActiveMioArea = 1;
@@ -248,6 +252,7 @@ std::uint8_t getInOutType(std::uint8_t type) {
 }
 
 // --- looking up ----------------------------------------------------------------------------------
+
 std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type,
                          std::uint8_t client) {
     const ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
@@ -300,6 +305,7 @@ std::uint8_t IOSCountHartModule(std::uint8_t client) {
 }
 
 // --- registration --------------------------------------------------------------------------------
+
 std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type, std::uint8_t,
                           std::uint8_t client, LadderRef record) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
@@ -410,6 +416,7 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
 }
 
 // --- releasing channels --------------------------------------------------------------------------
+
 namespace {
 
 /// A type of block that can be bound to a module, and where its `CHANNEL` is.
@@ -461,6 +468,7 @@ std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t o
 }
 
 // --- downloads -----------------------------------------------------------------------------------
+
 namespace {
 
 /// Whether the backup area holds registrations of the client that are to become active.

@@ -6,84 +6,20 @@
 // steps, needs the lock.
 #include <rackio/ModuleBus.h>
 
+#include "BusRegisters.h"
+
 #include <rackio/IoTypes.h>
-#include <rackio/PowerSupply.h>
 
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
-#include <Redund/Redundancy.h>
-#include <backplane/Board.h>
-#include <bsp/KeptMemory.h>
-#include <bsp/Settings.h>
-
-#include <cstdio>
-#include <cstdlib>
-#include <memory>
-#include <string>
 
 namespace {
 
-// --- the board's registers -----------------------------------------------------------------------
-
-std::unique_ptr<backplane::Board> board; ///< null before IMBInit
-
-std::uint8_t readRegister(std::uint32_t address) {
-    return board ? board->read(address) : 0;
-}
-void writeRegister(std::uint32_t address, std::uint8_t value) {
-    if (board)
-        board->write(address, value);
-}
-
-/// Puts the module into its place in the rack. A wrong place is a fault of whoever set the module
-/// up.
-void plugIntoRack() {
-    board.reset();
-    std::string path = settings::text("rack");
-    if (path.empty() && bsp::stateDirectory())
-        path = std::string(bsp::stateDirectory()) + "/rack";
-    std::string error;
-    if (auto rack = backplane::Rack::open(path, error))
-        board = backplane::Board::plug(std::move(rack), settings::number("controller"), error);
-    if (!board) {
-        std::fprintf(stderr, "The module cannot be plugged into its rack: %s.\n", error.c_str());
-        std::_Exit(EXIT_FAILURE);
-    }
-}
-
-using backplane::BUS_STATUS;
-using backplane::FAIL_LINE;
-using backplane::FAST_WINDOW;
-using backplane::SELECT_LATCH;
-using backplane::WINDOW;
-
-constexpr std::uint8_t MODULE_NOT_READY = 0x08; ///< in the bus status
-
-// --- the redundancy interface of a shared or a remote-I/O rack -----------------------------------
-constexpr std::uint8_t SHARED_RACK_LATCH = 79; ///< rack 15, slot 4
+constexpr std::uint8_t SHARED_RACK_LATCH = 79; ///< rack 15, slot 4: where the interface is found
 constexpr std::uint8_t REMOTE_IO_LATCH = 47;   ///< rack 15, slot 2
 
-enum InterfaceByte : std::uint32_t {
-    REVISION_REGISTER = 2,
-    MESSAGE_BOX = 3,
-    PROBE_BOX = 4,
-    CONTROL = 5, ///< read: the status
-    ID_REGISTER = 6,
-    COMMAND_PORT = 7,
-};
-enum InterfaceStatus : std::uint8_t {
-    BUS_GRANTED = 0x01,
-    BOX_FREE = 0x04,
-    BOX_NOTHING_NEW = 0x08,
-    INTERFACE_NOT_READY = 0x10,
-    PARTNER_PRESENT = 0x40,
-};
-
-std::uint8_t interfaceStatus() {
-    return readRegister(WINDOW + CONTROL);
-}
-
 // --- drivers -------------------------------------------------------------------------------------
+
 /// One kind of bus hardware.
 struct IMBif {
     std::uint32_t marker; ///< shows the record in a memory dump
@@ -179,7 +115,7 @@ void HC_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::u
 template <std::uint32_t Window>
 std::uint8_t HC_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
     sendCommand<Window>(0x55, commandAddress(rack, slot), 0, 0);
-    return (readRegister(Window + CONTROL) & INTERFACE_NOT_READY) != 0;
+    return (readRegister(Window + CONTROL) & ADDRESSED_NOT_READY) != 0;
 }
 template <std::uint32_t Window>
 void HC_RaiseFail() {
@@ -260,6 +196,7 @@ constexpr IMBif asFastHCif[] = {
 };
 
 // --- state ---------------------------------------------------------------------------------------
+
 enum Flag : std::uint32_t {
     INITIALISED = 0x01, ///< alone: not probed yet
     DRIVER_CHOSEN = 0x02,
@@ -281,6 +218,7 @@ struct Bus {
 Bus bus = {.driver = &sNullif};
 
 // --- probing -------------------------------------------------------------------------------------
+
 constexpr std::uint8_t _kaucProbValues[] = {0x00, 0xFF, 0x55, 0xAA};
 
 /// The revision of the redundancy interface; 0 when there is none or it does not work.
@@ -354,44 +292,17 @@ bool holdsBus() {
     return bus.has(INITIALISED | DRIVER_CHOSEN | BUS_HELD);
 }
 
-bool isShared() {
-    IMBLoadDriver();
-    return bus.has(INITIALISED | DRIVER_CHOSEN | SHARED);
-}
-
 bool onBus(std::uint8_t rack, std::uint8_t slot) {
     return rack < IO_RACKS && slot < IO_SLOTS;
 }
 constexpr std::uint8_t WINDOW_SIZE = 64;
 
-// --- heartbeat -----------------------------------------------------------------------------------
-std::uint8_t __ucSendMsg; ///< last code the primary posted
-std::uint8_t __uclastmsg; ///< last box value seen
-std::uint8_t
-    __ucHotCoreMsgCount; ///< calls that found the box unchanged, counted up to the limit + 1
-std::uint8_t __ucHC_LAST_INBOX_MESSAGE = 0xFF;
-constexpr std::uint8_t ucCOUNT_TO_TIMEOUT = 50;
-
-/// The primary alternates between two codes; which two tells whether the supplies have a problem.
-void postHeartbeat() {
-    const std::uint8_t first = IsRackProblemPSDetected() ? 1 : 3;
-    __ucSendMsg = __ucSendMsg == first ? first + 1 : first;
-    HotCoreWriteMessageBox(__ucSendMsg);
-}
-
-/// The other module does as the code says and echoes it.
-void followHeartbeat(std::uint8_t code) {
-    if (code == 1 || code == 2) {
-        IMBPutFailRegister(0);
-        setRackStatusStateMachine(2);
-    } else if (code == 3 || code == 4) {
-        IMBPutFailRegister(1);
-        setRackStatusStateMachine(0);
-    }
-    HotCoreWriteMessageBox(code);
-}
-
 } // namespace
+
+bool isSharedRack() {
+    IMBLoadDriver();
+    return bus.has(INITIALISED | DRIVER_CHOSEN | SHARED);
+}
 
 void IMBInit() {
     bus = {.driver = &sNullif};
@@ -436,7 +347,7 @@ const char* IMBGetInterfaceName() {
 }
 
 std::uint8_t IMBCanUseFastAddress() {
-    return readRegister(backplane::INTERFACE_VERSION) > 1;
+    return readRegister(INTERFACE_VERSION) > 1;
 }
 
 void IMBRaiseFail() {
@@ -454,7 +365,7 @@ void IMBPutFailRegister(std::uint8_t value) {
 }
 
 void IMBPutForceLed(bool on) {
-    writeRegister(backplane::FORCE_LED, on);
+    writeRegister(FORCE_LED, on);
 }
 
 std::uint8_t IMBTryAcquireBus() {
@@ -467,52 +378,6 @@ std::uint8_t IMBTryAcquireBus() {
 }
 
 void IMBReleaseBus() {
-    if (isShared())
+    if (isSharedRack())
         bus.driver->ReleaseBus();
-}
-
-int HotCoreReadMessageBox() {
-    if (!isShared())
-        return -2;
-    if (interfaceStatus() & BOX_NOTHING_NEW)
-        return -1;
-    __ucHC_LAST_INBOX_MESSAGE = readRegister(WINDOW + MESSAGE_BOX);
-    return __ucHC_LAST_INBOX_MESSAGE;
-}
-
-std::uint8_t HotCoreGetLastReadMessageBox() {
-    HotCoreReadMessageBox();
-    return __ucHC_LAST_INBOX_MESSAGE;
-}
-
-int HotCoreWriteMessageBox(std::uint8_t value) {
-    if (!isShared())
-        return -2;
-    if (!(interfaceStatus() & BOX_FREE))
-        return -1;
-    writeRegister(WINDOW + MESSAGE_BOX, value);
-    return value;
-}
-
-std::uint8_t IMBIsAnotherCPUModulePresent() {
-    if (!isShared())
-        return 0;
-    const bool partnerPresent = interfaceStatus() & PARTNER_PRESENT;
-    if (!IsRSFaultStateFeatureSelected())
-        return partnerPresent;
-
-    const std::uint8_t message = HotCoreGetLastReadMessageBox();
-    if (message != __uclastmsg)
-        __ucHotCoreMsgCount = 0;
-    else if (__ucHotCoreMsgCount <= ucCOUNT_TO_TIMEOUT)
-        ++__ucHotCoreMsgCount;
-    else if (!partnerPresent)
-        return 0;
-    __uclastmsg = message;
-
-    if (RedDeviceRoleIsPrimary())
-        postHeartbeat();
-    else
-        followHeartbeat(message);
-    return 1;
 }

@@ -39,6 +39,7 @@ void recordOnce(bool& already, const char* text) {
 }
 
 // --- restart wait: the racks must stay good for a while ------------------------------------------
+
 constexpr std::uint32_t RESTART_WAIT = 3000; ///< ms
 bool waitStarted;
 std::uint32_t waitStart;
@@ -56,6 +57,7 @@ std::uint32_t getRestartIMBWaitTime() {
 }
 
 // --- FORCE LED -----------------------------------------------------------------------------------
+
 constexpr std::uint32_t BLINK_TIME = 2000; ///< ms
 bool blinking;
 std::uint32_t lastToggle;
@@ -78,6 +80,7 @@ void BlinkLED_FORCE(bool on) {
 }
 
 // --- steps ---------------------------------------------------------------------------------------
+
 void enter(State state) {
     resetRestartIMBWaitTime();
     __ucProblemState = state;

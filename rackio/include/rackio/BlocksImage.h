@@ -18,6 +18,7 @@ inline constexpr std::size_t IO_HART_SIZE = 7520; ///< area of one HART module
 inline constexpr std::uint8_t IO_HART_MODULES = 16;
 
 // --- records of the areas ------------------------------------------------------------------------
+
 /// What a fault byte holds while the module does not answer.
 inline constexpr std::uint8_t IO_FAULT = 0xFF;
 
@@ -95,6 +96,7 @@ extern const Image4AO ksData4AO;
 extern const std::array<ImagePul, 2> ksData16Pul;
 
 // --- the image -----------------------------------------------------------------------------------
+
 /// Names an area of the image. Means the same after a restart and in both modules of a pair.
 class BlocksRef {
 public:

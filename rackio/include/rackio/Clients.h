@@ -14,6 +14,7 @@
 #include <cstdint>
 
 // --- scan types ----------------------------------------------------------------------------------
+
 /// How a client takes part in the module scan. Each client sets its two types before the scan.
 enum ScanType : std::uint8_t {
     InScan = 0,         ///< inputs are refreshed
@@ -27,6 +28,7 @@ enum ScanType : std::uint8_t {
 };
 
 // --- what the clients tell -----------------------------------------------------------------------
+
 /// The ladder engine. Every member must be set.
 struct LadderSide {
     std::uint8_t (*getLadInScanType)();
@@ -61,6 +63,7 @@ extern LadderSide ladderSide;
 extern BlocksSide blocksSide;
 
 // --- shared flags --------------------------------------------------------------------------------
+
 extern std::uint8_t
     ucMIOClients; ///< the clients that use the modules, a set of IOClient; battery-backed
 extern std::uint8_t

@@ -47,12 +47,14 @@ extern std::uint8_t ucActiveMioArea; ///< 1 or 2
 std::uint8_t usersOf(const ConfModule& module);
 
 // --- start-up ------------------------------------------------------------------------------------
+
 /// Cold start (0): area 1 becomes the active one. Warm start (1): the kept one stays.
 void IOSInitPointerMioAreas(std::uint8_t kind);
 /// Frees every record of an area: 1 the active, 2 the backup.
 void IOSInitMIOArea(std::uint8_t area);
 
 // --- looking up ----------------------------------------------------------------------------------
+
 /// The backup area for 2, else the active one.
 ModuleArea& IOSgetMIOArea(std::uint8_t area);
 /// The slot's record in that area; null for a slot beyond the rack.
@@ -76,6 +78,7 @@ std::uint8_t IOSchkOwner(std::uint16_t channel);
 std::uint8_t IOSCountHartModule(std::uint8_t client);
 
 // --- registration --------------------------------------------------------------------------------
+
 enum IOSSetModuleResult : std::uint8_t {
     iIOSDone = 0,
     iIOSInvalidType = 1, ///< also: a block did not release its channel, nothing was changed
@@ -111,6 +114,7 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
 std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
 
 // --- downloads and the scan's driver -------------------------------------------------------------
+
 /// Prepares the backup area for a download of the ladder (1) or of the blocks (2).
 void IOSIniDownload(std::uint8_t client);
 /// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.

@@ -22,6 +22,7 @@ enum RackKind : std::uint8_t {
 void IMBInit();
 
 // --- module access -------------------------------------------------------------------------------
+
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 /// 0 ready, 1 not ready. An 8AI module answers 1 while data are available.
@@ -30,6 +31,7 @@ std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
 std::uint8_t IMBGetStatus();
 
 // --- the bus as a whole --------------------------------------------------------------------------
+
 std::uint8_t IMBRackType();        ///< a RackKind
 std::uint8_t IMBGetSlotNumber();   ///< identification value of the interface, 0 when there is none
 const char* IMBGetInterfaceName(); ///< the driver in use
@@ -49,6 +51,7 @@ std::uint8_t IMBTryAcquireBus();
 void IMBReleaseBus();
 
 // --- the other controller module on a shared rack ------------------------------------------------
+
 /// One step of the heartbeat with the partner: 1 while it is present, 0 when it is absent or the
 /// rack is not shared.
 std::uint8_t IMBIsAnotherCPUModulePresent();

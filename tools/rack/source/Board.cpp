@@ -106,7 +106,7 @@ std::unique_ptr<Board> Board::plug(std::unique_ptr<Rack> rack, unsigned controll
     Access access(*rack->_mapping);
     access.settle();
     const unsigned other = 2 - controller; // as an index
-    if (access->kind == RackKind::Standard && access->controllers[other].plugged) {
+    if (access->kind == Kind::Standard && access->controllers[other].plugged) {
         error = "a standard rack takes one controller module, and another one is running on it";
         return nullptr;
     }
@@ -127,15 +127,15 @@ Board::~Board() {
 }
 
 std::uint8_t Board::read(std::uint32_t address) {
-    if (address == INTERFACE_VERSION)
-        return _version;
-    const std::optional<std::uint8_t> offset = windowOffset(address, _version);
     Access access(*_rack->_mapping);
+    if (address == INTERFACE_VERSION)
+        return access->boardVersion;
+    const std::optional<std::uint8_t> offset = windowOffset(address, access->boardVersion);
     if (address == BUS_STATUS)
         return notReady(*access, Address::ofLatch(_latch)) ? NOT_READY : 0;
     if (!offset)
         return 0;
-    if (access->kind == RackKind::Shared)
+    if (access->kind == Kind::Shared)
         return readInterface(access, *offset);
     return static_cast<std::uint8_t>(~readBus(*access, Address::ofLatch(_latch), *offset));
 }
@@ -145,15 +145,15 @@ void Board::write(std::uint32_t address, std::uint8_t value) {
         _latch = value;
         return;
     }
-    const std::optional<std::uint8_t> offset = windowOffset(address, _version);
     Access access(*_rack->_mapping);
+    const std::optional<std::uint8_t> offset = windowOffset(address, access->boardVersion);
     ControllerPosition& position = access->controllers[_controller];
     if (address == FORCE_LED) {
         position.forceLed = value != 0;
     } else if (address == FAIL_LINE) {
         position.failLine = value;
         access.settle();
-    } else if (offset && access->kind == RackKind::Shared) {
+    } else if (offset && access->kind == Kind::Shared) {
         writeInterface(access, *offset, value);
     } else if (offset) {
         writeBus(*access, _controller + 1, Address::ofLatch(_latch), *offset,
@@ -162,6 +162,7 @@ void Board::write(std::uint32_t address, std::uint8_t value) {
 }
 
 // --- the shared-rack interface -------------------------------------------------------------------
+
 bool Board::hasBus(Access& access) const {
     return access->busHolder == _controller + 1;
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace backplane {
 namespace {
@@ -39,9 +40,9 @@ const TypeInfo& infoOf(ModuleType type) {
 }
 
 // --- analog signals ------------------------------------------------------------------------------
-// One signal can be seen as current or as voltage. Inputs count down from half scale over -40..40 mA
-// or -10..10 V, outputs count up from it over -20..20 mA or -5..5 V; an output drives no negative
-// current.
+// One signal can be seen as current or as voltage. Inputs count down from half scale over -40..40
+// mA or -10..10 V, outputs count up from it over -20..20 mA or -5..5 V; an output drives no
+// negative current.
 
 double inputOfCounts(std::uint16_t counts, double fullScale) {
     return (32767 - counts) / 32767.0 * fullScale;
@@ -79,8 +80,8 @@ double analogSignal(const Module& module, std::uint8_t point, Unit unit, bool ou
 }
 
 // --- the 4AO module's transfer -------------------------------------------------------------------
-// Two bytes for each output, the first with its number in the high half and the value's upper bits in
-// the low half. They take force together.
+// Two bytes for each output, the first with its number in the high half and the value's upper bits
+// in the low half. They take force together.
 
 void writeAnalogOutput(Module& module, std::uint8_t value) {
     if (!module.halfWritten)
@@ -99,16 +100,21 @@ std::uint8_t readAnalogOutput(Module& module, std::uint8_t offset) {
     return 0;
 }
 
-/// The counts are taken, and start anew, with the low byte; the high byte belongs to what was
-/// taken.
-std::uint8_t readPulses(Module& module, std::uint8_t offset) {
+// --- inputs of two bytes, low byte first ---------------------------------------------------------
+
+/// The second byte belongs to the value whose first one was read.
+std::uint8_t readWordInput(Module& module, std::uint8_t offset) {
     if (offset % 2)
-        return module.pulsesHigh;
-    std::uint16_t& pulses = module.pulses[offset / 2];
-    module.pulsesHigh = static_cast<std::uint8_t>(pulses >> 8);
-    const auto low = static_cast<std::uint8_t>(pulses);
-    pulses = 0;
-    return low;
+        return module.secondByte;
+    std::uint16_t value;
+    if (module.type == ModuleType::PUL16) {
+        value = std::exchange(module.pulses[offset / 2], std::uint16_t{0});
+    } else {
+        value = module.analog[offset / 2];
+        module.analog[offset / 2] ^= module.noisy;
+    }
+    module.secondByte = static_cast<std::uint8_t>(value >> 8);
+    return static_cast<std::uint8_t>(value);
 }
 
 } // namespace
@@ -145,12 +151,11 @@ std::uint8_t readModule(Module& module, std::uint8_t offset) {
         return infoOf(module.type).identification;
     switch (module.type) {
     case ModuleType::AI8:
-        return offset < 16 ? static_cast<std::uint8_t>(module.analog[offset / 2] >> offset % 2 * 8)
-                           : 0;
+        return offset < 16 ? readWordInput(module, offset) : 0;
     case ModuleType::AO4:
         return readAnalogOutput(module, offset);
     case ModuleType::PUL16:
-        return offset < 32 ? readPulses(module, offset) : 0;
+        return offset < 32 ? readWordInput(module, offset) : 0;
     default:
         return offset < 2 ? module.points[offset] : 0;
     }

@@ -53,7 +53,7 @@ std::unique_ptr<Rack> Rack::open(const std::string& path, std::string& error) {
     return mapping ? std::unique_ptr<Rack>(new Rack(std::move(mapping))) : nullptr;
 }
 
-std::string Rack::rebuild(RackKind newKind, unsigned revision) {
+std::string Rack::rebuild(Kind newKind, unsigned revision) {
     if (revision != 1 && revision != 2)
         return "the interface of a shared rack has revision 1 or 2";
     Access access(*_mapping);
@@ -68,8 +68,12 @@ std::string Rack::rebuild(RackKind newKind, unsigned revision) {
     return {};
 }
 
-RackKind Rack::kind() const {
+Kind Rack::kind() const {
     return Access(*_mapping)->kind;
+}
+
+void Rack::setBoardVersion(unsigned version) {
+    Access(*_mapping)->boardVersion = static_cast<std::uint8_t>(version);
 }
 
 std::string Rack::plug(unsigned rack, unsigned slot, ModuleType type) {
@@ -101,6 +105,13 @@ std::string Rack::silence(unsigned rack, unsigned slot, bool silent) {
     if (std::string error = slotError(rack, slot); !error.empty())
         return error;
     Access(*_mapping)->modules[rack][slot].silent = silent;
+    return {};
+}
+
+std::string Rack::setNoisy(unsigned rack, unsigned slot, bool noisy) {
+    if (std::string error = slotError(rack, slot); !error.empty())
+        return error;
+    Access(*_mapping)->modules[rack][slot].noisy = noisy;
     return {};
 }
 
@@ -162,8 +173,8 @@ ControllerState Rack::controller(unsigned number) const {
     access.settle();
     const ControllerPosition& position = access->controllers.at(number - 1);
     return {.running = position.plugged,
-            .hasBus = position.plugged &&
-                      (access->kind == RackKind::Standard || access->busHolder == number),
+            .hasBus =
+                position.plugged && (access->kind == Kind::Standard || access->busHolder == number),
             .forceLed = position.forceLed};
 }
 

@@ -42,6 +42,7 @@ bool prepare(SharedRack& shared) {
         std::memcpy(shared.magic, MAGIC, sizeof MAGIC);
         shared.layout = LAYOUT;
         shared.revision = 2;
+        shared.boardVersion = 2;
     } else if (std::memcmp(shared.magic, MAGIC, sizeof MAGIC) != 0 || shared.layout != LAYOUT) {
         return false;
     }
@@ -140,7 +141,7 @@ void Access::settle() {
 
     // On a shared rack a request keeps the line up but does not raise it.
     const bool asked = asks(1) || asks(2);
-    rack.failLineUp = asked && (rack.failLineUp || rack.kind == RackKind::Standard);
+    rack.failLineUp = asked && (rack.failLineUp || rack.kind == Kind::Standard);
 }
 
 } // namespace backplane

@@ -24,6 +24,7 @@ namespace backplane {
 struct Module {
     ModuleType type;
     bool silent;
+    bool noisy;
     std::uint8_t points[2];  ///< discrete inputs or outputs of each group
     std::uint16_t analog[8]; ///< converter counts of the inputs, or of the outputs in force
     std::uint16_t pulses[16];
@@ -32,7 +33,7 @@ struct Module {
     std::uint16_t staged[4]; ///< outputs not in force yet
     std::uint8_t first;      ///< first byte of an output's pair
     bool halfWritten;
-    std::uint8_t pulsesHigh; ///< second byte of the count being read
+    std::uint8_t secondByte; ///< of the value whose first one was read
 };
 
 struct ControllerPosition {
@@ -49,8 +50,9 @@ struct SharedRack {
     char boot[40]; ///< the host's start in which the lock was made
     pthread_mutex_t lock;
 
-    RackKind kind;
+    Kind kind;
     std::uint8_t revision;
+    std::uint8_t boardVersion;
     bool failLineUp;
     std::uint8_t busHolder; ///< 0 nobody, else the controller's number
     std::array<ControllerPosition, 2> controllers;
@@ -102,6 +104,7 @@ private:
 };
 
 // --- how the modules behave (Modules.cpp) --------------------------------------------------------
+
 std::uint8_t readModule(Module& module, std::uint8_t offset);
 void writeModule(Module& module, std::uint8_t offset, std::uint8_t value);
 /// The status bit of the selected module: not ready, or for an 8AI module data available.

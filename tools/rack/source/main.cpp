@@ -29,6 +29,7 @@ bool pause(std::chrono::milliseconds time) {
 }
 
 // --- what stands on the command line -------------------------------------------------------------
+
 std::optional<unsigned> parseNumber(std::string_view text) {
     unsigned number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
@@ -75,6 +76,7 @@ std::optional<Signal> parseSignal(const std::string& text) {
 }
 
 // --- showing -------------------------------------------------------------------------------------
+
 std::string textOf(double value, Unit unit) {
     char text[64];
     switch (unit) {
@@ -111,7 +113,7 @@ void showModule(const Rack& rack, unsigned number, unsigned slot) {
 }
 
 std::string show(Rack& rack, Arguments) {
-    const bool shared = rack.kind() == RackKind::Shared;
+    const bool shared = rack.kind() == Kind::Shared;
     std::printf("%s rack, fail line %s\n", shared ? "Shared" : "Standard",
                 rack.failLineUp() ? "up" : "low: outputs are off");
     for (unsigned number = 1; number <= 2; ++number) {
@@ -144,13 +146,13 @@ std::string watch(Rack& rack, Arguments arguments) {
 }
 
 // --- changing ------------------------------------------------------------------------------------
+
 std::string rebuild(Rack& rack, Arguments arguments) {
     const std::string_view kind = arguments[0];
     if (kind != "standard" && kind != "shared")
         return "a rack is \"standard\" or \"shared\"";
     const auto revision = arguments.size() > 1 ? parseNumber(arguments[1]) : 2;
-    return rack.rebuild(kind == "shared" ? RackKind::Shared : RackKind::Standard,
-                        revision.value_or(0));
+    return rack.rebuild(kind == "shared" ? Kind::Shared : Kind::Standard, revision.value_or(0));
 }
 
 std::string plug(Rack& rack, Arguments arguments) {
@@ -218,6 +220,7 @@ std::string get(Rack& rack, Arguments arguments) {
 }
 
 // --- following -----------------------------------------------------------------------------------
+
 std::string trace(Rack& rack, Arguments) {
     std::uint64_t next = rack.writes();
     do {
@@ -274,6 +277,7 @@ std::string simulate(Rack& rack, Arguments arguments) {
 }
 
 // --- commands ------------------------------------------------------------------------------------
+
 struct Command {
     const char* name;
     const char* arguments;

@@ -66,7 +66,7 @@ constexpr std::uint8_t PARTNER = 0x40;
 
 TEST_F(Backplane, AKilledModuleLosesTheBusItsPositionAndTheFailLine) {
     const auto rack = open();
-    ASSERT_EQ(rack->rebuild(RackKind::Shared), "");
+    ASSERT_EQ(rack->rebuild(Kind::Shared), "");
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
     Process first([&] {

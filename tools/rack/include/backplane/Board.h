@@ -38,9 +38,6 @@ public:
     std::uint8_t read(std::uint32_t address);
     void write(std::uint32_t address, std::uint8_t value);
 
-    /// The version of the board's bus logic, 2 unless set otherwise.
-    void setInterfaceVersion(std::uint8_t version) { _version = version; }
-
 private:
     Board(std::unique_ptr<Rack> rack, unsigned controller);
 
@@ -53,7 +50,6 @@ private:
 
     std::unique_ptr<Rack> _rack;
     const std::uint8_t _controller; ///< 0 or 1
-    std::uint8_t _version = 2;
     std::uint8_t _latch = 0;
 
     // The shared-rack interface's side of this controller.

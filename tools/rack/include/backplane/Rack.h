@@ -37,7 +37,7 @@ std::vector<ModuleType> moduleTypes();
 
 enum class Supply : std::uint8_t { Absent, Good, Failed };
 
-enum class RackKind : std::uint8_t {
+enum class Kind : std::uint8_t {
     Standard, ///< one controller module
     Shared,   ///< two controller modules that take turns on the bus
 };
@@ -73,14 +73,18 @@ public:
 
     /// Takes everything out and makes the rack one of that kind. Refused while a controller runs on
     /// it. The revision is that of a shared rack's interface, 1 or 2.
-    std::string rebuild(RackKind kind, unsigned revision = 2);
-    RackKind kind() const;
+    std::string rebuild(Kind kind, unsigned revision = 2);
+    Kind kind() const;
+    /// The version of the bus logic on the controllers' boards: 2, or 1 without the fast window.
+    void setBoardVersion(unsigned version);
 
     std::string plug(unsigned rack, unsigned slot, ModuleType type);
     void remove(unsigned rack, unsigned slot);
     ModuleType plugged(unsigned rack, unsigned slot) const;
     /// Makes a module stop answering, or answer again, while it stays plugged.
     std::string silence(unsigned rack, unsigned slot, bool silent);
+    /// Lets the inputs of an 8AI module change by one converter count with every reading.
+    std::string setNoisy(unsigned rack, unsigned slot, bool noisy);
     std::string setSupply(unsigned rack, Supply supply);
     Supply supply(unsigned rack) const;
 

@@ -1,0 +1,42 @@
+#include "BusRegisters.h"
+
+#include <bsp/KeptMemory.h>
+#include <bsp/Settings.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+namespace {
+
+std::unique_ptr<backplane::Board> board;
+
+std::string rackFile() {
+    std::string path = settings::text("rack");
+    if (path.empty() && bsp::stateDirectory())
+        path = std::string(bsp::stateDirectory()) + "/rack";
+    return path;
+}
+
+} // namespace
+
+void plugIntoRack() {
+    board.reset();
+    std::string error;
+    if (auto rack = backplane::Rack::open(rackFile(), error))
+        board = backplane::Board::plug(std::move(rack), settings::number("controller"), error);
+    if (!board) {
+        std::fprintf(stderr, "The module cannot be plugged into its rack: %s.\n", error.c_str());
+        std::_Exit(EXIT_FAILURE);
+    }
+}
+
+std::uint8_t readRegister(std::uint32_t address) {
+    return board ? board->read(address) : 0;
+}
+
+void writeRegister(std::uint32_t address, std::uint8_t value) {
+    if (board)
+        board->write(address, value);
+}

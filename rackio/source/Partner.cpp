@@ -1,0 +1,85 @@
+// What the two controller modules of a shared rack tell each other through the interface's message
+// box: that they live, and how the racks' power supplies are.
+//
+// The primary alternates between two codes, which two tells the state of the supplies; the other
+// module acts on the code and echoes it.
+#include <rackio/ModuleBus.h>
+
+#include "BusRegisters.h"
+
+#include <rackio/PowerSupply.h>
+
+#include <Redund/Redundancy.h>
+
+namespace {
+
+std::uint8_t __ucSendMsg;         ///< last code the primary posted
+std::uint8_t __uclastmsg;         ///< last box value seen
+std::uint8_t __ucHotCoreMsgCount; ///< calls that found it unchanged, counted up to the limit + 1
+std::uint8_t __ucHC_LAST_INBOX_MESSAGE = 0xFF;
+constexpr std::uint8_t ucCOUNT_TO_TIMEOUT = 50;
+
+void postHeartbeat() {
+    const std::uint8_t first = IsRackProblemPSDetected() ? 1 : 3;
+    __ucSendMsg = __ucSendMsg == first ? first + 1 : first;
+    HotCoreWriteMessageBox(__ucSendMsg);
+}
+
+void followHeartbeat(std::uint8_t code) {
+    if (code == 1 || code == 2) {
+        IMBPutFailRegister(0);
+        setRackStatusStateMachine(2);
+    } else if (code == 3 || code == 4) {
+        IMBPutFailRegister(1);
+        setRackStatusStateMachine(0);
+    }
+    HotCoreWriteMessageBox(code);
+}
+
+} // namespace
+
+int HotCoreReadMessageBox() {
+    if (!isSharedRack())
+        return -2;
+    if (interfaceStatus() & BOX_NOTHING_NEW)
+        return -1;
+    __ucHC_LAST_INBOX_MESSAGE = readRegister(WINDOW + MESSAGE_BOX);
+    return __ucHC_LAST_INBOX_MESSAGE;
+}
+
+std::uint8_t HotCoreGetLastReadMessageBox() {
+    HotCoreReadMessageBox();
+    return __ucHC_LAST_INBOX_MESSAGE;
+}
+
+int HotCoreWriteMessageBox(std::uint8_t value) {
+    if (!isSharedRack())
+        return -2;
+    if (!(interfaceStatus() & BOX_FREE))
+        return -1;
+    writeRegister(WINDOW + MESSAGE_BOX, value);
+    return value;
+}
+
+std::uint8_t IMBIsAnotherCPUModulePresent() {
+    if (!isSharedRack())
+        return 0;
+    const bool partnerPresent = interfaceStatus() & PARTNER_PRESENT;
+    if (!IsRSFaultStateFeatureSelected())
+        return partnerPresent;
+
+    const std::uint8_t message = HotCoreGetLastReadMessageBox();
+    if (message != __uclastmsg)
+        __ucHotCoreMsgCount = 0;
+    else if (__ucHotCoreMsgCount <= ucCOUNT_TO_TIMEOUT)
+        ++__ucHotCoreMsgCount;
+    else if (!partnerPresent)
+        return 0;
+    __uclastmsg = message;
+
+    if (RedDeviceRoleIsPrimary())
+        postHeartbeat();
+    else
+        followHeartbeat(message);
+    return 1;
+}

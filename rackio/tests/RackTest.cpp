@@ -1,0 +1,113 @@
+#include "RackTest.h"
+
+#include <Redund/Redundancy.h>
+#include <bsp/KeptMemory.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include <unistd.h>
+
+TestClients clients;
+NV_1131 Nvol1131 nvol1131;
+
+namespace {
+
+const LadderSide ladder = {
+    .getLadInScanType = [] { return clients.ladderInScan; },
+    .getLadOutScanType = [] { return clients.ladderOutScan; },
+    .getLadDownInProg = [] { return clients.ladderDownloads; },
+    .getFlagLadderNewDownload = [] { return clients.ladderNewDownload; },
+    .setFlagLadderNewDownload = [](std::uint8_t value) { clients.ladderNewDownload = value; },
+    .ladderGetActualMacrocyle = [] { return clients.ladderScanTime; },
+    .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
+    .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
+    .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
+};
+
+const BlocksSide blocks = {
+    .downloadInProgress = [] { return clients.blocksDownload; },
+    .featureSel = [] { return clients.featureSel; },
+    .SmGetTargetFbMacrocycle = [] { return clients.macrocycle; },
+    .blockType =
+        [](std::uint8_t position) {
+            const auto block = clients.blockTypes.find(position);
+            return block == clients.blockTypes.end() ? std::uint8_t{0} : block->second;
+        },
+    .readChannel =
+        [](std::uint8_t position, std::uint16_t, std::uint16_t* channel) {
+            *channel = clients.channels[position];
+            return true;
+        },
+    .releaseChannel =
+        [](std::uint8_t position, std::uint16_t) {
+            if (clients.releaseResult == 0)
+                clients.channels[position] = 0;
+            return clients.releaseResult;
+        },
+    .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
+};
+
+} // namespace
+
+std::uint8_t RedDeviceRoleIsPrimary() {
+    return clients.primary ? RED_TRUE : RED_FALSE;
+}
+std::uint8_t RedundDeviceIsStandAlone() {
+    return clients.standAlone ? RED_TRUE : RED_FALSE;
+}
+
+RackTest::RackTest() {
+    char name[] = "/tmp/rack-XXXXXX";
+    close(mkstemp(name));
+    path = name;
+    settings::set("rack", path);
+    std::string error;
+    rack = backplane::Rack::open(path, error);
+    EXPECT_TRUE(rack) << error;
+
+    IOSConnectLadder(ladder);
+    IOSConnectBlocks(blocks);
+    nvol1131.ulTypeOfRack = 1;
+    IOSInitPointerMioAreas(0);
+    IOSInitMIOArea(1);
+    IOSInitMIOArea(2);
+    ucMIOClients = IO_BOTH;
+    ucCallMIOScan = IO_BLOCKS;
+    ucHcBlkOnline = 1;
+    ucBlkOutScanType = OutScanMirror;
+}
+
+RackTest::~RackTest() {
+    std::remove(path.c_str());
+}
+
+void RackTest::start(backplane::Kind kind, unsigned revision) {
+    // A module that runs on the rack keeps it from being rebuilt.
+    settings::set("rack", "");
+    IMBInit();
+    settings::set("rack", path);
+    ASSERT_EQ(rack->rebuild(kind, revision), "");
+    IMBInit();
+    ASSERT_EQ(IMBTryAcquireBus(), 1);
+    IMBRaiseFail();
+}
+
+std::unique_ptr<backplane::Board> RackTest::plugPartner() {
+    std::string error;
+    auto partner = backplane::Board::plug(backplane::Rack::open(path, error), 2, error);
+    EXPECT_TRUE(partner) << error;
+    return partner;
+}
+
+std::uint8_t RackTest::declareForBlocks(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+    const std::uint8_t result = IOSSetModule(rack, slot, type, getInOutType(type), IO_BLOCKS);
+    if (result == iIOSDone) {
+        ModuleInfo& info = sModuleInfo[rack * IO_SLOTS + slot];
+        info.type = type;
+        if (const IoServerInfo& row = ksIoServerInfo[type]; row.image)
+            std::memcpy(info.area.as<std::uint8_t>(), row.image, row.imageSize);
+    }
+    return result;
+}
