@@ -260,9 +260,12 @@ std::uint8_t valueRecord(BlockWrite& write, Mode least, float low, float high) {
     return WRITE_DONE;
 }
 
+bool isManual(const Block& block) {
+    return (decidingMode(block) & (OOS | MAN)) != 0;
+}
+
 std::uint8_t discreteRecord(BlockWrite& write, Mode least) {
-    const std::uint8_t mode = decidingMode(write.block);
-    if (mode != OOS && mode != MAN && !(least == AUTO && mode == AUTO))
+    if (!isManual(write.block) && !(least == AUTO && decidingMode(write.block) == AUTO))
         return WRITE_WRONG_MODE;
     write.store(); // an unknown element changes nothing
     return WRITE_DONE;

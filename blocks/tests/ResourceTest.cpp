@@ -4,6 +4,7 @@
 #include <blocks/ResourceBlock.h>
 
 #include <APShell/Schedule.h>
+#include <Redund/Redundancy.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
 
@@ -123,31 +124,57 @@ TEST_F(Resource, ShowsTheLoadOfTheSchedule) {
     EXPECT_EQ(block.at<be32>(MIN_MCYCLE), 250u);
 }
 
-TEST_F(Resource, AnAnnouncedDownloadEndsByItself) {
+/// The resource block as the start makes it, in slot 0.
+class ResourceInSlot0 : public testing::Test {
+protected:
+    ResourceInSlot0() {
+        RedundancyFirstStartUp();
+        EXPECT_EQ(FBFirstTime(), 1);
+    }
+    template <typename T>
+    static int write(ParameterName name, const T& value) {
+        return writeParameter(0, kResourceBlock.indexOf(name), SUB_WHOLE, value);
+    }
+    template <typename T>
+    static T read(ParameterName name) {
+        T value{};
+        EXPECT_TRUE(readParameter(0, kResourceBlock.indexOf(name), SUB_WHOLE, value));
+        return value;
+    }
+};
+
+TEST_F(ResourceInSlot0, AnAnnouncedDownloadEndsByItself) {
     for (const bits16 order : {bits16{2}, bits16{InvBitString(2)}}) {
         testShell::downloads = 0;
-        EXPECT_EQ(block.write(RES_STATUS, order), WRITE_DONE);
-        EXPECT_EQ(block.write(RES_STATUS, order), WRITE_DONE) << "again";
+        EXPECT_EQ(write(RES_STATUS, order), WRITE_DONE);
+        EXPECT_EQ(write(RES_STATUS, order), WRITE_DONE) << "again";
         EXPECT_EQ(testShell::downloads, 1);
-        EXPECT_EQ(block.at<bits16>(RES_STATUS) & 2, 2);
-        int seconds = 1;
-        while (TimerDownloadInProgress(1) == 0)
-            ++seconds;
+        EXPECT_EQ(read<bits16>(RES_STATUS), 2);
+        EXPECT_EQ(sRsPrmUsed.downloadInProgress, 1);
+        int seconds = 0;
+        for (; sRsPrmUsed.downloadInProgress; ++seconds)
+            FFBlocksCycle_1s_Routine();
         EXPECT_EQ(seconds, 121);
-        EXPECT_EQ(block.write(RES_STATUS, bits16{0}), WRITE_DONE);
-        EXPECT_EQ(sRsPrmUsed.downloadInProgress, 0);
+        EXPECT_EQ(read<bits16>(RES_STATUS), 0);
     }
-    EXPECT_EQ(block.write(RES_STATUS, bits16{4}), WRITE_READ_ONLY);
+    EXPECT_EQ(write(RES_STATUS, bits16{4}), WRITE_READ_ONLY);
 }
 
-TEST_F(Resource, Restarts) {
+TEST_F(ResourceInSlot0, Restarts) {
     for (const std::uint8_t unknown : {0, 6})
-        EXPECT_EQ(block.write(RESTART, unknown), WRITE_OUT_OF_RANGE);
-    EXPECT_EQ(block.write(RESTART, std::uint8_t{1}), WRITE_DONE);
+        EXPECT_EQ(write(RESTART, unknown), WRITE_OUT_OF_RANGE);
+
+    const auto tag = Text<32>::of("CONTROLLER 7");
+    EXPECT_EQ(writeParameter(0, 0, 1, tag), WRITE_DONE);
+    EXPECT_EQ(write(LIM_NOTIFY, std::uint8_t{3}), WRITE_DONE);
+    EXPECT_EQ(write(RESTART, std::uint8_t{3}), WRITE_DONE) << "with defaults";
+    EXPECT_EQ(read<std::uint8_t>(LIM_NOTIFY), 0);
+    EXPECT_EQ(blockAt(0).staticArea.header.tag.view(), tag.view());
+
     EXPECT_EXIT(
         {
             bsp::endOnReset();
-            block.write(RESTART, std::uint8_t{4});
+            write(RESTART, std::uint8_t{4});
         },
         testing::ExitedWithCode(bsp::resetExitCode), "The module resets");
 }

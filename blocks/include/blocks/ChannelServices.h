@@ -82,6 +82,9 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
 // --- the agreement with the HC block about changes of the configuration ---
 // ucHcBlkOnline (rackio/Clients.h): the HC block runs on the active configuration.
 
+/// Not 0: the registration of channels and points is logged.
+extern std::uint8_t DBG_BLOCKS_MIOCFG;
+
 /// Set by an I/O block whose binding changed during a download; the HC block takes it up.
 extern std::uint8_t ucFBlkChangeIO;
 /// Set by the HC block: every output block claims its points anew in each execution.

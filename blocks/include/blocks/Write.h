@@ -171,7 +171,9 @@ template <Mode Least>
 std::uint8_t value(BlockWrite& write) {
     return valueRecord(write, Least);
 }
-/// The same for a discrete value, which has no limits.
+/// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
+bool isManual(const Block& block);
+/// The same as valueRecord for a discrete value, which has no limits.
 std::uint8_t discreteRecord(BlockWrite& write, Mode least);
 
 /// An input that links may feed: a host may write it only while none does.

@@ -1,0 +1,110 @@
+#include <blocks/FBAccess.h>
+#include <blocks/RackPoint.h>
+#include <blocks/Resource.h>
+
+#include <Platform/Log.h>
+#include <rackio/ModuleAreas.h>
+
+std::uint8_t DBG_BLOCKS_MIOCFG = 0;
+
+namespace {
+
+/// Tells the HC block of a change that belongs to the running download.
+void noteChange() {
+    if (sRsPrmUsed.downloadInProgress)
+        ucFBlkChangeIO = 1;
+}
+
+/// Whether the blocks may take an output point: during a download, or where it collides with
+/// nothing that the ladder uses.
+bool mayTake(const IOChannel& channel) {
+    if (sRsPrmUsed.downloadInProgress)
+        return true;
+    std::uint8_t type = IO_NONE;
+    const std::uint8_t held = chkRackSlot(channel.rack, channel.slot, &type, IO_BLOCKS);
+    if (held < 2)
+        return ucHcBlkOnline != 0;
+    return held == 2 && chkPointAvailable(channel.rack, channel.slot, channel.group, channel.point,
+                                          IO_BLOCKS) < 2;
+}
+
+} // namespace
+
+std::uint8_t moduleType(std::uint16_t number) {
+    const IOChannel channel(number);
+    return number != 0 && channel.inRack()
+               ? sModuleInfo[channel.rack * IO_SLOTS + channel.slot].type
+               : std::uint8_t{IO_NONE};
+}
+
+std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup) {
+    be16& channel = write.target<be16>();
+    const std::uint16_t old = channel;
+    const std::uint16_t wanted = write.value<be16>();
+    if (write.data.size() != sizeof channel)
+        return WRITE_BAD_INDEX;
+    if (write.subindex != SUB_INTERNAL && write.block.staticArea.mode.target != OOS)
+        return WRITE_WRONG_MODE;
+    const bool isOutput = type == HcChannelType::Ao || type == HcChannelType::Do;
+    if (wanted != 0) {
+        if (IOChannel(wanted).point == IO_WHOLE_GROUP)
+            return wholeGroup;
+        if (isOutput && !mayTake(IOChannel(wanted)))
+            return WRITE_BAD_INDEX;
+        if (wanted == old) // its own point must not seem taken
+            HcChkCh(old, type, 0);
+        if (HcChkCh(wanted, type, 1) != HC_DONE)
+            return WRITE_BAD_INDEX;
+    }
+    // The old point may be gone with its module: then nothing is left to give back.
+    if (old != 0 && old != wanted)
+        HcChkCh(old, type, 0);
+    channel = wanted;
+    noteChange();
+    return WRITE_DONE;
+}
+
+std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type) {
+    return channel == 0 || HcChkCh(channel, type, 0) == HC_DONE ? 0 : 0x80;
+}
+
+std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
+    Scale scale = write.target<Scale>();
+    const std::uint8_t result = rules::scaleRecord(write, scale, OOS);
+    if (result != WRITE_DONE)
+        return result;
+    const bool hasUnits = write.subindex == 3 || write.subindex == SUB_WHOLE;
+    if (channel != 0 && hasUnits && HcWrConfig(channel, HC_UNITS, scale.units) != HC_DONE)
+        return WRITE_BAD_INDEX;
+    write.target<Scale>() = scale;
+    return WRITE_DONE;
+}
+
+void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t number) {
+    const std::uint8_t linked =
+        CheckInputLinked(block.slot, block.type.indexOf(point.cascadeInput));
+    if (DBG_BLOCKS_MIOCFG)
+        UdpLogMsg("%sAddMioPoint --> uiChannel=%d ucRetLink=%d", point.name, number, linked);
+    if (number == 0 || !linked)
+        return;
+    const IOChannel channel(number);
+    const bool claimed =
+        IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
+    if (DBG_BLOCKS_MIOCFG)
+        UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", point.name, channel.rack,
+                  channel.slot, channel.group, channel.point, claimed ? "" : "ERROR !!!");
+}
+
+std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t number) {
+    if (write.subindex != SUB_LINK_ANNOUNCED)
+        return rules::input(write);
+    if (number == 0)
+        return WRITE_DONE;
+    const IOChannel channel(number);
+    if (write.value<std::uint8_t>() == 1)
+        claimPoint(write.block, point, number);
+    else
+        IOSDelMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS);
+    noteChange();
+    return WRITE_DONE;
+}

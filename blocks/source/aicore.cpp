@@ -1,0 +1,264 @@
+// The analog input and its enhanced registration EAI, which sums its limit alarms up in a discrete
+// output.
+//
+// The point's value is scaled from the transducer's range to the output's, cut off near zero and
+// filtered. PV keeps following the point while an operator writes the output in Man.
+#include <blocks/FBAccess.h>
+#include <blocks/IoBlocks.h>
+#include <blocks/LimitAlarms.h>
+#include <blocks/RackPoint.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+using enum ParameterName;
+
+/// IO_OPTS
+constexpr std::uint16_t LOW_CUTOFF = 1 << 10;
+/// STATUS_OPTS, beside those that every input block has
+constexpr std::uint16_t UNCERTAIN_IF_LIMITED = 1 << 6;
+constexpr std::uint16_t BAD_IF_LIMITED = 1 << 7;
+/// INVERT_OPTS
+constexpr std::uint16_t INVERT_OUT_ALM = 1 << 5;
+
+enum LinearisationType : std::uint8_t { DIRECT = 1, INDIRECT = 2, INDIRECT_SQUARE_ROOT = 3 };
+
+constexpr std::uint16_t ALARMS = HI_HI_ALARM | HI_ALARM | LO_LO_ALARM | LO_ALARM | BLOCK_ALARM;
+
+struct AiStatic : AlarmedStatic {
+    Scale xdScale = PERCENT_SCALE;
+    Scale outScale = PERCENT_SCALE;
+    bits16 ioOpts = 0;
+    bits16 statusOpts = 0;
+    be16 channel = 0;
+    std::uint8_t lType = 0;
+    befloat lowCut = 0.0f;
+    befloat pvFtime = 0.0f;
+    std::uint8_t outAlmSum = 0;
+    bits16 invertOpts = 0;
+};
+
+struct AiDynamic : AlarmedDynamic {
+    FloatStatus pv = NO_VALUE;
+    FloatStatus out = NO_VALUE;
+    FloatSimulation simulate{{0, 0.0f}, {0, 0.0f}, SIMULATION_DISABLED};
+    FloatStatus fieldVal = NO_VALUE;
+    DiscreteStatus preOutAlm = NO_DISCRETE_VALUE;
+    DiscreteStatus outAlm = NO_DISCRETE_VALUE;
+};
+
+using AiBlock = BlockOf<AiStatic, AiDynamic>;
+
+// --- writes
+
+/// Obeyed while the block has settled in OOS or Man.
+template <WriteRule Rule>
+std::uint8_t whileSettledManual(BlockWrite& write) {
+    const ModeBlock& mode = write.block.staticArea.mode;
+    const std::uint8_t target = singleMode(mode.target);
+    return (target == OOS || target == MAN) && mode.actual == target
+               ? Rule(write)
+               : std::uint8_t{WRITE_WRONG_MODE};
+}
+
+std::uint8_t writeOut(BlockWrite& write) {
+    const auto [low, high] = rules::widened(AiBlock{write.block}.s.outScale);
+    return rules::valueRecord(write, MAN, low, high);
+}
+
+/// The slot of the TEMP block that serves the channel's module, or NO_SLOT.
+std::uint8_t temperatureBlock(std::uint16_t channel) {
+    std::uint8_t slot = NO_SLOT;
+    const bool known = HcRdConfig(channel, HC_TEMP_BLOCK, std::span{&slot, 1}) == HC_DONE;
+    return known && isOccupied(slot) ? slot : NO_SLOT;
+}
+
+/// On a temperature module the range of a point is its TEMP block's, which may refuse the scale:
+/// then XD_SCALE shows the range that the block keeps.
+std::uint8_t writeTemperatureScale(BlockWrite& write, std::uint8_t temperatureSlot) {
+    AiBlock ai{write.block};
+    Scale scale = ai.s.xdScale;
+    std::uint8_t result = rules::scaleRecord(write, scale, OOS);
+    if (result != WRITE_DONE)
+        return result;
+    const auto range = static_cast<std::uint16_t>(16 + 3 * IOChannel(ai.s.channel).point);
+    result = writeParameter(temperatureSlot, range, SUB_INTERNAL, scale);
+    if (result != WRITE_DONE) {
+        if (!readParameter(temperatureSlot, range, SUB_WHOLE, scale))
+            return result;
+        markStaticChange(ai);
+    }
+    ai.s.xdScale = scale;
+    return result;
+}
+
+std::uint8_t writeXdScale(BlockWrite& write) {
+    const std::uint16_t channel = AiBlock{write.block}.s.channel;
+    if (channel == 0 || moduleType(channel) != IO_8TEMP)
+        return writeTransducerScale(write, channel);
+    const std::uint8_t slot = temperatureBlock(channel);
+    return slot == NO_SLOT ? rules::scale<OOS>(write) : writeTemperatureScale(write, slot);
+}
+
+/// The limit alarms that drive OUT_ALM: 8 HI_HI, 4 HI, 2 LO, 1 LO_LO, in the combinations offered.
+std::uint8_t writeOutAlmSum(BlockWrite& write) {
+    constexpr std::uint16_t offered = 0b1001'0011'0101'1111;
+    const auto value = write.value<std::uint8_t>();
+    if (!rules::isManual(write.block))
+        return WRITE_WRONG_MODE;
+    return value < 16 && (offered >> value & 1) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+}
+
+std::uint8_t writeInvertOpts(BlockWrite& write) {
+    return write.block.staticArea.mode.actual == OOS ? rules::masked<INVERT_OUT_ALM>(write)
+                                                     : std::uint8_t{WRITE_WRONG_MODE};
+}
+
+// --- the block
+
+struct Ai {
+    using Static = AiStatic;
+    using Dynamic = AiDynamic;
+    using Run = ::Run<Ai>;
+    static constexpr bool quietOutOfService = true;
+
+    static constexpr auto parameters = rows(
+        parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&AiDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
+        parameter<&AiDynamic::simulate>(SIMULATE, rules::simulation),
+        parameter<&AiStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),
+        parameter<&AiStatic::outScale>(OUT_SCALE, rules::scale<OOS>, VIEW_2), kGrantDeny,
+        parameter<&AiStatic::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<LOW_CUTOFF>>,
+                                     VIEW_4),
+        parameter<&AiStatic::statusOpts>(
+            STATUS_OPTS,
+            rules::whileTargetOos<rules::masked<PROPAGATE_FAULT_FORWARD | UNCERTAIN_IF_LIMITED |
+                                                BAD_IF_LIMITED | UNCERTAIN_IF_MAN>>,
+            VIEW_4),
+        parameter<&AiStatic::channel>(CHANNEL, pointChannel<HcChannelType::Ai, WRITE_OUT_OF_RANGE>,
+                                      VIEW_4),
+        parameter<&AiStatic::lType>(
+            L_TYPE, whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
+        parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
+        parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
+        parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3), kUpdateEvent,
+        kBlockAlarm, kAlarmSettings<ALARMS>, kLimits<&AiStatic::outScale>, kLimitAlarms,
+        // of EAI only
+        parameter<&AiDynamic::preOutAlm>(PRE_OUT_ALM, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&AiDynamic::outAlm>(OUT_ALM, whileSettledManual<rules::any>, VIEW_1 | VIEW_3)
+            .as(Role::Output),
+        parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, writeOutAlmSum, VIEW_2 | VIEW_4),
+        parameter<&AiStatic::invertOpts>(INVERT_OPTS, writeInvertOpts, VIEW_2 | VIEW_4));
+
+    static void makerDefaults(Run& run) { run.s.lType = DIRECT; }
+    static std::uint8_t remove(Run& run) { return releasePoint(run.s.channel, HcChannelType::Ai); }
+
+    /// An 8AI module reads its point in the units of XD_SCALE, also when they were written first.
+    /// It knows mA and V only, and keeps what it has when they are others.
+    static void written(Run& run, std::uint16_t relativeIndex) {
+        if (run.type.find(relativeIndex)->name == CHANNEL && moduleType(run.s.channel) == IO_8AI)
+            HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
+    }
+
+    static void before(Run& run) { readPoint(run, run.d.simulate, RdAi); }
+
+    static void modeInput(Run& run) {
+        AiDynamic& d = run.d;
+        if (d.simulate.enable == SIMULATION_ENABLED)
+            run.errors |= ERR_SIMULATE_ACTIVE;
+        d.out.status = d.fieldVal.status = d.pv.status =
+            selected(d.simulate).status & (QUALITY | LIMITS);
+    }
+    static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.lType != 0; }
+
+    static void run(Run& run);
+    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
+};
+
+/// The point's value in the units of the output.
+float linearised(const AiStatic& s, float value) {
+    const float fraction = s.xdScale.fraction(value);
+    float result = value;
+    if (s.lType == INDIRECT)
+        result = s.outScale.value(fraction);
+    else if (s.lType == INDIRECT_SQUARE_ROOT) // no flow where the pressure difference is negative
+        result = static_cast<float>(std::sqrt(std::max(0.0, double{fraction})) *
+                                        double{s.outScale.span()} +
+                                    s.outScale.eu0);
+    return (s.ioOpts & LOW_CUTOFF) && result < s.lowCut ? 0.0f : result;
+}
+
+/// The output follows PV, with the point's status as the options want it.
+void publish(Ai::Run& run, std::uint8_t status) {
+    AiDynamic& d = run.d;
+    d.out = {status, d.pv.value};
+    const std::uint8_t limits = status & LIMITS;
+    if (isSensorFault(status)) {
+        run.errors |= ERR_INPUT_FAILURE;
+        if (run.s.statusOpts & PROPAGATE_FAULT_FORWARD)
+            d.fieldVal.status = d.pv.status = status;
+    } else if (limits == LOW_LIMITED || limits == HIGH_LIMITED) {
+        if (run.s.statusOpts & BAD_IF_LIMITED)
+            d.out.status = limits;
+        else if (run.s.statusOpts & UNCERTAIN_IF_LIMITED)
+            d.out.status = UNCERTAIN | limits;
+    }
+}
+
+/// The limit alarms that OUT_ALM_SUM selects, as one discrete value.
+void sumAlarms(Ai::Run& run) {
+    AiDynamic& d = run.d;
+    const std::uint8_t selection = run.s.outAlmSum;
+    const auto selects = [selection](std::uint8_t bit, AlarmBit alarm) {
+        return selection & bit ? alarm : 0;
+    };
+    const int alarms = selects(8, HI_HI_ALARM) | selects(4, HI_ALARM) | selects(2, LO_ALARM) |
+                       selects(1, LO_LO_ALARM);
+    const bool active = (run.s.alarmSum.current & alarms) != 0;
+    d.preOutAlm = {d.pv.status, active};
+    if (run.s.mode.actual == MAN)
+        d.outAlm.status = GOOD | CONSTANT;
+    else
+        d.outAlm = {d.pv.status, active != ((run.s.invertOpts & INVERT_OUT_ALM) != 0)};
+}
+
+void Ai::run(Run& run) {
+    AiStatic& s = run.s;
+    AiDynamic& d = run.d;
+    const FloatStatus& point = selected(d.simulate);
+    d.fieldVal.value = static_cast<float>(s.xdScale.fraction(point.value) * 100.0);
+    d.pv.value = filtered(d.pv.value, linearised(s, point.value), s.pvFtime, run.dt());
+    if (s.mode.actual == MAN)
+        d.out.status = (s.statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD) | CONSTANT;
+    else
+        publish(run, point.status);
+    checkLimits(run, s, d, d.out.value, s.outScale);
+    sumAlarms(run);
+}
+
+constexpr Registration kAi{
+    .mnemonic = "AI",
+    .ddItem = 0x800201D0,
+    .profile = 0x0101,
+    .blockClass = BlockClass::FBIo,
+    .modes = OOS | MAN | AUTO,
+    .alarmsDisabled = ALARMS,
+    .numberOfParameters = 37,
+};
+constexpr Registration kEai = [] {
+    Registration eai = kAi;
+    eai.mnemonic = "EAI";
+    eai.ddItem = 0x00020961;
+    eai.profileRevision = 0x0101;
+    eai.alarmsDisabled = 0;
+    eai.numberOfParameters = 41;
+    return eai;
+}();
+
+} // namespace
+
+constinit const BlockType kAiBlock = blockType<Ai>(kAi);
+constinit const BlockType kEaiBlock = blockType<Ai>(kEai);
+static_assert(7 + Ai::parameters.size() == kEai.numberOfParameters);

@@ -1,0 +1,189 @@
+#include "TestBlocks.h"
+#include "TestRack.h"
+
+#include <blocks/IoBlocks.h>
+#include <blocks/Resource.h>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+using enum ParameterName;
+using testRack::item;
+
+constexpr std::uint16_t MILLIAMPERE = 1211;
+constexpr std::uint16_t VOLT = 1240;
+
+/// An analog input on an 8AI point of 4 to 20 mA, with a period of one second.
+class Ai : public testing::Test {
+protected:
+    explicit Ai(const BlockType& type = kAiBlock) : block(type) {
+        block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
+        EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_DONE);
+    }
+    void start(std::uint8_t target = AUTO) {
+        block.mode().target = target;
+        block.execute(); // leaves OOS through Man
+        block.execute();
+    }
+    float outAt(float value) {
+        point.analog.value = value;
+        block.execute();
+        return out().value;
+    }
+    FloatStatus& out() { return block.at<FloatStatus>(OUT); }
+    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
+
+    testRack::Point& point = testRack::plug(1203, IO_8AI);
+    LoneBlock block;
+};
+
+TEST_F(Ai, Linearises) {
+    struct Case {
+        int type;
+        float value;
+        float expected;
+    };
+    start(MAN);
+    for (const auto [type, value, expected] :
+         {Case{1, 12.0f, 12.0f}, Case{2, 12.0f, 50.0f}, Case{3, 8.0f, 50.0f},
+          Case{3, 3.9f, 0.0f}}) { // a square root below zero
+        EXPECT_EQ(block.write(L_TYPE, static_cast<std::uint8_t>(type)), WRITE_DONE);
+        point.analog.value = value;
+        block.execute();
+        EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, expected) << type << " at " << value;
+    }
+    EXPECT_NEAR(block.at<FloatStatus>(FIELD_VAL).value, -0.625f, 1e-5);
+    EXPECT_EQ(block.write(L_TYPE, std::uint8_t{4}), WRITE_OUT_OF_RANGE);
+}
+
+TEST_F(Ai, FiltersAndCutsOffNearZero) {
+    block.at<std::uint8_t>(L_TYPE) = 3;
+    start();
+    EXPECT_FLOAT_EQ(outAt(4.0f), 0.0f);
+    block.at<befloat>(PV_FTIME) = 1.0f; // the period: half way at each execution
+    EXPECT_FLOAT_EQ(outAt(20.0f), 50.0f);
+    EXPECT_FLOAT_EQ(outAt(20.0f), 75.0f);
+    EXPECT_FLOAT_EQ(outAt(0.0f), 37.5f) << "a negative fraction leaves the filter alive";
+    block.at<befloat>(PV_FTIME) = 0.0f;
+    block.at<bits16>(IO_OPTS) = 1 << 10;
+    block.at<befloat>(LOW_CUT) = 30.0f;
+    EXPECT_FLOAT_EQ(outAt(5.0f), 0.0f) << "25 % of the span";
+    EXPECT_FLOAT_EQ(outAt(8.0f), 50.0f);
+}
+
+TEST_F(Ai, NeedsAChannelAndShowsItsFaults) {
+    start();
+    EXPECT_EQ(errors(), 0);
+    point.result = HC_FAULTY;
+    point.analog.status = BAD_DEVICE_FAILURE;
+    block.execute();
+    EXPECT_EQ(errors(), ERR_INPUT_FAILURE);
+    EXPECT_EQ(out().status, BAD_DEVICE_FAILURE);
+    point.result = HC_NOT_ALLOWED; // the scan is stopped
+    block.execute();
+    EXPECT_EQ(errors(), ERR_CONFIGURATION);
+    EXPECT_EQ(out().status, BAD_CONFIGURATION_ERROR);
+
+    EXPECT_EQ(block.write(CHANNEL, SUB_INTERNAL, be16{0}), WRITE_DONE);
+    EXPECT_FALSE(point.bound);
+    block.execute();
+    EXPECT_EQ(block.mode().actual, OOS);
+    EXPECT_EQ(errors(), ERR_CONFIGURATION | ERR_OUT_OF_SERVICE);
+    EXPECT_EQ(out().status, BAD_OUT_OF_SERVICE);
+}
+
+TEST_F(Ai, TheOutputsStatusFollowsTheOptions) {
+    struct Case {
+        const char* what;
+        std::uint8_t selected;
+        std::uint16_t options;
+        std::uint8_t expected;
+    };
+    const Case cases[] = {
+        {"good and limited", GOOD | LOW_LIMITED, 0, GOOD | LOW_LIMITED},
+        {"bad if limited", GOOD | LOW_LIMITED, 1 << 7, LOW_LIMITED},
+        {"uncertain if limited", GOOD | HIGH_LIMITED, 1 << 6, UNCERTAIN | HIGH_LIMITED},
+        {"a constant is not limited", GOOD | CONSTANT, 1 << 7, GOOD | CONSTANT},
+        {"a broken sensor", BAD_SENSOR_FAILURE | CONSTANT, 1 << 3, BAD_SENSOR_FAILURE | CONSTANT},
+    };
+    sRsPrmUsed.simulate = SIMULATION_ENABLED;
+    start();
+    for (const Case& one : cases) {
+        block.at<bits16>(STATUS_OPTS) = one.options;
+        const FloatSimulation simulation{{one.selected, 12.0f}, {}, SIMULATION_ENABLED};
+        EXPECT_EQ(block.write(SIMULATE, simulation), WRITE_DONE);
+        block.execute();
+        EXPECT_EQ(out().status, one.expected) << one.what;
+        EXPECT_FLOAT_EQ(out().value, 12.0f);
+        EXPECT_TRUE(errors() & ERR_SIMULATE_ACTIVE);
+    }
+}
+
+TEST_F(Ai, TheOperatorWritesTheOutputInMan) {
+    start();
+    EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 33.0f}), WRITE_WRONG_MODE);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{MAN}), WRITE_DONE);
+    EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 33.0f}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(outAt(20.0f), 33.0f);
+    EXPECT_EQ(out().status, GOOD | CONSTANT);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 20.0f);
+}
+
+TEST_F(Ai, BindsItsChannel) {
+    auto& other = testRack::plug(1204, IO_8AI);
+    EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_DONE) << "its own point once more";
+    EXPECT_TRUE(point.bound);
+    EXPECT_EQ(block.write(CHANNEL, be16{1219}), WRITE_OUT_OF_RANGE) << "a group";
+    EXPECT_EQ(block.write(CHANNEL, be16{1205}), WRITE_BAD_INDEX) << "no such point";
+    EXPECT_EQ(block.at<be16>(CHANNEL), 1203);
+
+    sRsPrmUsed.downloadInProgress = 1;
+    EXPECT_EQ(block.write(CHANNEL, be16{1204}), WRITE_DONE);
+    EXPECT_EQ(ucFBlkChangeIO, 1);
+    EXPECT_TRUE(other.bound);
+    EXPECT_FALSE(point.bound);
+
+    start();
+    EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_WRONG_MODE);
+    EXPECT_EQ(kAiBlock.init(block.block(), FBInitKind::Delete), 0);
+    EXPECT_FALSE(other.bound);
+}
+
+TEST_F(Ai, TheModuleMeasuresInTheUnitsOfTheScale) {
+    EXPECT_EQ(item<be16>(point, HC_UNITS), MILLIAMPERE) << "written before the channel";
+    EXPECT_EQ(block.write(XD_SCALE, 3, be16{VOLT}), WRITE_DONE);
+    EXPECT_EQ(item<be16>(point, HC_UNITS), VOLT);
+    EXPECT_EQ(block.write(XD_SCALE, 3, be16{PERCENT}), WRITE_BAD_INDEX);
+    EXPECT_EQ(block.at<Scale>(XD_SCALE).units, VOLT);
+}
+
+class Eai : public Ai {
+protected:
+    Eai() : Ai(kEaiBlock) {}
+};
+
+TEST_F(Eai, SumsItsAlarmsUp) {
+    start();
+    block.at<befloat>(HI_LIM) = 15.0f;
+    block.at<befloat>(LO_LIM) = 5.0f;
+    EXPECT_EQ(block.write(OUT_ALM_SUM, std::uint8_t{12}), WRITE_WRONG_MODE);
+    block.write(MODE_BLK, 1, bits8{MAN});
+    EXPECT_EQ(block.write(OUT_ALM_SUM, std::uint8_t{5}), WRITE_OUT_OF_RANGE);
+    EXPECT_EQ(block.write(OUT_ALM_SUM, std::uint8_t{12}), WRITE_DONE) << "HI_HI and HI";
+    block.write(MODE_BLK, 1, bits8{AUTO});
+
+    const auto alarmAt = [this](float value) {
+        outAt(value);
+        return block.at<DiscreteStatus>(OUT_ALM).value;
+    };
+    EXPECT_EQ(alarmAt(4.5f), 0) << "LO is not selected";
+    EXPECT_EQ(alarmAt(15.5f), 1);
+    block.at<bits16>(INVERT_OPTS) = 1 << 5;
+    EXPECT_EQ(alarmAt(15.5f), 0);
+    EXPECT_EQ(block.at<DiscreteStatus>(PRE_OUT_ALM).value, 1);
+}
+
+} // namespace

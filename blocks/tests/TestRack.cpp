@@ -1,0 +1,116 @@
+#include "TestRack.h"
+
+#include <rackio/ModuleAreas.h>
+
+#include <algorithm>
+
+std::uint8_t ucFBlkChangeIO;
+std::uint8_t ucHcBlkChangeIO;
+
+namespace {
+
+std::uint8_t typeOf(std::uint16_t channel) {
+    const IOChannel place(channel);
+    return sModuleInfo[place.rack * IO_SLOTS + place.slot].type;
+}
+
+testRack::Point* find(std::uint16_t channel) {
+    const auto found = testRack::points.find(channel);
+    return found == testRack::points.end() ? nullptr : &found->second;
+}
+
+std::uint16_t number(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point) {
+    return static_cast<std::uint16_t>(rack * 1000 + slot * 100 + group * 10 + point);
+}
+
+} // namespace
+
+testRack::Point& testRack::plug(std::uint16_t channel, std::uint8_t type) {
+    const IOChannel place(channel);
+    sModuleInfo[place.rack * IO_SLOTS + place.slot].type = type;
+    return points[channel];
+}
+
+// --- channel services
+
+std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel) {
+    const auto* point = find(channel);
+    if (!point || point->result == HC_NOT_ALLOWED)
+        return HC_NOT_ALLOWED;
+    value = point->analog;
+    return point->result;
+}
+std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel) {
+    const auto* point = find(channel);
+    if (!point || point->result == HC_NOT_ALLOWED)
+        return HC_NOT_ALLOWED;
+    value = point->discrete;
+    return point->result;
+}
+std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
+    auto* point = find(channel);
+    if (!point)
+        return HC_NOT_ALLOWED;
+    if (point->result == HC_DONE)
+        point->analog = value;
+    return point->result;
+}
+std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel) {
+    auto* point = find(channel);
+    if (!point)
+        return HC_NOT_ALLOWED;
+    if (point->result == HC_DONE)
+        point->discrete = value;
+    return point->result;
+}
+
+std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
+    auto* point = find(channel);
+    if (!point || (value && point->bound))
+        return HC_REFUSED;
+    point->bound = value != 0;
+    return HC_DONE;
+}
+
+std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
+                        std::span<const std::uint8_t> data) {
+    auto* point = find(channel);
+    if (!point)
+        return HC_NO_MODULE;
+    const std::uint16_t units = item == HC_UNITS ? ByteReader(data).take<be16>() : be16{1211};
+    if (units != 1211 && units != 1240)
+        return HC_REFUSED;
+    point->items[item].assign(data.begin(), data.end());
+    return HC_DONE;
+}
+std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room) {
+    const auto* point = find(channel);
+    if (!point || !point->items.contains(item))
+        return HC_NO_MODULE;
+    std::ranges::copy(point->items.at(item), room.begin());
+    return HC_DONE;
+}
+
+// --- the I/O server
+
+std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type, std::uint8_t) {
+    *type = typeOf(number(rack, slot, 0, 0));
+    return *type == IO_NONE ? 0 : 1;
+}
+std::uint8_t chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
+                               std::uint8_t) {
+    return 0;
+}
+std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                            std::uint8_t point, std::uint8_t) {
+    auto* found = find(number(rack, slot, group, point));
+    if (found)
+        found->claimed = true;
+    return found != nullptr;
+}
+std::uint8_t IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                            std::uint8_t point, std::uint8_t) {
+    if (auto* found = find(number(rack, slot, group, point)))
+        found->claimed = false;
+    return 1;
+}
