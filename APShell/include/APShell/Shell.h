@@ -13,8 +13,7 @@ void APShellInit(std::uint8_t mode);
 /// Once a second, before the blocks' own routine.
 void apsCycle_1s_Routine();
 
-// --- bodies of the shell's threads, which never return
-// -------------------------------------------------
+// --- bodies of the shell's threads, which never return ------------------------------------------
 
 void FunctionBlocksTask(std::uintptr_t, std::uintptr_t);          ///< "FB-TSK"
 void SendInfoReportTask(std::uintptr_t, std::uintptr_t);          ///< "SEND_IR"

@@ -1,0 +1,62 @@
+// Application time is node time plus an offset, so it runs evenly between two settings.
+#include <APShell/Alerts.h>
+#include <APShell/ApplicationTime.h>
+
+#include "NodeTime.h"
+
+#include <Platform/Hardware.h>
+#include <Platform/RealTimeClock.h>
+#include <bsp/KeptMemory.h>
+
+/// Application time minus node time; 0 while the application time was never set.
+NV_COLDZ std::uint64_t tvSmkCurrentTimeOffset;
+
+namespace {
+
+std::uint64_t joined(std::uint32_t high, std::uint32_t low) {
+    return std::uint64_t{high} << 32 | low;
+}
+
+} // namespace
+
+std::uint64_t DltfpDlTime31msc() {
+    std::uint32_t high;
+    std::uint32_t low;
+    HRTimers_Get_1_8192ms_Timer(&high, &low);
+    return joined(high, low) >> 8;
+}
+
+std::uint64_t applicationTimeAt(std::uint64_t nodeTime) {
+    return nodeTime + tvSmkCurrentTimeOffset;
+}
+
+std::uint64_t ReadAppTime() {
+    return applicationTimeAt(DltfpDlTime31msc());
+}
+
+void FbsTimeSync(std::uint64_t applicationTime) {
+    tvSmkCurrentTimeOffset = applicationTime - DltfpDlTime31msc();
+}
+
+void resumeApplicationTime() {
+    if (tvSmkCurrentTimeOffset == 0)
+        return;
+    std::uint32_t time[2];
+    HseGet_SmCurrentTime(time);
+    FbsTimeSync(joined(time[1], time[0]));
+}
+
+std::uint32_t ReadTimerClock() {
+    return HRTimers_Get_1ms_Timer();
+}
+
+std::uint64_t Read25nsTimerClock() {
+    std::uint32_t high;
+    std::uint32_t low;
+    HRTimers_Get_25ns_Timer(&high, &low);
+    return joined(high, low);
+}
+
+float GetElapsed25nsTimerClock(std::uint64_t stamp) {
+    return static_cast<float>(Read25nsTimerClock() - stamp) * 2.5e-5f;
+}

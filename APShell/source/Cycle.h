@@ -1,0 +1,36 @@
+// The seam between the schedule's interrupt, which queues blocks, and "FB-TSK", which executes
+// them.
+#pragma once
+
+#include "BlockRing.h"
+
+#include <cstdint>
+
+enum class ScheduleState : std::uint8_t {
+    Idle,
+    Queueing,  ///< starts of the macrocycle are still to come
+    AllQueued, ///< the next macrocycle is to come
+};
+ScheduleState scheduleState();
+
+/// Queued in place of a block by a marker of the start list.
+inline constexpr std::uint8_t MARKER = 255;
+inline constexpr std::uint16_t EXECUTION_RING = 250;
+extern BlockRing<EXECUTION_RING> queuedBlocks;
+
+/// "FB-TSK" has executed what was queued: in the fast schedule the next group follows after the
+/// gap.
+void groupExecuted();
+/// In the fast schedule, logs the macrocycle into which the blocks would fit that the last one had
+/// no room for.
+void suggestMacrocycle();
+
+/// Waits until the calling thread's wake-up event is raised.
+void waitForWakeUp(std::uintptr_t eventGroup);
+
+/// At the shell's start: a cold one forgets the schedule, a warm one goes on with it.
+void SmInitializeFbScheduler(std::uint8_t mode);
+/// Once a second: sets a fast schedule going again whose timer has not expired for a second.
+void SmRecoverFastSchedule();
+/// Once a second: has "FB-TSK" execute the transducer block that shows the redundancy.
+void SetRedTrdExeBlock();

@@ -1,0 +1,158 @@
+// The thread side of the block schedule: "FB-TSK" executes what the schedule's interrupt queued and
+// hands each block to "SEND_IR", where what it tells other devices follows at a lower priority.
+#include <APShell/Schedule.h>
+
+#include "Cycle.h"
+#include "LinkLists.h"
+#include "Log.h"
+
+#include <APShell/ApplicationTime.h>
+#include <APShell/Links.h>
+#include <APShell/Shell.h>
+#include <Platform/Hardware.h>
+#include <Platform/Rtos.h>
+#include <blocks/FBAccess.h>
+#include <blocks/ResourceBlock.h>
+#include <bsp/KeptMemory.h>
+
+#include <algorithm>
+#include <utility>
+
+NV_COLDZ std::uint8_t ucSchedOverFlow;
+NV_COLDZ std::uint32_t ulMinMCycleCalculated;
+
+namespace {
+
+/// The transducer block that shows the redundancy runs once a second, whatever the schedule.
+constexpr std::uint8_t REDUNDANCY_TRANSDUCER = 17;
+bool transducerDue = false;
+
+bool blocksAccessed = false; ///< "OdTask" is inside a block
+
+BlockRing<2000> executedBlocks;
+
+// --- load ----------------------------------------------------------------------------------------
+
+constexpr std::uint32_t SAMPLES = 5;
+constexpr float HIGH_LOAD = 80.0f;
+
+struct {
+    std::uint32_t count;
+    std::uint32_t executionTime; ///< ms
+    float processorLoad;
+} samples;
+
+/// Node time at which the first block of the macrocycle was executed; 0 once its sample was taken.
+std::uint64_t beganAt = 0;
+
+/// Takes the sample of a macrocycle whose blocks were executed; every fifth gives new load figures.
+void sampleLoad() {
+    if (beganAt == 0)
+        return;
+    const std::uint64_t elapsed = DltfpDlTime31msc() - std::exchange(beganAt, 0);
+    samples.executionTime += static_cast<std::uint32_t>(elapsed / TICKS_PER_MS);
+    samples.processorLoad += GetCPULoad();
+    if (++samples.count < SAMPLES)
+        return;
+    const std::uint32_t time = samples.executionTime / SAMPLES;
+    const float load = samples.processorLoad / SAMPLES;
+    samples = {};
+    if (logs(LOG_WARNING))
+        UdpLogMsg(" ExecuteBlock - AVG ==> ExeTime | %4d |ms  ChainedBlks | %2d | Gap | %3d |ms  "
+                  "CpuLoad | %02.2f%% |free|",
+                  time, ucNumBlksSeq, ucOptimizLevel, load);
+    ulMinMCycleCalculated = ucOptimizLevel + time;
+    ucSchedOverFlow = static_cast<std::uint8_t>(
+        (time * TICKS_PER_MS > SmGetActualFbMacrocycle() ? OVERLOAD_MACROCYCLE : 0) |
+        (load > HIGH_LOAD ? OVERLOAD_PROCESSOR : 0));
+}
+
+// --- execution -----------------------------------------------------------------------------------
+
+void executeTransducer() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (sBlockInfoStatic[slot].type == REDUNDANCY_TRANSDUCER)
+            return FbkApExecuteFunctionBlock(slot);
+}
+
+/// Executes all that is queued.
+void ExecuteBlock() {
+    if (!queuedBlocks.empty() && logs(LOG_DEBUG))
+        UdpLogMsg(" ExecuteBlock - BlockProd(%d) NEQ BlockCons(%d)", queuedBlocks.producer(),
+                  queuedBlocks.consumer());
+    bool executed = false;
+    std::uint8_t slot = MARKER;
+    while (!blocksAccessed) {
+        if (std::exchange(transducerDue, false))
+            executeTransducer();
+        if (!queuedBlocks.take(slot))
+            break;
+        executed = true;
+        if (slot == MARKER)
+            continue;
+        if (slot == 0) {
+            // When blocks need longer than the macrocycle, the ring is never empty.
+            sampleLoad();
+            beganAt = DltfpDlTime31msc();
+            suggestMacrocycle();
+        }
+        FbkApExecuteFunctionBlock(slot);
+    }
+    if (!executed || !queuedBlocks.empty())
+        return;
+    if (scheduleState() == ScheduleState::AllQueued || slot == MARKER)
+        sampleLoad();
+    groupExecuted();
+}
+
+} // namespace
+
+void waitForWakeUp(std::uintptr_t eventGroup) {
+    auto* const group = reinterpret_cast<RtosEventGroup*>(eventGroup);
+    while (RTOS_WaitAllEvents(group, WAKE_UP_FLAG, nullptr, RTOS_FOREVER) != 0)
+        RTOS_Sleep(1000);
+}
+
+void FunctionBlocksTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+    for (;;) {
+        waitForWakeUp(wakeUpEvent);
+        ExecuteBlock();
+        if (std::exchange(ucRebuildIntLink, 0))
+            RebuildInternalLink();
+    }
+}
+
+void SendInfoReportTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+    for (;;) {
+        waitForWakeUp(wakeUpEvent);
+        std::uint8_t slot;
+        while (executedBlocks.take(slot))
+            SendInfoReportViaFbsPostProcessingTask(slot);
+    }
+}
+
+void SetRedTrdExeBlock() {
+    transducerDue = true;
+    HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+}
+
+BlockAccess::BlockAccess() {
+    blocksAccessed = true;
+}
+BlockAccess::~BlockAccess() {
+    blocksAccessed = false;
+    if (transducerDue || !queuedBlocks.empty())
+        HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+}
+
+void FbsPreProcessingTask(std::uint8_t slot) {
+    if (ucUpdateFbInfo)
+        FbLinkTrendInit();
+    if (slot < BLOCK_SLOTS)
+        updateLinkedInputs(slot);
+}
+
+void FbsPostProcessingTask(std::uint8_t slot) {
+    executedBlocks.put(slot);
+    HrdwSetEvents(0, EVENT_BLOCK_EXECUTED);
+}

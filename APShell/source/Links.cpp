@@ -1,0 +1,235 @@
+// A block finds the links that end in it through lists, which are rebuilt from the link objects
+// before the next block runs when one of them changed.
+//
+// In the fast schedule local links are copied by the blocks' internal links instead, which follow
+// every change at once.
+#include <APShell/Links.h>
+
+#include "LinkLists.h"
+#include "Log.h"
+
+#include <blocks/FBAccess.h>
+#include <blocks/ResourceBlock.h>
+#include <bsp/KeptMemory.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+NV_COLDZ LinkObject asLinkObject[LINK_OBJECTS];
+std::uint8_t ucUpdateFbInfo = 0;
+std::uint8_t ucRebuildIntLink = 0;
+
+namespace {
+
+constexpr std::uint16_t LONGEST_VALUE = 128;
+
+struct InputLink {
+    std::uint16_t input; ///< OD index
+    std::uint16_t link;  ///< its place in asLinkObject
+};
+std::array<InputLink, LINK_OBJECTS> inputLinks; ///< those of one block after those of another
+
+struct FbInfo {
+    std::span<const InputLink> inputs;
+};
+std::array<FbInfo, BLOCK_SLOTS> asFbInfo;
+
+/// Executions of the input's block since a subscriber link got its last value.
+std::array<std::uint8_t, LINK_OBJECTS> asLinkCtrl;
+
+// --- what a link object means --------------------------------------------------------------------
+
+bool isBlockParameter(std::uint32_t index) {
+    return index <= UINT16_MAX && FbsIsValidBlockIndex(static_cast<std::uint16_t>(index));
+}
+
+/// OD index of the input that the link feeds, 0 for none.
+std::uint16_t inputOf(const LinkObject& link) {
+    if (!isBlockParameter(link.localIndex))
+        return 0;
+    if (link.service == LinkService::Subscriber)
+        return static_cast<std::uint16_t>(link.localIndex);
+    if (link.service == LinkService::Local && isBlockParameter(link.remoteIndex))
+        return static_cast<std::uint16_t>(link.remoteIndex);
+    return 0;
+}
+
+bool isLinked(std::uint16_t input) {
+    return std::ranges::find(asLinkObject, input, inputOf) != std::end(asLinkObject);
+}
+
+template <typename T>
+std::uint8_t writeInput(std::uint16_t input, std::uint8_t subindex, const T& value) {
+    return writeParameter(FbsGetBlockPos(input), FbsGetRelativeIndex(input), subindex, value);
+}
+
+// --- data flow -----------------------------------------------------------------------------------
+
+void copyValue(const LinkObject& link) {
+    const auto output = static_cast<std::uint16_t>(link.localIndex);
+    std::array<std::uint8_t, LONGEST_VALUE> value;
+    const std::uint16_t length = readParameter(FbsGetBlockPos(output), FbsGetRelativeIndex(output),
+                                               SUB_WHOLE, std::span{value});
+    if (length != 0)
+        writeInput(inputOf(link), SUB_LINKED_VALUE,
+                   std::span<const std::uint8_t>{value}.first(length));
+}
+
+/// Marks a subscribed input as lost when its value has lasted for its number of executions.
+void superviseSubscription(const InputLink& link) {
+    const std::uint8_t limit = asLinkObject[link.link].staleCountLimit;
+    if (limit == 0 || asLinkCtrl[link.link]++ < limit)
+        return;
+    asLinkCtrl[link.link] = limit;
+    std::uint8_t status;
+    if (!readParameter(FbsGetBlockPos(link.input), FbsGetRelativeIndex(link.input), 1, status))
+        return;
+    const bool neverUsable = (status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION ||
+                             (status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;
+    const int lost = neverUsable ? BAD_NO_COMMUNICATION : BAD_NO_COMMUNICATION_LAST_USABLE;
+    writeInput(link.input, SUB_INTERNAL, static_cast<std::uint8_t>(lost | (status & LIMITS)));
+}
+
+// --- changes -------------------------------------------------------------------------------------
+
+/// Whether a service may stand for the object at the local index.
+bool fits(LinkService service, std::uint32_t localIndex) {
+    switch (service) {
+    case LinkService::None:
+        return true;
+    case LinkService::Local:
+    case LinkService::Publisher:
+    case LinkService::Subscriber:
+    case LinkService::Output:
+    case LinkService::Input:
+        return isBlockParameter(localIndex);
+    case LinkService::Alert:
+        return localIndex >= 19968 && localIndex <= 19971; // the alert objects
+    case LinkService::Trend:
+        return false; // there are no trend objects
+    case LinkService::ContainerPublisher:
+    case LinkService::ContainerSubscriber:
+    case LinkService::ContainerReport:
+        return localIndex >= 20680 && localIndex <= 20716; // the containers
+    }
+    return false;
+}
+
+/// Whether the object at a local index is linked already by another link that leaves the device.
+bool isTaken(const LinkObject& link, const LinkObject& place) {
+    return std::ranges::any_of(asLinkObject, [&](const LinkObject& other) {
+        return &other != &place && other.localIndex == link.localIndex &&
+               other.service != LinkService::Local && other.linkId == link.linkId;
+    });
+}
+
+/// Whether a link object may take the given place.
+bool isSound(const LinkObject& link, const LinkObject& place) {
+    if (link.service > LinkService::ContainerReport)
+        return false;
+    const bool leaves = link.service != LinkService::None && link.service != LinkService::Local;
+    if (link.localIndex != 0 &&
+        (!fits(link.service, link.localIndex) || (leaves && isTaken(link, place))))
+        return false;
+    if (leaves && link.linkId != 0)
+        return false;
+    return link.service != LinkService::Local || link.vcr != 0 ||
+           isBlockParameter(link.remoteIndex);
+}
+
+/// Follows a change of the links to an input, 0 for none.
+void followLinks(std::uint16_t input) {
+    if (input == 0)
+        return;
+    RemoveInternalLink(input);
+    for (const LinkObject& link : asLinkObject) {
+        if (link.service != LinkService::Local || inputOf(link) != input)
+            continue;
+        const auto output = static_cast<std::uint16_t>(link.localIndex);
+        const std::uint8_t error = AddInternalLink(input, output);
+        if (!logs(LOG_WARNING))
+            continue;
+        if (error == 0)
+            UdpLogMsg(" Link Added:  %d --> %d", output, input);
+        else
+            UdpLogMsg(" Link cannot been added!!! Error Code= %d ", error);
+    }
+    NewLinkAnnunciation(input, isLinked(input));
+}
+
+void logLink(const char* change, const LinkObject& link) {
+    if (logs(LOG_WARNING))
+        UdpLogMsg("FAST_INT_LINK: %s - SrvOp=%d, LocIdx=%d, RemIdx=%d, ucFstIntLnk=%d", change,
+                  static_cast<int>(link.service), link.localIndex.get(), link.remoteIndex.get(),
+                  ucFastSchedule);
+}
+
+} // namespace
+
+std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
+                               std::span<const std::uint8_t> data) {
+    constexpr std::uint8_t REFUSED = 2;
+    const auto [offset, size] = TypeOf<LinkObject>::value.range(subindex);
+    if (index < FIRST_LINK_INDEX || index >= FIRST_LINK_INDEX + LINK_OBJECTS || size == 0 ||
+        data.size() != size)
+        return REFUSED;
+    LinkObject& place = asLinkObject[index - FIRST_LINK_INDEX];
+    LinkObject link = place;
+    std::ranges::copy(data, reinterpret_cast<std::uint8_t*>(&link) + offset);
+    logLink("DEL", place);
+    logLink("ADD", link);
+    if (!isSound(link, place))
+        return REFUSED;
+
+    const std::uint16_t oldInput = inputOf(place);
+    const std::uint16_t newInput = inputOf(link);
+    place = link;
+    ucUpdateFbInfo = std::max<std::uint8_t>(ucUpdateFbInfo, 1);
+    followLinks(oldInput);
+    if (newInput != oldInput)
+        followLinks(newInput);
+    return 0;
+}
+
+void FbLinkTrendInit() {
+    // The internal links of new blocks are missing as yet.
+    if (std::exchange(ucUpdateFbInfo, 0) > 1)
+        ucRebuildIntLink = 1;
+    for (const FbInfo& block : asFbInfo)
+        for (const auto& [input, link] : block.inputs)
+            if (inputOf(asLinkObject[link]) != input && !isLinked(input))
+                writeInput(input, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
+
+    auto next = inputLinks.begin();
+    auto end = next;
+    for (std::uint16_t link = 0; link < LINK_OBJECTS; ++link)
+        if (const std::uint16_t input = inputOf(asLinkObject[link]))
+            *end++ = {input, link};
+    std::sort(next, end, [](const InputLink& one, const InputLink& other) {
+        return std::pair(FbsGetBlockPos(one.input), one.link) <
+               std::pair(FbsGetBlockPos(other.input), other.link);
+    });
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        const auto first = next;
+        while (next != end && FbsGetBlockPos(next->input) == slot)
+            ++next;
+        asFbInfo[slot].inputs = {first, next};
+    }
+    asLinkCtrl.fill(0);
+}
+
+std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
+    return isLinked(FbsGetIdxFromPosAndRelIdx(slot, relativeIndex)) ? 255 : 0;
+}
+
+void updateLinkedInputs(std::uint8_t slot) {
+    for (const InputLink& link : asFbInfo[slot].inputs)
+        if (asLinkObject[link.link].service == LinkService::Subscriber)
+            superviseSubscription(link);
+        else if (!ucFastSchedule)
+            copyValue(asLinkObject[link.link]);
+}
+
+// No link tells other devices anything yet.
+void SendInfoReportViaFbsPostProcessingTask(std::uint8_t) {}

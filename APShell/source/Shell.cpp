@@ -1,0 +1,94 @@
+// The start of the shell, its duties of every second and its console command.
+#include <APShell/Shell.h>
+
+#include "Cycle.h"
+#include "Log.h"
+#include "NodeTime.h"
+
+#include <APShell/ApplicationTime.h>
+#include <APShell/Links.h>
+#include <APShell/Schedule.h>
+#include <Platform/Console.h>
+#include <Platform/RealTimeClock.h>
+#include <Platform/Rtos.h>
+#include <blocks/FBAccess.h>
+#include <bsp/KeptMemory.h>
+
+#include <string_view>
+
+NV_COLDZ std::int32_t iApShellLogLevel;
+
+namespace {
+
+// --- console -------------------------------------------------------------------------------------
+
+struct LevelChoice {
+    std::string_view argument;
+    LogLevel level;
+    const char* reply;
+};
+constexpr LevelChoice LEVELS[] = {
+    {"0", LOG_OFF, "ApShell log disabled!"},
+    {"1", LOG_DEBUG, "ApShell debug log level enabled!"},
+    {"2", LOG_WARNING, "ApShell warning log level enabled!"},
+    {"3", LOG_EXCEPTION, "ApShell exception log level enabled!"},
+};
+
+int ApsCustCallback(int connection, int count, char* const* arguments) {
+    if (count < 1 || arguments[0] != std::string_view("apsloglvl"))
+        return 0;
+    const char* argument = count > 1 ? arguments[1] : "";
+    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], argument);
+    const char* reply = "Invalid ApShell log level!";
+    for (const LevelChoice& choice : LEVELS) {
+        if (choice.argument != argument)
+            continue;
+        iApShellLogLevel = choice.level;
+        reply = choice.reply;
+    }
+    DbgAddReply(connection, "%s", reply);
+    return 1;
+}
+
+int ApsHelpCallback(int connection, int, char* const*) {
+    DbgAddReply(connection, "apsloglvl - ApShell log level sintaxe: apsloglvl level - level = 0-3");
+    return 1;
+}
+
+void (*macrocycleListener)() = nullptr;
+
+} // namespace
+
+/// Run-time tables first, the schedule last: it makes blocks run.
+void APShellInit(std::uint8_t mode) {
+    RegisterDebugCallBack(ApsCustCallback, ApsHelpCallback);
+    resumeApplicationTime();
+    setTimeSyncListener(FbsTimeSync);
+    FbLinkTrendInit();
+    SmInitializeFbScheduler(mode);
+}
+
+void apsCycle_1s_Routine() {
+    SmRecoverFastSchedule();
+    SetRedTrdExeBlock();
+}
+
+void Cyclic1sTask(std::uintptr_t, std::uintptr_t) {
+    for (;;) {
+        RTOS_Sleep(1000);
+        apsCycle_1s_Routine();
+        FFBlocksCycle_1s_Routine();
+    }
+}
+
+void setMacrocycleListener(void (*listener)()) {
+    macrocycleListener = listener;
+}
+
+void ApShellChangeMacrocycleTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+    for (;;) {
+        waitForWakeUp(wakeUpEvent);
+        if (macrocycleListener)
+            macrocycleListener();
+    }
+}
