@@ -1,4 +1,5 @@
 #include "ClockSource.h"
+#include "Scheduler.h"
 
 #include <bsp/Clock.h>
 
@@ -21,7 +22,17 @@ struct PowerOn {
 
 bsp::TimeMode mode = bsp::TimeMode::Real;
 double speedFactor = 1.0;
-std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by the scheduler
+std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by the processor's holder
+
+/// A thread that has read the jumping clock so often without waiting is waiting for it to go on.
+constexpr int patience = 100'000;
+int readings = 0; // by the processor's holder since the last jump
+
+kernel::Time readJumpingClock() {
+    if (kernel::hasProcessor() && ++readings > patience)
+        kernel::jumpTo(jumpedTo.load(std::memory_order_relaxed) + kernel::millisecond);
+    return jumpedTo.load(std::memory_order_relaxed);
+}
 
 } // namespace
 
@@ -36,7 +47,7 @@ bsp::TimeMode bsp::timeMode() {
 
 kernel::Time kernel::now() {
     if (mode == bsp::TimeMode::Jumping)
-        return jumpedTo.load(std::memory_order_relaxed);
+        return readJumpingClock();
     Time elapsed = hostNanoseconds() - powerOn.time;
     return speedFactor == 1.0 ? elapsed
                               : static_cast<Time>(static_cast<double>(elapsed) * speedFactor);
@@ -47,6 +58,7 @@ bool kernel::clockJumps() {
 }
 
 void kernel::jumpTo(Time time) {
+    readings = 0;
     if (time > jumpedTo.load(std::memory_order_relaxed))
         jumpedTo.store(time, std::memory_order_relaxed);
 }

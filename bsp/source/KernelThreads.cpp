@@ -1,6 +1,7 @@
 // Threads from their creation to their end, and the register of their numbers.
 #include "Scheduler.h"
 
+#include <cxxabi.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -71,8 +72,10 @@ std::size_t hostStackUsed(const Thread& thread) {
 std::terminate_handler terminateProgram;
 
 [[noreturn]] void terminateThreadOrProgram() {
-    if (self && self->ending && self->base)
+    if (self && self->ending && self->base) {
+        abi::__cxa_end_catch(); // ThreadEnd, with which the run-time library has come here
         std::longjmp(*self->base, 1);
+    }
     terminateProgram();
     std::abort();
 }

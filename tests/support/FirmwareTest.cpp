@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstddef>
+#include <new>
+
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     // A process copied by fork has only the calling thread; a death test starts the program afresh.
@@ -12,7 +15,7 @@ int main(int argc, char** argv) {
     bsp::setTimeMode(bsp::TimeMode::Jumping);
     bsp::endOnReset();
     // Never left: no other thread runs while the program ends.
-    static auto& visitor = *new processor::Visitor("Test", 16);
-    static_cast<void>(visitor);
+    alignas(processor::Visitor) static std::byte visitor[sizeof(processor::Visitor)];
+    new (visitor) processor::Visitor("Test", 16);
     return RUN_ALL_TESTS();
 }
