@@ -1,16 +1,30 @@
+// The redundancy of a module that stands alone.
 #include <Redund/Redundancy.h>
+
+#include <Platform/Rtos.h>
+#include <rackio/ModuleBus.h>
 
 namespace {
 
 bool started = false;
-bool hasTheBus = false;
+bool hasTheBus = false; ///< the answer of the last IMBTryAcquireBus
 std::uint8_t hasJustTakenOver = RED_FALSE;
 
 std::uint8_t redBoolean(bool value) { return value ? RED_TRUE : RED_FALSE; }
 
+/// Another module may have the bus of a shared rack. It passes on when that one gives it up or dies:
+/// ask again until then.
+void askForTheBus(std::uintptr_t) {
+    static RtosTimer* const retry =
+        RTOS_CreateTimer("Bus request", askForTheBus, 0, 1000, 0, false);
+    hasTheBus = IMBTryAcquireBus();
+    if (!hasTheBus)
+        RTOS_TimerChangeState(retry, true);
+}
+
 void startAlone() {
     started = true;
-    hasTheBus = true;
+    askForTheBus(0);
 }
 
 } // namespace
