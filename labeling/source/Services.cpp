@@ -77,7 +77,8 @@ void showServices() {
         std::printf("%-20s %s %s %u, or %s %u\n", service.name, service.how,
                     settings::text(INTERFACES[0]).c_str(), settings::port(service.portSetting),
                     settings::text(INTERFACES[1]).c_str(), settings::port(service.portSetting));
-    auto broadcast = hostInterface(0).broadcast;
-    std::printf("%-20s UDP to %u.%u.%u.%u port %u\n", "Log stream", broadcast[0], broadcast[1],
-                broadcast[2], broadcast[3], settings::port("log-port"));
+    HostInterface host = hostInterface(0);
+    std::printf("%-20s UDP to %u.%u.%u.%u port %u\n", "Log stream", host.broadcast[0],
+                host.broadcast[1], host.broadcast[2], host.broadcast[3],
+                settings::port("log-port"));
 }

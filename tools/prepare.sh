@@ -1,0 +1,29 @@
+# What ./run and ./test share: the Debian packages, and the build of a preset.
+# Sourced with `set -euo pipefail` in the project's folder.
+
+BUILD_PACKAGES=(cmake g++ libgtest-dev ninja-build)
+TEST_PACKAGES=(python3)
+
+say() { printf '== %s\n' "$*"; }
+
+# install_missing PACKAGE...: calls apt only when one of them is not there.
+install_missing() {
+    local package status missing=() as_root=()
+    for package in "$@"; do
+        status=$(dpkg-query --show --showformat='${db:Status-Status}' "$package" 2>/dev/null) || true
+        [[ $status == installed ]] || missing+=("$package")
+    done
+    ((${#missing[@]} > 0)) || return 0
+    say "Installing ${missing[*]}"
+    ((EUID == 0)) || as_root=(sudo)
+    "${as_root[@]}" apt-get -qq update
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# build PRESET TARGET: in the folder build/PRESET.
+build() {
+    say "Building build/$1"
+    cmake --preset "$1" >/dev/null
+    cmake --build --preset "$1" --target "$2"
+}
