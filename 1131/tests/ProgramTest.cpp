@@ -1,0 +1,180 @@
+// Checking, preparing and running whole programs.
+#include "TestProgram.h"
+
+#include <Platform/Traceback.h>
+#include <bsp/Clock.h>
+
+using namespace ladder;
+
+namespace {
+
+std::vector<be16> words(std::initializer_list<std::uint16_t> list) {
+    return {list.begin(), list.end()};
+}
+
+std::vector<be16> repeated(std::string_view instruction, std::size_t count) {
+    std::vector<be16> one = wordCode(instruction);
+    std::vector<be16> program;
+    for (std::size_t i = 0; i < count; ++i)
+        program.insert(program.end(), one.begin(), one.end());
+    program.push_back(OPCODE_END);
+    return program;
+}
+
+/// The places of the yields in a prepared program, counted in instructions before each.
+std::vector<std::size_t> yields(std::span<const be16> program) {
+    std::vector<std::size_t> places;
+    std::size_t instructions = 0;
+    for (std::size_t i = 0; program[i] != OPCODE_END; i += 1 + kasOpCodeInfo[program[i]].words) {
+        if (program[i] == OPCODE_YIELD)
+            places.push_back(instructions);
+        else
+            ++instructions;
+    }
+    return places;
+}
+
+TEST(Program, WhatCannotRunIsFoundBeforeItRuns) {
+    struct {
+        std::vector<be16> program;
+        int position; ///< -1: sound
+    } cases[] = {
+        {words({2}), -1},
+        {words({35, 49151, 2}), -1},
+        {words({35, 49152, 2}), 0},          // bool beyond B
+        {words({115, 65535, 35, 1, 2}), -1}, // a word that is not read
+        {words({116, 0, 12287, 2}), -1},
+        {words({116, 0, 12288, 2}), 0},
+        {words({35, 1, 3, 2}), 2}, // reserved
+        {words({35, 1, 241, 2}), 2},
+        {words({191, 2}), 0},                            // only preparation puts in yields
+        {words({196, 0, 2}), 0},                         // no engine runs it
+        {words({131, 1, 2, 3, 4, 5, 6, 7, 8, 9, 2}), 0}, // no body yet
+        {words({36, 15317, 2}), -1},
+        {words({36, 16317, 2}), 0}, // rack 16
+        {words({36, 1413, 2}), 0},  // slot 4
+        {words({36, 1243, 2}), 0},  // group 4
+        {words({36, 1218, 2}), 0},  // point 8
+        {words({36, 16384 + 7167, 2}), -1},
+        {words({36, 16384 + 7168, 2}), 0},
+        {words({36, 0xFFFF, 2}), 0}, // not mapped
+        {words({35, 1}), 2},         // no end
+        {words({35}), 0},
+        {{}, 0},
+    };
+    for (const auto& c : cases) {
+        std::optional<Fault> fault = findFault(c.program, Form::Downloaded, FIRST_TEMPORARY_BOOL);
+        EXPECT_EQ(fault ? static_cast<int>(fault->position) : -1, c.position)
+            << "case " << &c - cases;
+    }
+}
+
+TEST(Program, EdgesNeedAsManyFreeTemporaryBools) {
+    std::vector<be16> program = repeated("LDPEM 0", 3);
+    EXPECT_FALSE(findFault(program, Form::Downloaded, NUM_BOOLS - 3));
+    EXPECT_TRUE(findFault(program, Form::Downloaded, NUM_BOOLS - 2));
+}
+
+TEST(Program, ChannelNumbersFindTheirPoints) {
+    struct {
+        std::uint16_t number, index, point;
+        std::uint8_t bit;
+    } cases[] = {{1213, 107, 13, 3},
+                 {1223, 7267, 908, 3},
+                 {16384 + 20, 1044, 130, 4},
+                 {15317, 1023, 127, 7}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(CLadder::Scan_sChannel(c.number), c.index);
+        EXPECT_EQ(nvol1131.sChannel[c.index].point, c.point);
+        EXPECT_EQ(nvol1131.sChannel[c.index].bit, c.bit);
+    }
+    EXPECT_EQ(CLadder::Scan_sChannel(1243), 1243);
+}
+
+TEST(Program, YieldsFollowWhenTheEstimatedTimeIsUsedUp) {
+    auto prepared = CLadder::activeProgram();
+    auto prepare = [&](std::vector<be16> program, std::uint32_t foreground) {
+        nvol1131.sVar1131.ulForegroundTime = foreground;
+        CLadder::Pre_Process_opcode(program, prepared);
+        return yields(prepared);
+    };
+    EXPECT_EQ(prepare(repeated("LDM 0", 2000), 10), (std::vector<std::size_t>{1725}));
+    EXPECT_EQ(prepare(repeated("LDM 0", 10), 10), (std::vector<std::size_t>{}));
+
+    std::vector<std::size_t> always = prepare(repeated("LDM 0", 100), 0);
+    ASSERT_EQ(always.size(), 65);
+    EXPECT_EQ(always.back(), 65);
+}
+
+TEST(Program, AProgramThatFillsTheBufferStaysWhole) {
+    nvol1131.sVar1131.ulForegroundTime = 1;
+    std::vector<be16> program = repeated("LDM 7", (PROGRAM_WORDS - 3) / 2);
+    auto prepared = CLadder::activeProgram();
+    CLadder::Pre_Process_opcode(program, prepared);
+    EXPECT_EQ(yields(prepared).size(), PROGRAM_WORDS - program.size());
+    EXPECT_EQ(prepared.back(), OPCODE_END);
+    EXPECT_FALSE(findFault(prepared, Form::Prepared, FIRST_TEMPORARY_BOOL));
+}
+
+/// The text of the newest traceback event.
+std::string lastEvent() {
+    std::string text;
+    for (int i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
+        text = GetTraceBack(i).file;
+    return text;
+}
+
+TEST(Program, WhatCannotRunEndsTheScanAndIsReported) {
+    EraseTraceback();
+    const std::uint16_t damaged[] = {115, 0, 29, 1, 3, 29, 2, 2}; // opcode 3 is reserved
+    std::copy(std::begin(damaged), std::end(damaged), CLadder::activeProgram().begin());
+    auto ladder = std::make_unique<CLadder>();
+    ladder->Execute_opcode();
+    EXPECT_EQ(nvol1131.B[1], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[2], BOOL_OFF);
+    EXPECT_EQ(lastEvent(), "1131Error A");
+    ladder->Execute_MOV_opcode();
+    EXPECT_EQ(lastEvent(), "1131Error C");
+}
+
+TEST(Program, AYieldGivesTheProcessorAwayInTheMiddleOfAScan) {
+    using namespace std::chrono_literals;
+    nvol1131.sVar1131.ulForegroundTime = 10;
+    nvol1131.sVar1131.ulBackgroundTime = 50;
+    std::string text = "LDFF 0; STM 1";
+    for (int i = 0; i < 2000; ++i)
+        text += "; LDM 1";
+    TestProgram program(text + "; STM 2");
+    auto before = bsp::now();
+    program.scan();
+    EXPECT_EQ(bsp::now() - before, 50ms);
+    EXPECT_EQ(nvol1131.B[2], BOOL_ON);
+}
+
+TEST(Program, AStandbyOnlyMovesValues) {
+    using namespace std::chrono_literals;
+    nvol1131.sVar1131.ulForegroundTime = 0;
+    nvol1131.sVar1131.ulBackgroundTime = 0;
+    nvol1131.LD[1] = 5;
+    nvol1131.FD[1] = 2.5f;
+    // _MUX2r has six operands.
+    TestProgram program("LDFF 0; STM 7; MOVLL 1,2; _MUX2r 0,1,0,0,0,0; MOVFL 1,3; _TONr 1,2,0,0");
+    auto before = bsp::now();
+    program.ladder().Execute_MOV_opcode();
+    EXPECT_EQ(nvol1131.LS[2], 5);
+    EXPECT_EQ(nvol1131.LS[3], 2);
+    EXPECT_EQ(nvol1131.B[7], BOOL_OFF);
+    EXPECT_EQ(bsp::now() - before, 6 * 40ms);
+    program.scan();
+    EXPECT_EQ(nvol1131.B[7], BOOL_ON) << "a take-over runs the whole program again";
+}
+
+TEST(Assembler, SaysWhatIsWrong) {
+    EXPECT_EQ(assemble("LDFF 0; STM 10240 # on\n_TONr 10240,10241 0, 0;\n_END").words,
+              (std::vector<std::uint16_t>{115, 0, 29, 10240, 106, 10240, 10241, 0, 0, 2}));
+    EXPECT_EQ(assemble("LDM 1\nFOO 2").error, "line 2: there is no instruction FOO");
+    EXPECT_EQ(assemble("STM 70000").error, "line 1: STM: 70000 is no operand");
+    EXPECT_EQ(assemble("_TONr 1,2").error, "line 1: _TONr has 4 operands, not 2");
+}
+
+} // namespace

@@ -1,0 +1,227 @@
+// How fast the interpreter is: 1,000 boolean instructions against the same logic compiled from C++
+// in the same run, and a whole scan of a long program.
+//
+// The logic is a table made at compile time. The interpreter runs it as word code; a template turns
+// every row into a C++ statement, which the compiler optimises like any other code.
+
+#include <1131/Assembler.h>
+#include <1131/Ladder.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <ctime>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace {
+
+enum Bit : std::uint16_t {
+    ANDC = 6,
+    ANDM = 7,
+    ORM = 12,
+    ANDNM = 19,
+    ORNM = 28,
+    STM = 29,
+    STC = 30,
+    STNM = 31,
+    LDM = 35,
+    LDC = 36,
+    LDNM = 37,
+    STRM = 73,
+    STSM = 74,
+};
+
+struct Row {
+    Bit bit;
+    std::uint16_t operand; ///< a bool, or a channel number
+};
+
+constexpr std::size_t ROWS = 1000;
+constexpr std::uint16_t INPUTS = 600;
+
+/// Rungs of two to six contacts on 600 bools and 64 points, with one or two coils. Every coil has a
+/// bool of its own.
+constexpr std::array<Row, ROWS> makeLogic() {
+    constexpr Bit openings[] = {LDM, LDM, LDNM, LDC};
+    constexpr Bit contacts[] = {ANDM, ANDM, ANDNM, ORM, ORNM, ANDC};
+    constexpr Bit coils[] = {STM, STM, STM, STNM, STRM, STSM, STC};
+    std::array<Row, ROWS> rows{};
+    std::uint32_t random = 1;
+    std::uint16_t coil = INPUTS;
+    auto below = [&](std::uint32_t limit) {
+        random = random * 1664525 + 1013904223;
+        return static_cast<std::uint16_t>((random >> 16) % limit);
+    };
+    auto operand = [&](Bit bit) -> std::uint16_t {
+        if (bit == LDC || bit == ANDC || bit == STC)
+            return below(4) * 100 + below(2) * 10 + below(8) + (bit == STC ? 1000 : 0);
+        return below(INPUTS);
+    };
+    for (std::size_t i = 0; i < ROWS;) {
+        auto add = [&](Bit bit, std::uint16_t index) {
+            if (i < ROWS)
+                rows[i++] = {bit, index};
+        };
+        Bit opening = openings[below(std::size(openings))];
+        add(opening, operand(opening));
+        for (int n = 1 + below(5); n > 0; --n) {
+            Bit contact = contacts[below(std::size(contacts))];
+            add(contact, operand(contact));
+        }
+        for (int n = 1 + below(2); n > 0; --n) {
+            Bit bit = coils[below(std::size(coils))];
+            add(bit, bit == STC ? operand(bit) : coil++);
+        }
+    }
+    return rows;
+}
+constexpr std::array<Row, ROWS> logic = makeLogic();
+
+// --- the same logic as C++ ----------------------------------------------------------------------
+
+std::uint8_t& pointsOf(std::uint16_t channel) {
+    return nvol1131.sPoint[channel / 1000 * 8 + channel / 100 % 10 * 2 + channel / 10 % 10].bits;
+}
+
+template <std::size_t I>
+[[gnu::always_inline]] inline void statement(std::uint8_t& result) {
+    constexpr Row row = logic[I];
+    constexpr auto bit = static_cast<std::uint8_t>(1 << row.operand % 10);
+    std::uint8_t& value = nvol1131.B[row.operand];
+    if constexpr (row.bit == LDM)
+        result = value;
+    else if constexpr (row.bit == LDNM)
+        result = ~value;
+    else if constexpr (row.bit == ANDM)
+        result &= value;
+    else if constexpr (row.bit == ANDNM)
+        result &= ~value;
+    else if constexpr (row.bit == ORM)
+        result |= value;
+    else if constexpr (row.bit == ORNM)
+        result |= ~value;
+    else if constexpr (row.bit == STM)
+        value = result;
+    else if constexpr (row.bit == STNM)
+        value = ~result;
+    else if constexpr (row.bit == STRM)
+        value = result ? 0 : value;
+    else if constexpr (row.bit == STSM)
+        value = result ? result : value;
+    else if constexpr (row.bit == LDC)
+        result = pointsOf(row.operand) & bit ? 0xFF : 0;
+    else if constexpr (row.bit == ANDC)
+        result &= pointsOf(row.operand) & bit ? 0xFF : 0;
+    else if constexpr (row.bit == STC)
+        pointsOf(row.operand) = result ? pointsOf(row.operand) | bit : pointsOf(row.operand) & ~bit;
+}
+
+template <std::size_t... I>
+[[gnu::noinline]] void compiledLogic(std::index_sequence<I...>) {
+    std::uint8_t result = BOOL_ON;
+    (statement<I>(result), ...);
+}
+
+// --- measuring ----------------------------------------------------------------------------------
+
+/// Microseconds of processor time for one run: the best of several rounds.
+template <typename Work>
+double microseconds(int runs, Work work) {
+    auto now = [] {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) * 1e-3;
+    };
+    double best = 1e9;
+    for (int round = 0; round < 30; ++round) {
+        double start = now();
+        for (int run = 0; run < runs; ++run)
+            work();
+        best = std::min(best, (now() - start) / runs);
+    }
+    return best;
+}
+
+void load(const std::vector<be16>& program) {
+    if (auto fault = ladder::findFault(program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL)) {
+        std::printf("word %u: %s\n", fault->position, fault->reason);
+        std::exit(1);
+    }
+    nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
+    CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
+}
+
+void mixInputs() {
+    for (std::size_t i = 0; i < nvol1131.B.size(); ++i)
+        nvol1131.B[i] = i * 7 % 3 ? BOOL_ON : BOOL_OFF;
+}
+
+void compareBooleanLogic() {
+    std::vector<be16> program;
+    for (const Row& row : logic) {
+        program.push_back(row.bit);
+        program.push_back(row.operand);
+    }
+    program.push_back(OPCODE_END);
+    load(program);
+    auto engine = std::make_unique<CLadder>();
+
+    mixInputs();
+    compiledLogic(std::make_index_sequence<ROWS>{});
+    auto expected = nvol1131.B;
+    mixInputs();
+    engine->Execute_opcode();
+    if (expected != nvol1131.B) {
+        std::printf("The interpreter and the compiled logic disagree.\n");
+        std::exit(1);
+    }
+
+    double compiled = microseconds(2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
+    double interpreted = microseconds(2000, [&] { engine->Execute_opcode(); });
+    std::printf("1,000 boolean instructions: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted,
+                compiled, interpreted / compiled);
+}
+
+/// A program as tools write them, mostly contacts and coils, with timers, counters, arithmetic and
+/// comparisons between them, in an order and on data that do not repeat.
+void measureLongProgram() {
+    constexpr const char* names[] = {"LDM",  "LDM",   "LDNM",  "LDC",   "ANDM",  "ANDM",  "ANDNM",
+                                     "ORM",  "ORNM",  "ANDC",  "STM",   "STM",   "STNM",  "STSM",
+                                     "STC",  "LDPEM", "_TON",  "_TONr", "_CUPr", "_ADDr", "_MULr",
+                                     "_DIV", "_GTr",  "MOVFF", "MOVLL", "_AND4", "_LMT",  "_SEL2"};
+    std::uint32_t random = 1;
+    auto below = [&](std::uint32_t limit) {
+        random = random * 1664525 + 1013904223;
+        return (random >> 16) % limit;
+    };
+    std::string text;
+    std::size_t words = 1;
+    while (words < 59990) {
+        const char* name = names[below(std::size(names))];
+        const OpCodeInfo& info = *std::ranges::find_if(
+            kasOpCodeInfo, [&](const OpCodeInfo& row) { return std::string(row.name) == name; });
+        text += name;
+        for (std::uint32_t i = 0; i < info.words; ++i)
+            text += ' ' + std::to_string(info.operands[i] == ladder::Kind::Channel ? below(8)
+                                                                                   : below(12000));
+        text += '\n';
+        words += 1 + info.words;
+    }
+    ladder::Assembly assembly = ladder::assemble(text + "_END");
+    load({assembly.words.begin(), assembly.words.end()});
+    mixInputs();
+    auto engine = std::make_unique<CLadder>();
+    engine->lScanDelta = 10;
+    std::printf("A scan of %zu words: %.0f us\n", assembly.words.size(),
+                microseconds(50, [&] { engine->Execute_opcode(); }));
+}
+
+} // namespace
+
+int main() {
+    compareBooleanLogic();
+    measureLongProgram();
+}
