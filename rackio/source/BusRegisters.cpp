@@ -1,5 +1,7 @@
 #include "BusRegisters.h"
 
+#include <rackio/ModuleBus.h>
+
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 
@@ -30,6 +32,12 @@ void plugIntoRack() {
         std::fprintf(stderr, "The module cannot be plugged into its rack: %s.\n", error.c_str());
         std::_Exit(EXIT_FAILURE);
     }
+}
+
+std::string IMBRackPlace() {
+    const std::string file = rackFile();
+    return (file.empty() ? "one of the module's own" : file) + ", controller " +
+           settings::text("controller");
 }
 
 std::uint8_t readRegister(std::uint32_t address) {

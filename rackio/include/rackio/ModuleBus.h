@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 /// What IMBRackType answers.
 enum RackKind : std::uint8_t {
@@ -20,6 +21,8 @@ enum RackKind : std::uint8_t {
 /// header. Puts the module into the rack that the settings `rack` and `controller` name; a rack
 /// that cannot be used ends the program with a message.
 void IMBInit();
+/// The file that is the rack and the module's position in it, for a person.
+std::string IMBRackPlace();
 
 // --- module access -------------------------------------------------------------------------------
 
