@@ -7,6 +7,7 @@
 #include "StartUp.h"
 
 #include "LoginNotice.h"
+#include "ProductCommands.h"
 #include "Services.h"
 #include "tasks.h"
 #include <Platform/Console.h>
@@ -20,6 +21,8 @@
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 #include <labeling/Identity.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
 
 #include <cstdio>
 
@@ -73,7 +76,8 @@ void platformStart(bool pushButtonHeld) {
     prepareSetUp();
     UdpLogStart();
     UdpLogEnable(true);
-    // Next: the module bus.
+    IMBInit();
+    std::printf("%-20s %s\n", "Rack", IMBRackPlace().c_str());
     startConsole();
     HrdwStartWatchDog();
     HrdwStartTimers();
@@ -99,7 +103,11 @@ void NonCriticalInit() {
     AssemblyDeviceID();
     cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
     // Next: the configuration server.
-    // Next: the I/O areas, initialised at a cold start and kept at a warm one.
+    IOSInitPointerMioAreas(cold ? 0 : 1);
+    if (cold) {
+        IOSInitMIOArea(1);
+        IOSInitMIOArea(2);
+    }
     // Next: the ladder engine.
     // Next: the blocks, made anew at a cold start and powered up at a warm one.
     // Next: the function block shell.
@@ -121,7 +129,7 @@ void FatherTask(std::uintptr_t, std::uintptr_t) {
     // Next: the threads that save the HSE configuration.
     CriticalInit();
     NonCriticalInit();
-    // Next: the product's console commands.
+    registerProductCommands();
     UdpLogMsg("The module runs.");
     std::printf("The module runs. Ctrl-C stops it.\n");
 }
