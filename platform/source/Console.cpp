@@ -135,7 +135,8 @@ void runExtensions(int connection, int count, char* const* arguments) {
 }
 
 void help(int connection, int count, char* const* arguments) {
-    helpConsoleCommands(connection);
+    helpConsoleCommands(consoleCommands(), connection);
+    DbgAddReply(connection, "help [all]\n    these commands, or those of every subsystem");
     for (std::size_t i = 0; i < extensionCount; ++i)
         extensions[i].help(connection, count, arguments);
 }
@@ -152,7 +153,7 @@ void execute(int connection, char* line) {
         return;
     if (std::strcmp(arguments[0], "help") == 0)
         help(connection, count, arguments.data());
-    else if (!runConsoleCommand(connection, arguments.data()))
+    else if (!runConsoleCommand(consoleCommands(), connection, arguments.data()))
         runExtensions(connection, count, arguments.data());
 }
 

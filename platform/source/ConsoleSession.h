@@ -1,5 +1,7 @@
-// What a command of the console may ask of its connection, besides the replies of DbgAddReply.
+// What the console's own commands may ask of their connection, and what the console asks of them.
 #pragma once
+
+#include <Platform/Console.h>
 
 /// Shows the question and waits for one line, which stays valid until the next question. Null when
 /// the connection has ended.
@@ -9,8 +11,8 @@ char* consoleAskSecret(int connection, const char* question);
 /// Ends the connection after the command.
 void consoleClose(int connection);
 
-/// Runs one of the console's own commands; false when there is none of that name. Behind the last
-/// argument the array goes on with empty texts.
-bool runConsoleCommand(int connection, char* const* arguments);
-/// The help lines of the console's own commands.
-void helpConsoleCommands(int connection);
+std::span<const ConsoleCommand> consoleCommands();
+
+// Commands that change the EEPROM record.
+bool networkCommand(int connection, char* const* arguments);
+bool loginCommand(int connection, char* const* arguments);

@@ -68,7 +68,8 @@ class ConsoleTest(ModuleTest):
             receiver.settimeout(PATIENCE)
             self.module.settings["log_port"] = receiver.getsockname()[1]
             self.module.power_on()
-            self.assertIn(b"The module runs", receiver.recv(2000))
+            while receiver.recv(2000) != b"The module runs.\n":
+                pass
 
 
 if __name__ == "__main__":

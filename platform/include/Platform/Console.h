@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 /// Gets every command that the console itself does not know. `arguments[0]` is the command; behind
 /// the last of the `count` arguments the array goes on with empty texts, so a command may read the
@@ -19,3 +20,18 @@ int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help);
 /// Starts "Debug_Monitor", which takes connections on both interfaces at the setting "telnet-port",
 /// and the three threads that serve them.
 void startConsole();
+
+// --- commands in a table -------------------------------------------------------------------------
+
+struct ConsoleCommand {
+    const char* name;
+    const char* arguments;
+    const char* help;
+    /// Answers false when the arguments are none that it takes; the user then sees the usage.
+    bool (*run)(int connection, char* const* arguments);
+};
+
+/// Runs the command of the table that `arguments[0]` names: 1, or 0 when there is none.
+int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
+                      char* const* arguments);
+void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection);

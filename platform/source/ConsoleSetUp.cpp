@@ -1,0 +1,122 @@
+// Console commands that show and change the EEPROM record. What they refuse would leave the module
+// out of reach of its hosts.
+
+#include "ConsoleSession.h"
+#include <Platform/Eeprom.h>
+#include <Platform/HostInterface.h>
+#include <Platform/Records.h>
+
+#include <arpa/inet.h>
+#include <array>
+#include <string>
+#include <string_view>
+
+namespace {
+
+using Ip = std::array<std::uint8_t, 4>;
+
+struct Network {
+    Ip address;
+    Ip mask;
+};
+
+bool parse(const char* text, Ip& ip) {
+    return inet_pton(AF_INET, text, ip.data()) == 1;
+}
+
+std::string text(const Ip& ip) {
+    char result[INET_ADDRSTRLEN];
+    return inet_ntop(AF_INET, ip.data(), result, sizeof result);
+}
+
+std::uint32_t number(const Ip& ip) {
+    return records::load<std::uint32_t, std::endian::big>(ip.data());
+}
+
+Network networkOf(std::uint32_t interface) {
+    Network result;
+    HrdwGetIpAddress(result.address.data(), interface);
+    HrdwGetSubnetMask(result.mask.data(), interface);
+    return result;
+}
+
+bool holds(const Network& network, const Ip& address) {
+    return ((number(address) ^ number(network.address)) & number(network.mask)) == 0;
+}
+
+/// Whether the mask is one and the address that of a host.
+bool isUsable(const Network& network) {
+    std::uint32_t hosts = ~number(network.mask);
+    std::uint32_t host = number(network.address) & hosts;
+    return (hosts & (hosts + 1)) == 0 && host != 0 && host != hosts;
+}
+
+void showNetworks(int connection) {
+    for (std::uint32_t interface = 0; interface < 2; ++interface) {
+        Network network = networkOf(interface);
+        std::array<std::uint8_t, 6> mac;
+        HrdwGetMacAddr(mac.data(), interface);
+        DbgAddReply(connection,
+                    "Interface %c: address %s, mask %s, MAC %02X:%02X:%02X:%02X:%02X:%02X; "
+                    "services at %s",
+                    interface == 0 ? 'A' : 'B', text(network.address).c_str(),
+                    text(network.mask).c_str(), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5],
+                    text(std::to_array(hostInterface(interface).address)).c_str());
+    }
+    Ip gateway;
+    HrdwGetDefaultGateway(gateway.data());
+    DbgAddReply(connection, "Gateway: %s", text(gateway).c_str());
+    DbgAddReply(connection, "DHCP: %s", HrdwGetStartUpConditions() & START_DHCP ? "on" : "off");
+}
+
+void setInterface(int connection, std::uint32_t interface, const Network& network) {
+    Network other = networkOf(1 - interface);
+    if (!isUsable(network))
+        return DbgAddReply(connection, "No module can have this address in a network so masked.");
+    if (holds(network, other.address) || holds(other, network.address))
+        return DbgAddReply(connection, "The interfaces need two separate networks.");
+    HrdwSetIpAddress(network.address.data(), interface);
+    HrdwSetSubnetMask(network.mask.data(), interface);
+}
+
+void setGateway(int connection, const Ip& gateway) {
+    if (!holds(networkOf(0), gateway) && !holds(networkOf(1), gateway))
+        return DbgAddReply(connection, "The gateway must be in the network of an interface.");
+    HrdwSetDefaultGateway(gateway.data());
+}
+
+void setDhcp(bool on) {
+    auto others = HrdwGetStartUpConditions() & ~START_DHCP;
+    HrdwSetStartUpConditions(static_cast<std::uint16_t>(others | (on ? START_DHCP : 0)));
+}
+
+} // namespace
+
+bool networkCommand(int connection, char* const* arguments) {
+    std::string_view what = arguments[1];
+    std::string_view value = arguments[2];
+    Network network;
+    bool isAddress = parse(arguments[2], network.address);
+    if ((what == "a" || what == "b") && isAddress && parse(arguments[3], network.mask))
+        setInterface(connection, what == "b", network);
+    else if (what == "gateway" && isAddress)
+        setGateway(connection, network.address);
+    else if (what == "dhcp" && (value == "on" || value == "off"))
+        setDhcp(value == "on");
+    else if (!what.empty())
+        return false;
+    showNetworks(connection);
+    return true;
+}
+
+bool loginCommand(int connection, char* const*) {
+    auto typed = [](const char* answer) { return std::string(answer ? answer : ""); };
+    std::string user = typed(consoleAsk(connection, "New user, at most 8 characters: "));
+    std::string password =
+        typed(consoleAskSecret(connection, "New password, 8 characters count: "));
+    std::string again = typed(consoleAskSecret(connection, "The password again: "));
+    bool usable = !user.empty() && user.size() <= 8 && !password.empty() && password == again;
+    bool changed = usable && HrdwSetPassword(password.c_str()) && HrdwSetUsername(user.c_str());
+    DbgAddReply(connection, changed ? "The login is changed." : "The login stays as it was.");
+    return true;
+}
