@@ -17,6 +17,7 @@ void HrdwRunMonitor() {
 
 void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                           std::uint16_t line) {
+    HrdwDisableInterrupts(); // nothing else runs in a module that has failed
     LogTracebackEvent(code, pc, HrdwGetThreadID(), file, line);
     bsp::resetModule();
 }

@@ -49,7 +49,6 @@ private:
 /// The fatal trap for a processor exception, 0 to 6, at the given code address.
 [[noreturn]] void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc);
 
-
 // --- wake-up events ------------------------------------------------------------------------------
 
 enum ShellWakeUpEvent : std::uint32_t {
@@ -118,7 +117,8 @@ void HrdwStartWatchDog();
 /// Kicks the hardware watchdog at once; for long start-up steps.
 void HrdwResetWatchDog();
 
-/// Watches a long-running thread: when one check finds it waiting for the processor or for a critical
-/// section and the next one finds that it has not run since, it is hung and the module resets.
+/// Watches a long-running thread: when one check finds it waiting for the processor or for a
+/// critical section and the next one finds that it has not run since, it is hung and the module
+/// resets.
 void HrdwWatchThread(struct RtosThread* thread);
 bool HrdwIsThreadWatched(std::uint32_t number);

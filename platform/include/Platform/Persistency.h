@@ -1,14 +1,14 @@
-// The persistency file "PERSIST.BIN" in the journaling file area: sequential segments of up to 20480
-// bytes. A write that TerminateWrite has not ended leaves the file as it was before.
+// The persistency file "PERSIST.BIN" in the journaling file area: sequential segments of up to
+// 20480 bytes. A write that TerminateWrite has not ended leaves the file as it was before.
 #pragma once
 
 #include <cstdint>
 
 int InitiateWrite(); ///< 1 when ready, 0 with a soft assertion otherwise
 std::uint32_t WriteSegment(const void* data, std::uint32_t length); ///< bytes written
-int TerminateWrite();                                                ///< 1 when the file is complete
-int InitiateRead();                                                  ///< 1 when it exists
-std::uint32_t ReadSegment(void* buffer, std::uint32_t length);       ///< bytes read
+int TerminateWrite();                                               ///< 1 when the file is complete
+int InitiateRead();                                                 ///< 1 when it exists
+std::uint32_t ReadSegment(void* buffer, std::uint32_t length);      ///< bytes read
 int TerminateRead();
 
 /// Schedules `save` 30 s after the last call.

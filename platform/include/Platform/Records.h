@@ -21,16 +21,23 @@
 namespace records {
 
 template <std::size_t Size>
-using Unsigned =
-    std::conditional_t<Size == 1, std::uint8_t,
-                       std::conditional_t<Size == 2, std::uint16_t,
-                                          std::conditional_t<Size == 4, std::uint32_t,
-                                                             std::uint64_t>>>;
+using Unsigned = std::conditional_t<
+    Size == 1, std::uint8_t,
+    std::conditional_t<Size == 2, std::uint16_t,
+                       std::conditional_t<Size == 4, std::uint32_t, std::uint64_t>>>;
 
-constexpr std::uint8_t reverse(std::uint8_t value) { return value; }
-constexpr std::uint16_t reverse(std::uint16_t value) { return __builtin_bswap16(value); }
-constexpr std::uint32_t reverse(std::uint32_t value) { return __builtin_bswap32(value); }
-constexpr std::uint64_t reverse(std::uint64_t value) { return __builtin_bswap64(value); }
+constexpr std::uint8_t reverse(std::uint8_t value) {
+    return value;
+}
+constexpr std::uint16_t reverse(std::uint16_t value) {
+    return __builtin_bswap16(value);
+}
+constexpr std::uint32_t reverse(std::uint32_t value) {
+    return __builtin_bswap32(value);
+}
+constexpr std::uint64_t reverse(std::uint64_t value) {
+    return __builtin_bswap64(value);
+}
 
 /// The value stored at `from` in the given byte order, at any alignment.
 template <typename T, std::endian Order>
@@ -71,14 +78,10 @@ public:
 
     constexpr Field& operator+=(T other) { return *this = static_cast<T>(get() + other); }
     constexpr Field& operator-=(T other) { return *this = static_cast<T>(get() - other); }
-    constexpr Field& operator|=(T other)
-        requires std::integral<T>
-    {
+    constexpr Field& operator|=(T other) requires std::integral<T> {
         return *this = static_cast<T>(get() | other);
     }
-    constexpr Field& operator&=(T other)
-        requires std::integral<T>
-    {
+    constexpr Field& operator&=(T other) requires std::integral<T> {
         return *this = static_cast<T>(get() & other);
     }
     constexpr Field& operator++() { return *this += T{1}; }
@@ -104,7 +107,8 @@ using le32s = records::Field<std::int32_t, std::endian::little>;
 using lefloat = records::Field<float, std::endian::little>;
 
 static_assert(sizeof(be32) == 4 && alignof(be32) == 1);
-static_assert(std::is_trivially_copyable_v<be32> && std::is_trivially_default_constructible_v<be32>);
+static_assert(std::is_trivially_copyable_v<be32> &&
+              std::is_trivially_default_constructible_v<be32>);
 
 /// Reads bytes that came from outside. It cannot pass their end: a read beyond it answers zeros and
 /// makes the reader not good, so a parser checks once, after its last read.
