@@ -6,7 +6,6 @@
 #include <Platform/Log.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <string_view>
@@ -68,6 +67,14 @@ void toggle(int connection, const char* name, std::uint8_t& debugSwitch) {
     DbgAddReply(connection, "Changed %s : %d ", name, debugSwitch);
 }
 
+/// By the identification byte that a module shows.
+struct ModuleName {
+    std::uint8_t code;
+    const char* name;
+};
+constexpr ModuleName moduleNames[] = {{12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"},
+                                      {16, "DIDO"}, {17, "8AI "}, {18, "4AO "}, {20, "PULS"}};
+
 struct Command {
     std::string_view name;
     void (*run)(int connection, const char* parameter);
@@ -112,10 +119,11 @@ int LadHelpCallback(int connection, int count, char* const* arguments) {
 }
 
 int getModID(std::uint8_t code, char* name) {
-    constexpr std::uint8_t LAST_MODULE = 77;
-    bool known = code != 0 && code <= LAST_MODULE;
-    if (known)
-        std::snprintf(name, 5, "M%03d", code);
     name[4] = 0;
-    return known;
+    for (const ModuleName& module : moduleNames)
+        if (module.code == code) {
+            std::copy_n(module.name, 4, name);
+            return 1;
+        }
+    return 0;
 }

@@ -1,0 +1,296 @@
+// The engine on a rack: scans in its own thread, run modes, downloads and restarts.
+#include "TestProgram.h"
+
+#include <1131/LadderHW.h>
+#include <Redund/Redundancy.h>
+#include <backplane/Rack.h>
+#include <bsp/Settings.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include <unistd.h>
+
+using namespace ladder;
+
+namespace {
+
+auto& B = nvol1131.B;
+
+/// A module in a rack of its own: 16 inputs in slot 0 and 16 outputs in slot 1.
+class EngineTest : public testing::Test {
+protected:
+    EngineTest() {
+        close(mkstemp(path));
+        settings::set("rack", path);
+        std::string error;
+        rack = backplane::Rack::open(path, error);
+        EXPECT_TRUE(rack) << error;
+        rack->plug(0, 0, backplane::ModuleType::DI16);
+        rack->plug(0, 1, backplane::ModuleType::DO16);
+        rack->setSupply(0, backplane::Supply::Good);
+        IMBInit();
+        RedundancyFirstStartUp();
+        IOSInitPointerMioAreas(0);
+        IOSInitMIOArea(1);
+        IOSInitMIOArea(2);
+    }
+    ~EngineTest() override { std::remove(path); }
+
+    static void start(int flag = 0) {
+        pLadder = new CLadderHW;
+        pLadder->InitLadder(flag);
+    }
+
+    /// Opens a session with the rack's modules, as the configuration tool does.
+    static StagedDownload& startDownload(const char* identity = "PLANT A") {
+        StagedDownload& staged = pLadder->staged;
+        staged.startSession();
+        pLadder->ucLadderDownloadInProgress = 1;
+        IOSIniDownload(IO_LADDER);
+        std::string padded = identity;
+        padded.resize(sizeof staged.aucIdentity, ' ');
+        padded.copy(staged.aucIdentity, padded.size());
+        for (int group = 0; group < 4; ++group) {
+            staged.sPoint[group].configured = FLAG_ON;
+            staged.sPoint[group].input = group < 2 ? FLAG_ON : FLAG_OFF;
+        }
+        staged.aucRetainPointMask[2] = staged.aucRetainPointMask[3] = 0xFF;
+        return staged;
+    }
+    static void stage(std::string_view text) {
+        std::vector<be16> words = wordCode(text);
+        std::copy(words.begin(), words.end(), pLadder->staged.program.begin());
+        pLadder->staged.programWords = static_cast<std::uint32_t>(words.size());
+    }
+    /// Commits, and waits for the scans that take the download and the new modules over.
+    static void commit() {
+        pLadder->staged.ready = true;
+        RTOS_Sleep(200);
+    }
+
+    void input(unsigned channel, bool on) { rack->set(channel, on, backplane::Unit::Bit); }
+    bool output(unsigned channel) { return rack->get(channel, backplane::Unit::Bit) == 1; }
+
+    char path[20] = "/tmp/engine-XXXXXX";
+    std::unique_ptr<backplane::Rack> rack;
+};
+
+TEST_F(EngineTest, AnOnDelayRunsAfterItsDownload) {
+    start();
+    StagedDownload& staged = startDownload();
+    stage("LDFF 0; STM 10240; _TONr 10240,10241,0,0; _END");
+    staged.LS.put(0, 1000);
+    staged.keepB.set(10240);
+    staged.keepB.set(10241);
+    commit();
+    EXPECT_EQ(pLadder->CheckRun(), 0);
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(200);
+    EXPECT_EQ(pLadder->CheckRun(), 1);
+    EXPECT_EQ(B[10240], BOOL_ON);
+    EXPECT_EQ(B[10241], BOOL_OFF);
+    RTOS_Sleep(1300);
+    EXPECT_EQ(B[10241], BOOL_ON);
+    EXPECT_EQ(nvol1131.LD[0], 1000);
+}
+
+TEST_F(EngineTest, OutputsFollowTheModes) {
+    start();
+    startDownload().ucSaveMode[2] = 0x05;
+    stage("LDC 3; STC 103; LDFF 0; STC 107; _END"); // output 7 is always on
+    commit();
+    pLadder->ChooseMode(1);
+    input(3, true);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(103));
+    EXPECT_FALSE(output(102));
+
+    pLadder->FreezeIn(1);
+    RTOS_Sleep(100);
+    input(3, false);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(103)) << "inputs are frozen";
+    pLadder->FreezeOut(1);
+    pLadder->FreezeIn(0);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(103)) << "outputs are frozen";
+    pLadder->FreezeOut(0);
+    RTOS_Sleep(100);
+    EXPECT_FALSE(output(103));
+
+    pLadder->SaveMode(1);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(100) && output(102));
+    EXPECT_FALSE(output(107));
+    pLadder->SaveMode(0);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(107));
+
+    pLadder->ChooseMode(0);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(100) && output(102)) << "a stopped program leaves its save values";
+    EXPECT_FALSE(output(107));
+}
+
+TEST_F(EngineTest, TheLastScanOfAStoppedProgramRunsWithItsBoolsOff) {
+    start();
+    startDownload();
+    stage("LDM 1; STM 8192; LDFF 0; STM 2; _CUPr 2,3,4,0,0,5,6; _END");
+    pLadder->staged.LS.put(0, 5);
+    commit();
+    B[1] = BOOL_ON;
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[8192], BOOL_ON);
+    EXPECT_EQ(nvol1131.LD[0], 1);
+    pLadder->ChooseMode(0);
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[8192], BOOL_OFF);
+    EXPECT_EQ(B[2], BOOL_OFF);
+    EXPECT_EQ(nvol1131.LD[0], 0);
+    EXPECT_EQ(nvol1131.LS[0], 5);
+}
+
+TEST_F(EngineTest, ADownloadKeepsTheDataThatItNames) {
+    start();
+    startDownload();
+    stage("LDFF 0; STM 1; STM 2; LDPEM 1; STM 3; _END");
+    commit();
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(100);
+    pLadder->ChooseMode(0);
+    RTOS_Sleep(100);
+    nvol1131.LS[7] = 70;
+    nvol1131.LS[8] = 80;
+    nvol1131.LD[12287] = 1;
+    nvol1131.LD[5] = 2;
+    nvol1131.LD[6] = 3;
+    nvol1131.FD[0] = 4;
+    B[40000] = B[5] = B[20480] = BOOL_ON;
+    nvol1131.sPoint[2].bits = 0xFF;
+
+    StagedDownload& staged = startDownload();
+    stage("LDPEM 1; STM 3; _END");
+    staged.LS.put(9, 9); // in no order
+    staged.LS.put(7, 7);
+    staged.keepLD.set(12287);
+    staged.keepLD.set(5);
+    staged.keepB.set(40000);
+    staged.internalBools.put(40001, 0x12);
+    staged.internalBools.put(40002, 0x12);
+    staged.keepB.set(40001);
+    staged.aucRetainPointMask[2] = 0x0F;
+    EXPECT_EQ(nvol1131.LS[7], 70) << "nothing changes before the commit";
+    commit();
+    EXPECT_EQ(nvol1131.LS[7], 7);
+    EXPECT_EQ(nvol1131.LS[8], 80);
+    EXPECT_EQ(nvol1131.LS[9], 9);
+    EXPECT_EQ(nvol1131.LD[12287], 1);
+    EXPECT_EQ(nvol1131.LD[5], 2);
+    EXPECT_EQ(nvol1131.LD[6], 0);
+    EXPECT_EQ(nvol1131.FD[0], 0);
+    EXPECT_EQ(B[40000], BOOL_ON);
+    EXPECT_EQ(B[40001], 0x12);
+    EXPECT_EQ(B[40002], BOOL_OFF);
+    EXPECT_EQ(B[5], BOOL_OFF);
+    EXPECT_EQ(B[20480], BOOL_ON) << "the memory of the program's edge";
+    EXPECT_EQ(nvol1131.sPoint[2].bits, 0x0F);
+    EXPECT_EQ(nvol1131.sVar1131.uiRangeBoolTemp, 1);
+
+    startDownload("PLANT B").LS.put(9, 10);
+    commit();
+    EXPECT_EQ(nvol1131.LS[8], 0) << "another project begins on empty data";
+    EXPECT_EQ(nvol1131.LS[9], 10);
+}
+
+TEST_F(EngineTest, ADownloadWithoutAProgramLeavesTheRunningOne) {
+    start();
+    startDownload();
+    nvol1131.sVar1131.ulForegroundTime = 0; // a yield after every instruction
+    stage("LDC 3; STPEC 103; _END");
+    commit();
+    pLadder->ChooseMode(1);
+    auto program = nvol1131.ucLadder2;
+    for (int i = 0; i < 2; ++i) {
+        startDownload().uiBRetainEnd = FIRST_TEMPORARY_BOOL + 9;
+        commit();
+    }
+    EXPECT_EQ(nvol1131.sVar1131.ulActiveBuffer, FLAG_OFF);
+    EXPECT_TRUE(nvol1131.ucLadder2 == program);
+    EXPECT_EQ(nvol1131.sVar1131.uiRangeBoolTemp, 11);
+    input(3, true);
+    RTOS_Sleep(400);
+    EXPECT_EQ(B[FIRST_TEMPORARY_BOOL + 10], BOOL_ON) << "the edge's memory moved on";
+}
+
+TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
+    start();
+    startDownload();
+    stage("LDFF 0; STM 8192; _END");
+    commit();
+    pLadder->ChooseMode(1);
+    startDownload("PLANT B").LS.put(1, 1);
+    stage("LDM 1; _END");
+    pLadder->staged.program[1] = 50000;
+    EXPECT_EQ(pLadder->findStagedFault()->position, 0);
+    commit();
+    EXPECT_EQ(nvol1131.LS[1], 0);
+    EXPECT_EQ(nvol1131.sVar1131.aucIdentity[6], 'A');
+    B[8192] = BOOL_OFF;
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[8192], BOOL_ON);
+}
+
+TEST_F(EngineTest, ModbusAddressesWithoutAPointStayUnmapped) {
+    start();
+    StagedDownload& staged = startDownload();
+    staged.sModBusDO[1].item = 103;
+    staged.sModBusDO[2].item = NOT_MAPPED;
+    staged.sModBusDO[3].item = 1249; // group 4
+    auto channels = nvol1131.sChannel;
+    commit();
+    EXPECT_EQ(nvol1131.sModBusDO[1].channel, 19);
+    EXPECT_EQ(nvol1131.sModBusDO[2].channel, NOT_MAPPED);
+    EXPECT_EQ(nvol1131.sModBusDO[3].channel, NOT_MAPPED);
+    channels[19] = {2, 3, 0};
+    EXPECT_EQ(std::memcmp(&channels, &nvol1131.sChannel, sizeof channels), 0);
+}
+
+TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
+    start();
+    startDownload().ucSaveMode[2] = 0x03;
+    pLadder->staged.uiBoolRetentive[0] = 7; // in no order
+    pLadder->staged.uiBoolRetentive[1] = 5;
+    commit();
+    for (int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
+        B[i] = BOOL_ON;
+    nvol1131.LD[1] = 5;
+    nvol1131.sPoint[0].bits = 0x80;
+    // The thread of the first engine goes on with the second.
+    start(0xFF);
+    std::string kept;
+    for (int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
+        kept += letter(B[i]);
+    EXPECT_EQ(kept, "01101001");
+    EXPECT_EQ(nvol1131.LD[1], 5);
+    EXPECT_EQ(nvol1131.sPoint[2].bits, 0x03);
+}
+
+TEST_F(EngineTest, AColdStartHoldsAnEmptyStoppedProgram) {
+    std::memset(static_cast<void*>(&nvol1131), 0xAA, sizeof nvol1131);
+    start();
+    EXPECT_EQ(nvol1131.ucLadder1[0], OPCODE_END);
+    EXPECT_EQ(nvol1131.ucLadder2[0], OPCODE_END);
+    EXPECT_EQ(nvol1131.sVar1131.ulRun, FLAG_OFF);
+    EXPECT_EQ(nvol1131.sVar1131.ulBackgroundTime, 40);
+    EXPECT_EQ(nvol1131.sVar1131.ulForegroundTime, 10);
+    EXPECT_EQ(nvol1131.uiBoolRetentive[0], 0xFFFF);
+    EXPECT_EQ(std::string(nvol1131.sVar1131.aucIdentity, 32), std::string(32, ' '));
+    EXPECT_EQ(pLadder->CheckRun(), 0);
+}
+
+} // namespace
