@@ -81,6 +81,7 @@ void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::
     }
 }
 
+/// The local modules are scanned only where the configuration and the hardware agree on a local rack.
 void chooseScan() {
     ucIO_RunScan = ladderSide.getTypeOfRack() <= 1 && IMBRackType() != RACK_REMOTE_IO;
     if (!ucIO_RunScan && DBG_IOS_MIOCFG)
@@ -110,6 +111,7 @@ void IOSMIOScanIn() {
 }
 
 void IOSMIOScanOut() {
+    chooseScan(); // the scan-out that ends a restart comes before any scan-in
     if (IsRackStatusPS_EnableInOut())
         scanModules(&IoServerInfo::write, &IoServerInfo::outGroups);
 }

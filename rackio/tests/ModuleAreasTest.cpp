@@ -1,0 +1,224 @@
+#include "RackTest.h"
+
+namespace {
+
+struct ModuleAreasTest : RackTest {
+    static std::uint8_t declareForLadder(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+        return IOSSetModule(rack, slot, type, getInOutType(type), IO_LADDER,
+                            &nvol1131.sPoint[rack * 8 + slot * 2]);
+    }
+    static std::uint8_t declare(std::uint8_t client, std::uint8_t type) {
+        return client == IO_LADDER ? declareForLadder(1, 2, type) : declareForBlocks(1, 2, type);
+    }
+    /// The slot's error and its points, as the console and the ladder read them.
+    static std::vector<int> errorOf(std::uint8_t rack, std::uint8_t slot) {
+        std::uint8_t points[2];
+        const std::uint8_t error = IOSgetModuleErr(rack, slot, points);
+        return {error, points[0], points[1]};
+    }
+    using Error = std::vector<int>;
+};
+
+TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
+    struct Case {
+        const char* what;
+        std::uint8_t first, firstType, second, secondType;
+        std::uint8_t result, type, clients, users, error;
+    };
+    for (const Case& a : {
+             Case{"the same module is shared", IO_LADDER, IO_16DO, IO_BLOCKS, IO_16DO, iIOSDone,
+                  IO_16DO, IO_BOTH, IO_BOTH, NoErr},
+             Case{"the ladder's module stays beside another type of the blocks", IO_LADDER, IO_16DO,
+                  IO_BLOCKS, IO_8AI, iIOSDone, IO_16DO, IO_BOTH, IO_LADDER, SlotUsedBlock},
+             Case{"the ladder is refused beside the blocks' module", IO_BLOCKS, IO_8AI, IO_LADDER,
+                  IO_16DO, iIOSRejectedConflict, IO_8AI, IO_BLOCKS, IO_BLOCKS, SlotUsedBlock},
+             Case{"once is enough", IO_BLOCKS, IO_8AI, IO_BLOCKS, IO_8AI, iIOSNrClientExceeded,
+                  IO_8AI, IO_BLOCKS, IO_BLOCKS, SlotUsedLadder},
+             Case{"a client changes its mind", IO_LADDER, IO_8DI, IO_LADDER, IO_16DO, iIOSDone,
+                  IO_16DO, IO_LADDER, IO_LADDER, NoErr},
+             Case{"a slot declared as not used is free", IO_BLOCKS, IO_NOIO, IO_LADDER, IO_16DO,
+                  iIOSDone, IO_16DO, IO_LADDER, IO_LADDER, NoErr},
+             Case{"there is no such type", IO_LADDER, IO_8DI, IO_BLOCKS, 17, iIOSInvalidType,
+                  IO_8DI, IO_LADDER, IO_LADDER, SlotUsedLadder},
+         }) {
+        SCOPED_TRACE(a.what);
+        IOSInitMIOArea(1);
+        ASSERT_EQ(declare(a.first, a.firstType), iIOSDone);
+        EXPECT_EQ(declare(a.second, a.secondType), a.result);
+        const ConfModule& module = active(1, 2);
+        EXPECT_EQ(module.type, a.type);
+        EXPECT_EQ(module.clients, a.clients);
+        EXPECT_EQ(usersOf(module), a.users);
+        EXPECT_EQ(module.error, a.error);
+    }
+    EXPECT_EQ(declareForLadder(16, 0, IO_8DI), iIOSInvalidType) << "beyond the racks";
+}
+
+TEST_F(ModuleAreasTest, TheBlocksModuleRemainsWhenTheLadderLeavesTheSlot) {
+    declare(IO_LADDER, IO_16DO);
+    declare(IO_BLOCKS, IO_8AI);
+    EXPECT_EQ(IOSDelModule(1, 2, IO_LADDER), 0);
+    EXPECT_EQ(active(1, 2).type, IO_8AI);
+    EXPECT_EQ(usersOf(active(1, 2)), IO_BLOCKS);
+    EXPECT_EQ(IOSDelModule(1, 2, IO_BLOCKS), 0);
+    std::uint8_t type;
+    EXPECT_EQ(chkRackSlot(1, 2, &type, IO_LADDER), 0);
+    EXPECT_EQ(type, IO_NONE);
+    EXPECT_EQ(IOSDelModule(1, 2, IO_BLOCKS), 1);
+}
+
+TEST_F(ModuleAreasTest, ChangingTheTypeReleasesTheBlocksThatAreBoundToTheOldModule) {
+    declare(IO_BLOCKS, IO_8AI);
+    constexpr std::uint8_t AI = 3, EAI = 45;
+    clients.blockTypes = {{5, AI}, {6, AI}, {7, EAI}};
+    clients.channels = {{5, 1203}, {6, 1303}, {7, 1207}};
+
+    clients.releaseResult = 4;
+    EXPECT_EQ(declare(IO_BLOCKS, IO_16DI), iIOSInvalidType);
+    EXPECT_EQ(active(1, 2).type, IO_8AI) << "a refusal changes nothing";
+
+    clients.releaseResult = 0;
+    EXPECT_EQ(declare(IO_BLOCKS, IO_16DI), iIOSDone);
+    EXPECT_EQ(clients.channels, (std::map<std::uint8_t, std::uint16_t>{{5, 0}, {6, 1303}, {7, 0}}));
+}
+
+TEST_F(ModuleAreasTest, PointsHaveOneOwnerAndTheBlocksTakeThemOver) {
+    declare(IO_LADDER, IO_16DO);
+    declare(IO_BLOCKS, IO_16DO);
+    EXPECT_EQ(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_LADDER), 1) << "the whole module";
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_LADDER), 1);
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_BLOCKS), 2);
+    EXPECT_EQ(chkPointAvailable(1, 2, 2, 0, IO_BLOCKS), 3);
+
+    EXPECT_EQ(IOSAddMIOPoint(1, 2, 1, 3, IO_BLOCKS), 1);
+    EXPECT_EQ(errorOf(1, 2), (Error{PointUsedBlock, 0, 0x08}));
+    EXPECT_EQ(IOSAddMIOPoint(1, 2, 1, 3, IO_LADDER), 0);
+
+    EXPECT_EQ(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS), 1);
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 4, IO_BLOCKS), 2) << "the other group stays the ladder's";
+    EXPECT_EQ(IOSDelMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS), 1);
+    EXPECT_EQ(chkPointAvailable(1, 2, 0, 4, IO_LADDER), 0);
+
+    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 0, PointUsedLadder, IO_BLOCKS), 1);
+    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 0, PointUsedBlock, IO_BLOCKS), 0)
+        << "the smaller code wins";
+    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 255, NoErr, IO_BLOCKS), 1);
+    EXPECT_EQ(errorOf(1, 2), (Error{NoErr, 0, 0}));
+
+    EXPECT_EQ(IOSAddMIOPoint(1, 3, 0, 0, IO_BLOCKS), 0) << "not registered";
+}
+
+TEST_F(ModuleAreasTest, SixteenHartModulesFit) {
+    for (std::uint8_t i = 0; i < IO_HART_MODULES; ++i)
+        ASSERT_EQ(declareForBlocks(i / 4, i % 4, IO_8HARTIN), iIOSDone);
+    EXPECT_EQ(declareForBlocks(4, 0, IO_8HARTOUT), iIOSNumOfModulesExceeded);
+    EXPECT_EQ(active(4, 0).error, TooManyHartModules);
+    EXPECT_EQ(declareForBlocks(2, 1, IO_8HARTOUT), iIOSDone) << "in place of another one";
+    EXPECT_EQ(active(2, 1).blocks.hartNumber(), 9);
+}
+
+TEST_F(ModuleAreasTest, TheSlowerClientLeavesTheScanToTheOther) {
+    clients.macrocycle = 1280; // 40 ms
+    struct Case {
+        std::uint8_t users;
+        std::uint32_t scanTime;
+        std::uint8_t driver;
+    };
+    for (const auto& [users, scanTime, driver] :
+         {Case{IO_BOTH, 40, IO_LADDER}, Case{IO_BOTH, 41, IO_BLOCKS},
+          Case{IO_LADDER, 41, IO_LADDER}, Case{IO_BLOCKS, 40, IO_BLOCKS}}) {
+        ucMIOClients = users;
+        clients.ladderScanTime = scanTime;
+        IOSchkMIOScanOwner();
+        EXPECT_EQ(ucCallMIOScan, driver) << int{users} << " " << scanTime;
+    }
+}
+
+// --- downloads -----------------------------------------------------------------------------------
+
+struct DownloadTest : ModuleAreasTest {
+    DownloadTest() {
+        start();
+        declareForLadder(0, 0, IO_16DO);
+        declareForBlocks(0, 1, IO_8AI);
+    }
+    static void beginBlocks() {
+        IOSIniDownload(IO_BLOCKS);
+        clients.blocksDownload = 1;
+    }
+    /// The HC block, two executions after the download.
+    static void blocksComplete() {
+        clients.blocksDownload = 0;
+        ucBlockNewDownload = ucFlagDownloadPending;
+        ucFlagDownloadPending = 0;
+        ucHcBlkOnline = 1;
+    }
+    static void beginLadder() {
+        clients.ladderDownloads = 1;
+        IOSIniDownload(IO_LADDER);
+    }
+    static void ladderComplete() {
+        clients.ladderNewDownload = 0xFF;
+        clients.ladderDownloads = 0;
+    }
+    /// Types of the first four slots.
+    static std::vector<int> slots() {
+        std::vector<int> types;
+        for (std::uint8_t slot = 0; slot < 4; ++slot)
+            types.push_back(active(0, slot).type);
+        return types;
+    }
+    using Slots = std::vector<int>;
+};
+
+TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
+    beginBlocks();
+    declareForBlocks(0, 2, IO_4AO);
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the old one is still in use";
+    blocksComplete();
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
+    EXPECT_EQ(active(0, 0).ladder.as<SPoint>(), &nvol1131.sPoint[0]);
+    EXPECT_EQ(getFlagBlkNewDownload(), 0);
+}
+
+TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
+    beginLadder();
+    declareForLadder(0, 3, IO_8DI);
+    ladderComplete();
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE}));
+    blocksComplete();
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));
+    EXPECT_EQ(clients.ladderNewDownload, 0);
+}
+
+TEST_F(DownloadTest, OfBothAtOnceTakeEffectTogether) {
+    for (const bool ladderFirst : {true, false}) {
+        SCOPED_TRACE(ladderFirst);
+        ladderFirst ? beginLadder() : beginBlocks();
+        if (ladderFirst)
+            declareForLadder(0, 3, IO_8DI);
+        else
+            declareForBlocks(0, 2, IO_4AO);
+        ladderFirst ? beginBlocks() : beginLadder();
+        if (ladderFirst)
+            declareForBlocks(0, 2, IO_4AO);
+        else
+            declareForLadder(0, 3, IO_8DI);
+        blocksComplete();
+        IOSMIOScanIn();
+        EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the ladder is not ready";
+        ladderComplete();
+        IOSMIOScanIn();
+        EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_4AO, IO_8DI}));
+
+        IOSDelModule(0, 2, IO_BLOCKS); // as before, for the other order
+        IOSDelModule(0, 3, IO_LADDER);
+        declareForLadder(0, 0, IO_16DO);
+    }
+}
+
+} // namespace

@@ -1,0 +1,229 @@
+#include "RackTest.h"
+
+using backplane::ModuleType;
+using backplane::Unit;
+
+namespace {
+
+struct ModuleScanTest : RackTest {
+    ModuleScanTest() { start(); }
+
+    /// Plugs the module and declares it for the clients of the set.
+    void use(std::uint8_t slot, ModuleType module, std::uint8_t type, std::uint8_t users,
+             LadderRef record = {}) {
+        rack->plug(0, slot, module);
+        if (users & IO_LADDER)
+            IOSSetModule(0, slot, type, 0, IO_LADDER, record);
+        if (users & IO_BLOCKS)
+            declareForBlocks(0, slot, type);
+        ASSERT_EQ(usersOf(active(0, slot)), users);
+    }
+    /// The discrete signals of a group as one byte.
+    int bits(unsigned channel) {
+        int value = 0;
+        for (unsigned point = 0; point < 8; ++point)
+            value |= static_cast<int>(rack->get(channel + point, Unit::Bit).value_or(0)) << point;
+        return value;
+    }
+};
+
+TEST_F(ModuleScanTest, DiscreteInputsReachBothClients) {
+    SPoint* points = &nvol1131.sPoint[0];
+    for (int group = 0; group < 2; ++group)
+        points[group].input = points[group].configured = FLAG_ON;
+    use(0, ModuleType::DI16, IO_16DI, IO_BOTH, points);
+    rack->set(3, 1, Unit::Bit);
+    rack->set(17, 1, Unit::Bit);
+    auto& groups = image<std::array<ImageDI, 2>>(0, 0);
+    EXPECT_EQ(groups[1].faults, IO_FAULT) << "not scanned yet";
+    IOSMIOScanIn();
+    EXPECT_EQ(points[0].bits, 0x08);
+    EXPECT_EQ(points[1].bits, 0x80);
+    EXPECT_EQ(groups[1].inputs, 0x80);
+    EXPECT_EQ(groups[1].faults, 0);
+    EXPECT_NE(nvol1131.ucModuleIdHW[0], 0);
+
+    rack->silence(0, 0, true);
+    IOSMIOScanIn();
+    EXPECT_EQ(groups[1].faults, IO_FAULT);
+    EXPECT_EQ(groups[1].inputs, 0x80) << "the last value stays";
+    EXPECT_EQ(nvol1131.ucModuleIdHW[0], 0);
+
+    rack->silence(0, 0, false);
+    rack->set(3, 0, Unit::Bit);
+    clients.ladderInScan = LadFreeze;
+    IOSMIOScanIn();
+    EXPECT_EQ(points[0].bits, 0x08) << "frozen";
+    EXPECT_EQ(groups[0].inputs, 0);
+}
+
+TEST_F(ModuleScanTest, SharedOutputsMergePointByPoint) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO16, IO_16DO, IO_BOTH, points);
+    for (std::uint8_t point = 0; point < 8; ++point)
+        IOSAddMIOPoint(0, 0, 1, point, point < 4 ? IO_LADDER : IO_BLOCKS);
+    auto& groups = image<std::array<ImageDO, 2>>(0, 0);
+    const auto scan = [&](int ladder, int blocks) {
+        points[1].bits = static_cast<std::uint8_t>(ladder);
+        groups[1].outputs = static_cast<std::uint8_t>(blocks);
+        IOSMIOScanOut();
+        return bits(10);
+    };
+    EXPECT_EQ(scan(0x35, 0xCA), 0xC5);
+    EXPECT_EQ(points[1].bits, 0xC5) << "both see what was written";
+    EXPECT_EQ(groups[1].outputs, 0xC5);
+
+    ucBlkOutScanType = BlockStop;
+    EXPECT_EQ(scan(0x0A, 0xC5), 0xCA) << "the stopped blocks' points keep their values";
+    ucBlkOutScanType = OutScanMirror;
+    clients.ladderOutScan = LadFreeze;
+    EXPECT_EQ(scan(0xCA, 0x30), 0x3A) << "and so do the frozen ladder's";
+    EXPECT_EQ(bits(0), 0) << "nobody owns a point there";
+
+    clients.ladderOutScan = OutScanMirror;
+    groups[1].faultValues = 0x90;
+    groups[1].faultSelection = 0x30;
+    ucBlkOutScanType = OutScanPowerUp;
+    EXPECT_EQ(scan(0x0F, 0x60), 0x5F) << "the selected points take their fault state";
+    ucBlkOutScanType = OutScanFault;
+    EXPECT_EQ(scan(0x0F, 0x60), 0x9F);
+}
+
+TEST_F(ModuleScanTest, MixedModule) {
+    SPoint* points = &nvol1131.sPoint[0];
+    points[0].input = points[0].configured = points[1].configured = FLAG_ON;
+    use(0, ModuleType::DI8DO4, IO_8DI4DO, IO_BOTH, points);
+    rack->set(7, 1, Unit::Bit);
+    IOSAddMIOPoint(0, 0, 1, IO_WHOLE_GROUP, IO_BLOCKS);
+    IOSAddMIOPoint(0, 0, 1, 2, IO_LADDER);
+    image<Image8DI4DO>(0, 0).outputs.outputs = 0x09;
+    IOSMIOScanOut();
+    IOSMIOScanIn();
+    EXPECT_EQ(bits(10), 0x09);
+    EXPECT_EQ(points[0].bits, 0x80);
+    EXPECT_EQ(image<Image8DI4DO>(0, 0).inputs.inputs, 0x80);
+}
+
+// Each client declared its own type for the slot: only the one that is right gets data.
+TEST_F(ModuleScanTest, AClientThatExpectsAnotherModuleIsLeftAlone) {
+    SDataPulse& pulses = nvol1131.sDataPulse[0];
+    use(0, ModuleType::PUL16, IO_16PUL, IO_LADDER, &pulses);
+    ASSERT_EQ(declareForBlocks(0, 0, IO_8DI), iIOSDone);
+    const auto before = uImageIO[0];
+    rack->set(13, 7, Unit::Pulses);
+    IOSMIOScanIn();
+    EXPECT_EQ(pulses.channel[11].count, 7);
+    EXPECT_EQ(uImageIO[0], before);
+    EXPECT_EQ(IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS), 0);
+}
+
+// Tables of local modules have four slots for each rack.
+TEST_F(ModuleScanTest, SlotsBeyondTheLocalOnesHaveNoIdentification) {
+    use(5, ModuleType::DI8, IO_8DI, IO_LADDER, &nvol1131.sPoint[0]);
+    rack->plug(15, 6, ModuleType::DI8);
+    IOSSetModule(15, 6, IO_8DI, 0, IO_LADDER, &nvol1131.sPoint[2]);
+    nvol1131.ucModuleIdDWL.fill(0xEA); // stands behind the table
+    IOSMIOScanIn();
+    EXPECT_EQ(nvol1131.ucModuleIdHW, (std::array<std::uint8_t, 64>{}));
+    EXPECT_EQ(nvol1131.ucModuleIdDWL[2], 0xEA);
+}
+
+TEST_F(ModuleScanTest, AnalogInputs) {
+    SAnalogIn& ladder = nvol1131.sAnalogIn[0];
+    ladder.bIsThere = 1;
+    use(0, ModuleType::AI8, IO_8AI, IO_BOTH, &ladder);
+    auto& blocks = image<Image8AI>(0, 0);
+    rack->set(5, 20, Unit::Milliampere);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.raw[5], 16384);
+    EXPECT_EQ(ladder.value[5], 16384);
+    EXPECT_EQ(blocks.faults, 0);
+
+    rack->setNoisy(0, 0, true);
+    rack->set(5, 4, Unit::Milliampere);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.raw[5], 16384) << "a value that moves while it is read keeps the last one";
+    EXPECT_EQ(ladder.value[5], 16384);
+    rack->remove(0, 0);
+    for (int scan = 0; scan < 25; ++scan)
+        IOSMIOScanIn();
+    EXPECT_EQ(blocks.faults, IO_FAULT);
+    EXPECT_EQ(ladder.bIsThere, 2);
+}
+
+TEST_F(ModuleScanTest, AnalogInputsOfTheBlocksAlone) {
+    use(0, ModuleType::AI8, IO_8AI, IO_BLOCKS);
+    auto& blocks = image<Image8AI>(0, 0);
+    rack->setNoisy(0, 0, true);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.faults, IO_FAULT) << "no reading yet is no value";
+    rack->setNoisy(0, 0, false);
+    rack->set(2, 20, Unit::Milliampere);
+    IOSMIOScanIn();
+    rack->setNoisy(0, 0, true);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.raw[2], 16384);
+    EXPECT_EQ(blocks.faults, 0);
+
+    rack->silence(0, 0, true);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.faults, IO_FAULT) << "three points without data are tolerated, not the fourth";
+    rack->silence(0, 0, false);
+    rack->setNoisy(0, 0, false);
+    IOSMIOScanIn();
+    EXPECT_EQ(blocks.faults, 0);
+    EXPECT_EQ(blocks.notReady, 0);
+}
+
+TEST_F(ModuleScanTest, AnalogOutputs) {
+    SAnalogOut& ladder = nvol1131.sAnalogOut[0];
+    use(0, ModuleType::AO4, IO_4AO, IO_BOTH, &ladder);
+    auto& blocks = image<Image4AO>(0, 0);
+    IOSAddMIOPoint(0, 0, 0, 1, IO_BLOCKS);
+    IOSAddMIOPoint(0, 0, 0, 3, IO_LADDER);
+    blocks.outputs[1] = 4095;
+    ladder.value[3] = 2048 + 1228;
+    IOSMIOScanOut();
+    EXPECT_DOUBLE_EQ(rack->get(1, Unit::Milliampere).value(), 20);
+    EXPECT_NEAR(rack->get(3, Unit::Milliampere).value(), 12, 0.01);
+    EXPECT_EQ(rack->get(0, Unit::Milliampere), 0);
+
+    blocks.faultValues[1] = 2457;
+    ucBlkOutScanType = OutScanFault;
+    IOSMIOScanOut();
+    EXPECT_NEAR(rack->get(1, Unit::Percent).value(), 0, 0.1);
+
+    rack->silence(0, 0, true);
+    for (int scan = 0; scan < 3; ++scan)
+        IOSMIOScanOut();
+    EXPECT_EQ(blocks.faults, 0);
+    IOSMIOScanOut();
+    EXPECT_EQ(blocks.faults, IO_FAULT);
+    rack->silence(0, 0, false);
+    IOSMIOScanOut();
+    EXPECT_EQ(blocks.faults, 0);
+}
+
+TEST_F(ModuleScanTest, PulsesAddUpUntilTheyAreTaken) {
+    SDataPulse& ladder = nvol1131.sDataPulse[0];
+    use(0, ModuleType::PUL16, IO_16PUL, IO_BOTH, &ladder);
+    SPulseChannel& channel = ladder.channel[9];
+    ImagePulse& blocks = image<std::array<ImagePul, 2>>(0, 0)[1].channels[1];
+    clients.ladderScanTime = 41; // the HC block drives the scan, every 40 ms
+    const auto scanWith = [&](double pulses) {
+        rack->set(11, pulses, Unit::Pulses);
+        IOSMIOScanIn();
+    };
+    scanWith(300);
+    scanWith(5);
+    EXPECT_EQ(channel.count, 305);
+    EXPECT_EQ(channel.elapsed, 80);
+    EXPECT_EQ(blocks.pulses, 5);
+    EXPECT_EQ(blocks.milliseconds, 40u);
+    channel.taken = 1;
+    scanWith(1);
+    EXPECT_EQ(channel.count, 1);
+    EXPECT_EQ(channel.elapsed, 40);
+}
+
+} // namespace
