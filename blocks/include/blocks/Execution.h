@@ -5,7 +5,8 @@
 //
 //     before         first of all, in every mode (an input block reads its channel)
 //     modeInput      fills run.d.modeInput before the mode calculation
-//     mode           answers ACTUAL, in a core that needs no mode calculation because it follows its
+//     mode           answers ACTUAL, in a core that needs no mode calculation because it follows
+//     its
 //                    target at once; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
@@ -131,16 +132,19 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
     case New:
     case Defaults:
     case DefaultsKeepingHeader: {
-        const BlockHeader header = run.s.header;
-        run.s = {};
+        // Made beside the instance and then copied over it: the bytes of a kept header never
+        // change, whenever the module is killed.
+        typename Core::Static defaults{};
+        Run<Core> made{Block{block.type, block.slot, defaults, block.dynamicArea}};
         run.d = {};
-        registerDefaults(block, kind == DefaultsKeepingHeader ? &header : nullptr);
+        registerDefaults(made, kind == DefaultsKeepingHeader ? &run.s.header : nullptr);
         if (kind != Defaults) {
-            disableAlarms(block);
-            if constexpr (requires { Core::makerDefaults(run); })
+            disableAlarms(made);
+            if constexpr (requires { Core::makerDefaults(made); })
                 if (ucInitPrm == 0)
-                    Core::makerDefaults(run);
+                    Core::makerDefaults(made);
         }
+        run.s = defaults;
         break;
     }
     case PowerUp:

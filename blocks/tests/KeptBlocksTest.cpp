@@ -1,0 +1,7 @@
+#include <KilledModule.h>
+
+using KeptBlocks = KilledModuleTest;
+
+TEST_F(KeptBlocks, AreWholeOrGoneAfterAKillAtAnyMoment) {
+    killAgainAndAgain(KEPT_BLOCKS, "blocks");
+}
