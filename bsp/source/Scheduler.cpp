@@ -3,6 +3,7 @@
 #include "ClockSource.h"
 #include "DeadlineHeap.h"
 #include "Descriptor.h"
+#include "HostCore.h"
 
 #include <linux/futex.h>
 #include <pthread.h>
@@ -222,6 +223,7 @@ void untilChosen(Thread& thread) {
     }
     running = &thread;
     ++thread.runs;
+    joinHostCore(thread);
     if (thread.slice)
         thread.runsSince = now();
 }
@@ -489,6 +491,8 @@ void enter(Thread& thread) {
 }
 
 void leave(Thread& thread, ThreadState state) {
+    if (state != ThreadState::Network) // which wakes it on the core where it is needed
+        leaveHostCore(thread);
     unready(thread);
     thread.state = state;
     thread.sliceUsed = 0;

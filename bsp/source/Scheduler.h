@@ -35,6 +35,7 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
     std::atomic<std::uint32_t> grant{0};
     bool holds = false;
     Thread* nextArrival = nullptr;
+    int hostCore = -1; ///< the only one it runs on, -1 for any
 
     // How it competes.
     ThreadState state = ThreadState::Suspended;

@@ -1,0 +1,164 @@
+// What the kernel costs on this machine, in real time: a thread switch as a multiple of a bare
+// hand-over between two host threads, and the share of one core that periodic work takes.
+#include <bsp/Kernel.h>
+#include <bsp/Processor.h>
+
+#include <semaphore.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+#include <memory>
+#include <thread>
+#include <vector>
+
+namespace {
+
+constexpr int switches = 200'000;
+
+double seconds(clockid_t clock) {
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+/// Microseconds for one step of `steps`.
+template <typename Work>
+double microseconds(int steps, Work work) {
+    double start = seconds(CLOCK_MONOTONIC);
+    work();
+    return (seconds(CLOCK_MONOTONIC) - start) * 1e6 / steps;
+}
+
+/// Two host threads that wake each other in turn.
+double hostHandOver() {
+    processor::Away away(processor::Away::On::File);
+    sem_t there, back;
+    sem_init(&there, 0, 0);
+    sem_init(&back, 0, 0);
+    std::thread partner([&] {
+        for (int i = 0; i < switches / 2; ++i) {
+            sem_wait(&there);
+            sem_post(&back);
+        }
+    });
+    double result = microseconds(switches, [&] {
+        for (int i = 0; i < switches / 2; ++i) {
+            sem_post(&there);
+            sem_wait(&back);
+        }
+    });
+    partner.join();
+    return result;
+}
+
+void start(const char* name, unsigned priority, void (*entry)(std::uintptr_t),
+           std::uintptr_t argument = 0) {
+    kernel::resumeThread(kernel::createThread(
+        {.name = name, .priority = priority, .entry = entry, .argument = argument}));
+}
+
+struct PingPong {
+    kernel::Semaphore there{0};
+    kernel::Semaphore back{0};
+    kernel::Semaphore done{0};
+};
+
+double threadSwitch() {
+    PingPong pingPong;
+    auto argument = reinterpret_cast<std::uintptr_t>(&pingPong);
+    double result = microseconds(switches, [&] {
+        start(
+            "Ping", 8,
+            [](std::uintptr_t a) {
+                auto& p = *reinterpret_cast<PingPong*>(a);
+                for (int i = 0; i < switches / 2; ++i) {
+                    p.there.give();
+                    p.back.take(kernel::forever);
+                }
+                p.done.give();
+            },
+            argument);
+        start(
+            "Pong", 8,
+            [](std::uintptr_t a) {
+                auto& p = *reinterpret_cast<PingPong*>(a);
+                for (int i = 0; i < switches / 2; ++i) {
+                    p.there.take(kernel::forever);
+                    p.back.give();
+                }
+                p.done.give();
+            },
+            argument);
+        pingPong.done.take(kernel::forever);
+        pingPong.done.take(kernel::forever);
+    });
+    return result;
+}
+
+double callWithoutSwitch() {
+    kernel::Mutex mutex;
+    constexpr int calls = 2'000'000;
+    return microseconds(calls, [&] {
+        for (int i = 0; i < calls / 2; ++i) {
+            mutex.enter();
+            mutex.leave();
+        }
+    });
+}
+
+/// Percent of one core that the process takes while the module does what it was started to do.
+double coreShare() {
+    double processor = seconds(CLOCK_PROCESS_CPUTIME_ID);
+    double time = seconds(CLOCK_MONOTONIC);
+    kernel::sleep(3000);
+    return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processor) /
+           (seconds(CLOCK_MONOTONIC) - time);
+}
+
+long rounds = 0;
+
+void sleepInRounds(std::uintptr_t ms) {
+    for (;;) {
+        kernel::sleep(static_cast<std::uint32_t>(ms));
+        ++rounds;
+    }
+}
+
+} // namespace
+
+int main() {
+    processor::Visitor visitor("Benchmark", 16);
+
+    double host = hostHandOver();
+    double thread = threadSwitch();
+    std::printf("hand-over between two host threads   %6.2f us\n", host);
+    std::printf("switch between two firmware threads  %6.2f us   %.2f times (at most 3)\n", thread,
+                thread / host);
+    std::printf("kernel call without a switch         %6.3f us\n", callWithoutSwitch());
+
+    // The periodic threads of an idle module.
+    for (std::uintptr_t ms : {1, 10, 10, 10, 30, 50, 100, 100, 1000, 1000, 1000, 2000})
+        start("Periodic", 8, sleepInRounds, ms);
+    std::printf("idle module                          %6.2f %% of a core (under 2)\n", coreShare());
+
+    std::vector<std::unique_ptr<kernel::Timer>> timers;
+    for (unsigned i = 0; i < 1000; ++i) {
+        timers.push_back(std::make_unique<kernel::Timer>([](std::uintptr_t) { ++rounds; }, 0));
+        timers.back()->start(10 + i % 100, 100);
+    }
+    for (int i = 0; i < 60; ++i)
+        start("Busy", 8, sleepInRounds, 1);
+    rounds = 0;
+    double idle = static_cast<double>(kernel::idleTime());
+    double now = static_cast<double>(kernel::now());
+    double share = coreShare();
+    std::printf("60 threads sleeping 1 ms, 1000 timers  %5.2f %% of a core, processor %.2f %% busy "
+                "(under 10), %ld rounds a second\n",
+                share,
+                100 * (1 - (static_cast<double>(kernel::idleTime()) - idle) /
+                               (static_cast<double>(kernel::now()) - now)),
+                rounds / 3);
+    std::fflush(stdout);
+    std::_Exit(0); // the threads go on until then
+}

@@ -1,0 +1,64 @@
+#include "HostCore.h"
+
+#include "Scheduler.h"
+
+#include <sched.h>
+
+#include <ctime>
+
+namespace kernel {
+
+namespace {
+
+constexpr int any = -1;
+
+constexpr Time stay = 1000 * millisecond;
+constexpr Time move = 8 * millisecond;
+
+/// A thread or a visit that is over sooner is not worth a move.
+constexpr std::uint32_t runsBeforeJoining = 16;
+
+int core = any;
+Time nextChange = 0;
+
+const cpu_set_t& allCores() {
+    static const cpu_set_t cores = [] {
+        cpu_set_t set;
+        sched_getaffinity(0, sizeof set, &set);
+        return set;
+    }();
+    return cores;
+}
+
+Time coarseHostTime() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &time);
+    return time.tv_sec * 1000 * millisecond + time.tv_nsec;
+}
+
+void moveTo(Thread& thread, int target) {
+    thread.hostCore = target;
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    if (target != any)
+        CPU_SET(target, &one);
+    sched_setaffinity(0, sizeof one, target == any ? &allCores() : &one);
+}
+
+} // namespace
+
+void joinHostCore(Thread& thread) {
+    if (Time time = coarseHostTime(); time >= nextChange) {
+        core = core == any ? sched_getcpu() : any;
+        nextChange = time + (core == any ? move : stay);
+    }
+    if (thread.hostCore != core && thread.runs >= runsBeforeJoining)
+        moveTo(thread, core);
+}
+
+void leaveHostCore(Thread& thread) {
+    if (thread.hostCore != any)
+        moveTo(thread, any);
+}
+
+} // namespace kernel

@@ -1,0 +1,18 @@
+// On which of the host's cores the firmware runs.
+//
+// Passing the processor between host threads on one core costs a third of passing it between cores,
+// so the firmware's threads stay together. Which core is the host's choice: once a second they may
+// move for some milliseconds, and then stay where the host has put them. A core that other programs
+// load is thus left within a second.
+#pragma once
+
+namespace kernel {
+
+struct Thread;
+
+/// Takes the calling thread, which has just got the processor, to the others.
+void joinHostCore(Thread& thread);
+/// Lets the calling thread go where it likes.
+void leaveHostCore(Thread& thread);
+
+} // namespace kernel

@@ -1,0 +1,208 @@
+// How host threads outside the processor meet the firmware, in real time and with real host
+// threads.
+#include "Threads.h"
+
+#include <bsp/Clock.h>
+#include <bsp/Processor.h>
+#include <bsp/Reset.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+#include <vector>
+
+using namespace kernel;
+using namespace std::chrono_literals;
+using processor::Away;
+using processor::Visitor;
+
+namespace {
+
+/// Lets other threads have the processor for a while of the host's time.
+void stayAway(std::chrono::milliseconds time) {
+    Away away;
+    std::this_thread::sleep_for(time);
+}
+
+TEST(Doors, InterruptRunsAtOnceWhenIdleAndOtherwiseAtTheNextKernelCall) {
+    static std::atomic<int> handled;
+    static bool insideHandler;
+    handled = 0;
+    auto handler = [](std::uintptr_t) {
+        insideHandler = processor::inInterrupt();
+        ++handled;
+    };
+    auto raise = [&] { std::thread([&] { processor::raiseInterrupt(handler, 0); }).join(); };
+    raise(); // this thread has the processor and makes no kernel call
+    EXPECT_EQ(handled, 0);
+    processor::poll();
+    EXPECT_EQ(handled, 1);
+    EXPECT_TRUE(insideHandler);
+    EXPECT_FALSE(processor::inInterrupt());
+
+    Away away;
+    raise();
+    while (handled != 2) // nobody but the handler itself needs the processor
+        std::this_thread::yield();
+}
+
+TEST(Doors, HandlersRunInOrderAheadOfTheThreadsTheyWake) {
+    static std::string steps;
+    static Semaphore wake(0);
+    steps.clear();
+    spawn(0, [] {
+        wake.take(forever);
+        steps += 't';
+    });
+    std::thread([] {
+        processor::raiseInterrupt([](std::uintptr_t) { steps += '1', wake.give(); }, 0);
+        processor::raiseInterrupt([](std::uintptr_t) { steps += '2'; }, 0);
+    }).join();
+    processor::poll();
+    EXPECT_EQ(steps, "12t");
+}
+
+TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
+    static std::string steps;
+    steps.clear();
+    Semaphore done(0);
+    std::atomic<int> back{0};
+    auto visit = [&](unsigned priority, char name) {
+        return std::thread([&, priority, name] {
+            ++back;
+            Visitor visitor("Visitor", priority);
+            steps += name;
+            Visitor nested("Nested", 0);
+            EXPECT_NE(currentThread(), 0u);
+            done.give();
+        });
+    };
+    std::thread threads[] = {visit(20, 'c'), visit(10, 'a'), visit(18, 'b')};
+    while (back != 3) // they cannot enter: this thread has the processor
+        std::this_thread::yield();
+    std::this_thread::sleep_for(20ms);
+    EXPECT_EQ(steps, "");
+    for (int i = 0; i < 3; ++i)
+        done.take(forever);
+    EXPECT_EQ(steps, "abc");
+    stayAway(1ms);
+    for (auto& thread : threads)
+        thread.join();
+}
+
+TEST(Doors, LibraryCallsBackIntoTheFirmwareFromAThreadThatIsAway) {
+    ThreadId before = currentThread();
+    Away away;
+    EXPECT_EQ(currentThread(), 0u);
+    {
+        Visitor visitor("Callback", 3);
+        EXPECT_EQ(currentThread(), before);
+        kernel::sleep(1);
+    }
+    EXPECT_EQ(currentThread(), 0u);
+}
+
+TEST(Doors, AwayKeepsErrnoAndDoesNothingWithInterruptsDisabled) {
+    {
+        Away away;
+        errno = EBADF;
+    }
+    EXPECT_EQ(errno, EBADF);
+    bool otherRan = false;
+    spawn(20, [&] { otherRan = true; });
+    disableInterrupts();
+    stayAway(5ms);
+    EXPECT_FALSE(otherRan);
+    enableInterrupts();
+    stayAway(5ms);
+    EXPECT_TRUE(otherRan);
+}
+
+TEST(Doors, RealTimeWaitsTakeTheirTime) {
+    auto start = std::chrono::steady_clock::now();
+    auto moduleStart = bsp::now();
+    kernel::sleep(50);
+    auto elapsed = std::chrono::steady_clock::now() - start;
+    EXPECT_GE(elapsed, 49ms);
+    EXPECT_NEAR(std::chrono::duration<double>(bsp::now() - moduleStart).count(),
+                std::chrono::duration<double>(elapsed).count(), 0.001);
+}
+
+/// Everything at once, for the thread sanitizer and for lost wake-ups: a wrong step hangs or is
+/// counted wrong.
+TEST(Doors, NothingIsLostUnderStress) {
+    constexpr int rounds = 2000;
+    constexpr int sources = 3;
+    static Semaphore raised(0);
+    static long counter; // no atomic: only the processor's holder touches it
+    counter = 0;
+    Semaphore done(0);
+    Mutex mutex;
+    std::atomic<bool> stop{false};
+
+    for (unsigned priority : {4u, 8u, 8u, 20u}) // handle interrupts and go away
+        spawn(priority, [&] {
+            for (;;) {
+                if (raised.take(forever) != Wait::Done)
+                    return;
+                ++counter;
+                {
+                    Away away;
+                    std::this_thread::yield();
+                }
+                done.give();
+            }
+        });
+    for (unsigned priority : {5u, 8u, 12u}) // keep the processor busy and passing
+        spawn(priority,
+              [&] {
+                  while (!stop) {
+                      mutex.enter();
+                      relinquish();
+                      mutex.leave();
+                      kernel::sleep(1);
+                  }
+                  done.give();
+              },
+              {.timeSliceMs = 1});
+
+    std::vector<std::thread> host;
+    for (int source = 0; source < sources; ++source) {
+        host.emplace_back([] {
+            for (int i = 0; i < rounds; ++i) {
+                processor::raiseInterrupt([](std::uintptr_t) { raised.give(); }, 0);
+                if (i % 16 == 0)
+                    std::this_thread::sleep_for(100us);
+            }
+        });
+        host.emplace_back([&] {
+            for (int i = 0; i < rounds; ++i) {
+                Visitor visitor("Visitor", 10);
+                ++counter;
+                done.give();
+            }
+        });
+    }
+    for (int i = 0; i < 2 * sources * rounds; ++i)
+        ASSERT_EQ(done.take(20'000), Wait::Done) << "after " << i;
+    EXPECT_EQ(counter, 2L * sources * rounds);
+    stop = true;
+    for (int i = 0; i < 3; ++i)
+        ASSERT_EQ(done.take(20'000), Wait::Done);
+    Away away;
+    for (auto& thread : host)
+        thread.join();
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    bsp::endOnReset();
+    alignas(Visitor) static std::byte visitor[sizeof(Visitor)];
+    new (visitor) Visitor("Test", testPriority);
+    return RUN_ALL_TESTS();
+}

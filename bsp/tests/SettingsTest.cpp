@@ -1,0 +1,83 @@
+#include <bsp/Settings.h>
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+class Settings : public testing::Test {
+protected:
+    Settings() {
+        char path[] = "/tmp/qkrm-test-XXXXXX";
+        directory = mkdtemp(path);
+        setenv("QKRM_STATE", directory.c_str(), 1);
+    }
+    ~Settings() override { std::filesystem::remove_all(directory); }
+
+    void writeFile(const std::string& text) { std::ofstream(directory + "/qkrm.conf") << text; }
+
+    static std::string load(std::vector<std::string> arguments) {
+        std::vector<char*> pointers;
+        for (auto& argument : arguments)
+            pointers.push_back(argument.data());
+        return settings::load(pointers);
+    }
+
+    std::string directory;
+};
+
+bool contains(const std::string& text, const char* part) {
+    return text.find(part) != text.npos;
+}
+
+} // namespace
+
+TEST_F(Settings, TheFirstSourceThatHasAValueCounts) {
+    writeFile("# of this plant\n\n log-port = 1003 \ntelnet-port=1003\ninterface-a = 10.0.0.1\n");
+    setenv("QKRM_LOG_PORT", "1002", 1);
+    setenv("QKRM_TELNET_PORT", "1002", 1);
+    EXPECT_EQ(load({"--telnet-port=1001"}), "");
+    EXPECT_EQ(settings::port("telnet-port"), 1001);
+    EXPECT_EQ(settings::port("log-port"), 1002);
+    EXPECT_EQ(settings::text("interface-a"), "10.0.0.1");
+    EXPECT_EQ(settings::text("interface-b"), "127.0.1.1");
+}
+
+TEST_F(Settings, MistakesAreNamed) {
+    struct Mistake {
+        const char* argument;
+        const char* named;
+    };
+    for (auto [argument, named] : {
+             Mistake{"--telnet-prot=1", "--telnet-prot"},
+             {"start", "start"},
+             {"--telnet-port", "--telnet-port"},
+             {"--telnet-port=0", "telnet-port"},
+             {"--telnet-port=65536", "telnet-port"},
+             {"--telnet-port=23x", "telnet-port"},
+             {"--interface-a=localhost", "interface-a"},
+             {"--login-password=secret", "QKRM_LOGIN_PASSWORD"},
+         }) {
+        auto error = load({argument});
+        EXPECT_TRUE(contains(error, named)) << argument << ": " << error;
+        EXPECT_FALSE(contains(error, "secret")) << error;
+    }
+    writeFile("log-port = 1\nnonsense = 2\n");
+    auto error = load({});
+    EXPECT_TRUE(contains(error, "nonsense") && contains(error, "line 2")) << error;
+}
+
+TEST_F(Settings, HelpListsThemWithoutSecretValues) {
+    writeFile("login-password = open sesame\n");
+    ASSERT_EQ(load({}), "");
+    EXPECT_EQ(settings::text("login-password"), "open sesame");
+    for (auto& setting : settings::all())
+        EXPECT_TRUE(contains(settings::help(), std::string(setting.name).c_str()) ||
+                    setting.kind == settings::Kind::Secret);
+    EXPECT_FALSE(contains(settings::help(), "sesame"));
+}
