@@ -98,16 +98,23 @@ const BlockType* FunctionInfoAccess(std::uint8_t type) {
     return type < BLOCK_TYPES ? &kFree : nullptr;
 }
 
-ShellTest::ShellTest() {
+void startShell(std::uint8_t mode) {
     RedundancyFirstStartUp();
-    FBFirstTime();
-    APShellInit(COLD_START);
-    // Milliseconds begin together in node and application time.
-    FbsTimeSync(1'700'000'000ull * 32000 + DltfpDlTime31msc());
+    if (mode == COLD_START)
+        FBFirstTime();
+    else
+        FBPowerUp();
+    APShellInit(mode);
     startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
     startThread("ApShellChangeMacroIndTask", ApShellChangeMacrocycleTask, 8,
                 EVENT_MACROCYCLE_CHANGED);
+}
+
+ShellTest::ShellTest() {
+    startShell(COLD_START);
+    // Milliseconds begin together in node and application time.
+    FbsTimeSync(1'700'000'000ull * 32000 + DltfpDlTime31msc());
 }
 
 std::uint8_t ShellTest::makeBlock(std::uint32_t executionTime, TestType type) {

@@ -32,9 +32,12 @@ enum TestType : std::uint32_t { ///< DD items
 };
 extern std::vector<int> announced;
 
-/// A cold start with the resource block in slot 0, and the shell's threads.
+/// Starts the blocks, the shell and its threads.
+void startShell(std::uint8_t mode);
+
+/// After a cold start, with the resource block in slot 0.
 class ShellTest : public testing::Test {
-protected:
+public:
     ShellTest();
 
     /// Makes a plain block whose execution time is `executionTime`; answers its slot.

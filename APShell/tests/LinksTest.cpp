@@ -1,0 +1,162 @@
+#include "TestBlocks.h"
+
+#include <APShell/Links.h>
+#include <blocks/ResourceBlock.h>
+
+namespace {
+
+constexpr std::uint32_t MACROCYCLE = 100 * 32;
+
+template <typename T>
+std::uint8_t writeLink(std::uint16_t number, const T& data, std::uint8_t subindex = SUB_WHOLE) {
+    return FBWriteLinkObject(FIRST_LINK_INDEX + number, subindex,
+                             {reinterpret_cast<const std::uint8_t*>(&data), sizeof data});
+}
+
+LinkObject local(std::uint32_t output, std::uint32_t input) {
+    return {.localIndex = output, .remoteIndex = input, .service = LinkService::Local};
+}
+
+} // namespace
+
+class LinksTest : public ShellTest {
+protected:
+    LinksTest() {
+        startSchedule(MACROCYCLE, {{0, index(source)}, {0, index(target)}});
+        run(MACROCYCLE / 2);
+    }
+    static void setOut(std::uint8_t slot, FloatStatus value) {
+        ASSERT_EQ(writeParameter(slot, OUT, SUB_WHOLE, value), 0);
+    }
+    /// The value of an input after another macrocycle.
+    static FloatStatus nextIn(std::uint8_t slot, std::uint16_t relativeIndex = IN) {
+        run(MACROCYCLE);
+        FloatStatus value{};
+        EXPECT_TRUE(readParameter(slot, relativeIndex, SUB_WHOLE, value));
+        return value;
+    }
+
+    const std::uint8_t source = makeBlock();
+    const std::uint8_t target = makeBlock(0, OUTPUT_BLOCK);
+    const std::uint16_t out = index(source, OUT);
+    const std::uint16_t in = index(target, IN);
+};
+
+TEST_F(LinksTest, ALocalLinkFeedsItsInputUntilItIsDeleted) {
+    for (std::uint8_t fast : {0, 1}) {
+        ucFastSchedule = fast;
+        announced.clear();
+        EXPECT_EQ(writeLink(767, local(out, in)), 0);
+        EXPECT_EQ(CheckInputLinked(target, IN), 255);
+        EXPECT_EQ(CheckInputLinked(source, IN), 0);
+        for (float value : {1.5f, 2.5f}) {
+            setOut(source, {GOOD, value});
+            EXPECT_EQ(nextIn(target).value, value);
+        }
+        EXPECT_EQ(writeLink(767, LinkObject{}), 0);
+        EXPECT_EQ(CheckInputLinked(target, IN), 0);
+        setOut(source, {GOOD, 3.5f});
+        const FloatStatus unlinked = nextIn(target);
+        EXPECT_EQ(unlinked.status, BAD_NOT_CONNECTED);
+        EXPECT_EQ(unlinked.value, 2.5f);
+        EXPECT_EQ(announced, (std::vector<int>{1, 0}));
+    }
+}
+
+TEST_F(LinksTest, ABlockThatIsMadeLaterGetsItsLinks) {
+    ucFastSchedule = 1;
+    const std::uint8_t later = target + 1;
+    ASSERT_EQ(writeLink(0, local(out, index(later, IN))), 0);
+    run(MACROCYCLE);
+    ASSERT_EQ(makeBlock(), later);
+    OrderFBStart(std::array{FbStart{0, index(later)}});
+    ucUpdateFbInfo = 2;
+    setOut(source, {GOOD, 4.5f});
+    run(MACROCYCLE);
+    EXPECT_EQ(nextIn(later).value, 4.5f);
+}
+
+TEST_F(LinksTest, TheLastInputOfAFlexibleBlockIsLinked) {
+    const std::uint8_t flexible = makeBlock(0, FLEXIBLE);
+    ASSERT_EQ(flexible, 99);
+    OrderFBStart(std::array{FbStart{0, index(flexible)}});
+    ASSERT_EQ(writeLink(0, local(out, index(flexible, 268))), 0);
+    setOut(source, {GOOD, 5.5f});
+    run(MACROCYCLE);
+    EXPECT_EQ(nextIn(flexible, 268).value, 5.5f);
+}
+
+TEST_F(LinksTest, WhatIsNoSoundLinkIsRefused) {
+    using enum LinkService;
+    constexpr std::uint16_t vcr = 1301;
+    ASSERT_EQ(writeLink(1, LinkObject{.localIndex = out, .vcr = vcr, .service = Publisher}), 0);
+    const std::uint32_t beyond = 0x10000u + out; // names a block parameter only in 16 bits
+    struct {
+        const char* what;
+        LinkObject link;
+        int result;
+    } const cases[] = {
+        {"an unknown service", {.localIndex = out, .service = LinkService{11}}, 2},
+        {"an output of no block", {.localIndex = 19200, .remoteIndex = in, .service = Local}, 2},
+        {"an output beyond 16 bits",
+         {.localIndex = beyond, .remoteIndex = in, .service = Local},
+         2},
+        {"an input of no block", {.localIndex = out, .remoteIndex = 5, .service = Local}, 2},
+        {"an input beyond 16 bits",
+         {.localIndex = out, .remoteIndex = beyond, .service = Local},
+         2},
+        {"a second publisher", {.localIndex = out, .vcr = vcr + 1, .service = Publisher}, 2},
+        {"another port", {.localIndex = in, .linkId = 1, .vcr = vcr, .service = Subscriber}, 2},
+        {"a trend", {.localIndex = out, .service = Trend}, 2},
+        {"an alert that is none", {.localIndex = 19972, .service = Alert}, 2},
+        {"a container that is none", {.localIndex = 20717, .service = ContainerReport}, 2},
+        {"an alert link", {.localIndex = 19971, .vcr = vcr, .service = Alert}, 0},
+        {"the device's alert link", {.vcr = vcr, .service = Alert}, 0},
+        {"a container", {.localIndex = 20716, .vcr = vcr, .service = ContainerReport}, 0},
+        {"a local link beside the publisher", local(out, in), 0},
+    };
+    for (const auto& [what, link, result] : cases) {
+        EXPECT_EQ(writeLink(0, link), result) << what;
+        EXPECT_EQ(std::memcmp(&asLinkObject[0], &link, sizeof link) == 0, result == 0) << what;
+    }
+    EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + LINK_OBJECTS, 6, std::array<std::uint8_t, 1>{}),
+              2);
+    EXPECT_EQ(writeLink(0, be32{0}, 6), 2) << "the length of another element";
+    EXPECT_EQ(writeLink(0, be16{0}, 8), 2) << "no such element";
+}
+
+TEST_F(LinksTest, ALinkIsWrittenElementByElement) {
+    ASSERT_EQ(writeLink(5, be32{out}, 1), 0);
+    ASSERT_EQ(writeLink(5, LinkService::Local, 5), 2) << "the input is missing yet";
+    ASSERT_EQ(writeLink(5, be32{in}, 4), 0);
+    ASSERT_EQ(writeLink(5, LinkService::Local, 5), 0);
+    setOut(source, {GOOD, 6.5f});
+    EXPECT_EQ(nextIn(target).value, 6.5f);
+}
+
+TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
+    constexpr std::uint8_t limit = 3;
+    const struct {
+        int before;
+        int after;
+    } cases[] = {{GOOD | HIGH_LIMITED, BAD_NO_COMMUNICATION_LAST_USABLE | HIGH_LIMITED},
+                 {BAD_OUT_OF_SERVICE | CONSTANT, BAD_NO_COMMUNICATION | CONSTANT}};
+    for (const auto& [before, after] : cases) {
+        const FloatStatus value{static_cast<std::uint8_t>(before), 7.5f};
+        ASSERT_EQ(writeLink(0, LinkObject{}), 0);
+        run(MACROCYCLE);
+        ASSERT_EQ(writeLink(0, LinkObject{.localIndex = in,
+                                          .vcr = 1301,
+                                          .remoteIndex = 1205,
+                                          .service = LinkService::Subscriber,
+                                          .staleCountLimit = limit}),
+                  0);
+        EXPECT_EQ(CheckInputLinked(target, IN), 255);
+        ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, value), 0);
+        for (int i = 0; i < limit; ++i)
+            EXPECT_EQ(nextIn(target).status, before);
+        for (int i = 0; i < 300; ++i)
+            EXPECT_EQ(nextIn(target).status, after);
+        EXPECT_EQ(nextIn(target).value, 7.5f);
+    }
+}

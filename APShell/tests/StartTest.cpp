@@ -1,0 +1,119 @@
+#include "TestBlocks.h"
+
+#include <APShell/Alerts.h>
+#include <APShell/Links.h>
+#include <APShell/Shell.h>
+#include <Platform/Console.h>
+#include <Platform/RealTimeClock.h>
+#include <Platform/Rtos.h>
+#include <bsp/KeptMemory.h>
+
+#include <csignal>
+#include <cstdarg>
+#include <filesystem>
+
+// --- the console ---------------------------------------------------------------------------------
+
+namespace {
+DebugCallBack command = nullptr;
+std::vector<std::string> replies;
+} // namespace
+
+int RegisterDebugCallBack(DebugCallBack callback, DebugCallBack) {
+    command = callback;
+    return 1;
+}
+
+void DbgAddReply(int, const char* format, ...) {
+    char line[200];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    replies.push_back(line);
+}
+
+TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
+    extern std::int32_t iApShellLogLevel;
+    struct {
+        const char* argument;
+        int level;
+        const char* reply;
+    } const cases[] = {
+        {"2", 1, "ApShell warning log level enabled!"},
+        {"3", 2, "ApShell exception log level enabled!"},
+        {"4", 2, "Invalid ApShell log level!"},
+        {"", 2, "Invalid ApShell log level!"},
+        {"0", 3, "ApShell log disabled!"},
+        {"1", 0, "ApShell debug log level enabled!"},
+    };
+    char name[] = "apsloglvl";
+    for (const auto& [argument, level, reply] : cases) {
+        replies.clear();
+        char* const arguments[] = {name, const_cast<char*>(argument)};
+        EXPECT_EQ(command(1, *argument ? 2 : 1, arguments), 1);
+        EXPECT_EQ(replies,
+                  (std::vector<std::string>{"CMD=apsloglvl, P1=" + std::string(argument), reply}));
+        EXPECT_EQ(iApShellLogLevel, level) << argument;
+    }
+    char other[] = "ladloglvl";
+    char* const arguments[] = {other, name};
+    EXPECT_EQ(command(1, 2, arguments), 0);
+}
+
+// --- restarts ------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::uint32_t SECOND = 32000;
+constexpr std::uint32_t MACROCYCLE = 7 * SECOND;
+
+/// The same directory in the process that is killed and in the one that follows it.
+std::string stateDirectory() {
+    if (!std::getenv("QKRM_TEST_STATE")) {
+        char path[] = "/tmp/qkrm-test-XXXXXX";
+        setenv("QKRM_TEST_STATE", mkdtemp(path), 1);
+    }
+    return std::getenv("QKRM_TEST_STATE");
+}
+
+std::uint64_t clockTime() {
+    std::uint32_t time[2];
+    HseGet_SmCurrentTime(time);
+    return std::uint64_t{time[1]} << 32 | time[0];
+}
+
+/// A module whose clock is set and whose schedule runs when it loses its power.
+void liveAndDie(const std::string& directory) {
+    bsp::attachKeptMemory(directory.c_str());
+    startShell(COLD_START);
+    const std::uint8_t source = ShellTest::makeBlock();
+    const std::uint8_t target = ShellTest::makeBlock();
+    asLinkObject[0] = {.localIndex = ShellTest::index(source, OUT),
+                       .remoteIndex = ShellTest::index(target, IN),
+                       .service = LinkService::Local};
+    writeParameter(source, OUT, SUB_WHOLE, FloatStatus{GOOD, 8.5f});
+    RTOS_Sleep(3600'000);
+    HseSet_NTPsystime(4'000'000'000ull << 32);
+    ShellTest::startSchedule(MACROCYCLE, {{1001, ShellTest::index(target)}});
+    RTOS_Sleep(10'000);
+    std::raise(SIGKILL);
+}
+
+} // namespace
+
+TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
+    const std::string directory = stateDirectory();
+    EXPECT_EXIT(liveAndDie(directory), testing::KilledBySignal(SIGKILL), "");
+
+    bsp::attachKeptMemory(directory.c_str());
+    startShell(WARM_START);
+    EXPECT_EQ(ReadAppTime(), clockTime());
+    const std::uint64_t start = (ReadAppTime() / MACROCYCLE + 1) * MACROCYCLE;
+    EXPECT_EQ(ShellTest::runUntil(start + 2 * SECOND),
+              (std::vector<Execution>{{0, start}, {2, start + 1001}}));
+    FloatStatus input{};
+    readParameter(2, IN, SUB_WHOLE, input);
+    EXPECT_EQ(input.value, 8.5f);
+    std::filesystem::remove_all(directory);
+}
