@@ -8,6 +8,7 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -278,6 +279,67 @@ TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
     EXPECT_EQ(kept, "01101001");
     EXPECT_EQ(nvol1131.LD[1], 5);
     EXPECT_EQ(nvol1131.sPoint[2].bits, 0x03);
+}
+
+TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
+    constexpr std::uint16_t MODULE = 2300;
+    struct {
+        std::uint16_t signal;
+        float low, high, value;
+        std::uint16_t word;
+    } cases[] = {
+        {2, 0, 1, 5000, 2047},  {2, 0, 1, -1, 0},      {2, 0, 1, 20000, 4095},
+        {0, 4, 20, 12, 3276},   {0, 4, 20, 99, 4095},  {1, 0, 100, -5, 2048},
+        {0, 5, 5, 5, 2457},     {3, 0, 100, 50, 1234}, {1, 0, 100, 50, 3071},
+        {2, 0, 100, NAN, 4095},
+    };
+    start();
+    startDownload();
+    commit();
+    pLadder->ChooseMode(1);
+    pLadder->SaveMode(1);
+    RTOS_Sleep(100);
+    nvol1131.LS[3] = MODULE;
+    nvol1131.sSafeModeOut[5] = {{10, 11, 12, 13}, 3};
+    SAnalogOut& module = nvol1131.sAnalogOut[0];
+    module.code = MODULE;
+    module.present = FLAG_ON;
+    for (const auto& c : cases) {
+        module.scale[1].range = c.signal;
+        module.scale[1].E0 = c.low;
+        module.scale[1].E100 = c.high;
+        module.value[1] = 1234;
+        nvol1131.FS[11] = c.value;
+        RTOS_Sleep(100);
+        EXPECT_EQ(module.value[1], c.word) << c.value << " in " << c.low << ".." << c.high;
+    }
+}
+
+TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
+    start();
+    SPulseChannel& pulses = nvol1131.sDataPulse[2].channel[8 + 3];
+    pulses.count = 5;
+    pulses.elapsed = 40;
+    std::uint32_t time = 0;
+    EXPECT_EQ(getPulseVal(2, 1, 3, &time), 5);
+    EXPECT_EQ(time, 40);
+    EXPECT_EQ(pulses.taken, 1);
+    EXPECT_EQ(getPulseVal(2, 1, 3, &time), 0);
+    EXPECT_EQ(time, 0);
+
+    SConfigTemp configuration{1, 2, 3, 0, 4, {9, 9, 9}, -1.0f, 2.0f};
+    std::uint64_t before = rack->writes();
+    std::uint8_t address = 20;
+    std::uint8_t check = WriteSConfigTempOnIMB(configuration, 0, 1, &address, 0);
+    EXPECT_EQ(address, 33);
+    std::vector<std::uint8_t> sent;
+    for (const backplane::TracedWrite& write : rack->writesSince(before)) {
+        EXPECT_EQ(write.offset, 20 + sent.size());
+        sent.push_back(write.value);
+        check ^= write.value;
+    }
+    EXPECT_EQ(sent, (std::vector<std::uint8_t>{1, 2, 3, 0, 4, 0xBF, 0x80, 0, 0, 0x40, 0, 0, 0}));
+    EXPECT_EQ(check, 0);
 }
 
 TEST_F(EngineTest, AColdStartHoldsAnEmptyStoppedProgram) {

@@ -1,0 +1,139 @@
+// The ladder in a redundant pair. The redundancy's answers are the cases' own.
+#include "TestProgram.h"
+
+#include <1131/LadderHW.h>
+#include <Platform/Hardware.h>
+#include <Redund/Redundancy.h>
+#include <rackio/ModuleBus.h>
+
+#include <vector>
+
+using namespace ladder;
+
+namespace {
+
+struct Pair {
+    std::uint8_t role = 0; ///< 2 ACTIVE, 1 synchronised STANDBY
+    std::uint8_t justTakenOver = RED_FALSE;
+    std::uint8_t busy = RED_FALSE;
+    std::uint8_t mirrors = RED_FALSE;
+    std::vector<std::uint32_t> transfers; ///< the times of the calls
+} pair;
+
+} // namespace
+
+std::uint8_t ucFB_Sch_Sync = RED_FALSE;
+std::uint8_t RedDeviceRoleIsPrimaryAndHasTheBus() {
+    return pair.role;
+}
+std::uint8_t RedDeviceRoleIsPrimary() {
+    return pair.role == 2 ? RED_TRUE : RED_FALSE;
+}
+std::uint8_t RedundDeviceIsStandAlone() {
+    return RED_FALSE;
+}
+std::uint8_t RedGetRole() {
+    return pair.role;
+}
+std::uint8_t RedGetHasJustTakenOver() {
+    return pair.justTakenOver;
+}
+void RedSetHasJustTakenOver(std::uint8_t flag) {
+    pair.justTakenOver = flag;
+}
+std::uint32_t Red1131DifRef() {
+    return 77;
+}
+std::uint32_t RedGetTimeInMsToSync1131() {
+    return 1000000;
+}
+std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t) {
+    return pair.mirrors;
+}
+std::uint8_t RedMake1131CyclicTransfer() {
+    pair.transfers.push_back(HrdwGet1msTickCounter());
+    return pair.busy;
+}
+void RedSetLS_TransferencePending() {}
+void RedSetFS_TransferencePending() {}
+void RedSetEndOf1131Download() {}
+
+namespace {
+
+auto& B = nvol1131.B;
+
+/// A running engine on a mirrored program.
+class RoleTest : public testing::Test {
+protected:
+    RoleTest() {
+        IMBInit();
+        pLadder = new CLadderHW;
+        pLadder->InitLadder(0);
+        std::vector<be16> program = wordCode("MOVLL 1,1; LDFF 0; STM 1; _ACMTr 1,2,3,0,0; _END");
+        CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
+        pLadder->programReplaced();
+        nvol1131.LS[0] = 1000000;
+        nvol1131.sVar1131.ulRun = FLAG_ON;
+        nvol1131.sVar1131.ulFirstScan = FLAG_OFF;
+        nvol1131.sVar1131.ulLastBuffer = nvol1131.sVar1131.ulActiveBuffer;
+    }
+};
+
+TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
+    pair.role = 1;
+    nvol1131.LD[1] = 7;
+    RTOS_Sleep(100);
+    EXPECT_EQ(nvol1131.LS[1], 7);
+    EXPECT_EQ(B[1], BOOL_OFF);
+    EXPECT_EQ(pLadder->CheckRun(), 2);
+
+    nvol1131.sVar1131.ulBackgroundTime = 1000;
+    RTOS_Sleep(100);
+    pair.role = 2;
+    pair.justTakenOver = RED_TRUE;
+    RTOS_Sleep(1000); // one scan
+    EXPECT_EQ(nvol1131.LD[0], 77);
+    RTOS_Sleep(1000);
+    EXPECT_EQ(nvol1131.LD[0], 1077);
+    EXPECT_EQ(B[1], BOOL_ON);
+}
+
+TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
+    ucFB_Sch_Sync = RED_TRUE;
+    RTOS_Sleep(100);
+    pair.role = 2;
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[1], BOOL_ON) << "there is no such block";
+
+    static std::uint8_t typeInLastSlot = 29;
+    blocksSide.blockType = [](std::uint8_t slot) {
+        return slot == 99 ? typeInLastSlot : std::uint8_t{0};
+    };
+    pair.role = 0;
+    RTOS_Sleep(100);
+    B[1] = BOOL_OFF;
+    pair.role = 2;
+    RTOS_Sleep(1000);
+    EXPECT_EQ(B[1], BOOL_OFF);
+    FfbCallLadderExecution();
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[1], BOOL_ON);
+}
+
+TEST_F(RoleTest, ABusyPartnerIsAskedTenTimesAndThenLeftAlone) {
+    pair.role = 2;
+    pair.mirrors = pair.busy = RED_TRUE;
+    RTOS_Sleep(1000);
+    ASSERT_GE(pair.transfers.size(), 20);
+    EXPECT_EQ(pair.transfers[9] - pair.transfers[0], 90);
+    EXPECT_GE(pair.transfers[10] - pair.transfers[9], 250);
+
+    pair.busy = RED_FALSE;
+    RTOS_Sleep(1000);
+    pair.transfers.clear();
+    RTOS_Sleep(1000);
+    EXPECT_GE(pair.transfers.size(), 2);
+    EXPECT_LE(pair.transfers.size(), 4);
+}
+
+} // namespace
