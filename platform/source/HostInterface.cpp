@@ -18,6 +18,7 @@ in_addr_t ipOf(const sockaddr* address) {
 struct Network {
     in_addr_t mask = INADDR_NONE; ///< in network byte order, as all addresses here
     bool up = false;
+    bool loopback = false;
 };
 
 /// The machine's network that holds the address. One that has the address itself comes before one
@@ -36,7 +37,7 @@ Network networkOf(in_addr_t address) {
         bool loopback = entry->ifa_flags & IFF_LOOPBACK;
         if (own != address && !(loopback && (own & mask) == (address & mask)))
             continue;
-        found = {mask, (entry->ifa_flags & IFF_RUNNING) != 0};
+        found = {mask, (entry->ifa_flags & IFF_RUNNING) != 0, loopback};
         if (own == address)
             break;
     }
@@ -49,8 +50,8 @@ HostInterface hostInterface(std::uint32_t interface) {
     in_addr address{};
     inet_pton(AF_INET, settings::text(interface == 0 ? "interface-a" : "interface-b").c_str(),
               &address);
-    auto [mask, up] = networkOf(address.s_addr);
-    in_addr_t broadcast = address.s_addr | ~mask;
+    auto [mask, up, loopback] = networkOf(address.s_addr);
+    in_addr_t broadcast = loopback ? address.s_addr : address.s_addr | ~mask;
     HostInterface result{.up = up};
     std::memcpy(result.address, &address.s_addr, 4);
     std::memcpy(result.mask, &mask, 4);

@@ -18,7 +18,10 @@ public:
     }
     std::string line() {
         char buffer[3000];
-        int size = recv(buffer, sizeof buffer);
+        SocketAddress sender;
+        int size = recvfrom(buffer, sizeof buffer, sender);
+        if (size > 0)
+            connect(sender); // such a tool goes on with the sender that it has heard first
         return size > 0 ? std::string(buffer, static_cast<std::size_t>(size)) : "";
     }
 };
@@ -32,9 +35,9 @@ TEST(Log, SendsEachLineAsOneDatagramOnceEnabled) {
     UdpLogMsg("still too early");
     UdpLogEnable(true);
     UdpLogMsg("value %d of %s", 5, "TAG");
+    EXPECT_EQ(watcher.line(), "value 5 of TAG\n");
     UdpLogMsg("%s", std::string(5000, 'x').c_str());
     SoftAssertionFailed("x != 0", "/some/where/File.cpp", "function", 12);
-    EXPECT_EQ(watcher.line(), "value 5 of TAG\n");
     EXPECT_EQ(watcher.line(), std::string(1499, 'x') + "\n");
     EXPECT_EQ(watcher.line(),
               "Expression x != 0 fail at file File.cpp, function function, line 12, code 0\n");

@@ -12,8 +12,8 @@
 struct HostInterface {
     std::uint8_t address[4];
     std::uint8_t mask[4];
-    std::uint8_t broadcast[4];
-    bool up; ///< the machine has the address, and the link that carries it works
+    std::uint8_t broadcast[4]; ///< the loopback has none: there it is the address itself
+    bool up;                   ///< the machine has the address, and the link that carries it works
 
     bool holds(const std::uint8_t* peer) const; ///< whether the peer's address is in the subnet
 };
