@@ -1,5 +1,6 @@
 // Threads from their creation to their end, and the register of their numbers.
 #include "Scheduler.h"
+#include "SignalStack.h"
 
 #include <cxxabi.h>
 #include <pthread.h>
@@ -96,6 +97,7 @@ void run(Thread& thread) {
 }
 
 void* hostThread(void* argument) {
+    bsp::SignalStack signalStack; // lies above the thread's frames
     Thread& thread = *static_cast<Thread*>(argument);
     self = &thread;
     run(thread);

@@ -1,5 +1,6 @@
 #include <bsp/Reset.h>
 
+#include "SignalStack.h"
 #include <bsp/Processor.h>
 
 #include <fcntl.h>
@@ -113,17 +114,13 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     action.sa_handler = end;
     for (int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    if (!trap)
+    if (!trap || !handlesCrashes)
         return;
+    static SignalStack stackOfThisThread;
     crashTrap = trap;
     action = {};
     action.sa_sigaction = crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
     for (int signal : {SIGILL, SIGTRAP, SIGSYS, SIGSEGV, SIGBUS, SIGFPE, SIGABRT})
         sigaction(signal, &action, nullptr);
-#else
-    static_cast<void>(trap);
-    static_cast<void>(crash);
-#endif
 }

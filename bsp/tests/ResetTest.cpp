@@ -1,0 +1,191 @@
+// Resets, the hardware watchdog and the host's signals.
+#include <bsp/Kernel.h>
+#include <bsp/Processor.h>
+#include <bsp/Reset.h>
+#include <bsp/Watchdog.h>
+
+#include <gtest/gtest.h>
+
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <string_view>
+#include <thread>
+
+using namespace std::chrono_literals;
+using testing::ExitedWithCode;
+
+namespace {
+
+// --- a module that resets itself
+// --------------------------------------------------------------------
+
+constexpr std::string_view moduleArgument = "--resetting-module";
+
+int openFiles() {
+    int count = 0;
+    for (int file = STDERR_FILENO + 1; file < 100; ++file)
+        count += fcntl(file, F_GETFD) >= 0;
+    return count;
+}
+
+/// The first start has open files and resets from a thread with few rights; the second one answers
+/// 0 when nothing of that has come with it.
+int runResettingModule() {
+    if (openFiles() > 0) {
+        std::thread([] {
+            cpu_set_t one;
+            CPU_ZERO(&one);
+            CPU_SET(sched_getcpu(), &one);
+            sched_setaffinity(0, sizeof one, &one);
+            sigset_t all;
+            sigfillset(&all);
+            pthread_sigmask(SIG_SETMASK, &all, nullptr);
+            bsp::resetModule();
+        }).join();
+    }
+    sigset_t blocked;
+    sigprocmask(SIG_SETMASK, nullptr, &blocked);
+    cpu_set_t cores;
+    sched_getaffinity(0, sizeof cores, &cores);
+    bool oneCore = CPU_COUNT(&cores) == 1 && sysconf(_SC_NPROCESSORS_ONLN) > 1;
+    return sigismember(&blocked, SIGTERM) || oneCore ? 1 : 0;
+}
+
+TEST(Reset, ProgramStartsAgainWithItsArgumentsAndNothingElse) {
+    pid_t child = fork();
+    if (child == 0) {
+        if (open("/dev/null", O_RDONLY) >= 0)
+            execl("/proc/self/exe", "module", moduleArgument.data(), nullptr);
+        _exit(100);
+    }
+    int status;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(WEXITSTATUS(status), 0);
+}
+
+TEST(ResetDeathTest, EndsATestRecognisably) {
+    EXPECT_EXIT(bsp::resetModule(), ExitedWithCode(bsp::resetExitCode), "The module resets");
+}
+
+// --- hardware watchdog
+// --------------------------------------------------------------------------------
+
+void startWatchdog() {
+    bsp::startHardwareWatchdog(200ms, [] {
+        std::fputs(processor::inInterrupt() ? "bites\n" : "no rights\n", stderr);
+        bsp::resetModule();
+    });
+}
+
+TEST(WatchdogDeathTest, ResetsAModuleWhoseProcessorHangs) {
+    EXPECT_EXIT(
+        {
+            startWatchdog();
+            for (;;) {
+            }
+        },
+        ExitedWithCode(bsp::resetExitCode), "bites");
+}
+
+TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
+    EXPECT_EXIT(
+        {
+            startWatchdog();
+            for (int i = 0; i < 60; ++i) {
+                std::this_thread::sleep_for(10ms);
+                bsp::kickHardwareWatchdog();
+            }
+            std::_Exit(0);
+        },
+        ExitedWithCode(0), "");
+}
+
+// --- signals
+// ------------------------------------------------------------------------------------------
+
+TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
+    for (int signal : {SIGTERM, SIGINT}) {
+        EXPECT_EXIT(
+            {
+                bsp::handleHostSignals(nullptr);
+                raise(signal);
+                std::_Exit(1);
+            },
+            ExitedWithCode(0), "");
+    }
+}
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which report crashes
+
+void trap(std::int32_t exception, std::uintptr_t pc) {
+    std::fprintf(stderr, "exception %d%s\n", exception, pc == 0 ? " at 0" : "");
+    bsp::resetModule();
+}
+
+int endless(int depth) {
+    volatile char frame[1000] = {};
+    return depth < 0 ? 0 : frame[depth % 1000] + endless(depth + 1);
+}
+
+/// Runs out of stack in a thread of the kernel.
+void overflowStack() {
+    new processor::Visitor("Test", 16);
+    kernel::resumeThread(kernel::createThread(
+        {.name = "Deep", .priority = 8, .entry = [](std::uintptr_t) { endless(0); }}));
+}
+
+TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {
+    struct Crash {
+        void (*cause)();
+        const char* message;
+    };
+    const Crash crashes[] = {
+        {[] { __builtin_trap(); }, "exception 1"},
+        {[] {
+             void (*volatile nowhere)() = nullptr;
+             nowhere();
+         },
+         "exception 3 at 0"},
+        {[] {
+             int* volatile wild = reinterpret_cast<int*>(8);
+             *wild = 1;
+         },
+         "exception 4"},
+        {overflowStack, "exception 4"},
+        {[] {
+             volatile int zero = 0;
+             zero = 10 / zero;
+         },
+         "exception 5"},
+        {[] { std::abort(); }, "exception 6"},
+    };
+    for (const Crash& crash : crashes) {
+        EXPECT_EXIT(
+            {
+                bsp::handleHostSignals(trap);
+                crash.cause();
+            },
+            ExitedWithCode(bsp::resetExitCode), crash.message);
+    }
+}
+
+#endif
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (argc > 1 && argv[1] == moduleArgument)
+        return runResettingModule();
+    testing::InitGoogleTest(&argc, argv);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    bsp::endOnReset();
+    return RUN_ALL_TESTS();
+}
