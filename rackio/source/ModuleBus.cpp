@@ -305,9 +305,9 @@ bool isSharedRack() {
 }
 
 void IMBInit() {
-    bus = {.driver = &sNullif};
     plugIntoRack();
-    bus.lock = RTOS_CreateCriticalSection("IMB_LOCK");
+    bus = {.driver = &sNullif,
+           .lock = bus.lock ? bus.lock : RTOS_CreateCriticalSection("IMB_LOCK")};
     if (bus.lock)
         bus.flags = INITIALISED;
 }
