@@ -28,3 +28,8 @@ TEST_F(KeptMemory, AnotherLayoutStartsCold) {
     EXPECT_EQ(Module(KEPT_MODULE_OTHER, directory, "heap").line(), "ready 2 2");
     EXPECT_EQ(Module(KEPT_MODULE, directory, "heap").line(), "ready 1 1");
 }
+
+TEST_F(KeptMemory, ChipsAreKeptWhateverTheLayout) {
+    EXPECT_EQ(Module(KEPT_MODULE, directory, "chips").line(), "serial number 0, RAM 0, today");
+    EXPECT_EQ(Module(KEPT_MODULE_OTHER, directory, "chips").line(), "serial number 1, RAM 1, 1999");
+}

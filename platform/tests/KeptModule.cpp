@@ -2,8 +2,12 @@
 // says "ready" with the number of its lives, and changes battery-backed memory until it is killed.
 //
 //     kept_module DIRECTORY heap|file
+//
+// With "chips" it changes the EEPROM record and the clock chip once and says what they held before.
+#include <Platform/Eeprom.h>
 #include <Platform/NvRam.h>
 #include <Platform/Persistency.h>
+#include <Platform/RealTimeClock.h>
 #include <Platform/Traceback.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
@@ -97,6 +101,20 @@ void checkFile() {
     }
 }
 
+void changeChips() {
+    std::uint32_t serialNumber = HrdwGetSerialNumber();
+    HrdwSetSerialNumber(serialNumber + 1);
+    std::uint8_t cell;
+    Ds1501ExtRamReadBuffer(&cell, 7, 1);
+    std::uint8_t next = cell + 1;
+    Ds1501ExtRamWriteBuffer(7, &next, 1);
+    RtcTime time;
+    GetRtcTmTimeGmt(&time);
+    SetRtcTmTimeGmt({0, 0, 0, 15, 6, 1999 - 1900, 0, 0, 0});
+    std::printf("serial number %u, RAM %u, %s\n", serialNumber, cell,
+                time.year == 1999 - 1900 ? "1999" : "today");
+}
+
 } // namespace
 
 int main(int, char** arguments) {
@@ -110,7 +128,12 @@ int main(int, char** arguments) {
         HrdwWriteNVRamSignature();
     }
     TracebackPowerOn();
-    bool heap = std::string_view(arguments[2]) == "heap";
+    std::string_view task = arguments[2];
+    if (task == "chips") {
+        changeChips();
+        return EXIT_SUCCESS;
+    }
+    bool heap = task == "heap";
     heap ? checkHeap() : checkFile();
     std::printf("ready %u %u\n", ++lives, GetTraceBackHeader().restarts.get());
     std::fflush(stdout);
