@@ -252,11 +252,7 @@ AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteres
     const AlarmBit bit = limit.bit;
     FloatAlarm& alarm = limit.alarm;
     if ((summary.disabled & bit) || std::isinf(limit.limit)) {
-        alarm.unacknowledged = ACKNOWLEDGED;
-        alarm.state = CLEAR_REPORTED;
-        summary.current.set(bit, false);
-        summary.unacknowledged.set(bit, false);
-        summary.unreported.set(bit, false);
+        switchOff(bit, alarm, summary);
         return AlarmChange::None;
     }
     const bool low = bit & (LO_LO_ALARM | LO_ALARM | DV_LO_ALARM);
@@ -285,11 +281,7 @@ AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteres
 AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
                              DiscreteAlarm& alarm, AlarmSummary* summary) {
     if (summary && (summary->disabled & BLOCK_ALARM)) {
-        alarm.unacknowledged = ACKNOWLEDGED;
-        alarm.state = CLEAR_REPORTED;
-        summary->current.set(BLOCK_ALARM, false);
-        summary->unacknowledged.set(BLOCK_ALARM, false);
-        summary->unreported.set(BLOCK_ALARM, false);
+        switchOff(BLOCK_ALARM, alarm, *summary);
         return AlarmChange::None;
     }
     const std::uint16_t changes = (oldErrors ^ newErrors) | pending;

@@ -6,7 +6,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/LimitAlarms.h>
-#include <blocks/RackPoint.h>
+#include <blocks/RackInput.h>
 
 #include <algorithm>
 #include <cmath>
@@ -118,11 +118,12 @@ std::uint8_t writeInvertOpts(BlockWrite& write) {
 
 // --- the block
 
-struct Ai {
+struct Ai : RackInput<Ai> {
     using Static = AiStatic;
     using Dynamic = AiDynamic;
     using Run = ::Run<Ai>;
-    static constexpr bool quietOutOfService = true;
+    static constexpr HcChannelType POINT = HcChannelType::Ai;
+    static constexpr auto read = RdAi;
 
     static constexpr auto parameters = rows(
         parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
@@ -137,8 +138,7 @@ struct Ai {
             rules::whileTargetOos<rules::masked<PROPAGATE_FAULT_FORWARD | UNCERTAIN_IF_LIMITED |
                                                 BAD_IF_LIMITED | UNCERTAIN_IF_MAN>>,
             VIEW_4),
-        parameter<&AiStatic::channel>(CHANNEL, pointChannel<HcChannelType::Ai, WRITE_OUT_OF_RANGE>,
-                                      VIEW_4),
+        parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
             L_TYPE, whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
@@ -153,7 +153,6 @@ struct Ai {
         parameter<&AiStatic::invertOpts>(INVERT_OPTS, writeInvertOpts, VIEW_2 | VIEW_4));
 
     static void makerDefaults(Run& run) { run.s.lType = DIRECT; }
-    static std::uint8_t remove(Run& run) { return releasePoint(run.s.channel, HcChannelType::Ai); }
 
     /// An 8AI module reads its point in the units of XD_SCALE, also when they were written first.
     /// It knows mA and V only, and keeps what it has when they are others.
@@ -162,19 +161,9 @@ struct Ai {
             HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
     }
 
-    static void before(Run& run) { readPoint(run, run.d.simulate, RdAi); }
-
-    static void modeInput(Run& run) {
-        AiDynamic& d = run.d;
-        if (d.simulate.enable == SIMULATION_ENABLED)
-            run.errors |= ERR_SIMULATE_ACTIVE;
-        d.out.status = d.fieldVal.status = d.pv.status =
-            selected(d.simulate).status & (QUALITY | LIMITS);
-    }
     static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.lType != 0; }
 
     static void run(Run& run);
-    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
 };
 
 /// The point's value in the units of the output.
@@ -190,21 +179,16 @@ float linearised(const AiStatic& s, float value) {
     return (s.ioOpts & LOW_CUTOFF) && result < s.lowCut ? 0.0f : result;
 }
 
-/// The output follows PV, with the point's status as the options want it.
-void publish(Ai::Run& run, std::uint8_t status) {
-    AiDynamic& d = run.d;
-    d.out = {status, d.pv.value};
+/// What the options make of a limited value.
+void publishLimits(Ai::Run& run) {
+    std::uint8_t& status = run.d.out.status;
     const std::uint8_t limits = status & LIMITS;
-    if (isSensorFault(status)) {
-        run.errors |= ERR_INPUT_FAILURE;
-        if (run.s.statusOpts & PROPAGATE_FAULT_FORWARD)
-            d.fieldVal.status = d.pv.status = status;
-    } else if (limits == LOW_LIMITED || limits == HIGH_LIMITED) {
-        if (run.s.statusOpts & BAD_IF_LIMITED)
-            d.out.status = limits;
-        else if (run.s.statusOpts & UNCERTAIN_IF_LIMITED)
-            d.out.status = UNCERTAIN | limits;
-    }
+    if (isSensorFault(status) || limits == 0 || limits == CONSTANT)
+        return;
+    if (run.s.statusOpts & BAD_IF_LIMITED)
+        status = limits;
+    else if (run.s.statusOpts & UNCERTAIN_IF_LIMITED)
+        status = UNCERTAIN | limits;
 }
 
 /// The limit alarms that OUT_ALM_SUM selects, as one discrete value.
@@ -227,13 +211,15 @@ void sumAlarms(Ai::Run& run) {
 void Ai::run(Run& run) {
     AiStatic& s = run.s;
     AiDynamic& d = run.d;
-    const FloatStatus& point = selected(d.simulate);
-    d.fieldVal.value = static_cast<float>(s.xdScale.fraction(point.value) * 100.0);
-    d.pv.value = filtered(d.pv.value, linearised(s, point.value), s.pvFtime, run.dt());
-    if (s.mode.actual == MAN)
+    const float value = selected(run).value;
+    d.fieldVal.value = static_cast<float>(s.xdScale.fraction(value) * 100.0);
+    d.pv.value = filtered(d.pv.value, linearised(s, value), s.pvFtime, run.dt());
+    if (s.mode.actual == MAN) {
         d.out.status = (s.statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD) | CONSTANT;
-    else
-        publish(run, point.status);
+    } else {
+        publish(run);
+        publishLimits(run);
+    }
     checkLimits(run, s, d, d.out.value, s.outScale);
     sumAlarms(run);
 }

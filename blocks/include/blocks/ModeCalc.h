@@ -36,6 +36,16 @@ enum class AlarmChange : std::uint8_t { None = 0, Cleared = 2, Raised = 3 };
 AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
                             AlarmSummary& summary, std::uint16_t ackOption);
 
+/// Leaves nothing of an alarm that is disabled.
+template <class Alarm>
+void switchOff(AlarmBit bit, Alarm& alarm, AlarmSummary& summary) {
+    alarm.unacknowledged = ACKNOWLEDGED;
+    alarm.state = CLEAR_REPORTED;
+    summary.current.set(bit, false);
+    summary.unacknowledged.set(bit, false);
+    summary.unreported.set(bit, false);
+}
+
 /// Reports one change of BLOCK_ERR through BLOCK_ALM; the others wait in `pending` for the next
 /// executions. `summary` is null in a block without one.
 AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,

@@ -175,6 +175,10 @@ std::uint8_t value(BlockWrite& write) {
 bool isManual(const Block& block);
 /// The same as valueRecord for a discrete value, which has no limits.
 std::uint8_t discreteRecord(BlockWrite& write, Mode least);
+template <Mode Least>
+std::uint8_t discreteValue(BlockWrite& write) {
+    return discreteRecord(write, Least);
+}
 
 /// An input that links may feed: a host may write it only while none does.
 std::uint8_t input(BlockWrite& write);

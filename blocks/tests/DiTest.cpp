@@ -1,0 +1,102 @@
+#include "TestBlocks.h"
+#include "TestRack.h"
+#include "TestShell.h"
+
+#include <blocks/IoBlocks.h>
+#include <blocks/Resource.h>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using enum ParameterName;
+
+/// A discrete input in Auto on a point that is off.
+class Di : public testing::Test {
+protected:
+    Di() {
+        EXPECT_EQ(block.write(CHANNEL, be16{2013}), WRITE_DONE);
+        block.mode().target = AUTO;
+        block.execute(); // leaves OOS through Man
+        block.execute();
+    }
+    int outAt(int value) {
+        point.discrete.value = static_cast<std::uint8_t>(value);
+        block.execute();
+        return out().value;
+    }
+    DiscreteStatus& out() { return block.at<DiscreteStatus>(OUT_D); }
+
+    testRack::Point& point = testRack::plug(2013, IO_16DI);
+    LoneBlock block{kDiBlock};
+};
+
+TEST_F(Di, FollowsItsPointOnceThatIsStable) {
+    EXPECT_EQ(outAt(1), 1) << "at once without a time";
+    block.at<befloat>(PV_FTIME) = 2.0f;
+    block.block().staticArea.header.periodOfExecution = 16000; // half a second
+    EXPECT_EQ(outAt(0), 1);
+    EXPECT_EQ(outAt(1), 1) << "back again: the time starts anew";
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(outAt(0), 1) << i;
+    EXPECT_EQ(outAt(0), 0);
+}
+
+TEST_F(Di, InvertsAndLetsTheOperatorWriteInMan) {
+    EXPECT_EQ(block.write(IO_OPTS, bits16{1}), WRITE_WRONG_MODE);
+    block.at<bits16>(IO_OPTS) = 1;
+    EXPECT_EQ(outAt(0), 1);
+    EXPECT_EQ(outAt(1), 0);
+    EXPECT_EQ(out().status, GOOD);
+
+    EXPECT_EQ(block.write(OUT_D, DiscreteStatus{GOOD, 5}), WRITE_WRONG_MODE);
+    block.write(MODE_BLK, 1, bits8{MAN});
+    EXPECT_EQ(block.write(OUT_D, DiscreteStatus{GOOD, 5}), WRITE_DONE);
+    block.at<bits16>(STATUS_OPTS) = 1 << 8;
+    EXPECT_EQ(outAt(1), 5);
+    EXPECT_EQ(out().status, UNCERTAIN);
+}
+
+TEST_F(Di, RaisesItsAlarmOnOneValue) {
+    sRsPrmUsed.featureSel = FEATURE_REPORTS;
+    const auto& alarm = block.at<DiscreteAlarm>(DISC_ALM);
+    const auto& summary = block.at<AlarmSummary>(ALARM_SUM);
+    block.at<std::uint8_t>(DISC_LIM) = 1;
+    block.at<std::uint8_t>(DISC_PRI) = 3;
+    outAt(0);
+    testShell::alerts.clear();
+
+    outAt(1);
+    outAt(1);
+    EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
+    EXPECT_EQ(alarm.unacknowledged, UNACKNOWLEDGED);
+    EXPECT_EQ(summary.current, DISCRETE_ALARM);
+    ASSERT_EQ(testShell::alerts.size(), 1u);
+    EXPECT_EQ(testShell::alerts[0].relativeIndex, 24);
+    outAt(0);
+    EXPECT_EQ(alarm.state, CLEAR_NOT_REPORTED);
+    EXPECT_EQ(testShell::alerts.size(), 2u);
+
+    block.at<std::uint8_t>(DISC_PRI) = 1; // neither reported nor to be acknowledged
+    outAt(1);
+    EXPECT_EQ(alarm.unacknowledged, ACKNOWLEDGED);
+    EXPECT_EQ(testShell::alerts.size(), 2u);
+
+    EXPECT_EQ(block.write(ALARM_SUM, 4, bits16{0xFFFF}), WRITE_DONE);
+    outAt(1);
+    EXPECT_EQ(alarm.state, CLEAR_REPORTED);
+    EXPECT_EQ(summary.current, 0);
+    EXPECT_EQ(summary.disabled, DISCRETE_ALARM | BLOCK_ALARM);
+}
+
+TEST_F(Di, ShowsABrokenPoint) {
+    point.result = HC_FAULTY;
+    point.discrete.status = BAD_DEVICE_FAILURE;
+    block.at<bits16>(STATUS_OPTS) = 1 << 3;
+    block.execute();
+    EXPECT_EQ(out().status, BAD_DEVICE_FAILURE);
+    EXPECT_EQ(block.at<DiscreteStatus>(FIELD_VAL_D).status, BAD_DEVICE_FAILURE);
+    EXPECT_EQ(block.at<bits16>(BLOCK_ERR), ERR_INPUT_FAILURE);
+}
+
+} // namespace
