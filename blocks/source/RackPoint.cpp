@@ -95,6 +95,14 @@ void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t numb
                   channel.slot, channel.group, channel.point, claimed ? "" : "ERROR !!!");
 }
 
+void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel) {
+    if (!ucHcBlkChangeIO)
+        return;
+    if (DBG_BLOCKS_MIOCFG)
+        UdpLogMsg("%sEXE --> ucHcBlkChangeIO", block.type.mnemonic);
+    claimPoint(block, point, channel);
+}
+
 std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t number) {
     if (write.subindex != SUB_LINK_ANNOUNCED)
         return rules::input(write);

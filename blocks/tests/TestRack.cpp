@@ -3,6 +3,7 @@
 #include <rackio/ModuleAreas.h>
 
 #include <algorithm>
+#include <cmath>
 
 std::uint8_t ucFBlkChangeIO;
 std::uint8_t ucHcBlkChangeIO;
@@ -51,6 +52,8 @@ std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
     auto* point = find(channel);
     if (!point)
         return HC_NOT_ALLOWED;
+    if (!std::isfinite(value.value))
+        return HC_FAULTY;
     if (point->result == HC_DONE)
         point->analog = value;
     return point->result;

@@ -17,11 +17,17 @@ std::uint8_t pointChannel(BlockWrite& write) {
 /// What a block's `remove` answers.
 std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type);
 
+/// A status by which the module says that the point or its sensor is broken.
+constexpr bool isSensorFault(std::uint8_t status) {
+    const std::uint8_t reason = status & WITHOUT_LIMITS;
+    return reason == BAD_DEVICE_FAILURE || reason == BAD_SENSOR_FAILURE;
+}
+
 /// XD_SCALE while the target is OOS. Its units are the module's too: the module has to accept them.
 std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel);
 
-// --- output points: the blocks hold one in the I/O server while its block's cascade input is
-// linked
+// An output point belongs to the blocks, in the I/O server, while its block's cascade input is
+// linked.
 
 /// The output of a block type.
 struct OutputPoint {
@@ -32,40 +38,7 @@ struct OutputPoint {
 
 /// Claims the point when the cascade input is linked.
 void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel);
+/// Claims it anew while the HC block announces a change of the configuration.
+void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel);
 /// The cascade input, with the announcements of its links.
 std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t channel);
-
-// --- input points
-
-// STATUS_OPTS
-inline constexpr std::uint16_t PROPAGATE_FAULT_FORWARD = 1 << 3;
-inline constexpr std::uint16_t UNCERTAIN_IF_MAN = 1 << 8;
-
-/// A status by which the module says that the point or its sensor is broken.
-constexpr bool isSensorFault(std::uint8_t status) {
-    const std::uint8_t reason = status & WITHOUT_LIMITS;
-    return reason == BAD_DEVICE_FAILURE || reason == BAD_SENSOR_FAILURE;
-}
-
-/// Reads an input block's point, in every mode, into the transducer part of its simulation record.
-template <class Run, class Simulation, class Value>
-void readPoint(Run& run, Simulation& simulation,
-               std::uint8_t (*read)(Value& value, std::uint16_t channel)) {
-    if (run.s.channel == 0) {
-        simulation.transducer.status = BAD_CONFIGURATION_ERROR;
-        return;
-    }
-    const std::uint8_t result = read(simulation.transducer, run.s.channel);
-    if (result == HC_NOT_ALLOWED) {
-        simulation.transducer.status = BAD_CONFIGURATION_ERROR;
-        run.errors |= ERR_CONFIGURATION;
-    } else if (result != HC_DONE) {
-        run.errors |= ERR_INPUT_FAILURE;
-    }
-}
-
-/// What an input block works from: the simulated value while simulation is on, else the point's.
-template <class Simulation>
-auto& selected(Simulation& simulation) {
-    return simulation.enable == SIMULATION_ENABLED ? simulation.simulate : simulation.transducer;
-}

@@ -1,0 +1,215 @@
+#include "TestBlocks.h"
+#include "TestRack.h"
+#include "TestShell.h"
+
+#include <blocks/IoBlocks.h>
+#include <blocks/Resource.h>
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace {
+
+using enum ParameterName;
+using testRack::item;
+
+constexpr std::uint16_t MILLIAMPERE = 1211;
+
+/// IO_OPTS
+enum : std::uint16_t {
+    RETAINED_TARGET = 1 << 4,
+    INCREASE_TO_CLOSE = 1 << 5,
+    FAULT_TO_VALUE = 1 << 6,
+    AT_RESTART = 1 << 7,
+    TO_MAN = 1 << 8,
+};
+
+/// An analog output of percent on a 4AO point of 4 to 20 mA, with a period of one second.
+class Ao : public testing::Test {
+protected:
+    Ao() {
+        ucHcBlkOnline = 1;
+        block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
+        EXPECT_EQ(block.write(CHANNEL, be16{3012}), WRITE_DONE);
+    }
+    void start(std::uint8_t target) {
+        block.mode().target = target;
+        block.execute(); // leaves OOS through Man
+        block.execute();
+    }
+    /// In Cas, with the given setpoint.
+    void startCascade(float value) {
+        casIn() = {GOOD_CASCADE, value};
+        start(AUTO | CAS);
+        EXPECT_EQ(answer(), INITIALIZATION_REQUEST);
+        casIn().status = INITIALIZATION_ACKNOWLEDGE;
+        block.execute();
+        EXPECT_EQ(block.mode().actual, CAS);
+        casIn().status = GOOD_CASCADE;
+    }
+    float current() { return point.analog.value; }
+    FloatStatus& casIn() { return block.at<FloatStatus>(CAS_IN); }
+    int answer() { return block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS; }
+    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
+
+    testRack::Point& point = testRack::plug(3012, IO_4AO);
+    LoneBlock block{kAoBlock};
+};
+
+TEST_F(Ao, RampsTheWrittenSetpointWithinItsLimits) {
+    start(AUTO);
+    EXPECT_FLOAT_EQ(current(), 4.0f);
+    block.at<befloat>(SP_RATE_UP) = 20.0f;
+    EXPECT_EQ(block.write(SP, 2, befloat{50.0f}), WRITE_DONE);
+    for (const float expected : {7.2f, 10.4f, 12.0f, 12.0f}) {
+        block.execute();
+        EXPECT_FLOAT_EQ(current(), expected);
+    }
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 50.0f);
+    block.at<befloat>(SP_HI_LIM) = 25.0f;
+    block.execute();
+    EXPECT_FLOAT_EQ(current(), 8.0f);
+    block.at<bits16>(IO_OPTS) = INCREASE_TO_CLOSE;
+    block.execute();
+    block.execute();
+    EXPECT_FLOAT_EQ(current(), 16.0f);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 25.0f);
+}
+
+TEST_F(Ao, FollowsItsCascade) {
+    startCascade(75.0f);
+    EXPECT_EQ(answer(), GOOD_CASCADE);
+    EXPECT_FLOAT_EQ(current(), 16.0f);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
+    casIn().value = std::nanf("");
+    block.execute();
+    EXPECT_EQ(errors(), ERR_OUTPUT_FAILURE);
+    EXPECT_FLOAT_EQ(current(), 16.0f);
+    casIn().value = 50.0f;
+    block.execute();
+    EXPECT_EQ(errors(), 0);
+    EXPECT_FLOAT_EQ(current(), 12.0f);
+}
+
+TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
+    struct Case {
+        const char* what;
+        std::uint8_t status;
+        std::uint16_t options;
+        float expected;
+    };
+    const Case cases[] = {
+        {"asked to, holds", INITIATE_FAULT_STATE, 0, 16.0f},
+        {"asked to, takes the value", INITIATE_FAULT_STATE, FAULT_TO_VALUE, 8.0f},
+        {"bad", BAD_DEVICE_FAILURE, FAULT_TO_VALUE, 8.0f},
+        {"also when the setpoint follows the input", BAD_NO_COMMUNICATION,
+         FAULT_TO_VALUE | RETAINED_TARGET, 8.0f},
+    };
+    block.at<befloat>(FSAFE_TIME) = 2.0f;
+    block.at<befloat>(FSAFE_VAL) = 25.0f;
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.what);
+        startCascade(75.0f);
+        block.at<bits16>(IO_OPTS) = one.options;
+        block.at<bits16>(STATUS_OPTS) = 1 << 4;
+        casIn().status = one.status;
+        block.execute();
+        block.execute();
+        EXPECT_NE(block.mode().actual, LO);
+        EXPECT_FLOAT_EQ(current(), 16.0f);
+        block.execute();
+        EXPECT_EQ(block.mode().actual, LO);
+        EXPECT_FLOAT_EQ(current(), one.expected);
+        EXPECT_EQ(errors(), ERR_LOCAL_OVERRIDE);
+        EXPECT_EQ(answer(), FAULT_STATE_ACTIVE);
+        block.mode().target = OOS;
+        block.execute();
+        block.execute();
+    }
+}
+
+TEST_F(Ao, FaultStateMayEndInMan) {
+    block.at<bits16>(IO_OPTS) = TO_MAN;
+    start(AUTO);
+    sRsPrmUsed.faultState = FAULT_STATE_SET;
+    block.execute();
+    EXPECT_EQ(block.mode().actual, LO);
+    EXPECT_EQ(block.mode().target, AUTO);
+    sRsPrmUsed.faultState = FAULT_STATE_CLEAR;
+    block.execute();
+    EXPECT_EQ(block.mode().target, MAN);
+    EXPECT_EQ(block.mode().actual, MAN);
+}
+
+TEST_F(Ao, TheModuleKnowsTheFaultStateValueInItsUnits) {
+    EXPECT_EQ(block.write(FSAFE_VAL, befloat{50.0f}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(item<befloat>(point, HC_FAULT_VALUE), 12.0f);
+    EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 0);
+    EXPECT_EQ(block.write(FSAFE_VAL, befloat{25.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(IO_OPTS, bits16{INCREASE_TO_CLOSE | AT_RESTART}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(item<befloat>(point, HC_FAULT_VALUE), 16.0f);
+    EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 1);
+    EXPECT_EQ(block.write(XD_SCALE, 2, befloat{0.0f}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(item<befloat>(point, HC_FAULT_VALUE), 15.0f);
+
+    // The block restarts with the same value.
+    kAoBlock.init(block.block(), FBInitKind::PowerUp);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, 25.0f);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(OUT).value, 15.0f);
+}
+
+TEST_F(Ao, HoldsItsPointWhileItsCascadeInputIsLinked) {
+    EXPECT_FALSE(point.claimed);
+    testShell::inputsLinked = true;
+    EXPECT_EQ(block.write(CAS_IN, SUB_LINK_ANNOUNCED, std::uint8_t{1}), WRITE_DONE);
+    EXPECT_TRUE(point.claimed);
+    EXPECT_EQ(block.write(CAS_IN, FloatStatus{GOOD, 1.0f}), WRITE_BAD_INDEX);
+    EXPECT_EQ(block.write(CAS_IN, SUB_LINKED_VALUE, FloatStatus{GOOD, 1.0f}), WRITE_DONE);
+
+    point.claimed = false; // a new configuration forgot it
+    ucHcBlkChangeIO = 1;
+    block.execute();
+    EXPECT_TRUE(point.claimed);
+
+    EXPECT_EQ(block.write(CAS_IN, SUB_LINK_ANNOUNCED, std::uint8_t{0}), WRITE_DONE);
+    EXPECT_FALSE(point.claimed);
+}
+
+TEST_F(Ao, NeedsUnitsThatTheModuleKnows) {
+    EXPECT_EQ(block.write(XD_SCALE, PERCENT_SCALE), WRITE_BAD_INDEX);
+    block.write(CHANNEL, be16{0});
+    EXPECT_EQ(block.write(XD_SCALE, PERCENT_SCALE), WRITE_DONE);
+    EXPECT_EQ(block.write(CHANNEL, be16{3012}), WRITE_DONE);
+    start(AUTO);
+    EXPECT_EQ(errors(), ERR_CONFIGURATION);
+    EXPECT_EQ(block.at<FloatStatus>(OUT).status, BAD_CONFIGURATION_ERROR);
+    block.write(MODE_BLK, 1, bits8{OOS});
+    EXPECT_EQ(block.write(XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2}), WRITE_DONE);
+    start(AUTO);
+    EXPECT_EQ(errors(), 0);
+}
+
+TEST_F(Ao, AnOutputPointIsTakenOnlyWhereTheConfigurationAllows) {
+    testRack::plug(3013, IO_4AO);
+    ucHcBlkOnline = 0;
+    EXPECT_EQ(block.write(CHANNEL, be16{3013}), WRITE_BAD_INDEX);
+    sRsPrmUsed.downloadInProgress = 1;
+    EXPECT_EQ(block.write(CHANNEL, be16{3013}), WRITE_DONE);
+    EXPECT_EQ(block.write(CHANNEL, be16{3019}), WRITE_BAD_INDEX) << "a group";
+}
+
+TEST_F(Ao, ShedsARemoteHostThatFallsSilent) {
+    sRsPrmUsed.shedRcas = 2 * 32000;
+    start(AUTO | RCAS);
+    EXPECT_EQ(block.write(RCAS_IN, FloatStatus{GOOD, 50.0f}), WRITE_DONE);
+    block.execute();
+    EXPECT_EQ(block.mode().actual, RCAS);
+    EXPECT_FLOAT_EQ(current(), 12.0f);
+    for (int i = 0; i < 5; ++i)
+        block.execute();
+    EXPECT_EQ(block.mode().actual, AUTO);
+    EXPECT_FLOAT_EQ(current(), 12.0f);
+}
+
+} // namespace
