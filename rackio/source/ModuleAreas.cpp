@@ -35,6 +35,7 @@ bool isModule(std::uint8_t type) {
 
 // --- points with an owner ------------------------------------------------------------------------
 
+/// The outputs of the group; of a mixed module also its inputs, which come first.
 std::uint8_t pointsOfGroup(std::uint8_t type, std::uint8_t group) {
     const IoServerInfo& info = ksIoServerInfo[type];
     if (type == IO_8DI4DO)
@@ -402,11 +403,8 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
         module->errorPoints[0] = module->errorPoints[1] = 0;
     } else if (group < std::size(module->errorPoints) && point < 8) {
         const IoServerInfo& info = ksIoServerInfo[module->type];
-        const std::uint8_t points = module->direction != IO_INPUT
-                                        ? pointsOfGroup(module->type, group)
-                                    : group < info.inGroups ? info.inPoints
-                                                            : 0;
-        if (point < points)
+        const bool isInput = group < info.inGroups && point < info.inPoints;
+        if (isInput || point < pointsOfGroup(module->type, group))
             module->errorPoints[group] |= static_cast<std::uint8_t>(1 << point);
         if (DBG_IOS_MIOCFG)
             UdpLogMsg("IOSSetErrorPointOut [%d,%d,%d,%d] --> Error=%d ErrPt=%d", rack, slot, group,

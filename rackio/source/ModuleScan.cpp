@@ -11,21 +11,19 @@
 
 namespace {
 
-constexpr const std::uint8_t* NO_COMMANDS = nullptr;
-
 template <typename Image>
 constexpr IoServerInfo row(ScanHandler read, ScanHandler write, std::uint8_t inGroups,
                            std::uint8_t inPoints, std::uint8_t outGroups, std::uint8_t outPoints,
                            IODirection direction, const Image& image) {
     return {read,      write,     inGroups,      inPoints, outGroups,
-            outPoints, direction, sizeof(Image), &image,   NO_COMMANDS};
+            outPoints, direction, sizeof(Image), &image,   nullptr};
 }
 
 /// A type whose handlers are not there yet: the scan passes it over.
 constexpr IoServerInfo counts(std::uint8_t inGroups, std::uint8_t inPoints, std::uint8_t outGroups,
                               std::uint8_t outPoints, IODirection direction) {
     return {nullptr,   nullptr,   inGroups, inPoints, outGroups,
-            outPoints, direction, 0,        nullptr,  NO_COMMANDS};
+            outPoints, direction, 0,        nullptr,  nullptr};
 }
 
 } // namespace
@@ -81,7 +79,8 @@ void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::
     }
 }
 
-/// The local modules are scanned only where the configuration and the hardware agree on a local rack.
+/// The local modules are scanned only where the configuration and the hardware agree on a local
+/// rack.
 void chooseScan() {
     ucIO_RunScan = ladderSide.getTypeOfRack() <= 1 && IMBRackType() != RACK_REMOTE_IO;
     if (!ucIO_RunScan && DBG_IOS_MIOCFG)
