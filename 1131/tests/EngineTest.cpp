@@ -41,9 +41,9 @@ protected:
     }
     ~EngineTest() override { std::remove(path); }
 
-    static void start(int flag = 0) {
+    static void start() {
         pLadder = new CLadderHW;
-        pLadder->InitLadder(flag);
+        pLadder->InitLadder(0);
     }
 
     /// Opens a session with the rack's modules, as the configuration tool does.
@@ -271,8 +271,7 @@ TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
         B[i] = BOOL_ON;
     nvol1131.LD[1] = 5;
     nvol1131.sPoint[0].bits = 0x80;
-    // The thread of the first engine goes on with the second.
-    start(0xFF);
+    pLadder->InitLadder(0xFF);
     std::string kept;
     for (int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
         kept += letter(B[i]);

@@ -5,16 +5,26 @@
 // every row into a C++ statement, which the compiler optimises like any other code.
 
 #include <1131/Assembler.h>
-#include <1131/Ladder.h>
+#include <1131/LadderHW.h>
+#include <Redund/Redundancy.h>
+#include <backplane/Rack.h>
+#include <bsp/Clock.h>
+#include <bsp/Processor.h>
+#include <bsp/Settings.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include <unistd.h>
 
 namespace {
 
@@ -187,7 +197,7 @@ void compareBooleanLogic() {
 
 /// A program as tools write them, mostly contacts and coils, with timers, counters, arithmetic and
 /// comparisons between them, in an order and on data that do not repeat.
-void measureLongProgram() {
+std::vector<be16> makeLongProgram() {
     constexpr const char* names[] = {"LDM",  "LDM",   "LDNM",  "LDC",   "ANDM",  "ANDM",  "ANDNM",
                                      "ORM",  "ORNM",  "ANDC",  "STM",   "STM",   "STNM",  "STSM",
                                      "STC",  "LDPEM", "_TON",  "_TONr", "_CUPr", "_ADDr", "_MULr",
@@ -198,30 +208,75 @@ void measureLongProgram() {
         return (random >> 16) % limit;
     };
     std::string text;
-    std::size_t words = 1;
-    while (words < 59990) {
-        const char* name = names[below(std::size(names))];
+    for (std::size_t words = 1; words < 59990;) {
+        std::string name = names[below(std::size(names))];
         const OpCodeInfo& info = *std::ranges::find_if(
-            kasOpCodeInfo, [&](const OpCodeInfo& row) { return std::string(row.name) == name; });
+            kasOpCodeInfo, [&](const OpCodeInfo& row) { return name == row.name; });
         text += name;
-        for (std::uint32_t i = 0; i < info.words; ++i)
-            text += ' ' + std::to_string(info.operands[i] == ladder::Kind::Channel ? below(8)
-                                                                                   : below(12000));
+        for (std::uint32_t i = 0; i < info.words; ++i) {
+            bool channel = info.operands[i] == ladder::Kind::Channel;
+            text += ' ' + std::to_string(channel ? 100 + below(8) : below(12000));
+        }
         text += '\n';
         words += 1 + info.words;
     }
-    ladder::Assembly assembly = ladder::assemble(text + "_END");
-    load({assembly.words.begin(), assembly.words.end()});
+    std::vector<std::uint16_t> words = ladder::assemble(text + "_END").words;
+    return {words.begin(), words.end()};
+}
+
+/// The program alone, and whole scans, which also read and write the modules of four racks.
+void measureLongProgram() {
+    char path[] = "/tmp/ladder-benchmark-XXXXXX";
+    close(mkstemp(path));
+    settings::set("rack", path);
+    std::string error;
+    auto plant = backplane::Rack::open(path, error);
+    for (unsigned rack = 0; rack < 4; ++rack)
+        for (unsigned slot = 0; slot < 4; ++slot)
+            plant->plug(rack, slot,
+                        slot % 2 ? backplane::ModuleType::DO16 : backplane::ModuleType::DI16);
+    IMBInit();
+    RedundancyFirstStartUp();
+    IOSInitPointerMioAreas(0);
+    IOSInitMIOArea(1);
+    IOSInitMIOArea(2);
+    pLadder = new CLadderHW;
+    pLadder->InitLadder(0);
+
+    ladder::StagedDownload& staged = pLadder->staged;
+    staged.startSession();
+    pLadder->ucLadderDownloadInProgress = 1;
+    IOSIniDownload(IO_LADDER);
+    for (std::size_t group = 0; group < 32; ++group) {
+        staged.sPoint[group].configured = FLAG_ON;
+        staged.sPoint[group].input = group % 4 < 2 ? FLAG_ON : FLAG_OFF;
+    }
+    staged.ucMaxRack = 3;
+    staged.aucRetainPointMask.fill(0xFF);
+    std::vector<be16> program = makeLongProgram();
+    std::copy(program.begin(), program.end(), staged.program.begin());
+    staged.programWords = static_cast<std::uint32_t>(program.size());
+    staged.ready = true;
+    pLadder->ChooseMode(1);
+    nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
+    RTOS_Sleep(1000);
+    nvol1131.sVar1131.ulBackgroundTime = 1000000; // the engine's thread sleeps meanwhile
+    RTOS_Sleep(100);
+
     mixInputs();
-    auto engine = std::make_unique<CLadder>();
-    engine->lScanDelta = 10;
-    std::printf("A scan of %zu words: %.0f us\n", assembly.words.size(),
-                microseconds(50, [&] { engine->Execute_opcode(); }));
+    std::printf(
+        "A scan of %zu words: %.0f us, with 128 inputs and 128 outputs on the bus %.0f us\n",
+        program.size(), microseconds(50, [] { pLadder->Execute_opcode(); }),
+        microseconds(50, [] { pLadder->Run_Ladder(); }));
+    std::remove(path);
 }
 
 } // namespace
 
 int main() {
+    bsp::setTimeMode(bsp::TimeMode::Jumping);
+    // Never left: no other thread runs while the program ends.
+    new processor::Visitor("Benchmark", 16);
     compareBooleanLogic();
     measureLongProgram();
 }
