@@ -9,10 +9,10 @@
 #include "Views.h"
 
 #include <Platform/Hardware.h>
+#include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
 
 #include <atomic>
-#include <cstring>
 
 NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
@@ -164,6 +164,9 @@ std::uint8_t FBDelete(std::uint8_t slot) {
     if (block.staticArea.mode.actual != OOS || sBlockInfoNonStatic[slot].busy)
         return NOT_OUT_OF_SERVICE;
     block.type.init(block, FBInitKind::Delete);
+    if (DGB_INTLINK)
+        UdpLogMsg("Del - Block Type=%d pvLinkArea=%x", slot,
+                  sBlockInfoStatic[slot].links.address());
     drop(slot);
     return 0;
 }

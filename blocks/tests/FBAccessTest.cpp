@@ -13,6 +13,7 @@ namespace {
 class FBAccessTest : public testing::Test {
 protected:
     FBAccessTest() {
+        duringExecution = nullptr;
         RedundancyFirstStartUp();
         FBFirstTime();
         slot = FBInstantiate(PLAIN);
@@ -59,6 +60,11 @@ TEST_F(FBAccessTest, ReadsAndWritesWholesAndElements) {
     EXPECT_EQ(read(CURVE, 4), Bytes{});
     EXPECT_EQ(read(PLAIN_PARAMETERS), Bytes{});
     EXPECT_EQ(write(PLAIN_PARAMETERS, 255, {1}), WRITE_BAD_INDEX);
+    ParameterAddress address;
+    EXPECT_TRUE(readParameter(slot, OUT, SUB_ADDRESS, address));
+    EXPECT_EQ(*static_cast<std::uint8_t*>(heapXPlace(address.place)), BAD_OUT_OF_SERVICE);
+    EXPECT_EQ(address.size, 5);
+    EXPECT_EQ(read(GAIN, SUB_ADDRESS), Bytes{}) << "not linkable";
     std::uint8_t tooSmall[11];
     EXPECT_EQ(readParameter(slot, CURVE, 255, tooSmall), 0);
 }

@@ -9,6 +9,7 @@ namespace {
 class Instances : public testing::Test {
 protected:
     Instances() {
+        duringExecution = nullptr;
         RedundancyFirstStartUp();
         EXPECT_EQ(FBFirstTime(), 1);
     }

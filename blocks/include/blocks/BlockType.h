@@ -140,6 +140,7 @@ inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
 template <class Core>
 constexpr BlockType blockType(Registration registration) {
     BlockType type{registration};
+    static_assert(std::max(sizeof(typename Core::Static), sizeof(typename Core::Dynamic)) < 65536);
     type.staticSize = sizeof(typename Core::Static);
     type.dynamicSize = sizeof(typename Core::Dynamic);
     if constexpr (requires { Core::common; })

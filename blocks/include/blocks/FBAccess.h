@@ -142,6 +142,8 @@ std::uint8_t RebuildInternalLink();
 /// Tells an I/O block that its input became the end of a link, or no longer is; 1 when it took
 /// note.
 std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked);
+/// Not 0: every internal link is logged when it is made, copied or deleted with its block.
+extern std::uint8_t DGB_INTLINK;
 /// 255 when a link or subscription ends at the input, else 0.
 std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
 
