@@ -30,7 +30,5 @@ void waitForWakeUp(std::uintptr_t eventGroup);
 
 /// At the shell's start: a cold one forgets the schedule, a warm one goes on with it.
 void SmInitializeFbScheduler(std::uint8_t mode);
-/// Once a second: sets a fast schedule going again whose timer has not expired for a second.
-void SmRecoverFastSchedule();
 /// Once a second: has "FB-TSK" execute the transducer block that shows the redundancy.
 void SetRedTrdExeBlock();

@@ -113,18 +113,18 @@ void waitForWakeUp(std::uintptr_t eventGroup) {
         RTOS_Sleep(1000);
 }
 
-void FunctionBlocksTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t) {
     for (;;) {
-        waitForWakeUp(wakeUpEvent);
+        waitForWakeUp(eventGroup);
         ExecuteBlock();
         if (std::exchange(ucRebuildIntLink, 0))
             RebuildInternalLink();
     }
 }
 
-void SendInfoReportTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t) {
     for (;;) {
-        waitForWakeUp(wakeUpEvent);
+        waitForWakeUp(eventGroup);
         std::uint8_t slot;
         while (executedBlocks.take(slot))
             SendInfoReportViaFbsPostProcessingTask(slot);

@@ -79,11 +79,14 @@ void copyValue(const LinkObject& link) {
 /// Marks a subscribed input as lost when its value has lasted for its number of executions.
 void superviseSubscription(const InputLink& link) {
     const std::uint8_t limit = asLinkObject[link.link].staleCountLimit;
-    if (limit == 0 || asLinkCtrl[link.link]++ < limit)
+    std::uint8_t& withoutNews = asLinkCtrl[link.link];
+    if (withoutNews < limit) {
+        ++withoutNews;
         return;
-    asLinkCtrl[link.link] = limit;
+    }
     std::uint8_t status;
-    if (!readParameter(FbsGetBlockPos(link.input), FbsGetRelativeIndex(link.input), 1, status))
+    if (limit == 0 ||
+        !readParameter(FbsGetBlockPos(link.input), FbsGetRelativeIndex(link.input), 1, status))
         return;
     const bool neverUsable = (status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION ||
                              (status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;

@@ -50,7 +50,6 @@ std::uint64_t startedAt = 0;
 // Of the fast schedule.
 bool groupRuns = false;                 ///< the timer is armed when "FB-TSK" has executed the group
 std::uint16_t firstRefused = FB_STARTS; ///< place of the first block that found the ring full
-std::uint8_t secondsWithoutExpiry = 0;
 
 // --- queueing
 // ----------------------------------------------------------------------------------------
@@ -69,7 +68,6 @@ bool SetExeBlock(std::uint16_t index) {
 
 /// Queues the next group of the fast schedule.
 void queueGroup() {
-    secondsWithoutExpiry = 0;
     for (int left = std::max<int>(ucNumBlksSeq, 1);
          left > 0 && nextStart < sFbSchedulerObject.list.count; --left, ++nextStart)
         if (!SetExeBlock(sFbSchedulerObject.list.starts[nextStart].index))
@@ -255,15 +253,4 @@ void suggestMacrocycle() {
     if (missing != 0 && logs(LOG_WARNING))
         UdpLogMsg("SmFastScheduleMacrocycleDelay - Suggested macrocycle = %d ms",
                   (missing + sFbSchedulerObject.actualMacrocycle) / TICKS_PER_MS);
-}
-
-void SmRecoverFastSchedule() {
-    if (!ucFastSchedule || sFbSchedulerObject.state == ScheduleState::Idle ||
-        secondsWithoutExpiry++ == 0)
-        return;
-    if (sFbSchedulerObject.state == ScheduleState::AllQueued) {
-        armMacrocycle(DltfpDlTime31msc());
-    } else {
-        arm(Expiry::NextStart, DltfpDlTime31msc() + BETWEEN_EQUAL_STARTS);
-    }
 }

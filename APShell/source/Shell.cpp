@@ -34,10 +34,10 @@ constexpr LevelChoice LEVELS[] = {
     {"3", LOG_EXCEPTION, "ApShell exception log level enabled!"},
 };
 
-int ApsCustCallback(int connection, int count, char* const* arguments) {
-    if (count < 1 || arguments[0] != std::string_view("apsloglvl"))
+int ApsCustCallback(int connection, int, char* const* arguments) {
+    if (arguments[0] != std::string_view("apsloglvl"))
         return 0;
-    const char* argument = count > 1 ? arguments[1] : "";
+    const char* argument = arguments[1];
     DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], argument);
     const char* reply = "Invalid ApShell log level!";
     for (const LevelChoice& choice : LEVELS) {
@@ -69,7 +69,6 @@ void APShellInit(std::uint8_t mode) {
 }
 
 void apsCycle_1s_Routine() {
-    SmRecoverFastSchedule();
     SetRedTrdExeBlock();
 }
 
@@ -85,9 +84,9 @@ void setMacrocycleListener(void (*listener)()) {
     macrocycleListener = listener;
 }
 
-void ApShellChangeMacrocycleTask(std::uintptr_t wakeUpEvent, std::uintptr_t) {
+void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t) {
     for (;;) {
-        waitForWakeUp(wakeUpEvent);
+        waitForWakeUp(eventGroup);
         if (macrocycleListener)
             macrocycleListener();
     }

@@ -135,13 +135,14 @@ TEST_F(LinksTest, ALinkIsWrittenElementByElement) {
 }
 
 TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
-    constexpr std::uint8_t limit = 3;
     const struct {
+        std::uint8_t limit; ///< executions
         int before;
         int after;
-    } cases[] = {{GOOD | HIGH_LIMITED, BAD_NO_COMMUNICATION_LAST_USABLE | HIGH_LIMITED},
-                 {BAD_OUT_OF_SERVICE | CONSTANT, BAD_NO_COMMUNICATION | CONSTANT}};
-    for (const auto& [before, after] : cases) {
+    } cases[] = {{3, GOOD | HIGH_LIMITED, BAD_NO_COMMUNICATION_LAST_USABLE | HIGH_LIMITED},
+                 {255, BAD_OUT_OF_SERVICE | CONSTANT, BAD_NO_COMMUNICATION | CONSTANT},
+                 {0, GOOD, GOOD}};
+    for (const auto& [limit, before, after] : cases) {
         const FloatStatus value{static_cast<std::uint8_t>(before), 7.5f};
         ASSERT_EQ(writeLink(0, LinkObject{}), 0);
         run(MACROCYCLE);
@@ -154,9 +155,9 @@ TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
         EXPECT_EQ(CheckInputLinked(target, IN), 255);
         ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, value), 0);
         for (int i = 0; i < limit; ++i)
-            EXPECT_EQ(nextIn(target).status, before);
+            ASSERT_EQ(nextIn(target).status, before);
         for (int i = 0; i < 300; ++i)
-            EXPECT_EQ(nextIn(target).status, after);
+            ASSERT_EQ(nextIn(target).status, after);
         EXPECT_EQ(nextIn(target).value, 7.5f);
     }
 }

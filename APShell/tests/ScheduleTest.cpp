@@ -3,6 +3,7 @@
 #include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Shell.h>
+#include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <blocks/ResourceBlock.h>
 
@@ -192,4 +193,14 @@ TEST_F(FastScheduleTest, TurningItOffInsideAGroupKeepsTheScheduleRunning) {
     const std::uint64_t first = start();
     EXPECT_EQ(times(first).size(), 5u);
     EXPECT_EQ(times(first + 100 * MS), (std::vector<std::uint64_t>{0, 0, 0, 1, 1}));
+}
+
+TEST_F(FastScheduleTest, ALostWakeUpHoldsItUpForASecondOnly) {
+    RTOS_CreateThread(Cyclic1sTask, 0, 0, "Cyclic1s Task", 8000, 0, 8, true, true);
+    const std::uint64_t first = start();
+    registerWakeUpEvent(EVENT_BLOCK_QUEUED, nullptr);
+    EXPECT_TRUE(times(first).empty());
+    registerWakeUpEvent(EVENT_BLOCK_QUEUED, blockQueuedEvent);
+    run(SECOND);
+    EXPECT_EQ(run(100 * MS).size(), 6u);
 }

@@ -51,7 +51,7 @@ TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
     for (const auto& [argument, level, reply] : cases) {
         replies.clear();
         char* const arguments[] = {name, const_cast<char*>(argument)};
-        EXPECT_EQ(command(1, *argument ? 2 : 1, arguments), 1);
+        EXPECT_EQ(command(1, 2, arguments), 1);
         EXPECT_EQ(replies,
                   (std::vector<std::string>{"CMD=apsloglvl, P1=" + std::string(argument), reply}));
         EXPECT_EQ(iApShellLogLevel, level) << argument;

@@ -10,6 +10,7 @@
 std::vector<Execution> executions;
 std::function<void(std::uint8_t slot)> duringExecution;
 std::vector<int> announced;
+RtosEventGroup* blockQueuedEvent;
 
 namespace {
 
@@ -68,13 +69,14 @@ constexpr BlockType kHc = blockType<Plain>({.ddItem = HC, .blockClass = Trd});
 constexpr BlockType kTransducer = blockType<Plain>({.ddItem = TRANSDUCER, .blockClass = Trd});
 constexpr BlockType kFlexible = blockType<Flexible>({.ddItem = FLEXIBLE, .blockClass = FlexFB});
 
-/// A thread of the shell and its event, as the application start makes them.
-void startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
-                 ShellWakeUpEvent event) {
+/// Makes a thread of the shell and its event, as the application start does.
+RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
+                            ShellWakeUpEvent event) {
     RtosEventGroup* const group = RTOS_CreateEventGroup(name);
     registerWakeUpEvent(event, group);
     RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
                       true, true);
+    return group;
 }
 
 } // namespace
@@ -105,7 +107,7 @@ void startShell(std::uint8_t mode) {
     else
         FBPowerUp();
     APShellInit(mode);
-    startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
+    blockQueuedEvent = startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
     startThread("ApShellChangeMacroIndTask", ApShellChangeMacrocycleTask, 8,
                 EVENT_MACROCYCLE_CHANGED);

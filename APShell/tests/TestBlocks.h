@@ -34,6 +34,7 @@ extern std::vector<int> announced;
 
 /// Starts the blocks, the shell and its threads.
 void startShell(std::uint8_t mode);
+extern struct RtosEventGroup* blockQueuedEvent; ///< of "FB-TSK"
 
 /// After a cold start, with the resource block in slot 0.
 class ShellTest : public testing::Test {

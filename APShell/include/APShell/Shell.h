@@ -13,9 +13,12 @@ void APShellInit(std::uint8_t mode);
 /// Once a second, before the blocks' own routine.
 void apsCycle_1s_Routine();
 
-// --- bodies of the shell's threads, which never return ------------------------------------------
+// --- bodies of the shell's threads ---------------------------------------------------------------
+// The first argument is the event group in which the thread waits for its wake-up event, as given
+// to registerWakeUpEvent.
 
-void FunctionBlocksTask(std::uintptr_t, std::uintptr_t);          ///< "FB-TSK"
-void SendInfoReportTask(std::uintptr_t, std::uintptr_t);          ///< "SEND_IR"
-void ApShellChangeMacrocycleTask(std::uintptr_t, std::uintptr_t); ///< "ApShellChangeMacroIndTask"
-void Cyclic1sTask(std::uintptr_t, std::uintptr_t);                ///< "Cyclic1s Task"
+void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "FB-TSK"
+void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "SEND_IR"
+/// "ApShellChangeMacroIndTask"
+void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t);
+void Cyclic1sTask(std::uintptr_t, std::uintptr_t); ///< "Cyclic1s Task"; waits for no event
