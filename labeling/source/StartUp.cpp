@@ -19,6 +19,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
 #include <labeling/Identity.h>
 #include <rackio/ModuleAreas.h>
@@ -40,7 +41,9 @@ const char* reasonForColdStart(bool pushButtonHeld) {
     case NvRamState::Valid:
         break;
     }
-    return checkHeapX() ? nullptr : "the kept memory was damaged";
+    if (!checkHeapX())
+        return "the kept memory was damaged";
+    return checkBlocks() ? nullptr : "the kept function blocks are of another program";
 }
 
 void prepareKeptMemory(bool pushButtonHeld) {
@@ -109,7 +112,8 @@ void NonCriticalInit() {
         IOSInitMIOArea(2);
     }
     // Next: the ladder engine.
-    // Next: the blocks, made anew at a cold start and powered up at a warm one.
+    if (cold ? FBFirstTime() == 0 : FBPowerUp() != 0)
+        UdpLogMsg("Not every function block could start.");
     // Next: the function block shell.
     resumeThreads({"OdTask", "ApShellChangeMacroIndTask"});
     if (cold)
