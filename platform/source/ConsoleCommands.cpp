@@ -199,20 +199,3 @@ constexpr ConsoleCommand COMMANDS[] = {
 std::span<const ConsoleCommand> consoleCommands() {
     return COMMANDS;
 }
-
-int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
-                      char* const* arguments) {
-    for (auto& command : commands) {
-        if (std::strcmp(command.name, arguments[0]) != 0)
-            continue;
-        if (!command.run(connection, arguments))
-            DbgAddReply(connection, "Usage: %s %s", command.name, command.arguments);
-        return 1;
-    }
-    return 0;
-}
-
-void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection) {
-    for (auto& command : commands)
-        DbgAddReply(connection, "%s %s\n    %s", command.name, command.arguments, command.help);
-}
