@@ -16,24 +16,26 @@ std::uint8_t DBG_LAD_MIOCFG = 0;
 
 namespace {
 
-void setLogLevel(int connection, const char* level) {
+bool setLogLevel(int connection, char* const* arguments) {
     static constexpr const char* texts[] = {
         "Ladder - all logs disabled!", "Ladder Exception log level enabled!",
         "Ladder Warning log level enabled!", "Ladder Debug log level enabled!",
         "Ladder Deep Debug log level enabled!"};
-    DbgAddReply(connection, "CMD=%s, P1=%s", "ladloglvl", level);
-    std::string_view digit = level;
-    if (digit.size() == 1 && digit[0] >= '0' && digit[0] <= '4') {
-        ucLadLogLevel = static_cast<std::uint8_t>(digit[0] - '0');
+    std::string_view level = arguments[1];
+    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
+    if (level.size() == 1 && level[0] >= '0' && level[0] <= '4') {
+        ucLadLogLevel = static_cast<std::uint8_t>(level[0] - '0');
         DbgAddReply(connection, "%s", texts[ucLadLogLevel]);
     } else {
         DbgAddReply(connection, "Invalid Ladder log level!");
         DbgAddReply(connection, "Current log level : %d ", ucLadLogLevel);
     }
+    return true;
 }
 
-/// The instructions count nothing; who watches the module still gets the lines.
-void logAnalogStatistics(int, const char*) {
+// The module instructions count nothing; their counters are always 0.
+
+bool logAnalogStatistics(int, char* const*) {
     UdpLogMsg("-- DBG MAI Statistics --");
     UdpLogMsg("FAIL_TRY_1 = %d , FAIL_TRY_2 = %d , FAIL_TRY_3 = %d , FAIL_TRY_4 = %d , "
               "FAIL_TRY_5 = %d",
@@ -42,71 +44,76 @@ void logAnalogStatistics(int, const char*) {
     UdpLogMsg("READ_OK = %d , DIFF_VALUE = %d , BURNOUT1 = %d , BURNOUT2 = %d", 0, 0, 0, 0);
     UdpLogMsg("RST_OUT_1 = %d , RST_OUT_2 = %d , IS_THERE_2A = %d , IS_THERE_2B = %d", 0, 0, 0, 0);
     UdpLogMsg("-- DBG MAI Statistics --");
+    return true;
 }
-void logDigitalStatistics(int, const char*) {
+bool resetAnalogStatistics(int, char* const*) {
+    UdpLogMsg("Reseting MAI Statistics");
+    return true;
+}
+bool logDigitalStatistics(int, char* const*) {
     UdpLogMsg("-- DBG MDO Statistics --");
     UdpLogMsg("READY_OK = %d , READY_NOK = %d", 0, 0);
     UdpLogMsg("-- DBG MDO Statistics --");
+    return true;
+}
+bool resetDigitalStatistics(int, char* const*) {
+    UdpLogMsg("Reseting MDO Statistics");
+    return true;
 }
 
-/// The modules found in racks 0 to `last`.
-void listModules(int connection, const char* last) {
-    auto lastRack = std::min<unsigned>(static_cast<std::uint8_t>(std::atoi(last)), IO_RACKS - 1);
+bool listModules(int connection, char* const* arguments) {
+    auto last = static_cast<std::uint8_t>(std::atoi(arguments[1]));
     DbgAddReply(connection, "[R,S] IDHW - Module ");
-    for (unsigned rack = 0; rack <= lastRack; ++rack)
+    for (unsigned rack = 0; rack <= std::min<unsigned>(last, IO_RACKS - 1); ++rack)
         for (unsigned slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
             std::uint8_t id = nvol1131.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot];
             char name[5];
             DbgAddReply(connection, "[%d,%d]  %3d - %s ", rack, slot, id,
                         getModID(id, name) ? name : "Empty");
         }
+    return true;
 }
 
-void toggle(int connection, const char* name, std::uint8_t& debugSwitch) {
+bool toggle(int connection, const char* name, std::uint8_t& debugSwitch) {
     debugSwitch = 1 - debugSwitch;
     DbgAddReply(connection, "Changed %s : %d ", name, debugSwitch);
+    return true;
 }
+bool toggleScanLog(int connection, char* const*) {
+    return toggle(connection, "DBGLOG_SCAN_LADDER", DBGLOG_SCAN_LADDER);
+}
+bool toggleModuleLog(int connection, char* const*) {
+    return toggle(connection, "DBG_LAD_MIOCFG", DBG_LAD_MIOCFG);
+}
+
+constexpr ConsoleCommand COMMANDS[] = {
+    {"ladloglvl", "0..4", "how much the ladder engine logs", setLogLevel},
+    {"maistats", "", "logs the statistics of the analog input instructions", logAnalogStatistics},
+    {"mairst", "", "resets them", resetAnalogStatistics},
+    {"mdostats", "", "logs the statistics of the digital output instructions",
+     logDigitalStatistics},
+    {"mdorst", "", "resets them", resetDigitalStatistics},
+    {"modid", "RACK", "the modules found in the racks up to this one", listModules},
+    {"enscanladder", "", "switches the log of the pulse accumulators", toggleScanLog},
+    {"enladmiocfg", "", "switches the log of the module registration", toggleModuleLog},
+};
 
 /// By the identification byte that a module shows.
 struct ModuleName {
     std::uint8_t code;
     const char* name;
 };
-constexpr ModuleName moduleNames[] = {{12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"},
-                                      {16, "DIDO"}, {17, "8AI "}, {18, "4AO "}, {20, "PULS"}};
-
-struct Command {
-    std::string_view name;
-    void (*run)(int connection, const char* parameter);
-};
-constexpr Command commands[] = {
-    {"ladloglvl", setLogLevel},
-    {"maistats", logAnalogStatistics},
-    {"mairst", [](int, const char*) { UdpLogMsg("Reseting MAI Statistics"); }},
-    {"mdostats", logDigitalStatistics},
-    {"mdorst", [](int, const char*) { UdpLogMsg("Reseting MDO Statistics"); }},
-    {"modid", listModules},
-    {"enscanladder",
-     [](int connection, const char*) {
-         toggle(connection, "DBGLOG_SCAN_LADDER", DBGLOG_SCAN_LADDER);
-     }},
-    {"enladmiocfg",
-     [](int connection, const char*) { toggle(connection, "DBG_LAD_MIOCFG", DBG_LAD_MIOCFG); }},
-};
+constexpr ModuleName MODULE_NAMES[] = {{12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"},
+                                       {16, "DIDO"}, {17, "8AI "}, {18, "4AO "}, {20, "PULS"}};
 
 } // namespace
 
-int LadCallback(int connection, int count, char* const* arguments) {
-    for (const Command& command : commands)
-        if (command.name == arguments[0]) {
-            command.run(connection, count > 1 ? arguments[1] : "");
-            return 1;
-        }
-    return 0;
+int LadCallback(int connection, int, char* const* arguments) {
+    return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int LadHelpCallback(int connection, int count, char* const* arguments) {
-    std::string_view topic = count > 1 ? arguments[1] : "";
+int LadHelpCallback(int connection, int, char* const* arguments) {
+    std::string_view topic = arguments[1];
     if (topic != "all" && topic != "lad")
         return 0;
     const std::string line(79, '-');
@@ -115,12 +122,13 @@ int LadHelpCallback(int connection, int count, char* const* arguments) {
     DbgAddReply(connection, "Ladder: Supported debug commands.");
     DbgAddReply(connection, "%s\n", line.c_str());
     DbgAddReply(connection, "Commands:\n");
+    helpConsoleCommands(COMMANDS, connection);
     return 1;
 }
 
 int getModID(std::uint8_t code, char* name) {
     name[4] = 0;
-    for (const ModuleName& module : moduleNames)
+    for (const ModuleName& module : MODULE_NAMES)
         if (module.code == code) {
             std::copy_n(module.name, 4, name);
             return 1;
