@@ -5,9 +5,8 @@
 //
 //     before         first of all, in every mode (an input block reads its channel)
 //     modeInput      fills run.d.modeInput before the mode calculation
-//     mode           answers ACTUAL, in a core that needs no mode calculation because it follows
-//     its
-//                    target at once; asked here and whenever MODE_BLK is read
+//     mode           answers ACTUAL, in a core that follows its target at once and needs no mode
+//                    calculation; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
 //     outOfService   marks the outputs, while ACTUAL is OOS
