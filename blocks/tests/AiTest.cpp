@@ -1,8 +1,11 @@
+#include "CoreRegistry.h"
 #include "TestBlocks.h"
 #include "TestRack.h"
 
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
+
+#include <Redund/Redundancy.h>
 
 #include <gtest/gtest.h>
 
@@ -158,6 +161,55 @@ TEST_F(Ai, TheModuleMeasuresInTheUnitsOfTheScale) {
     EXPECT_EQ(item<be16>(point, HC_UNITS), VOLT);
     EXPECT_EQ(block.write(XD_SCALE, 3, be16{PERCENT}), WRITE_BAD_INDEX);
     EXPECT_EQ(block.at<Scale>(XD_SCALE).units, VOLT);
+}
+
+struct TemperatureStatic : BlockStatic {
+    Scale range{850.0f, -200.0f, 1001, 1};
+};
+std::uint8_t writeRange(BlockWrite& write) {
+    if (write.subindex != SUB_INTERNAL || write.value<Scale>().eu100 > 850.0f)
+        return WRITE_BAD_INDEX;
+    write.target<Scale>() = write.value<Scale>();
+    return WRITE_DONE;
+}
+constexpr auto kTemperatureRows = [] {
+    std::array<Parameter, 13> rows;
+    rows.fill(kGrantDeny);
+    rows.back() = parameter<&TemperatureStatic::range>(BLOCK, writeRange);
+    return rows;
+}();
+/// Stands for the TEMP block of a temperature module: it has the range of point 1 at relative index
+/// 19 and refuses one beyond 850 degrees.
+struct Temperature {
+    using Static = TemperatureStatic;
+    using Dynamic = BlockDynamic;
+    static constexpr auto& parameters = kTemperatureRows;
+    static void run(Run<Temperature>&) {}
+};
+constexpr std::uint32_t TEMPERATURE = 0x0002027E;
+constinit const BlockType kTemperature = blockType<Temperature>({.ddItem = TEMPERATURE});
+
+TEST(AiOnATemperatureModule, SharesItsRangeWithTheTempBlock) {
+    addedTypes[16] = &kTemperature;
+    RedundancyFirstStartUp();
+    ASSERT_EQ(FBFirstTime(), 1);
+    const std::uint8_t slot = FBInstantiate(TEMPERATURE);
+    auto& point = testRack::plug(1201, IO_8TEMP);
+    LoneBlock block{kAiBlock};
+    EXPECT_EQ(block.write(CHANNEL, be16{1201}), WRITE_DONE);
+
+    const Scale narrow{100.0f, 0.0f, 1001, 1};
+    EXPECT_EQ(block.write(XD_SCALE, narrow), WRITE_DONE) << "no TEMP block is bound";
+    point.items[HC_TEMP_BLOCK] = {slot};
+    EXPECT_EQ(block.write(XD_SCALE, narrow), WRITE_DONE);
+    Scale range;
+    ASSERT_TRUE(readParameter(slot, 19, SUB_WHOLE, range));
+    EXPECT_FLOAT_EQ(range.eu100, 100.0f);
+
+    block.at<Scale>(XD_SCALE).eu100 = 50.0f;
+    EXPECT_EQ(block.write(XD_SCALE, 1, befloat{900.0f}), WRITE_BAD_INDEX);
+    EXPECT_FLOAT_EQ(block.at<Scale>(XD_SCALE).eu100, 100.0f)
+        << "the range that the TEMP block kept";
 }
 
 class Eai : public Ai {

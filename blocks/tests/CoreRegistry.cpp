@@ -1,7 +1,12 @@
-// A registry with the resource block alone: a test of one core links no other.
+#include "CoreRegistry.h"
+
 #include <blocks/ResourceBlock.h>
 
 const BlockType* FunctionInfoAccess(std::uint8_t type) {
     static constexpr BlockType none{};
-    return type >= BLOCK_TYPES ? nullptr : type == RESOURCE_TYPE ? &kResourceBlock : &none;
+    if (type >= BLOCK_TYPES)
+        return nullptr;
+    if (type == RESOURCE_TYPE)
+        return &kResourceBlock;
+    return addedTypes[type] ? addedTypes[type] : &none;
 }
