@@ -10,6 +10,7 @@
 #include "ProductCommands.h"
 #include "Services.h"
 #include "tasks.h"
+#include <1131/LadderHW.h>
 #include <Platform/Console.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
@@ -111,7 +112,8 @@ void NonCriticalInit() {
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
     }
-    // Next: the ladder engine.
+    pLadder = new CLadderHW;
+    pLadder->InitLadder(cold ? 0 : 0xFF);
     if (cold ? FBFirstTime() == 0 : FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
     // Next: the function block shell.
