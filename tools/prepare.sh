@@ -21,9 +21,9 @@ install_missing() {
         apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
 }
 
-# build PRESET TARGET: in the folder build/PRESET.
+# build PRESET TARGET...: in the folder build/PRESET.
 build() {
     say "Building build/$1"
     cmake --preset "$1" >/dev/null
-    cmake --build --preset "$1" --target "$2"
+    cmake --build --preset "$1" --target "${@:2}"
 }

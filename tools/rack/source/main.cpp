@@ -169,6 +169,18 @@ std::string plug(Rack& rack, Arguments arguments) {
     return rack.plug(slot->rack, slot->slot, *type);
 }
 
+/// For a first start: a module of each common kind, unless somebody has plugged modules before.
+std::string furnish(Rack& rack, Arguments) {
+    for (unsigned number = 0; number < RACKS; ++number)
+        for (unsigned slot = 0; slot < SLOTS; ++slot)
+            if (rack.plugged(number, slot) != ModuleType::None)
+                return {};
+    unsigned slot = 0;
+    for (ModuleType type : {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16, ModuleType::DO16})
+        rack.plug(0, slot++, type);
+    return {};
+}
+
 std::string removeModule(Rack& rack, Arguments arguments) {
     const auto slot = parseSlot(arguments[0]);
     if (!slot || rack.plugged(slot->rack, slot->slot) == ModuleType::None)
@@ -292,6 +304,8 @@ constexpr Command commands[] = {
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
      "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO or 16Pul.\n"
      "A rack that had no power supply gets one."},
+    {"furnish", "", 0, 0, furnish,
+     "Plugs an 8AI, a 4AO, a 16DI and a 16DO module into rack 0 if there is no module yet."},
     {"remove", "RACK.SLOT", 1, 1, removeModule, "Pulls the module out."},
     {"set", "CHANNEL SIGNAL", 2, 2, set,
      "Puts a signal on an input: on, off, 12mA, 2.5V, 50% (of 4 to 20 mA), or 10p for 10 pulses."},
