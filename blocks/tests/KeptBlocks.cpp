@@ -4,7 +4,6 @@
 //     kept_blocks DIRECTORY blocks
 #include <blocks/FBAccess.h>
 
-#include <APShell/Links.h>
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>

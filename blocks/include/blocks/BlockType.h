@@ -13,7 +13,11 @@
 //     };
 //     constinit const BlockType kPidBlock = blockType<Pid>({.mnemonic = "PID", ...});
 //
-// Execution.h lists the functions that a core may have besides.
+// Its line in source/Registry.cpp makes it known. Execution.h lists the functions that a core may
+// have besides; where the first seven parameters or a view are not as in other blocks, it also has
+//
+//     common         its own relative indexes 0 to 6, as a changed copy of kCommonParameters
+//     ownViews       lists for the views that are not its marked rows in their order
 #pragma once
 
 #include <blocks/Execution.h>
@@ -70,10 +74,11 @@ struct BlockType : Registration {
     std::span<const Parameter> common;     ///< relative indexes 0 to 6
     std::span<const Parameter> parameters; ///< from relative index 7
     std::array<ViewList, 4> ownViews{};    ///< where one is empty, it follows from the rows
-    std::uint16_t updateEvt =
-        0; ///< relative indexes of UPDATE_EVT, BLOCK_ALM and ALARM_SUM, 0 none
+    // Relative indexes of UPDATE_EVT, BLOCK_ALM and ALARM_SUM; 0 none.
+    std::uint16_t updateEvt = 0;
     std::uint16_t blockAlm = 0;
     std::uint16_t alarmSum = 0;
+
     std::uint8_t (*init)(const Block& block, FBInitKind kind) = nullptr;
     /// Runs the block; answers the OD index of the next block of its chain, 0 for none.
     std::uint16_t (*execute)(const Block& block) = nullptr;
@@ -173,8 +178,7 @@ constexpr BlockType blockType(Registration registration) {
     return type;
 }
 
-// --- rows that blocks share
-// ------------------------------------------------------------------------------
+// --- rows that blocks share ------------------------------------------------------------------
 
 inline constexpr Parameter kGrantDeny =
     parameter<&BlockDynamic::grantDeny>(ParameterName::GRANT_DENY, rules::grantDeny, VIEW_2);
@@ -185,8 +189,7 @@ inline constexpr Parameter kBlockAlarm =
     parameter<&BlockDynamic::blockAlm>(ParameterName::BLOCK_ALM, rules::blockAlarm)
         .reports(Alert::Block);
 
-// --- the registry
-// ----------------------------------------------------------------------------------------
+// --- the registry ----------------------------------------------------------------------------
 
 inline constexpr std::uint8_t BLOCK_TYPES = 48; ///< 0 stands for a free slot
 enum BlockTypeNumber : std::uint8_t { FREE_SLOT = 0, RESOURCE_TYPE = 1, HC_TYPE = 15 };
