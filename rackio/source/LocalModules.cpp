@@ -180,6 +180,31 @@ std::uint16_t readStable(const SAnalogIn* ladder, const Image8AI* blocks, std::u
     return blocks->faults ? std::uint16_t{0} : blocks->raw[point].get();
 }
 
+/// Reads one point for both clients. False when it is missing: it has no value, or no data for
+/// longer than is tolerated.
+bool readAnalogInput(SAnalogIn* ladder, Image8AI* blocks, std::uint8_t rack, std::uint8_t slot,
+                     std::uint8_t point) {
+    if (!dataAvailable(rack, slot)) {
+        if (DBG_IOS_SCAN_IN)
+            UdpLogMsg("IOSRdAI[%d,%d,%d,%d] not ready ", rack, slot, 0, point);
+        const bool tolerated = blocks && blocks->notReady < TOLERATED;
+        if (tolerated)
+            ++blocks->notReady;
+        return tolerated && !ladder;
+    }
+    const std::uint16_t value = readStable(ladder, blocks, rack, slot, point);
+    if (value == 0)
+        return false;
+    if (blocks)
+        blocks->raw[point] = value;
+    if (ladder && ladder->bIsThere) {
+        ladder->value[point] = value;
+        ladder->bIsThere = 1;
+        ladder->failures = 0;
+    }
+    return true;
+}
+
 void countFailure(SAnalogIn& ladder) {
     constexpr std::uint8_t LIMIT = 25;
     if (ladder.failures < LIMIT)
@@ -264,36 +289,19 @@ std::uint8_t IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack
     if (!blocks && !ladder)
         return IOS_DONE;
 
+    if (ladder)
+        identify(dataAvailable(rack, slot), rack, slot);
     std::uint8_t result = IOS_DONE;
     for (std::uint8_t point = 0; point < 8; ++point) {
-        const bool available = dataAvailable(rack, slot);
-        const std::uint16_t value = available ? readStable(ladder, blocks, rack, slot, point) : 0;
-        if (ladder && point == 0)
-            identify(available, rack, slot);
-        if (value != 0) {
-            if (blocks)
-                blocks->raw[point] = value;
-            if (ladder && ladder->bIsThere) {
-                ladder->value[point] = value;
-                ladder->bIsThere = 1;
-                ladder->failures = 0;
-            }
-        } else if (available || ladder || blocks->notReady >= TOLERATED) {
+        if (!readAnalogInput(ladder, blocks, rack, slot, point))
             result = IOS_NOT_READY;
-        }
-        if (!available) {
-            if (blocks && blocks->notReady < TOLERATED)
-                ++blocks->notReady;
-            if (DBG_IOS_SCAN_IN)
-                UdpLogMsg("IOSRdAI[%d,%d,%d,%d] not ready ", rack, slot, 0, point);
-        }
-        if (result == IOS_NOT_READY) {
-            if (ladder)
-                countFailure(*ladder);
-            if (blocks) {
-                blocks->faults = IO_FAULT;
-                return result;
-            }
+        if (result == IOS_DONE)
+            continue;
+        if (ladder)
+            countFailure(*ladder);
+        if (blocks) {
+            blocks->faults = IO_FAULT;
+            return result;
         }
     }
     if (blocks)

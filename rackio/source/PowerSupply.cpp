@@ -86,6 +86,11 @@ void enter(State state) {
     __ucProblemState = state;
 }
 
+/// Lowering the line of a shared rack also gave the bus away.
+void askForTheBusAgain() {
+    IMBPutFailRegister(1);
+}
+
 /// The outputs may work again.
 void resume() {
     IMBRaiseFail();
@@ -106,6 +111,8 @@ void superviseWithoutFeature() {
     if (__ucProblemState != Start && __ucProblemState != Good) {
         record("RACK_PS_USR_UNLOCK");
         __RACK_PS_FAIL_Trace_already = false;
+        if (__ucProblemState == LineLowered)
+            askForTheBusAgain();
         resume();
     }
 }
@@ -176,7 +183,7 @@ void getRackStatusAndTakeAction() {
     case Failed:
         return IsAllRackStatusOK() ? enter(Recovering) : treatFailure();
     case LineLowered:
-        IMBPutFailRegister(1); // lowering the line gave the bus away: ask for it again
+        askForTheBusAgain();
         if (IsAllRackStatusOK())
             return enter(WaitForPartnerGood);
         BlinkLED_FORCE(true);

@@ -88,19 +88,23 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
 }
 
 TEST_F(PowerSupplyTest, DeselectingTheFeatureFreesTheOutputsAtAnyMoment) {
-    for (Supply supply : {Supply::Failed, Supply::Good}) {
-        clients.featureSel = FAULTSTATE;
-        startWithOutput();
-        rack->setSupply(0, Supply::Failed);
-        scan(100);
-        scan(100);
-        rack->setSupply(0, supply); // still failed, or waiting for the three seconds
-        scan(100);
-        ASSERT_FALSE(outputIsOn());
-        clients.featureSel = 0;
-        scan(100);
-        EXPECT_TRUE(outputIsOn());
-        EXPECT_EQ(events().back(), "RACK_PS_USR_UNLOCK");
+    for (backplane::Kind kind : {backplane::Kind::Standard, backplane::Kind::Shared}) {
+        for (bool goodAgain : {false, true}) {
+            clients.featureSel = FAULTSTATE;
+            startWithOutput(kind);
+            rack->setSupply(0, Supply::Failed);
+            scan(100);
+            scan(100);
+            if (goodAgain) { // and waiting for the three seconds
+                rack->setSupply(0, Supply::Good);
+                scan(100);
+            }
+            ASSERT_FALSE(outputIsOn());
+            clients.featureSel = 0;
+            scan(100);
+            EXPECT_TRUE(outputIsOn()) << static_cast<int>(kind) << goodAgain;
+            EXPECT_EQ(events().back(), "RACK_PS_USR_UNLOCK");
+        }
     }
 }
 
