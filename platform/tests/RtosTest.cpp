@@ -1,0 +1,339 @@
+// The operating-system calls of both layers: their results, and what is reported when an object
+// cannot be had.
+#include "TracebackCount.h"
+
+#include <Platform/Hardware.h>
+#include <Platform/HseOs.h>
+#include <Platform/Rtos.h>
+#include <Platform/Traceback.h>
+#include <bsp/Reset.h>
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <string>
+#include <vector>
+
+namespace {
+
+std::string steps;
+
+class RtosTest : public testing::Test {
+protected:
+    RtosTest() { steps.clear(); }
+};
+
+RtosThread* startThread(RtosThreadEntry entry, std::uint32_t priority, std::uintptr_t first = 0,
+                        std::uint32_t stackSize = 5000) {
+    return RTOS_CreateThread(entry, first, 0, "Thread", stackSize, 0, priority, true, true);
+}
+
+// --- threads -------------------------------------------------------------------------------------
+
+TEST_F(RtosTest, ThreadRunsWithItsTwoParametersOnceItIsResumed) {
+    RtosThread* thread = RTOS_CreateThread(
+        [](std::uintptr_t first, std::uintptr_t second) {
+            steps += static_cast<char>(first);
+            steps += static_cast<char>(second);
+        },
+        'a', 'b', "Thread", 5000, 10, 8, true, false);
+    RTOS_Sleep(10);
+    EXPECT_EQ(steps, "");
+    RTOS_ResumeThread(thread);
+    EXPECT_EQ(steps, "ab");
+}
+
+TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
+    std::uint32_t available = System_Memory.available;
+    RtosThread* sleeps = startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8);
+    startThread([](std::uintptr_t, std::uintptr_t) {}, 8);
+    EXPECT_EQ(System_Memory.available, available - 5000);
+    RTOS_KillThread(sleeps);
+    EXPECT_EQ(System_Memory.available, available);
+}
+
+TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
+    auto create = [](std::uint32_t stackSize) {
+        startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8, 0, stackSize);
+    };
+    EXPECT_EXIT(
+        {
+            create(System_Memory.available);
+            create(1);
+        },
+        testing::ExitedWithCode(bsp::resetExitCode), "");
+}
+
+// --- results -------------------------------------------------------------------------------------
+
+TEST_F(RtosTest, CallsAnswerWhatHappened) {
+    RtosSemaphore* semaphore = RTOS_CreateBinarySemaphore("Semaphore");
+    EXPECT_EQ(RTOS_GetSem(semaphore), 0);
+    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 0), -1);
+    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 100), -1);
+    EXPECT_EQ(RTOS_PutSem(semaphore), 0);
+    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 0), 0);
+    RTOS_DeleteSemaphore(semaphore);
+
+    RtosEventGroup* group = RTOS_CreateEventGroup("Group");
+    std::uint32_t seen = 0;
+    RTOS_SetEvents(group, 5);
+    EXPECT_EQ(RTOS_WaitAllEvents(group, 3, &seen, 50), 1);
+    EXPECT_EQ(RTOS_WaitAllEvents(group, 1, &seen, 0), 0);
+    EXPECT_EQ(seen, 5u);
+    EXPECT_EQ(RTOS_WaitAllEvents(group, 1, &seen, 0), 1) << "consumed";
+    EXPECT_EQ(RTOS_WaitAnyEventForever(group, 6, &seen, false), 0);
+    RTOS_ResetEvents(group, 4);
+    EXPECT_EQ(RTOS_WaitAllEvents(group, 4, &seen, 0), 1);
+    RTOS_DeleteEventGroup(group);
+
+    static RtosMsgBox* box = RTOS_CreateMsgBox(1, "Box"); // boxes are for good
+    EXPECT_EQ(RTOS_RecvMsg(box, 10), 0u);
+    EXPECT_EQ(RTOS_PostMsg(box, 7, 0), 0);
+    EXPECT_EQ(RTOS_PostMsg(box, 8, 10), -1);
+    EXPECT_EQ(RTOS_RecvMsg(box, RTOS_FOREVER), 7u);
+}
+
+TEST_F(RtosTest, MissingOrMisusedObjectsAreReported) {
+    int before = tracebackCount(TRACEBACK_NULL_SEMAPHORE);
+    EXPECT_EQ(RTOS_GetSem(nullptr), -1);
+    EXPECT_EQ(tracebackCount(TRACEBACK_NULL_SEMAPHORE), before + 1);
+
+    RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
+    before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+    RTOS_LeaveCriticalSection(section);
+    EXPECT_EQ(RTOS_EnterCriticalSection(nullptr), -1);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 2);
+    RTOS_DeleteCriticalSection(section);
+}
+
+TEST_F(RtosTest, MemoryPoolHandsOutEachBlockOnceAndRefusesStrangers) {
+    alignas(4) std::array<std::byte, 100> buffer;
+    RtosMemoryPool pool;
+    RTOS_CreateMemoryPool(&pool, "Pool", buffer.data(), buffer.size(), 20);
+    std::vector<std::byte*> blocks;
+    while (void* block = RTOS_PoolAlloc(&pool))
+        blocks.push_back(static_cast<std::byte*>(block));
+    EXPECT_EQ(blocks, (std::vector<std::byte*>{&buffer[4], &buffer[28], &buffer[52], &buffer[76]}));
+
+    int before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+    RTOS_PoolFree(&pool, blocks[1]);
+    RTOS_PoolFree(&pool, blocks[1]);
+    RTOS_PoolFree(&pool, blocks[2] + 4);
+    RTOS_PoolFree(&pool, &pool);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 3);
+    EXPECT_EQ(pool.available, 1u);
+    EXPECT_EQ(RTOS_PoolAlloc(&pool), blocks[1]);
+
+    RTOS_CreateMemoryPool(&pool, "Pool", &buffer[1], 90, 20);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 4);
+    EXPECT_EQ(RTOS_PoolAlloc(&pool), nullptr);
+}
+
+TEST_F(RtosTest, ChangedTimerWaitsForItsActivation) {
+    auto call = [](std::uintptr_t) { steps += std::to_string(RTOS_GetTicks() % 1000) + ' '; };
+    RTOS_Sleep(1000 - RTOS_GetTicks() % 1000);
+    RtosTimer* timer = RTOS_CreateTimer("Timer", call, 0, 10, 20, true);
+    RTOS_Sleep(40);
+    RTOS_TimerChange(timer, 5, 0);
+    RTOS_Sleep(60);
+    RTOS_TimerChangeState(timer, true);
+    RTOS_Sleep(100);
+    RTOS_DeleteTimer(timer);
+    EXPECT_EQ(steps, "10 30 105 ");
+}
+
+// --- the HSE stack's layer -----------------------------------------------------------------------
+
+TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
+    struct Pool {
+        unsigned size;
+        HseHandle (*create)();
+    };
+    const Pool pools[] = {
+        {276,
+         [] {
+             return HseCreateTimer(
+                 "Timer", [](std::uintptr_t) {}, 0);
+         }},
+        {292, [] { return HseCreateSemaphore("Semaphore", 0); }},
+        {161, [] { return HseCreateEvent("Event"); }},
+        {158, [] { return HseCreateTask([](std::uintptr_t) { RTOS_Sleep(5); }, 0, "Task", 8); }},
+    };
+    for (const Pool& pool : pools) {
+        std::vector<HseHandle> handles;
+        int reports = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+        while (HseHandle handle = pool.create())
+            handles.push_back(handle);
+        EXPECT_EQ(handles.size(), pool.size);
+        EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), reports + 1);
+        EXPECT_EQ(HseCloseHandle(handles[3]), HSE_OK);
+        EXPECT_EQ(HseCloseHandle(handles[3]), HSE_ERROR);
+        HseHandle again = pool.create();
+        EXPECT_NE(again, 0u);
+        EXPECT_NE(again, handles[3]) << "an old handle does not reach the new object";
+        handles[3] = again;
+        for (HseHandle handle : handles)
+            EXPECT_EQ(HseCloseHandle(handle), HSE_OK);
+    }
+}
+
+TEST_F(RtosTest, HseWaitsAnswerTheirCodes) {
+    HseHandle event = HseCreateEvent("Event");
+    HseHandle semaphore = HseCreateSemaphore("Semaphore", 1);
+    EXPECT_EQ(HseWaitForEvent(event, 10), HSE_TIMEOUT);
+    EXPECT_EQ(HseSetEvent(event), HSE_OK);
+    EXPECT_EQ(HseWaitForEvent(event, -1), HSE_OK);
+    EXPECT_EQ(HseWaitForEvent(event, 0), HSE_TIMEOUT) << "consumed";
+    EXPECT_EQ(HseWaitForSemaphore(semaphore, -1), HSE_OK);
+    EXPECT_EQ(HseWaitForSemaphore(semaphore, 10), HSE_TIMEOUT);
+    EXPECT_EQ(HseReleaseSemaphore(semaphore), HSE_OK);
+    EXPECT_EQ(HseWaitForEvent(semaphore, 0), HSE_ERROR) << "not an event";
+
+    static int answer;
+    answer = -1;
+    HseCreateTask(
+        [](std::uintptr_t handle) { answer = HseWaitForEvent(static_cast<HseHandle>(handle), -1); },
+        event, "Task", 8);
+    HseCloseHandle(event);
+    EXPECT_EQ(answer, HSE_DELETED);
+    EXPECT_EQ(HseSetEvent(event), HSE_ERROR);
+}
+
+TEST_F(RtosTest, HseTaskMayCloseItself) {
+    static HseHandle task;
+    task = HseCreateTask(
+        [](std::uintptr_t) {
+            RTOS_Sleep(1);
+            HseCloseHandle(task);
+            steps += '!';
+        },
+        0, "Task", 8);
+    RTOS_Sleep(5);
+    EXPECT_EQ(steps, "");
+    EXPECT_EQ(HseCloseHandle(task), HSE_ERROR);
+}
+
+// --- critical regions and wake-up events
+// -----------------------------------------------------------
+
+TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
+    RtosSemaphore* wake = RTOS_CreateSemaphore("Wake", 0);
+    for (std::uint32_t priority : {2, 3, 8})
+        startThread(
+            [](std::uintptr_t semaphore, std::uintptr_t) {
+                RTOS_GetSem(reinterpret_cast<RtosSemaphore*>(semaphore));
+                steps += 't';
+            },
+            priority, reinterpret_cast<std::uintptr_t>(wake));
+    {
+        PreemptionLock lock;
+        {
+            PreemptionLock again;
+            for (int i = 0; i < 3; ++i)
+                RTOS_PutSem(wake);
+            steps += '1';
+        }
+        steps += '2';
+    }
+    steps += '3';
+    EXPECT_EQ(steps, "t12tt3");
+    RTOS_DeleteSemaphore(wake);
+}
+
+TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
+    HrdwSetEvents(0, EVENT_BLOCK_QUEUED); // not there yet
+    HrdwSetEvents(0, 77);
+    RtosEventGroup* group = RTOS_CreateEventGroup("FbExeEv");
+    registerWakeUpEvent(EVENT_BLOCK_QUEUED, group);
+    startThread(
+        [](std::uintptr_t events, std::uintptr_t) {
+            std::uint32_t seen;
+            for (;;) {
+                RTOS_WaitAllEvents(reinterpret_cast<RtosEventGroup*>(events), WAKE_UP_FLAG, &seen,
+                                   -1);
+                steps += 'w';
+            }
+        },
+        4, reinterpret_cast<std::uintptr_t>(group));
+    HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+    EXPECT_EQ(steps, "w");
+
+    std::uint32_t high, low;
+    HRTimers_Get_1_8192ms_Timer(&high, &low);
+    std::uint64_t due = ((std::uint64_t{high} << 32 | low) >> 8) + 5 * 32 + 16;
+    HRTimers_Program1_32ms_Timer(
+        [](std::uintptr_t event) {
+            steps += HrdwGetThreadID() == 0 ? 'i' : '!';
+            HrdwSetEvents(0, static_cast<std::uint32_t>(event));
+        },
+        due, EVENT_BLOCK_QUEUED);
+    std::uint32_t start = HrdwGet1msTickCounter();
+    RTOS_Sleep(5);
+    EXPECT_EQ(steps, "w");
+    RTOS_Sleep(1);
+    EXPECT_EQ(steps, "wiw");
+    EXPECT_EQ(HrdwGet1msTickCounter(), start + 6);
+}
+
+// --- time and load
+// -----------------------------------------------------------------------------------
+
+TEST_F(RtosTest, TimeBasesAgree) {
+    std::uint32_t high, low, high25, low25;
+    RTOS_Sleep(1);
+    HRTimers_Get_1_8192ms_Timer(&high, &low);
+    HRTimers_Get_25ns_Timer(&high25, &low25);
+    std::uint64_t fine = std::uint64_t{high} << 32 | low;
+    std::uint32_t ticks = HrdwGet1msTickCounter();
+    RTOS_Sleep(7'200'000);
+    EXPECT_EQ(HrdwGet1msTickCounter(), ticks + 7'200'000);
+    HRTimers_Get_1_8192ms_Timer(&high, &low);
+    EXPECT_EQ((std::uint64_t{high} << 32 | low) - fine, 7'200'000ull * 8192);
+    EXPECT_EQ(HRTimers_Get_Elapsed_25ns_Timer(high25, low25), 7'200'000ull * 40'000);
+    EXPECT_GE(GetRunningTimeSec(), 7200u);
+}
+
+// --- software watchdog
+// ---------------------------------------------------------------------------------
+
+/// Sleeps, waits for a lock that a sleeping thread holds, or is never given the processor.
+void watchThreeThreads(bool deadlock) {
+    static RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
+    HrdwStartWatchDog();
+    RtosThread* sleeps = startThread(
+        [](std::uintptr_t, std::uintptr_t) {
+            RTOS_EnterCriticalSection(section);
+            RTOS_Sleep(25'000);
+            RTOS_LeaveCriticalSection(section);
+            RTOS_Sleep(1'000'000);
+        },
+        8);
+    RtosThread* waits = startThread(
+        [](std::uintptr_t holdFor, std::uintptr_t) {
+            RTOS_EnterCriticalSection(section);
+            RTOS_Sleep(static_cast<std::uint32_t>(holdFor));
+            RTOS_LeaveCriticalSection(section);
+        },
+        8, deadlock ? 1'000'000 : 10);
+    RtosThread* waitsLonger = startThread(
+        [](std::uintptr_t, std::uintptr_t) {
+            RTOS_Sleep(26'000);
+            RTOS_EnterCriticalSection(section);
+            RTOS_LeaveCriticalSection(section);
+        },
+        8);
+    for (RtosThread* thread : {sleeps, waits, waitsLonger})
+        HrdwWatchThread(thread);
+    RTOS_Sleep(500'000);
+}
+
+TEST_F(RtosTest, WatchdogLeavesThreadsAloneThatWait) {
+    watchThreeThreads(false);
+}
+
+TEST(RtosDeathTest, WatchdogResetsTheModuleWhenAThreadIsStuck) {
+    EXPECT_EXIT(watchThreeThreads(true), testing::ExitedWithCode(bsp::resetExitCode), "");
+}
+
+} // namespace
