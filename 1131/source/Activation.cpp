@@ -1,8 +1,8 @@
 // Taking a download over, at the end of a scan.
 //
-// Thread "Ladder" does it in one go, so that no scan and no exchange with the 1131 flexible block
-// sees half of it. Of the data areas a download keeps what it names, unless it belongs to another
-// project.
+// Thread "Ladder" does it in one go, without a call that lets another thread run: no scan, no
+// exchange with the 1131 flexible block and no new download meets half of it. Of the data areas a
+// download keeps what it names, unless it belongs to another project.
 
 #include <1131/LadderHW.h>
 

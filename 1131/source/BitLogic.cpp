@@ -6,6 +6,7 @@
 
 #include "Rows.h"
 
+#include <algorithm>
 #include <array>
 
 namespace ladder {
@@ -220,23 +221,22 @@ constexpr Row rows[] = {
 
 // --- the commonest instructions also run two in a row as one step -------------------------------
 
-struct Pair {
-    Step first, second, both;
-};
-
-template <auto First, auto... Second>
-constexpr void pairWith(Pair*& next) {
-    ((*next++ = Pair{step<First>, step<Second>, doubleStep<First, Second>}), ...);
-}
 template <auto... Bodies>
-constexpr auto allPairs() {
-    std::array<Pair, sizeof...(Bodies) * sizeof...(Bodies)> pairs{};
-    Pair* next = pairs.data();
-    (pairWith<Bodies, Bodies...>(next), ...);
-    return pairs;
-}
-constexpr auto pairs = allPairs<LD<Bool>, LDN<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>, ORN<Bool>,
-                                STM, STNM, STR<Bool>, STS<Bool>>();
+struct Joinable {
+    static constexpr std::size_t COUNT = sizeof...(Bodies);
+
+    template <auto First>
+    static constexpr std::array<Step, COUNT> with{doubleStep<First, Bodies>...};
+
+    static constexpr std::array<Step, COUNT> steps{step<Bodies>...};
+    static constexpr std::array<std::array<Step, COUNT>, COUNT> both{with<Bodies>...};
+
+    static std::size_t find(Step wanted) {
+        return std::ranges::find(steps, wanted) - steps.begin();
+    }
+};
+using Commonest = Joinable<LD<Bool>, LDN<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>, ORN<Bool>, STM,
+                           STNM, STR<Bool>, STS<Bool>>;
 
 } // namespace
 
@@ -245,10 +245,9 @@ std::span<const Row> bitLogic() {
 }
 
 Step joined(Step first, Step second) {
-    for (const Pair& pair : pairs)
-        if (pair.first == first && pair.second == second)
-            return pair.both;
-    return nullptr;
+    std::size_t i = Commonest::find(first);
+    std::size_t j = Commonest::find(second);
+    return i < Commonest::COUNT && j < Commonest::COUNT ? Commonest::both[i][j] : nullptr;
 }
 
 } // namespace ladder

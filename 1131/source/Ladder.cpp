@@ -86,8 +86,7 @@ void CLadder::makeReady(Program::Pass pass) {
 
 std::uint16_t CLadder::load(std::span<const be16, PROGRAM_WORDS> program,
                             const SExtent& configuration) {
-    auto firstEdge = std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, FIRST_TEMPORARY_BOOL);
-    _program.load(program, _pass, firstEdge);
+    _program.load(program, _pass, firstEdgeMemory(configuration));
     _loaded = true;
     ulRtaPresent = _program.readsClock() ? FLAG_ON : FLAG_OFF;
     ulMinimumScan = FLAG_OFF;

@@ -268,6 +268,10 @@ void measureLongProgram() {
         "A scan of %zu words: %.0f us, with 128 inputs and 128 outputs on the bus %.0f us\n",
         program.size(), microseconds(50, [] { pLadder->Execute_opcode(); }),
         microseconds(50, [] { pLadder->Run_Ladder(); }));
+    std::printf("Taking the download over: %.0f us\n", microseconds(1, [&] {
+                    staged.open = staged.ready = true;
+                    pLadder->CheckNewDownload();
+                }));
     std::remove(path);
 }
 

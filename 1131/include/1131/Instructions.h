@@ -2,8 +2,7 @@
 //
 // A program is a sequence of 16-bit words: an opcode, then exactly as many operand words as its row
 // says, then the next opcode, to the first _END. Preparation, interpreter, move-only pass and
-// assembler work from the rows; a new instruction is its row and its body
-// (source/Instructions*.cpp).
+// assembler work from the rows; a new instruction is its row and its body (source/Rows.h).
 #pragma once
 
 #include <1131/Operands.h>

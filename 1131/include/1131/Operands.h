@@ -103,14 +103,15 @@ struct KindProbe {
 
 template <typename Operands>
 constexpr auto findKinds() {
-    std::array<Kind, sizeof(Operands) / CELL> kinds{};
+    constexpr std::size_t COUNT = sizeof(Operands) / CELL;
+    std::array<Kind, COUNT> kinds{};
+    auto probe = [&]<std::size_t... I>(std::index_sequence<I...>) {
+        static_cast<void>(Operands{KindProbe{&kinds[I]}...});
+    };
     if constexpr (requires { Operands::kind; })
         kinds[0] = Operands::kind;
     else
-        [&]<std::size_t... I>(std::index_sequence<I...>) {
-            static_cast<void>(Operands{KindProbe{&kinds[I]}...});
-        }
-    (std::make_index_sequence<sizeof(Operands) / CELL>{});
+        probe(std::make_index_sequence<COUNT>{});
     return kinds;
 }
 
