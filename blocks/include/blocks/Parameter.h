@@ -77,7 +77,8 @@ struct RecordType {
     static_assert((Sizes + ...) == sizeof(T));
 };
 template <>
-struct TypeOf<BlockHeader> : RecordType<64, BlockHeader, 32, 4, 4, 2, 2, 2, 4, 4, 2, 4, 4, 1, 1> {};
+struct TypeOf<BlockHeader> : RecordType<166, BlockHeader, 32, 4, 4, 2, 2, 2, 4, 4, 2, 4, 4, 1, 1> {
+};
 template <>
 struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, 1, 4> {};
 template <>
