@@ -82,7 +82,7 @@ void CLadderHW::InitLadder(int start) {
     startScanThread();
 }
 
-/// An empty section, in which zeros mean something, gets what means nothing.
+/// Nothing is configured, all data are empty, and an empty program is stopped.
 void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
     nvol1131.ucLadder1[0] = OPCODE_END;
@@ -102,6 +102,8 @@ void CLadderHW::coldStart() {
     var.ulBackgroundTime = 40;
 
     ucLadLogLevel = LADDER_LOG_EXCEPTION;
+    // A client of the I/O server from the first start on, and at first the one that drives the
+    // scan.
     ucMIOClients |= IO_LADDER;
     ucCallMIOScan = IO_LADDER;
 }
