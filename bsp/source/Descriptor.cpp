@@ -70,6 +70,10 @@ private:
 
 bool processor::awaitDescriptor(int descriptor, short events, std::int32_t ms) {
     Timeout timeout(ms);
+    if (ms >= 0 && timeout.event() < 0) { // the host has no descriptor left
+        kernel::sleep(static_cast<std::uint32_t>(ms));
+        return false;
+    }
     Waiting waiting(descriptor, events, timeout.event());
     pollfd both[] = {waiting.wanted, waiting.timeout};
     {

@@ -80,6 +80,7 @@ struct Chip {
 };
 
 std::string directory; ///< empty until one is attached
+bool otherLayout = false;
 std::vector<Chip> chips;
 
 [[gnu::format(printf, 1, 2)]] bsp::KeptMemoryResult refuse(const char* format, ...) {
@@ -99,10 +100,14 @@ Head expectedHead() {
     return {{'Q', 'K', 'R', 'M', ' ', 'N', 'V', '1'}, bsp::keptLayoutFingerprint(), memorySize()};
 }
 
-bool hasHead(const std::string& path, const Head& expected) {
+/// Whether the file is whole and was written by a program of this layout.
+bool isUsable(const std::string& path, const Head& expected) {
     File file(path, O_RDONLY);
+    struct stat status;
     Head head;
-    return file && read(file.descriptor(), &head, sizeof head) == sizeof head && head == expected;
+    return file && fstat(file.descriptor(), &status) == 0 &&
+           static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + expected.size &&
+           read(file.descriptor(), &head, sizeof head) == sizeof head && head == expected;
 }
 
 /// Makes a file of zeros behind the head in place of what has the path; 0 or the error.
@@ -179,18 +184,22 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
 
     std::string file = std::string(path) + "/nvram";
     Head head = expectedHead();
-    bool fresh = !hasHead(file, head);
-    bool otherLayout = fresh && std::filesystem::exists(file, error);
+    bool fresh = !isUsable(file, head);
+    otherLayout = fresh && std::filesystem::exists(file, error);
     if (int reason = fresh ? createMemoryFile(file, head) : 0)
         return refuse("%s cannot be written: %s", file.c_str(), std::strerror(reason));
     if (!mapMemory(file))
         return refuse("%s cannot be mapped: %s", file.c_str(), std::strerror(errno));
     directory = path;
-    return {.ok = true, .error = nullptr, .otherLayout = otherLayout};
+    return {.ok = true, .error = nullptr};
 }
 
 const char* bsp::stateDirectory() {
     return directory.empty() ? nullptr : directory.c_str();
+}
+
+bool bsp::hadOtherLayout() {
+    return otherLayout;
 }
 
 std::span<std::byte> bsp::keptMemory() {

@@ -19,8 +19,7 @@ Wait waitUnlessPolling(ThreadList& list, ThreadState state, std::int32_t ms,
 
 } // namespace
 
-// --- Semaphore
-// -------------------------------------------------------------------------------------
+// --- Semaphore ----------------------------------------------------------------------------------
 
 Semaphore::~Semaphore() {
     wakeAll(_waiting, Wait::Deleted);
@@ -45,8 +44,7 @@ void Semaphore::give() {
     reschedule();
 }
 
-// --- Mutex
-// -----------------------------------------------------------------------------------------
+// --- Mutex --------------------------------------------------------------------------------------
 
 Mutex::~Mutex() {
     wakeAll(_waiting, Wait::Deleted);
@@ -106,8 +104,7 @@ void releaseMutexes(Thread& thread) {
         thread.firstHeld->release();
 }
 
-// --- EventFlags
-// --------------------------------------------------------------------------------------
+// --- EventFlags ---------------------------------------------------------------------------------
 
 namespace {
 
@@ -163,8 +160,7 @@ void EventFlags::set(std::uint32_t flags) {
     reschedule();
 }
 
-// --- MessageQueue
-// --------------------------------------------------------------------------------------
+// --- MessageQueue -------------------------------------------------------------------------------
 
 MessageQueue::MessageQueue(std::uint32_t depth)
     : _words(new std::uintptr_t[depth]), _depth(depth) {}

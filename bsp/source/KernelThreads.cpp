@@ -17,8 +17,7 @@ namespace kernel {
 
 namespace {
 
-// --- the register
-// ----------------------------------------------------------------------------------
+// --- the register -------------------------------------------------------------------------------
 
 constexpr std::size_t slots = bsp::maximumThreads;
 constinit Thread* threads[slots] = {};
@@ -29,8 +28,7 @@ Thread* find(ThreadId id) {
     return thread && thread->id == id ? thread : nullptr;
 }
 
-// --- the host's side
-// ---------------------------------------------------------------------------------
+// --- the host's side ----------------------------------------------------------------------------
 
 /// The accounted sizes were measured on a processor with small frames.
 std::size_t hostStackSize(std::uint32_t accounted) {
@@ -65,8 +63,7 @@ std::size_t hostStackUsed(const Thread& thread) {
     return (pages - unused) * page;
 }
 
-// --- a thread's life
-// -----------------------------------------------------------------------------------
+// --- a thread's life ----------------------------------------------------------------------------
 
 /// A thread that is ended unwinds. Where it cannot, because it waits in a destructor or another
 /// function that must not throw, it ends here and leaves the rest of its stack as it is.

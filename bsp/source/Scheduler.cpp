@@ -25,8 +25,7 @@ constinit thread_local Thread* self = nullptr;
 
 namespace {
 
-// --- what belongs to the holder of the processor
-// ---------------------------------------------------
+// --- what belongs to the holder of the processor ------------------------------------------------
 
 constexpr unsigned priorities = 32;
 
@@ -41,8 +40,7 @@ constinit Time idleTotal = 0;
 /// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
 constexpr Time sliceOfOneCall = millisecond / 100;
 
-// --- the doors: what host threads outside the processor share with its holder
-// ------------------------
+// --- the doors: what host threads outside the processor share with its holder -------------------
 
 struct Interrupt {
     processor::InterruptHandler handler;
@@ -74,8 +72,7 @@ constinit std::atomic<bool> attention{false};
 
 Thread* idleThread = nullptr;
 
-// --- passing the processor
-// ---------------------------------------------------------------------------
+// --- passing the processor ----------------------------------------------------------------------
 
 enum Grant : std::uint32_t { none, granted, asleep };
 
@@ -118,8 +115,7 @@ void takeFreeProcessor() {
     idleTotal += now() - doors.freeSince;
 }
 
-// --- choosing
-// ----------------------------------------------------------------------------------------
+// --- choosing -----------------------------------------------------------------------------------
 
 void unready(Thread& thread) {
     ThreadList& list = ready[thread.priority];
@@ -246,8 +242,7 @@ void useSlice(Thread& thread) {
 
 } // namespace
 
-// --- ThreadList
-// ------------------------------------------------------------------------------------------
+// --- ThreadList ---------------------------------------------------------------------------------
 
 void ThreadList::append(Thread& thread) {
     thread.list = this;
@@ -287,8 +282,7 @@ void ThreadList::remove(Thread& thread) {
     thread.list = nullptr;
 }
 
-// --- ready and waiting
-// -----------------------------------------------------------------------------------
+// --- ready and waiting --------------------------------------------------------------------------
 
 bool hasProcessor() {
     return self && self->holds;
@@ -431,8 +425,7 @@ Time idleTime() {
     return idleTotal;
 }
 
-// --- coming and going
-// ------------------------------------------------------------------------------------
+// --- coming and going ---------------------------------------------------------------------------
 
 namespace {
 
@@ -515,8 +508,7 @@ void leave(Thread& thread, ThreadState state) {
     pass(*idleThread);
 }
 
-// --- interrupts
-// ----------------------------------------------------------------------------------------------
+// --- interrupts ---------------------------------------------------------------------------------
 
 void interrupt(processor::InterruptHandler handler, std::uintptr_t argument) {
     Thread* watch = nullptr;

@@ -28,7 +28,7 @@ protected:
     KernelTest() { steps.clear(); }
 };
 
-// --- priorities ----------------------------------------------------------------------------------
+// --- priorities ---------------------------------------------------------------------------------
 
 TEST_F(KernelTest, WokenThreadRunsBeforeItsWakerOnlyWhenMoreUrgent) {
     Semaphore wake(0);
@@ -129,7 +129,7 @@ TEST_F(KernelTest, InterruptsAreOnWhileTheirDisablerWaits) {
     EXPECT_EQ(steps, "ltTh");
 }
 
-// --- inheritance ---------------------------------------------------------------------------------
+// --- inheritance --------------------------------------------------------------------------------
 
 TEST_F(KernelTest, OwnerOfALockRunsAsUrgentlyAsItsWaitersAlsoThroughAChain) {
     Mutex first, second;
@@ -180,7 +180,7 @@ TEST_F(KernelTest, MutexBelongsToItsOwnerUntilItHasLeftAsOftenAsItEntered) {
     EXPECT_EQ(mutex.owner(), nullptr) << "an ended thread holds nothing";
 }
 
-// --- waiting -------------------------------------------------------------------------------------
+// --- waiting ------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, EveryWaitEndsAtItsTimeOut) {
     Semaphore semaphore(0);
@@ -288,7 +288,7 @@ TEST_F(KernelTest, ThreadsThatWaitForADeletedObjectAreToldSo) {
     EXPECT_EQ(results, std::vector<Wait>(4, Wait::Deleted));
 }
 
-// --- time ----------------------------------------------------------------------------------------
+// --- time ---------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, PeriodicWorkDoesNotDriftInADay) {
     constexpr std::int64_t day = 24 * 3600 * 1000;
@@ -353,7 +353,7 @@ TEST_F(KernelTest, ThreadThatWaitsForTheClockWithoutSleepingSeesItPass) {
     EXPECT_EQ(ms(), end);
 }
 
-// --- ending threads ------------------------------------------------------------------------------
+// --- ending threads -----------------------------------------------------------------------------
 
 struct Trace {
     char name;
@@ -433,7 +433,7 @@ TEST_F(KernelTest, ThreadEndsInEveryState) {
     EXPECT_EQ(steps, "o");
 }
 
-// --- views ---------------------------------------------------------------------------------------
+// --- views --------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, ThreadsAreListedAsTheyAre) {
     Mutex mutex;

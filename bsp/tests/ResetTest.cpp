@@ -23,8 +23,7 @@ using testing::ExitedWithCode;
 
 namespace {
 
-// --- a module that resets itself
-// --------------------------------------------------------------------
+// --- a module that resets itself ----------------------------------------------------------------
 
 constexpr std::string_view moduleArgument = "--resetting-module";
 
@@ -75,8 +74,7 @@ TEST(ResetDeathTest, EndsATestRecognisably) {
     EXPECT_EXIT(bsp::resetModule(), ExitedWithCode(bsp::resetExitCode), "The module resets");
 }
 
-// --- hardware watchdog
-// --------------------------------------------------------------------------------
+// --- hardware watchdog --------------------------------------------------------------------------
 
 void startWatchdog() {
     bsp::startHardwareWatchdog(200ms, [] {
@@ -108,8 +106,7 @@ TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
         ExitedWithCode(0), "");
 }
 
-// --- signals
-// ------------------------------------------------------------------------------------------
+// --- signals ------------------------------------------------------------------------------------
 
 TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
     for (int signal : {SIGTERM, SIGINT}) {

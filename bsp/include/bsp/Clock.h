@@ -15,8 +15,9 @@ enum class TimeMode {
 void setTimeMode(TimeMode mode, double speed = 1.0);
 TimeMode timeMode();
 
-/// Time since power on. In jumping time a reading does not change until the processor goes idle; only
-/// a thread that reads it 100,000 times in a row, waiting for time to pass, sees the next millisecond.
+/// Time since power on. In jumping time a reading does not change until the processor goes idle;
+/// only a thread that reads it 100,000 times in a row, waiting for time to pass, sees the next
+/// millisecond.
 std::chrono::nanoseconds now();
 
 /// The host's wall-clock time in the module's time: wall clock at power on plus now().

@@ -34,8 +34,6 @@ namespace bsp {
 struct KeptMemoryResult {
     bool ok;
     const char* error; ///< what went wrong and which setting helps, for a person
-    bool otherLayout =
-        false; ///< what was kept came from a program laid out differently: it is gone
 };
 
 /// Maps the state directory's battery-backed RAM over the sections and makes the directory when it
@@ -46,6 +44,8 @@ KeptMemoryResult attachKeptMemory(const char* directory);
 
 /// The directory given to attachKeptMemory, or null.
 const char* stateDirectory();
+/// Whether the directory held the memory of a program that is laid out differently. It is gone.
+bool hadOtherLayout();
 
 /// All battery-backed memory.
 std::span<std::byte> keptMemory();
