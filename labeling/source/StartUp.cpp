@@ -38,7 +38,7 @@ const char* reasonForColdStart(bool pushButtonHeld) {
     case NvRamState::FactoryStart:
         return "factory start";
     case NvRamState::Invalid:
-        return "nothing was kept";
+        return bsp::hadOtherLayout() ? "what was kept is of another program" : "nothing was kept";
     case NvRamState::Valid:
         break;
     }
