@@ -4,6 +4,7 @@
 #include <Platform/Eeprom.h>
 
 #include "EepromRecord.h"
+#include <Platform/Log.h>
 #include <bsp/Processor.h>
 
 #include <crypt.h>
@@ -46,14 +47,21 @@ bool same(const char* one, const char* other, std::size_t size) {
 
 } // namespace
 
-int HrdwSetPassword(const char* password) {
+int HrdwSetLogin(const char* name, const char* password) {
     std::string hash = hashOf(ShortText(password).text(), newSalt());
     EepromParams record = eepromRecord();
-    if (hash.empty() || hash.size() >= sizeof record.passwordHash)
+    if (!SoftAssertion(!hash.empty() && hash.size() < sizeof record.passwordHash))
         return 0;
+    std::strncpy(record.username, name, sizeof record.username);
     std::strncpy(record.passwordHash, hash.c_str(), sizeof record.passwordHash);
     changeEepromRecord(record);
     return 1;
+}
+
+int HrdwSetPassword(const char* password) {
+    char name[9] = "";
+    HrdwGetUsername(name);
+    return HrdwSetLogin(name, password);
 }
 
 bool checkLogin(const char* name, const char* password) {

@@ -33,8 +33,7 @@ bool provideLogin(NewLogin& login) {
             password += PASSWORD_LETTERS[randomUpTo(PASSWORD_LETTERS.size() - 1)];
     if (password.empty() || checkLogin(user.c_str(), password.c_str()))
         return false;
-    HrdwSetUsername(user.c_str());
-    if (!HrdwSetPassword(password.c_str()) || !madeUp)
+    if (!HrdwSetLogin(user.c_str(), password.c_str()) || !madeUp)
         return false;
     login = {};
     std::strncpy(login.user, user.c_str(), sizeof login.user - 1);

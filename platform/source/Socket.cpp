@@ -15,6 +15,7 @@
 #include <cstring>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -100,7 +101,8 @@ Socket::~Socket() {
     close();
 }
 
-int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address) {
+int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address,
+                   bool shared) {
     close();
     int descriptor = socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
     if (descriptor < 0)
@@ -112,7 +114,7 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
     if (address)
         std::memcpy(own.ip, address, sizeof own.ip);
     // A listener that comes back after a restart finds connections of its predecessor still fading.
-    if (type == Stream)
+    if (type == Stream || shared)
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
     if (::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0)
         return 1;
@@ -274,6 +276,19 @@ SocketAddress Socket::local() const {
     socklen_t size = sizeof address;
     getsockname(descriptor(), generic(address), &size);
     return moduleAddress(address);
+}
+
+bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms) {
+    // The set is a descriptor itself, readable while one of its sockets is.
+    struct Set {
+        int descriptor = epoll_create1(EPOLL_CLOEXEC);
+        ~Set() { ::close(descriptor); }
+    } set;
+    for (const Socket* socket : sockets) {
+        epoll_event event{.events = EPOLLIN, .data = {}};
+        epoll_ctl(set.descriptor, EPOLL_CTL_ADD, socket->descriptor(), &event);
+    }
+    return processor::awaitDescriptor(set.descriptor, POLLIN, ms);
 }
 
 std::uint32_t socketSendErrors() {

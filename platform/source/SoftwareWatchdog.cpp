@@ -20,7 +20,7 @@ using bsp::ThreadState;
 
 constexpr std::uint32_t kickMs = 100;
 constexpr std::uint32_t checkMs = 15'000;
-constexpr std::chrono::seconds hardwareTimeout(5);
+constexpr std::chrono::milliseconds hardwareTimeout(5000); ///< when time passes slowly, longer
 
 struct Watched {
     std::uint32_t number;
@@ -67,7 +67,9 @@ void hardwareWatchdogExpired() {
 void HrdwStartWatchDog() {
     RTOS_CreateThread(watchDogTask, 0, 0, "WatchDog", 20480, 0, 2, true, true);
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
-        bsp::startHardwareWatchdog(hardwareTimeout, hardwareWatchdogExpired);
+        bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(
+                                       hardwareTimeout / std::min(bsp::timeSpeed(), 1.0)),
+                                   hardwareWatchdogExpired);
 }
 
 void HrdwResetWatchDog() {

@@ -132,6 +132,34 @@ TEST(Socket, SendallWaitsForASlowPeer) {
     EXPECT_EQ(received, much.size());
 }
 
+TEST(Socket, OneOfSeveralEndsTheWait) {
+    Pair quiet, busy;
+    const Socket* both[] = {&quiet.server, &busy.server};
+    auto before = milliseconds();
+    EXPECT_FALSE(awaitSockets(both, 2000));
+    EXPECT_EQ(milliseconds() - before, 2000);
+    busy.client.send("x", 1);
+    EXPECT_TRUE(awaitSockets(both, 2000));
+    char byte;
+    busy.server.recv(&byte, 1);
+    quiet.client.close();
+    EXPECT_TRUE(awaitSockets(both, 2000)) << "its end counts";
+    EXPECT_EQ(milliseconds() - before, 2000);
+}
+
+TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
+    constexpr std::uint8_t EVERYONE[] = {127, 255, 255, 255};
+    Socket first, second, sender;
+    ASSERT_EQ(first.create(0, Socket::Datagram, true, EVERYONE, true), 1);
+    ASSERT_EQ(second.create(first.local().port, Socket::Datagram, true, EVERYONE, true), 1);
+    ASSERT_EQ(sender.create(0, Socket::Datagram, true, HERE), 1);
+    sender.setBroadcast(true);
+    EXPECT_EQ(sender.sendto("hello", 5, first.local()), 5);
+    char buffer[10];
+    EXPECT_EQ(first.recv(buffer, sizeof buffer), 5);
+    EXPECT_EQ(second.recv(buffer, sizeof buffer), 5);
+}
+
 TEST(Socket, AddressInUseIsAFailure) {
     Socket first, second;
     ASSERT_EQ(first.create(0, Socket::Stream, true, HERE), 1);

@@ -143,6 +143,13 @@ public:
         _data = _data.subspan(count);
         return result;
     }
+    /// The next `count` records, where they are, or none when fewer are left.
+    template <typename T>
+    std::span<const T> records(std::size_t count) {
+        static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
+        auto from = bytes(count * sizeof(T));
+        return {reinterpret_cast<const T*>(from.data()), from.size() / sizeof(T)};
+    }
     void skip(std::size_t count) { bytes(count); }
     std::span<const std::uint8_t> rest() { return bytes(_data.size()); }
 

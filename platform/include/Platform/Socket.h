@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 struct SocketAddress {
     std::uint8_t ip[4];
@@ -23,8 +24,10 @@ public:
     Socket& operator=(const Socket&) = delete;
 
     /// Opens a socket and binds it to the port at `address` (null: every address), unless it is a
-    /// stream socket and `bind` is false. 1, or 0 on failure.
-    int create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr);
+    /// stream socket and `bind` is false. 1, or 0 on failure. For broadcasts and multicast the
+    /// port can be `shared`: every program that binds it so gets each of them.
+    int create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr,
+               bool shared = false);
     int connect(const SocketAddress& peer, std::int32_t timeoutMs = -1); ///< 0, or negative
     int listen(int backlog);
     /// Stores the new connection in `connection` and answers its descriptor, negative when none is
@@ -63,6 +66,10 @@ private:
 
     std::shared_ptr<Connection> _connection;
 };
+
+/// Waits until one of the sockets has something to receive or has ended, for at most `ms`. Answers
+/// whether one has.
+bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms);
 
 /// How many sends have failed since the start, as the console's "sockstat" shows.
 std::uint32_t socketSendErrors();
