@@ -29,7 +29,10 @@ void plugIntoRack() {
     if (auto rack = backplane::Rack::open(rackFile(), error))
         board = backplane::Board::plug(std::move(rack), settings::number("controller"), error);
     if (!board) {
-        std::fprintf(stderr, "The module cannot be plugged into its rack: %s.\n", error.c_str());
+        std::fprintf(stderr,
+                     "The module cannot be plugged into its rack: %s.\n"
+                     "Choose another place with --rack= and --controller=.\n",
+                     error.c_str());
         std::_Exit(EXIT_FAILURE);
     }
 }
