@@ -116,7 +116,7 @@ bool loginCommand(int connection, char* const*) {
         typed(consoleAskSecret(connection, "New password, 8 characters count: "));
     std::string again = typed(consoleAskSecret(connection, "The password again: "));
     bool usable = !user.empty() && user.size() <= 8 && !password.empty() && password == again;
-    bool changed = usable && HrdwSetPassword(password.c_str()) && HrdwSetUsername(user.c_str());
+    bool changed = usable && HrdwSetLogin(user.c_str(), password.c_str());
     DbgAddReply(connection, changed ? "The login is changed." : "The login stays as it was.");
     return true;
 }

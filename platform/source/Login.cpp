@@ -24,7 +24,7 @@ struct ShortText {
 /// The hash of the password with the salt and method of `setting`, which may be a hash itself.
 /// Empty when that is none.
 std::string hashOf(const std::string& password, const std::string& setting) {
-    processor::Away away(processor::Away::On::Io);
+    processor::Away away(processor::Away::On::File);
     auto work = std::make_unique<crypt_data>();
     const char* hash = crypt_r(password.c_str(), setting.c_str(), work.get());
     std::string result = hash && hash[0] != '*' ? hash : "";
@@ -52,16 +52,15 @@ int HrdwSetLogin(const char* name, const char* password) {
     EepromParams record = eepromRecord();
     if (!SoftAssertion(!hash.empty() && hash.size() < sizeof record.passwordHash))
         return 0;
-    std::strncpy(record.username, name, sizeof record.username);
+    if (name)
+        std::strncpy(record.username, name, sizeof record.username);
     std::strncpy(record.passwordHash, hash.c_str(), sizeof record.passwordHash);
     changeEepromRecord(record);
     return 1;
 }
 
 int HrdwSetPassword(const char* password) {
-    char name[9] = "";
-    HrdwGetUsername(name);
-    return HrdwSetLogin(name, password);
+    return HrdwSetLogin(nullptr, password);
 }
 
 bool checkLogin(const char* name, const char* password) {

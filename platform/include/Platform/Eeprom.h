@@ -67,7 +67,7 @@ int HrdwGetUsername(char* name); ///< 8 bytes
 int HrdwSetUsername(const char* name);
 /// Keeps the password's salted hash, never the password; only its first 8 characters count.
 int HrdwSetPassword(const char* password);
-/// Sets both in one change of the record.
+/// Sets both in one change of the record; a null name keeps the present one.
 int HrdwSetLogin(const char* name, const char* password);
 
 /// Whether the name and password are those of the record; takes the same time for every wrong one.
