@@ -1,5 +1,5 @@
-// The thread side of the block schedule: "FB-TSK" executes what the schedule's interrupt queued and
-// hands each block to "SEND_IR", where what it tells other devices follows at a lower priority.
+// The thread side of the block schedule: "FB-TSK" executes what the schedule's interrupt queued.
+// What a block has to tell other devices follows in "SEND_IR", at a lower priority.
 #include <APShell/Schedule.h>
 
 #include "Cycle.h"
@@ -153,6 +153,9 @@ void FbsPreProcessingTask(std::uint8_t slot) {
 }
 
 void FbsPostProcessingTask(std::uint8_t slot) {
+    // A switch to "SEND_IR" for nothing would cost more than the block.
+    if (!hasNews(slot))
+        return;
     executedBlocks.put(slot);
     HrdwSetEvents(0, EVENT_BLOCK_EXECUTED);
 }

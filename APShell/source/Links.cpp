@@ -32,6 +32,7 @@ std::array<InputLink, LINK_OBJECTS> inputLinks; ///< those of one block after th
 
 struct FbInfo {
     std::span<const InputLink> inputs;
+    bool publishes; ///< an output of the block is published
 };
 std::array<FbInfo, BLOCK_SLOTS> asFbInfo;
 
@@ -204,11 +205,16 @@ void FbLinkTrendInit() {
             if (inputOf(asLinkObject[link]) != input && !isLinked(input))
                 writeInput(input, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
 
+    asFbInfo.fill({});
     auto next = inputLinks.begin();
     auto end = next;
-    for (std::uint16_t link = 0; link < LINK_OBJECTS; ++link)
-        if (const std::uint16_t input = inputOf(asLinkObject[link]))
-            *end++ = {input, link};
+    for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i) {
+        const LinkObject& link = asLinkObject[i];
+        if (const std::uint16_t input = inputOf(link))
+            *end++ = {input, i};
+        else if (link.service == LinkService::Publisher && isBlockParameter(link.localIndex))
+            asFbInfo[FbsGetBlockPos(static_cast<std::uint16_t>(link.localIndex))].publishes = true;
+    }
     std::sort(next, end, [](const InputLink& one, const InputLink& other) {
         return std::pair(FbsGetBlockPos(one.input), one.link) <
                std::pair(FbsGetBlockPos(other.input), other.link);
@@ -234,5 +240,9 @@ void updateLinkedInputs(std::uint8_t slot) {
             copyValue(asLinkObject[link.link]);
 }
 
-// No link tells other devices anything yet.
+bool hasNews(std::uint8_t slot) {
+    return asFbInfo[slot].publishes;
+}
+
+// Nothing leaves the device yet.
 void SendInfoReportViaFbsPostProcessingTask(std::uint8_t) {}

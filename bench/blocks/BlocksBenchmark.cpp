@@ -1,15 +1,24 @@
 // What reaching a block costs above the block itself: a PID executed directly, through FBAccess and
 // as the schedule does it, with the shell's work around it; and one host access to a parameter.
+// Then the share of a core that a full schedule takes.
 #include <blocks/FBAccess.h>
 #include <blocks/PidBlock.h>
 #include <blocks/ResourceBlock.h>
 
+#include <APShell/ApplicationTime.h>
+#include <APShell/Links.h>
+#include <APShell/Schedule.h>
+#include <APShell/Shell.h>
+#include <Platform/Hardware.h>
+#include <Platform/Rtos.h>
 #include <Redund/Redundancy.h>
 #include <bsp/Processor.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
+#include <vector>
 
 namespace {
 
@@ -58,6 +67,73 @@ void report(const char* what, double time, double algorithm) {
     std::printf("%-28s %7.1f ns, %6.1f ns above the algorithm\n", what, time, time - algorithm);
 }
 
+// --- the schedule --------------------------------------------------------------------------------
+
+void startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
+                 ShellWakeUpEvent event) {
+    RtosEventGroup* const group = RTOS_CreateEventGroup(name);
+    registerWakeUpEvent(event, group);
+    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
+                      true, true);
+}
+
+double processorSeconds() {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+/// Percent of a core that the program takes while this thread sleeps in steps of `ms`.
+double coreShare(std::uint32_t ms) {
+    constexpr std::uint32_t duration = 3000;
+    const double before = processorSeconds();
+    for (std::uint32_t slept = 0; slept < duration; slept += ms)
+        RTOS_Sleep(ms);
+    return (processorSeconds() - before) * 1000 / duration * 100;
+}
+
+/// Fills all slots with PIDs, each fed by the one before it, in chains of the given length; answers
+/// the starts of the chains.
+std::vector<FbStart> makeChains(std::uint8_t length) {
+    const std::uint16_t in = kPidBlock.indexOf(IN), out = kPidBlock.indexOf(OUT);
+    for (std::uint8_t slot = 1; slot < BLOCK_SLOTS; ++slot)
+        if (!isOccupied(slot))
+            makePid();
+    std::vector<FbStart> starts;
+    for (std::uint8_t slot = 1; slot < BLOCK_SLOTS; ++slot) {
+        const std::uint16_t index = FbsGetIdxFromPosAndRelIdx(slot, 0);
+        if (slot % length == 1)
+            starts.push_back({static_cast<std::uint32_t>(starts.size()) * 64, index});
+        else
+            blockAt(slot - 1).staticArea.header.nextBlock = index;
+        asLinkObject[slot] = {.localIndex = FbsGetIdxFromPosAndRelIdx(slot, out),
+                              .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot % 99 + 1, in),
+                              .service = LinkService::Local};
+    }
+    return starts;
+}
+
+/// The resource block and 99 PIDs every 10 ms, beside a thread that only sleeps as often.
+void measureSchedule() {
+    const auto fiveChains = makeChains(20);
+    APShellInit(COLD_START);
+    startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
+    startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
+    const auto report = [](std::uint32_t msBetweenStarts, const std::vector<FbStart>& starts) {
+        const double sleeping = coreShare(msBetweenStarts);
+        SmSetTargetFbMacrocycle(10 * TICKS_PER_MS);
+        OrderFBStart(starts);
+        const double working = coreShare(3000);
+        stopSchedule();
+        std::printf(
+            "100 blocks every 10 ms, starts: %zu  %5.2f %% of a core (under 5); waking up as "
+            "often takes %.2f %%\n",
+            starts.size(), working, sleeping);
+    };
+    report(2, fiveChains);
+    report(10, makeChains(100));
+}
+
 } // namespace
 
 int main() {
@@ -84,4 +160,5 @@ int main() {
                 nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); }));
     std::printf("%-28s %7.1f ns\n", "write of a parameter",
                 nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); }));
+    measureSchedule();
 }

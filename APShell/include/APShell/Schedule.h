@@ -52,7 +52,8 @@ extern std::uint32_t ulMinMCycleCalculated;
 /// The shell's work before a block: brings its linked inputs up to date. 255: only what belongs to
 /// no block.
 void FbsPreProcessingTask(std::uint8_t slot);
-/// The shell's work after a block: hands it to "SEND_IR".
+/// The shell's work after a block: hands it to "SEND_IR" when it has something to tell other
+/// devices.
 void FbsPostProcessingTask(std::uint8_t slot);
 
 /// Keeps "FB-TSK" from executing blocks while "OdTask" reads or writes one. Does not nest.
