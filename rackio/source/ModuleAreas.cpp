@@ -241,8 +241,9 @@ ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t s
 }
 
 ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
+    // Between the end of the blocks' download and the scan that takes it over, the backup is right.
     const bool active = !blocksSide.downloadInProgress() &&
-                        ((client == IO_BLOCKS && ucHcBlkOnline) ||
+                        ((client == IO_BLOCKS && ucHcBlkOnline && !ucBlockNewDownload) ||
                          (client == IO_LADDER && !ladderSide.getLadDownInProg()));
     return IOSgetMIOAreaRS(active ? 1 : BACKUP_AREA, rack, slot);
 }

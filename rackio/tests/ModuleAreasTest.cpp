@@ -177,8 +177,10 @@ TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the old one is still in use";
     blocksComplete();
+    EXPECT_EQ(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS), 1) << "a change before the next scan";
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
+    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), 1);
     EXPECT_EQ(active(0, 0).ladder.as<SPoint>(), &nvol1131.sPoint[0]);
     EXPECT_EQ(getFlagBlkNewDownload(), 0);
 }
