@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <cstring>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -26,7 +27,12 @@ struct Socket::Connection {
     std::int32_t receiveTimeout = -1;
     bool closed = false;
 
-    Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {}
+    Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {
+        // Peers wait for answers: what is sent leaves at once, however little it is.
+        int atOnce = 1;
+        if (type == Stream)
+            setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
+    }
     ~Connection() { ::close(descriptor); }
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
