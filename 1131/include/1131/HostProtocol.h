@@ -7,10 +7,17 @@
 
 #include <Platform/Records.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 
-/// Datagrams of the host discovery, UDP port 4987.
+inline constexpr std::uint16_t HOST_DISCOVERY_PORT = 4987; ///< UDP, of the module and of the hosts
+inline constexpr std::uint16_t HOST_LINK_PORT = 4988;      ///< TCP, of the hosts
+
+using HostAddress = std::array<std::uint8_t, 4>;
+inline constexpr HostAddress EVERY_HOST{}; ///< whoever is connected
+
+/// What a datagram of the host discovery is.
 enum HostDiscoveryCode : std::uint16_t {
     HOST_IDENTIFY = 1000,
     HOST_CONNECT = 1003,
@@ -19,6 +26,44 @@ enum HostDiscoveryCode : std::uint16_t {
     MODULE_ANNUNCIATION = 1006,
     MODULE_IDENTITY = 1007,
 };
+
+/// Every datagram begins with this, and most are no more.
+struct HostDatagram {
+    std::uint8_t zero = 0;
+    le16 code;
+    std::uint8_t one = 1;
+};
+static_assert(sizeof(HostDatagram) == 4);
+
+/// What the module tells of itself when it is asked, and every two seconds to its hosts.
+struct HostIdentityRecord {
+    HostDatagram head;
+    le32 serialNumber;
+    le16 hardware; ///< product code of the interface that the host reaches
+    le32 firmwareDate;
+    le32 monitorDate;
+    std::uint8_t runningProgram;
+    char firmwareVersion[16]; ///< padded with blanks
+    char monitorVersion[16];
+    le32 partnerSerialNumber;
+};
+static_assert(sizeof(HostIdentityRecord) == 55);
+
+/// The head of every frame of a host's TCP link. Its data follow, and the CRC-32 of all that if the
+/// head says so. A message of more data than one frame takes goes in several.
+struct FcpiFrame {
+    le16 length; ///< of the whole frame
+    le16 zero;
+    HostAddress host;    ///< whom a reply is for; unused in a request
+    le32 handle;         ///< the host's name for the request; the reply repeats its low 16 bits
+    std::uint8_t number; ///< counts the frames of a message from 0; with FRAMES_FOLLOW if more come
+    le16 service;        ///< FcpiServiceCode, 1 in a reply
+    std::uint8_t hasCrc;
+};
+static_assert(sizeof(FcpiFrame) == 16);
+inline constexpr std::uint8_t FRAMES_FOLLOW = 0x80;
+inline constexpr std::size_t LONGEST_FRAME = 1024;
+inline constexpr std::size_t LONGEST_MESSAGE = 3072; ///< all data and one head
 
 /// Services that a host asks for, in the frames of its TCP link.
 enum FcpiServiceCode : std::uint16_t {
@@ -135,7 +180,7 @@ enum FcpiReplyKind : std::uint32_t {
 struct SVRHEADER {
     le32 length; ///< of head and data
     le32 kind;   ///< FcpiReplyKind
-    le32 client; ///< key of the request, which finds the host that asked
+    le32 client; ///< key of the request, which finds the host that asked; it sees the low 16 bits
     le32 result; ///< 0 or the error
     std::uint8_t flag;
     le32 count; ///< records in the data

@@ -1,0 +1,81 @@
+// The module's service for configuration tools and other hosts.
+//
+// Requests come from the host links as frames and become messages; one table tells which function
+// serves each service code. Every reply, from whatever thread, goes through OnDataChange, which
+// finds the host that asked. Every connected host may use every service.
+//
+// Thread "Fcpi" runs the service. It does the work of the requests itself: downloads, commands and
+// mode changes come one after the other.
+#pragma once
+
+#include <1131/HostFrames.h>
+#include <1131/HostLinks.h>
+#include <1131/HostProtocol.h>
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+class CFcpi {
+public:
+    CFcpi();
+
+    /// One pass, every 10 ms: sends the replies that wait, then serves some requests.
+    void run();
+
+    /// Sends a reply to the host that asked: 0, or 0x80004005 when it is too long or there is no
+    /// room for all of it. Publications go to whoever reads one of their values.
+    std::uint32_t OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data);
+    /// Ends a request, with its reply or without one. The host that asked; none when it has waited
+    /// too long.
+    std::optional<HostAddress> DeleteDrvClient(std::uint32_t key);
+
+    /// Makes a host one that gets publications. Its bit in the users' masks, or 0 when all are
+    /// taken.
+    std::uint16_t RegisterSupUser(const HostAddress& host);
+    /// The links call this when a host's link ends. Answers its bit, or 0.
+    std::uint16_t UnregisterSupUser(const HostAddress& host);
+
+    CDevQKICli links;
+
+private:
+    /// A request whose reply is still to come.
+    struct DrvClient {
+        std::uint32_t key = 0; ///< 0: free. In the low 16 bits the host's handle, above a number
+        HostAddress host;
+        std::uint32_t since; ///< tick
+    };
+    struct SupUser {
+        bool inUse = false;
+        HostAddress host;
+    };
+    /// What a host has sent of a message.
+    struct Sender {
+        HostAddress host{};
+        std::uint32_t lastUse = 0; ///< a count
+        JoinedMessage message;
+    };
+
+    void DispatchDP();
+    void ProcessDP(std::span<const std::uint8_t> frame);
+    JoinedMessage& messageOf(const HostAddress& host);
+    std::optional<std::uint32_t> SaveDrvClient(std::uint32_t handle, const HostAddress& host);
+    std::uint32_t send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);
+    void TrySendReadIDCnf(std::size_t user, SVRHEADER head, std::span<const std::uint8_t> values);
+
+    std::array<DrvClient, 100> asDrvClient;
+    std::uint16_t _requests = 0; ///< number of the last request
+    std::array<SupUser, 16> asSupUser;
+    std::array<Sender, 16> _senders;
+    std::uint32_t _sendersUsed = 0;
+};
+
+/// The service, or null before it exists.
+extern CFcpi* pFcpi;
+
+/// Confirmations of the module's restarts.
+std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result);
+std::uint32_t CancelRes(std::uint32_t client, std::uint8_t result);
+std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
+                         std::span<const std::uint8_t> data);

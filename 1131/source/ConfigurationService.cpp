@@ -1,0 +1,253 @@
+// A request's key, which comes back with its reply, is the host's handle with a number above it. So
+// two hosts that use the same handle are told apart, and a reply that comes too late finds nobody.
+// Requests with the handle 0 are not kept: their replies go to every host.
+
+#include <1131/ConfigurationService.h>
+
+#include "HostServices.h"
+
+#include <1131/LadderHW.h>
+
+#include <Platform/Hardware.h>
+#include <Redund/Redundancy.h>
+
+#include <algorithm>
+#include <optional>
+
+CFcpi* pFcpi = nullptr;
+
+namespace {
+
+constexpr int REQUESTS_IN_A_PASS = 16;
+constexpr std::uint32_t LONGEST_WAIT_MS = 60'000; ///< for a reply
+constexpr std::uint32_t HANDLE_BITS = 0xFFFF;
+constexpr std::uint32_t NOTHING_RESOLVED = 0x8004802C;
+
+constexpr std::size_t LONGEST_REPLY = LONGEST_MESSAGE - sizeof(FcpiFrame);
+constexpr std::size_t FRAMES_OF_LONGEST_REPLY = 4;
+
+/// Tells in a publication whose values they are.
+struct PublicationHead {
+    le16 kind = 0x8002;
+    le16 zero = 0;
+    le16 one = 1;
+    std::uint8_t role;
+};
+static_assert(sizeof(PublicationHead) == 7);
+
+/// One value of a publication as the supervision hands it over. The host gets what follows `users`.
+struct PublishedValue {
+    le16 users; ///< a bit for each who reads it
+    le16 id;
+    le16 zero;
+    le16 size; ///< of the value that follows
+};
+
+FcpiFrame replyHead(const HostAddress& to, std::uint32_t client) {
+    return {.host = to, .handle = client & HANDLE_BITS, .service = 1};
+}
+
+} // namespace
+
+CFcpi::CFcpi() : links(*this) {}
+
+void CFcpi::run() {
+    links.SendDPToEthernet();
+    DispatchDP();
+}
+
+// --- requests
+// ---------------------------------------------------------------------------------------
+
+/// Serves requests as long as their replies have room.
+void CFcpi::DispatchDP() {
+    for (int i = 0; i < REQUESTS_IN_A_PASS; ++i) {
+        const SPacketBuf* packet = links.rings.DrvDev.GetStart();
+        if (!packet || links.rings.DevDrv.room() < FRAMES_OF_LONGEST_REPLY)
+            return;
+        ProcessDP(std::span(*packet).first(ByteReader(*packet).take<le16>()));
+        links.rings.DrvDev.GetEnd();
+    }
+}
+
+void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
+    FcpiFrame head = ByteReader(frame).take<FcpiFrame>();
+    JoinedMessage& message = messageOf(head.host);
+    const JoinedMessage::Result joined = message.add(frame);
+    if (joined == JoinedMessage::Result::FramesFollow)
+        return;
+    const bool whole = joined == JoinedMessage::Result::Whole;
+    if (whole)
+        head = message.head();
+
+    const std::optional<std::uint32_t> client = SaveDrvClient(head.handle, head.host);
+    std::uint32_t result = LADDER_FAILED;
+    if (client && whole)
+        result = serveHost(head.service, *client, ByteReader(message.data()));
+    if (result == LADDER_DONE)
+        return;
+    const std::uint8_t status[] = {0, static_cast<std::uint8_t>(client ? 0 : 1)};
+    const SVRHEADER failure{
+        .kind = REPLY_ACKNOWLEDGE, .client = client.value_or(head.handle), .result = result};
+    client ? OnDataChange(failure, status) : send(head.host, failure, status);
+}
+
+/// The host's own, or the one that was not used for the longest time: there are as many as links.
+JoinedMessage& CFcpi::messageOf(const HostAddress& host) {
+    auto sender = std::ranges::find(_senders, host, &Sender::host);
+    if (sender == _senders.end()) {
+        sender = std::ranges::min_element(_senders, {}, &Sender::lastUse);
+        *sender = {.host = host};
+    }
+    sender->lastUse = ++_sendersUsed;
+    return sender->message;
+}
+
+// --- requests whose reply is to come
+// ----------------------------------------------------------------
+
+/// Keeps the host that asks, and answers the request's key. None when too many requests wait.
+std::optional<std::uint32_t> CFcpi::SaveDrvClient(std::uint32_t handle, const HostAddress& host) {
+    handle &= HANDLE_BITS;
+    if (handle == 0)
+        return 0;
+    const std::uint32_t now = HrdwGet1msTickCounter();
+    auto client = std::ranges::find_if(asDrvClient, [&](const DrvClient& each) {
+        return each.key == 0 || now - each.since > LONGEST_WAIT_MS;
+    });
+    if (client == asDrvClient.end())
+        return std::nullopt;
+    std::uint32_t key;
+    do {
+        if (++_requests == 0)
+            ++_requests;
+        key = std::uint32_t{_requests} << 16 | handle;
+    } while (std::ranges::find(asDrvClient, key, &DrvClient::key) != asDrvClient.end());
+    *client = {key, host, now};
+    return key;
+}
+
+std::optional<HostAddress> CFcpi::DeleteDrvClient(std::uint32_t key) {
+    if (key >> 16 == 0)
+        return EVERY_HOST;
+    auto client = std::ranges::find(asDrvClient, key, &DrvClient::key);
+    if (client == asDrvClient.end())
+        return std::nullopt;
+    client->key = 0;
+    return client->host;
+}
+
+// --- replies
+// ----------------------------------------------------------------------------------------
+
+std::uint32_t CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+    if (head.kind == REPLY_PUBLICATION) {
+        for (std::size_t user = 0; user < asSupUser.size(); ++user)
+            if (asSupUser[user].inUse)
+                TrySendReadIDCnf(user, head, data);
+        return LADDER_DONE;
+    }
+    const std::optional<HostAddress> host = DeleteDrvClient(head.client);
+    const bool empty = (head.kind == REPLY_VIEW_IDS || head.kind == REPLY_TAG_IDS) &&
+                       head.result == NOTHING_RESOLVED;
+    return host && !empty ? send(*host, head, data) : LADDER_DONE;
+}
+
+/// Queues a reply, as a whole or not at all.
+std::uint32_t CFcpi::send(const HostAddress& to, SVRHEADER head,
+                          std::span<const std::uint8_t> data) {
+    std::array<std::uint8_t, LONGEST_REPLY> room;
+    const FcpiFrame frameHead = replyHead(to, head.client);
+    head.length = static_cast<std::uint32_t>(sizeof head + data.size());
+    head.client = frameHead.handle;
+    ByteWriter reply(room);
+    reply.put(head).bytes(data);
+    MessageCutter cutter(frameHead, reply.written());
+    if (!reply.good() || links.rings.DevDrv.room() < cutter.framesLeft())
+        return LADDER_FAILED;
+    while (cutter.framesLeft() > 0) {
+        cutter.next(*links.rings.DevDrv.PutStart());
+        links.rings.DevDrv.PutEnd();
+    }
+    return LADDER_DONE;
+}
+
+/// Sends a user the values that it reads, at once; nothing when there are none.
+void CFcpi::TrySendReadIDCnf(std::size_t user, SVRHEADER head,
+                             std::span<const std::uint8_t> values) {
+    std::array<std::uint8_t, MOST_FRAME_DATA> room;
+    ByteWriter publication(room);
+    publication.put(head).put(PublicationHead{.role = RedGetRole()});
+    std::uint32_t count = 0;
+    for (ByteReader in(values); in.left() > 0;) {
+        const auto value = in.take<PublishedValue>();
+        const auto bytes = in.bytes(value.size);
+        if (!in.good())
+            break;
+        if (value.users >> user & 1) {
+            publication.put(value.id).put(value.zero).put(value.size).bytes(bytes);
+            ++count;
+        }
+    }
+    if (count == 0 || !publication.good())
+        return;
+    head.length = static_cast<std::uint32_t>(publication.size());
+    head.count = count + 1;
+    ByteWriter(room).put(head);
+    std::array<std::uint8_t, LONGEST_FRAME> frame;
+    links.NotificationDevQKIEx(
+        MessageCutter(replyHead(asSupUser[user].host, head.client), publication.written())
+            .next(frame));
+}
+
+std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+    return pFcpi ? pFcpi->OnDataChange(head, data) : LADDER_FAILED;
+}
+
+// --- users of the supervision
+// -----------------------------------------------------------------------
+
+std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
+    auto user = std::ranges::find_if(
+        asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
+    if (user == asSupUser.end())
+        user = std::ranges::find(asSupUser, false, &SupUser::inUse);
+    if (user == asSupUser.end())
+        return 0;
+    *user = {true, host};
+    return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
+}
+
+std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
+    auto user = std::ranges::find_if(
+        asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
+    if (user == asSupUser.end())
+        return 0;
+    user->inUse = false;
+    // Next: the supervision stops the user's cyclic reads.
+    return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
+}
+
+// --- confirmations of restarts
+// ----------------------------------------------------------------------
+
+std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result) {
+    return OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&result, 1});
+}
+
+std::uint32_t CancelRes(std::uint32_t client, std::uint8_t result) {
+    return OnDataChangeKT({.kind = REPLY_CANCEL, .client = client, .count = 1}, {&result, 1});
+}
+
+std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
+                         std::span<const std::uint8_t> data) {
+    constexpr std::size_t MOST_DATA = 1020;
+    std::array<std::uint8_t, 4 + MOST_DATA> room;
+    ByteWriter reply(room);
+    reply.put(result)
+        .put(subCode)
+        .put(be16(static_cast<std::uint16_t>(data.size())))
+        .bytes(data.first(std::min(data.size(), MOST_DATA)));
+    return OnDataChangeKT({.kind = REPLY_MONITOR_COMMAND, .client = client, .count = 1},
+                          reply.written());
+}

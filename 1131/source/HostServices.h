@@ -1,0 +1,10 @@
+// What hosts can ask for.
+#pragma once
+
+#include <1131/HostProtocol.h>
+
+#include <cstdint>
+
+/// Serves a message. 0 when its reply has been sent, will be sent later, or is none; otherwise the
+/// error that the host must be told.
+std::uint32_t serveHost(std::uint16_t service, std::uint32_t client, ByteReader data);

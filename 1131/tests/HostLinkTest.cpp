@@ -1,0 +1,327 @@
+// Discovery, links, frames and requests: what hosts see of the module.
+#include "TestHost.h"
+
+#include <1131/LadderHW.h>
+#include <Redund/Redundancy.h>
+#include <bsp/Clock.h>
+#include <labeling/Identity.h>
+
+namespace {
+
+constexpr std::uint16_t ECHO = SERVICE_ECHO;
+
+std::int64_t milliseconds() {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(bsp::now()).count();
+}
+
+/// The payload of an echo.
+Bytes echoOf(const Bytes& data) {
+    Bytes result = {static_cast<std::uint8_t>(data.size()),
+                    static_cast<std::uint8_t>(data.size() >> 8)};
+    result.insert(result.end(), data.begin(), data.end());
+    return result;
+}
+Bytes pattern(std::size_t size, std::uint8_t first) {
+    Bytes result(size);
+    for (std::size_t i = 0; i < size; ++i)
+        result[i] = static_cast<std::uint8_t>(first + i * 7);
+    return result;
+}
+
+/// A frame as a host may write it, without a CRC.
+Bytes frame(std::uint8_t number, std::uint32_t handle, const Bytes& data,
+            std::uint16_t service = ECHO) {
+    FcpiFrame head{.handle = handle, .number = number, .service = service};
+    head.length = static_cast<std::uint16_t>(sizeof head + data.size());
+    auto* bytes = reinterpret_cast<const std::uint8_t*>(&head);
+    Bytes result(bytes, bytes + sizeof head);
+    result.insert(result.end(), data.begin(), data.end());
+    return result;
+}
+
+class HostLinkTest : public testing::Test {
+protected:
+    HostLinkTest() {
+        RedundancyFirstStartUp();
+        pLadder = new CLadderHW;
+        RTOS_Sleep(12'345); // the module runs for some time
+    }
+
+    /// Whether the host is served.
+    static bool works(TestHost& host) {
+        host.request(0x1234, ECHO, echoOf({1, 2, 3}));
+        return host.reply().data == Bytes{1, 2, 3};
+    }
+
+    TestService service;
+    TestHost host{2};
+    TestHost other{3};
+};
+
+} // namespace
+
+TEST_F(HostLinkTest, ModuleTellsWhatItIs) {
+    auto identity = [&] {
+        HostIdentityRecord record{};
+        SocketAddress module;
+        EXPECT_EQ(host.datagrams.recvfrom(&record, sizeof record, module), 55);
+        EXPECT_EQ(std::to_array(module.ip), testAddress(0));
+        EXPECT_EQ(record.serialNumber, MON_GetSerialNumber());
+        EXPECT_EQ(record.runningProgram, FIRMWARE_PROGRAM);
+        EXPECT_EQ(std::string(record.firmwareVersion, 9), "QKRM 1.00");
+        return record.head.code.get();
+    };
+    // Asked by a broadcast, modules spread their answers; meanwhile others are served.
+    const auto start = milliseconds();
+    host.ask(HOST_IDENTIFY);
+    other.ask(HOST_KEEP_ALIVE);
+    HostDatagram answer;
+    EXPECT_EQ(other.datagrams.recv(&answer, sizeof answer), sizeof answer);
+    EXPECT_EQ(answer.code, MODULE_IDENTITY) << "it has no link to keep alive";
+    EXPECT_EQ(milliseconds(), start);
+    EXPECT_EQ(identity(), MODULE_IDENTITY);
+    EXPECT_EQ(milliseconds() - start, start % 2000);
+
+    ASSERT_TRUE(host.connect());
+    EXPECT_EQ(identity(), MODULE_ANNUNCIATION);
+    const auto first = milliseconds();
+    EXPECT_EQ(identity(), MODULE_ANNUNCIATION);
+    EXPECT_EQ(milliseconds() - first, 2000);
+}
+
+TEST_F(HostLinkTest, BroadcastsOfTheNetworkAreHeardOnce) {
+    const HostDatagram identify{.code = HOST_IDENTIFY};
+    host.datagrams.setBroadcast(true);
+    host.datagrams.sendto(&identify, sizeof identify, {{127, 255, 255, 255}, HOST_DISCOVERY_PORT});
+    HostIdentityRecord record;
+    std::size_t answers = 0;
+    SocketAddress module;
+    host.datagrams.setReceiveTimeout(3000);
+    while (host.datagrams.recvfrom(&record, sizeof record, module) > 0)
+        answers += std::to_array(module.ip) == testAddress(0);
+    EXPECT_EQ(answers, 1u);
+}
+
+TEST_F(HostLinkTest, HostWithoutSignOfLifeLosesItsLink) {
+    ASSERT_TRUE(host.connect());
+    ASSERT_TRUE(other.connect());
+    const auto start = milliseconds();
+    for (int i = 0; i < 10; ++i) {
+        RTOS_Sleep(10'000);
+        other.ask(HOST_KEEP_ALIVE);
+    }
+    EXPECT_TRUE(works(other));
+    EXPECT_TRUE(host.isClosed());
+    EXPECT_LT(milliseconds() - start, 100'100) << "neither had to be waited for";
+    EXPECT_TRUE(host.connect());
+    EXPECT_TRUE(works(host));
+}
+
+TEST_F(HostLinkTest, HostThatAsksAgainGetsANewLink) {
+    ASSERT_TRUE(host.connect());
+    EXPECT_TRUE(works(host));
+    host.ask(HOST_CONNECT);
+    EXPECT_TRUE(host.isClosed()) << "the old one";
+    EXPECT_TRUE(host.accept());
+    EXPECT_TRUE(works(host));
+}
+
+TEST_F(HostLinkTest, HostThatNobodyAnswersKeepsNobodyWaiting) {
+    // A listener whose queue is full answers no more connections.
+    Socket full, fillers[3];
+    const HostAddress silent = testAddress(4);
+    ASSERT_TRUE(full.create(HOST_LINK_PORT, Socket::Stream, true, silent.data()));
+    full.listen(0);
+    for (Socket& filler : fillers) {
+        filler.create(0, Socket::Stream, false);
+        filler.setBlocking(false);
+        filler.connect(full.local());
+    }
+    ASSERT_FALSE(fillers[2].isconnected());
+    Socket datagrams;
+    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, silent.data()));
+    const HostDatagram connect{.code = HOST_CONNECT};
+    const HostAddress module = testAddress(0);
+    datagrams.sendto(&connect, sizeof connect,
+                     {{module[0], module[1], module[2], module[3]}, HOST_DISCOVERY_PORT});
+    const auto start = milliseconds();
+    ASSERT_TRUE(host.connect());
+    EXPECT_TRUE(works(host));
+    EXPECT_LE(milliseconds() - start, 120);
+}
+
+TEST_F(HostLinkTest, MessagesOfAnySizeGoBothWays) {
+    ASSERT_TRUE(host.connect());
+    for (std::size_t size : {0, 1, 983, 984, 1000, 1002, 1003, 1024}) {
+        host.request(0x51234, ECHO, echoOf(pattern(size, 3)));
+        const TestReply reply = host.reply();
+        EXPECT_EQ(reply.data, pattern(size, 3)) << size;
+        EXPECT_EQ(reply.frame.host, host.address);
+        EXPECT_EQ(reply.frame.handle, 0x1234u) << "the low half";
+        EXPECT_EQ(reply.frame.service, 1);
+        EXPECT_EQ(reply.head.kind, REPLY_ACKNOWLEDGE);
+        EXPECT_EQ(reply.head.client, 0x1234u);
+        EXPECT_EQ(reply.head.result, 0u);
+        EXPECT_EQ(reply.head.count, 1u);
+    }
+}
+
+TEST_F(HostLinkTest, FramesMayComeInPiecesAndTogether) {
+    ASSERT_TRUE(host.connect());
+    Bytes two = frame(0, 1, echoOf({1}));
+    Bytes second = frame(5, 2, echoOf({2})); // any number will do for a single frame
+    two.insert(two.end(), second.begin(), second.end());
+    for (std::size_t cut = 1; cut < two.size(); ++cut) {
+        host.send({two.begin(), two.begin() + static_cast<std::ptrdiff_t>(cut)});
+        RTOS_Sleep(200);
+        host.send({two.begin() + static_cast<std::ptrdiff_t>(cut), two.end()});
+        for (std::uint8_t i : {1, 2}) {
+            ASSERT_EQ(host.reply().data, Bytes{i}) << cut;
+        }
+    }
+}
+
+TEST_F(HostLinkTest, RemainsOfABrokenMessageDoNotRun) {
+    ASSERT_TRUE(host.connect());
+    struct Case {
+        std::vector<std::uint8_t> numbers;
+        std::vector<std::uint32_t> results;
+    };
+    constexpr std::uint32_t BAD = LADDER_FAILED;
+    // The echo's length is in every frame, so a frame that ran alone would be answered well.
+    for (const Case& each : {
+             Case{{0x80, 0x02}, {BAD}},
+             Case{{0x80, 0x82, 0x03}, {BAD, BAD}},
+             Case{{0x80, 0x00, 0x01}, {0, BAD}},
+             Case{{0x81}, {BAD}},
+             Case{{0x01}, {BAD}}, // the last one of that message
+             Case{{0x80, 0x01}, {0}},
+         }) {
+        for (std::uint8_t number : each.numbers)
+            host.send(frame(number, 9, echoOf({number})));
+        for (std::uint32_t result : each.results) {
+            const TestReply reply = host.reply();
+            EXPECT_EQ(reply.head.result, result);
+            EXPECT_EQ(reply.data.size(), result == BAD ? 2u : 1u);
+        }
+    }
+    // Longer than any message may be.
+    for (std::uint8_t number : {0x80, 0x81, 0x82, 0x03})
+        host.send(frame(number, 9, pattern(1000, 0)));
+    EXPECT_EQ(host.reply().head.result, BAD);
+    EXPECT_TRUE(works(host));
+}
+
+TEST_F(HostLinkTest, HostsWithTheSameHandlesGetTheirOwnReplies) {
+    ASSERT_TRUE(host.connect());
+    ASSERT_TRUE(other.connect());
+    for (int round = 0; round < 20; ++round) {
+        // Both send a message of two frames, one frame in turn.
+        Bytes mine = echoOf(pattern(600, 1)), its = echoOf(pattern(600, 2));
+        for (int part = 0; part < 2; ++part) {
+            const std::uint8_t number = part == 0 ? 0x80 : 0x01;
+            const std::ptrdiff_t from = part * 300, to = part == 0 ? 300 : 602;
+            host.send(frame(number, 7, {mine.begin() + from, mine.begin() + to}));
+            other.send(frame(number, 7, {its.begin() + from, its.begin() + to}));
+            RTOS_Sleep(150);
+        }
+        EXPECT_EQ(host.reply().data, pattern(600, 1));
+        EXPECT_EQ(other.reply().data, pattern(600, 2));
+    }
+    // Without a handle nobody is known to have asked.
+    host.request(0, ECHO, echoOf({5}));
+    EXPECT_EQ(host.reply().data, Bytes{5});
+    EXPECT_EQ(other.reply().data, Bytes{5});
+}
+
+TEST_F(HostLinkTest, ManyRequestsAtOnceAreAllAnswered) {
+    ASSERT_TRUE(host.connect());
+    constexpr std::uint16_t COUNT = 300; // of two frames, and replies of two
+    for (std::uint16_t i = 1; i <= COUNT; ++i) {
+        host.request(i, ECHO, echoOf(pattern(1010, static_cast<std::uint8_t>(i))));
+        host.request(i, SERVICE_ACCEPTED); // gets no reply
+    }
+    for (std::uint16_t i = 1; i <= COUNT; ++i) {
+        const TestReply reply = host.reply();
+        ASSERT_EQ(reply.frame.handle, i);
+        ASSERT_EQ(reply.data, pattern(1010, static_cast<std::uint8_t>(i)));
+    }
+}
+
+TEST_F(HostLinkTest, LinkThatCannotBeUnderstoodEnds) {
+    ASSERT_TRUE(other.connect());
+    auto changed = [](std::uint8_t length, std::uint8_t hasCrc) {
+        Bytes bytes = frame(0, 1, echoOf({1, 2, 3, 4, 5, 6}));
+        bytes[0] = length;
+        bytes[15] = hasCrc;
+        return bytes;
+    };
+    Bytes tooLong = frame(0, 1, echoOf({}));
+    tooLong[1] = 4;
+    tooLong[0] = 1;
+    const Bytes nonsense[] = {changed(15, 0), changed(16, 1), changed(19, 1), changed(24, 1),
+                              tooLong};
+    for (const Bytes& bytes : nonsense) {
+        ASSERT_TRUE(host.connect());
+        host.send(bytes);
+        EXPECT_TRUE(host.isClosed());
+    }
+    EXPECT_TRUE(host.connect());
+    EXPECT_TRUE(works(host));
+    EXPECT_TRUE(works(other));
+}
+
+TEST_F(HostLinkTest, RequestsThatCannotBeServedAreRefused) {
+    ASSERT_TRUE(host.connect());
+    struct Case {
+        std::uint16_t service;
+        Bytes data;
+    };
+    for (const Case& each : {
+             Case{11004, {}},
+             Case{SERVICE_CHOOSE_MODE, {}},
+             Case{SERVICE_DOWNLOAD_CONFIGURATION, {4, 0, 'D'}},
+             Case{SERVICE_DOWNLOAD_PROGRAM, {255, 0xFF, 0xFF, 0, 0}},
+             Case{SERVICE_DOWNLOAD_PARAMETERS, {255, 1, 0, 0, 0, 1, 2, 3}},
+             Case{SERVICE_DOWNLOAD_TAGS, {255, 1, 0, 'T'}},
+             Case{SERVICE_GENERAL_COMMAND, {255, 0, 0}},
+             Case{SERVICE_GENERAL_COMMAND, {255, 1, 0, 0}},
+             Case{ECHO, {1, 4, 0}},
+         }) {
+        host.request(3, each.service, each.data);
+        const TestReply reply = host.reply();
+        EXPECT_EQ(reply.head.kind, REPLY_ACKNOWLEDGE);
+        EXPECT_EQ(reply.head.result, 0x80004005) << each.service;
+        EXPECT_EQ(reply.data, (Bytes{0, 0}));
+    }
+    host.request(3, SERVICE_CHOOSE_MODE, {1});
+    auto done = host.reply();
+    EXPECT_EQ(done.head.result, 0u);
+    EXPECT_EQ(done.head.length, 21u);
+    host.request(4, SERVICE_CHECK_FUNCTIONALITY);
+    EXPECT_EQ(host.reply().data, (Bytes{0, 1}));
+}
+
+TEST_F(HostLinkTest, PublicationsGoToThoseWhoReadThem) {
+    ASSERT_TRUE(host.connect());
+    ASSERT_TRUE(other.connect());
+    EXPECT_EQ(pFcpi->RegisterSupUser(host.address), 1);
+    EXPECT_EQ(pFcpi->RegisterSupUser(other.address), 2);
+    EXPECT_EQ(pFcpi->RegisterSupUser(host.address), 1) << "as before";
+
+    const Bytes values = {3, 0, 0xBD, 2, 0, 0, 1, 0, 0xAA,        // for both
+                          1, 0, 0xBE, 2, 0, 0, 2, 0, 0xBB, 0xCC}; // for the first
+    OnDataChangeKT({.kind = REPLY_PUBLICATION, .count = 2}, values);
+    auto first = host.reply();
+    EXPECT_EQ(first.head.count, 3u);
+    EXPECT_EQ(first.data, (Bytes{2,    0x80, 0, 0, 1, 0, 2,    // head with the role ACTIVE
+                                 0xBD, 2,    0, 0, 1, 0, 0xAA, // values without their readers
+                                 0xBE, 2,    0, 0, 2, 0, 0xBB, 0xCC}));
+    EXPECT_EQ(other.reply().head.count, 2u);
+
+    // The end of the link is the end of the reading.
+    ASSERT_TRUE(host.connect());
+    OnDataChangeKT({.kind = REPLY_PUBLICATION, .count = 2}, values);
+    EXPECT_EQ(other.reply().head.count, 2u);
+    EXPECT_TRUE(works(host)) << "and not the publication";
+}

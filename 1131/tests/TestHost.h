@@ -1,0 +1,145 @@
+// A host in the test's own process, which finds the module and talks to it over the loopback.
+#pragma once
+
+#include <1131/ConfigurationService.h>
+#include <1131/HostFrames.h>
+#include <Platform/Rtos.h>
+#include <bsp/Settings.h>
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+#include <unistd.h>
+#include <vector>
+
+using Bytes = std::vector<std::uint8_t>;
+
+/// Addresses of this process alone, so that tests can run side by side. 0 and 1 are the module's.
+inline HostAddress testAddress(int number) {
+    const auto process = static_cast<unsigned>(getpid());
+    return {127, static_cast<std::uint8_t>(130 + number), static_cast<std::uint8_t>(process >> 8),
+            static_cast<std::uint8_t>(process)};
+}
+
+/// The service on its interfaces, with its threads.
+class TestService {
+public:
+    TestService() {
+        for (int i = 0; i < 2; ++i) {
+            const HostAddress address = testAddress(i);
+            char text[16];
+            std::snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2],
+                          address[3]);
+            settings::set(i == 0 ? "interface-a" : "interface-b", text);
+        }
+        pFcpi = new CFcpi;
+        start("DEVQKICL", [](std::uintptr_t, std::uintptr_t) {
+            for (;;)
+                pFcpi->links.discovery.OnReceive();
+        });
+        start("DEVTCPCL", [](std::uintptr_t, std::uintptr_t) {
+            for (;;)
+                pFcpi->links.OnTCPReceive();
+        });
+        start("KT_ANNUN", [](std::uintptr_t, std::uintptr_t) {
+            for (;; RTOS_Sleep(2000))
+                pFcpi->links.OnTimer();
+        });
+        start("Fcpi", [](std::uintptr_t, std::uintptr_t) {
+            for (;; RTOS_Sleep(10))
+                pFcpi->run();
+        });
+    }
+
+private:
+    static void start(const char* name, RtosThreadEntry body) {
+        RTOS_CreateThread(body, 0, 0, name, 16000, 10, 8, true, true);
+    }
+};
+
+struct TestReply {
+    FcpiFrame frame;
+    SVRHEADER head;
+    Bytes data;
+};
+
+class TestHost {
+public:
+    explicit TestHost(int number) : address(testAddress(number)) {
+        EXPECT_TRUE(_listener.create(HOST_LINK_PORT, Socket::Stream, true, address.data()));
+        _listener.setReceiveTimeout(10'000);
+        _listener.listen(4);
+        EXPECT_TRUE(datagrams.create(HOST_DISCOVERY_PORT, Socket::Datagram, true, address.data()));
+        datagrams.setReceiveTimeout(10'000);
+    }
+
+    void ask(HostDiscoveryCode code) {
+        const HostAddress module = testAddress(0);
+        const HostDatagram datagram{.code = code};
+        datagrams.sendto(&datagram, sizeof datagram,
+                         {{module[0], module[1], module[2], module[3]}, HOST_DISCOVERY_PORT});
+    }
+    /// Asks for a link and takes it.
+    bool connect() {
+        ask(HOST_CONNECT);
+        return accept();
+    }
+    bool accept() {
+        SocketAddress module;
+        if (_listener.accept(link, module) < 0)
+            return false;
+        EXPECT_EQ(std::to_array(module.ip), testAddress(0));
+        link.setReceiveTimeout(10'000);
+        _received.clear();
+        return true;
+    }
+
+    void send(const Bytes& bytes) { link.send(bytes.data(), bytes.size()); }
+    void request(std::uint32_t handle, std::uint16_t service, const Bytes& data = {}) {
+        std::array<std::uint8_t, LONGEST_FRAME> frame;
+        for (MessageCutter cutter({.handle = handle, .service = service}, data);
+             cutter.framesLeft() > 0;) {
+            auto bytes = cutter.next(frame);
+            link.send(bytes.data(), bytes.size());
+        }
+    }
+    /// The next reply; all zeros when none comes for ten seconds or the module closes the link.
+    TestReply reply() {
+        for (;;) {
+            const FoundFrame found = findFrame(_received);
+            if (found.what == FoundFrame::Incomplete) {
+                std::uint8_t buffer[4096];
+                const int size = link.recv(buffer, sizeof buffer);
+                if (size <= 0)
+                    return {};
+                _received.insert(_received.end(), buffer, buffer + size);
+                continue;
+            }
+            EXPECT_EQ(found.what, FoundFrame::Whole);
+            const auto joined = _joined.add(std::span(_received).first(found.used));
+            _received.erase(_received.begin(), _received.begin() + found.length);
+            if (joined == JoinedMessage::Result::FramesFollow)
+                continue;
+            ByteReader in(_joined.data());
+            TestReply result{_joined.head(), in.take<SVRHEADER>(), {}};
+            EXPECT_EQ(result.head.length, sizeof(SVRHEADER) + in.left());
+            auto rest = in.rest();
+            result.data.assign(rest.begin(), rest.end());
+            return result;
+        }
+    }
+    bool isClosed() {
+        char byte;
+        return link.recv(&byte, 1) < 0;
+    }
+
+    const HostAddress address;
+    Socket datagrams;
+    Socket link;
+
+private:
+    Socket _listener;
+    Bytes _received;
+    JoinedMessage _joined;
+};
