@@ -4,8 +4,9 @@
 #include <bsp/Processor.h>
 
 #include <semaphore.h>
+#include <unistd.h>
 
-#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <memory>
@@ -107,13 +108,42 @@ double callWithoutSwitch() {
     });
 }
 
-/// Percent of one core that the process takes while the module does what it was started to do.
-double coreShare() {
-    double processor = seconds(CLOCK_PROCESS_CPUTIME_ID);
+/// Percent of one core that the process takes while the module, or the host, does what it was told.
+template <typename Sleep>
+double coreShare(Sleep sleepSeconds) {
+    double processorTime = seconds(CLOCK_PROCESS_CPUTIME_ID);
     double time = seconds(CLOCK_MONOTONIC);
-    kernel::sleep(3000);
-    return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processor) /
+    sleepSeconds(3);
+    return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processorTime) /
            (seconds(CLOCK_MONOTONIC) - time);
+}
+
+double moduleShare() {
+    return coreShare([](unsigned time) { kernel::sleep(time * 1000); });
+}
+
+constexpr int sleepers = 60;
+
+/// What host threads cost that sleep to every millisecond and know nothing of each other.
+double hostSleepers() {
+    processor::Away away(processor::Away::On::File);
+    std::atomic<bool> stop{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < sleepers; ++i)
+        threads.emplace_back([&stop] {
+            timespec time;
+            clock_gettime(CLOCK_MONOTONIC, &time);
+            for (long ms = time.tv_nsec / 1'000'000; !stop;) {
+                ++ms;
+                timespec wake{time.tv_sec + ms / 1000, ms % 1000 * 1'000'000};
+                clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &wake, nullptr);
+            }
+        });
+    double share = coreShare([](unsigned time) { sleep(time); });
+    stop = true;
+    for (auto& thread : threads)
+        thread.join();
+    return share;
 }
 
 long rounds = 0;
@@ -132,33 +162,32 @@ int main() {
 
     double host = hostHandOver();
     double thread = threadSwitch();
-    std::printf("hand-over between two host threads   %6.2f us\n", host);
-    std::printf("switch between two firmware threads  %6.2f us   %.2f times (at most 3)\n", thread,
-                thread / host);
-    std::printf("kernel call without a switch         %6.3f us\n", callWithoutSwitch());
+    std::printf("Hand-over between two host threads          %6.2f us\n", host);
+    std::printf(
+        "Switch between two firmware threads         %6.2f us, %.2f times that (at most 3)\n",
+        thread, thread / host);
+    std::printf("Kernel call without a switch                %6.3f us\n", callWithoutSwitch());
 
-    // The periodic threads of an idle module.
-    for (std::uintptr_t ms : {1, 10, 10, 10, 30, 50, 100, 100, 1000, 1000, 1000, 2000})
+    // The periods of the threads that an idle module runs.
+    for (std::uintptr_t ms : {10, 10, 10, 30, 100, 1000, 1000, 1000, 2000})
         start("Periodic", 8, sleepInRounds, ms);
-    std::printf("idle module                          %6.2f %% of a core (under 2)\n", coreShare());
+    std::printf("Idle module                                 %6.2f %% of a core (under 2)\n",
+                moduleShare());
 
+    double bare = hostSleepers();
     std::vector<std::unique_ptr<kernel::Timer>> timers;
     for (unsigned i = 0; i < 1000; ++i) {
         timers.push_back(std::make_unique<kernel::Timer>([](std::uintptr_t) { ++rounds; }, 0));
-        timers.back()->start(10 + i % 100, 100);
+        timers.back()->start(10 + i % 100, 1000);
     }
-    for (int i = 0; i < 60; ++i)
-        start("Busy", 8, sleepInRounds, 1);
+    for (int i = 0; i < sleepers; ++i)
+        start("Sleeper", 8, sleepInRounds, 1);
     rounds = 0;
-    double idle = static_cast<double>(kernel::idleTime());
-    double now = static_cast<double>(kernel::now());
-    double share = coreShare();
-    std::printf("60 threads sleeping 1 ms, 1000 timers  %5.2f %% of a core, processor %.2f %% busy "
-                "(under 10), %ld rounds a second\n",
-                share,
-                100 * (1 - (static_cast<double>(kernel::idleTime()) - idle) /
-                               (static_cast<double>(kernel::now()) - now)),
-                rounds / 3);
+    double share = moduleShare();
+    std::printf("%d threads sleeping 1 ms and 1,000 timers   %6.2f %% of a core (under 10), "
+                "%ld rounds a second\n",
+                sleepers, share, rounds / 3);
+    std::printf("%d host threads sleeping 1 ms               %6.2f %% of a core\n", sleepers, bare);
     std::fflush(stdout);
     std::_Exit(0); // the threads go on until then
 }

@@ -44,6 +44,9 @@ void bsp::setTimeMode(TimeMode timeMode, double speed) {
 bsp::TimeMode bsp::timeMode() {
     return mode;
 }
+double bsp::timeSpeed() {
+    return speedFactor;
+}
 
 kernel::Time kernel::now() {
     if (mode == bsp::TimeMode::Jumping)

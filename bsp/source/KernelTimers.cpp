@@ -15,11 +15,8 @@ public:
             timer.arm(timer.when + timer._period);
         if (timer._callsDue++ > 0)
             return;
-        (firstDue ? lastDue->_nextDue : firstDue) = &timer;
-        lastDue = &timer;
-        if (waiting)
-            wake(*waiting, Wait::Done);
-        waiting = nullptr;
+        append(timer);
+        due.give();
     }
 
     static void forget(Timer& timer) {
@@ -48,28 +45,28 @@ private:
         for (;;) {
             while (Timer* timer = firstDue) {
                 firstDue = std::exchange(timer->_nextDue, nullptr);
-                // Behind the others again when more calls are due. The callback may delete the
-                // timer.
-                if (--timer->_callsDue > 0) {
-                    (firstDue ? lastDue->_nextDue : firstDue) = timer;
-                    lastDue = timer;
-                }
-                timer->_callback(timer->_argument);
+                if (--timer->_callsDue > 0)
+                    append(*timer);
+                timer->_callback(timer->_argument); // which may delete the timer
             }
-            waiting = self;
-            wait(nullptr, ThreadState::Suspended, forever);
+            due.take(forever);
         }
+    }
+
+    static void append(Timer& timer) {
+        (firstDue ? lastDue->_nextDue : firstDue) = &timer;
+        lastDue = &timer;
     }
 
     static constinit Timer* firstDue;
     static constinit Timer* lastDue;
-    static constinit Thread* waiting; ///< the timer thread while it has nothing to do
+    static constinit Semaphore due;
     static constinit bool started;
 };
 
 constinit Timer* TimerThread::firstDue = nullptr;
 constinit Timer* TimerThread::lastDue = nullptr;
-constinit Thread* TimerThread::waiting = nullptr;
+constinit Semaphore TimerThread::due(0);
 constinit bool TimerThread::started = false;
 
 Timer::Timer(Callback callback, std::uintptr_t argument)

@@ -34,7 +34,7 @@ constinit std::uint32_t readyPriorities = 0; ///< bit n: ready[n] is not empty
 constinit Thread* running = nullptr;         ///< the thread chosen last; null when it has left
 constinit bool interruptsOff = false;
 constinit bool inHandler = false;
-constinit unsigned filesAway = 0; ///< threads on a short file operation, which hold jumping time
+constinit unsigned holdingTime = 0; ///< threads for which jumping time stands still
 constinit Time idleTotal = 0;
 
 /// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
@@ -69,6 +69,9 @@ Doors& doors = immortal.doors;
 
 /// Something waits at the doors.
 constinit std::atomic<bool> attention{false};
+
+/// The thread that says the last words before a reset.
+constinit std::atomic<const Thread*> seizedBy{nullptr};
 
 Thread* idleThread = nullptr;
 
@@ -170,7 +173,7 @@ void servePending() {
 /// Nobody is ready: the calling thread lets time pass and comes back with the processor.
 void idle(Thread& thread) {
     Time next = deadlines.first();
-    bool mayJump = clockJumps() && next != never && filesAway == 0 && !descriptorReady();
+    bool mayJump = clockJumps() && next != never && holdingTime == 0 && !descriptorReady();
     {
         std::lock_guard lock(doors.mutex);
         if (attention.load(std::memory_order_relaxed))
@@ -289,8 +292,11 @@ bool hasProcessor() {
 }
 
 void requireProcessor() {
-    if (hasProcessor()) [[likely]]
+    const Thread* lastHolder = seizedBy.load(std::memory_order_relaxed);
+    if (hasProcessor() && (!lastHolder || lastHolder == self)) [[likely]]
         return;
+    while (lastHolder)
+        pause(); // until the reset
     std::fputs("A host thread without the processor has called the kernel.\n", stderr);
     std::abort();
 }
@@ -312,8 +318,8 @@ Time tickAfter(std::uint32_t ms) {
 }
 
 void makeReady(Thread& thread) {
-    if (thread.state == ThreadState::File)
-        --filesAway;
+    if (thread.holdsTime())
+        --holdingTime;
     thread.state = ThreadState::Ready;
     ready[thread.priority].append(thread);
     readyPriorities |= 1u << thread.priority;
@@ -441,6 +447,8 @@ namespace {
 void startKernel() {
     static const bool started = [] {
         idleThread = new Thread("Idle Task", priorities - 1);
+        idleThread->state = ThreadState::Ready;
+        registerThread(*idleThread);
         pthread_t host;
         if (pthread_create(&host, nullptr, idleLoop, idleThread) != 0) {
             std::fputs("The host has no thread for the kernel.\n", stderr);
@@ -489,8 +497,8 @@ void leave(Thread& thread, ThreadState state) {
     unready(thread);
     thread.state = state;
     thread.sliceUsed = 0;
-    if (state == ThreadState::File)
-        ++filesAway;
+    if (thread.holdsTime())
+        ++holdingTime;
     running = nullptr;
     interruptsOff = false;
     if (Thread* next = choose())
@@ -531,6 +539,7 @@ void seize() {
     static Thread lastWords("Reset", 0);
     if (!self)
         self = &lastWords;
+    seizedBy.store(self, std::memory_order_relaxed);
     self->holds = true;
     inHandler = true;
 }

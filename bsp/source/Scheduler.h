@@ -26,6 +26,8 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
         return state == ThreadState::Io || state == ThreadState::File ||
                state == ThreadState::Network;
     }
+    /// It comes back soon by itself, so jumping time stands still for it.
+    bool holdsTime() const { return state == ThreadState::Io || state == ThreadState::File; }
     bool isWaiting() const { return state != ThreadState::Ready && !isAway(); }
 
     char name[32];

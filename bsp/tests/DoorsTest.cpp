@@ -204,5 +204,7 @@ int main(int argc, char** argv) {
     bsp::endOnReset();
     alignas(Visitor) static std::byte visitor[sizeof(Visitor)];
     new (visitor) Visitor("Test", testPriority);
-    return RUN_ALL_TESTS();
+    int result = RUN_ALL_TESTS();
+    disableInterrupts();
+    return result;
 }

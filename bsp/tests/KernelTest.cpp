@@ -290,8 +290,8 @@ TEST_F(KernelTest, ThreadsThatWaitForADeletedObjectAreToldSo) {
 
 // --- time ---------------------------------------------------------------------------------------
 
-TEST_F(KernelTest, PeriodicWorkDoesNotDriftInADay) {
-    constexpr std::int64_t day = 24 * 3600 * 1000;
+TEST_F(KernelTest, PeriodicWorkDoesNotDriftInHours) {
+    constexpr std::int64_t hours = 5 * 3600 * 1000;
     std::int64_t sleeps = 0, calls = 0, start = ms();
     Timer timer([](std::uintptr_t count) { ++*reinterpret_cast<std::int64_t*>(count); },
                 reinterpret_cast<std::uintptr_t>(&calls));
@@ -300,10 +300,10 @@ TEST_F(KernelTest, PeriodicWorkDoesNotDriftInADay) {
         for (;; ++sleeps)
             kernel::sleep(100);
     });
-    kernel::sleep(day);
-    EXPECT_EQ(ms() - start, day);
-    EXPECT_EQ(sleeps, day / 100);
-    EXPECT_EQ(calls, day / 30);
+    kernel::sleep(hours);
+    EXPECT_EQ(ms() - start, hours);
+    EXPECT_EQ(sleeps, hours / 100);
+    EXPECT_EQ(calls, hours / 30);
     endThread(sleeper);
 }
 

@@ -11,6 +11,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -76,19 +77,24 @@ TEST(ResetDeathTest, EndsATestRecognisably) {
 
 // --- hardware watchdog --------------------------------------------------------------------------
 
-void startWatchdog() {
-    bsp::startHardwareWatchdog(200ms, [] {
-        std::fputs(processor::inInterrupt() ? "bites\n" : "no rights\n", stderr);
-        bsp::resetModule();
-    });
+std::atomic<int> steps{0}; ///< of the thread that has the processor
+
+/// Says whether the watchdog has the processor to itself.
+void bite() {
+    std::this_thread::sleep_for(10ms);
+    int before = steps;
+    std::this_thread::sleep_for(30ms);
+    std::fputs(processor::inInterrupt() && steps == before ? "bites\n" : "barks\n", stderr);
+    bsp::resetModule();
 }
 
-TEST(WatchdogDeathTest, ResetsAModuleWhoseProcessorHangs) {
+TEST(WatchdogDeathTest, ResetsAModuleThatDoesNotKickIt) {
     EXPECT_EXIT(
         {
-            startWatchdog();
-            for (;;) {
-            }
+            new processor::Visitor("Test", 16);
+            bsp::startHardwareWatchdog(200ms, bite);
+            for (;; ++steps)
+                processor::poll();
         },
         ExitedWithCode(bsp::resetExitCode), "bites");
 }
@@ -96,7 +102,7 @@ TEST(WatchdogDeathTest, ResetsAModuleWhoseProcessorHangs) {
 TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
     EXPECT_EXIT(
         {
-            startWatchdog();
+            bsp::startHardwareWatchdog(200ms, bite);
             for (int i = 0; i < 60; ++i) {
                 std::this_thread::sleep_for(10ms);
                 bsp::kickHardwareWatchdog();

@@ -1,5 +1,6 @@
 // Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" of priority 16.
 #include <bsp/Clock.h>
+#include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 
@@ -14,8 +15,10 @@ int main(int argc, char** argv) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     bsp::setTimeMode(bsp::TimeMode::Jumping);
     bsp::endOnReset();
-    // Never left: no other thread runs while the program ends.
+    // Never left: the program ends with the processor.
     alignas(processor::Visitor) static std::byte visitor[sizeof(processor::Visitor)];
     new (visitor) processor::Visitor("Test", 16);
-    return RUN_ALL_TESTS();
+    int result = RUN_ALL_TESTS();
+    kernel::disableInterrupts(); // no other thread runs while static objects are destroyed
+    return result;
 }

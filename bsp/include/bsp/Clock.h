@@ -14,6 +14,7 @@ enum class TimeMode {
 
 void setTimeMode(TimeMode mode, double speed = 1.0);
 TimeMode timeMode();
+double timeSpeed();
 
 /// Time since power on. In jumping time a reading does not change until the processor goes idle;
 /// only a thread that reads it 100,000 times in a row, waiting for time to pass, sees the next

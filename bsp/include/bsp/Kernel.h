@@ -95,7 +95,7 @@ void enableInterrupts();
 
 class Semaphore {
 public:
-    explicit Semaphore(std::uint32_t count) : _count(count) {}
+    constexpr explicit Semaphore(std::uint32_t count) : _count(count) {}
     ~Semaphore(); ///< waiting threads answer Deleted, as with every object
     Wait take(std::int32_t ms);
     void give();

@@ -32,7 +32,7 @@ void poll();
 
 /// For the last words before a reset, from whatever host thread sees the end coming: the caller has
 /// the processor like an interrupt handler, at once, and no other thread gets it any more. The one
-/// that had it is not stopped, so touch no more than the words need.
+/// that had it stops at its next kernel call, so touch no more than the words need.
 void seize();
 
 /// Gives the processor away while the calling firmware thread blocks on the outside (a socket, a
@@ -40,7 +40,8 @@ void seize();
 /// errno. Between the two the thread must not touch firmware state. Does nothing in a thread
 /// without the processor, in an interrupt and with interrupts disabled.
 ///
-/// Jumping time stands still for threads that are away on a file, not for those on the network.
+/// Jumping time stands still for threads that are away on I/O or a file, or on a computation, which
+/// all end by themselves, but not for those that wait for the network.
 class Away {
 public:
     /// What the console shows for the thread meanwhile.
