@@ -10,7 +10,9 @@
 #include "ProductCommands.h"
 #include "Services.h"
 #include "tasks.h"
+#include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
+#include <APShell/Shell.h>
 #include <Platform/Console.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
@@ -100,13 +102,12 @@ void CriticalInit() {
 void NonCriticalInit() {
     if (HrdwGetBatteryState() == 0)
         UdpLogMsg("The battery-backed memory is not kept.");
-    resumeThreads({"DEVTCPCL"});
     // Next: the supervision service of the ladder engine.
 
     bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
     AssemblyDeviceID();
     cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
-    // Next: the configuration server.
+    pFcpi = new CFcpi;
     IOSInitPointerMioAreas(cold ? 0 : 1);
     if (cold) {
         IOSInitMIOArea(1);
@@ -116,13 +117,14 @@ void NonCriticalInit() {
     pLadder->InitLadder(cold ? 0 : 0xFF);
     if (cold ? FBFirstTime() == 0 : FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
-    // Next: the function block shell.
+    APShellInit(cold ? COLD_START : WARM_START);
     resumeThreads({"OdTask", "ApShellChangeMacroIndTask"});
     if (cold)
         HrdwWriteNVRamSignature();
 
     // Next: the Modbus services.
-    resumeThreads({"Fcpi", "DEVQKICL", "Cyclic1s Task", "FB-TSK", "SEND_IR", "KT_ANNUN"});
+    resumeThreads({"Fcpi", "DEVQKICL", "DEVTCPCL", "Cyclic1s Task", "FB-TSK", "SEND_IR",
+                   "KT_ANNUN"});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
         RedWaitSynchronismComplete();
     // Next: the HSE stack.

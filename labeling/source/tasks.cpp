@@ -1,6 +1,9 @@
 #include "tasks.h"
 
+#include "HostTasks.h"
 #include "StartUp.h"
+#include <APShell/Shell.h>
+#include <APShell/SoftTimers.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
@@ -38,15 +41,15 @@ struct ApplicationThread {
 constexpr ApplicationThread THREADS[] = {
     // name                    priority  stack slice watched body
     {"Father",                       31,  6000,   0, false, FatherTask},
-    {"FB-TSK",                        4, 40000,   0, true,  nullptr},
-    {"SEND_IR",                       8, 40000,   0, true,  nullptr},
+    {"FB-TSK",                        4, 40000,   0, true,  FunctionBlocksTask},
+    {"SEND_IR",                       8, 40000,   0, true,  SendInfoReportTask},
     {"OdTask",                        8, 10000,  10, false, nullptr},
-    {"ApShellChangeMacroIndTask",     8, 10000,  10, false, nullptr},
-    {"Cyclic1s Task",                 8,  8000,   0, true,  nullptr},
-    {"Fcpi",                          8, 16000,  10, true,  nullptr},
-    {"DEVQKICL",                      8,  5000,  10, false, nullptr},
-    {"DEVTCPCL",                      8, 18000,  10, false, nullptr},
-    {"KT_ANNUN",                      8, 16000,  10, true,  nullptr},
+    {"ApShellChangeMacroIndTask",     8, 10000,  10, false, ApShellChangeMacrocycleTask},
+    {"Cyclic1s Task",                 8,  8000,   0, true,  Cyclic1sTask},
+    {"Fcpi",                          8, 16000,  10, true,  FcpiTask},
+    {"DEVQKICL",                      8,  5000,  10, false, DiscoveryTask},
+    {"DEVTCPCL",                      8, 18000,  10, false, LinksTask},
+    {"KT_ANNUN",                      8, 16000,  10, true,  AnnunTask},
     {"RedSOTask",                     7, 16000,   0, false, nullptr},
     {"Redundancy",                    8, 16000,  10, true,  nullptr},
     {"Redund Rx Ser Link",            8, 16000,  30, true,  nullptr, 2},
@@ -75,6 +78,7 @@ std::uintptr_t argumentOf(const ApplicationThread& thread) {
 } // namespace
 
 void applicationStart() {
+    SoftTimerInit();
     for (std::size_t i = 0; i < std::size(THREADS); ++i) {
         auto& thread = THREADS[i];
         std::uintptr_t argument = argumentOf(thread);
