@@ -70,6 +70,9 @@ void sampleLoad() {
 // --- execution -----------------------------------------------------------------------------------
 
 void executeTransducer() {
+    if (logs(LOG_DEBUG))
+        UdpLogMsg(" ExecuteBlock - Running Red Trd - BlockProd(%d)/BlockCons(%d)",
+                  queuedBlocks.producer(), queuedBlocks.consumer());
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         if (sBlockInfoStatic[slot].type == REDUNDANCY_TRANSDUCER)
             return FbkApExecuteFunctionBlock(slot);

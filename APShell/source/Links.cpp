@@ -97,6 +97,13 @@ void superviseSubscription(const InputLink& link) {
 
 // --- changes -------------------------------------------------------------------------------------
 
+bool isAlertObject(std::uint32_t index) {
+    return index >= 19968 && index <= 19971;
+}
+bool isContainer(std::uint32_t index) {
+    return index >= 20680 && index <= 20716;
+}
+
 /// Whether a service may stand for the object at the local index.
 bool fits(LinkService service, std::uint32_t localIndex) {
     switch (service) {
@@ -109,13 +116,13 @@ bool fits(LinkService service, std::uint32_t localIndex) {
     case LinkService::Input:
         return isBlockParameter(localIndex);
     case LinkService::Alert:
-        return localIndex >= 19968 && localIndex <= 19971; // the alert objects
-    case LinkService::Trend:
-        return false; // there are no trend objects
+        return isAlertObject(localIndex);
     case LinkService::ContainerPublisher:
     case LinkService::ContainerSubscriber:
     case LinkService::ContainerReport:
-        return localIndex >= 20680 && localIndex <= 20716; // the containers
+        return isContainer(localIndex);
+    case LinkService::Trend: // there are no trend objects
+        break;
     }
     return false;
 }

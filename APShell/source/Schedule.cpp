@@ -51,8 +51,7 @@ std::uint64_t startedAt = 0;
 bool groupRuns = false;                 ///< the timer is armed when "FB-TSK" has executed the group
 std::uint16_t firstRefused = FB_STARTS; ///< place of the first block that found the ring full
 
-// --- queueing
-// ----------------------------------------------------------------------------------------
+// --- queueing -----------------------------------------------------------------------------------
 
 /// Queues a block or marker for execution; false when the ring is full.
 bool SetExeBlock(std::uint16_t index) {
@@ -74,8 +73,7 @@ void queueGroup() {
             firstRefused = std::min(firstRefused, nextStart);
 }
 
-// --- the timer
-// -----------------------------------------------------------------------------------------
+// --- the timer ----------------------------------------------------------------------------------
 
 enum class Expiry : std::uintptr_t { Macrocycle, NextStart };
 void FbsSmTimerExpInt(std::uintptr_t expiry);
@@ -156,8 +154,7 @@ void FbsSmTimerExpInt(std::uintptr_t expiry) {
     }
 }
 
-// --- changes
-// -----------------------------------------------------------------------------------------------
+// --- changes ------------------------------------------------------------------------------------
 
 std::uint32_t executionTime(std::uint16_t index) {
     if (!FbsIsValidBlockIndex(index) || !isOccupied(FbsGetBlockPos(index)))
@@ -232,8 +229,7 @@ void SmInitializeFbScheduler(std::uint8_t mode) {
         applyChanges();
 }
 
-// --- for "FB-TSK"
-// --------------------------------------------------------------------------------------------
+// --- for "FB-TSK" -------------------------------------------------------------------------------
 
 ScheduleState scheduleState() {
     return sFbSchedulerObject.state;

@@ -59,17 +59,19 @@ void (*macrocycleListener)() = nullptr;
 
 } // namespace
 
-/// Run-time tables first, the schedule last: it makes blocks run.
 void APShellInit(std::uint8_t mode) {
     RegisterDebugCallBack(ApsCustCallback, ApsHelpCallback);
     resumeApplicationTime();
     setTimeSyncListener(FbsTimeSync);
+    // Next: the queues of requests and received publications, access to the object dictionaries.
     FbLinkTrendInit();
+    // Next: the alerts, the directory of the function blocks.
     SmInitializeFbScheduler(mode);
 }
 
 void apsCycle_1s_Routine() {
     SetRedTrdExeBlock();
+    // Next: the time-outs of alerts.
 }
 
 void Cyclic1sTask(std::uintptr_t, std::uintptr_t) {

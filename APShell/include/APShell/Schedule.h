@@ -23,9 +23,9 @@ struct FbStart {
     std::uint16_t index;  ///< OD index of the block
 };
 
-/// Replaces the start list and starts the schedule, or starts it anew, at the next macrocycle.
-/// Starts are moved behind the execution time of the block before them; those that then lie beyond
-/// the target macrocycle, and those of more than FB_STARTS, are dropped.
+/// Replaces the start list from the next macrocycle on, and starts an idle schedule. The target
+/// macrocycle is set before. Starts are moved behind the execution time of the block before them;
+/// those that then lie beyond the macrocycle, and those of more than FB_STARTS, are dropped.
 void OrderFBStart(std::span<const FbStart> starts);
 /// The macrocycle from the next start on, at least 1 ms. Starts an idle schedule.
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle);
