@@ -3,6 +3,7 @@
 
 #include "Services.h"
 
+#include <1131/HostProtocol.h>
 #include <Platform/HostInterface.h>
 #include <bsp/Settings.h>
 
@@ -19,22 +20,28 @@ namespace {
 
 struct Service {
     const char* name;
-    int type; ///< SOCK_STREAM or SOCK_DGRAM
-    const char* portSetting;
+    int type;                ///< SOCK_STREAM or SOCK_DGRAM
+    const char* portSetting; ///< null when peers rely on the port
+    std::uint16_t fixedPort;
     const char* how; ///< what comes before the address and the port when the user reaches for it
 };
 
 constexpr Service SERVICES[] = {
-    {"Maintenance console", SOCK_STREAM, "telnet-port", "telnet"},
+    {"Maintenance console", SOCK_STREAM, "telnet-port", 0, "telnet"},
+    {"Configuration tools", SOCK_DGRAM, nullptr, HOST_DISCOVERY_PORT, "UDP at"},
 };
 
 constexpr const char* INTERFACES[] = {"interface-a", "interface-b"};
+
+std::uint16_t portOf(const Service& service) {
+    return service.portSetting ? settings::port(service.portSetting) : service.fixedPort;
+}
 
 std::string objection(const Service& service, const char* interface) {
     std::string address = settings::text(interface);
     sockaddr_in own{};
     own.sin_family = AF_INET;
-    own.sin_port = htons(settings::port(service.portSetting));
+    own.sin_port = htons(portOf(service));
     inet_pton(AF_INET, address.c_str(), &own.sin_addr);
 
     int probe = socket(AF_INET, service.type | SOCK_CLOEXEC, 0);
@@ -43,19 +50,20 @@ std::string objection(const Service& service, const char* interface) {
     int error = bind(probe, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0 ? 0 : errno;
     close(probe);
 
-    std::string port = settings::text(service.portSetting);
+    std::string port = std::to_string(portOf(service));
+    std::string remedy = std::string("; choose another with --") +
+                         (service.portSetting ? service.portSetting : interface) + "=";
     switch (error) {
     case 0:
         return {};
     case EADDRNOTAVAIL:
         return address + " is no address of this machine; choose another with --" + interface + "=";
     case EADDRINUSE:
-        return std::string(service.name) + ": port " + port + " at " + address +
-               " is in use; choose another with --" + service.portSetting + "=";
+        return std::string(service.name) + ": port " + port + " at " + address + " is in use" +
+               remedy;
     default:
         return std::string(service.name) + ": port " + port + " at " + address +
-               " cannot be had (" + std::strerror(error) + "); choose another with --" +
-               service.portSetting + "=";
+               " cannot be had (" + std::strerror(error) + ")" + remedy;
     }
 }
 
@@ -75,8 +83,8 @@ std::string servicesObjection() {
 void showServices() {
     for (auto& service : SERVICES)
         std::printf("%-20s %s %s %u, or %s %u\n", service.name, service.how,
-                    settings::text(INTERFACES[0]).c_str(), settings::port(service.portSetting),
-                    settings::text(INTERFACES[1]).c_str(), settings::port(service.portSetting));
+                    settings::text(INTERFACES[0]).c_str(), portOf(service),
+                    settings::text(INTERFACES[1]).c_str(), portOf(service));
     HostInterface host = hostInterface(0);
     std::printf("%-20s UDP to %u.%u.%u.%u port %u\n", "Log stream", host.broadcast[0],
                 host.broadcast[1], host.broadcast[2], host.broadcast[3],
