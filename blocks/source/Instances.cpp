@@ -6,6 +6,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 
+#include "RackClient.h"
 #include "Views.h"
 
 #include <Platform/Hardware.h>
@@ -172,6 +173,7 @@ std::uint8_t FBDelete(std::uint8_t slot) {
 }
 
 std::uint8_t FBFirstTime() {
+    connectToRack();
     initHeapX();
     std::ranges::fill(sBlockInfoStatic, BlockInfoStatic{});
     std::ranges::fill(sBlockInfoNonStatic, BlockInfoNonStatic{});
@@ -196,6 +198,7 @@ bool checkBlocks() {
 }
 
 std::uint8_t FBPowerUp() {
+    connectToRack();
     sweepHeap();
     findHcBlock();
     std::uint8_t worst = 0;

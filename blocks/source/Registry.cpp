@@ -1,5 +1,6 @@
 // The registry of block types. A type's number is its place here; it lies in battery-backed memory
 // and in the messages to the partner, so a place never changes.
+#include <blocks/IoBlocks.h>
 #include <blocks/PidBlock.h>
 #include <blocks/ResourceBlock.h>
 
@@ -34,20 +35,20 @@ using enum BlockClass;
 constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     {}, // a free slot
     &kResourceBlock,
-    coreless("AO", 0x0102, 0x800201F0, FBIo),
-    coreless("AI", 0x0101, 0x800201D0, FBIo),
+    &kAoBlock,
+    &kAiBlock,
     &kPidBlock,
     coreless("DENS", 0x8015, 0x000201F1),
     coreless("OSDL", 0x8016, 0x000201F7),
     coreless("APID", 0x0108, 0x000201FC),
     coreless("DIAG", 0x8018, 0x000201EA, Trd, 1),
     &kEpidBlock,
-    coreless("DO", 0x0104, 0x80020230, FBIo), // 10
-    coreless("DI", 0x0103, 0x80020210, FBIo),
+    &kDoBlock, // 10
+    &kDiBlock,
     coreless("FFET", 0x8023, 0x0002023A),
     coreless("STEP", 0x8024, 0x0002023F),
     coreless("PUL", 0x8025, 0x00020247, FBIo),
-    coreless("HC", 0x8026, 0x000202AC, Trd, 1),
+    &kHcBlock,
     coreless("TEMP", 0x8028, 0x0002027E, TrdConfigIo),
     coreless("IDSH", 0x8083, 0x0002090B, Trd, 1),
     coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
@@ -77,7 +78,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("SMAI", 0x0130, 0x800209B0, FBIo),
     coreless("ADT", 0x809C, 0x00020955),
     coreless("DDT", 0x809D, 0x0002095B),
-    coreless("EAI", 0x0101, 0x00020961, FBIo),
+    &kEaiBlock,
     coreless("TBH", 0x014C, 0x80023400, Trd),
     {}, // 47, a customer's block
 };

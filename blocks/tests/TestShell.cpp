@@ -30,6 +30,9 @@ void FbsPreProcessingTask(std::uint8_t) {}
 void FbsPostProcessingTask(std::uint8_t) {}
 LinkObject asLinkObject[LINK_OBJECTS];
 
+std::uint32_t SmGetTargetFbMacrocycle() {
+    return 0;
+}
 std::uint8_t ucSchedOverFlow;
 std::uint32_t ulMinMCycleCalculated;
 

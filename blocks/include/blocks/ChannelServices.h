@@ -2,7 +2,8 @@
 //
 // A block names its point by the parameter CHANNEL (rackio/IoTypes.h). It binds the point once,
 // when CHANNEL is written, and then exchanges values with the blocks' image of the rack in every
-// execution. The module scan moves them between the image and the modules.
+// execution. The module scan moves them between the image and the modules. A number that ends in 9
+// names a whole group of points.
 //
 // A channel number may come from a host: every service checks it. 0 stands for no channel and is
 // the caller's to keep away, because as a number it would name a point.
@@ -26,6 +27,7 @@ enum class HcChannelType : std::uint8_t {
 enum HcResult : std::uint8_t {
     HC_DONE = 0,
     HC_REFUSED = 1,     ///< the module, its type, the point or the value does not fit, or is taken
+    HC_POINT_HELD = 2,  ///< the blocks must not write the point now
     HC_FAULTY = 4,      ///< the point does not work, or the value is none that it can take
     HC_NO_MODULE = 6,   ///< no such channel, or no module declared there, or no such item
     HC_NOT_ALLOWED = 9, ///< the module has no such channel, or the blocks' scan is stopped
@@ -44,6 +46,21 @@ std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel);
 std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel);
 std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel);
 
+/// What a pulse channel counted since it was read last.
+struct PulseCount {
+    std::uint8_t status;
+    float pulses;
+    float milliseconds; ///< over which they were counted
+};
+
+/// The same for as many values as the channel names points: one, or all of its group. Those of an
+/// analog group are in percent of 4 to 20 mA.
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<FloatStatus> values);
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values);
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values);
+std::uint8_t HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values);
+std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values);
+
 // --- binding ---
 
 /// Binds the point to the calling block (1; for a whole group a mask of its points) or releases it
@@ -59,13 +76,14 @@ enum HcItem : std::uint8_t {
                          ///< limited like an output, or a byte, 0 off
     HC_FAULT_SELECT = 3, ///< a byte, 1 when the output takes it at a restart
     HC_HELD = 4,
-    HC_UNITS = 7, ///< be16, an FF unit code: 1211 mA or 1240 V for a single point
+    HC_UNITS = 7, ///< be16, an FF unit code: 1211 mA or 1240 V, in a whole group 1342 percent
     HC_OUTPUT = 9,
     HC_TEMP_BLOCK = 11, ///< a byte, the slot of the TEMP block that serves the module, 100 none
 };
 
-/// HC_DONE, also when the blocks have not registered the slot and nothing was written; or
-/// HC_REFUSED, or HC_NO_MODULE.
+/// HC_DONE, also when nobody has registered the slot and nothing was written; or HC_REFUSED,
+/// HC_POINT_HELD or HC_NO_MODULE. An item has a value for each point of a whole group; where a
+/// point's is a byte, the group's is a byte with a bit for each.
 std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
                         std::span<const std::uint8_t> data);
 /// HC_DONE with the item in `room`, or HC_NO_MODULE.
@@ -78,6 +96,28 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
     return HcWrConfig(channel, item,
                       std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
 }
+
+// --- modules ---
+
+/// Declares the module that the blocks expect in the slot, with its default configuration; type
+/// IO_NONE takes it away. HC_DONE, or why it was refused, as IOSSetModule has it.
+std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);
+
+/// Reads the blocks' modules into the image (0) or writes them from it (a ScanType), past the
+/// module scan: the module in the slot, or with rack 255 all. Answers the worst result of the
+/// modules, HC_NO_MODULE for a slot beyond the rack.
+std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t direction);
+
+/// The blocks' modules that do not work.
+struct ModuleFailures {
+    std::array<bits16, IO_RACKS / 4> modules; ///< for each four racks, bit rack % 4 x 4 + slot
+    bool inputs;                              ///< there are some with inputs
+    bool outputs;
+};
+ModuleFailures HcGetModStatus();
+
+/// Not 0: the blocks' scan is stopped, and no point can be read or written.
+extern std::uint8_t ucStopScanningIO;
 
 // --- the agreement with the HC block about changes of the configuration ---
 // ucHcBlkOnline (rackio/Clients.h): the HC block runs on the active configuration.

@@ -1,4 +1,4 @@
-// The analog and discrete input and output blocks in the registry.
+// The blocks of the rack's I/O in the registry.
 #pragma once
 
 #include <blocks/BlockType.h>
@@ -8,3 +8,4 @@ extern const BlockType kEaiBlock;
 extern const BlockType kAoBlock;
 extern const BlockType kDiBlock;
 extern const BlockType kDoBlock;
+extern const BlockType kHcBlock; ///< the hardware configuration

@@ -1,0 +1,29 @@
+#include "RackClient.h"
+
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
+
+#include <APShell/Schedule.h>
+#include <rackio/Clients.h>
+
+void connectToRack() {
+    IOSConnectBlocks({
+        .downloadInProgress = [] { return sRsPrmUsed.downloadInProgress; },
+        .featureSel = [] { return static_cast<std::uint8_t>(sRsPrmUsed.featureSel); },
+        .SmGetTargetFbMacrocycle = SmGetTargetFbMacrocycle,
+        .blockType = [](std::uint8_t slot) { return sBlockInfoStatic[slot].type; },
+        .readChannel =
+            [](std::uint8_t slot, std::uint16_t relativeIndex, std::uint16_t* channel) {
+                be16 value;
+                const bool read = readParameter(slot, relativeIndex, SUB_WHOLE, value);
+                if (read)
+                    *channel = value;
+                return read;
+            },
+        .releaseChannel =
+            [](std::uint8_t slot, std::uint16_t relativeIndex) {
+                return writeParameter(slot, relativeIndex, SUB_INTERNAL, be16{0});
+            },
+        .FbkApExecuteFunctionBlock = FbkApExecuteFunctionBlock,
+    });
+}

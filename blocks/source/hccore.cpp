@@ -1,0 +1,262 @@
+// The hardware configuration: which I/O modules the function blocks use, and their part in the
+// rack's module scan.
+//
+// A host declares the modules rack by rack. The block runs second in every macrocycle, before the
+// blocks that use the modules. While the function blocks drive the module scan it writes the
+// outputs of the last macrocycle and reads the inputs for this one. Out of service it stops the
+// blocks' part in the scan, whoever drives it.
+//
+// A new configuration is prepared in the I/O server's backup area. The block says that it is
+// complete one execution after the last change, so that the output blocks can claim their points in
+// between.
+#include <blocks/ChannelServices.h>
+#include <blocks/IoBlocks.h>
+#include <blocks/LimitAlarms.h>
+#include <blocks/Resource.h>
+
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/ModuleScan.h>
+#include <rackio/PowerSupply.h>
+
+#include <Platform/Log.h>
+
+std::uint8_t ucFBlkChangeIO = 0;
+std::uint8_t ucHcBlkChangeIO = 0;
+
+namespace {
+
+using enum ParameterName;
+
+/// Racks whose modules can be declared.
+constexpr std::uint8_t HC_RACKS = 15;
+
+/// The types of a rack's modules.
+using RackTypes = std::array<std::uint8_t, IO_LOCAL_SLOTS>;
+
+struct HcStatic : BlockStatic {
+    std::uint8_t remoteIo = 0;
+};
+
+struct HcDynamic : BlockDynamic {
+    std::array<bits16, 4> moduleStatus{}; ///< of four racks each, a bit for a module that fails
+    std::uint8_t executed = 0;            ///< since the last start or initialisation
+    std::uint8_t waited = 1;              ///< for one execution after a change
+};
+
+/// The output modules hold their outputs off until the first scan could have written them.
+bool _ucFirstScanDone = false;
+
+template <typename... Values>
+void log(const char* format, Values... values) {
+    if (DBG_BLOCKS_MIOCFG)
+        UdpLogMsg(format, values...);
+}
+
+// --- declaring modules
+
+std::uint8_t rackOf(std::uint16_t relativeIndex) {
+    constexpr std::uint16_t IO_TYPE_R0_INDEX = 8;
+    return static_cast<std::uint8_t>(relativeIndex - IO_TYPE_R0_INDEX);
+}
+
+RackTypes& ioTypes(const Block&, std::uint16_t relativeIndex) {
+    static RackTypes types;
+    for (std::uint8_t slot = 0; slot < types.size(); ++slot)
+        types[slot] = sModuleInfo[rackOf(relativeIndex) * IO_SLOTS + slot].type;
+    return types;
+}
+
+/// On a configuration in use the blocks leave a slot alone that the ladder uses for another module.
+bool mayDeclare(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+    std::uint8_t present;
+    const std::uint8_t held = chkRackSlot(rack, slot, &present, IO_BLOCKS);
+    const bool may = sRsPrmUsed.downloadInProgress || !ucHcBlkOnline || type == IO_NONE ||
+                     type == present || held < 2;
+    log(may ? "HCWRITE0 --> chkRackSlot[%d,%d] iotype=%d ucret=%d"
+            : "HCWRITE1 --> chkRackSlot[%d,%d] iotype=%d ucret=%d JA USADO!!!!!",
+        rack, slot, type, held);
+    return may;
+}
+
+/// A slot that is refused does not keep the others back.
+std::uint8_t writeIoTypes(BlockWrite& write) {
+    if (IMBRackType() == RACK_REMOTE_IO)
+        return WRITE_REFUSED;
+    if (write.block.staticArea.mode.target != OOS)
+        return WRITE_WRONG_MODE;
+    const auto [first, count] = write.parameter.type->range(write.subindex);
+    if (count == 0 || write.data.size() != count)
+        return WRITE_BAD_INDEX;
+    std::uint8_t result = WRITE_DONE;
+    const std::uint8_t rack = rackOf(write.relativeIndex);
+    for (std::uint8_t i = 0; i < count; ++i) {
+        const auto slot = static_cast<std::uint8_t>(first + i);
+        if (mayDeclare(rack, slot, write.data[i]) && HcSetModule(rack, slot, write.data[i]) != 0)
+            result = WRITE_BAD_INDEX;
+    }
+    ucHcBlkChangeIO = 1;
+    return result;
+}
+
+constexpr auto kIoTypes = [] {
+    std::array<Parameter, HC_RACKS> racks;
+    for (std::uint8_t rack = 0; rack < HC_RACKS; ++rack)
+        racks[rack] = elsewhere<RackTypes, ioTypes>(
+            static_cast<ParameterName>(static_cast<int>(IO_TYPE_R0) + rack), true, writeIoTypes,
+            VIEW_4);
+    return racks;
+}();
+
+// --- the block
+
+struct Hc {
+    using Static = HcStatic;
+    using Dynamic = HcDynamic;
+    using Run = ::Run<Hc>;
+
+    static constexpr auto parameters = rows(
+        parameter<&HcStatic::remoteIo>(REMOTE_IO, rules::readOnly, VIEW_4), kIoTypes,
+        element<&HcDynamic::moduleStatus, 0>(MODULE_STATUS_R0_3, rules::readOnly, VIEW_1 | VIEW_3),
+        element<&HcDynamic::moduleStatus, 1>(MODULE_STATUS_R4_7, rules::readOnly, VIEW_1 | VIEW_3),
+        element<&HcDynamic::moduleStatus, 2>(MODULE_STATUS_R8_11, rules::readOnly, VIEW_1 | VIEW_3),
+        element<&HcDynamic::moduleStatus, 3>(MODULE_STATUS_R12_14, rules::readOnly,
+                                             VIEW_1 | VIEW_3),
+        kUpdateEvent, kBlockAlarm);
+
+    // --- starts and the end
+
+    static void joinScan() {
+        ucMIOClients |= IO_BLOCKS;
+        if (ucCallMIOScan == 0)
+            ucCallMIOScan = IO_BLOCKS;
+    }
+
+    /// A new configuration begins without modules.
+    static void initialised(Run&, FBInitKind kind) {
+        if (kind != FBInitKind::New && kind != FBInitKind::DefaultsKeepingHeader)
+            return;
+        joinScan();
+        log("HCInit --> iFirstTime mioclients=%d", ucMIOClients);
+        IOSDelAllModule(IO_BLOCKS);
+        sModuleInfo = {};
+        IOSIniDownload(IO_BLOCKS);
+        ucStopScanningIO = 1;
+        _ucFirstScanDone = false;
+    }
+
+    /// The outputs go on with what they had, or with their fault-state values where a block asked
+    /// for that, before the modules may switch them on.
+    static void powerUp(Run& run) {
+        run.d.executed = 0;
+        run.d.waited = 1;
+        joinScan();
+        log("HCInit --> iPowerUp mioclients=%d", ucMIOClients);
+        if (!ucHcBlkOnline) // the configuration that was being prepared still is
+            ucFlagDownloadPending = 1;
+        ucBlkOutScanType = OutScanPowerUp;
+        ucBlkInScanType = InScan;
+        if (ucCallMIOScan == IO_BLOCKS) {
+            IOSMIOScanOut();
+            IOSMIOScanIn();
+            _ucFirstScanDone = true;
+        }
+        ucStopScanningIO = run.s.mode.actual != AUTO;
+        IMBRaiseFail();
+    }
+
+    /// Leaves the scan to the ladder, and the outputs in fault state where a block asked for that.
+    static std::uint8_t remove(Run&) {
+        ucMIOClients &= ~IO_BLOCKS;
+        ucCallMIOScan = ucMIOClients;
+        log("HCInit --> iDestructor mioclients=%d ucCallMIOScan=%d", ucMIOClients, ucCallMIOScan);
+        ucBlkOutScanType = OutScanPowerUp;
+        IOSMIOScanOut();
+        for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+            for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
+                HcSetModule(rack, slot, IO_NONE);
+        ucHcBlkOnline = 0;
+        return 0;
+    }
+
+    // --- execution
+
+    /// Lets one execution pass after a change, then takes the configuration into use.
+    static void waitonecycleandclear(Run& run) {
+        run.d.waited = !run.d.waited;
+        if (run.d.waited) {
+            log("waitonecycleandclear0 --> ucFlagDownloadPending=%d BlockNewDownload =%d "
+                "DownloadInProgress=%d getFlagLadderNewDownload()=%d",
+                ucFlagDownloadPending, ucBlockNewDownload, sRsPrmUsed.downloadInProgress,
+                ladderSide.getFlagLadderNewDownload());
+            return;
+        }
+        ucFBlkChangeIO = ucHcBlkChangeIO = 0;
+        if (ucFlagDownloadPending)
+            ucBlockNewDownload = 1;
+        ucFlagDownloadPending = 0;
+        ucHcBlkOnline = 1;
+        log("waitonecycleandclear1 --> BlockNewDownload =%d DownloadInProgress=%d "
+            "getFlagLadderNewDownload()=%d",
+            ucBlockNewDownload, sRsPrmUsed.downloadInProgress,
+            ladderSide.getFlagLadderNewDownload());
+    }
+
+    static void before(Run& run) {
+        const std::uint8_t ladderChanged = ladderSide.getFlagLadderNewDownload();
+        if (ladderChanged || ucFBlkChangeIO || ucHcBlkChangeIO || !run.d.executed) {
+            log("FBHcExe--> getFlagLadderNewDownload()=%d ucFBlkChangeIO=%d ucHcBlkChangeIO=%d",
+                ladderChanged, ucFBlkChangeIO, ucHcBlkChangeIO);
+            waitonecycleandclear(run);
+        }
+        run.d.executed = 1;
+    }
+
+    static void run(Run&) {}
+
+    static void scan() {
+        if (_ucFirstScanDone) {
+            IOSMIOScanOut();
+            log("HCEXE - IOSMIOScanIn");
+            IOSMIOScanIn();
+        } else {
+            _ucFirstScanDone = true;
+            IMBRaiseFail();
+        }
+    }
+
+    static void reportFailures(Run& run) {
+        const ModuleFailures failures = HcGetModStatus();
+        run.d.moduleStatus = failures.modules;
+        run.errors |=
+            (failures.inputs ? ERR_INPUT_FAILURE : 0) | (failures.outputs ? ERR_OUTPUT_FAILURE : 0);
+    }
+
+    /// The scan goes on in every mode: the ladder may have modules in it.
+    static void after(Run& run) {
+        if (IsRackUnavaiablePS() && !execution::staysOutOfService(run)) {
+            run.s.mode.actual = OOS;
+            run.errors = ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE;
+        }
+        const bool stopped = run.s.mode.actual == OOS;
+        ucStopScanningIO = stopped;
+        ucBlkInScanType = stopped ? BlockStop : InScan;
+        ucBlkOutScanType = stopped ? BlockStop : OutScanMirror;
+        if (ucCallMIOScan == IO_BLOCKS)
+            scan();
+        if (!stopped)
+            reportFailures(run);
+    }
+};
+
+} // namespace
+
+constinit const BlockType kHcBlock = blockType<Hc>({
+    .mnemonic = "HC",
+    .ddItem = 0x000202AC,
+    .profile = 0x8026,
+    .periodOfExecution = 0,
+    .maximum = 1,
+    .blockClass = BlockClass::Trd,
+});
+static_assert(7 + Hc::parameters.size() == 29);

@@ -1,0 +1,250 @@
+#include "iotype.h"
+
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/ModuleScan.h>
+
+#include <Platform/Log.h>
+#include <bsp/KeptMemory.h>
+
+#include <utility>
+
+NV_GLOBAL_STATIC std::uint8_t ucStopScanningIO;
+
+namespace {
+
+enum class Direction { In, Out };
+
+Direction directionOf(HcChannelType type) {
+    return type == HcChannelType::Ao || type == HcChannelType::Do ? Direction::Out : Direction::In;
+}
+
+/// The module that the blocks declared in the channel's slot; none beyond the rack.
+ModuleInfo declaredModule(const IOChannel& at) {
+    return at.inRack() ? sModuleInfo[at.rack * IO_SLOTS + at.slot] : ModuleInfo{};
+}
+
+/// How many points the group has. The outputs of a mixed module follow its inputs.
+std::uint8_t pointsOf(std::uint8_t type, std::uint8_t group, Direction direction) {
+    const IoServerInfo& info = ksIoServerInfo[type];
+    if (direction == Direction::In)
+        return group < info.inGroups ? info.inPoints : 0;
+    const int first = info.direction == IO_MIXED ? info.inGroups : 0;
+    return group >= first && group < first + info.outGroups ? info.outPoints : 0;
+}
+
+/// The points that the channel names; none (count 0) where the module has no such points.
+IoPoints find(const ModuleInfo& module, const IOChannel& at, Direction direction) {
+    const std::uint8_t size = module.area ? pointsOf(module.type, at.group, direction) : 0;
+    if (at.point == IO_WHOLE_GROUP)
+        return {module.area, at.group, 0, size, true};
+    return {module.area, at.group, at.point, at.point < size, false};
+}
+IoPoints find(const ModuleInfo& module, const IOChannel& at) {
+    const IoPoints inputs = find(module, at, Direction::In);
+    return inputs.count ? inputs : find(module, at, Direction::Out);
+}
+
+// --- values --------------------------------------------------------------------------------------
+
+template <typename Value>
+std::uint8_t convert(std::uint16_t number, std::span<Value> values, Direction direction,
+                     bool (*IoTypeInfo::*conversion)(const IoPoints&, std::uint8_t, Value&)) {
+    const IOChannel at(number);
+    const ModuleInfo module = declaredModule(at);
+    const IoPoints points = find(module, at, direction);
+    const auto convertPoint = ksIoTypeInfo[module.type].*conversion;
+    if (!convertPoint || points.count == 0 || points.count != values.size() || ucStopScanningIO)
+        return HC_NOT_ALLOWED;
+    bool works = true;
+    for (std::uint8_t i = 0; i < points.count; ++i)
+        works &= convertPoint(points, static_cast<std::uint8_t>(points.first + i), values[i]);
+    return works ? HC_DONE : HC_FAULTY;
+}
+
+// --- binding -------------------------------------------------------------------------------------
+
+/// Whether modules of the type have points of that kind.
+bool serves(std::uint8_t moduleType, HcChannelType type) {
+    const IoTypeInfo& info = ksIoTypeInfo[moduleType];
+    switch (type) {
+    case HcChannelType::Ao:
+        return info.writeAnalog;
+    case HcChannelType::Ai:
+        return info.readAnalog;
+    case HcChannelType::Do:
+        return info.writeDiscrete;
+    case HcChannelType::Di:
+        return info.readDiscrete;
+    case HcChannelType::Pulse:
+        return info.readPulses;
+    default:
+        return false;
+    }
+}
+
+/// Shows in the slot that a block is bound to an output that the ladder drives.
+void noteConflict(const IOChannel& at, const IoPoints& points) {
+    for (int point = points.first; point < points.first + points.count; ++point) {
+        constexpr std::uint8_t THE_LADDERS = 2;
+        if (chkPointAvailable(at.rack, at.slot, at.group, static_cast<std::uint8_t>(point),
+                              IO_BLOCKS) == THE_LADDERS)
+            IOSSetErrorModule(at.rack, at.slot, at.group, static_cast<std::uint8_t>(point),
+                              PointUsedBlock, IO_BLOCKS);
+    }
+}
+
+std::uint8_t bind(const IOChannel& at, HcChannelType type, std::uint8_t value) {
+    const ModuleInfo module = declaredModule(at);
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    if (at.group >= info.inGroups + info.outGroups)
+        return HC_NO_MODULE;
+    const ConfModule& slot = *IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS);
+    const Direction direction = directionOf(type);
+    const IoPoints points = find(module, at, direction);
+    if (!(usersOf(slot) & IO_BLOCKS) || slot.type != module.type || !serves(module.type, type) ||
+        points.count == 0)
+        return HC_REFUSED;
+    if (direction == Direction::Out && value != 0)
+        noteConflict(at, points);
+    else if (direction == Direction::Out)
+        IOSDelMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS);
+    return ksIoTypeInfo[module.type].WrCfg(points, HC_POINTS_IN_USE, std::span(&value, 1));
+}
+
+} // namespace
+
+// --- values --------------------------------------------------------------------------------------
+
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<FloatStatus> values) {
+    return convert(channel, values, Direction::In, &IoTypeInfo::readAnalog);
+}
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values) {
+    return convert(channel, values, Direction::In, &IoTypeInfo::readDiscrete);
+}
+std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values) {
+    return convert(channel, values, Direction::In, &IoTypeInfo::readPulses);
+}
+std::uint8_t HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values) {
+    return convert(channel, values, Direction::Out, &IoTypeInfo::writeAnalog);
+}
+std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values) {
+    return convert(channel, values, Direction::Out, &IoTypeInfo::writeDiscrete);
+}
+
+std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel) {
+    return HcConvIn(channel, std::span(&value, 1));
+}
+std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel) {
+    return HcConvIn(channel, std::span(&value, 1));
+}
+std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
+    return HcConvOut(channel, std::span(&value, 1));
+}
+std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel) {
+    return HcConvOut(channel, std::span(&value, 1));
+}
+
+// --- binding and configuration -------------------------------------------------------------------
+
+std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t value) {
+    const IOChannel at(channel);
+    const std::uint8_t result = bind(at, type, value);
+    if (DBG_BLOCKS_MIOCFG) {
+        const std::uint8_t moduleType = declaredModule(at).type;
+        UdpLogMsg("HcChkCh--> ucRet=%d ucChannelType=%d ulIoType=%d ucNOP=%d ucPoint=%d", result,
+                  static_cast<int>(type), moduleType, ksIoServerInfo[moduleType].outPoints,
+                  at.point);
+    }
+    return result;
+}
+
+std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
+                        std::span<const std::uint8_t> data) {
+    const IOChannel at(channel);
+    const ModuleInfo module = declaredModule(at);
+    const IoPoints points = find(module, at);
+    const auto write = ksIoTypeInfo[module.type].WrCfg;
+    if (!write || points.count == 0)
+        return HC_NO_MODULE;
+    if (IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS)->clients == 0)
+        return HC_DONE;
+    return write(points, item, data);
+}
+
+std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room) {
+    const IOChannel at(channel);
+    const ModuleInfo module = declaredModule(at);
+    const IoPoints points = find(module, at);
+    const auto read = ksIoTypeInfo[module.type].RdCfg;
+    return read && points.count ? read(points, item, room) : std::uint8_t{HC_NO_MODULE};
+}
+
+// --- modules -------------------------------------------------------------------------------------
+
+std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+    if (type >= IO_TYPES)
+        return HC_REFUSED;
+    ModuleInfo& module = sModuleInfo[rack * IO_SLOTS + slot];
+    if (module.type == type)
+        return HC_DONE;
+    const std::uint8_t result = IOSSetModule(rack, slot, type, getInOutType(type), IO_BLOCKS);
+    if (result != iIOSDone)
+        return result;
+    const IoServerInfo& info = ksIoServerInfo[type];
+    if (info.image)
+        std::memcpy(module.area.as<std::uint8_t>(), info.image, info.imageSize);
+    module.type = type;
+    return HC_DONE;
+}
+
+namespace {
+
+/// Exchanges one module's data with the image. Pulses stay in their module until the scan counts
+/// them.
+std::uint8_t exchange(ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                      Direction direction) {
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    const ScanHandler handler = direction == Direction::In ? info.read : info.write;
+    if (!(usersOf(module) & IO_BLOCKS) || !handler || module.type == IO_16PUL)
+        return IOS_DONE;
+    const std::uint8_t result = handler(
+        IO_BLOCKS, module, rack, slot, direction == Direction::In ? info.inGroups : info.outGroups);
+    IMBCheckReadyStatus(15, 7); // rests the module select where no reading changes anything
+    return result;
+}
+
+} // namespace
+
+std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t direction) {
+    const bool all = rack == 255;
+    if (!all && !IOSgetMIOAreaRS(1, rack, slot))
+        return HC_NO_MODULE;
+    // Whatever the blocks' part in the module scan is.
+    const std::uint8_t inScan = std::exchange(ucBlkInScanType, std::uint8_t{InScan});
+    const std::uint8_t outScan = std::exchange(ucBlkOutScanType, direction);
+    std::uint8_t worst = IOS_DONE;
+    for (std::uint8_t i = 0; i < IO_RACKS * IO_SLOTS; ++i)
+        if (all || i == rack * IO_SLOTS + slot)
+            worst = std::max(worst, exchange(IOSgetMIOArea(1)[i], i / IO_SLOTS, i % IO_SLOTS,
+                                             direction == 0 ? Direction::In : Direction::Out));
+    ucBlkInScanType = inScan;
+    ucBlkOutScanType = outScan;
+    return worst;
+}
+
+ModuleFailures HcGetModStatus() {
+    ModuleFailures failures{};
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
+            const ModuleInfo& module = sModuleInfo[rack * IO_SLOTS + slot];
+            const auto faults = ksIoTypeInfo[module.type].faults;
+            if (!faults || faults(module.area) == 0)
+                continue;
+            failures.modules[rack / 4] |= static_cast<std::uint16_t>(1 << (rack % 4 * 4 + slot));
+            failures.inputs |= getInOutType(module.type) != IO_OUTPUT;
+            failures.outputs |= getInOutType(module.type) != IO_INPUT;
+        }
+    }
+    return failures;
+}

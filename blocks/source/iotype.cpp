@@ -1,0 +1,305 @@
+#include "iotype.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr std::uint16_t MILLIAMPERE = 1211;
+constexpr std::uint16_t VOLT = 1240;
+
+// --- where a group's record lies in the module's area --------------------------------------------
+
+/// Of a module whose area holds one record for each group, or begins with the group's.
+template <typename Record>
+Record& inOrder(const IoPoints& points) {
+    return points.area.as<Record>()[points.group];
+}
+static_assert(offsetof(Image8DI4DO, inputs) == 0);
+
+ImageDO& mixedOutputs(const IoPoints& points) {
+    return points.area.as<Image8DI4DO>()->outputs;
+}
+
+std::uint8_t statusOf(std::uint8_t faults, std::uint8_t point) {
+    return faults >> point & 1 ? BAD_DEVICE_FAILURE : GOOD;
+}
+
+// --- discrete and pulse points -------------------------------------------------------------------
+
+bool readInput(const IoPoints& points, std::uint8_t point, DiscreteStatus& value) {
+    const auto& image = inOrder<ImageDI>(points);
+    value = {statusOf(image.faults, point), static_cast<std::uint8_t>(image.inputs >> point & 1)};
+    return value.status == GOOD;
+}
+
+template <auto Image>
+bool writeOutput(const IoPoints& points, std::uint8_t point, const DiscreteStatus& value) {
+    ImageDO& image = Image(points);
+    const auto bit = static_cast<std::uint8_t>(1 << point);
+    if (!(image.held & bit))
+        image.outputs = (image.outputs & ~bit) | (value.value ? bit : 0);
+    return !(image.faults & bit);
+}
+
+bool takePulses(const IoPoints& points, std::uint8_t point, PulseCount& value) {
+    auto& image = inOrder<ImagePul>(points);
+    ImagePulse& channel = image.channels[point];
+    value = {statusOf(image.faults, point), static_cast<float>(channel.pulses),
+             static_cast<float>(channel.milliseconds)};
+    channel.taken = 1;
+    return value.status == GOOD;
+}
+
+// --- analog points -------------------------------------------------------------------------------
+
+bool readMeasurement(const IoPoints& points, std::uint8_t point, FloatStatus& value) {
+    // The module counts down from half scale; hosts know the values in steps of 1/10000.
+    constexpr int STEPS = 10000, ZERO = 32767, LIVE_ZERO = 29491, LIVE_SPAN = 13107;
+    const auto& image = inOrder<Image8AI>(points);
+    const int counts = image.raw[point];
+    const double fullScale = points.wholeGroup ? 100 : image.units[point] == VOLT ? 10 : 40;
+    const int steps = points.wholeGroup ? (LIVE_ZERO - counts) * STEPS / LIVE_SPAN
+                                        : (ZERO - counts) * STEPS / ZERO;
+    value = {statusOf(image.faults, point), static_cast<float>(steps * fullScale / STEPS)};
+    return value.status == GOOD;
+}
+
+/// The output module's converter: 0 mA or V in the middle of its 12 bits.
+struct Converter {
+    double zero;
+    double span;
+    double fullScale;
+    double lowest;
+
+    Converter(const IoPoints& points, std::uint16_t units)
+        : Converter(points.wholeGroup      ? Converter{2457, 1638, 100, -150}
+                    : units == MILLIAMPERE ? Converter{2048, 2047, 20, -20}
+                                           : Converter{2048, 2047, 5, -5}) {}
+
+    /// The nearest value that the module can give; the value must be finite.
+    std::uint16_t counts(float value) const {
+        const double possible = std::clamp<double>(value, lowest, fullScale);
+        return static_cast<std::uint16_t>(possible * span / fullScale + zero);
+    }
+    float value(std::uint16_t counts) const {
+        return static_cast<float>((counts - zero) * fullScale / span);
+    }
+
+private:
+    Converter(double z, double s, double f, double l) : zero(z), span(s), fullScale(f), lowest(l) {}
+};
+
+bool writeSignal(const IoPoints& points, std::uint8_t point, const FloatStatus& value) {
+    auto& image = inOrder<Image4AO>(points);
+    if (!std::isfinite(value.value))
+        return false;
+    if (!(image.held >> point & 1))
+        image.outputs[point] = Converter(points, image.units[point]).counts(value.value);
+    return !(image.faults >> point & 1);
+}
+
+// --- configuration -------------------------------------------------------------------------------
+
+template <typename Record>
+struct BitItem {
+    std::uint8_t item;
+    std::uint8_t Record::*bits;
+};
+/// Items with a bit for each point.
+template <typename Record>
+constexpr std::array kBitItems{BitItem<Record>{HC_POINTS_IN_USE, &Record::inUse}};
+template <>
+constexpr std::array kBitItems<ImageDO>{
+    BitItem<ImageDO>{HC_POINTS_IN_USE, &ImageDO::inUse},
+    BitItem<ImageDO>{HC_FAULT_VALUE, &ImageDO::faultValues},
+    BitItem<ImageDO>{HC_FAULT_SELECT, &ImageDO::faultSelection},
+    BitItem<ImageDO>{HC_HELD, &ImageDO::held},
+    BitItem<ImageDO>{HC_OUTPUT, &ImageDO::outputs},
+};
+template <>
+constexpr std::array kBitItems<Image4AO>{
+    BitItem<Image4AO>{HC_POINTS_IN_USE, &Image4AO::inUse},
+    BitItem<Image4AO>{HC_FAULT_SELECT, &Image4AO::faultSelection},
+    BitItem<Image4AO>{HC_HELD, &Image4AO::held},
+};
+
+template <typename Record>
+std::uint8_t* findBits(Record& image, std::uint8_t item) {
+    const auto found = std::ranges::find(kBitItems<Record>, item, &BitItem<Record>::item);
+    return found == kBitItems<Record>.end() ? nullptr : &(image.*found->bits);
+}
+
+std::uint8_t maskOf(const IoPoints& points) {
+    return static_cast<std::uint8_t>(((1 << points.count) - 1) << points.first);
+}
+
+/// Takes a byte that switches the point, or for a whole group the points' bits.
+std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
+                       std::span<const std::uint8_t> data) {
+    if (data.size() != 1)
+        return HC_REFUSED;
+    const std::uint8_t mask = maskOf(points);
+    const std::uint8_t wanted = points.wholeGroup ? data[0] & mask : data[0] ? mask : 0;
+    if (item == HC_POINTS_IN_USE && (bits & wanted)) // by another block
+        return HC_REFUSED;
+    bits = (bits & ~mask) | wanted;
+    return HC_DONE;
+}
+
+/// Has `store` take a T for each of the points; it answers an HcResult. One that is refused does
+/// not keep the others back.
+template <typename T, typename Store>
+std::uint8_t writeEach(const IoPoints& points, std::span<const std::uint8_t> data, Store store) {
+    if (data.size() != points.count * sizeof(T))
+        return HC_REFUSED;
+    ByteReader in(data);
+    std::uint8_t worst = HC_DONE;
+    for (int point = points.first; point < points.first + points.count; ++point)
+        worst = std::max<std::uint8_t>(worst, store(point, in.take<T>()));
+    return worst;
+}
+
+/// A point works in mA or V, a whole group in percent.
+template <std::size_t Size>
+std::uint8_t writeUnits(std::array<be16, Size>& units, const IoPoints& points,
+                        std::span<const std::uint8_t> data) {
+    return writeEach<be16>(points, data, [&](int point, std::uint16_t code) {
+        const bool known =
+            points.wholeGroup ? code == PERCENT : code == MILLIAMPERE || code == VOLT;
+        if (known)
+            units[point] = code;
+        return known ? HC_DONE : HC_REFUSED;
+    });
+}
+
+std::uint8_t writeSignals(Image4AO& image, const IoPoints& points, std::uint8_t item,
+                          std::span<const std::uint8_t> data) {
+    auto& counts = item == HC_OUTPUT ? image.outputs : image.faultValues;
+    return writeEach<befloat>(points, data, [&](int point, float value) {
+        if (item == HC_OUTPUT && (image.held >> point & 1))
+            return HC_POINT_HELD;
+        if (!std::isfinite(value))
+            return HC_REFUSED;
+        counts[point] = Converter(points, image.units[point]).counts(value);
+        return HC_DONE;
+    });
+}
+
+template <auto Image>
+std::uint8_t writeItem(const IoPoints& points, std::uint8_t item,
+                       std::span<const std::uint8_t> data) {
+    auto& image = Image(points);
+    using Record = std::remove_reference_t<decltype(image)>;
+    if constexpr (std::same_as<Record, ImageDO>)
+        if (item == HC_OUTPUT && (image.held & maskOf(points)))
+            return HC_POINT_HELD;
+    if (std::uint8_t* bits = findBits(image, item))
+        return writeBits(*bits, points, item, data);
+    if constexpr (requires { image.units; })
+        if (item == HC_UNITS)
+            return writeUnits(image.units, points, data);
+    if constexpr (std::same_as<Record, Image4AO>)
+        if (item == HC_FAULT_VALUE || item == HC_OUTPUT)
+            return writeSignals(image, points, item, data);
+    return HC_NO_MODULE;
+}
+
+template <auto Image>
+std::uint8_t readItem(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+    auto& image = Image(points);
+    using Record = std::remove_reference_t<decltype(image)>;
+    ByteWriter out(room);
+    const auto putEach = [&](auto valueOf) {
+        for (int point = points.first; point < points.first + points.count; ++point)
+            out.put(valueOf(point));
+    };
+    if (const std::uint8_t* bits = findBits(image, item))
+        out.put(static_cast<std::uint8_t>((*bits & maskOf(points)) >> points.first));
+    if constexpr (requires { image.units; })
+        if (item == HC_UNITS)
+            putEach([&](int point) { return image.units[point]; });
+    if constexpr (std::same_as<Record, Image4AO>)
+        if (item == HC_FAULT_VALUE || item == HC_OUTPUT)
+            putEach([&](int point) {
+                const auto& counts = item == HC_OUTPUT ? image.outputs : image.faultValues;
+                return befloat{Converter(points, image.units[point]).value(counts[point])};
+            });
+    return out.good() && out.size() != 0 ? HC_DONE : HC_NO_MODULE;
+}
+
+// --- the table -----------------------------------------------------------------------------------
+
+template <typename Record, int Groups = 1>
+std::uint8_t faultsOf(BlocksRef area) {
+    std::uint8_t faults = 0;
+    for (int group = 0; group < Groups; ++group)
+        faults |= area.as<Record>()[group].faults;
+    return faults;
+}
+
+template <int Groups>
+constexpr IoTypeInfo discreteInputs{.readDiscrete = readInput,
+                                    .WrCfg = writeItem<inOrder<ImageDI>>,
+                                    .RdCfg = readItem<inOrder<ImageDI>>,
+                                    .faults = faultsOf<ImageDI, Groups>};
+template <int Groups>
+constexpr IoTypeInfo discreteOutputs{.writeDiscrete = writeOutput<inOrder<ImageDO>>,
+                                     .WrCfg = writeItem<inOrder<ImageDO>>,
+                                     .RdCfg = readItem<inOrder<ImageDO>>,
+                                     .faults = faultsOf<ImageDO, Groups>};
+/// The inputs are group 0, the outputs group 1.
+constexpr IoTypeInfo mixed{
+    .readDiscrete = readInput,
+    .writeDiscrete = writeOutput<mixedOutputs>,
+    .WrCfg =
+        [](const IoPoints& points, std::uint8_t item, std::span<const std::uint8_t> data) {
+            return points.group == 0 ? writeItem<inOrder<ImageDI>>(points, item, data)
+                                     : writeItem<mixedOutputs>(points, item, data);
+        },
+    .RdCfg =
+        [](const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+            return points.group == 0 ? readItem<inOrder<ImageDI>>(points, item, room)
+                                     : readItem<mixedOutputs>(points, item, room);
+        },
+    .faults =
+        [](BlocksRef area) {
+            const auto& image = *area.as<Image8DI4DO>();
+            return static_cast<std::uint8_t>(image.inputs.faults | image.outputs.faults);
+        }};
+constexpr IoTypeInfo analogInputs{.readAnalog = readMeasurement,
+                                  .WrCfg = writeItem<inOrder<Image8AI>>,
+                                  .RdCfg = readItem<inOrder<Image8AI>>,
+                                  .faults = faultsOf<Image8AI>};
+constexpr IoTypeInfo analogOutputs{.writeAnalog = writeSignal,
+                                   .WrCfg = writeItem<inOrder<Image4AO>>,
+                                   .RdCfg = readItem<inOrder<Image4AO>>,
+                                   .faults = faultsOf<Image4AO>};
+constexpr IoTypeInfo pulseInputs{.readPulses = takePulses,
+                                 .WrCfg = writeItem<inOrder<ImagePul>>,
+                                 .RdCfg = readItem<inOrder<ImagePul>>,
+                                 .faults = faultsOf<ImagePul, 2>};
+/// No module, or one that the function blocks cannot use yet.
+constexpr IoTypeInfo unused{};
+
+} // namespace
+
+constinit const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo = {{
+    /* none     */ unused,
+    /* NoIO     */ unused,
+    /* 8DI      */ discreteInputs<1>,
+    /* 16DI     */ discreteInputs<2>,
+    /* 8DO      */ discreteOutputs<1>,
+    /* 16DO     */ discreteOutputs<2>,
+    /* 8DI4DO   */ mixed,
+    /* 8AI      */ analogInputs,
+    /* 4AO      */ analogOutputs,
+    /* 8Temp    */ unused,
+    /* 16Pul    */ pulseInputs,
+    /* 8HartIn  */ unused,
+    /* 8HartOut */ unused,
+    /* 16DI_IOR */ unused,
+    /* 16DO_IOR */ unused,
+    /* 8AI_IOR  */ unused,
+    /* 8AO_IOR  */ unused,
+}};

@@ -1,0 +1,183 @@
+#include "RackBlocks.h"
+
+#include <blocks/ChannelServices.h>
+
+#include <APShell/Links.h>
+#include <Platform/Rtos.h>
+
+namespace {
+
+using enum ParameterName;
+using backplane::Unit;
+
+constexpr Scale CURRENT{20.0f, 4.0f, 1211, 2};
+
+struct Hc : RackBlocks {
+    std::uint16_t errors() { return read<bits16>(hc, BLOCK_ERR); }
+    std::uint8_t mode() { return read<ModeBlock>(hc, MODE_BLK).actual; }
+    std::array<std::uint8_t, 4> declared() {
+        return read<std::array<std::uint8_t, 4>>(hc, IO_TYPE_R2);
+    }
+
+    /// An analog output of percent on channel 2100, with its cascade input linked.
+    std::uint8_t makeOutput() {
+        const std::uint8_t ao = FBInstantiate(kAoBlock.ddItem);
+        EXPECT_EQ(write(ao, XD_SCALE, CURRENT), WRITE_DONE);
+        EXPECT_EQ(write(ao, CHANNEL, be16{2100}), WRITE_DONE);
+        const std::uint16_t output = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(OUT));
+        const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(CAS_IN));
+        const LinkObject link{
+            .localIndex = output, .vcr = 0, .remoteIndex = input, .service = LinkService::Local};
+        EXPECT_EQ(
+            FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE,
+                              std::span{reinterpret_cast<const std::uint8_t*>(&link), sizeof link}),
+            0);
+        return ao;
+    }
+    /// Has the output give a percentage, by hand.
+    void putOut(std::uint8_t ao, float percent) {
+        setMode(ao, AUTO);
+        execute({0, ao}, 2);
+        EXPECT_EQ(write(ao, SP, befloat{percent}, 2), WRITE_DONE);
+        execute({hc, ao, hc});
+    }
+    double current() { return plant->get(2100, Unit::Milliampere).value_or(-1); }
+    /// Power loss and a start over the kept memory.
+    void restart() {
+        ucFlagDownloadPending = ucFBlkChangeIO = ucHcBlkChangeIO = 0;
+        IMBInit();
+        RedundancyNotFirstStartUp();
+        IOSInitPointerMioAreas(1);
+        EXPECT_EQ(FBPowerUp(), 0);
+    }
+};
+
+TEST_F(Hc, ModulesDeclaredBeforeItRunsComeIntoUse) {
+    EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_16DI, IO_16DO}), WRITE_DONE);
+    setMode(hc, AUTO);
+    EXPECT_FALSE(plant->failLineUp());
+    execute({hc});
+    EXPECT_TRUE(plant->failLineUp());
+    const std::uint8_t ao = makeOutput(); // between the end of the download and the next scan
+    execute({hc}, 2);
+    EXPECT_EQ(errors(), 0);
+    putOut(ao, 50.0f);
+    EXPECT_NEAR(current(), 12.0, 0.01);
+}
+
+TEST_F(Hc, ModulesAreDeclaredOutOfService) {
+    startScan();
+    EXPECT_EQ(declare({}), WRITE_WRONG_MODE);
+    setMode(hc, OOS);
+    execute({hc});
+    const std::uint16_t revision = read<be16>(hc, ST_REV);
+    EXPECT_EQ(write(hc, IO_TYPE_R2, std::uint8_t{IO_8DI}, 3), WRITE_DONE);
+    EXPECT_EQ(read<be16>(hc, ST_REV), revision + 1);
+    EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{IO_8AI, IO_4AO, IO_8DI, IO_16DO}));
+    EXPECT_EQ(write(hc, IO_TYPE_R2, std::uint8_t{IO_8DI}, 5), WRITE_BAD_INDEX);
+    EXPECT_EQ(declare({IO_NONE, IO_TYPES, IO_8DI, IO_8DO}), WRITE_BAD_INDEX);
+    EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{IO_NONE, IO_4AO, IO_8DI, IO_8DO}));
+}
+
+TEST_F(Hc, ASlotThatTheLadderUsesKeepsItsModule) {
+    EXPECT_EQ(FBDelete(hc), 0);
+    IOSSetModule(RACK, 0, IO_8DI, IO_INPUT, IO_LADDER);
+    IOSSetModule(RACK, 1, IO_8DO, IO_OUTPUT, IO_LADDER);
+    hc = FBInstantiate(kHcBlock.ddItem);
+    execute({hc}, 2);
+    EXPECT_EQ(declare({IO_8DI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
+    EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{IO_8DI, IO_NONE, IO_NONE, IO_NONE}));
+    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 0)->clients, IO_BOTH);
+}
+
+TEST_F(Hc, AfterDefaultsTheSameModulesCanBeDeclaredAgain) {
+    startScan();
+    const std::uint8_t ao = makeOutput();
+    FBDefault();
+    EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{}));
+    startScan();
+    EXPECT_EQ(write(ao, XD_SCALE, CURRENT), WRITE_DONE);
+    EXPECT_EQ(write(ao, CHANNEL, be16{2100}), WRITE_DONE);
+    putOut(ao, 25.0f);
+    EXPECT_NEAR(current(), 8.0, 0.01);
+}
+
+TEST_F(Hc, FailedModulesAndSuppliesShow) {
+    startScan();
+    EXPECT_EQ(errors(), 0);
+    struct Case {
+        unsigned slot;
+        std::uint16_t error;
+    };
+    for (const auto& [slot, error] : {Case{2, ERR_INPUT_FAILURE}, Case{3, ERR_OUTPUT_FAILURE}}) {
+        plant->silence(RACK, slot, true);
+        execute({hc});
+        EXPECT_EQ(errors(), error);
+        EXPECT_EQ(read<bits16>(hc, MODULE_STATUS_R0_3), 1 << (RACK * 4 + slot));
+        plant->silence(RACK, slot, false);
+        execute({hc});
+        EXPECT_EQ(errors(), 0);
+    }
+
+    sRsPrmUsed.featureSel = FEATURE_FAULT_STATE;
+    execute({hc}, 2);
+    plant->setSupply(RACK, backplane::Supply::Failed);
+    execute({hc}, 3);
+    EXPECT_EQ(errors(), ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE);
+    EXPECT_EQ(mode(), OOS);
+    plant->setSupply(RACK, backplane::Supply::Good);
+    for (int second = 0; second < 8; ++second) {
+        RTOS_Sleep(1000);
+        execute({hc});
+    }
+    EXPECT_EQ(errors(), 0);
+    EXPECT_EQ(mode(), AUTO);
+}
+
+TEST_F(Hc, OutputsGoOnAfterARestart) {
+    startScan();
+    const std::uint8_t ao = makeOutput();
+    putOut(ao, 75.0f);
+    restart();
+    EXPECT_NEAR(current(), 16.0, 0.01);
+    setMode(ao, OOS);
+    EXPECT_EQ(write(ao, FSAFE_VAL, befloat{50.0f}), WRITE_DONE);
+    constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
+    EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
+    restart();
+    EXPECT_NEAR(current(), 12.0, 0.01) << "half of 4 to 20 mA";
+}
+
+TEST_F(Hc, ADownloadGoesOnAfterARestart) {
+    startScan();
+    constexpr std::uint8_t ANNOUNCE = 2;
+    EXPECT_EQ(write(0, RES_STATUS, bits16{ANNOUNCE}), WRITE_DONE);
+    setMode(hc, OOS);
+    EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
+    restart();
+    EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_NONE, IO_16DO}), WRITE_DONE);
+    EXPECT_EQ(write(0, RES_STATUS, bits16{0}), WRITE_DONE);
+    restart();
+    execute({hc}, 4);
+    for (const auto& [slot, type] : {std::pair{1, IO_4AO}, {2, IO_NONE}, {3, IO_16DO}})
+        EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, slot)->type, type) << slot;
+}
+
+TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
+    startScan();
+    const std::uint8_t ao = makeOutput();
+    constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
+    EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
+    putOut(ao, 75.0f);
+    setMode(hc, OOS);
+    execute({hc});
+    ucMIOClients = IO_BOTH;
+    EXPECT_EQ(FBDelete(hc), 0);
+    EXPECT_NEAR(current(), 4.0, 0.01);
+    EXPECT_EQ(read<be16>(ao, CHANNEL), 0);
+    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 1)->clients, 0);
+    EXPECT_EQ(ucCallMIOScan, IO_LADDER);
+    EXPECT_EQ(ucHC_position, 255);
+}
+
+} // namespace
