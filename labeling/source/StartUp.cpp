@@ -10,6 +10,7 @@
 #include "ProductCommands.h"
 #include "Services.h"
 #include "tasks.h"
+#include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
 #include <APShell/Shell.h>
 #include <Platform/Console.h>
@@ -101,13 +102,12 @@ void CriticalInit() {
 void NonCriticalInit() {
     if (HrdwGetBatteryState() == 0)
         UdpLogMsg("The battery-backed memory is not kept.");
-    resumeThreads({"DEVTCPCL"});
     // Next: the supervision service of the ladder engine.
 
     bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
     AssemblyDeviceID();
     cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
-    // Next: the configuration server.
+    pFcpi = new CFcpi;
     IOSInitPointerMioAreas(cold ? 0 : 1);
     if (cold) {
         IOSInitMIOArea(1);
@@ -123,7 +123,8 @@ void NonCriticalInit() {
         HrdwWriteNVRamSignature();
 
     // Next: the Modbus services.
-    resumeThreads({"Fcpi", "DEVQKICL", "Cyclic1s Task", "FB-TSK", "SEND_IR", "KT_ANNUN"});
+    resumeThreads({"Fcpi", "DEVQKICL", "DEVTCPCL", "Cyclic1s Task", "FB-TSK", "SEND_IR",
+                   "KT_ANNUN"});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
         RedWaitSynchronismComplete();
     // Next: the HSE stack.

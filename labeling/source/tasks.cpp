@@ -1,5 +1,6 @@
 #include "tasks.h"
 
+#include "HostTasks.h"
 #include "StartUp.h"
 #include <APShell/Shell.h>
 #include <APShell/SoftTimers.h>
@@ -45,10 +46,10 @@ constexpr ApplicationThread THREADS[] = {
     {"OdTask",                        8, 10000,  10, false, nullptr},
     {"ApShellChangeMacroIndTask",     8, 10000,  10, false, ApShellChangeMacrocycleTask},
     {"Cyclic1s Task",                 8,  8000,   0, true,  Cyclic1sTask},
-    {"Fcpi",                          8, 16000,  10, true,  nullptr},
-    {"DEVQKICL",                      8,  5000,  10, false, nullptr},
-    {"DEVTCPCL",                      8, 18000,  10, false, nullptr},
-    {"KT_ANNUN",                      8, 16000,  10, true,  nullptr},
+    {"Fcpi",                          8, 16000,  10, true,  FcpiTask},
+    {"DEVQKICL",                      8,  5000,  10, false, DiscoveryTask},
+    {"DEVTCPCL",                      8, 18000,  10, false, LinksTask},
+    {"KT_ANNUN",                      8, 16000,  10, true,  AnnunTask},
     {"RedSOTask",                     7, 16000,   0, false, nullptr},
     {"Redundancy",                    8, 16000,  10, true,  nullptr},
     {"Redund Rx Ser Link",            8, 16000,  30, true,  nullptr, 2},
