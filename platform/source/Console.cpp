@@ -136,7 +136,7 @@ void runExtensions(int connection, int count, char* const* arguments) {
 
 void help(int connection, int count, char* const* arguments) {
     helpConsoleCommands(consoleCommands(), connection);
-    DbgAddReply(connection, "help [all]\n    these commands, or those of every subsystem");
+    DbgAddReply(connection, "%-24s%s", "help [all]", "these commands, or those of every subsystem");
     for (std::size_t i = 0; i < extensionCount; ++i)
         extensions[i].help(connection, count, arguments);
 }

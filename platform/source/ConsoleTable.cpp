@@ -3,6 +3,7 @@
 #include <Platform/Console.h>
 
 #include <cstring>
+#include <string>
 
 int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
                       char* const* arguments) {
@@ -17,6 +18,13 @@ int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
 }
 
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection) {
-    for (auto& command : commands)
-        DbgAddReply(connection, "%s %s\n    %s", command.name, command.arguments, command.help);
+    constexpr std::size_t width = 24;
+    for (auto& command : commands) {
+        std::string usage = command.name + std::string(" ") + command.arguments;
+        if (usage.size() < width)
+            usage.resize(width, ' ');
+        else
+            usage += "\n" + std::string(width, ' ');
+        DbgAddReply(connection, "%s%s", usage.c_str(), command.help);
+    }
 }
