@@ -4,6 +4,7 @@
 
 #include <APShell/Links.h>
 #include <Platform/Rtos.h>
+#include <rackio/ModuleScan.h>
 
 namespace {
 
@@ -11,6 +12,10 @@ using enum ParameterName;
 using backplane::Unit;
 
 constexpr Scale CURRENT{20.0f, 4.0f, 1211, 2};
+/// IO_OPTS
+constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
+/// RES_STATUS: a download of the block configuration begins
+constexpr std::uint16_t ANNOUNCE = 1 << 1;
 
 struct Hc : RackBlocks {
     std::uint16_t errors() { return read<bits16>(hc, BLOCK_ERR); }
@@ -142,7 +147,6 @@ TEST_F(Hc, OutputsGoOnAfterARestart) {
     EXPECT_NEAR(current(), 16.0, 0.01);
     setMode(ao, OOS);
     EXPECT_EQ(write(ao, FSAFE_VAL, befloat{50.0f}), WRITE_DONE);
-    constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
     EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
     restart();
     EXPECT_NEAR(current(), 12.0, 0.01) << "half of 4 to 20 mA";
@@ -150,7 +154,6 @@ TEST_F(Hc, OutputsGoOnAfterARestart) {
 
 TEST_F(Hc, ADownloadGoesOnAfterARestart) {
     startScan();
-    constexpr std::uint8_t ANNOUNCE = 2;
     EXPECT_EQ(write(0, RES_STATUS, bits16{ANNOUNCE}), WRITE_DONE);
     setMode(hc, OOS);
     EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
@@ -163,10 +166,21 @@ TEST_F(Hc, ADownloadGoesOnAfterARestart) {
         EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, slot)->type, type) << slot;
 }
 
+TEST_F(Hc, ADownloadOfAnotherModuleTypeSwitchesNoOutput) {
+    startScan();
+    for (std::uint8_t point = 0; point < 8; ++point)
+        IOSAddMIOPoint(RACK, 3, 0, point, IO_BLOCKS);
+    write(0, RES_STATUS, bits16{ANNOUNCE});
+    setMode(hc, OOS);
+    EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_16DI, IO_8AI}), WRITE_DONE);
+    IOSMIOScanOut(); // by the ladder, with the old configuration
+    for (unsigned channel = 2300; channel < 2308; ++channel)
+        EXPECT_EQ(plant->get(channel, Unit::Bit), 0) << channel;
+}
+
 TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
     startScan();
     const std::uint8_t ao = makeOutput();
-    constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
     EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
     putOut(ao, 75.0f);
     setMode(hc, OOS);

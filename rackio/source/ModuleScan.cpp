@@ -72,7 +72,11 @@ void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::
         const IoServerInfo& info = ksIoServerInfo[module.type];
         if (!(info.*handler) || info.*groups == 0)
             continue;
-        (info.*handler)(usersOf(module), module, static_cast<std::uint8_t>(i / IO_SLOTS),
+        // A download may have put another module's record into the blocks' image already.
+        const std::uint8_t declared = sModuleInfo[i].type;
+        const bool replaced = declared > IO_NOIO && declared != module.type;
+        (info.*handler)(usersOf(module) & (replaced ? IO_LADDER : IO_BOTH), module,
+                        static_cast<std::uint8_t>(i / IO_SLOTS),
                         static_cast<std::uint8_t>(i % IO_SLOTS), info.*groups);
         if (parks)
             parkModuleSelect();
