@@ -3,6 +3,10 @@
 // Thread "Ladder" does it in one go, without a call that lets another thread run: no scan, no
 // exchange with the 1131 flexible block and no new download meets half of it. Of the data areas a
 // download keeps what it names, unless it belongs to another project.
+//
+// Power may fail in the middle. The staging record then still says that it is committed, and the
+// next start does everything again before it runs the program. Each step can be repeated; the
+// identity, which tells that a project is new, is put in force after the old data are gone.
 
 #include <1131/LadderHW.h>
 
@@ -11,7 +15,7 @@
 #include <Redund/Redundancy.h>
 
 #include <algorithm>
-#include <ranges>
+#include <atomic>
 
 using ladder::Fault;
 using ladder::Form;
@@ -26,15 +30,15 @@ bool isOfSameProject(const StagedDownload& staged) {
 }
 
 /// Another project begins on empty data. Inputs keep what the rack has read.
-void clearData() {
+void clearData(const StagedDownload& staged) {
     nvol1131.B.fill(BOOL_OFF);
     nvol1131.LS.fill(0);
     nvol1131.LD.fill(0);
     nvol1131.FS.fill(0);
     nvol1131.FD.fill(0);
-    for (SPoint& point : nvol1131.sPoint | std::views::take(NUM_LOCAL_GROUPS))
-        if (!point.configured || !point.input)
-            point.bits = 0;
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
+        if (!staged.sPoint[group].configured || !staged.sPoint[group].input)
+            nvol1131.sPoint[group].bits = 0;
 }
 
 template <typename Area, typename Values>
@@ -61,49 +65,55 @@ void findModbusChannels(Map& map) {
 
 } // namespace
 
-std::optional<Fault> CLadderHW::findStagedFault() const {
+std::uint32_t CLadderHW::Commit(std::uint32_t hostStamp) {
+    if (!staged.open) {
+        nvol1131.sVar1131.ulHostStamp = hostStamp;
+        return LADDER_DONE;
+    }
     std::uint16_t firstEdge = firstEdgeMemory(staged);
-    if (staged.programWords == 0)
-        return ladder::findFault(activeProgram(), Form::Prepared, firstEdge);
-    return ladder::findFault(std::span(staged.program).first(staged.programWords), Form::Downloaded,
-                             firstEdge);
+    std::optional<Fault> fault =
+        staged.programWords == 0
+            ? ladder::findFault(activeProgram(), Form::Prepared, firstEdge)
+            : ladder::findFault(std::span(staged.program).first(staged.programWords),
+                                Form::Downloaded, firstEdge);
+    if (fault) {
+        LogTracebackEvent(TRACEBACK_LADDER, fault->position, HrdwGetThreadID(), "1131Error B",
+                          __LINE__);
+        UdpLogMsg("Download refused at word %u: %s", fault->position, fault->reason);
+        return LADDER_FAILED;
+    }
+    staged.ulHostStamp = hostStamp;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    staged.ready = true;
+    return LADDER_DONE;
+}
+
+bool CLadderHW::awaitActivation() const {
+    constexpr std::uint32_t PATIENCE_MS = 1000, ROUND_MS = 10;
+    for (std::uint32_t waited = 0; staged.ready && waited < PATIENCE_MS; waited += ROUND_MS)
+        RTOS_Sleep(ROUND_MS);
+    return !staged.ready;
 }
 
 void CLadderHW::CheckNewDownload() {
     if (!staged.ready)
         return;
-    if (std::optional<Fault> fault = findStagedFault()) {
-        LogTracebackEvent(TRACEBACK_LADDER, fault->position, HrdwGetThreadID(), "1131Error B",
-                          __LINE__);
-        UdpLogMsg("Download refused at word %u: %s", fault->position, fault->reason);
-        staged.ready = false;
-        return;
-    }
     activate();
-    staged.open = staged.ready = false;
     RedSetEndOf1131Download();
-    if (ucLadderDownloadInProgress)
+    if (staged.declaresModules)
         BuildIOSConfigTable();
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    staged.open = staged.ready = false;
 }
 
 void CLadderHW::activate() {
-    bool newProject = !isOfSameProject(staged);
-    bool newModuleIds = staged.ucModuleIdDWL != nvol1131.ucModuleIdDWL;
-
-    takeProgram();
-    staged.putInForce();
-    nvol1131.sVar1131up.uiNumIntBool =
-        static_cast<std::uint16_t>(staged.internalBools.given.count());
-    findModbusChannels(nvol1131.sModBusDI);
-    findModbusChannels(nvol1131.sModBusDO);
-    nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
-    if (newModuleIds) {
+    if (staged.ucModuleIdDWL != nvol1131.ucModuleIdDWL) {
         nvol1131.ucModuleIdHW.fill(0xFF);
         ulModuleIdCheck = FLAG_ON;
     }
-
-    if (newProject)
-        clearData();
+    takeProgram();
+    if (!isOfSameProject(staged))
+        clearData(staged);
     takeValues(nvol1131.LS, staged.LS);
     takeValues(nvol1131.FS, staged.FS);
     RedSetLS_TransferencePending();
@@ -112,11 +122,17 @@ void CLadderHW::activate() {
     clearUnlessKept(nvol1131.LD, staged.keepLD);
     clearUnlessKept(nvol1131.FD, staged.keepFD);
     clearUnlessKept(nvol1131.B, staged.keepB);
-    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
-        SPoint& point = nvol1131.sPoint[group];
-        if (point.configured && !point.input)
-            point.bits &= staged.aucRetainPointMask[group];
-    }
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
+        if (staged.sPoint[group].configured && !staged.sPoint[group].input)
+            nvol1131.sPoint[group].bits &= staged.aucRetainPointMask[group];
+
+    findModbusChannels(staged.sModBusDI);
+    findModbusChannels(staged.sModBusDO);
+    nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
+    nvol1131.sVar1131up.uiNumIntBool =
+        static_cast<std::uint16_t>(staged.internalBools.given.count());
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    staged.putInForce();
 }
 
 /// Prepares the program that came and lets it run from the next scan on; without one the program in

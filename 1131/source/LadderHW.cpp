@@ -67,6 +67,7 @@ CLadderHW::CLadderHW()
 }
 
 void CLadderHW::InitLadder(int start) {
+    IOSConnectLadder(side);
     if (start == 0)
         coldStart();
     else
@@ -77,7 +78,6 @@ void CLadderHW::InitLadder(int start) {
     ulModuleIdCheck = FLAG_ON;
 
     RegisterDebugCallBack(LadCallback, LadHelpCallback);
-    IOSConnectLadder(side);
     wakeModules();
     startScanThread();
 }
@@ -85,6 +85,8 @@ void CLadderHW::InitLadder(int start) {
 /// Nothing is configured, all data are empty, and an empty program is stopped.
 void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
+    staged.open = staged.ready = false;
+    setFlagLadderNewDownload(0);
     nvol1131.ucLadder1[0] = OPCODE_END;
     nvol1131.ucLadder2[0] = OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
@@ -108,8 +110,15 @@ void CLadderHW::coldStart() {
     ucCallMIOScan = IO_LADDER;
 }
 
-/// Everything is kept but what must not outlive a restart; outputs begin with their save values.
+/// Everything is kept but what must not outlive a restart; outputs begin with their save values. An
+/// unfinished download is forgotten, a committed one is taken over first.
 void CLadderHW::warmStart() {
+    if (staged.ready) {
+        UdpLogMsg("A committed download is taken over after the restart");
+        CheckNewDownload();
+    }
+    staged.open = false;
+
     std::bitset<FIRST_BLOCK_BOOL> retentive;
     for (std::uint16_t index : nvol1131.uiBoolRetentive)
         if (index < retentive.size())

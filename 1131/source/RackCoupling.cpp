@@ -12,6 +12,10 @@
 
 namespace {
 
+/// From the registration of a download's modules until the I/O server has taken them over, which a
+/// restart may come between.
+NV_COLDZ std::uint8_t ucLadderNewDownload;
+
 constexpr std::uint32_t REMOTE_RACK = 2;
 
 /// Keeps the I/O configuration as it is for the life of the object.
@@ -76,7 +80,12 @@ void registerAnalogModules() {
 
 } // namespace
 
+/// Declares the modules of the download to the I/O server, which serves those before until the next
+/// scan-in.
 void CLadderHW::BuildIOSConfigTable() {
+    ConfigurationLock lock;
+    ucLadderDownloadInProgress = 1;
+    IOSIniDownload(IO_LADDER);
     for (std::uint8_t rack = 0; rack <= nvol1131.sVar1131.ucMaxRackActive; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
             registerDigitalModule(rack, slot, &staged.aucRetainPointMask[rack * 8 + slot * 2]);
@@ -129,10 +138,10 @@ std::uint8_t getLadDownInProg() {
     return pLadder->ucLadderDownloadInProgress;
 }
 std::uint8_t getFlagLadderNewDownload() {
-    return pLadder->ucLadderNewDownload != 0;
+    return ucLadderNewDownload != 0;
 }
 void setFlagLadderNewDownload(std::uint8_t value) {
-    pLadder->ucLadderNewDownload = value;
+    ucLadderNewDownload = value;
 }
 
 std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,

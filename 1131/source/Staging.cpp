@@ -1,6 +1,9 @@
 #include <1131/Staging.h>
 
 namespace ladder {
+
+NV_COLDZ constinit StagedDownload stagedDownload{};
+
 namespace {
 
 constexpr std::uint16_t NO_INDEX = 0xFFFF;
@@ -32,14 +35,18 @@ void forEachTable(StagedDownload& staged, Visit visit) {
 void StagedDownload::begin() {
     open = true;
     ready = false;
+    declaresModules = false;
+    aucLastDwBlock.fill(NO_BLOCK_TAKEN);
+    half.fill({});
     programWords = 0;
+    tags = 0;
+    ulPgxOffset = 0;
     LS.given.reset();
     FS.given.reset();
     internalBools.given.reset();
     keepLD.reset();
     keepFD.reset();
     keepB.reset();
-    aucRetainPointMask.fill(0);
     sPoint = nvol1131.sPoint;
     ucMaxRack = nvol1131.sVar1131.ucMaxRackActive;
     forEachTable(*this, [](const auto& inForce, auto& copy) { copy = inForce; });
@@ -52,15 +59,15 @@ void StagedDownload::touch() {
 
 void StagedDownload::startSession() {
     begin();
-    aucLastDwBlock.fill(NO_BLOCK_TAKEN);
-
+    declaresModules = true;
+    aucRetainPointMask.fill(0);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
         sPoint[group].configured = FLAG_OFF;
     ucMaxRack = 0;
     uiBoolRetentive.fill(NO_INDEX);
 
-    uiLongRangeS = uiLongRangeD = uiFloatRangeS = uiFloatRangeD = uiRangeBoolUser = NO_INDEX;
-    uiRangeBoolFFB = uiRangeBoolFunction = uiRangeBoolTemp = 0;
+    uiLongRangeS = uiLongRangeD = uiFloatRangeS = uiFloatRangeD = 0;
+    uiRangeBoolUser = uiRangeBoolFFB = uiRangeBoolFunction = uiRangeBoolTemp = 0;
     uiBRetainEnd = FIRST_TEMPORARY_BOOL - 1;
     ulNumLS = ulNumFS = 0;
 

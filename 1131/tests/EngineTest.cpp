@@ -50,8 +50,6 @@ protected:
     static StagedDownload& startDownload(const char* identity = "PLANT A") {
         StagedDownload& staged = pLadder->staged;
         staged.startSession();
-        pLadder->ucLadderDownloadInProgress = 1;
-        IOSIniDownload(IO_LADDER);
         std::string padded = identity;
         padded.resize(sizeof staged.aucIdentity, ' ');
         padded.copy(staged.aucIdentity, padded.size());
@@ -69,7 +67,7 @@ protected:
     }
     /// Commits, and waits for the scans that take the download and the new modules over.
     static void commit() {
-        pLadder->staged.ready = true;
+        EXPECT_EQ(pLadder->Commit(0), LADDER_DONE);
         RTOS_Sleep(200);
     }
 
@@ -237,8 +235,8 @@ TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
     startDownload("PLANT B").LS.put(1, 1);
     stage("LDM 1; _END");
     pLadder->staged.program[1] = 50000;
-    EXPECT_EQ(pLadder->findStagedFault()->position, 0);
-    commit();
+    EXPECT_EQ(pLadder->Commit(0), LADDER_FAILED);
+    RTOS_Sleep(100);
     EXPECT_EQ(nvol1131.LS[1], 0);
     EXPECT_EQ(nvol1131.sVar1131.aucIdentity[6], 'A');
     B[8192] = BOOL_OFF;
@@ -278,6 +276,18 @@ TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
     EXPECT_EQ(kept, "01101001");
     EXPECT_EQ(nvol1131.LD[1], 5);
     EXPECT_EQ(nvol1131.sPoint[2].bits, 0x03);
+}
+
+TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstScan) {
+    start();
+    startDownload();
+    stage("LDFF 0; STC 103; _END");
+    commit();
+    pLadder = new CLadderHW;
+    pLadder->InitLadder(0xFF);
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(103));
 }
 
 TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {

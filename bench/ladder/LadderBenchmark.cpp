@@ -245,8 +245,6 @@ void measureLongProgram() {
 
     ladder::StagedDownload& staged = pLadder->staged;
     staged.startSession();
-    pLadder->ucLadderDownloadInProgress = 1;
-    IOSIniDownload(IO_LADDER);
     for (std::size_t group = 0; group < 32; ++group) {
         staged.sPoint[group].configured = FLAG_ON;
         staged.sPoint[group].input = group % 4 < 2 ? FLAG_ON : FLAG_OFF;
@@ -256,7 +254,7 @@ void measureLongProgram() {
     std::vector<be16> program = makeLongProgram();
     std::copy(program.begin(), program.end(), staged.program.begin());
     staged.programWords = static_cast<std::uint32_t>(program.size());
-    staged.ready = true;
+    pLadder->Commit(0);
     pLadder->ChooseMode(1);
     nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
     RTOS_Sleep(1000);

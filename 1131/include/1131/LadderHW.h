@@ -17,7 +17,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 inline constexpr std::uint32_t LADDER_DONE = 0;
@@ -69,7 +68,7 @@ public:
     std::uint32_t GeneralCommand(std::uint32_t client, std::uint8_t block,
                                  std::span<const std::uint8_t> data);
 
-    ladder::StagedDownload staged;
+    ladder::StagedDownload& staged = ladder::stagedDownload;
 
     /// One group of variables as the tool reads it back: what it has sent since the session began,
     /// otherwise what is in force.
@@ -79,9 +78,13 @@ public:
                            : static_cast<const Group&>(nvol1131.sVar1131);
     }
 
-    /// Whether the staged program, if there is one, can run. A commit that it fails is refused.
-    std::optional<ladder::Fault> findStagedFault() const;
-    /// Takes a committed download over, unless its program cannot run. Thread "Ladder" only.
+    /// Ends the session: the next scan takes the download over. Refused while its program, or
+    /// without one the program in force, cannot run. Without a session only the tool's stamp is
+    /// kept.
+    std::uint32_t Commit(std::uint32_t hostStamp);
+    /// Waits for a scan to take a committed download over; false when that lasts too long.
+    bool awaitActivation() const;
+    /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 
     // --- rack I/O -------------------------------------------------------------------------------
@@ -97,10 +100,8 @@ public:
 
     std::uint8_t ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     std::uint8_t ucLadOutScanType = OutScanMirror;
-    /// From the start of a download session until the new I/O configuration is registered.
+    /// While the modules of a new download are registered with the I/O server.
     std::uint8_t ucLadderDownloadInProgress = 0;
-    /// From then until the I/O server has taken it over.
-    std::uint8_t ucLadderNewDownload = 0;
     std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
     /// During the next scan the module identifiers tell nothing.
     std::uint32_t ulModuleIdCheck = FLAG_OFF;

@@ -269,8 +269,7 @@ struct SRunState {
     be32 ulPrevBuffer; ///< and of the one before
 };
 
-/// What the configuration uses of the data areas. Counts; while a download is under way the last
-/// index, 0xFFFF (of the first five) or 0 when there is none.
+/// What the configuration uses of the data areas: how many elements, up to the last one.
 struct SExtent {
     be32 ulModuleIdsLoaded;
     char aucIdentity[32]; ///< of the project, padded with blanks

@@ -5,10 +5,12 @@
 // a scan. A download that breaks off leaves nothing behind: the next session starts from the
 // configuration in force.
 //
-// The record is ordinary memory of the engine object. Thread "Fcpi" fills it; once `ready` is set
-// it belongs to thread "Ladder" until the activation has closed it.
+// Thread "Fcpi" fills the record; once `ready` is set it belongs to thread "Ladder" until the
+// activation has closed it. It is battery-backed: a start that finds `ready` set does the
+// activation again, from its beginning.
 #pragma once
 
+#include <1131/HostProtocol.h>
 #include <1131/NvData.h>
 
 #include <array>
@@ -29,20 +31,36 @@ struct StagedValues {
     }
 };
 
-/// The numbers of the last blocks taken, one for each kind of download.
-inline constexpr std::size_t NUM_DOWNLOAD_KINDS = 31;
+/// A kind of download has the code of its general command. Three have services of their own.
+enum DownloadKind : std::uint8_t {
+    PROGRAM_BLOCKS = LAST_LADDER_COMMAND + 1,
+    PARAMETER_BLOCKS,
+    TAG_BLOCKS,
+    NUM_DOWNLOAD_KINDS,
+};
+
+/// The blocks of one kind are numbered from 0 on, but the last one has a number of its own.
 inline constexpr std::uint8_t NO_BLOCK_TAKEN = 254;
 inline constexpr std::uint8_t LAST_BLOCK = 255;
+
+/// The first half of a number whose second half begins the next block.
+struct HalfNumber {
+    bool waits;
+    std::uint8_t low;
+};
 
 /// The ranges and counts that the tool reads back (project stamp, extent, module counts) are
 /// members of the same names as in sVar1131.
 struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// Between the start of a session, or the first block without one, and the activation.
-    bool open = false;
+    bool open;
     /// The tool has committed: the next scan activates.
-    bool ready = false;
-    /// A block with the number of the one before is a repetition. Outlives the session.
+    bool ready;
+    /// It began with a session, which declares the modules anew.
+    bool declaresModules;
+    /// A block with the number of the one before is a repetition.
     std::array<std::uint8_t, NUM_DOWNLOAD_KINDS> aucLastDwBlock;
+    std::array<HalfNumber, NUM_DOWNLOAD_KINDS> half;
 
     // --- program --------------------------------------------------------------------------------
 
@@ -57,7 +75,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::bitset<NUM_VALUES> keepLD; ///< elements that keep their values; the others are cleared
     std::bitset<NUM_VALUES> keepFD;
     std::bitset<NUM_BOOLS> keepB;
-    std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask; ///< outputs kept, and claimed
+    /// Outputs that keep their state, and that the ladder claims. Stays from session to session.
+    std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask;
 
     // --- configuration tables: begin as those in force ------------------------------------------
 
@@ -68,7 +87,9 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::array<std::uint8_t, 64> ucModuleIdDWL;
     be32 ulTypeOfRack;
     std::array<STag1131, NUM_TAGS> asTag1131;
+    std::size_t tags; ///< that the blocks of this download have brought
     std::array<std::uint8_t, PROJECT_IMAGE_BYTES> ucPgx;
+    std::size_t ulPgxOffset; ///< where the next part of an unfinished image goes
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveMode;
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveIORSafeBehavior;
     std::array<be16, NUM_RETENTIVE_BOOLS> uiBoolRetentive;
@@ -77,10 +98,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::array<SModBusRegister, 2000> sModBusAI;
     std::array<SModBusRegister, 5000> sModBusAO;
 
-    StagedDownload() { aucLastDwBlock.fill(NO_BLOCK_TAKEN); }
-
-    /// Starts a session (service 1803): forgets what is staged and all block numbers, and resets
-    /// the ranges, counts and lists that every download brings anew.
+    /// Starts a session: forgets what is staged, and resets the ranges, counts and lists that every
+    /// download brings anew.
     void startSession();
     /// Called first by every other entry: a download may come without a session of its own.
     void touch();
@@ -90,5 +109,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
 private:
     void begin();
 };
+
+extern StagedDownload stagedDownload;
 
 } // namespace ladder

@@ -1,0 +1,100 @@
+// What the general commands and the download services share.
+//
+// A command is a row in the table of GeneralCommands.cpp and a function that reads the command's
+// data and writes those of the reply. Each answers LADDER_DONE or LADDER_FAILED; one that fails has
+// changed nothing.
+#pragma once
+
+#include <1131/LadderHW.h>
+
+#include <Platform/Records.h>
+
+#include <cstdint>
+#include <optional>
+
+namespace ladder {
+
+/// One block of a download: how many of its list came before it.
+struct Block {
+    std::size_t place;
+    bool first() const { return place == 0; }
+};
+
+struct Command {
+    DownloadKind kind; ///< its code
+    Block block;       ///< of a download
+    ByteReader data;   ///< behind the code
+    StagedDownload& staged;
+    ByteWriter reply;
+    std::uint32_t count; ///< records in the reply
+
+    template <typename Field>
+    std::uint32_t answer(typename Field::value_type value) {
+        reply.put(Field(value));
+        return LADDER_DONE;
+    }
+    std::uint32_t answer(std::span<const std::uint8_t> bytes) {
+        reply.bytes(bytes);
+        return LADDER_DONE;
+    }
+};
+
+/// Makes the staging record ready for another block. A committed download keeps it until a scan has
+/// taken it over; false when that lasts too long.
+bool openStagingRecord();
+
+/// Lets `take` stage a block, unless the tool repeats the one before. A refused block does not
+/// count as taken: the tool can send it again.
+template <typename Take>
+std::uint32_t takeBlock(DownloadKind kind, std::uint8_t number, Take take) {
+    if (!openStagingRecord())
+        return LADDER_FAILED;
+    std::uint8_t& last = pLadder->staged.aucLastDwBlock[kind];
+    if (number == last)
+        return LADDER_DONE;
+    Block block{number};
+    if (last == NO_BLOCK_TAKEN || last == LAST_BLOCK)
+        block.place = 0;
+    else if (number == LAST_BLOCK)
+        block.place = last + 1;
+    std::uint32_t result = take(block);
+    if (result == LADDER_DONE)
+        last = number;
+    return result;
+}
+
+/// The point of a local digital group, group x 8 + point, that has a channel number.
+std::optional<std::size_t> localPoint(std::uint16_t channel);
+
+// --- commands ------------------------------------------------------------------------------------
+
+std::uint32_t DownloadFloat(Command& command); ///< values of FS
+std::uint32_t DownloadDownloadInternalBool(Command& command);
+std::uint32_t DownloadCfg(Command& command); ///< the tool's image of the project
+
+std::uint32_t DownloadNumIO(Command& command);   ///< how many inputs and outputs the block has
+std::uint32_t E_IOAddrress(Command& command);    ///< their locators, the digital ones
+std::uint32_t E_IOAddrressAna(Command& command); ///< and the analog ones
+std::uint32_t DownloadIDModules(Command& command);
+std::uint32_t DwSaveMode(Command& command);    ///< outputs in save mode
+std::uint32_t DwSaveIORMode(Command& command); ///< those of remote I/O
+
+std::uint32_t DWModbusDI(Command& command);
+std::uint32_t DWModbusDO(Command& command);
+std::uint32_t DWModbusAI(Command& command);
+std::uint32_t DWModbusAO(Command& command);
+
+// What keeps its value when the new program takes over.
+std::uint32_t DwLong(Command& command);  ///< elements of LD
+std::uint32_t DwFloat(Command& command); ///< elements of FD
+std::uint32_t DwBool(Command& command);  ///< elements of B
+std::uint32_t DwReal(Command& command);  ///< digital outputs
+/// User bools that survive a restart.
+std::uint32_t DwBoolRet(Command& command);
+
+std::uint32_t uploadImage(Command& command);
+std::uint32_t uploadLS(Command& command);
+std::uint32_t uploadFS(Command& command);
+std::uint32_t uploadFunctionBools(Command& command);
+
+} // namespace ladder

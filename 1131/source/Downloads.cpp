@@ -1,0 +1,118 @@
+// The program, the values and the tags of a download, and the tool's image of the project.
+
+#include "Commands.h"
+
+#include <Redund/Redundancy.h>
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+bool areBelow(std::span<const le16> indexes, std::size_t end) {
+    return std::ranges::all_of(indexes, [end](std::uint16_t index) { return index < end; });
+}
+
+/// Stages new values of parameters. `extent` and `count` tell how far the area is in use.
+template <typename T, std::size_t Size, typename Wire>
+std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> indexes,
+                          std::span<const Wire> values, be16& extent, be32& count) {
+    if (indexes.size() != values.size() || !areBelow(indexes, Size))
+        return LADDER_FAILED;
+    for (std::size_t i = 0; i < indexes.size(); ++i) {
+        area.put(indexes[i], values[i]);
+        extent = std::max<std::uint16_t>(extent, indexes[i] + 1);
+    }
+    count = extent;
+    return LADDER_DONE;
+}
+
+} // namespace
+
+bool openStagingRecord() {
+    if (!pLadder->awaitActivation())
+        return false;
+    pLadder->staged.touch();
+    return true;
+}
+
+std::uint32_t DownloadFloat(Command& command) {
+    StagedDownload& staged = command.staged;
+    std::size_t count = command.data.take<le16>();
+    auto indexes = command.data.records<le16>(count);
+    auto values = command.data.records<lefloat>(count);
+    if (!command.data.good())
+        return LADDER_FAILED;
+    return stageValues(staged.FS, indexes, values, staged.uiFloatRangeS, staged.ulNumFS);
+}
+
+std::uint32_t DownloadDownloadInternalBool(Command& command) {
+    std::size_t count = command.data.take<le16>();
+    auto indexes = command.data.records<le16>(count);
+    auto values = command.data.bytes(count);
+    if (!command.data.good() || !areBelow(indexes, NUM_BOOLS) ||
+        std::ranges::any_of(indexes, [](std::uint16_t i) { return i < FIRST_FUNCTION_BOOL; }))
+        return LADDER_FAILED;
+    for (std::size_t i = 0; i < count; ++i)
+        command.staged.internalBools.put(indexes[i], values[i]);
+    return LADDER_DONE;
+}
+
+/// An image has a size, and can be read back, from its last part on.
+std::uint32_t DownloadCfg(Command& command) {
+    constexpr std::uint16_t LAST_PART = 0xFFFF;
+    StagedDownload& staged = command.staged;
+    bool last = command.data.take<le16>() == LAST_PART;
+    auto part = command.data.rest();
+    if (!command.data.good() || part.size() > staged.ucPgx.size() - staged.ulPgxOffset)
+        return LADDER_FAILED;
+    std::ranges::copy(part, &staged.ucPgx[staged.ulPgxOffset]);
+    staged.ulPgxOffset += part.size();
+    staged.ulPgxSize = last ? static_cast<std::uint32_t>(staged.ulPgxOffset) : 0;
+    if (last)
+        staged.ulPgxOffset = 0;
+    return LADDER_DONE;
+}
+
+} // namespace ladder
+
+using ladder::Block;
+
+std::uint32_t CLadderHW::DownloadProg(std::uint8_t block, std::span<const le16> words) {
+    RedSetStartOf1131Download();
+    return ladder::takeBlock(ladder::PROGRAM_BLOCKS, block, [&](Block at) {
+        std::uint32_t before = at.first() ? 0 : staged.programWords;
+        if (words.size() > staged.program.size() - before)
+            return LADDER_FAILED;
+        std::ranges::copy(words, staged.program.begin() + before);
+        staged.programWords = before + static_cast<std::uint32_t>(words.size());
+        return LADDER_DONE;
+    });
+}
+
+std::uint32_t CLadderHW::DownloadParam(std::uint8_t block, std::span<const le16> indexes,
+                                       std::span<const le32> values) {
+    return ladder::takeBlock(ladder::PARAMETER_BLOCKS, block, [&](Block) {
+        return ladder::stageValues(staged.LS, indexes, values, staged.uiLongRangeS, staged.ulNumLS);
+    });
+}
+
+std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTag> tags) {
+    return ladder::takeBlock(ladder::TAG_BLOCKS, block, [&](Block at) {
+        std::size_t before = at.first() ? 0 : staged.tags;
+        if (tags.size() > staged.asTag1131.size() - before)
+            return LADDER_FAILED;
+        if (at.first()) {
+            STag1131 none{};
+            std::ranges::fill(none.name, ' ');
+            staged.asTag1131.fill(none);
+        }
+        std::ranges::transform(tags, &staged.asTag1131[before], [](const SWireTag& wire) {
+            STag1131 tag{{}, wire.index.get(), wire.type, 0};
+            std::ranges::copy(wire.name, tag.name);
+            return tag;
+        });
+        staged.tags = before + tags.size();
+        return LADDER_DONE;
+    });
+}

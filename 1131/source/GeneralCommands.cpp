@@ -1,0 +1,253 @@
+// The general commands of the configuration tool: one row a code.
+//
+// Commands that download something fill the staging record. The others act at once or answer what
+// the tool asks for. The codes up to 170 that have no row are acknowledged and do nothing.
+
+#include "Commands.h"
+
+#include <Platform/Log.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+// --- what the modules say ------------------------------------------------------------------------
+
+/// 1 a local rack, 2 remote I/O.
+std::uint32_t readRackKind(Command& command) {
+    std::uint32_t kind = IMBRackType();
+    bool local = kind == RACK_STANDARD || kind == RACK_SHARED;
+    return command.answer<le32>(local ? 1 : kind == RACK_REMOTE_IO ? 2 : kind - RACK_REMOTE_IO);
+}
+
+std::uint32_t readModuleIds(Command& command) {
+    constexpr std::uint32_t LOCAL_RACK = 1;
+    std::array<std::uint8_t, 64> ids{};
+    if (nvol1131.ulTypeOfRack == LOCAL_RACK)
+        ids = nvol1131.ucModuleIdHW;
+    else
+        std::ranges::copy(nvol1131.ucIORModuleIdHW, ids.begin());
+    return command.answer(ids);
+}
+
+std::uint32_t readModuleErrors(Command& command) {
+    struct {
+        std::uint8_t count;
+        struct {
+            std::uint8_t rack, slot, error, points[2];
+        } entry[IO_RACKS * IO_LOCAL_SLOTS];
+    } list{};
+    static_assert(sizeof list == 321);
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
+            auto& entry = list.entry[list.count];
+            entry = {rack, slot, 0, {}};
+            entry.error = IOSgetModuleErr(rack, slot, entry.points);
+            if (entry.error)
+                ++list.count;
+            else
+                entry = {};
+        }
+    return command.answer({reinterpret_cast<const std::uint8_t*>(&list), sizeof list});
+}
+
+// --- what the tool keeps in the module -----------------------------------------------------------
+
+std::uint32_t readIdentity(Command& command) {
+    const char(&identity)[32] = pLadder->shown<SExtent>().aucIdentity;
+    for (int i = 0; i < 2; ++i) // in the place of the flexible block's tag, while there is no block
+        command.reply.put(identity);
+    return LADDER_DONE;
+}
+
+std::uint32_t writeHostWords(Command& command) {
+    for (be32& word : nvol1131.sVar1131.aulHostWords)
+        word = command.data.take<le32>().get();
+    return LADDER_DONE;
+}
+
+std::uint32_t readHostWords(Command& command) {
+    for (std::uint32_t word : nvol1131.sVar1131.aulHostWords)
+        command.answer<le32>(word);
+    return LADDER_DONE;
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+template <void (CLadderHW::*mode)(std::uint8_t)>
+std::uint32_t switchMode(Command& command) {
+    (pLadder->*mode)(command.data.byte());
+    return LADDER_DONE;
+}
+
+std::uint32_t readModes(Command& command) {
+    const SVar1131up& modes = nvol1131.sVar1131up;
+    for (std::uint32_t flag : {modes.ulFreezeIn, modes.ulFreezeOut, modes.ulSaveMode,
+                               modes.ulForceMode, nvol1131.sVar1131.ulRun, modes.ulOnlineEdition})
+        command.reply.put(static_cast<std::uint8_t>(flag));
+    return LADDER_DONE;
+}
+
+std::uint32_t setTimes(Command& command) {
+    std::uint32_t background = command.data.take<le32>();
+    pLadder->SetBackForeGroundTimes(background, command.data.take<le32>());
+    return LADDER_DONE;
+}
+
+std::uint32_t setTypeOfRack(Command& command) {
+    std::uint32_t type = command.data.take<le32>();
+    StagedDownload& staged = command.staged;
+    (staged.open ? staged.ulTypeOfRack : nvol1131.ulTypeOfRack) = type;
+    UdpLogMsg("ulTypeOfRack = %d", static_cast<int>(type));
+    return LADDER_DONE;
+}
+
+std::uint32_t DwMBSettings(Command& command) {
+    for (const char* text : {"add = %d", "br = %d", "par = %d", "st = %d", "num = %d", "app = %d"})
+        UdpLogMsg(text, command.data.byte());
+    return LADDER_DONE;
+}
+
+// --- what is not there ---------------------------------------------------------------------------
+
+/// The engine has no configuration of its own for these modules: only an empty one is true.
+std::uint32_t emptyConfiguration(Command& command) {
+    return command.data.left() <= 1 ? LADDER_DONE : LADDER_FAILED;
+}
+
+std::uint32_t refuse(Command&) {
+    return LADDER_FAILED;
+}
+
+// --- the table -----------------------------------------------------------------------------------
+
+enum class Use {
+    AtOnce,     ///< leaves the staging record alone
+    EveryBlock, ///< stages its data
+    Numbered,   ///< stages its data; a block with the number of the one before is a repetition
+};
+
+struct Row {
+    LadderCommandCode code;
+    Use use;
+    std::uint16_t bytes; ///< that it needs behind the code
+    FcpiReplyKind reply;
+    std::uint32_t (*execute)(Command&);
+};
+
+constexpr Row download(LadderCommandCode code, std::uint32_t (*execute)(Command&),
+                       Use use = Use::Numbered) {
+    return {code, use, 0, REPLY_ACKNOWLEDGE, execute};
+}
+constexpr Row act(LadderCommandCode code, std::uint16_t bytes, std::uint32_t (*execute)(Command&)) {
+    return {code, Use::AtOnce, bytes, REPLY_ACKNOWLEDGE, execute};
+}
+constexpr Row read(LadderCommandCode code, FcpiReplyKind reply,
+                   std::uint32_t (*execute)(Command&)) {
+    return {code, Use::AtOnce, 0, reply, execute};
+}
+
+constexpr Row rows[] = {
+    read(COMMAND_SCAN_TIME, REPLY_SCAN_TIME,
+         [](Command& c) { return c.answer<le32>(pLadder->Get_ScanTime()); }),
+    act(COMMAND_ANALOG_MODULES, 0, emptyConfiguration),
+    download(COMMAND_FLOAT_VALUES, DownloadFloat),
+    download(COMMAND_PROJECT_IMAGE, DownloadCfg),
+    read(COMMAND_PROJECT_IMAGE_SIZE, REPLY_PROJECT_IMAGE,
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulPgxSize); }),
+    read(COMMAND_PROJECT_IMAGE_READ, REPLY_PROJECT_IMAGE, uploadImage),
+    download(COMMAND_IO_COUNTS, DownloadNumIO),
+    download(COMMAND_DIGITAL_LOCATORS, E_IOAddrress),
+    download(COMMAND_KEEP_LD, DwLong),
+    download(COMMAND_KEEP_FD, DwFloat),
+    download(COMMAND_ANALOG_LOCATORS, E_IOAddrressAna),
+    download(COMMAND_KEEP_B, DwBool),
+    download(COMMAND_KEEP_POINTS, DwReal),
+    download(COMMAND_SAVE_MODES, DwSaveMode, Use::EveryBlock),
+    act(COMMAND_COMMIT, 4, [](Command& c) { return pLadder->Commit(c.data.take<le32>()); }),
+    read(COMMAND_READ_STAMP, REPLY_STAMP,
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulHostStamp); }),
+    act(COMMAND_TEMPERATURE_MODULES, 0, refuse),
+    act(COMMAND_PULSE_MODULES, 0, refuse),
+    download(COMMAND_MODULE_IDS, DownloadIDModules, Use::EveryBlock),
+    read(COMMAND_READ_IDENTITY, REPLY_IDENTITY, readIdentity),
+    download(COMMAND_INTERNAL_BOOLS, DownloadDownloadInternalBool),
+    download(COMMAND_MODBUS_DI, DWModbusDI),
+    download(COMMAND_MODBUS_DO, DWModbusDO),
+    download(COMMAND_MODBUS_AI, DWModbusAI),
+    download(COMMAND_MODBUS_AO, DWModbusAO),
+    read(COMMAND_COUNT_LS, REPLY_LS,
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().ulNumLS); }),
+    read(COMMAND_READ_LS, REPLY_LS, uploadLS),
+    read(COMMAND_COUNT_FS, REPLY_FS,
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().ulNumFS); }),
+    read(COMMAND_READ_FS, REPLY_FS, uploadFS),
+    act(COMMAND_WRITE_HOST_WORDS, 12, writeHostWords),
+    read(COMMAND_READ_HOST_WORDS, REPLY_HOST_WORDS, readHostWords),
+    act(COMMAND_TIMES, 8, setTimes),
+    act(COMMAND_FREEZE_INPUTS, 1, switchMode<&CLadderHW::FreezeIn>),
+    act(COMMAND_FREEZE_OUTPUTS, 1, switchMode<&CLadderHW::FreezeOut>),
+    act(COMMAND_SAVE_MODE, 1, switchMode<&CLadderHW::SaveMode>),
+    act(COMMAND_FORCE_MODE, 1, switchMode<&CLadderHW::ForceMode>),
+    read(COMMAND_READ_MODES, REPLY_MODES, readModes),
+    act(COMMAND_ONLINE_EDITION, 1, switchMode<&CLadderHW::OnlineEdition>),
+    read(COMMAND_COUNT_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS,
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().uiRangeBoolFunction); }),
+    read(COMMAND_READ_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS, uploadFunctionBools),
+    read(COMMAND_READ_MODULE_IDS, REPLY_MODULE_IDS, readModuleIds),
+    download(COMMAND_RETENTIVE_BOOLS, DwBoolRet, Use::EveryBlock),
+    act(COMMAND_MODBUS_SETTINGS, 6, DwMBSettings),
+    read(COMMAND_READ_48, REPLY_48, [](Command& c) { return c.answer<le32>(2); }),
+    read(COMMAND_MODULE_ERRORS, REPLY_MODULE_ERRORS, readModuleErrors),
+    act(COMMAND_REMOTE_ANALOG_OUT, 0, emptyConfiguration),
+    act(COMMAND_REMOTE_ANALOG_IN, 0, emptyConfiguration),
+    read(COMMAND_READ_RACK_KIND, REPLY_RACK_KIND, readRackKind),
+    act(COMMAND_TYPE_OF_RACK, 4, setTypeOfRack),
+    act(COMMAND_HART_OUT, 0, emptyConfiguration),
+    act(COMMAND_HART_IN, 0, emptyConfiguration),
+    download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
+    read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
+    act(COMMAND_FORCE_FAIL, 0, refuse),
+};
+
+std::uint32_t execute(const Row& row, std::uint8_t number, Command& command) {
+    if (command.data.left() < row.bytes)
+        return LADDER_FAILED;
+    if (row.use == Use::AtOnce)
+        return row.execute(command);
+    if (row.use == Use::EveryBlock)
+        return openStagingRecord() ? row.execute(command) : LADDER_FAILED;
+    return takeBlock(command.kind, number, [&](Block block) {
+        command.block = block;
+        return row.execute(command);
+    });
+}
+
+} // namespace
+} // namespace ladder
+
+std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block,
+                                        std::span<const std::uint8_t> data) {
+    if (data.empty())
+        return LADDER_FAILED;
+    std::array<std::uint8_t, 950> room;
+    ladder::Command command{.kind = ladder::DownloadKind{data[0]},
+                            .data = ByteReader(data.subspan(1)),
+                            .staged = staged,
+                            .reply = ByteWriter(room),
+                            .count = 1};
+    SVRHEADER head{.kind = REPLY_ACKNOWLEDGE, .client = client, .result = LADDER_DONE};
+    const auto* row = std::ranges::find(ladder::rows, data[0], &ladder::Row::code);
+    if (row != std::end(ladder::rows)) {
+        head.result = ladder::execute(*row, block, command);
+        if (head.result == LADDER_DONE && row->reply != REPLY_ACKNOWLEDGE) {
+            head.kind = row->reply;
+            head.count = command.count;
+        }
+    }
+    OnDataChangeKT(head, command.reply.written());
+    return LADDER_DONE;
+}

@@ -1,0 +1,190 @@
+// How the program meets the rack and the 1131 flexible block: the digital groups of the project
+// with their outputs in save mode, the modules that it expects, and what the block's inputs and
+// outputs are bound to.
+
+#include "Commands.h"
+
+#include <Platform/Log.h>
+#include <rackio/ModuleBus.h>
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+constexpr std::uint8_t NO_MODULE = 0xFF;
+
+/// A group code is the channel number of the group's points without their last digit.
+std::optional<std::size_t> localGroup(std::uint16_t code) {
+    constexpr std::uint16_t LAST_CODE = 1531;
+    if (code > LAST_CODE)
+        return std::nullopt;
+    auto point = localPoint(code * 10);
+    return point ? std::optional(*point / 8) : std::nullopt;
+}
+
+bool isLocalGroup(std::uint16_t code) {
+    return localGroup(code).has_value();
+}
+
+void declareGroups(StagedDownload& staged, std::span<const le16> codes, std::uint32_t input) {
+    const bool remote = IMBRackType() == RACK_REMOTE_IO;
+    for (std::uint16_t code : codes) {
+        std::size_t group = *localGroup(code);
+        staged.sPoint[group].configured = FLAG_ON;
+        staged.sPoint[group].input = input;
+        if (remote) {
+            staged.sPoint[group + REMOTE_GROUP_OFFSET].configured = FLAG_ON;
+            staged.sPoint[group + REMOTE_GROUP_OFFSET].input = FLAG_ON;
+        }
+        staged.ucMaxRack = std::max(staged.ucMaxRack, static_cast<std::uint8_t>(code / 100));
+    }
+}
+
+// --- locators ------------------------------------------------------------------------------------
+
+/// How many inputs and outputs of each kind the flexible block's image has room for.
+constexpr std::size_t MOST_SINGLE = 256, MOST_MULTIPLE = 16;
+
+std::size_t digitalLocators(const SNumIO& io) {
+    return 2 * (io.DI + io.DO) + 65 * (io.MDI + io.MDO);
+}
+std::size_t analogLocators(const SNumIO& io) {
+    return 2 * (io.AI + io.AO) + 32 * (io.MAI + io.MAO);
+}
+
+/// Takes a block of a list of locators. The list is one stream of three bytes for each locator; a
+/// block can begin within one.
+std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
+    constexpr std::size_t BLOCK_BYTES = 949, LOCATOR_BYTES = 3;
+    // The low byte of the address comes first; in memory the high one does.
+    constexpr std::size_t placeInMemory[LOCATOR_BYTES] = {1, 0, 2};
+    auto* memory = reinterpret_cast<std::uint8_t*>(list.data());
+    std::size_t position = command.block.place * BLOCK_BYTES;
+    for (std::uint8_t byte : command.data.rest()) {
+        std::size_t locator = position / LOCATOR_BYTES;
+        if (locator >= list.size())
+            break;
+        memory[locator * sizeof(SIOLocator) + placeInMemory[position % LOCATOR_BYTES]] = byte;
+        ++position;
+    }
+    return LADDER_DONE;
+}
+
+} // namespace
+
+std::optional<std::size_t> localPoint(std::uint16_t channel) {
+    auto index = channelIndex(channel);
+    return index && *index < NUM_LOCAL_GROUPS * 8 ? std::optional<std::size_t>(*index)
+                                                  : std::nullopt;
+}
+
+std::uint32_t E_IOAddrress(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeLocators(command,
+                        std::span(staged.sIOLocator).first(digitalLocators(staged.sNumIO)));
+}
+
+std::uint32_t E_IOAddrressAna(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeLocators(
+        command, std::span(staged.sIOLocator)
+                     .subspan(digitalLocators(staged.sNumIO), analogLocators(staged.sNumIO)));
+}
+
+std::uint32_t DownloadNumIO(Command& command) {
+    constexpr std::uint32_t PROFILE = 0x8500;
+    ByteReader& data = command.data;
+    auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
+    auto byte = [&] { return static_cast<std::uint8_t>(data.take<le32>()); };
+
+    SNumIO io{};
+    for (be16* count :
+         {&io.DI, &io.DO, &io.AI, &io.AO, &io.uiFFBProfNr, &io.uiFFBProfRev, &io.uiFFBDevType})
+        *count = number();
+    io.ulFFBManuf = data.take<le32>().get();
+    for (std::uint8_t& value : io.aucResource)
+        value = byte();
+    std::uint32_t profile = PROFILE;
+    if (data.left() > 0) { // the long form
+        for (be16* count : {&io.MDI, &io.MDO, &io.MAI, &io.MAO})
+            *count = number();
+        profile = data.take<le32>();
+    }
+    if (!data.good() || io.DI + io.DO > MOST_SINGLE || io.AI + io.AO > MOST_SINGLE ||
+        io.MDI + io.MDO > MOST_MULTIPLE || io.MAI + io.MAO > MOST_MULTIPLE ||
+        digitalLocators(io) + analogLocators(io) > NUM_LOCATORS)
+        return LADDER_FAILED;
+
+    command.staged.sNumIO = io;
+    UdpLogMsg("uiFFBProfNr= %d, uiFFBProfRev= %d, uiFFBDevType= %d, ulFFBManuf= %d",
+              io.uiFFBProfNr.get(), io.uiFFBProfRev.get(), io.uiFFBDevType.get(),
+              static_cast<int>(io.ulFFBManuf.get()));
+    UdpLogMsg("DI= %d, DO= %d, AI= %d, AO= %d, MDI= %d, MDO= %d, MAI= %d, MAO= %d", io.DI.get(),
+              io.DO.get(), io.AI.get(), io.AO.get(), io.MDI.get(), io.MDO.get(), io.MAI.get(),
+              io.MAO.get());
+    UdpLogMsg("ProfileNumber= %x", profile);
+    return LADDER_DONE;
+}
+
+namespace {
+
+/// The outputs of a group in save mode. Any point of the group names it.
+struct SavePattern {
+    le16 channel;
+    std::uint8_t bits;
+};
+static_assert(sizeof(SavePattern) == 3);
+
+std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups) {
+    auto patterns = command.data.records<SavePattern>(command.data.left() / sizeof(SavePattern));
+    auto groupOf = [](const SavePattern& pattern) { return localGroup(pattern.channel / 10); };
+    if (!std::ranges::all_of(patterns, [&](auto& pattern) { return groupOf(pattern).has_value(); }))
+        return LADDER_FAILED;
+    for (const SavePattern& pattern : patterns)
+        groups[*groupOf(pattern)] = pattern.bits;
+    return LADDER_DONE;
+}
+
+} // namespace
+
+std::uint32_t DwSaveMode(Command& command) {
+    return takePatterns(command, command.staged.ucSaveMode);
+}
+
+std::uint32_t DwSaveIORMode(Command& command) {
+    return takePatterns(command, command.staged.ucSaveIORSafeBehavior);
+}
+
+std::uint32_t DownloadIDModules(Command& command) {
+    constexpr std::size_t NOT_INTERPRETED = 4;
+    StagedDownload& staged = command.staged;
+    command.data.skip(NOT_INTERPRETED);
+    if (!command.data.good())
+        return LADDER_FAILED;
+    auto ids = command.data.rest();
+    staged.ucModuleIdDWL.fill(NO_MODULE);
+    std::copy_n(ids.begin(), std::min(ids.size(), staged.ucModuleIdDWL.size()),
+                staged.ucModuleIdDWL.begin());
+    staged.ulModuleIdsLoaded = FLAG_ON;
+    return LADDER_DONE;
+}
+
+} // namespace ladder
+
+std::uint32_t CLadderHW::DownloadConf(std::span<const std::uint8_t> identity,
+                                      std::span<const le16> inputGroups,
+                                      std::span<const le16> outputGroups) {
+    if (identity.size() > sizeof staged.aucIdentity ||
+        !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
+        !std::ranges::all_of(outputGroups, ladder::isLocalGroup))
+        return LADDER_FAILED;
+    awaitActivation(); // a download that cannot be taken over gives way
+    staged.startSession();
+    std::ranges::fill(staged.aucIdentity, ' ');
+    std::ranges::copy(identity, staged.aucIdentity);
+    ladder::declareGroups(staged, inputGroups, FLAG_ON);
+    ladder::declareGroups(staged, outputGroups, FLAG_OFF);
+    UdpLogMsg("DownloadConf --> ucLadderDownloadInProgress...");
+    return LADDER_DONE;
+}

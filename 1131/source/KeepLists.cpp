@@ -1,0 +1,138 @@
+// Which data keep their values when the new program takes over, and which bools survive a restart.
+//
+// Four of the lists are streams of 16-bit numbers, cut into blocks anywhere: a number can begin in
+// one block and end in the next.
+
+#include "Commands.h"
+
+#include <Platform/Log.h>
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+/// The numbers of a block, behind what the block before has left of one.
+class Numbers {
+public:
+    Numbers(HalfNumber before, std::span<const std::uint8_t> block)
+        : _before(before), _block(block) {}
+
+    std::size_t size() const { return bytes() / 2; }
+    std::uint16_t operator[](std::size_t i) const {
+        return static_cast<std::uint16_t>(byte(2 * i) | byte(2 * i + 1) << 8);
+    }
+    HalfNumber rest() const {
+        return bytes() % 2 ? HalfNumber{true, byte(bytes() - 1)} : HalfNumber{};
+    }
+
+private:
+    std::size_t bytes() const { return _block.size() + _before.waits; }
+    std::uint8_t byte(std::size_t i) const {
+        if (!_before.waits)
+            return _block[i];
+        return i == 0 ? _before.low : _block[i - 1];
+    }
+
+    HalfNumber _before;
+    std::span<const std::uint8_t> _block;
+};
+
+/// Gives every number of a block to `keep`, unless one of them is not `valid`. The first block of a
+/// list calls `begin` before.
+template <typename Valid, typename Begin, typename Keep>
+std::uint32_t takeNumbers(Command& command, Valid valid, Begin begin, Keep keep) {
+    HalfNumber& half = command.staged.half[command.kind];
+    Numbers numbers(command.block.first() ? HalfNumber{} : half, command.data.rest());
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+        if (!valid(numbers[i]))
+            return LADDER_FAILED;
+    if (command.block.first())
+        begin();
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+        keep(numbers[i]);
+    half = numbers.rest();
+    return LADDER_DONE;
+}
+
+std::uint32_t keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& extent) {
+    return takeNumbers(
+        command, [](std::uint16_t index) { return index < NUM_VALUES; },
+        [&] {
+            kept.reset();
+            extent = 0;
+        },
+        [&](std::uint16_t index) {
+            kept.set(index);
+            extent = std::max<std::uint16_t>(extent, index + 1);
+        });
+}
+
+struct BoolRange {
+    std::uint16_t first;
+    be16 SExtent::*extent;
+};
+constexpr BoolRange boolRanges[] = {
+    {FIRST_TEMPORARY_BOOL, &SExtent::uiRangeBoolTemp},
+    {FIRST_FUNCTION_BOOL, &SExtent::uiRangeBoolFunction},
+    {FIRST_BLOCK_BOOL, &SExtent::uiRangeBoolFFB},
+    {FIRST_USER_BOOL, &SExtent::uiRangeBoolUser},
+};
+
+void extendRange(SExtent& extent, std::uint16_t index) {
+    const BoolRange& range =
+        *std::ranges::find_if(boolRanges, [&](auto& r) { return index >= r.first; });
+    be16& used = extent.*range.extent;
+    used = std::max<std::uint16_t>(used, index - range.first + 1);
+}
+
+} // namespace
+
+std::uint32_t DwLong(Command& command) {
+    return keepValues(command, command.staged.keepLD, command.staged.uiLongRangeD);
+}
+
+std::uint32_t DwFloat(Command& command) {
+    return keepValues(command, command.staged.keepFD, command.staged.uiFloatRangeD);
+}
+
+std::uint32_t DwBool(Command& command) {
+    StagedDownload& staged = command.staged;
+    std::uint32_t result = takeNumbers(
+        command, [](std::uint16_t index) { return index < NUM_BOOLS; },
+        [&] {
+            staged.keepB.reset();
+            for (const BoolRange& range : boolRanges)
+                staged.*range.extent = 0;
+        },
+        [&](std::uint16_t index) {
+            staged.keepB.set(index);
+            extendRange(staged, index);
+        });
+    if (result == LADDER_DONE)
+        staged.uiBRetainEnd = FIRST_TEMPORARY_BOOL - 1 + staged.uiRangeBoolTemp;
+    return result;
+}
+
+std::uint32_t DwReal(Command& command) {
+    return takeNumbers(
+        command, [](std::uint16_t channel) { return localPoint(channel).has_value(); }, [] {},
+        [&](std::uint16_t channel) {
+            std::size_t point = *localPoint(channel);
+            command.staged.aucRetainPointMask[point / 8] |= 1 << point % 8;
+        });
+}
+
+std::uint32_t DwBoolRet(Command& command) {
+    auto& list = command.staged.uiBoolRetentive;
+    auto indexes = command.data.records<le16>(command.data.left() / 2);
+    if (indexes.size() > list.size()) {
+        UdpLogMsg("Exceeding limit of Bool Retentive");
+        return LADDER_FAILED;
+    }
+    list.fill(0xFFFF);
+    std::ranges::copy(indexes, list.begin());
+    return LADDER_DONE;
+}
+
+} // namespace ladder

@@ -1,0 +1,68 @@
+// The four maps from Modbus addresses to 1131 data. An address finds its entry at address + 1.
+
+#include "Commands.h"
+
+#include <algorithm>
+
+namespace ladder {
+namespace {
+
+struct WireRegister {
+    le16 index;
+    std::uint8_t area; ///< DataKind; another value maps nothing
+};
+static_assert(sizeof(WireRegister) == 3);
+
+/// The entry for a record, or none when it points outside its data.
+std::optional<SModBusBit> entryFor(le16 item, std::size_t place) {
+    if (place > LAST_MODBUS_CHANNEL && item >= NUM_BOOLS && item != NOT_MAPPED)
+        return std::nullopt;
+    return SModBusBit{item.get(), NOT_MAPPED};
+}
+std::optional<SModBusRegister> entryFor(const WireRegister& wire, std::size_t) {
+    if (wire.area >= DATA_LS && wire.area <= DATA_FD && wire.index >= NUM_VALUES)
+        return std::nullopt;
+    return SModBusRegister{0, wire.index.get(), wire.area, 0};
+}
+
+/// Fills a map from its entry `next` on. What it has no room for is left out.
+template <typename Wire, typename Entry>
+std::uint32_t takeEntries(Command& command, std::span<Entry> map, be16& next) {
+    std::size_t place = command.block.first() ? 1 : next.get();
+    auto records = command.data.records<Wire>(command.data.left() / sizeof(Wire));
+    records = records.first(std::min(records.size(), map.size() - place));
+    for (std::size_t i = 0; i < records.size(); ++i)
+        if (!entryFor(records[i], place + i))
+            return LADDER_FAILED;
+    for (const Wire& record : records) {
+        map[place] = *entryFor(record, place);
+        ++place;
+    }
+    next = static_cast<std::uint16_t>(place);
+    return LADDER_DONE;
+}
+
+} // namespace
+
+std::uint32_t DWModbusDI(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeEntries<le16>(command, std::span<SModBusBit>(staged.sModBusDI),
+                             staged.uiNumModbusDI);
+}
+std::uint32_t DWModbusDO(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeEntries<le16>(command, std::span<SModBusBit>(staged.sModBusDO),
+                             staged.uiNumModbusDO);
+}
+std::uint32_t DWModbusAI(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeEntries<WireRegister>(command, std::span<SModBusRegister>(staged.sModBusAI),
+                                     staged.uiNumModbusAI);
+}
+std::uint32_t DWModbusAO(Command& command) {
+    StagedDownload& staged = command.staged;
+    return takeEntries<WireRegister>(command, std::span<SModBusRegister>(staged.sModBusAO),
+                                     staged.uiNumModbusAO);
+}
+
+} // namespace ladder

@@ -1,0 +1,49 @@
+// What the configuration tool reads back in parts.
+//
+// The tool says how many bytes it still wants; an answer begins that many before the end and holds
+// as many as have room. With the rest of the number the tool asks again.
+
+#include "Commands.h"
+
+namespace ladder {
+namespace {
+
+/// `most` is the number of values in a full answer.
+template <typename Wire, typename Value, std::size_t Extent>
+std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std::size_t used,
+                     std::size_t most) {
+    std::uint32_t wanted = command.data.take<le32>();
+    std::size_t values = wanted / sizeof(Wire);
+    if (!command.data.good() || values > used)
+        return LADDER_FAILED;
+    for (const Value& value : area.subspan(used - values, std::min(values, most)))
+        command.reply.put(Wire(value));
+    command.count = wanted;
+    return LADDER_DONE;
+}
+
+} // namespace
+
+std::uint32_t uploadImage(Command& command) {
+    const StagedDownload& staged = command.staged;
+    return upload<std::uint8_t>(command, std::span(staged.open ? staged.ucPgx : nvol1131.ucPgx),
+                                pLadder->shown<SProjectStamp>().ulPgxSize, 950);
+}
+
+std::uint32_t uploadLS(Command& command) {
+    return upload<le32>(command, std::span(std::as_const(nvol1131.LS)),
+                        pLadder->shown<SExtent>().ulNumLS, 237);
+}
+
+std::uint32_t uploadFS(Command& command) {
+    return upload<lefloat>(command, std::span(std::as_const(nvol1131.FS)),
+                           pLadder->shown<SExtent>().ulNumFS, 237);
+}
+
+std::uint32_t uploadFunctionBools(Command& command) {
+    return upload<std::uint8_t>(command,
+                                std::span(std::as_const(nvol1131.B)).subspan(FIRST_FUNCTION_BOOL),
+                                pLadder->shown<SExtent>().uiRangeBoolFunction, 948);
+}
+
+} // namespace ladder

@@ -1,0 +1,479 @@
+// Downloads and general commands as the configuration tool sends them, up to the running program.
+#include "TestProgram.h"
+
+#include <1131/HostProtocol.h>
+#include <1131/LadderHW.h>
+#include <Redund/Redundancy.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+
+#include <cstring>
+#include <numeric>
+#include <optional>
+
+using namespace ladder;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+struct Reply {
+    std::uint32_t kind, result, count;
+    Bytes data;
+};
+std::optional<Reply> lastReply;
+
+} // namespace
+
+std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+    EXPECT_EQ(head.client, 77);
+    EXPECT_FALSE(lastReply) << "one reply for each command";
+    lastReply = Reply{head.kind, head.result, head.count, {data.begin(), data.end()}};
+    return LADDER_DONE;
+}
+
+namespace {
+
+/// Fields one behind the other, as on the link.
+template <typename... Fields>
+Bytes wire(const Fields&... fields) {
+    Bytes bytes((0 + ... + sizeof fields));
+    ByteWriter writer(bytes);
+    (writer.put(fields), ...);
+    return bytes;
+}
+template <typename Field>
+Bytes wireList(const std::vector<typename Field::value_type>& values) {
+    Bytes bytes;
+    for (auto value : values) {
+        Bytes field = wire(Field(value));
+        bytes.insert(bytes.end(), field.begin(), field.end());
+    }
+    return bytes;
+}
+Bytes operator+(Bytes first, const Bytes& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+class DownloadTest : public testing::Test {
+protected:
+    DownloadTest() {
+        IMBInit();
+        RedundancyFirstStartUp();
+        pLadder = new CLadderHW;
+        pLadder->InitLadder(0);
+    }
+
+    static std::uint32_t session(std::string_view identity, std::vector<std::uint16_t> inputs = {},
+                                 std::vector<std::uint16_t> outputs = {}) {
+        std::vector<le16> in(inputs.begin(), inputs.end()), out(outputs.begin(), outputs.end());
+        return pLadder->DownloadConf(
+            {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in, out);
+    }
+    static std::uint32_t program(std::uint8_t block, std::string_view text) {
+        std::vector<std::uint16_t> words = assemble(text).words;
+        return pLadder->DownloadProg(block, std::vector<le16>(words.begin(), words.end()));
+    }
+    static std::uint32_t parameters(std::uint8_t block, std::vector<std::uint16_t> indexes,
+                                    std::vector<std::uint32_t> values) {
+        return pLadder->DownloadParam(block, std::vector<le16>(indexes.begin(), indexes.end()),
+                                      std::vector<le32>(values.begin(), values.end()));
+    }
+
+    static Reply command(LadderCommandCode code, const Bytes& data = {},
+                         std::uint8_t block = LAST_BLOCK) {
+        lastReply.reset();
+        EXPECT_EQ(pLadder->GeneralCommand(77, block, wire(std::uint8_t{code}) + data), LADDER_DONE);
+        EXPECT_TRUE(lastReply);
+        return *lastReply;
+    }
+    static std::uint32_t result(LadderCommandCode code, const Bytes& data = {},
+                                std::uint8_t block = LAST_BLOCK) {
+        Reply reply = command(code, data, block);
+        EXPECT_EQ(reply.kind, REPLY_ACKNOWLEDGE);
+        EXPECT_EQ(reply.count, 0);
+        return reply.result;
+    }
+    static std::uint32_t number(LadderCommandCode code) {
+        Reply reply = command(code);
+        EXPECT_EQ(reply.result, LADDER_DONE);
+        EXPECT_EQ(reply.count, 1);
+        return ByteReader(reply.data).take<le32>();
+    }
+    static std::uint32_t commit(std::uint32_t stamp = 1) {
+        std::uint32_t answer = result(COMMAND_COMMIT, wire(le32(stamp)));
+        RTOS_Sleep(100);
+        return answer;
+    }
+    /// The first words of the program that runs.
+    static std::vector<std::uint16_t> running(std::size_t words) {
+        auto program = CLadder::activeProgram();
+        return {program.begin(), program.begin() + static_cast<std::ptrdiff_t>(words)};
+    }
+};
+
+TEST_F(DownloadTest, AProjectComesInBlocksAndRuns) {
+    EXPECT_EQ(session("DEMO"), LADDER_DONE);
+    EXPECT_EQ(program(0, "LDFF 0; STM 10240"), LADDER_DONE);
+    EXPECT_EQ(program(0, "LDFF 0; STM 10240"), LADDER_DONE) << "a repetition";
+    EXPECT_EQ(program(255, "_TONr 10240,10241,0,0; _END"), LADDER_DONE);
+    EXPECT_EQ(program(255, "_TONr 10240,10241,0,0; _END"), LADDER_DONE);
+    EXPECT_EQ(parameters(0, {0}, {1000}), LADDER_DONE);
+    EXPECT_EQ(parameters(255, {}, {}), LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_FLOAT_VALUES,
+                     wire(le16(2), le16(3), le16(12287), lefloat(1.5f), lefloat(-2.5f))),
+              LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_INTERNAL_BOOLS, wire(le16(1), le16(10242), std::uint8_t{0xFF})),
+              LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_KEEP_B, wireList<le16>({10240, 10241, 10242})), LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_IO_COUNTS, Bytes(40)), LADDER_DONE);
+    EXPECT_EQ(nvol1131.LS[0], 0) << "nothing changes before the commit";
+    EXPECT_EQ(commit(0x12345678), LADDER_DONE);
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(200);
+    EXPECT_EQ(command(COMMAND_READ_FUNCTION_BOOLS, wire(le32(3))).data, (Bytes{0xFF, 0, 0xFF}));
+    RTOS_Sleep(1300);
+    EXPECT_EQ(command(COMMAND_READ_FUNCTION_BOOLS, wire(le32(3))).data, (Bytes{0xFF, 0xFF, 0xFF}));
+    EXPECT_EQ(nvol1131.FS[3], 1.5f);
+    EXPECT_EQ(nvol1131.FS[12287], -2.5f);
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 1);
+    EXPECT_EQ(number(COMMAND_COUNT_FS), 12288);
+    EXPECT_EQ(number(COMMAND_READ_STAMP), 0x12345678);
+    EXPECT_EQ(command(COMMAND_READ_IDENTITY).data.size(), 64);
+}
+
+TEST_F(DownloadTest, NothingStaysOfABrokenDownload) {
+    const std::vector<std::uint16_t> wanted = assemble("LDM 1; STM 2; _END").words;
+    session("A", {0}, {10});
+    program(0, "LDM 8; STM 9");
+    parameters(0, {7}, {70});
+    result(COMMAND_KEEP_LD, Bytes{5}, 0);                               // half a number
+    result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t{'a'}), 0); // half an image
+
+    session("A");
+    program(0, "LDM 1");
+    program(255, "STM 2; _END");
+    nvol1131.LD[9] = 90;
+    EXPECT_EQ(result(COMMAND_KEEP_LD, wireList<le16>({9})), LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), std::uint8_t{'b'})), LADDER_DONE);
+    pLadder->staged.aucIdentity[0] = ' '; // the project in force
+    commit();
+    EXPECT_EQ(running(wanted.size()), wanted);
+    EXPECT_EQ(nvol1131.LS[7], 0);
+    EXPECT_EQ(nvol1131.LD[9], 90);
+    EXPECT_EQ(command(COMMAND_PROJECT_IMAGE_READ, wire(le32(1))).data, Bytes{'b'});
+    EXPECT_FALSE(nvol1131.sPoint[0].configured);
+
+    // Without a session the first block begins the program anew.
+    program(0, "LDM 8; STM 9");
+    program(1, "LDM 8; STM 9");
+    program(0, "LDM 1");
+    program(255, "STM 2; _END");
+    commit();
+    EXPECT_EQ(running(wanted.size()), wanted);
+    EXPECT_EQ(nvol1131.sVar1131up.ulBytesCode, 2 * wanted.size() + 130);
+}
+
+TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
+    session("A");
+    struct {
+        const char* what;
+        LadderCommandCode code;
+        Bytes data;
+    } cases[] = {
+        {"float index", COMMAND_FLOAT_VALUES, wire(le16(1), le16(12288), lefloat(1))},
+        {"more floats than there are", COMMAND_FLOAT_VALUES, wire(le16(2), le16(1), lefloat(1))},
+        {"user bool", COMMAND_INTERNAL_BOOLS, wire(le16(1), le16(10239), std::uint8_t{1})},
+        {"bool beyond B", COMMAND_INTERNAL_BOOLS, wire(le16(1), le16(49152), std::uint8_t{1})},
+        {"LD index", COMMAND_KEEP_LD, wireList<le16>({1, 12288})},
+        {"FD index", COMMAND_KEEP_FD, wireList<le16>({1, 65535})},
+        {"B index", COMMAND_KEEP_B, wireList<le16>({1, 49152})},
+        {"point 8", COMMAND_KEEP_POINTS, wireList<le16>({101, 108})},
+        {"group 2", COMMAND_KEEP_POINTS, wireList<le16>({101, 121})},
+        {"slot 4", COMMAND_SAVE_MODES, wire(le16(400), std::uint8_t{1})},
+        {"rack 16", COMMAND_SAVE_MODES, wire(le16(16000), std::uint8_t{1})},
+        {"more inputs than the block has", COMMAND_IO_COUNTS, wire(le32(257)) + Bytes(36)},
+        {"more locators than there are", COMMAND_IO_COUNTS,
+         wire(le32(256), le32(0), le32(256)) + Bytes(28) + wire(le32(16), le32(0), le32(16)) +
+             Bytes(8)},
+        {"half a record", COMMAND_IO_COUNTS, Bytes(50)},
+        {"no module identifiers", COMMAND_MODULE_IDS, Bytes(3)},
+        {"image without its sequence word", COMMAND_PROJECT_IMAGE, Bytes(1)},
+        {"register beyond FD", COMMAND_MODBUS_AO, wire(le16(12288), std::uint8_t{DATA_FD})},
+        {"no stamp", COMMAND_COMMIT, Bytes(3)},
+        {"no mode", COMMAND_FREEZE_INPUTS, {}},
+        {"LS that are not there", COMMAND_READ_LS, wire(le32(4))},
+        {"FS that are not there", COMMAND_READ_FS, wire(le32(4))},
+        {"bools that are not there", COMMAND_READ_FUNCTION_BOOLS, wire(le32(1))},
+        {"image that is not there", COMMAND_PROJECT_IMAGE_READ, wire(le32(1))},
+        {"analog modules", COMMAND_ANALOG_MODULES, Bytes(70)},
+    };
+    for (const auto& c : cases) {
+        auto before = std::make_unique<StagedDownload>(pLadder->staged);
+        EXPECT_EQ(result(c.code, c.data, 3), LADDER_FAILED) << c.what;
+        EXPECT_EQ(std::memcmp(&pLadder->staged, before.get(), sizeof *before), 0) << c.what;
+    }
+    EXPECT_EQ(parameters(3, {1, 12288}, {1, 2}), LADDER_FAILED);
+    EXPECT_EQ(parameters(3, {1, 2}, {1}), LADDER_FAILED);
+    EXPECT_EQ(parameters(3, {1}, {11}), LADDER_DONE) << "a refused block can be sent again";
+
+    session("B");
+    for (std::uint16_t group : {2, 40, 1600, 6554, 65535})
+        EXPECT_EQ(session("A", {0, group}), LADDER_FAILED) << group;
+    EXPECT_EQ(session(std::string(33, 'A')), LADDER_FAILED);
+    EXPECT_EQ(pLadder->staged.aucIdentity[0], 'B') << "the open session goes on";
+}
+
+TEST_F(DownloadTest, AreasAreFilledToTheirEndAndNotBeyond) {
+    session("A");
+    std::vector<le16> words(61440);
+    EXPECT_EQ(pLadder->DownloadProg(0, words), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadProg(1, std::span(words).first(66)), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadProg(1, std::span(words).first(65)), LADDER_DONE);
+
+    std::vector<SWireTag> tags(3276);
+    EXPECT_EQ(pLadder->DownloadTag(0, std::span(tags).first(3000)), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadTag(1, std::span(tags).first(277)), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadTag(255, std::span(tags).first(276)), LADDER_DONE);
+
+    // More blocks than there are numbers.
+    std::uint8_t block = 0;
+    for (std::size_t sent = 0; sent < 512000; sent += 1000)
+        ASSERT_EQ(result(COMMAND_PROJECT_IMAGE, Bytes(1002, 0x55), block++), LADDER_DONE) << sent;
+    EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, Bytes(3, 0xFF), block), LADDER_FAILED);
+    EXPECT_EQ(number(COMMAND_PROJECT_IMAGE_SIZE), 0) << "not whole yet";
+    EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, Bytes(2, 0xFF), block), LADDER_DONE);
+    EXPECT_EQ(number(COMMAND_PROJECT_IMAGE_SIZE), 512000);
+}
+
+TEST_F(DownloadTest, ListsOfNumbersAreCutAnywhere) {
+    session("A");
+    const Bytes list = wireList<le16>({5, 9000, 12000, 30000});
+    for (std::size_t cut : {1, 2, 3, 5}) {
+        Bytes rest(list.begin() + static_cast<std::ptrdiff_t>(cut), list.end());
+        result(COMMAND_KEEP_B,
+               Bytes(list.begin(), list.end() - static_cast<std::ptrdiff_t>(rest.size())), 0);
+        result(COMMAND_KEEP_B, {}, 1);
+        EXPECT_EQ(result(COMMAND_KEEP_B, rest), LADDER_DONE);
+        const StagedDownload& staged = pLadder->staged;
+        EXPECT_EQ(staged.keepB.count(), 4) << cut;
+        EXPECT_TRUE(staged.keepB[5] && staged.keepB[9000] && staged.keepB[12000] &&
+                    staged.keepB[30000]);
+        EXPECT_EQ(staged.uiRangeBoolUser, 6);
+        EXPECT_EQ(staged.uiRangeBoolFFB, 809);
+        EXPECT_EQ(staged.uiRangeBoolFunction, 1761);
+        EXPECT_EQ(staged.uiRangeBoolTemp, 9521);
+        EXPECT_EQ(staged.uiBRetainEnd, 30000);
+    }
+    result(COMMAND_KEEP_POINTS, wireList<le16>({1203}));
+    EXPECT_EQ(pLadder->staged.aucRetainPointMask[12], 0x08);
+    result(COMMAND_RETENTIVE_BOOLS, wireList<le16>({7, 8}));
+    result(COMMAND_RETENTIVE_BOOLS, wireList<le16>({9}));
+    EXPECT_EQ(pLadder->staged.uiBoolRetentive[0], 9);
+    EXPECT_EQ(pLadder->staged.uiBoolRetentive[1], 0xFFFF);
+}
+
+TEST_F(DownloadTest, LocatorsComeAsOneStream) {
+    session("A");
+    // 512 + 65 x 6 digital ones and 1024 analog ones.
+    result(COMMAND_IO_COUNTS, wire(le32(256), le32(0), le32(200), le32(56)) + Bytes(24) +
+                                  wire(le32(2), le32(4), le32(6), le32(10), le32(0x8500)));
+    constexpr std::size_t DIGITAL = 902, ANALOG = 1024;
+    auto send = [](LadderCommandCode code, std::size_t count, std::uint16_t first) {
+        Bytes stream;
+        for (std::size_t i = 0; i < count; ++i)
+            stream = std::move(stream) + wire(le16(static_cast<std::uint16_t>(first + i)),
+                                              static_cast<std::uint8_t>(i % 251));
+        for (std::size_t at = 0, block = 0; at < stream.size(); at += 949, ++block) {
+            bool last = stream.size() - at <= 949;
+            auto from = stream.begin() + static_cast<std::ptrdiff_t>(at);
+            EXPECT_EQ(result(code, Bytes(from, last ? stream.end() : from + 949),
+                             last ? LAST_BLOCK : static_cast<std::uint8_t>(block)),
+                      LADDER_DONE);
+        }
+    };
+    send(COMMAND_ANALOG_LOCATORS, ANALOG, 20000);
+    send(COMMAND_DIGITAL_LOCATORS, DIGITAL + 1, 500);
+    for (std::size_t i = 0; i < DIGITAL + ANALOG; ++i) {
+        const SIOLocator& locator = pLadder->staged.sIOLocator[i];
+        std::size_t place = i < DIGITAL ? i : i - DIGITAL;
+        ASSERT_EQ(locator.address, (i < DIGITAL ? 500 : 20000) + place) << i;
+        ASSERT_EQ(locator.kind, place % 251) << i;
+    }
+}
+
+TEST_F(DownloadTest, ValuesAreReadBackInParts) {
+    session("A");
+    std::vector<std::uint16_t> indexes(300);
+    std::iota(indexes.begin(), indexes.end(), 0);
+    parameters(255, indexes, std::vector<std::uint32_t>(indexes.begin(), indexes.end()));
+    Bytes image(2000);
+    std::iota(image.begin(), image.end(), 0);
+    result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF)) + image);
+    result(COMMAND_KEEP_B, wireList<le16>({10240 + 999}));
+    commit();
+
+    Reply reply = command(COMMAND_READ_LS, wire(le32(1200)));
+    EXPECT_EQ(reply.kind, REPLY_LS);
+    EXPECT_EQ(reply.count, 1200);
+    EXPECT_EQ(reply.data,
+              wireList<le32>(std::vector<std::uint32_t>(indexes.begin(), indexes.begin() + 237)));
+    EXPECT_EQ(command(COMMAND_READ_LS, wire(le32(8))).data, wireList<le32>({298, 299}));
+    EXPECT_EQ(command(COMMAND_READ_FUNCTION_BOOLS, wire(le32(949))).data.size(), 948);
+    EXPECT_EQ(command(COMMAND_READ_LS, wire(le32(0))).count, 0);
+    EXPECT_EQ(command(COMMAND_PROJECT_IMAGE_READ, wire(le32(951))).data.size(), 950);
+
+    Bytes read;
+    while (read.size() < image.size()) {
+        auto wanted = static_cast<std::uint32_t>(image.size() - read.size());
+        read = std::move(read) + command(COMMAND_PROJECT_IMAGE_READ, wire(le32(wanted))).data;
+    }
+    EXPECT_EQ(read, image);
+}
+
+TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
+    const std::vector<std::uint16_t> wanted = assemble("LDFF 0; STM 8192; _END").words;
+    session("A");
+    program(255, "LDFF 0; STM 8192; _END");
+    EXPECT_EQ(commit(1), LADDER_DONE);
+    auto buffer = nvol1131.sVar1131.ulActiveBuffer;
+    EXPECT_EQ(commit(2), LADDER_DONE) << "repeated: nothing to take over";
+
+    session("B");
+    program(0, "LDM 1");
+    EXPECT_EQ(commit(3), LADDER_FAILED) << "a program without an end";
+    EXPECT_EQ(nvol1131.sVar1131.ulHostStamp, 2);
+    program(255, "_END");
+    EXPECT_EQ(commit(3), LADDER_DONE);
+
+    session("A");
+    program(255, "LDFF 0; STM 8192; _END");
+    commit(1);
+    session("C");
+    parameters(255, {1}, {10});
+    EXPECT_EQ(commit(4), LADDER_DONE) << "without a program";
+    EXPECT_EQ(nvol1131.sVar1131.ulActiveBuffer, buffer);
+    EXPECT_EQ(running(wanted.size()), wanted);
+    EXPECT_EQ(nvol1131.LS[1], 10);
+}
+
+TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
+    session("A");
+    parameters(255, {1}, {10});
+    result(COMMAND_COMMIT, wire(le32(1)));
+    session("A");
+    EXPECT_EQ(nvol1131.LS[1], 10);
+
+    // While the function blocks are being configured no download is taken over.
+    blocksSide.downloadInProgress = [] { return std::uint8_t{1}; };
+    parameters(255, {1}, {11});
+    result(COMMAND_COMMIT, wire(le32(1)));
+    EXPECT_EQ(parameters(255, {1}, {12}), LADDER_FAILED);
+    EXPECT_EQ(session("A"), LADDER_DONE);
+    EXPECT_EQ(nvol1131.LS[1], 10);
+}
+
+TEST_F(DownloadTest, CommandsAnswer) {
+    struct {
+        LadderCommandCode code;
+        std::uint32_t kind;
+        Bytes data;
+    } cases[] = {
+        {COMMAND_READ_MODES, REPLY_MODES, Bytes(6)},
+        {COMMAND_READ_48, REPLY_48, wire(le32(2))},
+        {COMMAND_READ_59, REPLY_59, wire(le32(4))},
+        {COMMAND_READ_RACK_KIND, REPLY_RACK_KIND, wire(le32(1))},
+        {COMMAND_READ_IDENTITY, REPLY_IDENTITY, Bytes(64, ' ')},
+        {COMMAND_MODULE_ERRORS, REPLY_MODULE_ERRORS, Bytes(321)},
+        {COMMAND_READ_MODULE_IDS, REPLY_MODULE_IDS, Bytes(64)},
+        {COMMAND_ANALOG_MODULES, REPLY_ACKNOWLEDGE, {}},
+        {COMMAND_HART_IN, REPLY_ACKNOWLEDGE, {}},
+        {LadderCommandCode{50}, REPLY_ACKNOWLEDGE, {}},
+        {LadderCommandCode{100}, REPLY_ACKNOWLEDGE, {}},
+    };
+    for (const auto& c : cases) {
+        Reply reply = command(c.code);
+        EXPECT_EQ(reply.result, LADDER_DONE) << int{c.code};
+        EXPECT_EQ(reply.kind, c.kind) << int{c.code};
+        EXPECT_EQ(reply.count, c.kind != REPLY_ACKNOWLEDGE) << int{c.code};
+        EXPECT_EQ(reply.data, c.data) << int{c.code};
+    }
+    command(COMMAND_WRITE_HOST_WORDS, wire(le32(1), le32(2), le32(3)));
+    EXPECT_EQ(command(COMMAND_READ_HOST_WORDS).data, wire(le32(1), le32(2), le32(3)));
+    command(COMMAND_TIMES, wire(le32(50), le32(20)));
+    EXPECT_EQ(nvol1131.sVar1131.ulBackgroundTime, 50);
+    EXPECT_EQ(nvol1131.sVar1131.ulForegroundTime, 20);
+    for (auto mode : {COMMAND_FREEZE_INPUTS, COMMAND_SAVE_MODE, COMMAND_ONLINE_EDITION})
+        command(mode, {1});
+    EXPECT_EQ(command(COMMAND_READ_MODES).data, (Bytes{0xFF, 0, 0xFF, 0, 0, 0xFF}));
+    EXPECT_GE(number(COMMAND_SCAN_TIME) + number(COMMAND_SCAN_TIME), 1000000);
+}
+
+TEST_F(DownloadTest, TheToolSeesAndSetsWhatBelongsToTheRack) {
+    EXPECT_EQ(session("A", {131}, {10, 1531}), LADDER_DONE);
+    result(COMMAND_MODULE_IDS, Bytes(4) + Bytes{11, 12});
+    result(COMMAND_SAVE_MODES, wire(le16(2315), std::uint8_t{0x0F}));
+    result(COMMAND_TYPE_OF_RACK, wire(le32(2)));
+    EXPECT_EQ(nvol1131.ulTypeOfRack, 1);
+    commit();
+    EXPECT_EQ(nvol1131.sPoint[15].input, FLAG_ON);
+    EXPECT_EQ(nvol1131.sPoint[127].configured, FLAG_ON);
+    EXPECT_EQ(nvol1131.sPoint[127].input, FLAG_OFF);
+    EXPECT_EQ(nvol1131.sVar1131.ucMaxRackActive, 15);
+    EXPECT_EQ(nvol1131.ucModuleIdDWL[1], 12);
+    EXPECT_EQ(nvol1131.ucModuleIdDWL[2], 0xFF);
+    EXPECT_EQ(nvol1131.sVar1131.ulModuleIdsLoaded, FLAG_ON);
+    EXPECT_EQ(nvol1131.ucSaveMode[23], 0x0F);
+    EXPECT_EQ(nvol1131.ulTypeOfRack, 2);
+
+    ConfModule& last = *IOSgetMIOAreaRS(1, 15, 3);
+    last.error = SlotUsedBlock;
+    last.errorPoints[1] = 4;
+    Reply errors = command(COMMAND_MODULE_ERRORS);
+    EXPECT_EQ(errors.data[0], 1);
+    EXPECT_EQ(Bytes(&errors.data[1], &errors.data[6]), (Bytes{15, 3, SlotUsedBlock, 0, 4}));
+}
+
+TEST_F(DownloadTest, ModbusMapsAreFilledFromTheirFirstAddressOn) {
+    session("A");
+    result(COMMAND_MODBUS_DI, wire(le16(103), le16(0xFFFF), std::uint8_t{9}), 0);
+    result(COMMAND_MODBUS_DI, wire(le16(104)));
+    result(COMMAND_MODBUS_AO, wire(le16(5), std::uint8_t{DATA_FS}, le16(6), std::uint8_t{0}));
+    EXPECT_EQ(result(COMMAND_MODBUS_AI, Bytes(3 * 2000)), LADDER_DONE) << "one too many";
+    commit();
+    EXPECT_EQ(nvol1131.sModBusDI[1].item, 103);
+    EXPECT_EQ(nvol1131.sModBusDI[1].channel, 19);
+    EXPECT_EQ(nvol1131.sModBusDI[2].item, NOT_MAPPED);
+    EXPECT_EQ(nvol1131.sModBusDI[3].item, 104);
+    EXPECT_EQ(nvol1131.sVar1131.uiNumModbusDI, 4);
+    EXPECT_EQ(nvol1131.sModBusAO[1].index, 5);
+    EXPECT_EQ(nvol1131.sModBusAO[1].area, DATA_FS);
+    EXPECT_EQ(nvol1131.sVar1131.uiNumModbusAI, 2000);
+}
+
+TEST_F(DownloadTest, TagsReplaceThoseOfTheDownloadBefore) {
+    auto tag = [](const char(&name)[17], std::uint16_t index) {
+        SWireTag wire{{}, index, DATA_LS};
+        std::memcpy(wire.name, name, sizeof wire.name);
+        return wire;
+    };
+    session("A");
+    const SWireTag first[] = {tag("LEVEL           ", 1), tag("FLOW            ", 2)};
+    const SWireTag second[] = {tag("PRESSURE        ", 3)};
+    pLadder->DownloadTag(0, first);
+    pLadder->DownloadTag(0, first);
+    pLadder->DownloadTag(255, second);
+    commit();
+    EXPECT_EQ(std::string(nvol1131.asTag1131[2].name, 16), "PRESSURE        ");
+    EXPECT_EQ(nvol1131.asTag1131[2].index, 3);
+    EXPECT_EQ(nvol1131.asTag1131[2].type, DATA_LS);
+
+    session("A");
+    pLadder->DownloadTag(255, second);
+    commit();
+    EXPECT_EQ(nvol1131.asTag1131[0].index, 3);
+    EXPECT_EQ(std::string(nvol1131.asTag1131[1].name, 16), std::string(16, ' '));
+}
+
+} // namespace
