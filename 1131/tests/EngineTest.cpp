@@ -283,8 +283,10 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     startDownload();
     stage("LDFF 0; STC 103; _END");
     commit();
+    static CLadderHW* const before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
     pLadder->InitLadder(0xFF);
+    EXPECT_NE(pLadder, before);
     pLadder->ChooseMode(1);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
