@@ -82,6 +82,7 @@ void check() {
     const auto program = programOf(number);
     require(std::ranges::equal(CLadder::activeProgram().first(100), std::span(program).first(100)),
             "another program");
+    require(getFlagLadderNewDownload(), "the I/O server misses the new modules");
     confirmed = number;
 }
 
