@@ -52,8 +52,8 @@ FcpiFrame replyHead(const HostAddress& to, std::uint32_t client) {
 CFcpi::CFcpi() : links(*this) {}
 
 void CFcpi::run() {
-    links.SendDPToEthernet();
     DispatchDP();
+    links.SendDPToEthernet();
 }
 
 // --- requests

@@ -21,7 +21,7 @@ class CFcpi {
 public:
     CFcpi();
 
-    /// One pass, every 10 ms: sends the replies that wait, then serves some requests.
+    /// One pass, every 10 ms: serves some requests, then sends the replies that wait.
     void run();
 
     /// Sends a reply to the host that asked: 0, or 0x80004005 when it is too long or there is no

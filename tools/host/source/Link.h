@@ -1,0 +1,87 @@
+// A host's link to a module: the module is asked by datagram and connects to the host, which then
+// sends requests and gets a reply to each.
+#pragma once
+
+#include <1131/HostFrames.h>
+
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace host {
+
+/// Why something cannot be done, for the person.
+struct Failure : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+std::string textOf(const HostAddress& address);
+
+/// The bytes of a request, field by field.
+class Bytes : public std::vector<std::uint8_t> {
+public:
+    using vector::vector;
+
+    template <typename T>
+    Bytes& put(const T& record) {
+        static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
+        return add({reinterpret_cast<const std::uint8_t*>(&record), sizeof record});
+    }
+    Bytes& add(std::span<const std::uint8_t> bytes) {
+        insert(end(), bytes.begin(), bytes.end());
+        return *this;
+    }
+};
+
+struct Module {
+    HostAddress address;
+    HostIdentityRecord identity;
+};
+
+/// The modules that answer within three seconds, on this machine and in its networks.
+std::vector<Module> findModules();
+/// What a module tells of itself.
+Module askModule(const HostAddress& address);
+
+/// A descriptor that is closed with its owner.
+class Descriptor {
+public:
+    explicit Descriptor(int descriptor = -1) : _descriptor(descriptor) {}
+    Descriptor(Descriptor&& other) : _descriptor(std::exchange(other._descriptor, -1)) {}
+    Descriptor& operator=(Descriptor&& other) {
+        std::swap(_descriptor, other._descriptor);
+        return *this;
+    }
+    ~Descriptor();
+    operator int() const { return _descriptor; }
+
+private:
+    int _descriptor;
+};
+
+class Link {
+public:
+    /// Links to a module from an address of this machine, which is chosen when it is 0.0.0.0.
+    explicit Link(const HostAddress& module, HostAddress own = {});
+
+    /// Sends a request and answers the data of its reply.
+    Bytes ask(FcpiServiceCode service, const Bytes& data = {});
+    /// The same for a general command.
+    Bytes command(LadderCommandCode code, const Bytes& data = {}, std::uint8_t block = ONLY_BLOCK);
+
+    /// The number of a list's last block, which is also its first if there is only one.
+    static constexpr std::uint8_t ONLY_BLOCK = 255;
+
+private:
+    void send(std::span<const std::uint8_t> bytes);
+    JoinedMessage& receive();
+
+    Descriptor _link;
+    std::uint16_t _handle = 0;
+    Bytes _received;
+    JoinedMessage _message;
+};
+
+} // namespace host

@@ -1,0 +1,244 @@
+// A module clears what a download does not name. So the download names everything that the program
+// uses, and a change of some values brings the others as they are.
+
+#include "Project.h"
+
+#include <1131/Assembler.h>
+#include <1131/Program.h>
+
+#include <algorithm>
+#include <chrono>
+#include <sstream>
+#include <thread>
+
+namespace host {
+namespace {
+
+constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the module
+constexpr std::string_view BLANKS = " \t\r";
+constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request; a multiple of every element
+constexpr std::size_t MOST_VALUES = 160;
+constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
+
+std::string trimmed(std::string_view text) {
+    const auto first = text.find_first_not_of(BLANKS);
+    if (first == text.npos)
+        return {};
+    return std::string(text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
+}
+
+std::vector<std::uint16_t> numbersOf(std::istream& words) {
+    std::vector<std::uint16_t> result;
+    for (std::uint16_t number; words >> number;)
+        result.push_back(number);
+    if (!words.eof())
+        throw Failure("groups are numbers: rack x 100 + slot x 10 + group");
+    return result;
+}
+
+/// Takes a line that is not part of the program; false when it is.
+bool parseLine(const std::string& line, Project& project) {
+    if (const auto equals = line.find('='); equals != line.npos) {
+        const Variable variable = parseVariable(trimmed(line.substr(0, equals)));
+        project.values[variable] = parseValue(*variable.area, trimmed(line.substr(equals + 1)));
+        return true;
+    }
+    std::istringstream words(line);
+    std::string first;
+    words >> first;
+    if (first == "project")
+        std::getline(words >> std::ws, project.name);
+    else if (first == "inputs")
+        project.inputs = numbersOf(words);
+    else if (first == "outputs")
+        project.outputs = numbersOf(words);
+    else
+        return false;
+    return true;
+}
+
+/// Notes what the program's operands name.
+void noteOperands(Project& project) {
+    for (std::size_t position = 0; position < project.program.size();) {
+        const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
+        const be16* word = project.program.data() + position;
+        for (ladder::Kind kind : info.operands)
+            if (kind != ladder::Kind::EdgeMemory)
+                project.used[kind].insert(*word++);
+        position += info.words;
+    }
+}
+
+void noteBools(Project& project) {
+    for (const auto& [variable, value] : project.values)
+        if (variable.area == &B)
+            project.used[ladder::Kind::Bool].insert(variable.index);
+}
+
+/// Sends a list in blocks: they are numbered from 0 on, and the last one has a number of its own.
+template <typename Send>
+void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock) {
+    std::uint8_t number = 0;
+    for (; list.size() > MOST_BYTES; list = list.subspan(MOST_BYTES))
+        sendBlock(number++, list.first(MOST_BYTES));
+    sendBlock(Link::ONLY_BLOCK, list);
+}
+
+template <typename Numbers>
+Bytes listOf(const Numbers& numbers) {
+    Bytes result;
+    for (std::uint16_t number : numbers)
+        result.put(le16(number));
+    return result;
+}
+
+Bytes counted(const Bytes& list, std::size_t count) {
+    return Bytes().put(le16(static_cast<std::uint16_t>(count))).add(list);
+}
+
+void sendProgram(Link& link, std::span<const be16> program) {
+    sendBlocks(listOf(program), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+        link.ask(SERVICE_DOWNLOAD_PROGRAM,
+                 Bytes().put(block).add(counted(Bytes().add(part), part.size())).put(le16(0)));
+    });
+}
+
+/// Sends the values of one area in ascending order.
+void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint32_t>& all) {
+    std::vector<std::pair<std::uint16_t, std::uint32_t>> values;
+    for (const auto& [variable, value] : all)
+        if (variable.area == &area)
+            values.emplace_back(variable.index, value);
+    std::uint8_t block = 0;
+    for (std::span rest = values; !rest.empty();) {
+        const auto part = rest.first(std::min(rest.size(), MOST_VALUES));
+        rest = rest.subspan(part.size());
+        Bytes data = Bytes().put(le16(static_cast<std::uint16_t>(part.size())));
+        for (const auto& [index, value] : part)
+            data.put(le16(index));
+        for (const auto& [index, value] : part)
+            area.bytes == 1 ? data.put(static_cast<std::uint8_t>(value)) : data.put(le32(value));
+        const std::uint8_t number = rest.empty() ? Link::ONLY_BLOCK : block++;
+        if (&area == &LS)
+            link.ask(SERVICE_DOWNLOAD_PARAMETERS, Bytes().put(number).add(data).put(le16(0)));
+        else
+            link.command(&area == &FS ? COMMAND_FLOAT_VALUES : COMMAND_INTERNAL_BOOLS, data,
+                         number);
+    }
+}
+
+/// Names what keeps its value.
+void sendKeepLists(Link& link, const Project& project) {
+    auto used = project.used;
+    std::erase_if(used[ladder::Kind::Channel], [&](std::uint16_t channel) {
+        return std::ranges::find(project.outputs, channel / 10) == project.outputs.end();
+    });
+    const std::pair<ladder::Kind, LadderCommandCode> lists[] = {
+        {ladder::Kind::Bool, COMMAND_KEEP_B},
+        {ladder::Kind::LongD, COMMAND_KEEP_LD},
+        {ladder::Kind::FloatD, COMMAND_KEEP_FD},
+        {ladder::Kind::Channel, COMMAND_KEEP_POINTS},
+    };
+    for (const auto& [kind, command] : lists)
+        sendBlocks(listOf(used[kind]), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+            link.command(command, Bytes().add(part), block);
+        });
+}
+
+void sendText(Link& link, const std::string& text) {
+    const std::string marked = std::string(MARK) + text;
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(marked.data());
+    sendBlocks({bytes, marked.size()}, [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+        const bool last = block == Link::ONLY_BLOCK;
+        link.command(COMMAND_PROJECT_IMAGE, Bytes().put(le16(last ? 0xFFFF : block)).add(part),
+                     block);
+    });
+}
+
+enum class Program { New, Same };
+
+void send(Link& link, const Project& project, Program program) {
+    const Bytes name = Bytes(project.name.begin(), project.name.end());
+    link.ask(SERVICE_DOWNLOAD_CONFIGURATION,
+             counted(name, name.size())
+                 .add(counted(listOf(project.inputs), project.inputs.size()))
+                 .add(counted(listOf(project.outputs), project.outputs.size())));
+    if (program == Program::New)
+        sendProgram(link, project.program);
+    for (const Area* area : {&LS, &FS, &B})
+        sendValues(link, *area, project.values);
+    sendKeepLists(link, project);
+    sendText(link, project.text);
+    constexpr std::size_t NO_BLOCK_IO = 40; // counts of the 1131 flexible block
+    link.command(COMMAND_IO_COUNTS, Bytes(NO_BLOCK_IO));
+    link.command(COMMAND_COMMIT, Bytes().put(le32(0)));
+    std::this_thread::sleep_for(TIME_OF_SCANS); // the next one takes the download over
+}
+
+} // namespace
+
+Project parseProject(const std::string& text, const std::string& name) {
+    Project project{.text = text, .name = name};
+    std::string program;
+    std::istringstream lines(text);
+    int number = 1;
+    for (std::string line; std::getline(lines, line); ++number, program += '\n') {
+        line = trimmed(line.substr(0, line.find('#')));
+        try {
+            if (!parseLine(line, project))
+                program += line;
+        } catch (const Failure& failure) {
+            throw Failure("line " + std::to_string(number) + ": " + failure.what());
+        }
+    }
+    const ladder::Assembly assembly = ladder::assemble(program);
+    if (!assembly.error.empty())
+        throw Failure(assembly.error);
+    project.program.assign(assembly.words.begin(), assembly.words.end());
+    if (const auto fault =
+            ladder::findFault(project.program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL))
+        throw Failure("word " + std::to_string(fault->position) +
+                      " of the program: " + fault->reason);
+    noteOperands(project);
+    noteBools(project);
+    return project;
+}
+
+std::string readProjectName(Link& link) {
+    const Bytes reply = link.command(COMMAND_READ_IDENTITY);
+    const auto name = ByteReader(reply).bytes(sizeof(SExtent::aucIdentity));
+    return trimmed(std::string(name.begin(), name.end()));
+}
+
+Project readProject(Link& link) {
+    std::string text;
+    const Bytes size = link.command(COMMAND_PROJECT_IMAGE_SIZE);
+    for (std::uint32_t left = ByteReader(size).take<le32>(); left > 0;) {
+        const Bytes part = link.command(COMMAND_PROJECT_IMAGE_READ, Bytes().put(le32(left)));
+        if (part.empty() || part.size() > left)
+            throw Failure("the module answers with something else than its project");
+        text.append(part.begin(), part.end());
+        left -= static_cast<std::uint32_t>(part.size());
+    }
+    if (!text.starts_with(MARK))
+        throw Failure("the module has no project that qkrm-host has downloaded");
+    return parseProject(text.substr(MARK.size()), readProjectName(link));
+}
+
+void download(Link& link, const Project& project) {
+    send(link, project, Program::New);
+}
+
+void write(Link& link, const std::map<Variable, std::uint32_t>& values) {
+    Project project = readProject(link);
+    project.values = values;
+    noteBools(project);
+    for (const Area* area : {&LS, &FS}) {
+        std::uint16_t index = area->first;
+        for (std::uint32_t value : readAll(link, *area))
+            project.values.emplace(Variable{area, index++}, value);
+    }
+    send(link, project, Program::Same);
+}
+
+} // namespace host

@@ -1,0 +1,74 @@
+#include "Values.h"
+
+#include <bit>
+#include <charconv>
+#include <cstdio>
+#include <cstdlib>
+
+namespace host {
+
+Variable parseVariable(std::string_view text) {
+    for (const Area* area : {&LS, &FS, &B}) {
+        if (!text.starts_with(area->name))
+            continue;
+        const std::string_view number = text.substr(area->name.size());
+        std::uint16_t index = 0;
+        const auto [end, error] =
+            std::from_chars(number.data(), number.data() + number.size(), index);
+        if (error == std::errc() && end == number.data() + number.size() && index >= area->first)
+            return {area, index};
+    }
+    throw Failure("\"" + std::string(text) +
+                  "\" is no value; there are LS and FS from 0 on and B from 10240 on");
+}
+
+std::string textOf(const Variable& variable) {
+    return std::string(variable.area->name) + std::to_string(variable.index);
+}
+
+std::uint32_t parseValue(const Area& area, const std::string& text) {
+    char* end = nullptr;
+    std::uint32_t result = 0;
+    if (&area == &FS) {
+        result = std::bit_cast<std::uint32_t>(std::strtof(text.c_str(), &end));
+    } else {
+        const long long number = std::strtoll(text.c_str(), &end, 0);
+        result = static_cast<std::uint32_t>(number);
+        if (&area == &B ? number != 0 && number != 1
+                        : number != static_cast<std::int32_t>(number) && number != result)
+            end = nullptr;
+        if (&area == &B && number == 1)
+            result = BOOL_ON;
+    }
+    if (!end || end == text.c_str() || *end != '\0')
+        throw Failure("\"" + text + "\" is not one of the " + std::string(area.name) +
+                      " values, which are " + std::string(area.holds));
+    return result;
+}
+
+std::string textOf(const Area& area, std::uint32_t value) {
+    if (&area == &B)
+        return value ? "1" : "0";
+    if (&area == &LS)
+        return std::to_string(static_cast<std::int32_t>(value));
+    char text[32];
+    std::snprintf(text, sizeof text, "%.9g", std::bit_cast<float>(value));
+    return text;
+}
+
+std::vector<std::uint32_t> readAll(Link& link, const Area& area) {
+    std::vector<std::uint32_t> result;
+    const Bytes count = link.command(area.count);
+    for (std::size_t left = ByteReader(count).take<le32>() * area.bytes; left > 0;) {
+        const Bytes part =
+            link.command(area.read, Bytes().put(le32(static_cast<std::uint32_t>(left))));
+        if (part.empty() || part.size() > left)
+            throw Failure("the module answers with something else than its values");
+        for (ByteReader in(part); in.left() > 0;)
+            result.push_back(area.bytes == 1 ? in.byte() : in.take<le32>().get());
+        left -= part.size();
+    }
+    return result;
+}
+
+} // namespace host

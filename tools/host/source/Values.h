@@ -1,0 +1,46 @@
+// The values of a ladder program that a host can read and write, by names such as LS5, FS0 and
+// B10240.
+#pragma once
+
+#include "Link.h"
+
+#include <1131/NvData.h>
+
+#include <compare>
+#include <string_view>
+
+namespace host {
+
+/// One kind of values. They lie one behind the other, from index `first` on.
+struct Area {
+    std::string_view name;
+    std::uint16_t first;
+    std::size_t bytes; ///< of a value in the module's answers
+    LadderCommandCode count, read;
+    std::string_view holds;
+};
+inline constexpr Area LS{"LS", 0, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "whole numbers"};
+inline constexpr Area FS{"FS", 0, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "floating-point numbers"};
+inline constexpr Area B{"B",
+                        FIRST_FUNCTION_BOOL,
+                        1,
+                        COMMAND_COUNT_FUNCTION_BOOLS,
+                        COMMAND_READ_FUNCTION_BOOLS,
+                        "0 or 1, from B10240 on"};
+
+struct Variable {
+    const Area* area;
+    std::uint16_t index;
+    auto operator<=>(const Variable&) const = default;
+};
+Variable parseVariable(std::string_view text);
+std::string textOf(const Variable& variable);
+
+/// Values are kept as the 32 bits that the module keeps; bools are 0 or 0xFF.
+std::uint32_t parseValue(const Area& area, const std::string& text);
+std::string textOf(const Area& area, std::uint32_t value);
+
+/// All values of an area that the module's program has.
+std::vector<std::uint32_t> readAll(Link& link, const Area& area);
+
+} // namespace host
