@@ -2,8 +2,6 @@
 
 #include "Scheduler.h"
 
-#include <sched.h>
-
 #include <ctime>
 
 namespace kernel {
@@ -15,20 +13,16 @@ constexpr int any = -1;
 constexpr Time stay = 1000 * millisecond;
 constexpr Time move = 8 * millisecond;
 
-/// A thread or a visit that is over sooner is not worth a move.
+/// A thread that is over sooner is not worth a move.
 constexpr std::uint32_t runsBeforeJoining = 16;
+
+/// Visitors stay where they are: the threads that a library's thread starts inherit its cores.
+bool mayJoin(const Thread& thread) {
+    return thread.settings.entry && thread.runs >= runsBeforeJoining;
+}
 
 int core = any;
 Time nextChange = 0;
-
-const cpu_set_t& allCores() {
-    static const cpu_set_t cores = [] {
-        cpu_set_t set;
-        sched_getaffinity(0, sizeof set, &set);
-        return set;
-    }();
-    return cores;
-}
 
 Time coarseHostTime() {
     timespec time;
@@ -47,12 +41,21 @@ void moveTo(Thread& thread, int target) {
 
 } // namespace
 
+const cpu_set_t& allCores() {
+    static const cpu_set_t cores = [] {
+        cpu_set_t set;
+        sched_getaffinity(0, sizeof set, &set);
+        return set;
+    }();
+    return cores;
+}
+
 void joinHostCore(Thread& thread) {
     if (Time time = coarseHostTime(); time >= nextChange) {
         core = core == any ? sched_getcpu() : any;
         nextChange = time + (core == any ? move : stay);
     }
-    if (thread.hostCore != core && thread.runs >= runsBeforeJoining)
+    if (thread.hostCore != core && mayJoin(thread))
         moveTo(thread, core);
 }
 

@@ -6,9 +6,14 @@
 // load is thus left within a second.
 #pragma once
 
+#include <sched.h>
+
 namespace kernel {
 
 struct Thread;
+
+/// The cores that the program was started with.
+const cpu_set_t& allCores();
 
 /// Takes the calling thread, which has just got the processor, to the others.
 void joinHostCore(Thread& thread);

@@ -1,4 +1,5 @@
 // Threads from their creation to their end, and the register of their numbers.
+#include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
 
@@ -117,6 +118,7 @@ bool startHostThread(Thread& thread) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    pthread_attr_setaffinity_np(&attributes, sizeof(cpu_set_t), &allCores());
     pthread_attr_setstacksize(&attributes, hostStackSize(thread.settings.stackSize));
     pthread_t host;
     bool started = pthread_create(&host, &attributes, hostThread, &thread) == 0;

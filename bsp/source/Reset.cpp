@@ -1,11 +1,11 @@
 #include <bsp/Reset.h>
 
+#include "HostCore.h"
 #include "SignalStack.h"
 #include <bsp/Processor.h>
 
 #include <fcntl.h>
 #include <linux/close_range.h>
-#include <sched.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -17,13 +17,12 @@
 namespace {
 
 char** programArguments;
-cpu_set_t programCores;
 bool ends = false;
 
 /// The C library calls it with main's arguments before main.
 [[gnu::constructor]] void rememberStart(int, char** arguments, char**) {
     programArguments = arguments;
-    sched_getaffinity(0, sizeof programCores, &programCores);
+    kernel::allCores(); // while this thread still has them
 }
 
 void say(const char* text) {
@@ -33,7 +32,7 @@ void say(const char* text) {
 
 [[noreturn]] void restart() {
     // The new program inherits what the calling thread has: its cores, its signal mask, open files.
-    sched_setaffinity(0, sizeof programCores, &programCores);
+    sched_setaffinity(0, sizeof(cpu_set_t), &kernel::allCores());
     sigset_t noSignals;
     sigemptyset(&noSignals);
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);

@@ -446,6 +446,7 @@ namespace {
 
 void startKernel() {
     static const bool started = [] {
+        allCores(); // while the calling thread still has them
         idleThread = new Thread("Idle Task", priorities - 1);
         idleThread->state = ThreadState::Ready;
         registerThread(*idleThread);

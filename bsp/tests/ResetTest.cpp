@@ -133,9 +133,12 @@ void trap(std::int32_t exception, std::uintptr_t pc) {
     bsp::resetModule();
 }
 
+int endless(int depth);
+int (*volatile next)(int) = endless; // which the compiler cannot see through
+
 int endless(int depth) {
     volatile char frame[1000] = {};
-    return depth < 0 ? 0 : frame[depth % 1000] + endless(depth + 1);
+    return frame[depth % 1000] + next(depth + 1);
 }
 
 /// Runs out of stack in a thread of the kernel.

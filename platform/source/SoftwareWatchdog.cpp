@@ -39,13 +39,14 @@ bool isHung(Watched& watched, const bsp::ThreadProgress& thread) {
 }
 
 void checkWatchedThreads() {
-    for (Watched& watched : watchedThreads) {
+    std::erase_if(watchedThreads, [](Watched& watched) {
         bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
         if (thread.exists && isHung(watched, thread)) {
             LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
             bsp::resetModule();
         }
-    }
+        return !thread.exists;
+    });
 }
 
 void watchDogTask(std::uintptr_t, std::uintptr_t) {

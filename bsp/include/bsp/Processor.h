@@ -40,6 +40,9 @@ void seize();
 /// errno. Between the two the thread must not touch firmware state. Does nothing in a thread
 /// without the processor, in an interrupt and with interrupts disabled.
 ///
+/// Start a library's host threads in such a scope, on I/O: it leaves them the choice of their core,
+/// while the firmware's threads share one.
+///
 /// Jumping time stands still for threads that are away on I/O or a file, or on a computation, which
 /// all end by themselves, but not for those that wait for the network.
 class Away {
