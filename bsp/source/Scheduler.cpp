@@ -50,8 +50,8 @@ struct Interrupt {
 struct Doors {
     std::mutex mutex; ///< guards all that follows; never held while waiting
     bool free = false;
-    Thread* watch =
-        nullptr; ///< waits until `watchUntil`; there is one whenever the processor is free
+    /// Waits until `watchUntil`; there is one whenever the processor is free.
+    Thread* watch = nullptr;
     Time watchUntil = 0;
     Time freeSince = 0;
     Thread* firstArrival = nullptr;
@@ -245,46 +245,6 @@ void useSlice(Thread& thread) {
 
 } // namespace
 
-// --- ThreadList ---------------------------------------------------------------------------------
-
-void ThreadList::append(Thread& thread) {
-    thread.list = this;
-    thread.next = nullptr;
-    thread.previous = _last;
-    (_last ? _last->next : _first) = &thread;
-    _last = &thread;
-}
-
-void ThreadList::prepend(Thread& thread) {
-    thread.list = this;
-    thread.previous = nullptr;
-    thread.next = _first;
-    (_first ? _first->previous : _last) = &thread;
-    _first = &thread;
-}
-
-void ThreadList::insertByPriority(Thread& thread) {
-    Thread* before = _last;
-    while (before && before->priority > thread.priority)
-        before = before->previous;
-    if (!before)
-        return prepend(thread);
-    if (before == _last)
-        return append(thread);
-    thread.list = this;
-    thread.previous = before;
-    thread.next = before->next;
-    before->next->previous = &thread;
-    before->next = &thread;
-}
-
-void ThreadList::remove(Thread& thread) {
-    (thread.previous ? thread.previous->next : _first) = thread.next;
-    (thread.next ? thread.next->previous : _last) = thread.previous;
-    thread.next = thread.previous = nullptr;
-    thread.list = nullptr;
-}
-
 // --- ready and waiting --------------------------------------------------------------------------
 
 bool hasProcessor() {
@@ -386,16 +346,17 @@ void relinquish() {
     reschedule();
 }
 
-static void setPriority(Thread& thread, unsigned priority) {
+static void setPriority(Thread& thread, std::uint8_t priority) {
+    ThreadList* list = thread.list;
     if (thread.state == ThreadState::Ready) {
         unready(thread);
         thread.priority = priority;
-        if (&thread == running)
+        if (&thread == running) // keeps its turn
             ready[priority].prepend(thread);
         else
             ready[priority].append(thread);
         readyPriorities |= 1u << priority;
-    } else if (ThreadList* list = thread.list) {
+    } else if (list) {
         list->remove(thread);
         thread.priority = priority;
         list->insertByPriority(thread);
@@ -405,7 +366,7 @@ static void setPriority(Thread& thread, unsigned priority) {
 }
 
 void inheritPriority(Thread& thread) {
-    unsigned priority = thread.basePriority;
+    std::uint8_t priority = thread.basePriority;
     for (Mutex* mutex = thread.firstHeld; mutex; mutex = mutex->_nextHeld)
         if (Thread* waiting = mutex->_waiting.first(); waiting && waiting->priority < priority)
             priority = waiting->priority;

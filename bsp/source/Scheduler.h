@@ -47,8 +47,8 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
     bool ending = false;
     Thread* next = nullptr;
     Thread* previous = nullptr;
-    ThreadList* list =
-        nullptr;    ///< the ready threads of its priority, or those waiting for an object
+    /// The ready threads of its priority, or those that wait for the same object.
+    ThreadList* list = nullptr;
     Time slice = 0; ///< 0: none
     Time sliceUsed = 0;
     Time runsSince = 0;

@@ -134,8 +134,7 @@ public:
 
     EventFlags() = default;
     ~EventFlags();
-    /// Waits until any or all of the wanted flags are set. `seen` gets all flags that were then
-    /// set.
+    /// Waits until any or all of the wanted flags are set. `seen` gets all that were set then.
     Wait wait(std::uint32_t wanted, Until until, bool consume, std::uint32_t* seen,
               std::int32_t ms);
     void set(std::uint32_t flags);
