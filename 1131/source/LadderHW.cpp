@@ -136,6 +136,8 @@ void CLadderHW::warmStart() {
 // --- run modes ----------------------------------------------------------------------------------
 
 void CLadderHW::ChooseMode(std::uint8_t mode) {
+    if (mode != 0)
+        awaitActivation(); // else the program before would run for one more scan
     nvol1131.sVar1131.ulRun = flag(mode);
     if (mode == 0)
         ulStopRequest = FLAG_ON;

@@ -8,10 +8,12 @@
 namespace ladder {
 namespace {
 
-/// `most` is the number of values in a full answer.
+/// Answers the last of the `used` values of an area, at most `most` of them. Those of a committed
+/// download are there when a scan has taken it over.
 template <typename Wire, typename Value, std::size_t Extent>
 std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std::size_t used,
                      std::size_t most) {
+    pLadder->awaitActivation();
     std::uint32_t wanted = command.data.take<le32>();
     std::size_t values = wanted / sizeof(Wire);
     if (!command.data.good() || values > used)

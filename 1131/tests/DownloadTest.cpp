@@ -359,19 +359,41 @@ TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
 }
 
 TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
+    auto commitNow = [] { EXPECT_EQ(result(COMMAND_COMMIT, wire(le32(1))), LADDER_DONE); };
     session("A");
     parameters(255, {1}, {10});
-    result(COMMAND_COMMIT, wire(le32(1)));
+    commitNow();
     session("A");
     EXPECT_EQ(nvol1131.LS[1], 10);
 
     // While the function blocks are being configured no download is taken over.
     blocksSide.downloadInProgress = [] { return std::uint8_t{1}; };
     parameters(255, {1}, {11});
-    result(COMMAND_COMMIT, wire(le32(1)));
+    commitNow();
     EXPECT_EQ(parameters(255, {1}, {12}), LADDER_FAILED);
     EXPECT_EQ(session("A"), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[1], 10);
+}
+
+TEST_F(DownloadTest, WhatFollowsACommitMeetsTheNewProgram) {
+    session("A");
+    program(255, "LDFF 0; STM 10240; _END");
+    commit();
+    session("A");
+    program(255, "LDFF 0; STM 10241; _END");
+    parameters(255, {0}, {5});
+    result(COMMAND_KEEP_B, wireList<le16>({10240, 10241}));
+    result(COMMAND_COMMIT, wire(le32(1)));
+    EXPECT_EQ(command(COMMAND_READ_LS, wire(le32(4))).data, wire(le32(5)));
+
+    parameters(255, {0}, {6});
+    result(COMMAND_KEEP_B, wireList<le16>({10240, 10241}));
+    program(255, "LDFF 0; STM 10240; _END");
+    result(COMMAND_COMMIT, wire(le32(1)));
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(100);
+    EXPECT_EQ(nvol1131.B[10240], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[10241], BOOL_OFF) << "the program before did not run";
 }
 
 TEST_F(DownloadTest, CommandsAnswer) {
