@@ -90,6 +90,15 @@ void armMacrocycle(std::uint64_t after) {
     arm(Expiry::Macrocycle, after + length - applicationTimeAt(after) % length);
 }
 
+/// Arms the macrocycle after the running one. It starts at once when it should have begun already,
+/// but what passed before is skipped. The middle of the running one counts as its end, because a
+/// small correction of the application time must not start it twice.
+void armFollowingMacrocycle() {
+    const std::uint64_t length = sFbSchedulerObject.actualMacrocycle;
+    const std::uint64_t now = DltfpDlTime31msc();
+    armMacrocycle(std::max(startedAt + length / 2, now - std::min(now, length)));
+}
+
 /// Puts the new start list and macrocycle into force, from the next macrocycle on.
 void applyChanges() {
     auto& [state, target, actual, list] = sFbSchedulerObject;
@@ -112,9 +121,8 @@ void armNext() {
         sFbSchedulerObject.state = ScheduleState::AllQueued;
         if (listChanged || macrocycleSet)
             applyChanges();
-        else // a small correction of the application time must not start this macrocycle twice
-            armMacrocycle(
-                std::max(DltfpDlTime31msc(), startedAt + sFbSchedulerObject.actualMacrocycle / 2));
+        else
+            armFollowingMacrocycle();
     } else if (ucFastSchedule) {
         groupRuns = true;
     } else {

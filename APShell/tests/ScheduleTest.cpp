@@ -110,6 +110,25 @@ TEST_F(ScheduleTest, ClockCorrectionsNeitherRepeatNorLoseAMacrocycle) {
         EXPECT_EQ(execution.applicationTime % SECOND, 0u);
 }
 
+TEST_F(ScheduleTest, AMacrocycleThatIsHeldUpStartsLate) {
+    const std::uint8_t a = makeBlock();
+    const std::uint8_t b = makeBlock();
+    const std::uint64_t start = startSchedule(10 * MS, {{0, index(a)}, {5 * MS, index(b)}});
+    // Block a once keeps the processor until an interrupt is late.
+    int busyMs = 12;
+    duringExecution = [&](std::uint8_t slot) {
+        const std::uint32_t began = ReadTimerClock();
+        while (slot == a && ReadTimerClock() - began < static_cast<std::uint32_t>(busyMs))
+            ;
+        busyMs = slot == a ? 0 : busyMs;
+    };
+    std::vector<std::uint64_t> starts;
+    for (const Execution& execution : runUntil(start + 49 * MS))
+        if (execution.slot == 0)
+            starts.push_back((execution.applicationTime - start) / MS);
+    EXPECT_EQ(starts, (std::vector<std::uint64_t>{0, 12, 20, 30, 40}));
+}
+
 TEST_F(ScheduleTest, BlocksWaitWhileAHostIsInsideOne) {
     const std::uint8_t a = makeBlock();
     const std::uint64_t start = startSchedule(SECOND, {{0, index(a)}});

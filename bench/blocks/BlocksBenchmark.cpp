@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <vector>
 
@@ -161,4 +162,6 @@ int main() {
     std::printf("%-28s %7.1f ns\n", "write of a parameter",
                 nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); }));
     measureSchedule();
+    std::fflush(stdout);
+    std::_Exit(0); // the threads go on until then
 }
