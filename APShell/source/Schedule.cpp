@@ -231,10 +231,14 @@ void stopSchedule() {
 }
 
 void SmInitializeFbScheduler(std::uint8_t mode) {
-    if (mode == COLD_START)
+    if (mode == COLD_START) {
         sFbSchedulerObject = {};
-    else if (sFbSchedulerObject.state != ScheduleState::Idle)
-        applyChanges();
+    } else if (sFbSchedulerObject.state != ScheduleState::Idle) {
+        // Ordered anew, because a power loss may have hit the replacement of the list.
+        const StartList& kept = sFbSchedulerObject.list;
+        sFbSchedulerObject.state = ScheduleState::AllQueued;
+        OrderFBStart(std::span{kept.starts}.first(std::min<std::size_t>(kept.count, FB_STARTS)));
+    }
 }
 
 // --- for "FB-TSK" -------------------------------------------------------------------------------
