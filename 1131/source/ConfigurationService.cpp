@@ -24,7 +24,8 @@ constexpr std::uint32_t HANDLE_BITS = 0xFFFF;
 constexpr std::uint32_t NOTHING_RESOLVED = 0x8004802C;
 
 constexpr std::size_t LONGEST_REPLY = LONGEST_MESSAGE - sizeof(FcpiFrame);
-constexpr std::size_t FRAMES_OF_LONGEST_REPLY = 4;
+constexpr std::size_t FRAMES_OF_LONGEST_REPLY =
+    (LONGEST_REPLY + MOST_FRAME_DATA - 1) / MOST_FRAME_DATA;
 
 /// Tells in a publication whose values they are.
 struct PublicationHead {
@@ -56,8 +57,7 @@ void CFcpi::run() {
     links.SendDPToEthernet();
 }
 
-// --- requests
-// ---------------------------------------------------------------------------------------
+// --- requests ------------------------------------------------------------------------------------
 
 /// Serves requests as long as their replies have room.
 void CFcpi::DispatchDP() {
@@ -87,9 +87,10 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
     if (result == LADDER_DONE)
         return;
     const std::uint8_t status[] = {0, static_cast<std::uint8_t>(client ? 0 : 1)};
-    const SVRHEADER failure{
-        .kind = REPLY_ACKNOWLEDGE, .client = client.value_or(head.handle), .result = result};
-    client ? OnDataChange(failure, status) : send(head.host, failure, status);
+    const SVRHEADER failure{.kind = REPLY_ACKNOWLEDGE, .client = head.handle, .result = result};
+    send(head.host, failure, status);
+    if (client)
+        DeleteDrvClient(*client);
 }
 
 /// The host's own, or the one that was not used for the longest time: there are as many as links.
@@ -103,8 +104,7 @@ JoinedMessage& CFcpi::messageOf(const HostAddress& host) {
     return sender->message;
 }
 
-// --- requests whose reply is to come
-// ----------------------------------------------------------------
+// --- requests whose reply is to come -------------------------------------------------------------
 
 /// Keeps the host that asks, and answers the request's key. None when too many requests wait.
 std::optional<std::uint32_t> CFcpi::SaveDrvClient(std::uint32_t handle, const HostAddress& host) {
@@ -122,23 +122,22 @@ std::optional<std::uint32_t> CFcpi::SaveDrvClient(std::uint32_t handle, const Ho
         if (++_requests == 0)
             ++_requests;
         key = std::uint32_t{_requests} << 16 | handle;
-    } while (std::ranges::find(asDrvClient, key, &DrvClient::key) != asDrvClient.end());
+    } while (findClient(key));
     *client = {key, host, now};
     return key;
 }
 
-std::optional<HostAddress> CFcpi::DeleteDrvClient(std::uint32_t key) {
-    if (key >> 16 == 0)
-        return EVERY_HOST;
-    auto client = std::ranges::find(asDrvClient, key, &DrvClient::key);
-    if (client == asDrvClient.end())
-        return std::nullopt;
-    client->key = 0;
-    return client->host;
+void CFcpi::DeleteDrvClient(std::uint32_t key) {
+    if (DrvClient* client = findClient(key))
+        client->key = 0;
 }
 
-// --- replies
-// ----------------------------------------------------------------------------------------
+CFcpi::DrvClient* CFcpi::findClient(std::uint32_t key) {
+    auto client = std::ranges::find(asDrvClient, key, &DrvClient::key);
+    return key != 0 && client != asDrvClient.end() ? &*client : nullptr;
+}
+
+// --- replies -------------------------------------------------------------------------------------
 
 std::uint32_t CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data) {
     if (head.kind == REPLY_PUBLICATION) {
@@ -147,10 +146,14 @@ std::uint32_t CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::ui
                 TrySendReadIDCnf(user, head, data);
         return LADDER_DONE;
     }
-    const std::optional<HostAddress> host = DeleteDrvClient(head.client);
-    const bool empty = (head.kind == REPLY_VIEW_IDS || head.kind == REPLY_TAG_IDS) &&
-                       head.result == NOTHING_RESOLVED;
-    return host && !empty ? send(*host, head, data) : LADDER_DONE;
+    const DrvClient* client = findClient(head.client);
+    const bool isLate = !client && head.client > HANDLE_BITS;
+    const bool isEmpty = (head.kind == REPLY_VIEW_IDS || head.kind == REPLY_TAG_IDS) &&
+                         head.result == NOTHING_RESOLVED;
+    if (!isLate && !isEmpty && send(client ? client->host : EVERY_HOST, head, data) != LADDER_DONE)
+        return LADDER_FAILED;
+    DeleteDrvClient(head.client);
+    return LADDER_DONE;
 }
 
 /// Queues a reply, as a whole or not at all.
@@ -204,8 +207,7 @@ std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t
     return pFcpi ? pFcpi->OnDataChange(head, data) : LADDER_FAILED;
 }
 
-// --- users of the supervision
-// -----------------------------------------------------------------------
+// --- users of the supervision --------------------------------------------------------------------
 
 std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
     auto user = std::ranges::find_if(
@@ -228,8 +230,7 @@ std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
     return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
 }
 
-// --- confirmations of restarts
-// ----------------------------------------------------------------------
+// --- confirmations of restarts -------------------------------------------------------------------
 
 std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result) {
     return OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&result, 1});

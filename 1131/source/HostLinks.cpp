@@ -25,8 +25,7 @@ constexpr std::uint8_t STEPS_BETWEEN_CHECKS = 14;
 CDevQKICli::CDevQKICli(CFcpi& service)
     : discovery(*this), _service(service), _table(RTOS_CreateCriticalSection("Host links")) {}
 
-// --- links
-// ------------------------------------------------------------------------------------------
+// --- links ---------------------------------------------------------------------------------------
 
 Server* CDevQKICli::Get_Socket(const HostAddress& address) {
     auto found = std::ranges::find_if(_hosts, [&](const Server& host) {
@@ -110,8 +109,7 @@ void CDevQKICli::OnTimer() {
             Pop_Server(host, NO_SIGN_OF_LIFE);
 }
 
-// --- from the hosts
-// ---------------------------------------------------------------------------------
+// --- from the hosts ------------------------------------------------------------------------------
 
 void CDevQKICli::OnTCPReceive() {
     bool ringIsFull = false;
@@ -182,8 +180,7 @@ void CDevQKICli::SendEthernetToDP(const Server& host, std::span<const std::uint8
     rings.DrvDev.PutEnd();
 }
 
-// --- to the hosts
-// -----------------------------------------------------------------------------------
+// --- to the hosts --------------------------------------------------------------------------------
 
 void CDevQKICli::SendDPToEthernet() {
     while (const SPacketBuf* packet = rings.DevDrv.GetStart()) {

@@ -47,8 +47,7 @@ std::uint32_t acknowledge(const Request& request, std::uint32_t result) {
                : result;
 }
 
-// --- engine
-// -----------------------------------------------------------------------------------------
+// --- engine --------------------------------------------------------------------------------------
 
 std::uint32_t CheckFuncionality(Request& request) {
     const std::uint8_t state[] = {0, static_cast<std::uint8_t>(pLadder->CheckRun())};
@@ -107,8 +106,7 @@ std::uint32_t GeneralCommand(Request& request) {
                                           : noReply(request);
 }
 
-// --- module
-// -----------------------------------------------------------------------------------------
+// --- module --------------------------------------------------------------------------------------
 
 std::uint32_t Firmware_ResetReq(Request& request) {
     ResetRes(request.client, 0);
@@ -137,8 +135,7 @@ std::uint32_t echo(Request& request) {
     return request.data.good() ? reply(request.client, REPLY_ACKNOWLEDGE, bytes) : LADDER_FAILED;
 }
 
-// --- table
-// ------------------------------------------------------------------------------------------
+// --- table ---------------------------------------------------------------------------------------
 
 struct Service {
     FcpiServiceCode code;

@@ -5,6 +5,11 @@
 #include <Redund/Redundancy.h>
 #include <bsp/Clock.h>
 #include <labeling/Identity.h>
+#include <rackio/ModuleBus.h>
+
+#include <memory>
+#include <random>
+#include <utility>
 
 namespace {
 
@@ -47,10 +52,15 @@ protected:
         RTOS_Sleep(12'345); // the module runs for some time
     }
 
-    /// Whether the host is served.
+    /// Whether the host is served, whatever replies came before.
     static bool works(TestHost& host) {
-        host.request(0x1234, ECHO, echoOf({1, 2, 3}));
-        return host.reply().data == Bytes{1, 2, 3};
+        constexpr std::uint16_t HANDLE = 0x1234;
+        host.request(HANDLE, ECHO, echoOf({1, 2, 3}));
+        TestReply reply;
+        do
+            reply = host.reply();
+        while (reply.frame.length != 0 && reply.frame.handle != HANDLE);
+        return reply.data == Bytes{1, 2, 3};
     }
 
     TestService service;
@@ -248,6 +258,36 @@ TEST_F(HostLinkTest, ManyRequestsAtOnceAreAllAnswered) {
     }
 }
 
+TEST_F(HostLinkTest, RepliesGoWholeOrNotAtAll) {
+    ASSERT_TRUE(host.connect());
+    const SVRHEADER head{.kind = REPLY_PROJECT_IMAGE};
+    const Bytes longest = pattern(3035, 1), tooLong = pattern(3036, 1), two = pattern(1000, 2);
+    EXPECT_EQ(OnDataChangeKT(head, tooLong), 0x80004005);
+    EXPECT_EQ(OnDataChangeKT(head, longest), 0u);
+    EXPECT_EQ(host.reply().data, longest);
+
+    int queued = 0; // before the service runs again
+    while (OnDataChangeKT(head, two) == 0)
+        ++queued;
+    EXPECT_EQ(queued, 24) << "the 49th packet would be half a reply";
+    for (int i = 0; i < queued; ++i)
+        ASSERT_EQ(host.reply().data, two);
+    EXPECT_TRUE(works(host));
+}
+
+TEST_F(HostLinkTest, SixteenHostsHaveLinks) {
+    std::vector<std::unique_ptr<TestHost>> hosts;
+    for (int i = 0; i < 16; ++i) {
+        hosts.push_back(std::make_unique<TestHost>(10 + i));
+        ASSERT_TRUE(hosts.back()->connect()) << i;
+    }
+    EXPECT_FALSE(host.connect());
+    hosts[7]->link.close();
+    EXPECT_TRUE(host.connect());
+    EXPECT_TRUE(works(host));
+    EXPECT_TRUE(works(*hosts[15]));
+}
+
 TEST_F(HostLinkTest, LinkThatCannotBeUnderstoodEnds) {
     ASSERT_TRUE(other.connect());
     auto changed = [](std::uint8_t length, std::uint8_t hasCrc) {
@@ -323,5 +363,56 @@ TEST_F(HostLinkTest, PublicationsGoToThoseWhoReadThem) {
     ASSERT_TRUE(host.connect());
     OnDataChangeKT({.kind = REPLY_PUBLICATION, .count = 2}, values);
     EXPECT_EQ(other.reply().head.count, 2u);
-    EXPECT_TRUE(works(host)) << "and not the publication";
+    EXPECT_EQ(host.reply().head.kind, 0u);
+}
+
+TEST_F(HostLinkTest, NonsenseHarmsNobody) {
+    IMBInit();
+    pLadder->InitLadder(0);
+    ASSERT_TRUE(host.connect());
+    ASSERT_TRUE(other.connect());
+
+    // Requests of a download and a read, to be spoilt.
+    const std::pair<std::uint16_t, Bytes> requests[] = {
+        {SERVICE_CHOOSE_MODE, {1}},
+        {SERVICE_DOWNLOAD_CONFIGURATION, {4, 0, 'D', 'E', 'M', 'O', 1, 0, 0, 0, 1, 0, 10, 0}},
+        {SERVICE_DOWNLOAD_PROGRAM,
+         {255, 20, 0, 115, 0, 0, 0, 29, 0, 0, 40, 106, 0, 0, 40, 1, 40, 0, 0, 0, 0, 2, 0, 0, 0}},
+        {SERVICE_DOWNLOAD_PARAMETERS, {255, 1, 0, 0, 0, 232, 3, 0, 0, 0, 0}},
+        {SERVICE_DOWNLOAD_TAGS, Bytes(22, 1)},
+        {SERVICE_GENERAL_COMMAND, {255, 5, 0, COMMAND_KEEP_B, 0, 40, 1, 40}},
+        {SERVICE_GENERAL_COMMAND, {255, 5, 0, COMMAND_COMMIT, 1, 0, 0, 0}},
+        {SERVICE_GENERAL_COMMAND, {0, 5, 0, COMMAND_READ_FUNCTION_BOOLS, 2, 0, 0, 0}},
+        {SERVICE_GENERAL_COMMAND, Bytes(44, 40)},
+        {ECHO, echoOf({1, 2, 3})},
+    };
+    std::minstd_rand random(5);
+    auto below = [&](std::size_t end) { return random() % end; };
+    auto spoil = [&](Bytes& bytes) {
+        for (std::size_t changes = below(4); changes > 0 && !bytes.empty(); --changes)
+            bytes[below(bytes.size())] = static_cast<std::uint8_t>(random());
+        if (below(8) == 0)
+            bytes.resize(below(2 * LONGEST_FRAME));
+    };
+    int links = 0;
+    for (int round = 0; round < 2000; ++round) {
+        auto [code, data] = requests[below(std::size(requests))];
+        spoil(data);
+        if (below(10) != 0) {
+            host.request(1, code, data);
+        } else {
+            Bytes bytes = frame(static_cast<std::uint8_t>(random()), 1, data, code);
+            spoil(bytes);
+            host.send(bytes);
+        }
+        if (below(20) != 0)
+            continue;
+        if (!works(host)) {
+            ++links;
+            ASSERT_TRUE(host.connect());
+        }
+        other.ask(HOST_KEEP_ALIVE);
+        ASSERT_TRUE(works(other)) << round;
+    }
+    EXPECT_GT(links, 10);
 }

@@ -27,9 +27,8 @@ public:
     /// Sends a reply to the host that asked: 0, or 0x80004005 when it is too long or there is no
     /// room for all of it. Publications go to whoever reads one of their values.
     std::uint32_t OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data);
-    /// Ends a request, with its reply or without one. The host that asked; none when it has waited
-    /// too long.
-    std::optional<HostAddress> DeleteDrvClient(std::uint32_t key);
+    /// Ends a request that gets no reply.
+    void DeleteDrvClient(std::uint32_t key);
 
     /// Makes a host one that gets publications. Its bit in the users' masks, or 0 when all are
     /// taken.
@@ -61,6 +60,7 @@ private:
     void ProcessDP(std::span<const std::uint8_t> frame);
     JoinedMessage& messageOf(const HostAddress& host);
     std::optional<std::uint32_t> SaveDrvClient(std::uint32_t handle, const HostAddress& host);
+    DrvClient* findClient(std::uint32_t key);
     std::uint32_t send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);
     void TrySendReadIDCnf(std::size_t user, SVRHEADER head, std::span<const std::uint8_t> values);
 

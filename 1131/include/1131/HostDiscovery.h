@@ -38,7 +38,7 @@ private:
     };
 
     void listen(Interface& interface);
-    void take(Socket& socket, const Interface* at);
+    void take(Socket& socket, const Interface* interface);
     void act(HostDiscoveryCode code, const SocketAddress& host, std::uint8_t interface);
     void replyLater(const SocketAddress& host, std::uint8_t interface);
     void sendDueReplies();
