@@ -118,6 +118,8 @@ void CLadderHW::warmStart() {
         CheckNewDownload();
     }
     staged.open = false;
+    if (getFlagLadderNewDownload())
+        setFlagDownloadPending(1); // the HC block gives its word only for a pending download
 
     std::bitset<FIRST_BLOCK_BOOL> retentive;
     for (std::uint16_t index : nvol1131.uiBoolRetentive)

@@ -283,10 +283,15 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     startDownload();
     stage("LDFF 0; STC 103; _END");
     commit();
+    ucMIOClients = IO_BOTH;
+    blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{1000000}; };
+
+    ucFlagDownloadPending = 0;
     static CLadderHW* const before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
     pLadder->InitLadder(0xFF);
     EXPECT_NE(pLadder, before);
+    ucBlockNewDownload = ucFlagDownloadPending; // by the HC block
     pLadder->ChooseMode(1);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
