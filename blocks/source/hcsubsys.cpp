@@ -206,7 +206,8 @@ std::uint8_t exchange(ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                       Direction direction) {
     const IoServerInfo& info = ksIoServerInfo[module.type];
     const ScanHandler handler = direction == Direction::In ? info.read : info.write;
-    if (!(usersOf(module) & IO_BLOCKS) || !handler || module.type == IO_16PUL)
+    const bool declared = sModuleInfo[rack * IO_SLOTS + slot].type == module.type;
+    if (!declared || !handler || module.type == IO_16PUL)
         return IOS_DONE;
     const std::uint8_t result = handler(
         IO_BLOCKS, module, rack, slot, direction == Direction::In ? info.inGroups : info.outGroups);

@@ -538,6 +538,8 @@ void IOSSwapMIOArea() {
 void IOSchkMIOScanOwner() {
     const bool ladderIsSlower =
         ladderSide.ladderGetActualMacrocyle() > blocksSide.SmGetTargetFbMacrocycle() / 32;
-    const bool blocks = ucMIOClients == IO_BLOCKS || (ucMIOClients == IO_BOTH && ladderIsSlower);
+    const bool ladderRests = ladderSide.getLadInScanType() == LadStop;
+    const bool blocks =
+        ucMIOClients == IO_BLOCKS || (ucMIOClients == IO_BOTH && (ladderIsSlower || ladderRests));
     ucCallMIOScan = blocks ? IO_BLOCKS : IO_LADDER;
 }
