@@ -65,7 +65,7 @@ void findModbusChannels(Map& map) {
 
 } // namespace
 
-std::uint32_t CLadderHW::Commit(std::uint32_t hostStamp) {
+std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
     if (!staged.open) {
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;

@@ -167,7 +167,7 @@ constexpr Row rows[] = {
     download(COMMAND_KEEP_B, DwBool),
     download(COMMAND_KEEP_POINTS, DwReal),
     download(COMMAND_SAVE_MODES, DwSaveMode, Use::EveryBlock),
-    act(COMMAND_COMMIT, 4, [](Command& c) { return pLadder->Commit(c.data.take<le32>()); }),
+    act(COMMAND_COMMIT, 4, [](Command& c) { return pLadder->commitDownload(c.data.take<le32>()); }),
     read(COMMAND_READ_STAMP, REPLY_STAMP,
          [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulHostStamp); }),
     act(COMMAND_TEMPERATURE_MODULES, 0, refuse),

@@ -87,7 +87,7 @@ void check() {
 }
 
 void commit(std::uint32_t number) {
-    require(pLadder->Commit(number) == LADDER_DONE, "a download is refused");
+    require(pLadder->commitDownload(number) == LADDER_DONE, "a download is refused");
     std::atomic_signal_fence(std::memory_order_seq_cst);
     confirmed = number;
     std::atomic_signal_fence(std::memory_order_seq_cst);

@@ -254,7 +254,7 @@ void measureLongProgram() {
     std::vector<be16> program = makeLongProgram();
     std::copy(program.begin(), program.end(), staged.program.begin());
     staged.programWords = static_cast<std::uint32_t>(program.size());
-    pLadder->Commit(0);
+    pLadder->commitDownload(0);
     pLadder->ChooseMode(1);
     nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
     RTOS_Sleep(1000);

@@ -81,7 +81,7 @@ public:
     /// Ends the session: the next scan takes the download over. Refused while its program, or
     /// without one the program in force, cannot run. Without a session only the tool's stamp is
     /// kept.
-    std::uint32_t Commit(std::uint32_t hostStamp);
+    std::uint32_t commitDownload(std::uint32_t hostStamp);
     /// Waits for a scan to take a committed download over; false when that lasts too long.
     bool awaitActivation() const;
     /// Takes a committed download over. Thread "Ladder" only.

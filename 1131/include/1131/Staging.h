@@ -75,7 +75,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::bitset<NUM_VALUES> keepLD; ///< elements that keep their values; the others are cleared
     std::bitset<NUM_VALUES> keepFD;
     std::bitset<NUM_BOOLS> keepB;
-    /// Outputs that keep their state, and that the ladder claims. Stays from session to session.
+    /// Outputs that keep their state, and that the ladder claims. Without a session those before.
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask;
 
     // --- configuration tables: begin as those in force ------------------------------------------
