@@ -7,6 +7,8 @@
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
 
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 NV_GLOBAL_STATIC std::uint8_t ucStopScanningIO;
@@ -85,13 +87,10 @@ bool serves(std::uint8_t moduleType, HcChannelType type) {
 
 /// Shows in the slot that a block is bound to an output that the ladder drives.
 void noteConflict(const IOChannel& at, const IoPoints& points) {
-    for (int point = points.first; point < points.first + points.count; ++point) {
-        constexpr std::uint8_t THE_LADDERS = 2;
-        if (chkPointAvailable(at.rack, at.slot, at.group, static_cast<std::uint8_t>(point),
-                              IO_BLOCKS) == THE_LADDERS)
-            IOSSetErrorModule(at.rack, at.slot, at.group, static_cast<std::uint8_t>(point),
-                              PointUsedBlock, IO_BLOCKS);
-    }
+    constexpr std::uint8_t THE_LADDERS = 2;
+    for (std::uint8_t point = points.first; point < points.first + points.count; ++point)
+        if (chkPointAvailable(at.rack, at.slot, at.group, point, IO_BLOCKS) == THE_LADDERS)
+            IOSSetErrorModule(at.rack, at.slot, at.group, point, PointUsedBlock, IO_BLOCKS);
 }
 
 std::uint8_t bind(const IOChannel& at, HcChannelType type, std::uint8_t value) {
@@ -200,17 +199,16 @@ std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type
 
 namespace {
 
-/// Exchanges one module's data with the image. Pulses stay in their module until the scan counts
-/// them.
-std::uint8_t exchange(ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                      Direction direction) {
+/// Moves one module's data. Pulses stay in their module until the scan counts them.
+std::uint8_t scanModule(std::size_t place, Direction direction) {
+    ConfModule& module = IOSgetMIOArea(1)[place];
     const IoServerInfo& info = ksIoServerInfo[module.type];
-    const ScanHandler handler = direction == Direction::In ? info.read : info.write;
-    const bool declared = sModuleInfo[rack * IO_SLOTS + slot].type == module.type;
-    if (!declared || !handler || module.type == IO_16PUL)
+    const bool reads = direction == Direction::In;
+    const ScanHandler handler = reads ? info.read : info.write;
+    if (sModuleInfo[place].type != module.type || !handler || module.type == IO_16PUL)
         return IOS_DONE;
-    const std::uint8_t result = handler(
-        IO_BLOCKS, module, rack, slot, direction == Direction::In ? info.inGroups : info.outGroups);
+    const std::uint8_t result = handler(IO_BLOCKS, module, place / IO_SLOTS, place % IO_SLOTS,
+                                        reads ? info.inGroups : info.outGroups);
     IMBCheckReadyStatus(15, 7); // rests the module select where no reading changes anything
     return result;
 }
@@ -225,10 +223,10 @@ std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t dire
     const std::uint8_t inScan = std::exchange(ucBlkInScanType, std::uint8_t{InScan});
     const std::uint8_t outScan = std::exchange(ucBlkOutScanType, direction);
     std::uint8_t worst = IOS_DONE;
-    for (std::uint8_t i = 0; i < IO_RACKS * IO_SLOTS; ++i)
-        if (all || i == rack * IO_SLOTS + slot)
-            worst = std::max(worst, exchange(IOSgetMIOArea(1)[i], i / IO_SLOTS, i % IO_SLOTS,
-                                             direction == 0 ? Direction::In : Direction::Out));
+    for (std::size_t place = 0; place < sModuleInfo.size(); ++place)
+        if (all || place == std::size_t{rack} * IO_SLOTS + slot)
+            worst =
+                std::max(worst, scanModule(place, direction == 0 ? Direction::In : Direction::Out));
     ucBlkInScanType = inScan;
     ucBlkOutScanType = outScan;
     return worst;

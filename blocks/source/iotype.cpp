@@ -53,8 +53,8 @@ bool takePulses(const IoPoints& points, std::uint8_t point, PulseCount& value) {
 
 // --- analog points -------------------------------------------------------------------------------
 
+/// The module counts down from half scale. A value has steps of 1/10000 of its full scale.
 bool readMeasurement(const IoPoints& points, std::uint8_t point, FloatStatus& value) {
-    // The module counts down from half scale; hosts know the values in steps of 1/10000.
     constexpr int STEPS = 10000, ZERO = 32767, LIVE_ZERO = 29491, LIVE_SPAN = 13107;
     const auto& image = inOrder<Image8AI>(points);
     const int counts = image.raw[point];
@@ -65,19 +65,14 @@ bool readMeasurement(const IoPoints& points, std::uint8_t point, FloatStatus& va
     return value.status == GOOD;
 }
 
-/// The output module's converter: 0 mA or V in the middle of its 12 bits.
+/// Between the values of an output and the 12 bits of the module's converter.
 struct Converter {
     double zero;
     double span;
     double fullScale;
     double lowest;
 
-    Converter(const IoPoints& points, std::uint16_t units)
-        : Converter(points.wholeGroup      ? Converter{2457, 1638, 100, -150}
-                    : units == MILLIAMPERE ? Converter{2048, 2047, 20, -20}
-                                           : Converter{2048, 2047, 5, -5}) {}
-
-    /// The nearest value that the module can give; the value must be finite.
+    /// Of the nearest value that the module can give; the value must be finite.
     std::uint16_t counts(float value) const {
         const double possible = std::clamp<double>(value, lowest, fullScale);
         return static_cast<std::uint16_t>(possible * span / fullScale + zero);
@@ -85,17 +80,21 @@ struct Converter {
     float value(std::uint16_t counts) const {
         return static_cast<float>((counts - zero) * fullScale / span);
     }
-
-private:
-    Converter(double z, double s, double f, double l) : zero(z), span(s), fullScale(f), lowest(l) {}
 };
+
+Converter converterOf(const Image4AO& image, const IoPoints& points, int point) {
+    if (points.wholeGroup)
+        return {2457, 1638, 100, -150};
+    const double fullScale = image.units[point] == MILLIAMPERE ? 20 : 5;
+    return {2048, 2047, fullScale, -fullScale};
+}
 
 bool writeSignal(const IoPoints& points, std::uint8_t point, const FloatStatus& value) {
     auto& image = inOrder<Image4AO>(points);
     if (!std::isfinite(value.value))
         return false;
     if (!(image.held >> point & 1))
-        image.outputs[point] = Converter(points, image.units[point]).counts(value.value);
+        image.outputs[point] = converterOf(image, points, point).counts(value.value);
     return !(image.faults >> point & 1);
 }
 
@@ -181,7 +180,7 @@ std::uint8_t writeSignals(Image4AO& image, const IoPoints& points, std::uint8_t 
             return HC_POINT_HELD;
         if (!std::isfinite(value))
             return HC_REFUSED;
-        counts[point] = Converter(points, image.units[point]).counts(value);
+        counts[point] = converterOf(image, points, point).counts(value);
         return HC_DONE;
     });
 }
@@ -223,7 +222,7 @@ std::uint8_t readItem(const IoPoints& points, std::uint8_t item, std::span<std::
         if (item == HC_FAULT_VALUE || item == HC_OUTPUT)
             putEach([&](int point) {
                 const auto& counts = item == HC_OUTPUT ? image.outputs : image.faultValues;
-                return befloat{Converter(points, image.units[point]).value(counts[point])};
+                return befloat{converterOf(image, points, point).value(counts[point])};
             });
     return out.good() && out.size() != 0 ? HC_DONE : HC_NO_MODULE;
 }

@@ -144,6 +144,29 @@ TEST_F(ChannelServices, DiscretePointsPassBothWays) {
     EXPECT_EQ(outputs, 0x10);
 }
 
+TEST_F(ChannelServices, MixedAndPulseModulesServeTheirGroups) {
+    plant->plug(3, 0, backplane::ModuleType::DI8DO4);
+    plant->plug(3, 1, backplane::ModuleType::PUL16);
+    setMode(hc, OOS);
+    ASSERT_EQ(declare({IO_8DI4DO, IO_16PUL, IO_NONE, IO_NONE}, 3), WRITE_DONE);
+    setMode(hc, AUTO);
+    execute({hc}, 2);
+
+    plant->set(3005, 1, Unit::Bit);
+    plant->set(3112, 5, Unit::Pulses);
+    IOSAddMIOPoint(3, 0, 1, 3, IO_BLOCKS);
+    EXPECT_EQ(WrDo({GOOD, 1}, 3013), HC_DONE);
+    EXPECT_EQ(WrDo({GOOD, 1}, 3003), HC_NOT_ALLOWED) << "an input";
+    execute({hc});
+    EXPECT_EQ(plant->get(3013, Unit::Bit), 1);
+    DiscreteStatus input;
+    EXPECT_EQ(RdDi(input, 3005), HC_DONE);
+    EXPECT_EQ(input.value, 1);
+    PulseCount count;
+    EXPECT_EQ(HcConvIn(3112, std::span(&count, 1)), HC_DONE);
+    EXPECT_EQ(count.pulses, 5.0f);
+}
+
 TEST_F(ChannelServices, AFailedModuleAndAStoppedScanShowInEveryPoint) {
     FloatStatus value;
     plant->silence(RACK, 0, true);
