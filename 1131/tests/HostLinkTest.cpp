@@ -283,6 +283,7 @@ TEST_F(HostLinkTest, SixteenHostsHaveLinks) {
     }
     EXPECT_FALSE(host.connect());
     hosts[7]->link.close();
+    RTOS_Sleep(200); // the module notices
     EXPECT_TRUE(host.connect());
     EXPECT_TRUE(works(host));
     EXPECT_TRUE(works(*hosts[15]));

@@ -30,7 +30,8 @@ public:
         return add({reinterpret_cast<const std::uint8_t*>(&record), sizeof record});
     }
     Bytes& add(std::span<const std::uint8_t> bytes) {
-        insert(end(), bytes.begin(), bytes.end());
+        for (std::uint8_t byte : bytes)
+            push_back(byte);
         return *this;
     }
 };
