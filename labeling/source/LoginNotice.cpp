@@ -13,7 +13,7 @@ namespace {
 /// The terminal that the module was started from, also when its output goes elsewhere; null when
 /// there is none.
 std::FILE* openTerminal() {
-    return std::fopen(isatty(STDOUT_FILENO) ? "/dev/stdout" : "/dev/tty", "w");
+    return isatty(STDOUT_FILENO) ? fdopen(dup(STDOUT_FILENO), "w") : std::fopen("/dev/tty", "w");
 }
 
 bool hasLogin() {

@@ -12,15 +12,14 @@
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
-#include <bsp/Processor.h>
 #include <bsp/Settings.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <poll.h>
 #include <string>
 
 namespace {
@@ -54,8 +53,7 @@ struct Extension {
 std::array<Extension, 15> extensions;
 std::size_t extensionCount = 0;
 
-// --- the connection
-// --------------------------------------------------------------------------------
+// --- the connection -----------------------------------------------------------------------------
 
 /// Sends bytes as they are; a peer that does not take them loses the connection.
 void sendBytes(Client& client, const void* data, std::size_t length) {
@@ -105,8 +103,7 @@ char* readLine(Client& client) {
     return nullptr;
 }
 
-// --- the session
-// -----------------------------------------------------------------------------------
+// --- the session --------------------------------------------------------------------------------
 
 bool logIn(int connection) {
     for (int attempt = 0; attempt < LOGIN_ATTEMPTS; ++attempt) {
@@ -182,16 +179,17 @@ void clientTask(std::uintptr_t connection, std::uintptr_t) {
     }
 }
 
-// --- taking connections
-// ----------------------------------------------------------------------------
+// --- taking connections -------------------------------------------------------------------------
 
+/// Takes the next connection when there is one.
 void takeConnection(Socket& listener) {
     auto client = std::find_if(clients.begin(), clients.end(),
                                [](const Client& candidate) { return !candidate.busy; });
     Socket refused;
     SocketAddress peer;
     if (listener.accept(client != clients.end() ? client->socket : refused, peer) < 0) {
-        RTOS_Sleep(ACCEPT_PAUSE_MS);
+        if (errno != EAGAIN)
+            RTOS_Sleep(ACCEPT_PAUSE_MS);
     } else if (client != clients.end()) {
         client->busy = true;
         RTOS_PutSem(client->connected);
@@ -203,22 +201,16 @@ void takeConnection(Socket& listener) {
 
 void monitorTask(std::uintptr_t, std::uintptr_t) {
     static std::array<Socket, 2> listeners;
-    std::array<pollfd, 2> waiting{};
     for (std::uint32_t interface = 0; interface < listeners.size(); ++interface) {
         Socket& listener = listeners[interface];
         SoftAssertion(listener.create(settings::port("telnet-port"), Socket::Stream, true,
                                       hostInterface(interface).address) &&
                       listener.setBlocking(false) == 0 && listener.listen(3) == 0);
-        waiting[interface] = {.fd = listener.descriptor(), .events = POLLIN, .revents = 0};
     }
     for (;;) {
-        {
-            processor::Away away;
-            poll(waiting.data(), waiting.size(), -1);
-        }
-        for (std::size_t interface = 0; interface < listeners.size(); ++interface)
-            if (waiting[interface].revents != 0)
-                takeConnection(listeners[interface]);
+        awaitSockets(std::array<const Socket*, 2>{&listeners[0], &listeners[1]}, RTOS_FOREVER);
+        for (Socket& listener : listeners)
+            takeConnection(listener);
     }
 }
 
