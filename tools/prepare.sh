@@ -1,8 +1,9 @@
 # What ./run and ./test share: the Debian packages, and the build of a preset.
-# Sourced with `set -euo pipefail` in the project's folder.
+# Sourced with `set -euo pipefail`.
 
 BUILD_PACKAGES=(cmake g++ libgtest-dev ninja-build)
 TEST_PACKAGES=(python3)
+PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 say() { printf '== %s\n' "$*"; }
 
@@ -21,9 +22,9 @@ install_missing() {
         apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
 }
 
-# build PRESET TARGET...: in the folder build/PRESET.
+# build PRESET TARGET...: in the project's folder build/PRESET.
 build() {
     say "Building build/$1"
-    cmake --preset "$1" >/dev/null
-    cmake --build --preset "$1" --target "${@:2}"
+    cmake -S "$PROJECT" --preset "$1" >/dev/null
+    cmake --build "$PROJECT/build/$1" --target "${@:2}"
 }
