@@ -10,8 +10,10 @@ namespace {
 
 constexpr int any = -1;
 
-constexpr Time stay = 1000 * millisecond;
-constexpr Time move = 8 * millisecond;
+constexpr Time second = 1000 * millisecond;
+
+int core = any;
+Time nextChoice = 0; ///< in the host's time
 
 /// A thread that is over sooner is not worth a move.
 constexpr std::uint32_t runsBeforeJoining = 16;
@@ -20,9 +22,6 @@ constexpr std::uint32_t runsBeforeJoining = 16;
 bool mayJoin(const Thread& thread) {
     return thread.settings.entry && thread.runs >= runsBeforeJoining;
 }
-
-int core = any;
-Time nextChange = 0;
 
 Time coarseHostTime() {
     timespec time;
@@ -51,9 +50,11 @@ const cpu_set_t& allCores() {
 }
 
 void joinHostCore(Thread& thread) {
-    if (Time time = coarseHostTime(); time >= nextChange) {
-        core = core == any ? sched_getcpu() : any;
-        nextChange = time + (core == any ? move : stay);
+    if (coarseHostTime() >= nextChoice + second) { // the module is too busy to sleep
+        letHostChoose(thread);
+        timespec moment{0, 1};
+        nanosleep(&moment, nullptr);
+        keepHostsChoice();
     }
     if (thread.hostCore != core && mayJoin(thread))
         moveTo(thread, core);
@@ -62,6 +63,18 @@ void joinHostCore(Thread& thread) {
 void leaveHostCore(Thread& thread) {
     if (thread.hostCore != any)
         moveTo(thread, any);
+}
+
+void letHostChoose(Thread& thread) {
+    if (coarseHostTime() >= nextChoice)
+        leaveHostCore(thread);
+}
+
+void keepHostsChoice() {
+    if (Time time = coarseHostTime(); time >= nextChoice) {
+        core = sched_getcpu();
+        nextChoice = time + second;
+    }
 }
 
 } // namespace kernel

@@ -1,9 +1,9 @@
 // On which of the host's cores the firmware runs.
 //
 // Passing the processor between host threads on one core costs a third of passing it between cores,
-// so the firmware's threads stay together. Which core is the host's choice: once a second they may
-// move for some milliseconds, and then stay where the host has put them. A core that other programs
-// load is thus left within a second.
+// so the firmware's threads stay together. Which core is the host's choice: about once a second one
+// of them sleeps free to wake up on any core, and the others follow it. A core that other programs
+// load is thus left within two seconds.
 #pragma once
 
 #include <sched.h>
@@ -19,5 +19,9 @@ const cpu_set_t& allCores();
 void joinHostCore(Thread& thread);
 /// Lets the calling thread go where it likes.
 void leaveHostCore(Thread& thread);
+
+/// Around the sleep of a thread that waits for the whole module: the host may choose a core.
+void letHostChoose(Thread& thread);
+void keepHostsChoice();
 
 } // namespace kernel

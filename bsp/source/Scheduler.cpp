@@ -173,6 +173,8 @@ void servePending() {
 /// Nobody is ready: the calling thread lets time pass and comes back with the processor.
 void idle(Thread& thread) {
     Time next = deadlines.first();
+    if (!clockJumps())
+        letHostChoose(thread);
     bool mayJump = clockJumps() && next != never && holdingTime == 0 && !descriptorReady();
     {
         std::lock_guard lock(doors.mutex);
@@ -204,6 +206,7 @@ void idle(Thread& thread) {
     }
     if (!passed)
         awaitProcessor(thread, never);
+    keepHostsChoice();
 }
 
 /// Lets others run until it is the calling thread's turn.
