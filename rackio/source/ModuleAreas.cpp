@@ -122,15 +122,18 @@ void copyClient(const ConfModule& from, ConfModule& to, std::uint8_t client) {
 // --- registering ---------------------------------------------------------------------------------
 
 /// Whether the client may declare that type in the slot. The ladder's module decides the slot's
-/// type; the blocks may declare another one beside it and are then not served.
-IOSSetModuleResult admit(const ConfModule& module, std::uint8_t type, std::uint8_t client) {
+/// type; the blocks may declare another one beside it and are then not served. `active` is the slot
+/// as it is in use: the ladder's next download does not lose it to the blocks.
+IOSSetModuleResult admit(const ConfModule& module, const ConfModule& active, std::uint8_t type,
+                         std::uint8_t client) {
     if (module.clients == 0)
         return iIOSDone;
     if ((module.clients & client) && declaredType(module, client) == type)
         return iIOSNrClientExceeded;
     if (module.type == type)
         return iIOSDone;
-    const bool admitted = client == IO_LADDER ? module.clients == IO_LADDER
+    const bool ladderHasIt = (active.clients & IO_LADDER) && active.type == type;
+    const bool admitted = client == IO_LADDER ? module.clients == IO_LADDER || ladderHasIt
                                               : module.clients != IO_BOTH || type == IO_NONE;
     return admitted ? iIOSDone : iIOSRejectedConflict;
 }
@@ -172,7 +175,8 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
                              std::uint8_t type, std::uint8_t client, LadderRef record) {
     if (type >= IO_TYPES)
         return iIOSInvalidType;
-    if (const IOSSetModuleResult result = admit(module, type, client); result != iIOSDone)
+    const ConfModule& active = *IOSgetMIOAreaRS(1, rack, slot);
+    if (const IOSSetModuleResult result = admit(module, active, type, client); result != iIOSDone)
         return result;
     if (isHart(type) && !hasPlaceForHart(module, type, client))
         return iIOSNumOfModulesExceeded;
@@ -181,12 +185,12 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
         return iIOSInvalidType;
 
     removeClient(module, client);
-    if (module.clients == 0)
+    if (module.clients == 0 || client == IO_LADDER)
         setType(module, type);
     if (isModule(type))
         join(module, rack, slot, type, client, record);
-    IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE,
-                      isModule(type) && module.type != type ? SlotUsedBlock : NoErr, client);
+    const bool differ = module.clients == IO_BOTH && module.blocksType != module.type;
+    IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE, differ ? SlotUsedBlock : NoErr, client);
     return iIOSDone;
 }
 

@@ -200,6 +200,18 @@ TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
     EXPECT_EQ(clients.ladderNewDownload, 0);
 }
 
+TEST_F(DownloadTest, OfTheSameLadderModulesKeepsTheirSlots) {
+    declareForBlocks(0, 0, IO_8AI); // beside the ladder's module
+    beginLadder();
+    EXPECT_EQ(declareForLadder(0, 0, IO_16DO), iIOSDone);
+    ladderComplete();
+    blocksComplete();
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE}));
+    EXPECT_EQ(usersOf(active(0, 0)), IO_LADDER);
+    EXPECT_EQ(errorOf(0, 0), (Error{SlotUsedBlock, 0, 0}));
+}
+
 TEST_F(DownloadTest, OfBothAtOnceTakeEffectTogether) {
     for (const bool ladderFirst : {true, false}) {
         SCOPED_TRACE(ladderFirst);
