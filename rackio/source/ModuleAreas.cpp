@@ -7,6 +7,7 @@
 #include <bsp/KeptMemory.h>
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 
@@ -15,6 +16,18 @@ NV_COLDZ ModuleArea asConfModule2;
 NV_COLDZ std::uint8_t ucActiveMioArea;
 
 namespace {
+
+/// The area that a download is to make the active one; without a download, the active one itself.
+/// The store to ucActiveMioArea that makes them equal ends the download, so a kill before or after
+/// it cannot exchange the areas twice.
+NV_COLDZ std::uint8_t ucNextMioArea;
+
+bool downloadUnderWay() {
+    return ucNextMioArea != ucActiveMioArea;
+}
+std::uint8_t numberOfBackup() {
+    return ucActiveMioArea == 2 ? 1 : 2;
+}
 
 constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
 constexpr std::uint8_t WHOLE_MODULE = 255;
@@ -221,7 +234,7 @@ std::uint8_t usersOf(const ConfModule& module) {
 
 void IOSInitPointerMioAreas(std::uint8_t kind) {
     if (kind == 0) {
-        ucActiveMioArea = 1;
+        ucActiveMioArea = ucNextMioArea = 1;
         ucCurrentReadsInterval = 2;
     }
 }
@@ -245,10 +258,8 @@ ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t s
 }
 
 ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
-    // Between the end of the blocks' download and the scan that takes it over, the backup is right.
-    const bool active = !blocksSide.downloadInProgress() &&
-                        ((client == IO_BLOCKS && ucHcBlkOnline && !ucBlockNewDownload) ||
-                         (client == IO_LADDER && !ladderSide.getLadDownInProg()));
+    const bool active =
+        !downloadUnderWay() && (client == IO_LADDER || (client == IO_BLOCKS && ucHcBlkOnline));
     return IOSgetMIOAreaRS(active ? 1 : BACKUP_AREA, rack, slot);
 }
 
@@ -474,14 +485,6 @@ std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t o
 
 namespace {
 
-/// Whether the backup area holds registrations of the client that are to become active.
-bool downloadUnderWay(std::uint8_t client) {
-    if (client == IO_LADDER)
-        return ladderSide.getLadDownInProg() || ladderSide.getFlagLadderNewDownload();
-    return blocksSide.downloadInProgress() || ucBlockNewDownload ||
-           (ucFlagDownloadPending && !ucHcBlkOnline);
-}
-
 /// Whether every download that was started is complete. One of the ladder also needs the blocks'
 /// word; one of the blocks does not wait for a ladder that downloads nothing.
 bool downloadsComplete() {
@@ -501,21 +504,20 @@ bool downloadsComplete() {
 } // namespace
 
 void IOSIniDownload(std::uint8_t client) {
-    // The backup begins with the newest registrations of both clients; where they are on their way,
-    // it has them already. The ladder then declares all of its modules anew, the blocks what
-    // changes.
-    const ModuleArea& active = IOSgetMIOArea(1);
+    // The backup begins with the newest registrations of both clients, which it has already when
+    // another download is under way. The ladder then declares all of its modules anew, the blocks
+    // what changes.
+    const ModuleArea& newest = IOSgetMIOArea(downloadUnderWay() ? BACKUP_AREA : 1);
     ModuleArea& backup = IOSgetMIOArea(BACKUP_AREA);
-    const ModuleArea& ladderSource = downloadUnderWay(IO_LADDER) ? backup : active;
-    const ModuleArea& blocksSource = downloadUnderWay(IO_BLOCKS) ? backup : active;
     for (std::size_t i = 0; i < backup.size(); ++i) {
-        ConfModule newest = {};
-        setType(newest, IO_NONE);
+        ConfModule module = {};
+        setType(module, IO_NONE);
         if (client != IO_LADDER)
-            copyClient(ladderSource[i], newest, IO_LADDER);
-        copyClient(blocksSource[i], newest, IO_BLOCKS);
-        backup[i] = newest;
+            copyClient(newest[i], module, IO_LADDER);
+        copyClient(newest[i], module, IO_BLOCKS);
+        backup[i] = module;
     }
+    ucNextMioArea = numberOfBackup();
     if (client != IO_LADDER)
         ucHcBlkOnline = 0;
     ucFlagDownloadPending = 1;
@@ -525,7 +527,9 @@ void IOSChkNewDownload() {
     if (blocksSide.downloadInProgress())
         return;
     if (downloadsComplete()) {
-        IOSSwapMIOArea();
+        if (downloadUnderWay())
+            IOSSwapMIOArea();
+        std::atomic_signal_fence(std::memory_order_seq_cst);
         ucBlockNewDownload = 0;
         ladderSide.setFlagLadderNewDownload(0);
         ucFlagDownloadPending = 0;
@@ -534,7 +538,9 @@ void IOSChkNewDownload() {
 }
 
 void IOSSwapMIOArea() {
-    ucActiveMioArea = ucActiveMioArea == 1 ? 2 : 1;
+    ucNextMioArea = numberOfBackup();
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    ucActiveMioArea = ucNextMioArea;
     if (DBG_IOS_MIOCFG)
         UdpLogMsg("IOSSwapMIOArea --> New ActiveMioArea = %d", ucActiveMioArea);
 }

@@ -212,6 +212,30 @@ TEST_F(DownloadTest, OfTheSameLadderModulesKeepsTheirSlots) {
     EXPECT_EQ(errorOf(0, 0), (Error{SlotUsedBlock, 0, 0}));
 }
 
+TEST_F(DownloadTest, OfTheLadderKeepsWhatTheBlocksClaimMeanwhile) {
+    declareForBlocks(0, 2, IO_4AO);
+    beginLadder();
+    ladderComplete();
+    EXPECT_EQ(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS), 1);
+    blocksComplete();
+    IOSMIOScanIn();
+    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), 1);
+}
+
+// A module killed between the exchange of the areas and the end of the download.
+TEST_F(DownloadTest, IsTakenOverOnceWhenItsFlagsOutliveIt) {
+    beginLadder();
+    declareForLadder(0, 3, IO_8DI);
+    ladderComplete();
+    blocksComplete();
+    IOSMIOScanIn();
+    ladderComplete();
+    ucBlockNewDownload = 1;
+    IOSMIOScanIn();
+    EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));
+    EXPECT_EQ(clients.ladderNewDownload, 0);
+}
+
 TEST_F(DownloadTest, OfBothAtOnceTakeEffectTogether) {
     for (const bool ladderFirst : {true, false}) {
         SCOPED_TRACE(ladderFirst);
