@@ -1,4 +1,5 @@
 #include <blocks/Cascade.h>
+#include <blocks/Execution.h>
 
 std::uint8_t answerCascade(const ModeBlock& mode, bool ready) {
     return mode.target == (CAS | AUTO) && ready ? INITIALIZATION_REQUEST : NOT_INVITED;
@@ -23,5 +24,5 @@ void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& tim
     if (timer > limit)
         status = BAD_NO_COMMUNICATION_LAST_USABLE;
     else
-        timer += block.staticArea.header.periodOfExecution;
+        timer += periodOf(block);
 }

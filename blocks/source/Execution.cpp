@@ -59,7 +59,7 @@ float filtered(float previous, float input, float timeConstant, float dt) {
     const float weight = timeConstant / dt;
     if (!(weight > 0) || !std::isfinite(previous))
         return input;
-    if (std::isinf(weight) || !std::isfinite(input))
+    if (std::isinf(weight))
         return previous;
     return static_cast<float>((previous * weight + input) / (weight + 1.0));
 }

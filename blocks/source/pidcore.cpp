@@ -69,6 +69,16 @@ struct PidStatic : DeviationStatic {
     bits16 epidOpts = 0;
 };
 
+/// What the controller remembers between two executions, in fractions of span.
+struct ControlTerms {
+    befloat derivative = 0.0f;
+    befloat integral = 0.0f;
+    befloat bumplessOffset = 0.0f;
+    befloat feedForward = 0.0f;
+    befloat previousPv = 0.0f;
+    std::uint8_t feedForwardHeld = 0;
+};
+
 struct PidDynamic : DeviationDynamic {
     FloatStatus pv = NO_VALUE;
     FloatStatus sp = NO_VALUE;
@@ -87,14 +97,9 @@ struct PidDynamic : DeviationDynamic {
 
     be32 rcasShedTimer = 0; ///< 1/32 ms since the last write of RCAS_IN
     be32 routShedTimer = 0;
-    SetpointRamp ramp;         ///< the setpoint in Auto
-    befloat derivative = 0.0f; ///< fractions of span, as the next four
-    befloat integral = 0.0f;
-    befloat bumplessOffset = 0.0f;
-    befloat feedForward = 0.0f;
-    befloat previousPv = 0.0f;
+    SetpointRamp ramp; ///< the setpoint in Auto
+    ControlTerms terms;
     std::uint8_t previousActual = OOS;
-    std::uint8_t feedForwardHeld = 0;
 };
 
 using PidBlock = BlockOf<PidStatic, PidDynamic>;
@@ -359,33 +364,36 @@ void selectSetpoint(Pid::Run& run) {
     const auto close = [&](std::uint8_t status) {
         d.bkcalOut.status = d.rcasOut.status = d.routOut.status = status;
     };
+    float setpoint = 0.0f;
     switch (s.mode.actual) {
     case ROUT:
-        d.sp.value = hold(SP_TRACKS_PV_IN_ROUT);
+        setpoint = hold(SP_TRACKS_PV_IN_ROUT);
         d.routOut.status = GOOD_CASCADE;
         break;
     case CAS:
-        d.sp.value = cascadeSetpoint(run, d.casIn, d.bkcalOut);
+        setpoint = cascadeSetpoint(run, d.casIn, d.bkcalOut);
         break;
     case RCAS:
-        d.sp.value = cascadeSetpoint(run, d.rcasIn, d.rcasOut);
+        setpoint = cascadeSetpoint(run, d.rcasIn, d.rcasOut);
         break;
     case AUTO:
-        d.sp.value = rampedSetpoint(run);
+        setpoint = rampedSetpoint(run);
         d.sp.status = GOOD_CASCADE | (d.sp.status & LIMITS);
         break;
     case MAN:
-        d.sp.value = hold(SP_TRACKS_PV_IN_MAN);
+        setpoint = hold(SP_TRACKS_PV_IN_MAN);
         setLimits(d.bkcalOut.status, CONSTANT);
         break;
     case LO:
         close(NOT_INVITED | CONSTANT);
-        d.sp.value = hold(SP_TRACKS_PV_IN_LO);
+        setpoint = hold(SP_TRACKS_PV_IN_LO);
         break;
     default: // IMan
         close(NOT_INVITED);
-        d.sp.value = hold(SP_TRACKS_PV_IN_LO);
+        setpoint = hold(SP_TRACKS_PV_IN_LO);
     }
+    if (std::isfinite(setpoint))
+        d.sp.value = setpoint;
 
     if (s.controlOpts & PV_FOR_BKCAL_OUT) {
         d.bkcalOut.value = d.rcasOut.value = d.pv.value;
@@ -396,25 +404,19 @@ void selectSetpoint(Pid::Run& run) {
     }
 }
 
-/// Adds one step of integration unless it would drive the output further beyond its limits.
-void integrate(PidDynamic& d, float sum, float step, float low, float high) {
-    const float integral = d.integral;
+/// The integral term after one more step, which does not drive the output further beyond its
+/// limits.
+float integrate(float integral, float sum, float step, float low, float high) {
     const float output = sum + integral + step;
-    if (!std::isfinite(output))
-        return; // an input is no number: the controller goes on from where it was
-    if (sum > high && step > 0 && output > high) {
-        if (sum + integral < high)
-            d.integral = high - sum;
-    } else if (sum < low && step < 0 && output < low) {
-        if (sum + integral > low)
-            d.integral = low - sum;
-    } else if (output > high && step > 0) {
-        d.integral = high - sum;
-    } else if (output < low && step < 0) {
-        d.integral = low - sum;
-    } else {
-        d.integral = integral + step;
-    }
+    if (sum > high && step > 0 && output > high)
+        return std::min(integral, high - sum);
+    if (sum < low && step < 0 && output < low)
+        return std::max(integral, low - sum);
+    if (output > high && step > 0)
+        return high - sum;
+    if (output < low && step < 0)
+        return low - sum;
+    return integral + step;
 }
 
 /// The output of automatic control, as a fraction of OUT_SCALE.
@@ -426,56 +428,58 @@ float control(Pid::Run& run) {
     if (s.bypass == BYPASS_ON && (s.controlOpts & BYPASS_ENABLE))
         return setpoint;
 
+    ControlTerms& terms = d.terms;
     const float direction = (s.controlOpts & DIRECT_ACTING) ? -1.0f : 1.0f;
     const float error = direction * (setpoint - pv);
-    float change = direction * (d.previousPv - pv);
-    d.previousPv = pv;
+    float change = direction * (terms.previousPv - pv);
+    terms.previousPv = pv;
 
     const float gain = s.gain;
     const float bias = s.outScale.fraction(s.bias);
-    const auto feedForward = [&] { return s.ffScale.fraction(d.ffVal.value) * s.ffGain; };
+    const float feedForward = s.ffScale.fraction(d.ffVal.value) * s.ffGain;
 
     if (!isAutomatic(d.previousActual)) {
-        d.integral = d.derivative = 0.0f;
+        terms.integral = terms.derivative = 0.0f;
         change = 0.0f;
-        d.feedForward = feedForward();
+        terms.feedForward = std::isfinite(feedForward) ? feedForward : 0.0f;
         const float present = s.outScale.fraction(d.out.value);
         switch (s.bumplessType) {
         case 0: // continue from the present output
-            d.bumplessOffset = present - bias - gain * error - d.feedForward;
+            terms.bumplessOffset = present - bias - gain * error - terms.feedForward;
             break;
         case 1: // present output plus the proportional step
-            d.bumplessOffset = present - bias - d.feedForward;
+            terms.bumplessOffset = present - bias - terms.feedForward;
             break;
         case 2: // the bias alone
-            d.bumplessOffset = -gain * error - d.feedForward;
+            terms.bumplessOffset = -gain * error - terms.feedForward;
             break;
         case 3: // the bias plus the proportional action
-            d.bumplessOffset = -d.feedForward;
+            terms.bumplessOffset = -terms.feedForward;
             break;
         }
     }
 
-    if (const float now = feedForward(); usable(run, d.ffVal.status) && std::isfinite(now)) {
-        if (d.feedForwardHeld)
-            d.bumplessOffset += d.feedForward - now;
-        d.feedForward = now;
-        d.feedForwardHeld = 0;
+    if (usable(run, d.ffVal.status) && std::isfinite(feedForward)) {
+        if (terms.feedForwardHeld)
+            terms.bumplessOffset += terms.feedForward - feedForward;
+        terms.feedForward = feedForward;
+        terms.feedForwardHeld = 0;
     } else {
-        d.feedForwardHeld = 1;
+        terms.feedForwardHeld = 1;
     }
 
     const float dt = run.dt();
     const double rate = s.rate;
     const auto derivative = static_cast<float>(
-        rate * (0.13 * d.derivative + static_cast<double>(gain) * change) / (dt + 0.13 * rate));
-    d.derivative = std::isfinite(derivative) ? derivative : 0.0f;
+        rate * (0.13 * terms.derivative + static_cast<double>(gain) * change) / (dt + 0.13 * rate));
+    terms.derivative = std::isfinite(derivative) ? derivative : 0.0f;
 
-    const float sum = gain * error + bias + d.feedForward + d.bumplessOffset + d.derivative;
-    const bool integrates = s.reset != 0 && !std::isinf(s.reset);
-    integrate(d, sum, integrates ? dt * error * gain / s.reset : 0.0f,
-              s.outScale.fraction(s.outLoLim), s.outScale.fraction(s.outHiLim));
-    return sum + d.integral;
+    const float sum =
+        gain * error + bias + terms.feedForward + terms.bumplessOffset + terms.derivative;
+    const bool integrates = s.reset != 0 && std::isfinite(s.reset);
+    terms.integral = integrate(terms.integral, sum, integrates ? dt * error * gain / s.reset : 0.0f,
+                               s.outScale.fraction(s.outLoLim), s.outScale.fraction(s.outHiLim));
+    return sum + terms.integral;
 }
 
 float selectOutput(Pid::Run& run) {
@@ -572,13 +576,21 @@ void Pid::run(Run& run) {
     filterInput(run);
     answerCascades(run);
     selectSetpoint(run);
-    const float wanted = selectOutput(run);
+
+    const ControlTerms terms = d.terms;
+    float wanted = selectOutput(run);
+    if (std::isfinite(wanted)) {
+        d.previousActual = s.mode.actual;
+    } else { // something is no number: the output waits, and the controller goes on from here
+        wanted = d.out.value;
+        d.terms = terms;
+    }
+
     if (usable(run, d.in.status))
         checkDeviation(run, s, d, d.pv.value - d.sp.value, s.pvScale);
     d.routOut.value = d.out.value = limitOutput(run, wanted);
     propagateLimits(run);
     initiateFaultState(run);
-    d.previousActual = s.mode.actual;
 }
 
 constexpr Registration kPid{

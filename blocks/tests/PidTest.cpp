@@ -88,20 +88,37 @@ TEST_F(Pid, FollowsACascadeAndAnswersIt) {
     EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS, GOOD_CASCADE);
 }
 
-TEST_F(Pid, RecoversFromAnInputThatIsNoNumber) {
+TEST_F(Pid, HoldsItsOutputWhileSomethingIsNoNumber) {
     block.at<befloat>(RESET) = 10.0f;
     block.at<befloat>(RATE) = 1.0f;
-    block.at<befloat>(PV_FTIME) = 2.0f;
+    block.at<befloat>(FF_GAIN) = 1.0f;
+    block.at<FloatStatus>(FF_VAL) = {GOOD, 0.0f};
+    block.at<FloatStatus>(CAS_IN) = {GOOD, 50.0f};
+    const auto value = [this](ParameterName name) -> befloat& {
+        return name == GAIN ? block.at<befloat>(name) : block.at<FloatStatus>(name).value;
+    };
     start();
-    block.at<FloatStatus>(IN).value = std::nanf("");
-    block.execute();
-    block.at<FloatStatus>(IN).value = 50.0f;
-    block.execute();
-    EXPECT_TRUE(std::isfinite(out()));
+    for (const ParameterName name : {IN, FF_VAL, GAIN, CAS_IN})
+        for (const float nonsense : {std::nanf(""), INFINITE})
+            for (const std::uint8_t before : {MAN, AUTO, CAS}) {
+                const float sound = value(name);
+                const float present = out();
+                block.mode().target = before == CAS ? AUTO | CAS : before;
+                block.execute();
+                block.mode().target = name == CAS_IN ? AUTO | CAS : AUTO;
+                value(name) = nonsense;
+                block.execute();
+                EXPECT_NEAR(out(), present, 1e-3) << int(name) << " from " << int{before};
+                block.mode().target = AUTO;
+                value(name) = sound;
+                block.execute();
+                EXPECT_NEAR(out(), present, 1e-3) << int(name) << " from " << int{before};
+            }
 }
 
 TEST_F(Pid, ShedsARemoteInputThatIsNotWritten) {
     sRsPrmUsed.shedRcas = 2 * 32000;
+    block.block().staticArea.header.periodOfExecution = 0; // counts as a second
     start(AUTO | RCAS);
     EXPECT_EQ(block.write(RCAS_IN, FloatStatus{GOOD, 60.0f}), WRITE_DONE);
     block.execute();

@@ -36,6 +36,13 @@ enum class FBInitKind : std::uint8_t {
     DefaultsKeepingHeader = 5,
 };
 
+/// Time between two executions of the block, in 1/32 ms. One whose period was set to 0 counts a
+/// second.
+inline std::uint32_t periodOf(const Block& block) {
+    const std::uint32_t period = block.staticArea.header.periodOfExecution;
+    return period != 0 ? period : 32000;
+}
+
 /// An instance in the hands of its core, for the length of one call.
 template <class Core>
 struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
@@ -43,11 +50,8 @@ struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
 
     std::uint16_t errors = 0; ///< the new BLOCK_ERR
 
-    /// Time between two executions, in seconds. A block whose period was set to 0 counts a second.
-    float dt() const {
-        const std::uint32_t period = this->s.header.periodOfExecution;
-        return static_cast<float>((period != 0 ? period : 32000) / 32000.0);
-    }
+    /// Time between two executions, in seconds.
+    float dt() const { return static_cast<float>(periodOf(*this) / 32000.0); }
 };
 
 /// Marks the instance's static data as changed, so that it reaches the partner.
