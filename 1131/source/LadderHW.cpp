@@ -119,7 +119,7 @@ void CLadderHW::warmStart() {
     }
     staged.open = false;
     if (getFlagLadderNewDownload())
-        setFlagDownloadPending(1); // the HC block gives its word only for a pending download
+        ucFlagDownloadPending = 1; // the HC block gives its word only for a pending download
 
     std::bitset<FIRST_BLOCK_BOOL> retentive;
     for (std::uint16_t index : nvol1131.uiBoolRetentive)

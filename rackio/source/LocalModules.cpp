@@ -26,14 +26,22 @@ Record* recordOfLadder(std::uint8_t users, const ConfModule& module, std::size_t
 
 /// The users that take part in this scan-in and scan-out.
 std::uint8_t readersOf(std::uint8_t users) {
-    const std::uint8_t blocks = getBlkInScanType() != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
     const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
     return users & (blocks | ladder);
 }
 std::uint8_t writersOf(std::uint8_t users) {
-    const std::uint8_t blocks = getBlkOutScanType() != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t blocks = ucBlkOutScanType != BlockStop ? IO_BLOCKS : 0;
     const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
     return users & (blocks | ladder);
+}
+
+/// The points of the blocks that take their fault-state values in this scan-out; `selected` are
+/// those that do when the module starts again.
+std::uint8_t pointsInFaultState(std::uint8_t selected) {
+    if (ucBlkOutScanType == OutScanFault)
+        return 0xFF;
+    return ucBlkOutScanType == OutScanPowerUp ? selected : 0;
 }
 
 /// Keeps the identification of a module for the ladder.
@@ -94,24 +102,22 @@ struct OutputGroup {
     }
 };
 
-/// The blocks' outputs take their fault-state values, all or the selected ones.
 void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    const std::uint8_t type = getBlkOutScanType();
-    if (type != OutScanFault && type != OutScanPowerUp)
+    const std::uint8_t points = pointsInFaultState(image.faultSelection);
+    if (points == 0)
         return;
-    const std::uint8_t mask = type == OutScanFault ? 0xFF : image.faultSelection;
-    image.outputs = (image.outputs & ~mask) | (image.faultValues & mask);
+    image.outputs = (image.outputs & ~points) | (image.faultValues & points);
     if (DBG_IOS_SCAN_OUT)
-        UdpLogMsg(type == OutScanFault ? "iOutScanFault --> IOSWrDO [%d,%d,%d] =%d "
-                                       : "iOutScanPowerUp --> IOSWrDO [%d,%d,%d] =%d ",
-                  rack, slot, offset, image.outputs);
+        UdpLogMsg("%s --> IOSWrDO [%d,%d,%d] =%d ",
+                  ucBlkOutScanType == OutScanFault ? "iOutScanFault" : "iOutScanPowerUp", rack,
+                  slot, offset, image.outputs);
 }
 
 /// Every point follows its owner. The points of a client that is stopped or frozen keep what was
 /// written last, which its image holds.
 void writeOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
     std::uint8_t outputs = 0;
-    if (group.blocks && getBlkOutScanType() == BlockStop)
+    if (group.blocks && ucBlkOutScanType == BlockStop)
         outputs = group.blocks->outputs;
     if (group.ladder && ladderSide.getLadOutScanType() >= LadFreeze)
         outputs = group.ladder->bits;
@@ -330,9 +336,7 @@ std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rac
 
     IMBGetByte(rack, slot, 0); // begins the transfer
     for (std::uint8_t point = 0; point < 4; ++point) {
-        if (blocks &&
-            (getBlkOutScanType() == OutScanFault ||
-             (getBlkOutScanType() == OutScanPowerUp && (blocks->faultSelection >> point & 1))))
+        if (blocks && (pointsInFaultState(blocks->faultSelection) >> point & 1))
             blocks->outputs[point] = blocks->faultValues[point];
         std::uint16_t value;
         if (ladder && module.owners[point] == IO_LADDER)

@@ -210,7 +210,6 @@ struct Bus {
     RtosCriticalSection* lock;
     std::uint32_t flags;
     std::uint8_t identification;
-    std::uint8_t revision;
     std::uint8_t rackKind;
 
     bool has(std::uint32_t wanted) const { return (flags & wanted) == wanted; }
@@ -253,13 +252,13 @@ std::uint8_t _IMBProbation() {
 
 /// An interface of an unknown revision is left alone: the bus is used as a standard one.
 void _IMBLoadDriver() {
-    bus.revision = _IMBProbation();
+    const std::uint8_t revision = _IMBProbation();
     const bool fast = IMBCanUseFastAddress();
-    switch (bus.revision) {
+    switch (revision) {
     case 1:
     case 2:
         bus.rackKind = RACK_SHARED;
-        bus.driver = &(fast ? asFastHCif : asHCif)[bus.revision - 1];
+        bus.driver = &(fast ? asFastHCif : asHCif)[revision - 1];
         readRegister(WINDOW + MESSAGE_BOX); // what the partner said before is not for us
         bus.flags |= SHARED;
         break;

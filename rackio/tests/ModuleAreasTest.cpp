@@ -185,7 +185,7 @@ TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
     EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), 1);
     EXPECT_EQ(active(0, 0).ladder.as<SPoint>(), &nvol1131.sPoint[0]);
-    EXPECT_EQ(getFlagBlkNewDownload(), 0);
+    EXPECT_EQ(ucBlockNewDownload, 0);
 }
 
 TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {

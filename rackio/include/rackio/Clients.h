@@ -64,37 +64,12 @@ extern BlocksSide blocksSide;
 
 // --- shared flags --------------------------------------------------------------------------------
 
-extern std::uint8_t
-    ucMIOClients; ///< the clients that use the modules, a set of IOClient; battery-backed
-extern std::uint8_t
-    ucCallMIOScan; ///< the client that drives the module scan, 0 none yet; battery-backed
+// Battery-backed.
+extern std::uint8_t ucMIOClients;       ///< the clients that use the modules, a set of IOClient
+extern std::uint8_t ucCallMIOScan;      ///< the one that drives the module scan, 0 none yet
+extern std::uint8_t ucBlockNewDownload; ///< the HC block: a download of the blocks is complete
+extern std::uint8_t ucHcBlkOnline;      ///< the HC block runs on the active area
 
-// Set by the HC block.
-extern std::uint8_t ucBlockNewDownload;    ///< a download of the blocks is complete; battery-backed
-extern std::uint8_t ucHcBlkOnline;         ///< the HC block runs on the active area; battery-backed
-extern std::uint8_t ucFlagDownloadPending; ///< a download of either client was started
-extern std::uint8_t ucBlkInScanType;
+extern std::uint8_t ucFlagDownloadPending; ///< started and not yet confirmed by the HC block
+extern std::uint8_t ucBlkInScanType;       ///< the blocks' scan types, set by the HC block
 extern std::uint8_t ucBlkOutScanType;
-
-// 1 for any nonzero flag.
-inline std::uint8_t getFlagBlkNewDownload() {
-    return ucBlockNewDownload != 0;
-}
-inline void setFlagBlkNewDownload(std::uint8_t value) {
-    ucBlockNewDownload = value;
-}
-inline std::uint8_t getFlagHcBlkOnline() {
-    return ucHcBlkOnline != 0;
-}
-inline void setFlagHcBlkOnline(std::uint8_t value) {
-    ucHcBlkOnline = value;
-}
-inline void setFlagDownloadPending(std::uint8_t value) {
-    ucFlagDownloadPending = value;
-}
-inline std::uint8_t getBlkInScanType() {
-    return ucBlkInScanType;
-}
-inline std::uint8_t getBlkOutScanType() {
-    return ucBlkOutScanType;
-}
