@@ -1,13 +1,14 @@
 // Handlers of the discrete, analog and pulse modules of local racks.
 //
 // A client that takes no part has no image here: its pointer is null.
+//
+// Nothing here is a kernel call, so no other thread sees or changes an image during an exchange.
 #include "Handlers.h"
 
 #include <1131/NvData.h>
 #include <rackio/Debug.h>
 #include <rackio/ModuleBus.h>
 
-#include <Platform/Hardware.h>
 #include <Platform/Log.h>
 
 namespace {
@@ -52,9 +53,8 @@ void identify(bool ready, std::uint8_t rack, std::uint8_t slot) {
         GetModuleIDNotReady(rack, slot);
 }
 
-/// A 16-bit value of the module's window, low byte first, that no other access comes into.
+/// A 16-bit value of the module's window, low byte first.
 std::uint16_t readWord(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    const InterruptLock lock;
     const std::uint8_t low = IMBGetByte(rack, slot, offset);
     return static_cast<std::uint16_t>(IMBGetByte(rack, slot, offset + 1) << 8 | low);
 }
