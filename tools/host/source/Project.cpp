@@ -75,13 +75,19 @@ void noteBools(Project& project) {
             project.used[ladder::Kind::Bool].insert(variable.index);
 }
 
-/// Sends a list in blocks: they are numbered from 0 on, and the last one has a number of its own.
+/// The blocks of a list are numbered from 0 on, and again from 0 when the numbers are used up. The
+/// last one has a number of its own.
+std::uint8_t numberOf(std::size_t block, bool last) {
+    constexpr std::size_t NUMBERS = 254;
+    return last ? Link::ONLY_BLOCK : static_cast<std::uint8_t>(block % NUMBERS);
+}
+
 template <typename Send>
 void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock) {
-    std::uint8_t number = 0;
+    std::size_t block = 0;
     for (; list.size() > MOST_BYTES; list = list.subspan(MOST_BYTES))
-        sendBlock(number++, list.first(MOST_BYTES));
-    sendBlock(Link::ONLY_BLOCK, list);
+        sendBlock(numberOf(block++, false), list.first(MOST_BYTES));
+    sendBlock(numberOf(block, true), list);
 }
 
 template <typename Numbers>
@@ -109,7 +115,7 @@ void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint
     for (const auto& [variable, value] : all)
         if (variable.area == &area)
             values.emplace_back(variable.index, value);
-    std::uint8_t block = 0;
+    std::size_t block = 0;
     for (std::span rest = values; !rest.empty();) {
         const auto part = rest.first(std::min(rest.size(), MOST_VALUES));
         rest = rest.subspan(part.size());
@@ -118,7 +124,7 @@ void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint
             data.put(le16(index));
         for (const auto& [index, value] : part)
             area.bytes == 1 ? data.put(static_cast<std::uint8_t>(value)) : data.put(le32(value));
-        const std::uint8_t number = rest.empty() ? Link::ONLY_BLOCK : block++;
+        const std::uint8_t number = numberOf(block++, rest.empty());
         if (&area == &LS)
             link.ask(SERVICE_DOWNLOAD_PARAMETERS, Bytes().put(number).add(data).put(le16(0)));
         else
@@ -163,12 +169,13 @@ void send(Link& link, const Project& project, Program program) {
              counted(name, name.size())
                  .add(counted(listOf(project.inputs), project.inputs.size()))
                  .add(counted(listOf(project.outputs), project.outputs.size())));
-    if (program == Program::New)
+    if (program == Program::New) {
         sendProgram(link, project.program);
+        sendText(link, project.text);
+    }
     for (const Area* area : {&LS, &FS, &B})
         sendValues(link, *area, project.values);
     sendKeepLists(link, project);
-    sendText(link, project.text);
     constexpr std::size_t NO_BLOCK_IO = 40; // counts of the 1131 flexible block
     link.command(COMMAND_IO_COUNTS, Bytes(NO_BLOCK_IO));
     link.command(COMMAND_COMMIT, Bytes().put(le32(0)));
