@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <compare>
 
 std::uint8_t BlockWrite::store() const {
     const auto [offset, size] = parameter.type->range(subindex);
@@ -76,11 +77,16 @@ struct Clamped {
     std::uint8_t limits;
 };
 Clamped clamp(float value, float low, float high) {
-    const float top = std::isinf(high) && high > 0 ? FLT_MAX : high;
-    const float bottom = std::isinf(low) && low < 0 ? -FLT_MAX : low;
-    if (value >= top)
-        return value <= bottom ? Clamped{value, CONSTANT} : Clamped{top, HIGH_LIMITED};
-    if (value <= bottom)
+    const float top = std::min(high, FLT_MAX);
+    const float bottom = std::max(low, -FLT_MAX);
+    // What is no number lies beyond the limit on the side of its sign.
+    const bool reachesTop = std::weak_order(value, top) >= 0;
+    const bool reachesBottom = std::weak_order(value, bottom) <= 0;
+    if (reachesTop && reachesBottom)
+        return {value, CONSTANT};
+    if (reachesTop)
+        return {top, HIGH_LIMITED};
+    if (reachesBottom)
         return {bottom, LOW_LIMITED};
     return {value, 0};
 }
@@ -125,11 +131,11 @@ std::uint8_t withinScale(BlockWrite& write, const Scale& scale, Margin margin, f
                                                                  : std::uint8_t{WRITE_OUT_OF_RANGE};
 }
 
-std::uint8_t deviationLimit(BlockWrite& write, float span) {
-    const float value = write.value<befloat>();
-    const bool within = span >= 0 ? value >= 0 && value <= span : value <= 0 && value >= span;
-    return within || value == std::copysign(INFINITE, span) ? write.store()
-                                                            : std::uint8_t{WRITE_OUT_OF_RANGE};
+std::uint8_t deviationLimit(BlockWrite& write, const Scale& scale, float sign) {
+    const float deviation = sign * write.value<befloat>();
+    return (deviation >= 0 && deviation <= scale.span()) || deviation == INFINITE
+               ? write.store()
+               : std::uint8_t{WRITE_OUT_OF_RANGE};
 }
 
 std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit) {

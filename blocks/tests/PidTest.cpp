@@ -147,8 +147,30 @@ TEST_F(Pid, ChecksItsParameters) {
     EXPECT_EQ(block.write(MODE_BLK, 1, bits8{OOS}), WRITE_DONE);
     EXPECT_EQ(block.mode().actual, OOS);
     EXPECT_EQ(block.write(PV_SCALE, scale), WRITE_DONE);
+    EXPECT_EQ(block.write(DV_HI_LIM, befloat{200.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(DV_LO_LIM, befloat{-200.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(PV_SCALE, Scale{0.0f, 100.0f, PERCENT, 1}), WRITE_DONE);
+    EXPECT_EQ(block.write(DV_HI_LIM, befloat{-5.0f}), WRITE_OUT_OF_RANGE) << "always an alarm";
     EXPECT_EQ(block.write(CONTROL_OPTS, bits16{0xFFFF}), WRITE_DONE);
     EXPECT_EQ(block.at<bits16>(CONTROL_OPTS), 0x33BF);
+}
+
+TEST_F(Pid, AWrittenSetpointStaysWithinItsLimits) {
+    const struct {
+        float written;
+        float stored;
+        std::uint8_t limits;
+    } cases[] = {{50.0f, 50.0f, 0},
+                 {150.0f, 100.0f, HIGH_LIMITED},
+                 {-5.0f, 0.0f, LOW_LIMITED},
+                 {INFINITE, 100.0f, HIGH_LIMITED},
+                 {std::nanf(""), 100.0f, HIGH_LIMITED},
+                 {-std::nanf(""), 0.0f, LOW_LIMITED}};
+    for (const auto& [written, stored, limits] : cases) {
+        EXPECT_EQ(block.write(SP, FloatStatus{GOOD, written}), WRITE_DONE);
+        EXPECT_EQ(block.at<FloatStatus>(SP).value, stored) << written;
+        EXPECT_EQ(block.at<FloatStatus>(SP).status, GOOD | limits) << written;
+    }
 }
 
 TEST_F(Pid, BypassContinuesTheOutput) {

@@ -123,15 +123,15 @@ std::uint8_t lowLimit(BlockWrite& write) {
     return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None,
                        -INFINITE);
 }
-/// Limits of deviation alarms: 0 up to the scale's span, or down to minus the span; or infinite.
-std::uint8_t deviationLimit(BlockWrite& write, float span);
+/// Limits of deviation alarms: from 0 to the scale's span or infinity, with the given sign.
+std::uint8_t deviationLimit(BlockWrite& write, const Scale& scale, float sign);
 template <auto ScaleMember>
 std::uint8_t highDeviation(BlockWrite& write) {
-    return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block).span());
+    return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block), 1.0f);
 }
 template <auto ScaleMember>
 std::uint8_t lowDeviation(BlockWrite& write) {
-    return deviationLimit(write, -parameters::memberOf<ScaleMember>(write.block).span());
+    return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block), -1.0f);
 }
 
 /// A value that only service may change: a host writes the service code, which is refused but opens
