@@ -74,7 +74,7 @@ void countStaticChange(const BlockWrite& write) {
 std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     const std::uint8_t subindex = request.subindex;
     const Parameter* parameter = block.type.find(request.relativeIndex);
-    if (subindex != SUB_INTERNAL && subindex != SUB_LINKED_VALUE) {
+    if (!isFrameworks(subindex)) {
         if (sBlockInfoNonStatic[block.slot].busy)
             return WRITE_BUSY;
         const bool unlocks = parameter && parameter->name == ParameterName::WRITE_LOCK;

@@ -300,6 +300,7 @@ TEST_F(FBAccessTest, OnlyIoBlocksAreToldOfLinks) {
     const std::uint8_t io = FBInstantiate(IO_BLOCK);
     EXPECT_EQ(NewLinkAnnunciation(FbsGetIdxFromPosAndRelIdx(slot, IN), 1), 0);
     EXPECT_EQ(announced, -1);
+    sRsPrmUsed.writeLock = LOCKED;
     EXPECT_EQ(NewLinkAnnunciation(FbsGetIdxFromPosAndRelIdx(io, IN), 1), 1);
     EXPECT_EQ(announced, 1);
     EXPECT_EQ(NewLinkAnnunciation(65535, 1), 0);
