@@ -1,6 +1,8 @@
 // qkrm-host: a module's ladder program in a person's hands.
 #include "Project.h"
 
+#include <1131/Instructions.h>
+
 #include <arpa/inet.h>
 #include <cstdio>
 #include <cstdlib>
@@ -105,6 +107,40 @@ void showProject(const Place& place, Arguments) {
     std::printf("%s", readProject(link).text.c_str());
 }
 
+const char* nameOf(ladder::Kind kind) {
+    switch (kind) {
+    case ladder::Kind::Bool:
+        return "bool";
+    case ladder::Kind::Channel:
+        return "channel";
+    case ladder::Kind::LongS:
+        return "LS";
+    case ladder::Kind::LongD:
+        return "LD";
+    case ladder::Kind::FloatS:
+        return "FS";
+    case ladder::Kind::FloatD:
+        return "FD";
+    case ladder::Kind::Unread:
+        return "any";
+    case ladder::Kind::EdgeMemory:
+        break;
+    }
+    return nullptr;
+}
+
+void listInstructions(const Place&, Arguments) {
+    for (const OpCodeInfo& instruction : kasOpCodeInfo) {
+        if (instruction.eStatus != OpCodeStatus_Used || !instruction.step)
+            continue;
+        std::printf("%-12s", instruction.name);
+        for (ladder::Kind kind : instruction.operands)
+            if (const char* name = nameOf(kind))
+                std::printf(" %s", name);
+        std::printf("\n");
+    }
+}
+
 // --- changing ------------------------------------------------------------------------------------
 
 void loadProject(const Place& place, Arguments arguments) {
@@ -189,6 +225,8 @@ constexpr Command commands[] = {
     {"mode", "freeze-inputs|freeze-outputs|save|force on|off", 2, 2, switchMode,
      "Holds inputs or outputs as they are, puts the save values out, or marks forced values."},
     {"project", "", 0, 0, showProject, "Prints the project that this tool has downloaded."},
+    {"instructions", "", 0, 0, listInstructions,
+     "Lists the instructions of a program, each with what its operands are."},
 };
 
 void printHelp() {
@@ -205,9 +243,11 @@ void printHelp() {
         "  inputs 0 1         # groups of 8 points: rack x 100 + slot x 10 + group\n"
         "  outputs 10\n"
         "  LS0 = 1000         # a value to begin with\n"
-        "  LDFF 0             # all other lines are the program\n"
-        "  STM 10240\n"
+        "  LDC 3              # all other lines are the program: here, when input 0003 is on,\n"
+        "  STM 10240          # bool 10240 is,\n"
         "  _TONr 10240,10241,0,0\n"
+        "  LDM 10241          # and 1000 ms later bool 10241 and output 0105\n"
+        "  STC 105\n"
         "  _END\n\n"
         "The module is the one at $QKRM_INTERFACE_A, or else at 127.0.0.1, unless --module names\n"
         "another. It connects to this host's port %u. The address --from is chosen by itself; "
