@@ -1,9 +1,9 @@
 // The module-bus layer: finds out by probing which bus hardware the module sits on and serves every
 // operation with the driver for it.
 //
-// A byte access takes several register accesses that must not be interleaved with another thread's.
-// None of them is a kernel call, so nothing can come between them. Only the probe, which logs its
-// steps, needs the lock.
+// A byte access takes several register accesses, and so does the probe, that must not be
+// interleaved with another thread's. None of them is a kernel call, so nothing can come between
+// them.
 #include <rackio/ModuleBus.h>
 
 #include "BusRegisters.h"
@@ -11,7 +11,6 @@
 #include <rackio/IoTypes.h>
 
 #include <Platform/Log.h>
-#include <Platform/Rtos.h>
 
 namespace {
 
@@ -22,35 +21,14 @@ constexpr std::uint8_t REMOTE_IO_LATCH = 47;   ///< rack 15, slot 2
 
 /// One kind of bus hardware.
 struct IMBif {
-    std::uint32_t marker; ///< shows the record in a memory dump
     std::uint8_t (*GetByte)(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
     void (*PutByte)(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
-    std::uint8_t (*GetStatus)();
-    void (*RaiseFail)();
-    void (*LowerFail)();
     std::uint8_t (*CheckReadyStatus)(std::uint8_t rack, std::uint8_t slot);
-    std::uint8_t (*TryAcquireBus)();
+    void (*RaiseFail)();
+    std::uint8_t (*TryAcquireBus)(); ///< this and the next one: where two controllers take turns
     void (*ReleaseBus)();
     const char* name;
 };
-constexpr std::uint32_t MARKER = 0xDEADBEAF;
-
-std::uint8_t Null_GetByte(std::uint8_t, std::uint8_t, std::uint8_t) {
-    return 0;
-}
-void Null_PutByte(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t) {}
-std::uint8_t Null_GetStatus() {
-    return 255;
-}
-void Null_RaiseFail() {}
-void Null_LowerFail() {}
-std::uint8_t Null_CheckReadyStatus(std::uint8_t, std::uint8_t) {
-    return 1;
-}
-std::uint8_t Null_TryAcquireBus() {
-    return 1;
-}
-void Null_ReleaseBus() {}
 
 // One controller on the bus: the latch selects the module, its bytes are inverted.
 
@@ -68,18 +46,12 @@ void IMB_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::
     select(rack, slot);
     writeRegister(Window + offset, static_cast<std::uint8_t>(~value));
 }
-std::uint8_t IMB_GetStatus() {
-    return readRegister(BUS_STATUS);
+std::uint8_t IMB_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+    select(rack, slot);
+    return (readRegister(BUS_STATUS) & MODULE_NOT_READY) != 0;
 }
 void IMB_RaiseFail() {
     writeRegister(FAIL_LINE, 1);
-}
-void IMB_LowerFail() {
-    writeRegister(FAIL_LINE, 0);
-}
-std::uint8_t IMB_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
-    select(rack, slot);
-    return (IMB_GetStatus() & MODULE_NOT_READY) != 0;
 }
 
 // Two controllers on the bus: the interface takes command sequences. What follows the five bytes of
@@ -155,15 +127,13 @@ void HC_ReleaseBus2() {
     readRegister(WINDOW + ID_REGISTER);
 }
 
-constexpr IMBif sNullif = {
-    MARKER,         Null_GetByte,          Null_PutByte,       Null_GetStatus,  Null_RaiseFail,
-    Null_LowerFail, Null_CheckReadyStatus, Null_TryAcquireBus, Null_ReleaseBus, "Null Driver"};
-
 template <std::uint32_t Window>
 constexpr IMBif oneController(const char* name) {
-    return {
-        MARKER,        IMB_GetByte<Window>,  IMB_PutByte<Window>, IMB_GetStatus,   IMB_RaiseFail,
-        IMB_LowerFail, IMB_CheckReadyStatus, Null_TryAcquireBus,  Null_ReleaseBus, name};
+    return {.GetByte = IMB_GetByte<Window>,
+            .PutByte = IMB_PutByte<Window>,
+            .CheckReadyStatus = IMB_CheckReadyStatus,
+            .RaiseFail = IMB_RaiseFail,
+            .name = name};
 }
 constexpr IMBif sIMBif = oneController<WINDOW>("Standard IMB");
 constexpr IMBif sIORif = oneController<WINDOW>("Standard Access IMB IO Redundant Revision 0x03");
@@ -172,16 +142,13 @@ constexpr IMBif sFastIORif =
 
 template <std::uint32_t Window>
 constexpr IMBif twoControllers(std::uint8_t (*tryAcquire)(), void (*release)(), const char* name) {
-    return {MARKER,
-            HC_GetByte<Window>,
-            HC_PutByte<Window>,
-            IMB_GetStatus,
-            HC_RaiseFail<Window>,
-            IMB_LowerFail,
-            HC_CheckReadyStatus<Window>,
-            tryAcquire,
-            release,
-            name};
+    return {.GetByte = HC_GetByte<Window>,
+            .PutByte = HC_PutByte<Window>,
+            .CheckReadyStatus = HC_CheckReadyStatus<Window>,
+            .RaiseFail = HC_RaiseFail<Window>,
+            .TryAcquireBus = tryAcquire,
+            .ReleaseBus = release,
+            .name = name};
 }
 /// By revision of the interface, from 1.
 constexpr IMBif asHCif[] = {
@@ -197,24 +164,13 @@ constexpr IMBif asFastHCif[] = {
 
 // --- state ---------------------------------------------------------------------------------------
 
-enum Flag : std::uint32_t {
-    INITIALISED = 0x01, ///< alone: not probed yet
-    DRIVER_CHOSEN = 0x02,
-    SHARED = 0x04,
-    BUS_HELD = 0x08,
-    REMOTE_IO = 0x10,
-};
-
 struct Bus {
-    const IMBif* driver;
-    RtosCriticalSection* lock;
-    std::uint32_t flags;
+    const IMBif* driver; ///< null: not probed yet
     std::uint8_t identification;
     std::uint8_t rackKind;
-
-    bool has(std::uint32_t wanted) const { return (flags & wanted) == wanted; }
+    bool held;
 };
-Bus bus = {.driver = &sNullif};
+Bus bus;
 
 // --- probing -------------------------------------------------------------------------------------
 
@@ -260,35 +216,25 @@ void _IMBLoadDriver() {
         bus.rackKind = RACK_SHARED;
         bus.driver = &(fast ? asFastHCif : asHCif)[revision - 1];
         readRegister(WINDOW + MESSAGE_BOX); // what the partner said before is not for us
-        bus.flags |= SHARED;
         break;
     case 3:
         bus.rackKind = RACK_REMOTE_IO;
         bus.driver = fast ? &sFastIORif : &sIORif;
-        bus.flags |= REMOTE_IO;
         break;
     default:
         bus.driver = &sIMBif;
     }
-    bus.flags |= DRIVER_CHOSEN;
 }
 
 /// Every operation begins here; the first one in the life of the module probes.
 void IMBLoadDriver() {
-    if (bus.flags != INITIALISED) [[likely]]
-        return;
-    const RtosLock lock(bus.lock);
-    if (!lock)
-        UdpLogMsg("IMBLoadDriver: Failed to enther the lock %d", -1);
-    else if (bus.flags != INITIALISED)
-        UdpLogMsg("IMBLoadDriver: Called from a wrong state %d", static_cast<int>(bus.flags));
-    else
+    if (!bus.driver) [[unlikely]]
         _IMBLoadDriver();
 }
 
 bool holdsBus() {
     IMBLoadDriver();
-    return bus.has(INITIALISED | DRIVER_CHOSEN | BUS_HELD);
+    return bus.held;
 }
 
 bool onBus(std::uint8_t rack, std::uint8_t slot) {
@@ -300,15 +246,12 @@ constexpr std::uint8_t WINDOW_SIZE = 64;
 
 bool isSharedRack() {
     IMBLoadDriver();
-    return bus.has(INITIALISED | DRIVER_CHOSEN | SHARED);
+    return bus.rackKind == RACK_SHARED;
 }
 
 void IMBInit() {
     plugIntoRack();
-    bus = {.driver = &sNullif,
-           .lock = bus.lock ? bus.lock : RTOS_CreateCriticalSection("IMB_LOCK")};
-    if (bus.lock)
-        bus.flags = INITIALISED;
+    bus = {};
 }
 
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
@@ -324,10 +267,6 @@ void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::u
 
 std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
     return holdsBus() && onBus(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
-}
-
-std::uint8_t IMBGetStatus() {
-    return holdsBus() ? bus.driver->GetStatus() : 0;
 }
 
 std::uint8_t IMBRackType() {
@@ -356,7 +295,7 @@ void IMBRaiseFail() {
 
 void IMBLowerFail() {
     if (holdsBus())
-        bus.driver->LowerFail();
+        IMBPutFailRegister(0);
 }
 
 void IMBPutFailRegister(std::uint8_t value) {
@@ -368,12 +307,8 @@ void IMBPutForceLed(bool on) {
 }
 
 std::uint8_t IMBTryAcquireBus() {
-    IMBLoadDriver();
-    if (!bus.has(INITIALISED | DRIVER_CHOSEN))
-        return 0;
-    const bool held = bus.driver->TryAcquireBus();
-    bus.flags = held ? bus.flags | BUS_HELD : bus.flags & ~BUS_HELD;
-    return held;
+    bus.held = !isSharedRack() || bus.driver->TryAcquireBus();
+    return bus.held;
 }
 
 void IMBReleaseBus() {

@@ -3,8 +3,8 @@
 //
 // A module is named by rack 0..15 and slot 0..7 and shows a window of 64 bytes. The first operation
 // probes the bus hardware and chooses the driver. Until the bus has been acquired, reads and ready
-// checks answer 0 and writes do nothing. Every byte access is atomic against other threads; a
-// caller that needs several in a row disables interrupts around them.
+// checks answer 0 and writes do nothing. An access is no kernel call, so no other thread comes
+// between those that a caller makes in a row.
 #pragma once
 
 #include <cstdint>
@@ -17,9 +17,9 @@ enum RackKind : std::uint8_t {
     RACK_REMOTE_IO = 16 ///< remote I/O behind a redundant interface
 };
 
-/// Creates the bus lock. Called once by the platform start-up, before any other call of this
-/// header. Puts the module into the rack that the settings `rack` and `controller` name; a rack
-/// that cannot be used ends the program with a message.
+/// Puts the module into the rack that the settings `rack` and `controller` name; a rack that cannot
+/// be used ends the program with a message. Called once by the platform start-up, before any other
+/// call of this header.
 void IMBInit();
 /// The file that is the rack and the module's position in it, for a person.
 std::string IMBRackPlace();
@@ -30,8 +30,6 @@ std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offse
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 /// 0 ready, 1 not ready. An 8AI module answers 1 while data are available.
 std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
-/// The bus status byte.
-std::uint8_t IMBGetStatus();
 
 // --- the bus as a whole --------------------------------------------------------------------------
 
