@@ -95,11 +95,6 @@ void reportErrors(const Block& block, std::uint16_t errors) {
         reportUpdate(block, 0);
 }
 
-void clearAlarmSummary(const Block& block) {
-    if (AlarmSummary* summary = alarmSummaryOf(block))
-        summary->current = summary->unacknowledged = summary->unreported = 0;
-}
-
 void registerDefaults(const Block& block, const BlockHeader* kept) {
     const BlockType& type = block.type;
     block.staticArea.mode.permitted = type.modes;

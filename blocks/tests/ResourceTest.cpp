@@ -179,13 +179,16 @@ TEST_F(ResourceInSlot0, Restarts) {
         testing::ExitedWithCode(bsp::resetExitCode), "The module resets");
 }
 
-TEST_F(Resource, AWarmStartKeepsItsSettings) {
+TEST_F(Resource, AWarmStartKeepsItsSettingsAndAlarms) {
     block.write(SHED_RCAS, be32{32000});
+    block.write(WRITE_LOCK, std::uint8_t{UNLOCKED});
     sRsPrmUsed.shedRcas = 0;
     kResourceBlock.init(block.block(), FBInitKind::PowerUp);
     EXPECT_EQ(sRsPrmUsed.shedRcas, 32000u);
     EXPECT_EQ(sRsPrmUsed.rsState, RS_START);
     EXPECT_EQ(block.mode().target, AUTO);
+    EXPECT_EQ(block.at<DiscreteAlarm>(WRITE_ALM).state, ACTIVE_NOT_REPORTED);
+    EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, DISCRETE_ALARM);
 }
 
 } // namespace

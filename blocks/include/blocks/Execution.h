@@ -76,8 +76,6 @@ bool staysOutOfService(const Block& block);
 void calculateMode(const Block& block);
 /// Reports the changes of BLOCK_ERR through BLOCK_ALM, and what entering or leaving OOS brings.
 void reportErrors(const Block& block, std::uint16_t errors);
-/// Clears what a warm start must not find reported.
-void clearAlarmSummary(const Block& block);
 /// What follows from the registration in an instance whose members have their defaults: the header,
 /// unless one is kept, and the permitted modes.
 void registerDefaults(const Block& block, const BlockHeader* kept);
@@ -151,7 +149,6 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         break;
     }
     case PowerUp:
-        clearAlarmSummary(block);
         if constexpr (requires { Core::powerUp(run); })
             Core::powerUp(run);
         break;
