@@ -23,7 +23,34 @@ enum State : std::uint8_t {
 };
 NV_COLDZ std::uint8_t __ucProblemState;
 
+// --- diagnostics ---------------------------------------------------------------------------------
+
 std::array<std::uint8_t, IO_RACKS> ucRackDiag;
+
+std::uint8_t HW_GetRackDiag(std::uint8_t rack) {
+    constexpr std::uint8_t POWER_SUPPLY_SLOT = 7;
+    const std::uint8_t answer = IMBGetByte(rack, POWER_SUPPLY_SLOT, 0);
+    if (answer != IMBGetByte(rack, POWER_SUPPLY_SLOT, 0))
+        return RACK_UNSTABLE;
+    if (answer == 0)
+        return RACK_NO_ANSWER;
+    if ((answer & 0x07) == 0)
+        return RACK_NO_SUPPLY;
+    const bool ownAnswer = (answer >> 4 & 0x03) == rack % 4;
+    return ownAnswer && (answer & 0x80) ? RACK_GOOD : RACK_FAILED;
+}
+
+/// Whether no rack has failed; reads all diagnostics anew.
+bool IsAllRackStatusOK() {
+    bool good = true;
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
+        ucRackDiag[rack] = HW_GetRackDiag(rack);
+        good = good && ucRackDiag[rack] != RACK_FAILED;
+    }
+    return good;
+}
+
+// --- traceback log -------------------------------------------------------------------------------
 
 // What the traceback log has been told of the failure that stands.
 bool __RACK_PS_FAIL_Trace_already;          ///< with the feature
@@ -223,31 +250,6 @@ void setRackStatusStateMachine(std::uint8_t state) {
     __ucProblemState = state;
 }
 
-std::uint8_t IsAllRackStatusOK() {
-    bool good = true;
-    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
-        ucRackDiag[rack] = HW_GetRackDiag(rack);
-        good = good && ucRackDiag[rack] != RACK_FAILED;
-    }
-    return good;
-}
-
-std::uint8_t HW_GetRackDiag(std::uint8_t rack) {
-    constexpr std::uint8_t POWER_SUPPLY_SLOT = 7;
-    const std::uint8_t answer = IMBGetByte(rack, POWER_SUPPLY_SLOT, 0);
-    if (answer != IMBGetByte(rack, POWER_SUPPLY_SLOT, 0))
-        return RACK_UNSTABLE;
-    if (answer == 0)
-        return RACK_NO_ANSWER;
-    if ((answer & 0x07) == 0)
-        return RACK_NO_SUPPLY;
-    const bool ownAnswer = (answer >> 4 & 0x03) == rack % 4;
-    return ownAnswer && (answer & 0x80) ? RACK_GOOD : RACK_FAILED;
-}
-
-std::uint8_t getRackDiag(std::uint8_t rack) {
-    return rack < IO_RACKS ? ucRackDiag[rack] : 0;
-}
 std::uint8_t getIOServerRackDiag(std::uint8_t rack) {
-    return getRackDiag(rack);
+    return rack < IO_RACKS ? ucRackDiag[rack] : 0;
 }

@@ -50,7 +50,7 @@ TEST_F(PowerSupplyTest, WithoutTheFeatureAFailureIsOnlyRecorded) {
     rack->setSupply(0, Supply::Failed);
     for (int i = 0; i < 3; ++i)
         scan(100);
-    EXPECT_EQ(getRackDiag(0), RACK_FAILED);
+    EXPECT_EQ(getIOServerRackDiag(0), RACK_FAILED);
     EXPECT_TRUE(outputIsOn());
     EXPECT_FALSE(IsRackUnavaiablePS());
     rack->setSupply(0, Supply::Good);

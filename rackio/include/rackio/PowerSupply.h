@@ -27,7 +27,5 @@ std::uint8_t IsRSFaultStateFeatureSelected();
 /// Follows the partner's state: 2 a failure, 0 start again.
 void setRackStatusStateMachine(std::uint8_t state);
 
-std::uint8_t IsAllRackStatusOK(); ///< 1 when no rack has failed; reads all diagnostics anew
-std::uint8_t HW_GetRackDiag(std::uint8_t rack);
-std::uint8_t getRackDiag(std::uint8_t rack); ///< as last read
+/// The rack's RackDiag as it was last read.
 std::uint8_t getIOServerRackDiag(std::uint8_t rack);
