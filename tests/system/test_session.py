@@ -64,15 +64,17 @@ class Session(ModuleTest):
         return data.hex()
 
     def test_program_is_downloaded_and_runs(self):
+        speed = 0.25  # of the module's time: its second leaves a busy machine enough of its own
+        self.module.settings["time"] = speed
         self.module.power_on()
         tool = self.link()
         for step, request in DOWNLOAD.items():
             with self.subTest(step):
                 self.assertEqual(self.ask(tool, bytes.fromhex(request)), "")
         self.assertEqual(self.ask(tool, bytes.fromhex(RUN)), "")
-        time.sleep(0.2)
+        time.sleep(0.2 / speed)
         self.assertEqual(self.ask(tool, bytes.fromhex(READ), FUNCTION_BOOLS, 2), "ff00")
-        time.sleep(1.3)
+        time.sleep(1.3 / speed)
         self.assertEqual(self.ask(tool, bytes.fromhex(READ_AGAIN), FUNCTION_BOOLS, 2), "ffff")
 
     def test_tool_restarts_the_module(self):
