@@ -164,6 +164,7 @@ std::uint8_t FBDelete(std::uint8_t slot) {
     const Block block = blockAt(slot);
     if (block.staticArea.mode.actual != OOS || sBlockInfoNonStatic[slot].busy)
         return NOT_OUT_OF_SERVICE;
+    sBlockInfoNonStatic[slot].busy = 1; // nobody uses it while it gives back what it holds
     block.type.init(block, FBInitKind::Delete);
     if (DGB_INTLINK)
         UdpLogMsg("Del - Block Type=%d pvLinkArea=%x", slot,

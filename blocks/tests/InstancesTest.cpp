@@ -72,6 +72,15 @@ TEST_F(Instances, OnlyABlockOutOfServiceIsDeleted) {
     EXPECT_EQ(FBDelete(0), 7);
 }
 
+TEST_F(Instances, ABlockDoesNotRunWhileItIsDeleted) {
+    const std::uint8_t slot = FBInstantiate(IO_BLOCK);
+    int executions = 0;
+    duringExecution = [&executions](std::uint8_t) { ++executions; };
+    FbkApExecuteFunctionBlock(slot);
+    EXPECT_EQ(FBDelete(slot), 0);
+    EXPECT_EQ(executions, 1);
+}
+
 TEST_F(Instances, AWarmStartKeepsWhatBlocksAreSetTo) {
     const std::uint8_t slot = FBInstantiate(PLAIN);
     gain(slot) = 4.5f;

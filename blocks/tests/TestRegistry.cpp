@@ -41,7 +41,10 @@ struct Plain {
 };
 
 struct IoBlock : Plain {
-    static void before(Run<IoBlock>&) {}
+    static void before(Run<IoBlock>& run) {
+        if (duringExecution)
+            duringExecution(run.slot);
+    }
     static void run(Run<IoBlock>&) {}
 };
 
@@ -87,6 +90,8 @@ constinit const BlockType kIo = [] {
         {.mnemonic = "IO", .ddItem = IO_BLOCK, .maximum = 2, .blockClass = BlockClass::FBIo});
     type.init = [](const Block& block, FBInitKind kind) {
         const std::uint8_t result = execution::init<IoBlock>(block, kind);
+        if (kind == FBInitKind::Delete)
+            FbkApExecuteFunctionBlock(block.slot);
         return kind == FBInitKind::PowerUp ? powerUpResult : result;
     };
     return type;

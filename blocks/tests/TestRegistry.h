@@ -8,7 +8,7 @@
 enum TestItem : std::uint32_t { ///< DD items
     RESOURCE = 0x80020AF0,
     PLAIN = 0x80021000,
-    IO_BLOCK = 0x80021010, ///< of class FBIo; at most two
+    IO_BLOCK = 0x80021010, ///< of class FBIo; at most two; the schedule calls while it is deleted
     LARGE = 0x80021020,    ///< a tenth of the heap
     FLEXIBLE = 0x00021030, ///< with 8 discrete inputs and 2 analog outputs decided at run time
 };
@@ -16,7 +16,7 @@ enum TestItem : std::uint32_t { ///< DD items
 /// Relative indexes of all but the flexible type.
 enum : std::uint16_t { IN = 7, IN_D, OUT, GAIN, CURVE, UPDATE, PLAIN_PARAMETERS };
 
-/// What a plain block does in its execution.
+/// What a plain or an I/O block does in its execution.
 inline std::function<void(std::uint8_t slot)> duringExecution;
 /// What an I/O block answers to a power-up.
 inline std::uint8_t powerUpResult = 0;
