@@ -1,5 +1,6 @@
 #include "SharedRack.h"
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <fstream>
@@ -35,21 +36,23 @@ void makeLock(pthread_mutex_t& lock) {
 }
 
 /// Makes the mapped contents usable: new ones become an empty standard rack, and a lock that was
-/// made before the host's last start, whose holder can no longer return it, is made anew.
+/// made before the host's last start, whose holder can no longer return it, is made anew. Contents
+/// are new until they are complete.
 bool prepare(SharedRack& shared) {
     const bool isNew = shared.magic[0] == 0;
-    if (isNew) {
-        std::memcpy(shared.magic, MAGIC, sizeof MAGIC);
-        shared.layout = LAYOUT;
-        shared.revision = 2;
-        shared.boardVersion = 2;
-    } else if (std::memcmp(shared.magic, MAGIC, sizeof MAGIC) != 0 || shared.layout != LAYOUT) {
+    if (!isNew && (std::memcmp(shared.magic, MAGIC, sizeof MAGIC) != 0 || shared.layout != LAYOUT))
         return false;
-    }
     const std::string boot = bootIdentity();
     if (isNew || shared.boot != boot) {
         makeLock(shared.lock);
         std::strcpy(shared.boot, boot.c_str());
+    }
+    if (isNew) {
+        shared.layout = LAYOUT;
+        shared.revision = 2;
+        shared.boardVersion = 2;
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        std::memcpy(shared.magic, MAGIC, sizeof MAGIC);
     }
     return true;
 }
