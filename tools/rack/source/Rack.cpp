@@ -35,6 +35,11 @@ bool isAnalog(Unit unit) {
 bool suits(Unit unit, Unit terminal) {
     return unit == terminal || (isAnalog(unit) && isAnalog(terminal));
 }
+const char* signalsFor(Unit terminal) {
+    return terminal == Unit::Bit      ? "on or off"
+           : terminal == Unit::Pulses ? "pulses such as 10p"
+                                      : "a signal such as 12mA, 2.5V or 50%";
+}
 
 std::string slotError(unsigned rack, unsigned slot) {
     if (rack < RACKS && slot < SLOTS)
@@ -108,6 +113,10 @@ std::string Rack::silence(unsigned rack, unsigned slot, bool silent) {
     return {};
 }
 
+bool Rack::isSilent(unsigned rack, unsigned slot) const {
+    return slotError(rack, slot).empty() && Access(*_mapping)->modules[rack][slot].silent;
+}
+
 std::string Rack::setNoisy(unsigned rack, unsigned slot, bool noisy) {
     if (std::string error = slotError(rack, slot); !error.empty())
         return error;
@@ -130,13 +139,14 @@ std::string Rack::set(unsigned channel, double value, Unit unit) {
     Access access(*_mapping);
     const auto place = find(*access, channel);
     if (!place)
-        return "no module has a terminal " + std::to_string(channel);
+        return "no module has the channel " + std::to_string(channel);
+    const std::string name =
+        "channel " + std::to_string(channel) + " of the " + nameOf(place->module->type) + " module";
     if (place->group.output)
-        return "terminal " + std::to_string(channel) + " is an output of the " +
-               nameOf(place->module->type) + " module";
-    if (!suits(unit, place->group.unit) || !std::isfinite(value))
-        return "terminal " + std::to_string(channel) + " of the " + nameOf(place->module->type) +
-               " module does not take such a signal";
+        return name + " is an output";
+    if (!suits(unit, place->group.unit) || !std::isfinite(value) ||
+        (unit == Unit::Bit && value != 0 && value != 1))
+        return name + " takes " + signalsFor(place->group.unit);
     setSignal(*place->module, place->terminal, value, unit);
     return {};
 }
@@ -195,7 +205,7 @@ std::vector<TracedWrite> Rack::writesSince(std::uint64_t number) const {
 std::string FirstOrderLag::step(Rack& rack, double seconds) {
     const std::optional<double> signal = rack.get(_output, Unit::Percent);
     if (!signal || !rack.isOutput(_output))
-        return "no module has an analog output " + std::to_string(_output);
+        return "channel " + std::to_string(_output) + " is no analog output";
     // A signal below the live zero moves nothing.
     const double target = std::max(0.0, *signal) * gain + bias;
     _value += (target - _value) * (timeConstant > 0 ? 1 - std::exp(-seconds / timeConstant) : 1);

@@ -42,6 +42,8 @@ struct Slot {
     unsigned rack, slot;
 };
 
+constexpr char SLOT_FORM[] = "name the slot as RACK.SLOT, for example 0.2";
+
 std::optional<Slot> parseSlot(std::string_view text) {
     const std::size_t dot = text.find('.');
     if (dot == std::string_view::npos)
@@ -51,6 +53,16 @@ std::optional<Slot> parseSlot(std::string_view text) {
     if (!rack || !slot)
         return std::nullopt;
     return Slot{*rack, *slot};
+}
+
+/// The slot of a plugged module; without one, `error` tells why.
+std::optional<Slot> parseModule(const Rack& rack, std::string_view text, std::string& error) {
+    const auto slot = parseSlot(text);
+    if (!slot)
+        error = SLOT_FORM;
+    else if (rack.plugged(slot->rack, slot->slot) == ModuleType::None)
+        error = "there is no module in slot " + std::string(text);
+    return error.empty() ? slot : std::nullopt;
 }
 
 struct Signal {
@@ -70,7 +82,7 @@ std::optional<Signal> parseSignal(const std::string& text) {
         {"%", Unit::Percent}, {"p", Unit::Pulses},
     };
     const auto unit = units.find(end);
-    if (unit == units.end() || (unit->second == Unit::Bit && value != 0 && value != 1))
+    if (unit == units.end())
         return std::nullopt;
     return Signal{value, unit->second};
 }
@@ -92,7 +104,8 @@ std::string textOf(double value, Unit unit) {
 }
 
 void showModule(const Rack& rack, unsigned number, unsigned slot) {
-    std::printf("  %u.%u  %s\n", number, slot, nameOf(rack.plugged(number, slot)));
+    std::printf("  %u.%u  %s%s\n", number, slot, nameOf(rack.plugged(number, slot)),
+                rack.isSilent(number, slot) ? ", does not answer" : "");
     for (unsigned group = 0; group < 2; ++group) {
         const unsigned first = number * 1000 + slot * 100 + group * 10;
         const auto unit = rack.unitOf(first);
@@ -158,7 +171,7 @@ std::string rebuild(Rack& rack, Arguments arguments) {
 std::string plug(Rack& rack, Arguments arguments) {
     const auto slot = parseSlot(arguments[0]);
     if (!slot)
-        return "name the slot as RACK.SLOT, for example 0.2";
+        return SLOT_FORM;
     const auto type = typeNamed(arguments[1]);
     if (!type) {
         std::string names;
@@ -182,21 +195,20 @@ std::string furnish(Rack& rack, Arguments) {
 }
 
 std::string removeModule(Rack& rack, Arguments arguments) {
-    const auto slot = parseSlot(arguments[0]);
-    if (!slot || rack.plugged(slot->rack, slot->slot) == ModuleType::None)
-        return std::string("there is no module in slot ") + arguments[0];
-    rack.remove(slot->rack, slot->slot);
-    return {};
+    std::string error;
+    if (const auto slot = parseModule(rack, arguments[0], error))
+        rack.remove(slot->rack, slot->slot);
+    return error;
 }
 
 std::string silence(Rack& rack, Arguments arguments) {
-    const auto slot = parseSlot(arguments[0]);
     const std::string_view state = arguments[1];
-    if (!slot || rack.plugged(slot->rack, slot->slot) == ModuleType::None)
-        return std::string("there is no module in slot ") + arguments[0];
     if (state != "on" && state != "off")
-        return "say \"on\" or \"off\"";
-    return rack.silence(slot->rack, slot->slot, state == "on");
+        return "a module's silence is \"on\" or \"off\"";
+    std::string error;
+    if (const auto slot = parseModule(rack, arguments[0], error))
+        rack.silence(slot->rack, slot->slot, state == "on");
+    return error;
 }
 
 std::string setSupply(Rack& rack, Arguments arguments) {
@@ -226,7 +238,7 @@ std::string get(Rack& rack, Arguments arguments) {
     const auto channel = parseNumber(arguments[0]);
     const auto unit = channel ? rack.unitOf(*channel) : std::nullopt;
     if (!unit)
-        return std::string("no module has a terminal ") + arguments[0];
+        return std::string("no module has the channel ") + arguments[0];
     std::printf("%s\n", textOf(rack.get(*channel, *unit).value_or(NAN), *unit).c_str());
     return {};
 }
@@ -312,7 +324,7 @@ constexpr Command commands[] = {
     {"get", "CHANNEL", 1, 1, get, "Prints the signal on an input or an output."},
     {"supply", "RACK good|failed|absent", 2, 2, setSupply, "Changes a rack's power supply."},
     {"silence", "RACK.SLOT on|off", 2, 2, silence,
-     "Makes a plugged module stop answering the controller, or answer again."},
+     "Makes a plugged module stop answering the controller (on), or answer again (off)."},
     {"trace", "", 0, 0, trace,
      "Prints every byte that controllers write to modules, until Ctrl-C."},
     {"simulate", "OUTPUT INPUT [lag=SECONDS] [gain=FACTOR] [bias=PERCENT]", 2, 5, simulate,
@@ -335,7 +347,7 @@ void printHelp() {
     }
     std::printf(
         "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 + point.\n"
-        "RACK is 0 to 15, SLOT 0 to 6; local racks of a module have the slots 0 to 3.\n\n"
+        "RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots 0 to 3.\n\n"
         "FILE is the module's setting \"rack\". Without the option it is $QKRM_RACK, else the\n"
         "file \"rack\" in the module's state directory. A file that is missing is made.\n\n"
         "Example:\n"

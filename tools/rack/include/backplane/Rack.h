@@ -83,14 +83,14 @@ public:
     ModuleType plugged(unsigned rack, unsigned slot) const;
     /// Makes a module stop answering, or answer again, while it stays plugged.
     std::string silence(unsigned rack, unsigned slot, bool silent);
+    bool isSilent(unsigned rack, unsigned slot) const;
     /// Lets the inputs of an 8AI module change by one converter count with every reading.
     std::string setNoisy(unsigned rack, unsigned slot, bool noisy);
     std::string setSupply(unsigned rack, Supply supply);
     Supply supply(unsigned rack) const;
 
-    // Terminals are named as the controller's blocks name them: rack x 1000 + slot x 100 + group x
-    // 10
-    // + point.
+    // A terminal is named as the controller's blocks name it, by its channel number: rack x 1000 +
+    // slot x 100 + group x 10 + point.
     /// Puts a signal on an input terminal; pulses add to the count.
     std::string set(unsigned channel, double value, Unit unit);
     /// The signal on an input or output terminal. Outputs are off while the fail line is low.
