@@ -6,6 +6,8 @@
 
 #include "Rows.h"
 
+#include <limits>
+
 namespace ladder {
 namespace {
 
@@ -16,7 +18,11 @@ struct TimeBase {
     LongD et; ///< elapsed time
 
     bool expired() const { return et != 0 && pt <= et; }
-    void add(const CLadder& ladder) const { et = et + ladder.lScanDelta; }
+    /// Counts up to the end of the range, so that the longest preset time passes too.
+    void add(const CLadder& ladder) const {
+        std::uint32_t sum = et + ladder.lScanDelta;
+        et = sum < et ? std::numeric_limits<std::uint32_t>::max() : sum;
+    }
 };
 
 struct OnDelay {
@@ -148,6 +154,14 @@ struct Count {
     LongS pv; ///< preset value
     LongD cv; ///< current value
 
+    void increase() const {
+        if (cv < pv)
+            cv = cv + 1;
+    }
+    void decrease() const {
+        if (cv > 0)
+            cv = cv - 1;
+    }
     /// Keeps the count from passing the preset; whether it has reached it.
     std::uint8_t limit() const {
         if (cv < pv)
@@ -155,8 +169,6 @@ struct Count {
         cv = pv;
         return BOOL_ON;
     }
-    /// Counts down, not below zero.
-    void decrease() const { cv = cv == 0 ? 0 : cv - 1; }
 };
 
 struct CounterInput {
@@ -186,7 +198,7 @@ struct CountUp {
         if (reset == BOOL_ON)
             count.cv = 0;
         else if (edge)
-            count.cv = count.cv + 1;
+            count.increase();
         q = count.limit();
     }
 };
@@ -205,7 +217,7 @@ struct GatedCountUp {
             return;
         }
         if (edge)
-            count.cv = count.cv + 1;
+            count.increase();
         q = count.limit();
     }
 };
@@ -226,7 +238,7 @@ struct CountDown {
             count.cv = count.pv;
         else if (edge)
             count.decrease();
-        if (count.cv == 0xFFFFFFFF)
+        if (count.cv == 0xFFFFFFFF) // a preset of -1 counts as none
             count.cv = 0;
         q = count.cv == 0 ? BOOL_ON : BOOL_OFF;
     }
@@ -257,7 +269,7 @@ struct CountUpDown {
                 qd = BOOL_ON;
         }
         if (upEdge) {
-            count.cv = count.cv + 1;
+            count.increase();
             qd = BOOL_OFF;
             if (count.limit())
                 qu = BOOL_ON;

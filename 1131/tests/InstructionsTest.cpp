@@ -224,6 +224,21 @@ TEST(Counters, FollowTheirDiagrams) {
         check(diagram);
 }
 
+TEST(Counters, TimesAndCountsStopAtTheEndOfTheirRange) {
+    constexpr std::uint32_t END = 0xFFFFFFFF;
+    LS[0] = END;
+    LD[0] = END - 20;
+    B[0] = BOOL_ON;
+    TestProgram timer("_TONr 0,10,0,0");
+    timer.scan(30);
+    timer.scan(30);
+    EXPECT_EQ(B[10], BOOL_ON);
+
+    LD[0] = END;
+    TestProgram("_CUDr 0,10,1,11,2,3,0,0,20,21,22,23").scan();
+    EXPECT_EQ(LD[0], END);
+}
+
 TEST(FlipFlops, FirstInputWins) {
     B[0] = B[1] = BOOL_ON;
     TestProgram program("RSFFr 0,2,1; SRFFr 0,3,1");
