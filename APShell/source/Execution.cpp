@@ -120,8 +120,6 @@ void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t) {
     for (;;) {
         waitForWakeUp(eventGroup);
         ExecuteBlock();
-        if (std::exchange(ucRebuildIntLink, 0))
-            RebuildInternalLink();
     }
 }
 

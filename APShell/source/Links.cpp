@@ -1,8 +1,6 @@
-// A block finds the links that end in it through lists, which are rebuilt from the link objects
-// before the next block runs when one of them changed.
-//
-// In the fast schedule local links are copied by the blocks' internal links instead, which follow
-// every change at once.
+// A block finds the links that end in it through lists. In the fast schedule local links are copied
+// by the blocks' internal links instead. Both are rebuilt from the link objects at every start, and
+// before the next block runs when links or blocks changed.
 #include <APShell/Links.h>
 
 #include "LinkLists.h"
@@ -18,7 +16,6 @@
 
 NV_COLDZ LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t ucUpdateFbInfo = 0;
-std::uint8_t ucRebuildIntLink = 0;
 
 namespace {
 
@@ -149,31 +146,36 @@ bool isSound(const LinkObject& link, const LinkObject& place) {
            isBlockParameter(link.remoteIndex);
 }
 
-/// Follows a change of the links to an input, 0 for none.
-void followLinks(std::uint16_t input) {
-    if (input == 0)
-        return;
-    RemoveInternalLink(input);
-    for (const LinkObject& link : asLinkObject) {
-        if (link.service != LinkService::Local || inputOf(link) != input)
-            continue;
-        const auto output = static_cast<std::uint16_t>(link.localIndex);
-        const std::uint8_t error = AddInternalLink(input, output);
-        if (!logs(LOG_WARNING))
-            continue;
-        if (error == 0)
-            UdpLogMsg(" Link Added:  %d --> %d", output, input);
-        else
-            UdpLogMsg(" Link cannot been added!!! Error Code= %d ", error);
-    }
-    NewLinkAnnunciation(input, isLinked(input));
-}
-
 void logLink(const char* change, const LinkObject& link) {
     if (logs(LOG_WARNING))
         UdpLogMsg("FAST_INT_LINK: %s - SrvOp=%d, LocIdx=%d, RemIdx=%d, ucFstIntLnk=%d", change,
                   static_cast<int>(link.service), link.localIndex.get(), link.remoteIndex.get(),
                   ucFastSchedule);
+}
+
+/// Changes the internal link at once, so that the log tells how that went.
+void followInternally(const LinkObject& before, const LinkObject& link) {
+    const auto isInternal = [](const LinkObject& one) {
+        return one.service == LinkService::Local && inputOf(one) != 0;
+    };
+    if (isInternal(link)) {
+        const auto output = static_cast<std::uint16_t>(link.localIndex);
+        const std::uint8_t error = AddInternalLink(inputOf(link), output);
+        if (logs(LOG_WARNING) && error == 0)
+            UdpLogMsg(" Link Added:  %d --> %d", output, inputOf(link));
+        if (logs(LOG_WARNING) && error != 0)
+            UdpLogMsg(" Link cannot been added!!! Error Code= %d ", error);
+    } else if (isInternal(before)) {
+        RemoveInternalLink(inputOf(before));
+        if (logs(LOG_WARNING))
+            UdpLogMsg(" Link Deleted:  %d --> %d", before.localIndex.get(), inputOf(before));
+    }
+}
+
+/// Tells an input's block whether links still end there. 0 is no input.
+void announce(std::uint16_t input) {
+    if (input != 0)
+        NewLinkAnnunciation(input, isLinked(input));
 }
 
 } // namespace
@@ -193,20 +195,18 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
     if (!isSound(link, place))
         return REFUSED;
 
-    const std::uint16_t oldInput = inputOf(place);
-    const std::uint16_t newInput = inputOf(link);
-    place = link;
-    ucUpdateFbInfo = std::max<std::uint8_t>(ucUpdateFbInfo, 1);
-    followLinks(oldInput);
-    if (newInput != oldInput)
-        followLinks(newInput);
+    const LinkObject before = std::exchange(place, link);
+    ucUpdateFbInfo = 1;
+    followInternally(before, link);
+    if (inputOf(before) != inputOf(link))
+        announce(inputOf(before));
+    announce(inputOf(link));
     return 0;
 }
 
 void FbLinkTrendInit() {
-    // The internal links of new blocks are missing as yet.
-    if (std::exchange(ucUpdateFbInfo, 0) > 1)
-        ucRebuildIntLink = 1;
+    ucUpdateFbInfo = 0;
+    RebuildInternalLink();
     for (const FbInfo& block : asFbInfo)
         for (const auto& [input, link] : block.inputs)
             if (inputOf(asLinkObject[link]) != input && !isLinked(input))

@@ -70,9 +70,8 @@ TEST_F(LinksTest, ABlockThatIsMadeLaterGetsItsLinks) {
     run(MACROCYCLE);
     ASSERT_EQ(makeBlock(), later);
     OrderFBStart(std::array{FbStart{0, index(later)}});
-    ucUpdateFbInfo = 2;
+    ucUpdateFbInfo = 1;
     setOut(source, {GOOD, 4.5f});
-    run(MACROCYCLE);
     EXPECT_EQ(nextIn(later).value, 4.5f);
 }
 

@@ -6,6 +6,7 @@
 #include <Platform/Console.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
+#include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
 #include <csignal>
@@ -112,8 +113,14 @@ TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
     const std::uint64_t start = (ReadAppTime() / MACROCYCLE + 1) * MACROCYCLE;
     EXPECT_EQ(ShellTest::runUntil(start + 2 * SECOND),
               (std::vector<Execution>{{0, start}, {2, start + 1001}}));
-    FloatStatus input{};
-    readParameter(2, IN, SUB_WHOLE, input);
-    EXPECT_EQ(input.value, 8.5f);
+    for (const float value : {8.5f, 9.5f}) {
+        FloatStatus input{};
+        readParameter(2, IN, SUB_WHOLE, input);
+        EXPECT_EQ(input.value, value);
+        // The fast schedule has its own copy of the links.
+        ucFastSchedule = 1;
+        writeParameter(1, OUT, SUB_WHOLE, FloatStatus{GOOD, 9.5f});
+        ShellTest::run(MACROCYCLE);
+    }
     std::filesystem::remove_all(directory);
 }

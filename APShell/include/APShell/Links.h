@@ -42,13 +42,10 @@ extern LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
                                std::span<const std::uint8_t> data);
 
-/// Not 0: the links changed, and are taken over before the next block runs. 2: the set of blocks
-/// did.
+/// Not 0: links or blocks changed, which is taken over before the next block runs.
 extern std::uint8_t ucUpdateFbInfo;
-/// Takes the link objects over into the blocks' lists of links.
+/// Takes the link objects over into the blocks' lists of links and their internal links.
 void FbLinkTrendInit();
-/// Not 0: "FB-TSK" rebuilds the internal links after its round.
-extern std::uint8_t ucRebuildIntLink;
 
 /// 255 when a link or subscription ends at the input, else 0.
 std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
