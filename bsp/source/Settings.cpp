@@ -25,8 +25,10 @@ constexpr std::array table{
     Setting{"log-port", Kind::Port, "6972", "UDP port that log lines are broadcast to"},
     Setting{"log-multicast-port", Kind::Port, "7580",
             "UDP port that log lines are sent to when the group 224.0.0.50 gets them"},
-    Setting{"login-user", Kind::Text, "admin",
-            "user of the maintenance console and the web pages, at most 8 characters"},
+    Setting{
+        "login-user", Kind::Text, "admin",
+        "user of the maintenance console and the web pages, at most 8 characters; applied together "
+        "with the password"},
     Setting{"login-password", Kind::Secret, "",
             "that user's password, of which the first 8 characters count. Applied at every start; "
             "without it the module keeps the one it has, and the first start makes one up"},
@@ -141,7 +143,9 @@ std::string readLine(std::string_view line, const std::string& source) {
     if (line.empty() || line.front() == '#')
         return {};
     auto equals = line.find('=');
-    auto* setting = equals == line.npos ? nullptr : find(trimmed(line.substr(0, equals)));
+    if (equals == line.npos) // not shown: it may hold a secret
+        return "Settings are written as name = value (" + source + ")";
+    auto* setting = find(trimmed(line.substr(0, equals)));
     if (!setting || setting->name == "state")
         return "\"" + std::string(trimmed(line.substr(0, equals))) +
                "\" is no setting of this file (" + source + ")";

@@ -70,6 +70,9 @@ TEST_F(Settings, MistakesAreNamed) {
     writeFile("log-port = 1\nnonsense = 2\n");
     auto error = load({});
     EXPECT_TRUE(contains(error, "nonsense") && contains(error, "line 2")) << error;
+    writeFile("login-password secret\n");
+    error = load({});
+    EXPECT_TRUE(contains(error, "line 1") && !contains(error, "secret")) << error;
 }
 
 TEST_F(Settings, HelpListsThemWithoutSecretValues) {
