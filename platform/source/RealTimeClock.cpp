@@ -159,8 +159,9 @@ void HseGet_SmCurrentTime(std::uint32_t time[2]) {
 }
 
 void HseSet_NTPsystime(std::uint64_t ntpTime) {
+    auto whole = NTP_EPOCH + seconds(ntpTime >> 32);
     auto fraction = nanoseconds((ntpTime & 0xFFFFFFFF) * 1'000'000'000 >> 32);
-    setClockTime(NTP_EPOCH + seconds(ntpTime >> 32) + fraction);
+    setClockTime(seconds(clamped(whole.count())) + fraction);
     if (timeSyncListener)
         timeSyncListener(smTime());
 }

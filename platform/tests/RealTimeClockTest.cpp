@@ -76,6 +76,10 @@ TEST(RealTimeClock, SmAndNtpTimeAreReadingsOfIt) {
     EXPECT_EQ(static_cast<std::uint64_t>(sm[1]) << 32 | sm[0], expected);
     EXPECT_EQ(announced, expected);
     EXPECT_NEAR(static_cast<double>(HseGet_NTPsystime() - ntp), 0, 10);
+
+    HseSet_NTPsystime(0); // of a server that has no time itself
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "1973-01-01 00:00:00");
+    EXPECT_EQ(announced, 366 * 86400 * 32000ull);
 }
 
 TEST(RealTimeClock, ExtendedRamHas256Bytes) {
