@@ -172,10 +172,14 @@ void followInternally(const LinkObject& before, const LinkObject& link) {
     }
 }
 
-/// Tells an input's block whether links still end there. 0 is no input.
+/// Tells an input and its block whether links end there, after a change. 0 is no input.
 void announce(std::uint16_t input) {
-    if (input != 0)
-        NewLinkAnnunciation(input, isLinked(input));
+    if (input == 0)
+        return;
+    const bool linked = isLinked(input);
+    if (!linked)
+        writeInput(input, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
+    NewLinkAnnunciation(input, linked);
 }
 
 } // namespace
@@ -207,10 +211,6 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
 void FbLinkTrendInit() {
     ucUpdateFbInfo = 0;
     RebuildInternalLink();
-    for (const FbInfo& block : asFbInfo)
-        for (const auto& [input, link] : block.inputs)
-            if (inputOf(asLinkObject[link]) != input && !isLinked(input))
-                writeInput(input, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
 
     asFbInfo.fill({});
     auto next = inputLinks.begin();
