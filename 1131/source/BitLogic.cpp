@@ -14,9 +14,6 @@ namespace {
 
 using Byte = std::uint8_t;
 
-constexpr Byte truth(bool value) {
-    return value ? BOOL_ON : BOOL_OFF;
-}
 constexpr Byte inverted(Byte value) {
     return static_cast<Byte>(~value);
 }
@@ -57,11 +54,8 @@ Byte ORN(Byte accumulator, const In& in) {
 Byte STM(Byte accumulator, const Bool& out) {
     return out = accumulator;
 }
-
-/// Of an accumulator that is neither true nor false only the point's own bit switches it on.
 Byte STC(Byte accumulator, const Channel& out) {
-    if (accumulator == BOOL_OFF || (accumulator & out.mask()))
-        out = accumulator;
+    out.store(accumulator);
     return accumulator;
 }
 Byte STNM(Byte accumulator, const Bool& out) {

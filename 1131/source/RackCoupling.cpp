@@ -120,7 +120,7 @@ void CLadderHW::MioScanOut(std::uint8_t type) {
 
 void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
     if (std::optional<std::uint16_t> index = ladder::channelIndex(channel))
-        ladder::Channel(*index / 8, *index % 8) = value;
+        ladder::Channel(*index / 8, *index % 8).store(value);
 }
 
 std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {

@@ -331,6 +331,18 @@ TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
     }
 }
 
+TEST_F(EngineTest, PointsAreReachedByTheirChannelNumbers) {
+    start();
+    pLadder->WriteIO(1213, BOOL_ON);
+    pLadder->WriteIO(1214, 0x08); // not the bit of point 4
+    EXPECT_EQ(nvol1131.sPoint[13].bits, 0x08);
+    EXPECT_EQ(pLadder->ReadIO(1213), BOOL_ON);
+    EXPECT_EQ(pLadder->ReadIO(1214), BOOL_OFF);
+    pLadder->WriteIO(1213, BOOL_OFF);
+    EXPECT_EQ(nvol1131.sPoint[13].bits, 0);
+    EXPECT_EQ(pLadder->ReadIO(1218), BOOL_OFF) << "there is no point 8";
+}
+
 TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
     start();
     SPulseChannel& pulses = nvol1131.sDataPulse[2].channel[8 + 3];
@@ -356,6 +368,12 @@ TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
     }
     EXPECT_EQ(sent, (std::vector<std::uint8_t>{1, 2, 3, 0, 4, 0xBF, 0x80, 0, 0, 0x40, 0, 0, 0}));
     EXPECT_EQ(check, 0);
+}
+
+TEST_F(EngineTest, CheckSum) {
+    const std::uint8_t digits[] = {'1', '2', '3', '4', '5', '6', '7', '8', '9'};
+    EXPECT_EQ(CLadderHW::CRC_Calc(digits), 0x4B37);
+    EXPECT_EQ(CLadderHW::CRC_Calc({}), 0xFFFF);
 }
 
 TEST_F(EngineTest, AColdStartHoldsAnEmptyStoppedProgram) {

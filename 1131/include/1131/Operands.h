@@ -68,7 +68,12 @@ public:
         bits() = static_cast<std::uint8_t>(value ? bits() | _mask : bits() & ~_mask);
         return value;
     }
-    std::uint8_t mask() const { return _mask; }
+    /// As a coil does: a value that is neither true nor false switches the point on only when it
+    /// has the point's own bit.
+    void store(std::uint8_t value) const {
+        if (value == BOOL_OFF || (value & _mask))
+            *this = value;
+    }
 
 private:
     std::uint8_t& bits() const { return nvol1131.sPoint[_point].bits; }
