@@ -142,7 +142,9 @@ void CLadderHW::takeProgram() {
     if (staged.programWords != 0) {
         program = freeProgram();
         Pre_Process_opcode(std::span(staged.program).first(staged.programWords), program);
-        nvol1131.sVar1131.ulActiveBuffer = nvol1131.sVar1131.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
+        SRunState& state = nvol1131.sVar1131;
+        state.ulLastBuffer = state.ulActiveBuffer; // the next scan sees that the program is new
+        state.ulActiveBuffer = state.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
         nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
     }
     std::uint16_t firstEdge = firstEdgeMemory(staged);

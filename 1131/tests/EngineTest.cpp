@@ -206,6 +206,32 @@ TEST_F(EngineTest, ADownloadKeepsTheDataThatItNames) {
     EXPECT_EQ(nvol1131.LS[9], 10);
 }
 
+TEST_F(EngineTest, ANewProgramIsNewInItsFirstScan) {
+    start();
+    const auto& var = nvol1131.sVar1131;
+    auto restart = [] { // before the program has run
+        nvol1131.sVar1131.ulFirstScan = FLAG_ON;
+        nvol1131.sVar1131.ulNewProgram = FLAG_OFF;
+    };
+    for (int downloads : {1, 2, 3}) {
+        for (int i = 0; i < downloads; ++i) {
+            startDownload();
+            stage("_END");
+            commit();
+        }
+        restart();
+        nvol1131.sVar1131.ulBackgroundTime = 1000;
+        pLadder->ChooseMode(1);
+        RTOS_Sleep(500);
+        EXPECT_EQ(var.ulNewProgram, FLAG_ON) << downloads;
+        nvol1131.sVar1131.ulBackgroundTime = 40;
+        RTOS_Sleep(1000);
+        EXPECT_EQ(var.ulNewProgram, FLAG_OFF) << downloads;
+        pLadder->ChooseMode(0);
+        RTOS_Sleep(100);
+    }
+}
+
 TEST_F(EngineTest, ADownloadWithoutAProgramLeavesTheRunningOne) {
     start();
     startDownload();
