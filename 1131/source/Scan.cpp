@@ -17,14 +17,14 @@ namespace {
 
 constexpr std::uint32_t SHORTEST_SCAN_MS = 105; ///< of a program that asks for a minimum
 
-/// The duration of a scan, averaged over 16 scans and smoothed with the average before.
+/// The time from scan to scan, averaged over 16 scans.
 struct AverageScan {
     std::uint32_t ms = 0;
 
     void scanStarts(std::uint32_t tick) {
         constexpr std::uint32_t SCANS = 16;
         if (_scans == SCANS) {
-            ms = (tick - _windowStart + ms) / SCANS;
+            ms = (tick - _windowStart) / SCANS;
             _scans = 0;
         }
         if (_scans++ == 0)
@@ -44,13 +44,12 @@ std::uint32_t lastScanEnd = 0;
 std::int32_t localTime() {
     RtcTime now;
     GetRtcTmTimeLocal(&now);
-    std::tm calendar{};
-    calendar.tm_sec = static_cast<int>(now.seconds);
-    calendar.tm_min = static_cast<int>(now.minutes);
-    calendar.tm_hour = static_cast<int>(now.hours);
-    calendar.tm_mday = static_cast<int>(now.day);
-    calendar.tm_mon = static_cast<int>(now.month);
-    calendar.tm_year = static_cast<int>(now.year);
+    std::tm calendar{.tm_sec = now.seconds,
+                     .tm_min = now.minutes,
+                     .tm_hour = now.hours,
+                     .tm_mday = now.day,
+                     .tm_mon = now.month,
+                     .tm_year = now.year};
     return static_cast<std::int32_t>(timegm(&calendar));
 }
 
@@ -64,7 +63,7 @@ void clearWorkingData() {
 } // namespace
 
 void CLadderHW::Run_Ladder() {
-    makeReady(ladder::Program::Pass::Scan);
+    makeReady(ladder::Program::Pass::Scan); // startScan must know whether it reads the clock
     startScan();
     if (nvol1131.sVar1131.ulRun) {
         runningScan();
@@ -105,8 +104,10 @@ void CLadderHW::runningScan() {
     var.ulPrevBuffer = var.ulLastBuffer;
     var.ulLastBuffer = var.ulActiveBuffer;
     bool newProgram = var.ulPrevBuffer != var.ulLastBuffer;
-    if (!var.ulFirstScan)
-        var.ulNewProgram = newProgram ? FLAG_ON : FLAG_OFF;
+    if (newProgram)
+        var.ulNewProgram = FLAG_ON;
+    else if (!var.ulFirstScan) // a program whose first scan power loss has cut off is still new
+        var.ulNewProgram = FLAG_OFF;
     if (var.ulFirstScan || newProgram)
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
