@@ -244,8 +244,7 @@ bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
     return calculation.targetChanged;
 }
 
-// --- alarms
-// ------------------------------------------------------------------------------------------------------
+// --- alarms -------------------------------------------------------------------------------------
 
 AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
                             AlarmSummary& summary, std::uint16_t ackOption) {

@@ -148,8 +148,7 @@ std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bi
     return write.store();
 }
 
-// --- records
-// ------------------------------------------------------------------------------------------------
+// --- records ------------------------------------------------------------------------------------
 
 std::uint8_t header(BlockWrite& write) {
     BlockHeader& header = write.target<BlockHeader>();
@@ -339,8 +338,7 @@ std::uint8_t grantDeny(BlockWrite& write) {
     }
 }
 
-// --- events and alarms
-// ----------------------------------------------------------------------------------------
+// --- events and alarms --------------------------------------------------------------------------
 
 std::uint8_t updateEvent(BlockWrite& write) {
     const bool one = write.value<std::uint8_t>() == 1;

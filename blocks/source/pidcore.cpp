@@ -104,8 +104,7 @@ struct PidDynamic : DeviationDynamic {
 
 using PidBlock = BlockOf<PidStatic, PidDynamic>;
 
-// --- writes
-// ------------------------------------------------------------------------------------------------
+// --- writes -------------------------------------------------------------------------------------
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
     PidBlock pid{write.block};
@@ -149,8 +148,7 @@ std::uint8_t writeBypass(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-// --- the controller
-// -------------------------------------------------------------------------------------------
+// --- the controller -----------------------------------------------------------------------------
 
 struct Pid {
     using Static = PidStatic;
@@ -244,8 +242,7 @@ void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
 
-// --- before the mode calculation
-// ----------------------------------------------------------------------------------
+// --- before the mode calculation ----------------------------------------------------------------
 
 void Pid::modeInput(Run& run) {
     PidStatic& s = run.s;
@@ -291,8 +288,7 @@ bool Pid::mayRun(Run& run) {
     return run.s.bypass != 0 && run.s.shedOpt != 0;
 }
 
-// --- the steps of the algorithm
-// -------------------------------------------------------------------------------------
+// --- the steps of the algorithm -----------------------------------------------------------------
 
 void filterInput(Pid::Run& run) {
     PidStatic& s = run.s;

@@ -130,7 +130,7 @@ struct ResourceDynamic : BlockDynamic {
 
 using ResourceBlock = BlockOf<ResourceStatic, ResourceDynamic>;
 
-// --- the board -------------------------------------------------------------------------------
+// --- the board ----------------------------------------------------------------------------------
 
 /// Whether the jumper is fitted that lets blocks simulate.
 bool RdSimulateJumper() {
@@ -148,7 +148,7 @@ bool RdSimulateJumper() {
     HrdwShutdownNow();
 }
 
-// --- writes ----------------------------------------------------------------------------------
+// --- writes -------------------------------------------------------------------------------------
 
 be32& manufacturer(const Block&, std::uint16_t) {
     return ulRManufId;
@@ -219,7 +219,7 @@ std::uint8_t writeStatus(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-// --- the block -------------------------------------------------------------------------------
+// --- the block ----------------------------------------------------------------------------------
 
 struct Resource {
     using Static = ResourceStatic;

@@ -56,7 +56,7 @@ TEST(Registry, TypesAreToldApart) {
 
 TEST(Registry, EveryBlockHasItsParameters) {
     forEachBuiltType([](std::uint8_t number, const BlockType& type) {
-        EXPECT_EQ(type.numberOfParameters, NUMBER_OF_PARAMETERS[number - 1]);
+        EXPECT_EQ(GetBlockNrParam(number), NUMBER_OF_PARAMETERS[number - 1]);
         std::set<ParameterName> names;
         for (std::uint16_t i = 0; i < type.numberOfParameters; ++i) {
             ASSERT_NE(type.find(i), nullptr) << i;

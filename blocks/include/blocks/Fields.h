@@ -14,14 +14,6 @@
 #include <limits>
 #include <string_view>
 
-template <std::unsigned_integral T>
-constexpr T reverseBits(T value) {
-    T result = 0;
-    for (unsigned bit = 0; bit < sizeof(T) * 8; ++bit, value >>= 1)
-        result = static_cast<T>((result << 1) | (value & 1));
-    return result;
-}
-
 /// The bit order of one octet reversed.
 constexpr std::uint8_t InvBitString(std::uint8_t octet) {
     octet = static_cast<std::uint8_t>((octet & 0xF0) >> 4 | (octet & 0x0F) << 4);
@@ -79,7 +71,7 @@ struct Text {
 
 inline constexpr float INFINITE = std::numeric_limits<float>::infinity();
 
-// --- modes: a higher value is a mode of lower rank -----------------------------------------------
+// --- modes: a higher value is a mode of lower rank ----------------------------------------------
 
 enum Mode : std::uint8_t {
     ROUT = 0x01,
@@ -99,8 +91,7 @@ struct ModeBlock {
     bits8 normal;
 };
 
-// --- value and status
-// ------------------------------------------------------------------------------
+// --- value and status ---------------------------------------------------------------------------
 
 /// A status: quality in the two high bits, substatus, and limits in the two low bits. Not a bit
 /// string.
@@ -156,8 +147,7 @@ struct Scale {
 inline constexpr std::uint16_t PERCENT = 1342;
 inline constexpr Scale PERCENT_SCALE{100.0f, 0.0f, PERCENT, 2};
 
-// --- permissions, events and alarms
-// ------------------------------------------------------------------
+// --- permissions, events and alarms -------------------------------------------------------------
 
 struct Permissions {
     bits8 grant;
@@ -237,8 +227,7 @@ enum BlockError : std::uint16_t {
     ERR_OUT_OF_SERVICE = 1 << 15,
 };
 
-// --- the block header
-// ----------------------------------------------------------------------------------
+// --- the block header ---------------------------------------------------------------------------
 
 struct BlockHeader {
     Text<32> tag;

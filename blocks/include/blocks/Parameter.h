@@ -15,8 +15,7 @@
 #include <concepts>
 #include <span>
 
-// --- data types
-// ------------------------------------------------------------------------------------
+// --- data types ---------------------------------------------------------------------------------
 
 enum class ObjectCode : std::uint8_t { Simple = 7, Array = 8, Record = 9 };
 
@@ -113,8 +112,7 @@ requires(TypeOf<T>::value.code == ObjectCode::Simple) struct TypeOf<std::array<T
                                     sizes};
 };
 
-// --- rows
-// --------------------------------------------------------------------------------------------
+// --- rows ---------------------------------------------------------------------------------------
 
 enum View : std::uint8_t { VIEW_1 = 1, VIEW_2 = 2, VIEW_3 = 4, VIEW_4 = 8 };
 
@@ -123,8 +121,6 @@ enum class Role : std::uint8_t {
     None,
     Input,  ///< may be the target of a link or subscription
     Output, ///< may be the source of a link or published
-    /// Readable in place for internal links, but not offered as an output.
-    Linkable,
 };
 
 /// The kind of alert that an alarm or event parameter reports.

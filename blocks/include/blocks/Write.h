@@ -52,8 +52,6 @@ struct BlockWrite {
     /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an
     /// element.
     std::uint8_t store() const;
-    /// Whether the framework writes, not a host.
-    bool isInternal() const { return subindex == SUB_INTERNAL || subindex == SUB_LINKED_VALUE; }
 };
 
 namespace rules {
@@ -142,8 +140,7 @@ std::uint8_t guarded(BlockWrite& write) {
     return guardedValue(write, parameters::memberOf<Open>(write.block), Bit);
 }
 
-// --- records
-// -------------------------------------------------------------------------------------------
+// --- records ------------------------------------------------------------------------------------
 
 /// The block header: tag, period of execution and next block may be written.
 std::uint8_t header(BlockWrite& write);
@@ -188,8 +185,7 @@ std::uint8_t remoteInput(BlockWrite& write);
 std::uint8_t simulation(BlockWrite& write); ///< float and discrete
 std::uint8_t grantDeny(BlockWrite& write);
 
-// --- events and alarms: acknowledged by hosts, reported by the framework
-// -----------------------------------
+// --- events and alarms: acknowledged by hosts, reported by the framework ------------------------
 
 std::uint8_t updateEvent(BlockWrite& write);
 std::uint8_t blockAlarm(BlockWrite& write);
