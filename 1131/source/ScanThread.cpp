@@ -38,7 +38,9 @@ void pass() {
     if (!lock)
         return;
     if (role != 2 && ucFB_Sch_Sync)
-        bWaitForFFBExecution = blockExists();
+        bWaitForFFBExecution = true;
+    if (!blockExists())
+        bWaitForFFBExecution = false;
     if (role == 2 && !bWaitForFFBExecution)
         pLadder->Run_Ladder();
     else if (role == 1)

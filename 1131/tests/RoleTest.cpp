@@ -118,6 +118,15 @@ TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     FfbCallLadderExecution();
     RTOS_Sleep(100);
     EXPECT_EQ(B[1], BOOL_ON);
+
+    pair.role = 0;
+    RTOS_Sleep(100);
+    B[1] = BOOL_OFF;
+    pair.role = 2;
+    RTOS_Sleep(100);
+    typeInLastSlot = 0;
+    RTOS_Sleep(100);
+    EXPECT_EQ(B[1], BOOL_ON) << "the block was deleted before it has executed";
 }
 
 TEST_F(RoleTest, ABusyPartnerIsAskedTenTimesAndThenLeftAlone) {
