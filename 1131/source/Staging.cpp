@@ -1,5 +1,7 @@
 #include <1131/Staging.h>
 
+#include <atomic>
+
 namespace ladder {
 
 NV_COLDZ constinit StagedDownload stagedDownload{};
@@ -33,8 +35,10 @@ void forEachTable(StagedDownload& staged, Visit visit) {
 } // namespace
 
 void StagedDownload::begin() {
-    open = true;
+    // No start may take the record over from here on.
     ready = false;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    open = true;
     declaresModules = false;
     aucLastDwBlock.fill(NO_BLOCK_TAKEN);
     half.fill({});
