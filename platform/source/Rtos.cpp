@@ -80,14 +80,8 @@ void RTOS_ResumeThread(RtosThread* thread) {
 void RTOS_KillThread(RtosThread* thread) {
     kernel::endThread(idOf(thread));
 }
-RtosThread* RTOS_CurrentThread() {
-    return handleOf(kernel::currentThread());
-}
 void RTOS_Sleep(std::uint32_t ms) {
     kernel::sleep(ms);
-}
-void RTOS_Relinquish() {
-    kernel::relinquish();
 }
 std::uint32_t RTOS_GetTicks() {
     return HrdwGet1msTickCounter();

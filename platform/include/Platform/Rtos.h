@@ -1,7 +1,7 @@
 // The operating-system calls of the application subsystems.
 //
-// Times are in milliseconds (one tick is 1 ms); a time-out of 0 does not wait and RTOS_FOREVER waits
-// without limit. Calls answer 0 for success and -1 for failure unless they say otherwise.
+// Times are in milliseconds (one tick is 1 ms); a time-out of 0 does not wait and RTOS_FOREVER
+// waits without limit. Calls answer 0 for success and -1 for failure unless they say otherwise.
 // Running out of memory for a thread, critical section, message box or timer is fatal; a semaphore
 // or event group that cannot be created is a soft assertion and a null handle.
 //
@@ -43,10 +43,7 @@ RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t first, std::
 void RTOS_ResumeThread(RtosThread* thread);
 /// Ends another thread at its next kernel call, or the calling one at once.
 void RTOS_KillThread(RtosThread* thread);
-RtosThread* RTOS_CurrentThread();
 void RTOS_Sleep(std::uint32_t ms);
-/// Lets ready threads of the same priority run first.
-void RTOS_Relinquish();
 /// The 1 ms tick count; wraps at 2^32.
 std::uint32_t RTOS_GetTicks();
 
