@@ -39,14 +39,13 @@ bool isHung(Watched& watched, const bsp::ThreadProgress& thread) {
 }
 
 void checkWatchedThreads() {
-    std::erase_if(watchedThreads, [](Watched& watched) {
+    for (Watched& watched : watchedThreads) {
         bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
         if (thread.exists && isHung(watched, thread)) {
             LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
             bsp::resetModule();
         }
-        return !thread.exists;
-    });
+    }
 }
 
 void watchDogTask(std::uintptr_t, std::uintptr_t) {

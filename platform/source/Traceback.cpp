@@ -29,6 +29,7 @@ void makeRing() {
     ring = {};
     for (auto& event : ring.events)
         event.code = TRACEBACK_EMPTY;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
     ring.header.magic = RING_MAGIC;
 }
 

@@ -20,8 +20,7 @@ void HrdwWriteNVRamSignature();
 /// the traceback log starts anew. The EEPROM record and the clock chip are kept.
 void HrdwEraseNVRam();
 
-// --- the 512 KB non-volatile heap
-// ------------------------------------------------------------------
+// --- the 512 KB non-volatile heap ----------------------------------------------------------------
 
 /// A block that survives a warm start, 8-byte aligned, or null when no free one is large enough.
 void* mallocX(std::size_t size);
