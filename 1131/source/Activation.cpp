@@ -60,7 +60,7 @@ template <typename Map>
 void findModbusChannels(Map& map) {
     for (std::size_t i = 1; i <= LAST_MODBUS_CHANNEL; ++i)
         map[i].channel =
-            ladder::channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NOT_MAPPED;
+            ladder::channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NO_INDEX;
 }
 
 } // namespace

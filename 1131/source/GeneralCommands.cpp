@@ -16,15 +16,11 @@ namespace {
 
 // --- what the modules say ------------------------------------------------------------------------
 
-/// 1 a local rack, 2 remote I/O.
 std::uint32_t readRackKind(Command& command) {
-    std::uint32_t kind = IMBRackType();
-    bool local = kind == RACK_STANDARD || kind == RACK_SHARED;
-    return command.answer<le32>(local ? 1 : kind == RACK_REMOTE_IO ? 2 : kind - RACK_REMOTE_IO);
+    return command.answer<le32>(IMBRackType() == RACK_REMOTE_IO ? REMOTE_RACK : LOCAL_RACK);
 }
 
 std::uint32_t readModuleIds(Command& command) {
-    constexpr std::uint32_t LOCAL_RACK = 1;
     std::array<std::uint8_t, 64> ids{};
     if (nvol1131.ulTypeOfRack == LOCAL_RACK)
         ids = nvol1131.ucModuleIdHW;

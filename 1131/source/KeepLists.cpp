@@ -130,7 +130,7 @@ std::uint32_t DwBoolRet(Command& command) {
         UdpLogMsg("Exceeding limit of Bool Retentive");
         return LADDER_FAILED;
     }
-    list.fill(0xFFFF);
+    list.fill(NO_INDEX);
     std::ranges::copy(indexes, list.begin());
     return LADDER_DONE;
 }

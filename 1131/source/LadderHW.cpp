@@ -18,8 +18,6 @@ CLadderHW* pLadder = nullptr;
 
 namespace {
 
-constexpr std::uint32_t LOCAL_RACK = 1;
-
 std::uint32_t flag(std::uint8_t on) {
     return on ? FLAG_ON : FLAG_OFF;
 }
@@ -90,11 +88,11 @@ void CLadderHW::coldStart() {
     nvol1131.ucLadder1[0] = OPCODE_END;
     nvol1131.ucLadder2[0] = OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
-    nvol1131.uiBoolRetentive.fill(0xFFFF);
+    nvol1131.uiBoolRetentive.fill(NO_INDEX);
     for (SModBusBit& entry : nvol1131.sModBusDI)
-        entry.item = NOT_MAPPED;
+        entry.item = NO_INDEX;
     for (SModBusBit& entry : nvol1131.sModBusDO)
-        entry.item = NOT_MAPPED;
+        entry.item = NO_INDEX;
 
     SVar1131& var = nvol1131.sVar1131;
     std::ranges::fill(var.aucIdentity, ' ');

@@ -15,9 +15,9 @@ static_assert(sizeof(WireRegister) == 3);
 
 /// The entry for a record, or none when it points outside its data.
 std::optional<SModBusBit> entryFor(le16 item, std::size_t place) {
-    if (place > LAST_MODBUS_CHANNEL && item >= NUM_BOOLS && item != NOT_MAPPED)
+    if (place > LAST_MODBUS_CHANNEL && item >= NUM_BOOLS && item != NO_INDEX)
         return std::nullopt;
-    return SModBusBit{item.get(), NOT_MAPPED};
+    return SModBusBit{item.get(), NO_INDEX};
 }
 std::optional<SModBusRegister> entryFor(const WireRegister& wire, std::size_t) {
     if (wire.area >= DATA_LS && wire.area <= DATA_FD && wire.index >= NUM_VALUES)

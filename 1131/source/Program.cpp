@@ -131,7 +131,7 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
     _safeValues = 0;
     _readsClock = false;
     for (SSafeModeOut& entry : nvol1131.sSafeModeOut)
-        entry.module = NOT_MAPPED;
+        entry.module = NO_INDEX;
 
     Cell* next = _cells.data();
     Cell* joinable = nullptr; // the step before, unless it already does the work of two

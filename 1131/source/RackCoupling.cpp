@@ -16,8 +16,6 @@ namespace {
 /// restart may come between.
 NV_COLDZ std::uint8_t ucLadderNewDownload;
 
-constexpr std::uint32_t REMOTE_RACK = 2;
-
 /// Keeps the I/O configuration as it is for the life of the object.
 class ConfigurationLock {
 public:

@@ -33,7 +33,7 @@ constexpr Signal signals[] = {{1638, 2457}, {2047, 2048}, {4095, 0}};
 
 const SSafeModeOut* safeValuesOf(std::uint16_t module) {
     for (const SSafeModeOut& entry : nvol1131.sSafeModeOut)
-        if (entry.module != NOT_MAPPED && nvol1131.LS[entry.module] == module)
+        if (entry.module != NO_INDEX && nvol1131.LS[entry.module] == module)
             return &entry;
     return nullptr;
 }

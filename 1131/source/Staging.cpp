@@ -8,8 +8,6 @@ NV_COLDZ constinit StagedDownload stagedDownload{};
 
 namespace {
 
-constexpr std::uint16_t NO_INDEX = 0xFFFF;
-
 /// Visits the configuration tables that a download replaces as a whole: the one in force and the
 /// one staged.
 template <typename Visit>

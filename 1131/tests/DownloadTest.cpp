@@ -466,7 +466,7 @@ TEST_F(DownloadTest, ModbusMapsAreFilledFromTheirFirstAddressOn) {
     commit();
     EXPECT_EQ(nvol1131.sModBusDI[1].item, 103);
     EXPECT_EQ(nvol1131.sModBusDI[1].channel, 19);
-    EXPECT_EQ(nvol1131.sModBusDI[2].item, NOT_MAPPED);
+    EXPECT_EQ(nvol1131.sModBusDI[2].item, NO_INDEX);
     EXPECT_EQ(nvol1131.sModBusDI[3].item, 104);
     EXPECT_EQ(nvol1131.sVar1131.uiNumModbusDI, 4);
     EXPECT_EQ(nvol1131.sModBusAO[1].index, 5);

@@ -274,13 +274,13 @@ TEST_F(EngineTest, ModbusAddressesWithoutAPointStayUnmapped) {
     start();
     StagedDownload& staged = startDownload();
     staged.sModBusDO[1].item = 103;
-    staged.sModBusDO[2].item = NOT_MAPPED;
+    staged.sModBusDO[2].item = NO_INDEX;
     staged.sModBusDO[3].item = 1249; // group 4
     auto channels = nvol1131.sChannel;
     commit();
     EXPECT_EQ(nvol1131.sModBusDO[1].channel, 19);
-    EXPECT_EQ(nvol1131.sModBusDO[2].channel, NOT_MAPPED);
-    EXPECT_EQ(nvol1131.sModBusDO[3].channel, NOT_MAPPED);
+    EXPECT_EQ(nvol1131.sModBusDO[2].channel, NO_INDEX);
+    EXPECT_EQ(nvol1131.sModBusDO[3].channel, NO_INDEX);
     channels[19] = {2, 3, 0};
     EXPECT_EQ(std::memcmp(&channels, &nvol1131.sChannel, sizeof channels), 0);
 }

@@ -45,7 +45,7 @@ inline constexpr std::uint16_t FIRST_FUNCTION_BOOL = 10240;
 inline constexpr std::uint16_t FIRST_TEMPORARY_BOOL = 20480; ///< no variable names them
 inline constexpr std::uint16_t END_OF_TEMPORARY_BOOLS = 24576;
 
-inline constexpr std::uint16_t NOT_MAPPED = 0xFFFF; ///< item of a bit map entry without a datum
+inline constexpr std::uint16_t NO_INDEX = 0xFFFF; ///< in lists and maps: names no datum
 
 /// The kind of a 1131 datum in tags, I/O locators and Modbus maps.
 enum DataKind : std::uint8_t {
@@ -56,6 +56,9 @@ enum DataKind : std::uint8_t {
     DATA_LD = 6,
     DATA_FD = 7,
 };
+
+/// The kind of rack that a project is made for.
+enum TypeOfRack : std::uint32_t { LOCAL_RACK = 1, REMOTE_RACK = 2 };
 
 // --- configuration of the 1131 flexible block ---------------------------------------------------
 
@@ -247,8 +250,8 @@ struct SDataPulse {
 static_assert(sizeof(SDataPulse) == 1708 && offsetof(SDataPulse, present) == 1672);
 
 // --- engine variables ---------------------------------------------------------------------------
-// -------------------------------------------------------------------------------------- Grouped by
-// who gives them their values: a download, or the engine while it runs.
+//
+// Grouped by who gives them their values: a download, or the engine while it runs.
 
 /// The project as the configuration tool recorded it. Means nothing to the engine.
 struct SProjectStamp {
@@ -325,7 +328,7 @@ struct Nvol1131 {
     std::array<std::uint8_t, 64> ucModuleIdHW;  ///< as read, at rack x 4 + slot
     std::array<std::uint8_t, 64> ucModuleIdDWL; ///< as the project expects them
     std::array<std::uint8_t, 32> ucIORModuleIdHW;
-    be32 ulTypeOfRack; ///< 1 local rack, 2 remote-I/O rack
+    be32 ulTypeOfRack; ///< TypeOfRack
     std::array<STag1131, NUM_TAGS> asTag1131;
     be32 puiLadder[2]; ///< places of two addresses; unused
     std::array<be16, PROGRAM_WORDS> ucLadder1;
@@ -338,8 +341,7 @@ struct Nvol1131 {
     std::array<be32, NUM_VALUES> LD; ///< D: values that the program computes
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveMode; ///< outputs of each group in save mode
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveIORSafeBehavior;
-    std::array<be16, NUM_RETENTIVE_BOOLS>
-        uiBoolRetentive; ///< user bools kept over a restart, to 0xFFFF
+    std::array<be16, NUM_RETENTIVE_BOOLS> uiBoolRetentive; ///< user bools kept over a restart
     std::array<SChannel, NUM_CHANNELS> sChannel;
     std::array<SModBusBit, 3000> sModBusDI;
     std::array<SModBusBit, 6000> sModBusDO;
