@@ -89,9 +89,9 @@ int Socket::attempt(short event, Call call) {
     if (!connection)
         return failed(EBADF);
     for (;;) {
-        auto result = static_cast<int>(call(connection->descriptor));
         if (connection->closed)
             return failed(EBADF);
+        auto result = static_cast<int>(call(connection->descriptor));
         if (result >= 0 || (errno != EAGAIN && errno != EINTR))
             return result;
         if (errno == EINTR)
