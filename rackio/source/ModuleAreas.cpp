@@ -517,10 +517,11 @@ void IOSIniDownload(std::uint8_t client) {
         copyClient(newest[i], module, IO_BLOCKS);
         backup[i] = module;
     }
-    ucNextMioArea = numberOfBackup();
     if (client != IO_LADDER)
         ucHcBlkOnline = 0;
     ucFlagDownloadPending = 1;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    ucNextMioArea = numberOfBackup();
 }
 
 void IOSChkNewDownload() {
