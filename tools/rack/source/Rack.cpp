@@ -65,7 +65,7 @@ std::string Rack::rebuild(Kind newKind, unsigned revision) {
     access.settle();
     for (const ControllerPosition& position : access->controllers)
         if (position.plugged)
-            return "a controller module is running on the rack";
+            return "a controller module is running on the rack; stop it first";
     access->kind = newKind;
     access->revision = static_cast<std::uint8_t>(revision);
     access->supplies = {};
