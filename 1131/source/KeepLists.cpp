@@ -12,46 +12,24 @@
 namespace ladder {
 namespace {
 
-/// The numbers of a block, behind what the block before has left of one.
-class Numbers {
-public:
-    Numbers(HalfNumber before, std::span<const std::uint8_t> block)
-        : _before(before), _block(block) {}
-
-    std::size_t size() const { return bytes() / 2; }
-    std::uint16_t operator[](std::size_t i) const {
-        return static_cast<std::uint16_t>(byte(2 * i) | byte(2 * i + 1) << 8);
-    }
-    HalfNumber rest() const {
-        return bytes() % 2 ? HalfNumber{true, byte(bytes() - 1)} : HalfNumber{};
-    }
-
-private:
-    std::size_t bytes() const { return _block.size() + _before.waits; }
-    std::uint8_t byte(std::size_t i) const {
-        if (!_before.waits)
-            return _block[i];
-        return i == 0 ? _before.low : _block[i - 1];
-    }
-
-    HalfNumber _before;
-    std::span<const std::uint8_t> _block;
-};
-
-/// Gives every number of a block to `keep`, unless one of them is not `valid`. The first block of a
-/// list calls `begin` before.
+/// Gives every number of a block to `keep`, unless one of them is not `valid`. The first one may
+/// have begun in the block before. The first block of a list calls `begin` before.
 template <typename Valid, typename Begin, typename Keep>
 std::uint32_t takeNumbers(Command& command, Valid valid, Begin begin, Keep keep) {
     HalfNumber& half = command.staged.half[command.kind];
-    Numbers numbers(command.block.first() ? HalfNumber{} : half, command.data.rest());
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-        if (!valid(numbers[i]))
-            return LADDER_FAILED;
+    std::array<std::uint8_t, LONGEST_MESSAGE> room;
+    ByteWriter stream(room);
+    if (half.waits && !command.block.first())
+        stream.put(half.low);
+    stream.bytes(command.data.rest());
+    ByteReader bytes(stream.written());
+    auto numbers = bytes.records<le16>(bytes.left() / 2);
+    if (!stream.good() || !std::ranges::all_of(numbers, valid))
+        return LADDER_FAILED;
     if (command.block.first())
         begin();
-    for (std::size_t i = 0; i < numbers.size(); ++i)
-        keep(numbers[i]);
-    half = numbers.rest();
+    std::ranges::for_each(numbers, keep);
+    half = bytes.left() ? HalfNumber{true, bytes.byte()} : HalfNumber{};
     return LADDER_DONE;
 }
 
