@@ -136,24 +136,30 @@ struct SavePattern {
 };
 static_assert(sizeof(SavePattern) == 3);
 
-std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups) {
+std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups,
+                           const char* countLine, const char* patternLine) {
     auto patterns = command.data.records<SavePattern>(command.data.left() / sizeof(SavePattern));
     auto groupOf = [](const SavePattern& pattern) { return localGroup(pattern.channel / 10); };
     if (!std::ranges::all_of(patterns, [&](auto& pattern) { return groupOf(pattern).has_value(); }))
         return LADDER_FAILED;
-    for (const SavePattern& pattern : patterns)
+    UdpLogMsg(countLine, static_cast<int>(patterns.size()));
+    for (const SavePattern& pattern : patterns) {
         groups[*groupOf(pattern)] = pattern.bits;
+        UdpLogMsg(patternLine, pattern.channel.get(), pattern.bits);
+    }
     return LADDER_DONE;
 }
 
 } // namespace
 
 std::uint32_t DwSaveMode(Command& command) {
-    return takePatterns(command, command.staged.ucSaveMode);
+    return takePatterns(command, command.staged.ucSaveMode, "wNumParam1 = %d",
+                        "Ch1 = %d, safemode1 = %d");
 }
 
 std::uint32_t DwSaveIORMode(Command& command) {
-    return takePatterns(command, command.staged.ucSaveIORSafeBehavior);
+    return takePatterns(command, command.staged.ucSaveIORSafeBehavior, "wNumParam = %d",
+                        "Ch = %d, safemode = %d");
 }
 
 std::uint32_t DownloadIDModules(Command& command) {
