@@ -272,7 +272,7 @@ void Pid::modeInput(Run& run) {
 /// What EPID's tracking options do to the target. ACTUAL follows at the next execution.
 void trackTarget(Pid::Run& run) {
     const std::uint8_t actual = run.s.mode.actual;
-    if (actual == OOS || actual == IMAN)
+    if (actual == OOS || actual == IMAN || run.s.mode.target == MAN)
         return;
     const auto options = Pid::trackingOptions(run);
     if (((options & MAN_IF_BAD_TRK_IN_D) && !usable(run, run.d.trkInD.status)) ||
