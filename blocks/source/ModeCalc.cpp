@@ -13,9 +13,6 @@
 
 namespace {
 
-/// CONTROL_OPTS
-enum : std::uint16_t { TRACK_ENABLE = 1 << 7, TRACK_IN_MANUAL = 1 << 8 };
-
 /// Undecided by a test.
 constexpr Mode NEXT{};
 

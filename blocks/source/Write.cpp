@@ -235,14 +235,12 @@ std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least) {
 
 std::uint8_t valueRecord(BlockWrite& write, Mode least, float low, float high) {
     FloatStatus& target = write.target<FloatStatus>();
-    const std::uint8_t actual = write.block.staticArea.mode.actual;
-    const bool allowed =
-        decidingMode(write.block) >= least && !(least == MAN && (actual == IMAN || actual == LO));
     if (write.subindex == SUB_INTERNAL) {
         target.status = write.value<std::uint8_t>();
         return WRITE_DONE;
     }
-    if (!allowed)
+    const std::uint8_t actual = write.block.staticArea.mode.actual;
+    if (decidingMode(write.block) < least || (least == MAN && (actual == IMAN || actual == LO)))
         return WRITE_WRONG_MODE;
     FloatStatus wanted = target;
     switch (write.subindex) {
@@ -293,10 +291,6 @@ std::uint8_t input(BlockWrite& write) {
                    ? std::uint8_t{WRITE_BAD_INDEX}
                    : write.store();
     }
-}
-
-std::uint8_t remoteInput(BlockWrite& write) {
-    return write.store();
 }
 
 std::uint8_t simulation(BlockWrite& write) {

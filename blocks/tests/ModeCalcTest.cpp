@@ -47,13 +47,13 @@ TEST(ModeCalc, DecidesByInputsAndOptions) {
          LO, AUTO},
         {"tracking", AUTO, AUTO, EVERY_MODE,
          [](auto& i) {
-             i.controlOpts = 1 << 7;
+             i.controlOpts = TRACK_ENABLE;
              i.trkInD = {GOOD, 1};
          },
          LO, AUTO},
         {"tracking leaves Man alone unless told otherwise", MAN, MAN, EVERY_MODE,
          [](auto& i) {
-             i.controlOpts = 1 << 7;
+             i.controlOpts = TRACK_ENABLE;
              i.trkInD = {GOOD, 1};
          },
          MAN, MAN},

@@ -37,10 +37,10 @@ void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& tim
                 std::uint32_t limit);
 
 namespace rules {
-/// A remote input, whose writes start its time anew.
+/// RCAS_IN and its like: written by hosts, never linked. A write starts the input's time anew.
 template <auto Timer>
 std::uint8_t timedRemoteInput(BlockWrite& write) {
-    const auto result = remoteInput(write);
+    const auto result = any(write);
     if (result == WRITE_DONE)
         parameters::memberOf<Timer>(write.block) = 0;
     return result;

@@ -16,6 +16,11 @@ enum StatusOption : std::uint16_t {
     TARGET_TO_MAN_IF_BAD_IN = 1 << 5,
     TARGET_TO_NEXT_IF_BAD_CAS_IN = 1 << 9,
 };
+/// Bits of CONTROL_OPTS, of a block that tracks.
+enum ControlOption : std::uint16_t {
+    TRACK_ENABLE = 1 << 7,
+    TRACK_IN_MANUAL = 1 << 8,
+};
 /// A usable status is good, or uncertain where the block uses uncertain as good.
 constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
     return status >= ((statusOpts & USE_UNCERTAIN_AS_GOOD) ? UNCERTAIN : GOOD);

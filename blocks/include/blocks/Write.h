@@ -179,8 +179,6 @@ std::uint8_t discreteValue(BlockWrite& write) {
 
 /// An input that links may feed: a host may write it only while none does.
 std::uint8_t input(BlockWrite& write);
-/// RCAS_IN and its like: written by hosts, never linked.
-std::uint8_t remoteInput(BlockWrite& write);
 
 std::uint8_t simulation(BlockWrite& write); ///< float and discrete
 std::uint8_t grantDeny(BlockWrite& write);
