@@ -100,7 +100,8 @@ std::uint32_t CLadderHW::DownloadParam(std::uint8_t block, std::span<const le16>
 std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTag> tags) {
     return ladder::takeBlock(ladder::TAG_BLOCKS, block, [&](Block at) {
         std::size_t before = at.first() ? 0 : staged.tags;
-        if (tags.size() > staged.asTag1131.size() - before)
+        if (tags.size() > staged.asTag1131.size() - before ||
+            !std::ranges::all_of(tags, [](auto& tag) { return isInArea(tag.type, tag.index); }))
             return LADDER_FAILED;
         if (at.first()) {
             STag1131 none{};

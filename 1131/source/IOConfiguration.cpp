@@ -53,8 +53,13 @@ std::size_t analogLocators(const SNumIO& io) {
     return 2 * (io.AI + io.AO) + 32 * (io.MAI + io.MAO);
 }
 
+bool isThere(const SIOLocator& locator) {
+    return locator.kind == DATA_POINT ? localPoint(locator.address).has_value()
+                                      : isInArea(locator.kind, locator.address);
+}
+
 /// Takes a block of a list of locators. The list is one stream of three bytes for each locator; a
-/// block can begin within one.
+/// block can begin within one. A locator of a datum that is not there maps nothing.
 std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
     constexpr std::size_t BLOCK_BYTES = 949, LOCATOR_BYTES = 3;
     // The low byte of the address comes first; in memory the high one does.
@@ -68,6 +73,9 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
         memory[locator * sizeof(SIOLocator) + placeInMemory[position % LOCATOR_BYTES]] = byte;
         ++position;
     }
+    for (SIOLocator& locator : list)
+        if (!isThere(locator))
+            locator.kind = 0;
     return LADDER_DONE;
 }
 

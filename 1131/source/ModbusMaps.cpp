@@ -20,7 +20,7 @@ std::optional<SModBusBit> entryFor(le16 item, std::size_t place) {
     return SModBusBit{item.get(), NO_INDEX};
 }
 std::optional<SModBusRegister> entryFor(const WireRegister& wire, std::size_t) {
-    if (wire.area >= DATA_LS && wire.area <= DATA_FD && wire.index >= NUM_VALUES)
+    if (!isInArea(wire.area, wire.index))
         return std::nullopt;
     return SModBusRegister{0, wire.index.get(), wire.area, 0};
 }

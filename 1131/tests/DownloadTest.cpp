@@ -235,6 +235,9 @@ TEST_F(DownloadTest, AreasAreFilledToTheirEndAndNotBeyond) {
     std::vector<SWireTag> tags(3276);
     EXPECT_EQ(pLadder->DownloadTag(0, std::span(tags).first(3000)), LADDER_DONE);
     EXPECT_EQ(pLadder->DownloadTag(1, std::span(tags).first(277)), LADDER_FAILED);
+    tags[275] = {{}, 12288, DATA_LS};
+    EXPECT_EQ(pLadder->DownloadTag(255, std::span(tags).first(276)), LADDER_FAILED);
+    tags[275].index = 12287;
     EXPECT_EQ(pLadder->DownloadTag(255, std::span(tags).first(276)), LADDER_DONE);
 
     // More blocks than there are numbers.
@@ -284,7 +287,7 @@ TEST_F(DownloadTest, LocatorsComeAsOneStream) {
         Bytes stream;
         for (std::size_t i = 0; i < count; ++i)
             stream = std::move(stream) + wire(le16(static_cast<std::uint16_t>(first + i)),
-                                              static_cast<std::uint8_t>(i % 251));
+                                              static_cast<std::uint8_t>(8 + i % 241));
         for (std::size_t at = 0, block = 0; at < stream.size(); at += 949, ++block) {
             bool last = stream.size() - at <= 949;
             auto from = stream.begin() + static_cast<std::ptrdiff_t>(at);
@@ -299,8 +302,20 @@ TEST_F(DownloadTest, LocatorsComeAsOneStream) {
         const SIOLocator& locator = pLadder->staged.sIOLocator[i];
         std::size_t place = i < DIGITAL ? i : i - DIGITAL;
         ASSERT_EQ(locator.address, (i < DIGITAL ? 500 : 20000) + place) << i;
-        ASSERT_EQ(locator.kind, place % 251) << i;
+        ASSERT_EQ(locator.kind, 8 + place % 241) << i;
     }
+}
+
+TEST_F(DownloadTest, LocatorsOfWhatIsNotThereMapNothing) {
+    session("A");
+    result(COMMAND_IO_COUNTS, wire(le32(3)) + Bytes(36));
+    result(COMMAND_DIGITAL_LOCATORS,
+           wire(le16(49151), DATA_BOOL, le16(49152), DATA_BOOL, le16(15317), DATA_POINT,
+                le16(15318), DATA_POINT, le16(12287), DATA_FD, le16(12288), DATA_FD));
+    std::vector<int> kinds;
+    for (int i = 0; i < 6; ++i)
+        kinds.push_back(pLadder->staged.sIOLocator[i].kind);
+    EXPECT_EQ(kinds, (std::vector<int>{DATA_BOOL, 0, DATA_POINT, 0, DATA_FD, 0}));
 }
 
 TEST_F(DownloadTest, ValuesAreReadBackInParts) {

@@ -56,6 +56,13 @@ enum DataKind : std::uint8_t {
     DATA_LD = 6,
     DATA_FD = 7,
 };
+/// Whether the data area of a kind has an element with the index. Kinds without an area refuse
+/// none.
+constexpr bool isInArea(std::uint8_t kind, std::uint16_t index) {
+    if (kind == DATA_BOOL)
+        return index < NUM_BOOLS;
+    return kind < DATA_LS || kind > DATA_FD || index < NUM_VALUES;
+}
 
 /// The kind of rack that a project is made for.
 enum TypeOfRack : std::uint32_t { LOCAL_RACK = 1, REMOTE_RACK = 2 };
