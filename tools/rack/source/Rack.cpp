@@ -89,8 +89,10 @@ std::string Rack::plug(unsigned rack, unsigned slot, ModuleType type) {
     module = {.type = type};
     if (type == ModuleType::AI8)
         std::fill(std::begin(module.analog), std::end(module.analog), std::uint16_t{32767});
-    if (type == ModuleType::AO4)
+    if (type == ModuleType::AO4) {
         std::fill(std::begin(module.analog), std::end(module.analog), std::uint16_t{2048});
+        std::fill(std::begin(module.staged), std::end(module.staged), std::uint16_t{2048});
+    }
     if (access->supplies[rack] == Supply::Absent)
         access->supplies[rack] = Supply::Good;
     return {};
