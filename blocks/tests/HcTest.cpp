@@ -70,6 +70,14 @@ TEST_F(Hc, ModulesDeclaredBeforeItRunsComeIntoUse) {
     EXPECT_NEAR(current(), 12.0, 0.01);
 }
 
+TEST_F(Hc, AnOutputGivesNoSignalBeforeItsBlockRuns) {
+    startScan();
+    makeOutput();
+    execute({hc}, 2);
+    EXPECT_NEAR(plant->get(2100, Unit::Volt).value_or(-1), 0.0, 0.01);
+    EXPECT_NEAR(plant->get(2101, Unit::Volt).value_or(-1), 0.0, 0.01) << "nobody's";
+}
+
 TEST_F(Hc, ModulesAreDeclaredOutOfService) {
     startScan();
     EXPECT_EQ(declare({}), WRITE_WRONG_MODE);

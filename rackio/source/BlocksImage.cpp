@@ -6,6 +6,7 @@ namespace {
 
 constexpr std::uint16_t MILLIAMPERE = 1211;
 constexpr std::uint16_t HALF_SCALE = 32768;
+constexpr std::uint16_t NO_SIGNAL = 2048; ///< 0 mA or 0 V; 0 counts would be the lowest voltage
 
 constexpr ImageDI inputsUntilScanned = {0, 0, IO_FAULT};
 constexpr ImageDO outputsUntilScanned = {0, 0, 0, 0, 0, IO_FAULT};
@@ -30,7 +31,10 @@ const std::array<ImageDO, 2> ksData16DO = {outputsUntilScanned, outputsUntilScan
 const Image8DI4DO ksData8DI4DO = {inputsUntilScanned, outputsUntilScanned};
 const Image8AI ksData8AI = {
     .units = all<8>(MILLIAMPERE), .raw = all<8>(HALF_SCALE), .faults = IO_FAULT};
-const Image4AO ksData4AO = {.units = all<4>(MILLIAMPERE), .faults = IO_FAULT};
+const Image4AO ksData4AO = {.faultValues = all<4>(NO_SIGNAL),
+                            .units = all<4>(MILLIAMPERE),
+                            .outputs = all<4>(NO_SIGNAL),
+                            .faults = IO_FAULT};
 const std::array<ImagePul, 2> ksData16Pul = {pulsesUntilScanned, pulsesUntilScanned};
 
 NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
