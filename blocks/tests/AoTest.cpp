@@ -129,6 +129,15 @@ TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
     }
 }
 
+TEST_F(Ao, FaultStateWithoutAValueKeepsWhatWasPutOutByHand) {
+    start(MAN);
+    EXPECT_EQ(block.write(OUT, 2, befloat{8.0f}), WRITE_DONE);
+    sRsPrmUsed.faultState = FAULT_STATE_SET;
+    block.execute();
+    EXPECT_EQ(block.mode().actual, LO);
+    EXPECT_FLOAT_EQ(current(), 8.0f) << "not the setpoint, which is at 0 %";
+}
+
 TEST_F(Ao, FaultStateMayEndInMan) {
     block.at<bits16>(IO_OPTS) = TO_MAN;
     start(AUTO);

@@ -250,13 +250,14 @@ struct RackOutput {
     }
 
     /// In fault state the fault-state value goes out, whatever the setpoint follows meanwhile.
+    /// Without one, what was put out by hand stays.
     static void putOut(Run& run) {
         auto& d = run.d;
-        const std::uint8_t actual = run.s.mode.actual;
+        const ModeBlock& mode = run.s.mode;
         d.out.status = GOOD_CASCADE;
-        if (actual == LO && (run.s.ioOpts & FAULT_STATE_TO_VALUE))
+        if (mode.actual == LO && (run.s.ioOpts & FAULT_STATE_TO_VALUE))
             d.out.value = Core::toModule(run.s, Core::faultValue(run.s));
-        else if (actual != MAN)
+        else if (mode.actual != MAN && !(mode.target & MAN))
             d.out.value = Core::toModule(run.s, d.sp.value);
     }
 
