@@ -96,6 +96,13 @@ struct Ao : RackOutput<Ao> {
         return s.pvScale.value(s.ioOpts & INCREASE_TO_CLOSE ? 1 - fraction : fraction);
     }
 
+    /// A restart with the fault-state value is where the setpoint goes on from.
+    static void powerUp(Run& run) {
+        RackOutput::powerUp(run);
+        if (run.s.ioOpts & FAULT_VALUE_AT_RESTART)
+            run.d.ramp.start(run.d.sp.value);
+    }
+
     static SetpointRates rates(const Run& run) { return {run.s.spRateUp, run.s.spRateDn}; }
     static float follow(const Run& run, float wanted) {
         return rates(run).approach(run.d.sp.value, wanted, run.dt());

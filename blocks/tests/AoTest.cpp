@@ -168,6 +168,18 @@ TEST_F(Ao, TheModuleKnowsTheFaultStateValueInItsUnits) {
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(OUT).value, 15.0f);
 }
 
+TEST_F(Ao, ARestartWithTheFaultStateValueStaysThere) {
+    start(AUTO);
+    EXPECT_EQ(block.write(SP, 2, befloat{75.0f}), WRITE_DONE);
+    block.execute();
+    block.at<befloat>(SP_RATE_DN) = 1.0f;
+    block.at<befloat>(FSAFE_VAL) = 25.0f;
+    block.at<bits16>(IO_OPTS) = AT_RESTART;
+    kAoBlock.init(block.block(), FBInitKind::PowerUp);
+    block.execute();
+    EXPECT_FLOAT_EQ(current(), 8.0f);
+}
+
 TEST_F(Ao, HoldsItsPointWhileItsCascadeInputIsLinked) {
     EXPECT_FALSE(point.claimed);
     testShell::inputsLinked = true;
