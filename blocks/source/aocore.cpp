@@ -122,10 +122,9 @@ struct Ao : RackOutput<Ao> {
         run.d.unitsRefused = run.s.channel != 0 &&
                              HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units) != HC_DONE;
     }
-    static std::uint8_t write(const Run& run) {
-        const std::uint8_t result = WrAo(run.d.out, run.s.channel);
-        return run.d.unitsRefused ? std::uint8_t{HC_NOT_ALLOWED} : result;
-    }
+    static bool sharesUnits(const Run& run) { return !run.d.unitsRefused; }
+
+    static std::uint8_t write(const Run& run) { return WrAo(run.d.out, run.s.channel); }
     static void notWritten(Run& run, std::uint8_t status) { run.d.out.status = status; }
 };
 

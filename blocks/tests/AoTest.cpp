@@ -202,11 +202,17 @@ TEST_F(Ao, NeedsUnitsThatTheModuleKnows) {
     block.write(CHANNEL, be16{0});
     EXPECT_EQ(block.write(XD_SCALE, PERCENT_SCALE), WRITE_DONE);
     EXPECT_EQ(block.write(CHANNEL, be16{3012}), WRITE_DONE);
+    EXPECT_EQ(block.write(IO_OPTS, bits16{AT_RESTART}), WRITE_DONE);
+    block.at<FloatStatus>(SP).value = 50.0f;
+    point.analog.value = 12.0f;
     start(AUTO);
     EXPECT_EQ(errors(), ERR_CONFIGURATION);
     EXPECT_EQ(block.at<FloatStatus>(OUT).status, BAD_CONFIGURATION_ERROR);
+    EXPECT_FLOAT_EQ(current(), 12.0f) << "50 % are not 50 mA";
+    EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 0);
     block.write(MODE_BLK, 1, bits8{OOS});
     EXPECT_EQ(block.write(XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2}), WRITE_DONE);
+    EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 1);
     start(AUTO);
     EXPECT_EQ(errors(), 0);
 }

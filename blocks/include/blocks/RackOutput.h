@@ -17,6 +17,11 @@
 //     TRACKS_IN_LO         whether SP can follow PV in fault state
 //     write                writes OUT to the module
 //     notWritten           marks a value that did not reach it
+//
+// and where the module has to know the units of the values
+//
+//     bound                agrees them with the module of a new channel
+//     sharesUnits          whether that worked; else nothing is written
 #pragma once
 
 #include <blocks/BlockType.h>
@@ -67,6 +72,9 @@ struct RackOutput {
     // STATUS_OPTS
     static constexpr std::uint16_t PROPAGATE_FAULT_BACKWARD = 1 << 4;
 
+    static void bound(Run&) {}
+    static bool sharesUnits(const Run&) { return true; }
+
     // --- writes
 
     /// The cascade input, with the announcements of its links.
@@ -78,15 +86,15 @@ struct RackOutput {
     static void configureFaultState(const Run& run) {
         if (run.s.channel == 0)
             return;
-        const std::uint8_t atRestart = (run.s.ioOpts & FAULT_VALUE_AT_RESTART) != 0;
+        const std::uint8_t atRestart =
+            (run.s.ioOpts & FAULT_VALUE_AT_RESTART) && Core::sharesUnits(run);
         HcWrConfig(run.s.channel, HC_FAULT_SELECT, atRestart);
         HcWrConfig(run.s.channel, HC_FAULT_VALUE, Core::toModule(run.s, Core::faultValue(run.s)));
     }
     static void written(Run& run, std::uint16_t relativeIndex) {
         const Parameter& parameter = *run.type.find(relativeIndex);
         if (parameter.name == ParameterName::CHANNEL) {
-            if constexpr (requires { Core::bound(run); })
-                Core::bound(run);
+            Core::bound(run);
             claimPoint(run, Core::POINT, run.s.channel);
         }
         if (parameter.isStatic && relativeIndex >= COMMON_PARAMETERS)
@@ -274,7 +282,7 @@ struct RackOutput {
     static void after(Run& run) {
         if (run.s.channel == 0)
             return;
-        switch (Core::write(run)) {
+        switch (Core::sharesUnits(run) ? Core::write(run) : std::uint8_t{HC_NOT_ALLOWED}) {
         case HC_DONE:
             run.d.simulate.transducer = run.d.out;
             break;
