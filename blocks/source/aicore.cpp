@@ -77,16 +77,19 @@ std::uint8_t temperatureBlock(std::uint16_t channel) {
 
 /// On a temperature module the range of a point is its TEMP block's, which may refuse the scale:
 /// then XD_SCALE shows the range that the block keeps.
-std::uint8_t writeTemperatureScale(BlockWrite& write, std::uint8_t temperatureSlot) {
+std::uint8_t writeTemperatureScale(BlockWrite& write) {
     AiBlock ai{write.block};
+    const std::uint8_t slot = temperatureBlock(ai.s.channel);
+    if (slot == NO_SLOT)
+        return rules::scale<OOS>(write);
     Scale scale = ai.s.xdScale;
     std::uint8_t result = rules::scaleRecord(write, scale, OOS);
     if (result != WRITE_DONE)
         return result;
     const auto range = static_cast<std::uint16_t>(16 + 3 * IOChannel(ai.s.channel).point);
-    result = writeParameter(temperatureSlot, range, SUB_INTERNAL, scale);
+    result = writeParameter(slot, range, SUB_INTERNAL, scale);
     if (result != WRITE_DONE) {
-        if (!readParameter(temperatureSlot, range, SUB_WHOLE, scale))
+        if (!readParameter(slot, range, SUB_WHOLE, scale))
             return result;
         markStaticChange(ai);
     }
@@ -96,10 +99,14 @@ std::uint8_t writeTemperatureScale(BlockWrite& write, std::uint8_t temperatureSl
 
 std::uint8_t writeXdScale(BlockWrite& write) {
     const std::uint16_t channel = AiBlock{write.block}.s.channel;
-    if (channel == 0 || moduleType(channel) != IO_8TEMP)
+    switch (moduleType(channel)) {
+    case IO_8AI:
         return writeTransducerScale(write, channel);
-    const std::uint8_t slot = temperatureBlock(channel);
-    return slot == NO_SLOT ? rules::scale<OOS>(write) : writeTemperatureScale(write, slot);
+    case IO_8TEMP:
+        return writeTemperatureScale(write);
+    default:
+        return rules::scale<OOS>(write);
+    }
 }
 
 /// The limit alarms that drive OUT_ALM: 8 HI_HI, 4 HI, 2 LO, 1 LO_LO, in the combinations offered.
