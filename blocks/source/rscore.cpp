@@ -29,9 +29,11 @@ NV_GLOBAL_STATIC std::uint8_t ucNumBlksSeq;
 NV_GLOBAL_STATIC std::uint8_t ucDoSProtectionActive;
 
 std::uint8_t ucLinkSetState = RS_ONLINE;
-std::uint32_t ulTimeoutDownlInProgress;
 
 namespace {
+
+/// Seconds since a download of the block configuration was last announced.
+std::uint32_t ulTimeoutDownlInProgress;
 
 /// TEST_RW: a value of each simple data type, for hosts to try reading and writing with.
 struct TestValues {

@@ -24,7 +24,6 @@ void SetOptimLevel(std::uint8_t level, std::uint8_t options);
 /// Whether the Ethernet ports are protected against floods of requests.
 extern std::uint8_t ucDoSProtectionActive;
 
-/// Seconds since a download of the block configuration was last announced.
-extern std::uint32_t ulTimeoutDownlInProgress;
-/// Lets the time pass while a download is announced: 1 when it ran out, which ends the download.
+/// Lets the time pass while a download of the block configuration is announced: 1 when it ran out,
+/// which ends the download.
 std::uint8_t TimerDownloadInProgress(std::uint32_t seconds);
