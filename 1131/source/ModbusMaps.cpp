@@ -26,8 +26,8 @@ std::optional<SModBusRegister> entryFor(const WireRegister& wire, std::size_t) {
 }
 
 /// Fills a map from its entry `next` on. What it has no room for is left out.
-template <typename Wire, typename Entry>
-std::uint32_t takeEntries(Command& command, std::span<Entry> map, be16& next) {
+template <typename Wire, typename Map>
+std::uint32_t takeEntries(Command& command, Map& map, be16& next) {
     std::size_t place = command.block.first() ? 1 : next.get();
     auto records = command.data.records<Wire>(command.data.left() / sizeof(Wire));
     records = records.first(std::min(records.size(), map.size() - place));
@@ -45,24 +45,18 @@ std::uint32_t takeEntries(Command& command, std::span<Entry> map, be16& next) {
 } // namespace
 
 std::uint32_t DWModbusDI(Command& command) {
-    StagedDownload& staged = command.staged;
-    return takeEntries<le16>(command, std::span<SModBusBit>(staged.sModBusDI),
-                             staged.uiNumModbusDI);
+    return takeEntries<le16>(command, command.staged.sModBusDI, command.staged.uiNumModbusDI);
 }
 std::uint32_t DWModbusDO(Command& command) {
-    StagedDownload& staged = command.staged;
-    return takeEntries<le16>(command, std::span<SModBusBit>(staged.sModBusDO),
-                             staged.uiNumModbusDO);
+    return takeEntries<le16>(command, command.staged.sModBusDO, command.staged.uiNumModbusDO);
 }
 std::uint32_t DWModbusAI(Command& command) {
-    StagedDownload& staged = command.staged;
-    return takeEntries<WireRegister>(command, std::span<SModBusRegister>(staged.sModBusAI),
-                                     staged.uiNumModbusAI);
+    return takeEntries<WireRegister>(command, command.staged.sModBusAI,
+                                     command.staged.uiNumModbusAI);
 }
 std::uint32_t DWModbusAO(Command& command) {
-    StagedDownload& staged = command.staged;
-    return takeEntries<WireRegister>(command, std::span<SModBusRegister>(staged.sModBusAO),
-                                     staged.uiNumModbusAO);
+    return takeEntries<WireRegister>(command, command.staged.sModBusAO,
+                                     command.staged.uiNumModbusAO);
 }
 
 } // namespace ladder
