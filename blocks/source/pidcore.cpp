@@ -404,9 +404,9 @@ void selectSetpoint(Pid::Run& run) {
 float integrate(float integral, float sum, float step, float low, float high) {
     const float output = sum + integral + step;
     if (sum > high && step > 0 && output > high)
-        return std::min(integral, high - sum);
+        return std::max(integral, high - sum);
     if (sum < low && step < 0 && output < low)
-        return std::max(integral, low - sum);
+        return std::min(integral, low - sum);
     if (output > high && step > 0)
         return high - sum;
     if (output < low && step < 0)

@@ -67,6 +67,19 @@ TEST_F(Pid, IntegratesUpToTheLimitAndNoFurther) {
     EXPECT_LT(out(), 90.0f);
 }
 
+TEST_F(Pid, KeepsItsIntegralWhileTheErrorAloneReachesTheLimit) {
+    block.at<befloat>(RESET) = 10.0f;
+    start();
+    for (const float far : {-40.0f, 140.0f}) {
+        block.at<FloatStatus>(IN).value = far;
+        block.execute();
+        block.execute();
+        block.at<FloatStatus>(IN).value = 50.0f;
+        block.execute();
+        EXPECT_NEAR(out(), 20.0f, 1e-4) << far;
+    }
+}
+
 TEST_F(Pid, RampsAWrittenSetpoint) {
     block.at<befloat>(SP_RATE_UP) = 10.0f;
     start();
