@@ -1,6 +1,6 @@
 #include "SaveValues.h"
 
-#include "Truncated.h"
+#include "Floats.h"
 
 #include <1131/NvData.h>
 
@@ -8,12 +8,6 @@ namespace ladder {
 namespace {
 
 constexpr float FULL_SCALE = 10000.0f;
-
-float limited(float value, float low, float high) {
-    if (value < low)
-        return low;
-    return value <= high ? value : high;
-}
 
 /// The safe value of a channel in steps of 1/10000 of its range.
 float scaled(float value, const SChannelScale& scale) {

@@ -2,8 +2,8 @@
 //
 // Arithmetic is in single precision.
 
+#include "Floats.h"
 #include "Rows.h"
-#include "Truncated.h"
 
 #include <algorithm>
 #include <bit>
@@ -125,15 +125,10 @@ struct DifferenceCheck {
     std::uint8_t result() const { return truth(Operation(std::fabs(a - b), tolerance)); }
 };
 
-/// The low limit is tested first.
 struct Limiter {
     FloatS low, in, high;
     FloatD out;
-    float result() const {
-        if (in < low)
-            return low;
-        return in <= high ? in : high;
-    }
+    float result() const { return limited(in, low, high); }
 };
 
 struct FloatSelection {

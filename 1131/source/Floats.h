@@ -1,10 +1,18 @@
-// Floats to integers.
+// Limits of floats, and floats to integers.
 #pragma once
 
 #include <cmath>
 #include <limits>
 
 namespace ladder {
+
+/// The value between two limits. The low one is tested first, and what is not a number takes the
+/// high one.
+constexpr float limited(float value, float low, float high) {
+    if (value < low)
+        return low;
+    return value <= high ? value : high;
+}
 
 /// The integer part. What lies outside the integer's range takes the nearest end of it; what is not
 /// a number takes the highest value with its sign clear and the lowest with its sign set.
