@@ -66,7 +66,7 @@ std::uint32_t DownloadCfg(Command& command) {
     auto part = command.data.rest();
     if (!command.data.good() || part.size() > staged.ucPgx.size() - staged.ulPgxOffset)
         return LADDER_FAILED;
-    std::ranges::copy(part, &staged.ucPgx[staged.ulPgxOffset]);
+    std::ranges::copy(part, staged.ucPgx.begin() + staged.ulPgxOffset);
     staged.ulPgxOffset += part.size();
     staged.ulPgxSize = last ? static_cast<std::uint32_t>(staged.ulPgxOffset) : 0;
     if (last)
@@ -108,7 +108,7 @@ std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTa
             std::ranges::fill(none.name, ' ');
             staged.asTag1131.fill(none);
         }
-        std::ranges::transform(tags, &staged.asTag1131[before], [](const SWireTag& wire) {
+        std::ranges::transform(tags, staged.asTag1131.begin() + before, [](const SWireTag& wire) {
             STag1131 tag{{}, wire.index.get(), wire.type, 0};
             std::ranges::copy(wire.name, tag.name);
             return tag;
