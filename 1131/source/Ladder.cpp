@@ -22,10 +22,8 @@ std::uint8_t END(std::uint8_t accumulator, const Cell*, CLadder& ladder) {
 
 /// Lets the threads below run in the middle of a long program.
 std::uint8_t YIELD(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
-    std::uint32_t ms = nvol1131.sVar1131.ulBackgroundTime;
-    if (ms == 0 && Interpreter::pass(ladder) == Program::Pass::MovesOnly)
-        ms = STANDBY_YIELD_MS;
-    Ladder_Sleep(ms);
+    sleepBackgroundTime(Interpreter::pass(ladder) == Program::Pass::MovesOnly ? STANDBY_YIELD_MS
+                                                                              : 0);
     return Interpreter::proceed(accumulator, at + 1, ladder);
 }
 
@@ -107,4 +105,20 @@ std::span<be16, PROGRAM_WORDS> CLadder::freeProgram() {
 
 void Ladder_Sleep(std::uint32_t ms) {
     RTOS_Sleep(std::max<std::uint32_t>(ms, 1));
+}
+
+void sleepBackgroundTime(std::uint32_t whenZero) {
+    constexpr std::uint32_t STEP_MS = 1000;
+    const auto set = [whenZero] {
+        const std::uint32_t time = nvol1131.sVar1131.ulBackgroundTime;
+        return time ? time : whenZero;
+    };
+    const std::uint32_t start = RTOS_GetTicks();
+    std::uint32_t passed = 0;
+    std::uint32_t wanted = set();
+    do {
+        Ladder_Sleep(std::min(wanted - passed, STEP_MS));
+        passed = RTOS_GetTicks() - start;
+        wanted = std::min(wanted, set());
+    } while (passed < wanted);
 }

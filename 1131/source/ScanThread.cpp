@@ -52,8 +52,7 @@ void pass() {
 void Ladder_Task(std::uintptr_t, std::uintptr_t) {
     for (;;) {
         pass();
-        std::uint32_t background = nvol1131.sVar1131.ulBackgroundTime;
-        RTOS_Sleep(background ? background : STANDARD_SLEEP_MS);
+        sleepBackgroundTime(STANDARD_SLEEP_MS);
     }
 }
 

@@ -98,6 +98,17 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     EXPECT_EQ(B[1], BOOL_ON);
 }
 
+TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {
+    pair.role = 2;
+    RTOS_Sleep(100);
+    nvol1131.sVar1131.ulBackgroundTime = 7 * 24 * 3600 * 1000;
+    RTOS_Sleep(10000);
+    const std::uint32_t stopped = nvol1131.LD[0];
+    nvol1131.sVar1131.ulBackgroundTime = 40;
+    RTOS_Sleep(1100);
+    EXPECT_GT(nvol1131.LD[0], stopped + 10000) << "scans go on";
+}
+
 TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     ucFB_Sch_Sync = RED_TRUE;
     RTOS_Sleep(100);
