@@ -40,7 +40,6 @@ struct HcStatic : BlockStatic {
 
 struct HcDynamic : BlockDynamic {
     std::array<bits16, 4> moduleStatus{}; ///< of four racks each, a bit for a module that fails
-    std::uint8_t executed = 0;            ///< since the last start or initialisation
     std::uint8_t waited = 1;              ///< for one execution after a change
 };
 
@@ -148,8 +147,7 @@ struct Hc {
     /// The outputs go on with what they had, or with their fault-state values where a block asked
     /// for that, before the modules may switch them on.
     static void powerUp(Run& run) {
-        run.d.executed = 0;
-        run.d.waited = 1;
+        run.d.waited = !ucHcBlkOnline;
         joinScan();
         log("HCInit --> iPowerUp mioclients=%d", ucMIOClients);
         if (!ucHcBlkOnline) // the configuration that was being prepared still is
@@ -204,12 +202,11 @@ struct Hc {
 
     static void before(Run& run) {
         const std::uint8_t ladderChanged = ladderSide.getFlagLadderNewDownload();
-        if (ladderChanged || ucFBlkChangeIO || ucHcBlkChangeIO || !run.d.executed) {
+        if (ladderChanged || ucFBlkChangeIO || ucHcBlkChangeIO || !ucHcBlkOnline) {
             log("FBHcExe--> getFlagLadderNewDownload()=%d ucFBlkChangeIO=%d ucHcBlkChangeIO=%d",
                 ladderChanged, ucFBlkChangeIO, ucHcBlkChangeIO);
             waitonecycleandclear(run);
         }
-        run.d.executed = 1;
     }
 
     static void run(Run&) {}

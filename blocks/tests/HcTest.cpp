@@ -39,6 +39,11 @@ struct Hc : RackBlocks {
             0);
         return ao;
     }
+    /// Announces a download or ends it.
+    void download(bool announced) {
+        EXPECT_EQ(write(0, RES_STATUS, bits16{announced ? ANNOUNCE : std::uint16_t{0}}),
+                  WRITE_DONE);
+    }
     /// Has the output give a percentage, by hand.
     void putOut(std::uint8_t ao, float percent) {
         setMode(ao, AUTO);
@@ -160,25 +165,51 @@ TEST_F(Hc, OutputsGoOnAfterARestart) {
     EXPECT_NEAR(current(), 12.0, 0.01) << "half of 4 to 20 mA";
 }
 
+TEST_F(Hc, ADownloadWithoutNewModulesLeavesTheBlocksFreeToChange) {
+    startScan();
+    for (int i = 0; i < 2; ++i) {
+        download(true);
+        execute({hc}, 2);
+    }
+    download(false);
+    execute({hc}, 2);
+    putOut(makeOutput(), 50.0f);
+    EXPECT_NEAR(current(), 12.0, 0.01);
+}
+
 TEST_F(Hc, ADownloadGoesOnAfterARestart) {
     startScan();
-    EXPECT_EQ(write(0, RES_STATUS, bits16{ANNOUNCE}), WRITE_DONE);
+    download(true);
     setMode(hc, OOS);
     EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
     restart();
     EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_NONE, IO_16DO}), WRITE_DONE);
-    EXPECT_EQ(write(0, RES_STATUS, bits16{0}), WRITE_DONE);
+    download(false);
     restart();
     execute({hc}, 4);
     for (const auto& [slot, type] : {std::pair{1, IO_4AO}, {2, IO_NONE}, {3, IO_16DO}})
         EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, slot)->type, type) << slot;
 }
 
+TEST_F(Hc, ModulesDeclaredRightAfterARestartComeIntoUse) {
+    startScan();
+    setMode(hc, OOS);
+    download(true);
+    execute({hc}, 2);
+    download(false);
+    download(true); // before the first one came into use
+    download(false);
+    restart();
+    EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_16DI, IO_8DI}), WRITE_DONE);
+    execute({hc}, 4);
+    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 3)->type, IO_8DI);
+}
+
 TEST_F(Hc, ADownloadOfAnotherModuleTypeSwitchesNoOutput) {
     startScan();
     for (std::uint8_t point = 0; point < 8; ++point)
         IOSAddMIOPoint(RACK, 3, 0, point, IO_BLOCKS);
-    write(0, RES_STATUS, bits16{ANNOUNCE});
+    download(true);
     setMode(hc, OOS);
     EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_16DI, IO_8AI}), WRITE_DONE);
     IOSMIOScanOut(); // by the ladder, with the old configuration

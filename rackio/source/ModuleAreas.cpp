@@ -258,8 +258,7 @@ ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t s
 }
 
 ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
-    const bool active =
-        !downloadUnderWay() && (client == IO_LADDER || (client == IO_BLOCKS && ucHcBlkOnline));
+    const bool active = !downloadUnderWay() && (client == IO_LADDER || client == IO_BLOCKS);
     return IOSgetMIOAreaRS(active ? 1 : BACKUP_AREA, rack, slot);
 }
 
