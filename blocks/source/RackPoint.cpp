@@ -51,9 +51,7 @@ std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult whol
             return wholeGroup;
         if (isOutput && !mayTake(IOChannel(wanted)))
             return WRITE_BAD_INDEX;
-        if (wanted == old) // its own point must not seem taken
-            HcChkCh(old, type, 0);
-        if (HcChkCh(wanted, type, 1) != HC_DONE)
+        if (wanted != old && HcChkCh(wanted, type, 1) != HC_DONE)
             return WRITE_BAD_INDEX;
     }
     // The old point may be gone with its module: then nothing is left to give back.

@@ -93,16 +93,21 @@ void noteConflict(const IOChannel& at, const IoPoints& points) {
             IOSSetErrorModule(at.rack, at.slot, at.group, point, PointUsedBlock, IO_BLOCKS);
 }
 
+/// Whether the I/O server serves the blocks' module in the slot.
+bool isServed(const IOChannel& at, const ModuleInfo& module) {
+    const ConfModule& slot = *IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS);
+    return (usersOf(slot) & IO_BLOCKS) && slot.type == module.type;
+}
+
+/// A point can be given back whatever became of its slot.
 std::uint8_t bind(const IOChannel& at, HcChannelType type, std::uint8_t value) {
     const ModuleInfo module = declaredModule(at);
     const IoServerInfo& info = ksIoServerInfo[module.type];
     if (at.group >= info.inGroups + info.outGroups)
         return HC_NO_MODULE;
-    const ConfModule& slot = *IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS);
     const Direction direction = directionOf(type);
     const IoPoints points = find(module, at, direction);
-    if (!(usersOf(slot) & IO_BLOCKS) || slot.type != module.type || !serves(module.type, type) ||
-        points.count == 0)
+    if (!serves(module.type, type) || points.count == 0 || (value != 0 && !isServed(at, module)))
         return HC_REFUSED;
     if (direction == Direction::Out && value != 0)
         noteConflict(at, points);

@@ -120,6 +120,21 @@ TEST_F(ChannelServices, APointIsBoundWhereTheModuleHasIt) {
     EXPECT_EQ(HcChkCh(2316, Do, 1), HC_REFUSED);
 }
 
+TEST_F(ChannelServices, APointIsGivenBackAlsoWhereTheLadderTookTheSlot) {
+    using enum HcChannelType;
+    const auto ladderDeclares = [] { return IOSSetModule(3, 0, IO_8DI, IO_INPUT, IO_LADDER); };
+    ladderDeclares();
+    IOSIniDownload(IO_LADDER);
+    setMode(hc, OOS);
+    ASSERT_EQ(declare({IO_8DO, IO_NONE, IO_NONE, IO_NONE}, 3), WRITE_DONE);
+    EXPECT_EQ(HcChkCh(3003, Do, 1), HC_DONE);
+    ASSERT_EQ(ladderDeclares(), iIOSDone);
+    EXPECT_EQ(HcChkCh(3004, Do, 1), HC_REFUSED);
+    EXPECT_EQ(HcChkCh(3003, Do, 0), HC_DONE);
+    IOSDelModule(3, 0, IO_LADDER);
+    EXPECT_EQ(HcChkCh(3003, Do, 1), HC_DONE);
+}
+
 TEST_F(ChannelServices, DiscretePointsPassBothWays) {
     plant->set(2213, 1, Unit::Bit);
     IOSAddMIOPoint(RACK, 3, 1, 4, IO_BLOCKS);
