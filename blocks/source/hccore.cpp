@@ -43,7 +43,8 @@ struct HcDynamic : BlockDynamic {
     std::uint8_t waited = 1;              ///< for one execution after a change
 };
 
-/// The output modules hold their outputs off until the first scan could have written them.
+/// False until the block has run once since the start. Instead of scanning it then lets the modules
+/// switch their outputs on.
 bool _ucFirstScanDone = false;
 
 template <typename... Values>

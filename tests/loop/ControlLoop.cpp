@@ -1,9 +1,9 @@
 // A module with a control loop on its rack, started as
 //
 //     control_loop DIRECTORY simulated     in jumping time, with a simulated process
-//     control_loop DIRECTORY real          in real time, with the process that you make of the
-//     rack:
-//                                          qkrm-rack --rack=DIRECTORY/rack simulate 100 1
+//     control_loop DIRECTORY real          in real time, with a process beside it:
+//
+//         qkrm-rack --rack=DIRECTORY/rack simulate 100 1
 //
 // The loop is set up at the first start only, as a host does it: through FBAccess, link objects and
 // the schedule. The process value comes in at channel 1, the valve is on channel 100, both 4 to 20

@@ -165,14 +165,19 @@ struct RackOutput {
         }
     }
 
-    static bool mayRun(Run& run) {
+    /// After a fault state an operator may have to take over, unless he has switched the block off.
+    static void endFaultState(Run& run) {
         ModeBlock& mode = run.s.mode;
-        if (run.d.previousActual == LO && mode.actual != LO && !(mode.target & OOS) &&
-            (run.s.ioOpts & TARGET_TO_MAN_AFTER_FAULT)) {
-            mode.target = MAN;
-            markStaticChange(run);
-            execution::calculateMode(run);
-        }
+        const bool ended = run.d.previousActual == LO && mode.actual != LO && !(mode.target & OOS);
+        if (!ended || !(run.s.ioOpts & TARGET_TO_MAN_AFTER_FAULT))
+            return;
+        mode.target = MAN;
+        markStaticChange(run);
+        execution::calculateMode(run);
+    }
+
+    static bool mayRun(Run& run) {
+        endFaultState(run);
         return run.s.channel != 0 && run.s.shedOpt != 0;
     }
 
