@@ -64,6 +64,7 @@ Assembly assemble(std::string_view text) {
         rest = takePiece(rest, "#");
         while (!rest.empty() && result.error.empty())
             result.error = assembleInstruction(takePiece(rest, ";"), result.words);
+        result.lines.resize(result.words.size(), line);
         if (!result.error.empty())
             result.error = "line " + std::to_string(line) + ": " + result.error;
     }

@@ -72,9 +72,17 @@ class Host(ModuleTest):
             self.assertIn(f"{mode} off", self.host("show"))
 
     def test_mistakes_are_explained(self):
-        self.assertIn("line 2: there is no instruction LXX", self.refused("download", "-", text="\nLXX 0"))
-        self.assertIn("line 1: ", self.refused("download", "-", text="LS0 = many"))
-        self.assertIn("no end", self.refused("download", "-", text="LDFF 0"))
+        for text, reason in {
+            "\nLXX 0": "line 2: there is no instruction LXX",
+            "LS0 = many": "line 1: ",
+            "LS12288 = 1": "line 1: ",
+            "inputs 0 70000": "line 1: ",
+            "LDFF 0\nSTM 50000\n_END": "line 2: an operand",
+            "inputs 0\nLDC 3\nSTC 105\n_END": "group 10 ",
+            "LDFF 0": "no end",
+        }.items():
+            self.assertIn(reason, self.refused("download", "-", text=text))
+        self.assertIn("no file", self.refused("download", "/"))
         self.assertIn("no project", self.refused("write", "LS0=1"))
         self.assertIn("does not use LS7", self.refused("read", "LS7"))
         self.module.power_off()

@@ -15,7 +15,8 @@ namespace ladder {
 
 struct Assembly {
     std::vector<std::uint16_t> words;
-    std::string error; ///< for a person; empty when the text is sound
+    std::vector<int> lines; ///< of the text, from 1 on: where each word stands
+    std::string error;      ///< for a person; empty when the text is sound
 };
 
 Assembly assemble(std::string_view text);

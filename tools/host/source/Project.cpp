@@ -7,6 +7,7 @@
 #include <1131/Program.h>
 
 #include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <sstream>
 #include <thread>
@@ -16,6 +17,8 @@ namespace {
 
 constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the module
 constexpr std::string_view BLANKS = " \t\r";
+constexpr std::uint16_t LAST_GROUP = 1531;
+constexpr std::size_t LONGEST_NAME = sizeof(SExtent::aucIdentity);
 constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request; a multiple of every element
 constexpr std::size_t MOST_VALUES = 160;
 constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
@@ -27,12 +30,22 @@ std::string trimmed(std::string_view text) {
     return std::string(text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
 }
 
-std::vector<std::uint16_t> numbersOf(std::istream& words) {
+/// A channel's number is that of its group and one digit more for the point.
+bool isGroup(std::uint16_t number) {
+    return number <= LAST_GROUP && ladder::channelIndex(static_cast<std::uint16_t>(number * 10));
+}
+
+std::vector<std::uint16_t> groupsOf(std::istream& words) {
     std::vector<std::uint16_t> result;
-    for (std::uint16_t number; words >> number;)
-        result.push_back(number);
-    if (!words.eof())
-        throw Failure("groups are numbers: rack x 100 + slot x 10 + group");
+    for (std::string word; words >> word;) {
+        std::uint16_t group = 0;
+        const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), group);
+        if (error != std::errc() || end != word.data() + word.size() || !isGroup(group))
+            throw Failure("\"" + word +
+                          "\" is no group of points; a group is numbered rack x 100 + "
+                          "slot x 10 + group");
+        result.push_back(group);
+    }
     return result;
 }
 
@@ -46,12 +59,15 @@ bool parseLine(const std::string& line, Project& project) {
     std::istringstream words(line);
     std::string first;
     words >> first;
-    if (first == "project")
+    if (first == "project") {
         std::getline(words >> std::ws, project.name);
-    else if (first == "inputs")
-        project.inputs = numbersOf(words);
+        if (project.name.size() > LONGEST_NAME)
+            throw Failure("a project's name has at most " + std::to_string(LONGEST_NAME) +
+                          " characters");
+    } else if (first == "inputs")
+        project.inputs = groupsOf(words);
     else if (first == "outputs")
-        project.outputs = numbersOf(words);
+        project.outputs = groupsOf(words);
     else
         return false;
     return true;
@@ -67,6 +83,18 @@ void noteOperands(Project& project) {
                 project.used[kind].insert(*word++);
         position += info.words;
     }
+}
+
+/// A point whose group the project does not declare never reaches the rack.
+void checkChannels(Project& project) {
+    constexpr std::uint16_t FIRST_OF_REMOTE_IO = 16384;
+    std::set<std::uint16_t> groups(project.inputs.begin(), project.inputs.end());
+    groups.insert(project.outputs.begin(), project.outputs.end());
+    for (const std::uint16_t channel : project.used[ladder::Kind::Channel])
+        if (channel < FIRST_OF_REMOTE_IO && !groups.contains(channel / 10))
+            throw Failure("the program uses channel " + std::to_string(channel) +
+                          ": name its group " + std::to_string(channel / 10) +
+                          " among the inputs or outputs");
 }
 
 void noteBools(Project& project) {
@@ -204,9 +232,12 @@ Project parseProject(const std::string& text, const std::string& name) {
     project.program.assign(assembly.words.begin(), assembly.words.end());
     if (const auto fault =
             ladder::findFault(project.program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL))
-        throw Failure("word " + std::to_string(fault->position) +
-                      " of the program: " + fault->reason);
+        throw Failure(fault->position < assembly.lines.size()
+                          ? "line " + std::to_string(assembly.lines[fault->position]) + ": " +
+                                fault->reason
+                          : fault->reason);
     noteOperands(project);
+    checkChannels(project);
     noteBools(project);
     return project;
 }

@@ -15,11 +15,14 @@ Variable parseVariable(std::string_view text) {
         std::uint16_t index = 0;
         const auto [end, error] =
             std::from_chars(number.data(), number.data() + number.size(), index);
-        if (error == std::errc() && end == number.data() + number.size() && index >= area->first)
+        if (error == std::errc() && end == number.data() + number.size() && index >= area->first &&
+            index < area->end)
             return {area, index};
     }
-    throw Failure("\"" + std::string(text) +
-                  "\" is no value; there are LS and FS from 0 on and B from 10240 on");
+    std::string values;
+    for (const Area* area : {&LS, &FS, &B})
+        values += " " + textOf({area, area->first}) + ".." + std::to_string(area->end - 1);
+    throw Failure("\"" + std::string(text) + "\" is no value; there are" + values);
 }
 
 std::string textOf(const Variable& variable) {

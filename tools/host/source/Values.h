@@ -14,15 +14,18 @@ namespace host {
 /// One kind of values. They lie one behind the other, from index `first` on.
 struct Area {
     std::string_view name;
-    std::uint16_t first;
-    std::size_t bytes; ///< of a value in the module's answers
+    std::uint16_t first, end; ///< indexes
+    std::size_t bytes;        ///< of a value in the module's answers
     LadderCommandCode count, read;
     std::string_view holds;
 };
-inline constexpr Area LS{"LS", 0, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "whole numbers"};
-inline constexpr Area FS{"FS", 0, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "floating-point numbers"};
+inline constexpr Area LS{"LS",           0, NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS,
+                         "whole numbers"};
+inline constexpr Area FS{
+    "FS", 0, NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "floating-point numbers"};
 inline constexpr Area B{"B",
                         FIRST_FUNCTION_BOOL,
+                        FIRST_TEMPORARY_BOOL,
                         1,
                         COMMAND_COUNT_FUNCTION_BOOLS,
                         COMMAND_READ_FUNCTION_BOOLS,

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -146,7 +147,7 @@ void listInstructions(const Place&, Arguments) {
 void loadProject(const Place& place, Arguments arguments) {
     const std::string file = arguments[0];
     std::ifstream opened(file);
-    if (file != "-" && !opened)
+    if (file != "-" && (!opened || std::filesystem::is_directory(file)))
         throw Failure("there is no file " + file);
     std::istream& in = file == "-" ? std::cin : opened;
     const std::string text(std::istreambuf_iterator<char>(in), {});
