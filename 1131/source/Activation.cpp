@@ -70,7 +70,7 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;
     }
-    std::uint16_t firstEdge = firstEdgeMemory(staged);
+    const std::uint16_t firstEdge = firstEdgeMemory(staged);
     std::optional<Fault> fault =
         staged.programWords == 0
             ? ladder::findFault(activeProgram(), Form::Prepared, firstEdge)
@@ -147,8 +147,8 @@ void CLadderHW::takeProgram() {
         state.ulActiveBuffer = state.ulActiveBuffer ? FLAG_OFF : FLAG_ON;
         nvol1131.sVar1131up.ulBytesCode = staged.programWords * 2 + BYTES_CODE_HEAD;
     }
-    std::uint16_t firstEdge = firstEdgeMemory(staged);
-    std::uint16_t edges = load(program, staged);
+    const std::uint16_t firstEdge = firstEdgeMemory(staged);
+    const std::uint16_t edges = load(program, staged);
     for (std::uint16_t i = 0; i < edges; ++i)
         staged.keepB.set(firstEdge + i);
     staged.uiRangeBoolTemp = firstEdge + edges - FIRST_TEMPORARY_BOOL;

@@ -13,8 +13,8 @@ constexpr std::string_view SEPARATORS = " \t\r,";
 
 /// Takes the next piece up to one of the delimiters, and the delimiter.
 std::string_view takePiece(std::string_view& text, std::string_view delimiters) {
-    std::size_t end = std::min(text.find_first_of(delimiters), text.size());
-    std::string_view piece = text.substr(0, end);
+    const std::size_t end = std::min(text.find_first_of(delimiters), text.size());
+    const std::string_view piece = text.substr(0, end);
     text.remove_prefix(std::min(end + 1, text.size()));
     return piece;
 }
@@ -34,7 +34,7 @@ std::optional<std::uint16_t> opcodeOf(std::string_view name) {
 
 /// Adds one instruction; answers what is wrong with it, or nothing.
 std::string assembleInstruction(std::string_view text, std::vector<std::uint16_t>& words) {
-    std::string_view name = takeWord(text);
+    const std::string_view name = takeWord(text);
     if (name.empty())
         return {};
     std::optional<std::uint16_t> opcode = opcodeOf(name);
@@ -44,7 +44,7 @@ std::string assembleInstruction(std::string_view text, std::vector<std::uint16_t
     std::size_t operands = 0;
     for (std::string_view word = takeWord(text); !word.empty(); word = takeWord(text), ++operands) {
         std::uint16_t index = 0;
-        auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), index);
+        const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), index);
         if (error != std::errc{} || end != word.data() + word.size())
             return std::string(name) + ": " + std::string(word) + " is no operand";
         words.push_back(index);

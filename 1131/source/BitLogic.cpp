@@ -101,7 +101,7 @@ struct Edge {
 /// The bits that went on, or off, since the last scan.
 template <On Direction>
 Byte changed(Byte now, const EdgeMemory& last) {
-    Byte before = last;
+    const Byte before = last;
     last = now;
     return Direction == On::Rising ? now & inverted(before) : before & inverted(now);
 }
@@ -239,8 +239,8 @@ std::span<const Row> bitLogic() {
 }
 
 Step joined(Step first, Step second) {
-    std::size_t i = Commonest::find(first);
-    std::size_t j = Commonest::find(second);
+    const std::size_t i = Commonest::find(first);
+    const std::size_t j = Commonest::find(second);
     return i < Commonest::COUNT && j < Commonest::COUNT ? Commonest::both[i][j] : nullptr;
 }
 

@@ -57,7 +57,7 @@ std::uint32_t takeBlock(DownloadKind kind, std::uint8_t number, Take take) {
         block.place = 0;
     else if (number == LAST_BLOCK)
         block.place = last + 1;
-    std::uint32_t result = take(block);
+    const std::uint32_t result = take(block);
     if (result == LADDER_DONE)
         last = number;
     return result;

@@ -112,7 +112,7 @@ std::optional<std::uint32_t> CFcpi::SaveDrvClient(std::uint32_t handle, const Ho
     if (handle == 0)
         return 0;
     const std::uint32_t now = HrdwGet1msTickCounter();
-    auto client = std::ranges::find_if(asDrvClient, [&](const DrvClient& each) {
+    const auto client = std::ranges::find_if(asDrvClient, [&](const DrvClient& each) {
         return each.key == 0 || now - each.since > LONGEST_WAIT_MS;
     });
     if (client == asDrvClient.end())
@@ -133,7 +133,7 @@ void CFcpi::DeleteDrvClient(std::uint32_t key) {
 }
 
 CFcpi::DrvClient* CFcpi::findClient(std::uint32_t key) {
-    auto client = std::ranges::find(asDrvClient, key, &DrvClient::key);
+    const auto client = std::ranges::find(asDrvClient, key, &DrvClient::key);
     return key != 0 && client != asDrvClient.end() ? &*client : nullptr;
 }
 
@@ -221,7 +221,7 @@ std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
 }
 
 std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
-    auto user = std::ranges::find_if(
+    const auto user = std::ranges::find_if(
         asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
     if (user == asSupUser.end())
         return 0;

@@ -21,7 +21,7 @@ bool setLogLevel(int connection, char* const* arguments) {
         "Ladder - all logs disabled!", "Ladder Exception log level enabled!",
         "Ladder Warning log level enabled!", "Ladder Debug log level enabled!",
         "Ladder Deep Debug log level enabled!"};
-    std::string_view level = arguments[1];
+    const std::string_view level = arguments[1];
     DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
     if (level.size() == 1 && level[0] >= '0' && level[0] <= '4') {
         ucLadLogLevel = static_cast<std::uint8_t>(level[0] - '0');
@@ -62,11 +62,11 @@ bool resetDigitalStatistics(int, char* const*) {
 }
 
 bool listModules(int connection, char* const* arguments) {
-    auto last = static_cast<std::uint8_t>(std::atoi(arguments[1]));
+    const auto last = static_cast<std::uint8_t>(std::atoi(arguments[1]));
     DbgAddReply(connection, "[R,S] IDHW - Module ");
     for (unsigned rack = 0; rack <= std::min<unsigned>(last, IO_RACKS - 1); ++rack)
         for (unsigned slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
-            std::uint8_t id = nvol1131.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot];
+            const std::uint8_t id = nvol1131.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot];
             char name[5];
             DbgAddReply(connection, "[%d,%d]  %3d - %s ", rack, slot, id,
                         getModID(id, name) ? name : "Empty");
@@ -113,7 +113,7 @@ int LadCallback(int connection, int, char* const* arguments) {
 }
 
 int LadHelpCallback(int connection, int, char* const* arguments) {
-    std::string_view topic = arguments[1];
+    const std::string_view topic = arguments[1];
     if (topic != "all" && topic != "lad")
         return 0;
     const std::string line(79, '-');

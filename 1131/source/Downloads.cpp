@@ -38,18 +38,18 @@ bool openStagingRecord() {
 
 std::uint32_t DownloadFloat(Command& command) {
     StagedDownload& staged = command.staged;
-    std::size_t count = command.data.take<le16>();
-    auto indexes = command.data.records<le16>(count);
-    auto values = command.data.records<lefloat>(count);
+    const std::size_t count = command.data.take<le16>();
+    const auto indexes = command.data.records<le16>(count);
+    const auto values = command.data.records<lefloat>(count);
     if (!command.data.good())
         return LADDER_FAILED;
     return stageValues(staged.FS, indexes, values, staged.uiFloatRangeS, staged.ulNumFS);
 }
 
 std::uint32_t DownloadDownloadInternalBool(Command& command) {
-    std::size_t count = command.data.take<le16>();
-    auto indexes = command.data.records<le16>(count);
-    auto values = command.data.bytes(count);
+    const std::size_t count = command.data.take<le16>();
+    const auto indexes = command.data.records<le16>(count);
+    const auto values = command.data.bytes(count);
     if (!command.data.good() || !areBelow(indexes, NUM_BOOLS) ||
         std::ranges::any_of(indexes, [](std::uint16_t i) { return i < FIRST_FUNCTION_BOOL; }))
         return LADDER_FAILED;
@@ -62,8 +62,8 @@ std::uint32_t DownloadDownloadInternalBool(Command& command) {
 std::uint32_t DownloadCfg(Command& command) {
     constexpr std::uint16_t LAST_PART = 0xFFFF;
     StagedDownload& staged = command.staged;
-    bool last = command.data.take<le16>() == LAST_PART;
-    auto part = command.data.rest();
+    const bool last = command.data.take<le16>() == LAST_PART;
+    const auto part = command.data.rest();
     if (!command.data.good() || part.size() > staged.ucPgx.size() - staged.ulPgxOffset)
         return LADDER_FAILED;
     std::ranges::copy(part, staged.ucPgx.begin() + staged.ulPgxOffset);
@@ -81,7 +81,7 @@ using ladder::Block;
 std::uint32_t CLadderHW::DownloadProg(std::uint8_t block, std::span<const le16> words) {
     RedSetStartOf1131Download();
     return ladder::takeBlock(ladder::PROGRAM_BLOCKS, block, [&](Block at) {
-        std::uint32_t before = at.first() ? 0 : staged.programWords;
+        const std::uint32_t before = at.first() ? 0 : staged.programWords;
         if (words.size() > staged.program.size() - before)
             return LADDER_FAILED;
         std::ranges::copy(words, staged.program.begin() + before);
@@ -99,7 +99,7 @@ std::uint32_t CLadderHW::DownloadParam(std::uint8_t block, std::span<const le16>
 
 std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTag> tags) {
     return ladder::takeBlock(ladder::TAG_BLOCKS, block, [&](Block at) {
-        std::size_t before = at.first() ? 0 : staged.tags;
+        const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||
             !std::ranges::all_of(tags, [](auto& tag) { return isInArea(tag.type, tag.index); }))
             return LADDER_FAILED;

@@ -66,7 +66,7 @@ std::uint32_t writeHostWords(Command& command) {
 }
 
 std::uint32_t readHostWords(Command& command) {
-    for (std::uint32_t word : nvol1131.sVar1131.aulHostWords)
+    for (const std::uint32_t word : nvol1131.sVar1131.aulHostWords)
         command.answer<le32>(word);
     return LADDER_DONE;
 }
@@ -81,20 +81,21 @@ std::uint32_t switchMode(Command& command) {
 
 std::uint32_t readModes(Command& command) {
     const SVar1131up& modes = nvol1131.sVar1131up;
-    for (std::uint32_t flag : {modes.ulFreezeIn, modes.ulFreezeOut, modes.ulSaveMode,
-                               modes.ulForceMode, nvol1131.sVar1131.ulRun, modes.ulOnlineEdition})
+    for (const std::uint32_t flag :
+         {modes.ulFreezeIn, modes.ulFreezeOut, modes.ulSaveMode, modes.ulForceMode,
+          nvol1131.sVar1131.ulRun, modes.ulOnlineEdition})
         command.reply.put(static_cast<std::uint8_t>(flag));
     return LADDER_DONE;
 }
 
 std::uint32_t setTimes(Command& command) {
-    std::uint32_t background = command.data.take<le32>();
+    const std::uint32_t background = command.data.take<le32>();
     pLadder->SetBackForeGroundTimes(background, command.data.take<le32>());
     return LADDER_DONE;
 }
 
 std::uint32_t setTypeOfRack(Command& command) {
-    std::uint32_t type = command.data.take<le32>();
+    const std::uint32_t type = command.data.take<le32>();
     StagedDownload& staged = command.staged;
     (staged.open ? staged.ulTypeOfRack : nvol1131.ulTypeOfRack) = type;
     UdpLogMsg("ulTypeOfRack = %d", static_cast<int>(type));

@@ -132,7 +132,7 @@ void CUDP::act(HostDiscoveryCode code, const SocketAddress& host, std::uint8_t i
 
 void CUDP::replyLater(const SocketAddress& host, std::uint8_t interface) {
     const std::uint32_t now = HrdwGet1msTickCounter();
-    auto free = std::ranges::find(_replies, false, &Reply::waits);
+    const auto free = std::ranges::find(_replies, false, &Reply::waits);
     if (free == _replies.end())
         sendIdentity(MODULE_IDENTITY, host, interface);
     else

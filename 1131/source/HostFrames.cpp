@@ -19,7 +19,7 @@ std::size_t MessageCutter::framesLeft() const {
 }
 
 std::span<const std::uint8_t> MessageCutter::next(std::span<std::uint8_t, LONGEST_FRAME> room) {
-    auto part = _data.first(std::min(_data.size(), MOST_FRAME_DATA));
+    const auto part = _data.first(std::min(_data.size(), MOST_FRAME_DATA));
     _data = _data.subspan(part.size());
     _done = _data.empty();
 
@@ -70,7 +70,7 @@ JoinedMessage::Result JoinedMessage::add(std::span<const std::uint8_t> frame) {
             return refuse(last);
         _length = 0;
     }
-    auto part = _joined == 0 ? frame : frame.subspan(sizeof head);
+    const auto part = _joined == 0 ? frame : frame.subspan(sizeof head);
     if (part.size() > _message.size() - _length)
         return refuse(last);
     std::memcpy(_message.data() + _length, part.data(), part.size());

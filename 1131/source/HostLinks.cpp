@@ -28,7 +28,7 @@ CDevQKICli::CDevQKICli(CFcpi& service)
 // --- links ---------------------------------------------------------------------------------------
 
 Server* CDevQKICli::Get_Socket(const HostAddress& address) {
-    auto found = std::ranges::find_if(_hosts, [&](const Server& host) {
+    const auto found = std::ranges::find_if(_hosts, [&](const Server& host) {
         return host.state == Server::Connected && host.aucHostAddr == address;
     });
     return found != _hosts.end() ? &*found : nullptr;
@@ -65,7 +65,7 @@ void CDevQKICli::connect(const HostAddress& address, const std::uint8_t* own,
     for (const Server& host : _hosts)
         if (host.state == Server::Connecting && host.aucHostAddr == address)
             return;
-    auto host = std::ranges::find(_hosts, Server::Free, &Server::state);
+    const auto host = std::ranges::find(_hosts, Server::Free, &Server::state);
     if (host == _hosts.end() || !host->create(0, Socket::Stream, true, own))
         return;
     host->state = Server::Connecting;

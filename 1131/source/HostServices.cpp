@@ -26,7 +26,7 @@ struct Request {
     /// not all there.
     template <typename T>
     std::span<const T> counted() {
-        std::size_t count = data.take<le16>();
+        const std::size_t count = data.take<le16>();
         return data.records<T>(count <= MOST_RECORDS ? count : SIZE_MAX / sizeof(T));
     }
 };

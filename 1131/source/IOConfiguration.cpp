@@ -19,7 +19,7 @@ std::optional<std::size_t> localGroup(std::uint16_t code) {
     constexpr std::uint16_t LAST_CODE = 1531;
     if (code > LAST_CODE)
         return std::nullopt;
-    auto point = localPoint(code * 10);
+    const auto point = localPoint(code * 10);
     return point ? std::optional(*point / 8) : std::nullopt;
 }
 
@@ -29,8 +29,8 @@ bool isLocalGroup(std::uint16_t code) {
 
 void declareGroups(StagedDownload& staged, std::span<const le16> codes, std::uint32_t input) {
     const bool remote = IMBRackType() == RACK_REMOTE_IO;
-    for (std::uint16_t code : codes) {
-        std::size_t group = *localGroup(code);
+    for (const std::uint16_t code : codes) {
+        const std::size_t group = *localGroup(code);
         staged.sPoint[group].configured = FLAG_ON;
         staged.sPoint[group].input = input;
         if (remote) {
@@ -66,8 +66,8 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
     constexpr std::size_t placeInMemory[LOCATOR_BYTES] = {1, 0, 2};
     auto* memory = reinterpret_cast<std::uint8_t*>(list.data());
     std::size_t position = command.block.place * BLOCK_BYTES;
-    for (std::uint8_t byte : command.data.rest()) {
-        std::size_t locator = position / LOCATOR_BYTES;
+    for (const std::uint8_t byte : command.data.rest()) {
+        const std::size_t locator = position / LOCATOR_BYTES;
         if (locator >= list.size())
             break;
         memory[locator * sizeof(SIOLocator) + placeInMemory[position % LOCATOR_BYTES]] = byte;
@@ -82,7 +82,7 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
 } // namespace
 
 std::optional<std::size_t> localPoint(std::uint16_t channel) {
-    auto index = channelIndex(channel);
+    const auto index = channelIndex(channel);
     return index && *index < NUM_LOCAL_GROUPS * 8 ? std::optional<std::size_t>(*index)
                                                   : std::nullopt;
 }
@@ -103,8 +103,8 @@ std::uint32_t E_IOAddrressAna(Command& command) {
 std::uint32_t DownloadNumIO(Command& command) {
     constexpr std::uint32_t PROFILE = 0x8500;
     ByteReader& data = command.data;
-    auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
-    auto byte = [&] { return static_cast<std::uint8_t>(data.take<le32>()); };
+    const auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
+    const auto byte = [&] { return static_cast<std::uint8_t>(data.take<le32>()); };
 
     SNumIO io{};
     for (be16* count :
@@ -146,8 +146,11 @@ static_assert(sizeof(SavePattern) == 3);
 
 std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups,
                            const char* countLine, const char* patternLine) {
-    auto patterns = command.data.records<SavePattern>(command.data.left() / sizeof(SavePattern));
-    auto groupOf = [](const SavePattern& pattern) { return localGroup(pattern.channel / 10); };
+    const auto patterns =
+        command.data.records<SavePattern>(command.data.left() / sizeof(SavePattern));
+    const auto groupOf = [](const SavePattern& pattern) {
+        return localGroup(pattern.channel / 10);
+    };
     if (!std::ranges::all_of(patterns, [&](auto& pattern) { return groupOf(pattern).has_value(); }))
         return LADDER_FAILED;
     UdpLogMsg(countLine, static_cast<int>(patterns.size()));
@@ -176,7 +179,7 @@ std::uint32_t DownloadIDModules(Command& command) {
     command.data.skip(NOT_INTERPRETED);
     if (!command.data.good())
         return LADDER_FAILED;
-    auto ids = command.data.rest();
+    const auto ids = command.data.rest();
     staged.ucModuleIdDWL.fill(NO_MODULE);
     std::copy_n(ids.begin(), std::min(ids.size(), staged.ucModuleIdDWL.size()),
                 staged.ucModuleIdDWL.begin());

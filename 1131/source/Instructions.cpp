@@ -98,7 +98,7 @@ std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
     std::array<OpCodeInfo, NUM_OF_OPCODES> table;
     for (std::uint32_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)
         table[opcode] = reserved(opcode);
-    for (std::span<const Row> family :
+    for (const std::span<const Row> family :
          {programFlow(), bitLogic(), timersAndCounters(), valueLogic(), std::span<const Row>(rows)})
         for (const Row& row : family)
             table[row.opcode] = row.info;

@@ -23,7 +23,7 @@ std::uint32_t takeNumbers(Command& command, Valid valid, Begin begin, Keep keep)
         stream.put(half.low);
     stream.bytes(command.data.rest());
     ByteReader bytes(stream.written());
-    auto numbers = bytes.records<le16>(bytes.left() / 2);
+    const auto numbers = bytes.records<le16>(bytes.left() / 2);
     if (!stream.good() || !std::ranges::all_of(numbers, valid))
         return LADDER_FAILED;
     if (command.block.first())
@@ -76,7 +76,7 @@ std::uint32_t DwFloat(Command& command) {
 
 std::uint32_t DwBool(Command& command) {
     StagedDownload& staged = command.staged;
-    std::uint32_t result = takeNumbers(
+    const std::uint32_t result = takeNumbers(
         command, [](std::uint16_t index) { return index < NUM_BOOLS; },
         [&] {
             staged.keepB.reset();
@@ -96,14 +96,14 @@ std::uint32_t DwReal(Command& command) {
     return takeNumbers(
         command, [](std::uint16_t channel) { return localPoint(channel).has_value(); }, [] {},
         [&](std::uint16_t channel) {
-            std::size_t point = *localPoint(channel);
+            const std::size_t point = *localPoint(channel);
             command.staged.aucRetainPointMask[point / 8] |= 1 << point % 8;
         });
 }
 
 std::uint32_t DwBoolRet(Command& command) {
     auto& list = command.staged.uiBoolRetentive;
-    auto indexes = command.data.records<le16>(command.data.left() / 2);
+    const auto indexes = command.data.records<le16>(command.data.left() / 2);
     if (indexes.size() > list.size()) {
         UdpLogMsg("Exceeding limit of Bool Retentive");
         return LADDER_FAILED;

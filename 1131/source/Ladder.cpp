@@ -50,7 +50,7 @@ std::span<const Row> programFlow() {
 }
 
 std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell*, CLadder& ladder) {
-    bool scan = Interpreter::pass(ladder) == Program::Pass::Scan;
+    const bool scan = Interpreter::pass(ladder) == Program::Pass::Scan;
     LogTracebackEvent(TRACEBACK_LADDER, GetCurPC(), HrdwGetThreadID(),
                       scan ? "1131Error A" : "1131Error C", __LINE__);
     return Interpreter::end(accumulator, ladder);

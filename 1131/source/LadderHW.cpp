@@ -35,7 +35,7 @@ void wakeModules() {
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
             IMBPutByte(0, rack, slot, 1);
             IMBGetByte(rack, slot, 0);
-            for (std::uint8_t pattern : {0x00, 0x10, 0x20, 0x30}) {
+            for (const std::uint8_t pattern : {0x00, 0x10, 0x20, 0x30}) {
                 IMBPutByte(pattern, rack, slot, 0);
                 IMBPutByte(0, rack, slot, 0);
             }
@@ -120,7 +120,7 @@ void CLadderHW::warmStart() {
         ucFlagDownloadPending = 1; // the HC block gives its word only for a pending download
 
     std::bitset<FIRST_BLOCK_BOOL> retentive;
-    for (std::uint16_t index : nvol1131.uiBoolRetentive)
+    for (const std::uint16_t index : nvol1131.uiBoolRetentive)
         if (index < retentive.size())
             retentive.set(index);
     for (std::size_t i = 0; i < retentive.size(); ++i)
@@ -177,7 +177,7 @@ void CLadderHW::SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t
 
 std::uint16_t CLadderHW::CRC_Calc(std::span<const std::uint8_t> data) {
     std::uint16_t crc = 0xFFFF;
-    for (std::uint8_t byte : data) {
+    for (const std::uint8_t byte : data) {
         crc ^= byte;
         for (int bit = 0; bit < 8; ++bit)
             crc = static_cast<std::uint16_t>(crc & 1 ? crc >> 1 ^ 0xA001 : crc >> 1);

@@ -23,7 +23,7 @@ std::size_t lengthOf(std::span<const be16> program) {
 }
 
 void findChannels(const OpCodeInfo& info, be16* operand) {
-    for (ladder::Kind kind : info.operands) {
+    for (const ladder::Kind kind : info.operands) {
         if (kind == ladder::Kind::Channel)
             *operand = CLadder::Scan_sChannel(*operand);
         operand += kind != ladder::Kind::EdgeMemory;
@@ -44,7 +44,7 @@ void CLadder::Pre_Process_opcode(std::span<const be16> downloaded,
     be16* to = prepared.data();
     for (std::size_t position = 0; position < length;) {
         const OpCodeInfo& info = kasOpCodeInfo[downloaded[position]];
-        auto instruction = downloaded.subspan(position, 1 + info.words);
+        const auto instruction = downloaded.subspan(position, 1 + info.words);
         be16* behind = std::copy(instruction.begin(), instruction.end(), to);
         findChannels(info, to + 1);
         to = behind;

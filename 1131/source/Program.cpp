@@ -54,7 +54,7 @@ Instruction decode(std::span<const be16> program, std::size_t position, Form for
 
     Instruction instruction{&info, program.subspan(position + 1, info.words), nullptr};
     const be16* word = instruction.operands.data();
-    for (Kind kind : info.operands) {
+    for (const Kind kind : info.operands) {
         if (kind == Kind::EdgeMemory) {
             if (edge >= NUM_BOOLS)
                 instruction.fault = "more edges than temporary bools";
@@ -100,7 +100,7 @@ Cell operandCell(Kind kind, std::uint16_t index) {
 
 std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge) {
     for (std::size_t position = 0;;) {
-        Instruction instruction = decode(program, position, form, firstEdge);
+        const Instruction instruction = decode(program, position, form, firstEdge);
         if (instruction.fault)
             return Fault{static_cast<std::uint32_t>(position), instruction.fault};
         if (program[position] == OPCODE_END)
@@ -116,13 +116,13 @@ std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
             return std::nullopt;
         return static_cast<std::uint16_t>(index);
     }
-    IOChannel channel(number);
+    const IOChannel channel(number);
     if (channel.rack >= IO_RACKS || channel.slot >= IO_LOCAL_SLOTS || channel.group > 3 ||
         channel.point > 7)
         return std::nullopt;
     // Groups 2 and 3 name the second copy of the slot's groups.
-    std::size_t group = channel.rack * 8 + channel.slot * 2 + channel.group % 2 +
-                        channel.group / 2 * REMOTE_GROUP_OFFSET;
+    const std::size_t group = channel.rack * 8 + channel.slot * 2 + channel.group % 2 +
+                              channel.group / 2 * REMOTE_GROUP_OFFSET;
     return static_cast<std::uint16_t>(group * 8 + channel.point);
 }
 
@@ -136,9 +136,9 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
     Cell* next = _cells.data();
     Cell* joinable = nullptr; // the step before, unless it already does the work of two
     for (std::size_t position = 0;;) {
-        std::uint16_t edge = firstEdge + _edges;
+        const std::uint16_t edge = firstEdge + _edges;
         std::uint16_t nextEdge = edge;
-        Instruction instruction = decode(words, position, Form::Prepared, nextEdge);
+        const Instruction instruction = decode(words, position, Form::Prepared, nextEdge);
         if (instruction.fault) {
             next->step = unknownInstruction;
             return;
@@ -154,7 +154,7 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
             joinable = both ? nullptr : next;
             next++->step = info.step;
             const be16* word = instruction.operands.data();
-            for (Kind kind : info.operands)
+            for (const Kind kind : info.operands)
                 *next++ = operandCell(kind, kind == Kind::EdgeMemory ? edge : word++->get());
         }
         if (words[position] == OPCODE_END)

@@ -39,15 +39,15 @@ IOType digitalModule(const SPoint& first, const SPoint& second, bool remote) {
 /// Registers the module of a local slot and claims the output points of the mask. A remote module
 /// takes two places.
 void registerDigitalModule(std::uint8_t rack, std::uint8_t slot, const std::uint8_t* claimed) {
-    std::size_t group = rack * 8 + slot * 2;
+    const std::size_t group = rack * 8 + slot * 2;
     const SPoint* points = &nvol1131.sPoint[group];
     if (!points[0].configured)
         return;
-    IOType type = digitalModule(points[0], points[1], nvol1131.ulTypeOfRack == REMOTE_RACK);
-    std::uint8_t direction = getInOutType(type);
-    bool remote = type == IO_16DI_IOR || type == IO_16DO_IOR;
+    const IOType type = digitalModule(points[0], points[1], nvol1131.ulTypeOfRack == REMOTE_RACK);
+    const std::uint8_t direction = getInOutType(type);
+    const bool remote = type == IO_16DI_IOR || type == IO_16DO_IOR;
     std::uint8_t place = remote ? slot * 2 : slot;
-    for (std::uint8_t last = remote ? place + 1 : place; place <= last; ++place) {
+    for (const std::uint8_t last = remote ? place + 1 : place; place <= last; ++place) {
         IOSSetModule(rack, place, type, direction, IO_LADDER, points);
         for (std::uint8_t half = 0; half < 2; ++half)
             for (std::uint8_t point = 0; point < 8; ++point)
@@ -105,7 +105,7 @@ void CLadderHW::MioScanOut(std::uint8_t type) {
     {
         ConfigurationLock lock;
         ucLadOutScanType = type;
-        bool outputs = nvol1131.sVar1131.ulRun || ulStopRequest || type == LadStop;
+        const bool outputs = nvol1131.sVar1131.ulRun || ulStopRequest || type == LadStop;
         if (outputs && ucCallMIOScan == IO_LADDER)
             IOSMIOScanOut();
     }
@@ -145,7 +145,7 @@ void setFlagLadderNewDownload(std::uint8_t value) {
 std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
                           std::uint32_t* delta) {
     SPulseChannel& pulses = nvol1131.sDataPulse[module].channel[group * 8 + channel];
-    std::uint16_t count = pulses.count;
+    const std::uint16_t count = pulses.count;
     *delta = pulses.elapsed;
     pulses.taken = 1;
     if (DBG_LAD_MIOCFG)

@@ -109,7 +109,7 @@ constexpr Row row(std::uint16_t opcode, std::string_view name, double seconds,
                   Trait trait = Trait::None) {
     Row result{opcode, named(name, seconds, 0, OpCodeStatus_Used)};
     result.info.operands = operandKinds<OperandsOf<Body>>;
-    for (Kind kind : result.info.operands)
+    for (const Kind kind : result.info.operands)
         result.info.words += kind != Kind::EdgeMemory;
     result.info.step = step<Body>;
     result.info.trait = trait;

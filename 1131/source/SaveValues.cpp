@@ -52,7 +52,7 @@ void saveAnalogOutputs() {
             if (scale.range >= std::size(signals))
                 continue;
             const Signal& signal = signals[scale.range];
-            float steps = scaled(nvol1131.FS[safe->value[channel]], scale);
+            const float steps = scaled(nvol1131.FS[safe->value[channel]], scale);
             module.value[channel] = static_cast<std::uint16_t>(
                 truncated<std::uint32_t>(signal.span * steps / FULL_SCALE + signal.offset));
         }

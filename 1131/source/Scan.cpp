@@ -97,13 +97,13 @@ void CLadderHW::runningScan() {
     SVar1131& var = nvol1131.sVar1131;
     const SVar1131up& modes = nvol1131.sVar1131up;
 
-    bool remote = IMBRackType() == RACK_REMOTE_IO;
+    const bool remote = IMBRackType() == RACK_REMOTE_IO;
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         aucRackDiag[rack] = remote ? std::uint8_t{RACK_NO_SUPPLY} : getIOServerRackDiag(rack);
 
     var.ulPrevBuffer = var.ulLastBuffer;
     var.ulLastBuffer = var.ulActiveBuffer;
-    bool newProgram = var.ulPrevBuffer != var.ulLastBuffer;
+    const bool newProgram = var.ulPrevBuffer != var.ulLastBuffer;
     if (newProgram)
         var.ulNewProgram = FLAG_ON;
     else if (!var.ulFirstScan) // a program whose first scan power loss has cut off is still new
@@ -120,13 +120,13 @@ void CLadderHW::runningScan() {
     }
     MioScanOut(modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror);
 
-    std::uint32_t end = HrdwGet1msTickCounter();
+    const std::uint32_t end = HrdwGet1msTickCounter();
     if (!var.ulFirstScan)
         ulMacrocycleLadder = end - lastScanEnd;
     lastScanEnd = end;
     var.ulFirstScan = FLAG_OFF;
 
-    std::uint32_t duration = end - _scanStart;
+    const std::uint32_t duration = end - _scanStart;
     if (ulMinimumScan && duration < SHORTEST_SCAN_MS)
         Ladder_Sleep(SHORTEST_SCAN_MS - duration);
 }
@@ -150,7 +150,7 @@ void CLadderHW::mirrorDynamicData() {
     static std::uint32_t lastTransfer = HrdwGet1msTickCounter() - INTERVAL_MS;
     static bool due = false;
 
-    std::uint8_t run = static_cast<std::uint8_t>(nvol1131.sVar1131.ulRun);
+    const std::uint8_t run = static_cast<std::uint8_t>(nvol1131.sVar1131.ulRun);
     if (!RedIs1131CyclicTransferAllowed(run) ||
         HrdwGet1msTickCounter() - lastTransfer < INTERVAL_MS)
         return;

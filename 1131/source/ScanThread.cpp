@@ -24,7 +24,7 @@ bool blockExists() {
 }
 
 void reducedPass() {
-    bool remote = IMBRackType() == RACK_REMOTE_IO;
+    const bool remote = IMBRackType() == RACK_REMOTE_IO;
     if (remote)
         pLadder->MioScanIn(InScan);
     pLadder->Execute_MOV_opcode();
@@ -33,7 +33,7 @@ void reducedPass() {
 }
 
 void pass() {
-    std::uint8_t role = RedDeviceRoleIsPrimaryAndHasTheBus();
+    const std::uint8_t role = RedDeviceRoleIsPrimaryAndHasTheBus();
     RtosLock lock(pLadder->cycle);
     if (!lock)
         return;

@@ -20,7 +20,7 @@ struct TimeBase {
     bool expired() const { return et != 0 && pt <= et; }
     /// Counts up to the end of the range, so that the longest preset time passes too.
     void add(const CLadder& ladder) const {
-        std::uint32_t sum = et + ladder.lScanDelta;
+        const std::uint32_t sum = et + ladder.lScanDelta;
         et = sum < et ? std::numeric_limits<std::uint32_t>::max() : sum;
     }
 };
@@ -194,7 +194,7 @@ struct CountUp {
         count.cv = 0;
     }
     void run(const CLadder&) const {
-        bool edge = input.rises(cu);
+        const bool edge = input.rises(cu);
         if (reset == BOOL_ON)
             count.cv = 0;
         else if (edge)
@@ -210,7 +210,7 @@ struct GatedCountUp {
     CounterInput input;
 
     void run(const CLadder&) const {
-        bool edge = input.rises(cu);
+        const bool edge = input.rises(cu);
         if (en != BOOL_ON) {
             count.cv = 0;
             q = BOOL_OFF;
@@ -233,7 +233,7 @@ struct CountDown {
         count.cv = count.pv;
     }
     void run(const CLadder&) const {
-        bool edge = input.rises(cd);
+        const bool edge = input.rises(cd);
         if (load == BOOL_ON)
             count.cv = count.pv;
         else if (edge)
@@ -258,8 +258,8 @@ struct CountUpDown {
     }
     /// Load wins over reset, and both over the edges of the same scan.
     void run(const CLadder&) const {
-        bool upEdge = up.rises(cu);
-        bool downEdge = down.rises(cd);
+        const bool upEdge = up.rises(cu);
+        const bool downEdge = down.rises(cd);
         if (count.cv == count.pv)
             qu = BOOL_ON;
         if (downEdge) {

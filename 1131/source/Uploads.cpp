@@ -14,8 +14,8 @@ template <typename Wire, typename Value, std::size_t Extent>
 std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std::size_t used,
                      std::size_t most) {
     pLadder->awaitActivation();
-    std::uint32_t wanted = command.data.take<le32>();
-    std::size_t values = wanted / sizeof(Wire);
+    const std::uint32_t wanted = command.data.take<le32>();
+    const std::size_t values = wanted / sizeof(Wire);
     if (!command.data.good() || values > used)
         return LADDER_FAILED;
     for (const Value& value : area.subspan(used - values, std::min(values, most)))

@@ -69,8 +69,8 @@ float quotient(float a, float b) {
 
 /// Of the operands' integer parts.
 float remainder(float a, float b) {
-    std::int64_t dividend = truncated<std::int32_t>(a);
-    std::int64_t divisor = truncated<std::int32_t>(b);
+    const std::int64_t dividend = truncated<std::int32_t>(a);
+    const std::int64_t divisor = truncated<std::int32_t>(b);
     return divisor == 0 ? 0 : static_cast<float>(dividend % divisor);
 }
 
@@ -92,7 +92,7 @@ std::uint32_t fromBcd(std::uint8_t digits) {
     return std::min(digits >> 4, 9) * 10 + std::min(digits & 0xF, 9);
 }
 std::uint32_t toBcd(std::uint8_t value) {
-    std::uint32_t shown = std::min<std::uint32_t>(value, 99);
+    const std::uint32_t shown = std::min<std::uint32_t>(value, 99);
     return shown / 10 * 16 + shown % 10;
 }
 
@@ -197,7 +197,7 @@ struct OutputSelection {
         out1 = 0;
     }
     void run(const CLadder&) const {
-        bool toSecond = second != BOOL_OFF;
+        const bool toSecond = second != BOOL_OFF;
         (toSecond ? out1 : out0) = in;
         if (clear[!toSecond] == BOOL_ON)
             (toSecond ? out0 : out1) = 0;
@@ -215,7 +215,7 @@ struct LongValues {
     Four values[3];
 };
 void LONGVALUE(CLadder&, const LongValues& o) {
-    bool on = o.en != BOOL_OFF && nvol1131.sVar1131.ulNewProgram == FLAG_OFF;
+    const bool on = o.en != BOOL_OFF && nvol1131.sVar1131.ulNewProgram == FLAG_OFF;
     o.eno = truth(on);
     for (const LongValues::Four& four : o.values)
         for (int i = 0; i < 4; ++i)

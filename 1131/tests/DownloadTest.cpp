@@ -90,7 +90,7 @@ protected:
     }
     static std::uint32_t result(LadderCommandCode code, const Bytes& data = {},
                                 std::uint8_t block = LAST_BLOCK) {
-        Reply reply = command(code, data, block);
+        const Reply reply = command(code, data, block);
         EXPECT_EQ(reply.kind, REPLY_ACKNOWLEDGE);
         EXPECT_EQ(reply.count, 0);
         return reply.result;
@@ -102,13 +102,13 @@ protected:
         return ByteReader(reply.data).take<le32>();
     }
     static std::uint32_t commit(std::uint32_t stamp = 1) {
-        std::uint32_t answer = result(COMMAND_COMMIT, wire(le32(stamp)));
+        const std::uint32_t answer = result(COMMAND_COMMIT, wire(le32(stamp)));
         RTOS_Sleep(100);
         return answer;
     }
     /// The first words of the program that runs.
     static std::vector<std::uint16_t> running(std::size_t words) {
-        auto program = CLadder::activeProgram();
+        const auto program = CLadder::activeProgram();
         return {program.begin(), program.begin() + static_cast<std::ptrdiff_t>(words)};
     }
 };
@@ -210,7 +210,7 @@ TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
         {"analog modules", COMMAND_ANALOG_MODULES, Bytes(70)},
     };
     for (const auto& c : cases) {
-        auto before = std::make_unique<StagedDownload>(pLadder->staged);
+        const auto before = std::make_unique<StagedDownload>(pLadder->staged);
         EXPECT_EQ(result(c.code, c.data, 3), LADDER_FAILED) << c.what;
         EXPECT_EQ(std::memcmp(&pLadder->staged, before.get(), sizeof *before), 0) << c.what;
     }
@@ -219,7 +219,7 @@ TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
     EXPECT_EQ(parameters(3, {1}, {11}), LADDER_DONE) << "a refused block can be sent again";
 
     session("B");
-    for (std::uint16_t group : {2, 40, 1600, 6554, 65535})
+    for (const std::uint16_t group : {2, 40, 1600, 6554, 65535})
         EXPECT_EQ(session("A", {0, group}), LADDER_FAILED) << group;
     EXPECT_EQ(session(std::string(33, 'A')), LADDER_FAILED);
     EXPECT_EQ(pLadder->staged.aucIdentity[0], 'B') << "the open session goes on";
@@ -253,8 +253,8 @@ TEST_F(DownloadTest, AreasAreFilledToTheirEndAndNotBeyond) {
 TEST_F(DownloadTest, ListsOfNumbersAreCutAnywhere) {
     session("A");
     const Bytes list = wireList<le16>({5, 9000, 12000, 30000});
-    for (std::size_t cut : {1, 2, 3, 5}) {
-        Bytes rest(list.begin() + static_cast<std::ptrdiff_t>(cut), list.end());
+    for (const std::size_t cut : {1, 2, 3, 5}) {
+        const Bytes rest(list.begin() + static_cast<std::ptrdiff_t>(cut), list.end());
         result(COMMAND_KEEP_B,
                Bytes(list.begin(), list.end() - static_cast<std::ptrdiff_t>(rest.size())), 0);
         result(COMMAND_KEEP_B, {}, 1);
@@ -283,14 +283,14 @@ TEST_F(DownloadTest, LocatorsComeAsOneStream) {
     result(COMMAND_IO_COUNTS, wire(le32(256), le32(0), le32(200), le32(56)) + Bytes(24) +
                                   wire(le32(2), le32(4), le32(6), le32(10), le32(0x8500)));
     constexpr std::size_t DIGITAL = 902, ANALOG = 1024;
-    auto send = [](LadderCommandCode code, std::size_t count, std::uint16_t first) {
+    const auto send = [](LadderCommandCode code, std::size_t count, std::uint16_t first) {
         Bytes stream;
         for (std::size_t i = 0; i < count; ++i)
             stream = std::move(stream) + wire(le16(static_cast<std::uint16_t>(first + i)),
                                               static_cast<std::uint8_t>(8 + i % 241));
         for (std::size_t at = 0, block = 0; at < stream.size(); at += 949, ++block) {
-            bool last = stream.size() - at <= 949;
-            auto from = stream.begin() + static_cast<std::ptrdiff_t>(at);
+            const bool last = stream.size() - at <= 949;
+            const auto from = stream.begin() + static_cast<std::ptrdiff_t>(at);
             EXPECT_EQ(result(code, Bytes(from, last ? stream.end() : from + 949),
                              last ? LAST_BLOCK : static_cast<std::uint8_t>(block)),
                       LADDER_DONE);
@@ -300,7 +300,7 @@ TEST_F(DownloadTest, LocatorsComeAsOneStream) {
     send(COMMAND_DIGITAL_LOCATORS, DIGITAL + 1, 500);
     for (std::size_t i = 0; i < DIGITAL + ANALOG; ++i) {
         const SIOLocator& locator = pLadder->staged.sIOLocator[i];
-        std::size_t place = i < DIGITAL ? i : i - DIGITAL;
+        const std::size_t place = i < DIGITAL ? i : i - DIGITAL;
         ASSERT_EQ(locator.address, (i < DIGITAL ? 500 : 20000) + place) << i;
         ASSERT_EQ(locator.kind, 8 + place % 241) << i;
     }
@@ -329,7 +329,7 @@ TEST_F(DownloadTest, ValuesAreReadBackInParts) {
     result(COMMAND_KEEP_B, wireList<le16>({10240 + 999}));
     commit();
 
-    Reply reply = command(COMMAND_READ_LS, wire(le32(1200)));
+    const Reply reply = command(COMMAND_READ_LS, wire(le32(1200)));
     EXPECT_EQ(reply.kind, REPLY_LS);
     EXPECT_EQ(reply.count, 1200);
     EXPECT_EQ(reply.data,
@@ -341,7 +341,7 @@ TEST_F(DownloadTest, ValuesAreReadBackInParts) {
 
     Bytes read;
     while (read.size() < image.size()) {
-        auto wanted = static_cast<std::uint32_t>(image.size() - read.size());
+        const auto wanted = static_cast<std::uint32_t>(image.size() - read.size());
         read = std::move(read) + command(COMMAND_PROJECT_IMAGE_READ, wire(le32(wanted))).data;
     }
     EXPECT_EQ(read, image);
@@ -352,7 +352,7 @@ TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
     session("A");
     program(255, "LDFF 0; STM 8192; _END");
     EXPECT_EQ(commit(1), LADDER_DONE);
-    auto buffer = nvol1131.sVar1131.ulActiveBuffer;
+    const auto buffer = nvol1131.sVar1131.ulActiveBuffer;
     EXPECT_EQ(commit(2), LADDER_DONE) << "repeated: nothing to take over";
 
     session("B");
@@ -374,7 +374,7 @@ TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
 }
 
 TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
-    auto commitNow = [] { EXPECT_EQ(result(COMMAND_COMMIT, wire(le32(1))), LADDER_DONE); };
+    const auto commitNow = [] { EXPECT_EQ(result(COMMAND_COMMIT, wire(le32(1))), LADDER_DONE); };
     session("A");
     parameters(255, {1}, {10});
     commitNow();
@@ -430,7 +430,7 @@ TEST_F(DownloadTest, CommandsAnswer) {
         {LadderCommandCode{100}, REPLY_ACKNOWLEDGE, {}},
     };
     for (const auto& c : cases) {
-        Reply reply = command(c.code);
+        const Reply reply = command(c.code);
         EXPECT_EQ(reply.result, LADDER_DONE) << int{c.code};
         EXPECT_EQ(reply.kind, c.kind) << int{c.code};
         EXPECT_EQ(reply.count, c.kind != REPLY_ACKNOWLEDGE) << int{c.code};
@@ -490,7 +490,7 @@ TEST_F(DownloadTest, ModbusMapsAreFilledFromTheirFirstAddressOn) {
 }
 
 TEST_F(DownloadTest, TagsReplaceThoseOfTheDownloadBefore) {
-    auto tag = [](const char(&name)[17], std::uint16_t index) {
+    const auto tag = [](const char(&name)[17], std::uint16_t index) {
         SWireTag wire{{}, index, DATA_LS};
         std::memcpy(wire.name, name, sizeof wire.name);
         return wire;

@@ -209,11 +209,11 @@ TEST_F(EngineTest, ADownloadKeepsTheDataThatItNames) {
 TEST_F(EngineTest, ANewProgramIsNewInItsFirstScan) {
     start();
     const auto& var = nvol1131.sVar1131;
-    auto restart = [] { // before the program has run
+    const auto restart = [] { // before the program has run
         nvol1131.sVar1131.ulFirstScan = FLAG_ON;
         nvol1131.sVar1131.ulNewProgram = FLAG_OFF;
     };
-    for (int downloads : {1, 2, 3}) {
+    for (const int downloads : {1, 2, 3}) {
         for (int i = 0; i < downloads; ++i) {
             startDownload();
             stage("_END");
@@ -239,7 +239,7 @@ TEST_F(EngineTest, ADownloadWithoutAProgramLeavesTheRunningOne) {
     stage("LDC 3; STPEC 103; _END");
     commit();
     pLadder->ChooseMode(1);
-    auto program = nvol1131.ucLadder2;
+    const auto program = nvol1131.ucLadder2;
     for (int i = 0; i < 2; ++i) {
         startDownload().uiBRetainEnd = FIRST_TEMPORARY_BOOL + 9;
         commit();
@@ -291,13 +291,13 @@ TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
     pLadder->staged.uiBoolRetentive[0] = 7; // in no order
     pLadder->staged.uiBoolRetentive[1] = 5;
     commit();
-    for (int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
+    for (const int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
         B[i] = BOOL_ON;
     nvol1131.LD[1] = 5;
     nvol1131.sPoint[0].bits = 0x80;
     pLadder->InitLadder(0xFF);
     std::string kept;
-    for (int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
+    for (const int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
         kept += letter(B[i]);
     EXPECT_EQ(kept, "01101001");
     EXPECT_EQ(nvol1131.LD[1], 5);
@@ -313,7 +313,7 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{1000000}; };
 
     ucFlagDownloadPending = 0;
-    static CLadderHW* const before = pLadder; // its thread has not ended
+    static CLadderHW* before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
     pLadder->InitLadder(0xFF);
     EXPECT_NE(pLadder, before);
@@ -381,8 +381,8 @@ TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
     EXPECT_EQ(getPulseVal(2, 1, 3, &time), 0);
     EXPECT_EQ(time, 0);
 
-    SConfigTemp configuration{1, 2, 3, 0, 4, {9, 9, 9}, -1.0f, 2.0f};
-    std::uint64_t before = rack->writes();
+    const SConfigTemp configuration{1, 2, 3, 0, 4, {9, 9, 9}, -1.0f, 2.0f};
+    const std::uint64_t before = rack->writes();
     std::uint8_t address = 20;
     std::uint8_t check = WriteSConfigTempOnIMB(configuration, 0, 1, &address, 0);
     EXPECT_EQ(address, 33);

@@ -71,7 +71,7 @@ protected:
 } // namespace
 
 TEST_F(HostLinkTest, ModuleTellsWhatItIs) {
-    auto identity = [&] {
+    const auto identity = [&] {
         HostIdentityRecord record{};
         SocketAddress module;
         EXPECT_EQ(host.datagrams.recvfrom(&record, sizeof record, module), 55);
@@ -162,7 +162,7 @@ TEST_F(HostLinkTest, HostThatNobodyAnswersKeepsNobodyWaiting) {
 
 TEST_F(HostLinkTest, MessagesOfAnySizeGoBothWays) {
     ASSERT_TRUE(host.connect());
-    for (std::size_t size : {0, 1, 983, 984, 1000, 1002, 1003, 1024}) {
+    for (const std::size_t size : {0, 1, 983, 984, 1000, 1002, 1003, 1024}) {
         host.request(0x51234, ECHO, echoOf(pattern(size, 3)));
         const TestReply reply = host.reply();
         EXPECT_EQ(reply.data, pattern(size, 3)) << size;
@@ -185,7 +185,7 @@ TEST_F(HostLinkTest, FramesMayComeInPiecesAndTogether) {
         host.send({two.begin(), two.begin() + static_cast<std::ptrdiff_t>(cut)});
         RTOS_Sleep(200);
         host.send({two.begin() + static_cast<std::ptrdiff_t>(cut), two.end()});
-        for (std::uint8_t i : {1, 2}) {
+        for (const std::uint8_t i : {1, 2}) {
             ASSERT_EQ(host.reply().data, Bytes{i}) << cut;
         }
     }
@@ -207,16 +207,16 @@ TEST_F(HostLinkTest, RemainsOfABrokenMessageDoNotRun) {
              Case{{0x01}, {BAD}}, // the last one of that message
              Case{{0x80, 0x01}, {0}},
          }) {
-        for (std::uint8_t number : each.numbers)
+        for (const std::uint8_t number : each.numbers)
             host.send(frame(number, 9, echoOf({number})));
-        for (std::uint32_t result : each.results) {
+        for (const std::uint32_t result : each.results) {
             const TestReply reply = host.reply();
             EXPECT_EQ(reply.head.result, result);
             EXPECT_EQ(reply.data.size(), result == BAD ? 2u : 1u);
         }
     }
     // Longer than any message may be.
-    for (std::uint8_t number : {0x80, 0x81, 0x82, 0x03})
+    for (const std::uint8_t number : {0x80, 0x81, 0x82, 0x03})
         host.send(frame(number, 9, pattern(1000, 0)));
     EXPECT_EQ(host.reply().head.result, BAD);
     EXPECT_TRUE(works(host));
@@ -291,7 +291,7 @@ TEST_F(HostLinkTest, SixteenHostsHaveLinks) {
 
 TEST_F(HostLinkTest, LinkThatCannotBeUnderstoodEnds) {
     ASSERT_TRUE(other.connect());
-    auto changed = [](std::uint8_t length, std::uint8_t hasCrc) {
+    const auto changed = [](std::uint8_t length, std::uint8_t hasCrc) {
         Bytes bytes = frame(0, 1, echoOf({1, 2, 3, 4, 5, 6}));
         bytes[0] = length;
         bytes[15] = hasCrc;
@@ -336,7 +336,7 @@ TEST_F(HostLinkTest, RequestsThatCannotBeServedAreRefused) {
         EXPECT_EQ(reply.data, (Bytes{0, 0}));
     }
     host.request(3, SERVICE_CHOOSE_MODE, {1});
-    auto done = host.reply();
+    const auto done = host.reply();
     EXPECT_EQ(done.head.result, 0u);
     EXPECT_EQ(done.head.length, 21u);
     host.request(4, SERVICE_CHECK_FUNCTIONALITY);
@@ -353,7 +353,7 @@ TEST_F(HostLinkTest, PublicationsGoToThoseWhoReadThem) {
     const Bytes values = {3, 0, 0xBD, 2, 0, 0, 1, 0, 0xAA,        // for both
                           1, 0, 0xBE, 2, 0, 0, 2, 0, 0xBB, 0xCC}; // for the first
     OnDataChangeKT({.kind = REPLY_PUBLICATION, .count = 2}, values);
-    auto first = host.reply();
+    const auto first = host.reply();
     EXPECT_EQ(first.head.count, 3u);
     EXPECT_EQ(first.data, (Bytes{2,    0x80, 0, 0, 1, 0, 2,    // head with the role ACTIVE
                                  0xBD, 2,    0, 0, 1, 0, 0xAA, // values without their readers
@@ -388,7 +388,7 @@ TEST_F(HostLinkTest, NonsenseHarmsNobody) {
         {ECHO, echoOf({1, 2, 3})},
     };
     std::minstd_rand random(5);
-    auto below = [&](std::size_t end) { return random() % end; };
+    const auto below = [&](std::size_t end) { return random() % end; };
     auto spoil = [&](Bytes& bytes) {
         for (std::size_t changes = below(4); changes > 0 && !bytes.empty(); --changes)
             bytes[below(bytes.size())] = static_cast<std::uint8_t>(random());

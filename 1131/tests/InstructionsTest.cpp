@@ -66,7 +66,7 @@ TEST(BitLogic, EachEdgeRemembersItsOwnInput) {
     TestProgram program("LDPEM 0; STM 1; LDPEM 0; STM 2; LDNEM 0; STM 3;"
                         "LDM 0; STPEM 4; STNEC 0; LDFF 0; ANDPEM 0; ORNEM 0; STM 5");
     std::string rising, rising2, falling, stored, point, both;
-    for (char input : std::string("0110010")) {
+    for (const char input : std::string("0110010")) {
         B[0] = level(input);
         program.scan();
         rising += letter(B[1]);

@@ -92,8 +92,8 @@ TEST(Program, ChannelNumbersFindTheirPoints) {
 }
 
 TEST(Program, YieldsFollowWhenTheEstimatedTimeIsUsedUp) {
-    auto prepared = CLadder::activeProgram();
-    auto prepare = [&](std::vector<be16> program, std::uint32_t foreground) {
+    const auto prepared = CLadder::activeProgram();
+    const auto prepare = [&](std::vector<be16> program, std::uint32_t foreground) {
         nvol1131.sVar1131.ulForegroundTime = foreground;
         CLadder::Pre_Process_opcode(program, prepared);
         return yields(prepared);
@@ -109,7 +109,7 @@ TEST(Program, YieldsFollowWhenTheEstimatedTimeIsUsedUp) {
 TEST(Program, AProgramThatFillsTheBufferStaysWhole) {
     nvol1131.sVar1131.ulForegroundTime = 1;
     std::vector<be16> program = repeated("LDM 7", (PROGRAM_WORDS - 3) / 2);
-    auto prepared = CLadder::activeProgram();
+    const auto prepared = CLadder::activeProgram();
     CLadder::Pre_Process_opcode(program, prepared);
     EXPECT_EQ(yields(prepared).size(), PROGRAM_WORDS - program.size());
     EXPECT_EQ(prepared.back(), OPCODE_END);
@@ -128,7 +128,7 @@ TEST(Program, WhatCannotRunEndsTheScanAndIsReported) {
     EraseTraceback();
     const std::uint16_t damaged[] = {115, 0, 29, 1, 3, 29, 2, 2}; // opcode 3 is reserved
     std::copy(std::begin(damaged), std::end(damaged), CLadder::activeProgram().begin());
-    auto ladder = std::make_unique<CLadder>();
+    const auto ladder = std::make_unique<CLadder>();
     ladder->Execute_opcode();
     EXPECT_EQ(nvol1131.B[1], BOOL_ON);
     EXPECT_EQ(nvol1131.B[2], BOOL_OFF);
@@ -145,7 +145,7 @@ TEST(Program, AYieldGivesTheProcessorAwayInTheMiddleOfAScan) {
     for (int i = 0; i < 2000; ++i)
         text += "; LDM 1";
     TestProgram program(text + "; STM 2");
-    auto before = bsp::now();
+    const auto before = bsp::now();
     program.scan();
     EXPECT_EQ(bsp::now() - before, 50ms);
     EXPECT_EQ(nvol1131.B[2], BOOL_ON);
@@ -159,7 +159,7 @@ TEST(Program, AStandbyOnlyMovesValues) {
     nvol1131.FD[1] = 2.5f;
     // _MUX2r has six operands.
     TestProgram program("LDFF 0; STM 7; MOVLL 1,2; _MUX2r 0,1,0,0,0,0; MOVFL 1,3; _TONr 1,2,0,0");
-    auto before = bsp::now();
+    const auto before = bsp::now();
     program.ladder().Execute_MOV_opcode();
     EXPECT_EQ(nvol1131.LS[2], 5);
     EXPECT_EQ(nvol1131.LS[3], 2);

@@ -100,7 +100,7 @@ public:
         std::array<std::uint8_t, LONGEST_FRAME> frame;
         for (MessageCutter cutter({.handle = handle, .service = service}, data);
              cutter.framesLeft() > 0;) {
-            auto bytes = cutter.next(frame);
+            const auto bytes = cutter.next(frame);
             link.send(bytes.data(), bytes.size());
         }
     }
@@ -124,7 +124,7 @@ public:
             ByteReader in(_joined.data());
             TestReply result{_joined.head(), in.take<SVRHEADER>(), {}};
             EXPECT_EQ(result.head.length, sizeof(SVRHEADER) + in.left());
-            auto rest = in.rest();
+            const auto rest = in.rest();
             result.data.assign(rest.begin(), rest.end());
             return result;
         }

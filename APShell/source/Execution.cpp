@@ -111,7 +111,7 @@ void ExecuteBlock() {
 } // namespace
 
 void waitForWakeUp(std::uintptr_t eventGroup) {
-    auto* const group = reinterpret_cast<RtosEventGroup*>(eventGroup);
+    auto* group = reinterpret_cast<RtosEventGroup*>(eventGroup);
     while (RTOS_WaitAllEvents(group, WAKE_UP_FLAG, nullptr, RTOS_FOREVER) != 0)
         RTOS_Sleep(1000);
 }

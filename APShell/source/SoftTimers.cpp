@@ -56,7 +56,7 @@ void SoftTimerInit() {
 }
 
 void HrdwSoftTimerSet(std::uint8_t id, std::uint32_t ms, SoftTimerExpiry expired) {
-    SoftTimer* const timer = find(id);
+    SoftTimer* timer = find(id);
     if (!timer || ms == 0)
         return;
     RtosLock locked(lock);
@@ -67,7 +67,7 @@ void HrdwSoftTimerSet(std::uint8_t id, std::uint32_t ms, SoftTimerExpiry expired
 }
 
 void HrdwSoftTimerStop(std::uint8_t id) {
-    SoftTimer* const timer = find(id);
+    SoftTimer* timer = find(id);
     if (!timer)
         return;
     RtosLock locked(lock);

@@ -43,13 +43,13 @@ protected:
 };
 
 TEST_F(LinksTest, ALocalLinkFeedsItsInputUntilItIsDeleted) {
-    for (std::uint8_t fast : {0, 1}) {
+    for (const std::uint8_t fast : {0, 1}) {
         ucFastSchedule = fast;
         announced.clear();
         EXPECT_EQ(writeLink(767, local(out, in)), 0);
         EXPECT_EQ(CheckInputLinked(target, IN), 255);
         EXPECT_EQ(CheckInputLinked(source, IN), 0);
-        for (float value : {1.5f, 2.5f}) {
+        for (const float value : {1.5f, 2.5f}) {
             setOut(source, {GOOD, value});
             EXPECT_EQ(nextIn(target).value, value);
         }

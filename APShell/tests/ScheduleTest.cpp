@@ -100,7 +100,7 @@ TEST_F(ScheduleTest, ChangesWaitForTheEndOfTheMacrocycle) {
 
 TEST_F(ScheduleTest, ClockCorrectionsNeitherRepeatNorLoseAMacrocycle) {
     runUntil(startSchedule(SECOND, {}) + SECOND / 2);
-    for (int correction : {-3, 3, -40, 40}) {
+    for (const int correction : {-3, 3, -40, 40}) {
         correctClock(correction * std::int64_t{MS});
         EXPECT_EQ(run(SECOND).size(), 1u) << correction;
     }
@@ -201,7 +201,7 @@ TEST_F(FastScheduleTest, GroupsFollowEachOtherAfterTheGap) {
     // Each gap begins when the group has run.
     duringExecution = [&](std::uint8_t slot) { RTOS_Sleep(slot == slots[1] ? 7 : 0); };
     const std::uint64_t first = start();
-    for (std::uint64_t macrocycle : {first, first + 100 * MS})
+    for (const std::uint64_t macrocycle : {first, first + 100 * MS})
         EXPECT_EQ(times(macrocycle), (std::vector<std::uint64_t>{0, 0, 12, 12, 17}));
 }
 

@@ -72,7 +72,7 @@ void report(const char* what, double time, double algorithm) {
 
 void startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
                  ShellWakeUpEvent event) {
-    RtosEventGroup* const group = RTOS_CreateEventGroup(name);
+    RtosEventGroup* group = RTOS_CreateEventGroup(name);
     registerWakeUpEvent(event, group);
     RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
                       true, true);

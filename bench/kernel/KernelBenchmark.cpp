@@ -26,7 +26,7 @@ double seconds(clockid_t clock) {
 /// Microseconds for one step of `steps`.
 template <typename Work>
 double microseconds(int steps, Work work) {
-    double start = seconds(CLOCK_MONOTONIC);
+    const double start = seconds(CLOCK_MONOTONIC);
     work();
     return (seconds(CLOCK_MONOTONIC) - start) * 1e6 / steps;
 }
@@ -43,7 +43,7 @@ double hostHandOver() {
             sem_post(&back);
         }
     });
-    double result = microseconds(switches, [&] {
+    const double result = microseconds(switches, [&] {
         for (int i = 0; i < switches / 2; ++i) {
             sem_post(&there);
             sem_wait(&back);
@@ -67,8 +67,8 @@ struct PingPong {
 
 double threadSwitch() {
     PingPong pingPong;
-    auto argument = reinterpret_cast<std::uintptr_t>(&pingPong);
-    double result = microseconds(switches, [&] {
+    const auto argument = reinterpret_cast<std::uintptr_t>(&pingPong);
+    const double result = microseconds(switches, [&] {
         start(
             "Ping", 8,
             [](std::uintptr_t a) {
@@ -111,8 +111,8 @@ double callWithoutSwitch() {
 /// Percent of one core that the process takes while the module, or the host, does what it was told.
 template <typename Sleep>
 double coreShare(Sleep sleepSeconds) {
-    double processorTime = seconds(CLOCK_PROCESS_CPUTIME_ID);
-    double time = seconds(CLOCK_MONOTONIC);
+    const double processorTime = seconds(CLOCK_PROCESS_CPUTIME_ID);
+    const double time = seconds(CLOCK_MONOTONIC);
     sleepSeconds(3);
     return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processorTime) /
            (seconds(CLOCK_MONOTONIC) - time);
@@ -135,11 +135,11 @@ double hostSleepers() {
             clock_gettime(CLOCK_MONOTONIC, &time);
             for (long ms = time.tv_nsec / 1'000'000; !stop;) {
                 ++ms;
-                timespec wake{time.tv_sec + ms / 1000, ms % 1000 * 1'000'000};
+                const timespec wake{time.tv_sec + ms / 1000, ms % 1000 * 1'000'000};
                 clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &wake, nullptr);
             }
         });
-    double share = coreShare([](unsigned time) { sleep(time); });
+    const double share = coreShare([](unsigned time) { sleep(time); });
     stop = true;
     for (auto& thread : threads)
         thread.join();
@@ -160,8 +160,8 @@ void sleepInRounds(std::uintptr_t ms) {
 int main() {
     processor::Visitor visitor("Benchmark", 16);
 
-    double host = hostHandOver();
-    double thread = threadSwitch();
+    const double host = hostHandOver();
+    const double thread = threadSwitch();
     std::printf("Hand-over between two host threads          %6.2f us\n", host);
     std::printf(
         "Switch between two firmware threads         %6.2f us, %.2f times that (at most 3)\n",
@@ -169,12 +169,12 @@ int main() {
     std::printf("Kernel call without a switch                %6.3f us\n", callWithoutSwitch());
 
     // The periods of the threads that an idle module runs.
-    for (std::uintptr_t ms : {10, 10, 10, 30, 100, 1000, 1000, 1000, 2000})
+    for (const std::uintptr_t ms : {10, 10, 10, 30, 100, 1000, 1000, 1000, 2000})
         start("Periodic", 8, sleepInRounds, ms);
     std::printf("Idle module                                 %6.2f %% of a core (under 2)\n",
                 moduleShare());
 
-    double bare = hostSleepers();
+    const double bare = hostSleepers();
     std::vector<std::unique_ptr<kernel::Timer>> timers;
     for (unsigned i = 0; i < 1000; ++i) {
         timers.push_back(std::make_unique<kernel::Timer>([](std::uintptr_t) { ++rounds; }, 0));
@@ -183,7 +183,7 @@ int main() {
     for (int i = 0; i < sleepers; ++i)
         start("Sleeper", 8, sleepInRounds, 1);
     rounds = 0;
-    double share = moduleShare();
+    const double share = moduleShare();
     std::printf("%d threads sleeping 1 ms and 1,000 timers   %6.2f %% of a core (under 10), "
                 "%ld rounds a second\n",
                 sleepers, share, rounds / 3);

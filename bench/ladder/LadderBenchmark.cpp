@@ -61,28 +61,28 @@ constexpr std::array<Row, ROWS> makeLogic() {
     std::array<Row, ROWS> rows{};
     std::uint32_t random = 1;
     std::uint16_t coil = INPUTS;
-    auto below = [&](std::uint32_t limit) {
+    const auto below = [&](std::uint32_t limit) {
         random = random * 1664525 + 1013904223;
         return static_cast<std::uint16_t>((random >> 16) % limit);
     };
-    auto operand = [&](Bit bit) -> std::uint16_t {
+    const auto operand = [&](Bit bit) -> std::uint16_t {
         if (bit == LDC || bit == ANDC || bit == STC)
             return below(4) * 100 + below(2) * 10 + below(8) + (bit == STC ? 1000 : 0);
         return below(INPUTS);
     };
     for (std::size_t i = 0; i < ROWS;) {
-        auto add = [&](Bit bit, std::uint16_t index) {
+        const auto add = [&](Bit bit, std::uint16_t index) {
             if (i < ROWS)
                 rows[i++] = {bit, index};
         };
-        Bit opening = openings[below(std::size(openings))];
+        const Bit opening = openings[below(std::size(openings))];
         add(opening, operand(opening));
         for (int n = 1 + below(5); n > 0; --n) {
-            Bit contact = contacts[below(std::size(contacts))];
+            const Bit contact = contacts[below(std::size(contacts))];
             add(contact, operand(contact));
         }
         for (int n = 1 + below(2); n > 0; --n) {
-            Bit bit = coils[below(std::size(coils))];
+            const Bit bit = coils[below(std::size(coils))];
             add(bit, bit == STC ? operand(bit) : coil++);
         }
     }
@@ -140,7 +140,7 @@ template <std::size_t... I>
 /// Microseconds of processor time for one run: the best of several rounds.
 template <typename Work>
 double microseconds(int runs, Work work) {
-    auto now = [] {
+    const auto now = [] {
         timespec time;
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) * 1e-3;
@@ -177,11 +177,11 @@ void compareBooleanLogic() {
     }
     program.push_back(OPCODE_END);
     load(program);
-    auto engine = std::make_unique<CLadder>();
+    const auto engine = std::make_unique<CLadder>();
 
     mixInputs();
     compiledLogic(std::make_index_sequence<ROWS>{});
-    auto expected = nvol1131.B;
+    const auto expected = nvol1131.B;
     mixInputs();
     engine->Execute_opcode();
     if (expected != nvol1131.B) {
@@ -189,8 +189,9 @@ void compareBooleanLogic() {
         std::exit(1);
     }
 
-    double compiled = microseconds(2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
-    double interpreted = microseconds(2000, [&] { engine->Execute_opcode(); });
+    const double compiled =
+        microseconds(2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
+    const double interpreted = microseconds(2000, [&] { engine->Execute_opcode(); });
     std::printf("1,000 boolean instructions: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted,
                 compiled, interpreted / compiled);
 }
@@ -203,7 +204,7 @@ std::vector<be16> makeLongProgram() {
                                      "STC",  "LDPEM", "_TON",  "_TONr", "_CUPr", "_ADDr", "_MULr",
                                      "_DIV", "_GTr",  "MOVFF", "MOVLL", "_AND4", "_LMT",  "_SEL2"};
     std::uint32_t random = 1;
-    auto below = [&](std::uint32_t limit) {
+    const auto below = [&](std::uint32_t limit) {
         random = random * 1664525 + 1013904223;
         return (random >> 16) % limit;
     };
@@ -214,7 +215,7 @@ std::vector<be16> makeLongProgram() {
             kasOpCodeInfo, [&](const OpCodeInfo& row) { return name == row.name; });
         text += name;
         for (std::uint32_t i = 0; i < info.words; ++i) {
-            bool channel = info.operands[i] == ladder::Kind::Channel;
+            const bool channel = info.operands[i] == ladder::Kind::Channel;
             text += ' ' + std::to_string(channel ? 100 + below(8) : below(12000));
         }
         text += '\n';
@@ -230,7 +231,7 @@ void measureLongProgram() {
     close(mkstemp(path));
     settings::set("rack", path);
     std::string error;
-    auto plant = backplane::Rack::open(path, error);
+    const auto plant = backplane::Rack::open(path, error);
     for (unsigned rack = 0; rack < 4; ++rack)
         for (unsigned slot = 0; slot < 4; ++slot)
             plant->plug(rack, slot,

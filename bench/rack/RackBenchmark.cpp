@@ -144,7 +144,7 @@ void writeRegister(std::uint32_t address, std::uint8_t value) {
 }
 
 int main() {
-    const processor::Visitor thread("Benchmark", 16);
+    processor::Visitor thread("Benchmark", 16);
     measure("Standard rack", backplane::Kind::Standard);
     measure("Shared rack", backplane::Kind::Shared);
 }

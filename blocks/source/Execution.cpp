@@ -20,7 +20,7 @@ void forEachAlert(const BlockType& type, Action action) {
 /// Out of service, nothing but the block alarm is active and nobody has to acknowledge anything.
 void enterOutOfService(const Block& block) {
     forEachAlert(block.type, [&block](const Parameter& parameter, std::uint16_t index) {
-        std::uint8_t* const record = parameter.place(block, index);
+        std::uint8_t* record = parameter.place(block, index);
         record[0] = ACKNOWLEDGED;
         if (parameter.alert != Alert::Block)
             record[1] = CLEAR_REPORTED;

@@ -47,7 +47,7 @@ bool isFrameworks(std::uint8_t subindex) {
 std::uint16_t execute(const Block& block) {
     if (sBlockInfoNonStatic[block.slot].busy)
         return static_cast<std::uint16_t>(block.staticArea.header.nextBlock);
-    const BusyMark busy(block.slot);
+    BusyMark busy(block.slot);
     std::uint16_t next = 0;
     if (RedCanExecuteBlock(sBlockInfoStatic[block.slot].type)) {
         spoilTransfer(block.slot);
@@ -87,7 +87,7 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     if (!isFrameworks(subindex) && size != 0 && request.data.size() != size)
         return WRITE_BAD_INDEX;
 
-    const BusyMark busy(block.slot);
+    BusyMark busy(block.slot);
     BlockWrite write{block, *parameter, request.relativeIndex, subindex, request.data};
     const std::uint8_t result = parameter->write(write);
     if (result != WRITE_DONE)
@@ -111,7 +111,7 @@ std::uint16_t read(const Block& block, const FBAccessRequest& request) {
     if (!parameter)
         return 0;
 
-    std::uint8_t* const place = parameter->place(block, relativeIndex);
+    std::uint8_t* place = parameter->place(block, relativeIndex);
     if (subindex == SUB_ADDRESS) {
         ByteWriter out(request.room);
         if (parameter->role != Role::None)

@@ -301,7 +301,7 @@ std::uint8_t simulation(BlockWrite& write) {
                (value == SIMULATION_ENABLED && sRsPrmUsed.simulate == SIMULATION_ENABLED);
     };
     const std::uint16_t transducer = write.parameter.type->range(3).offset;
-    std::uint8_t* const place = write.place();
+    std::uint8_t* place = write.place();
     if (write.subindex == 3 || write.subindex == 4)
         return WRITE_READ_ONLY;
     if (write.subindex == enable && !accepts(write.value<std::uint8_t>()))

@@ -27,7 +27,7 @@ using AoBlock = BlockOf<AoStatic, AoDynamic>;
 // --- writes
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
-    AoBlock ao{write.block};
+    const AoBlock ao{write.block};
     return rules::valueRecord(write, AUTO, ao.s.spLoLim, ao.s.spHiLim);
 }
 

@@ -106,12 +106,12 @@ using PidBlock = BlockOf<PidStatic, PidDynamic>;
 // --- writes -------------------------------------------------------------------------------------
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
-    PidBlock pid{write.block};
+    const PidBlock pid{write.block};
     return rules::valueRecord(write, AUTO, pid.s.spLoLim, pid.s.spHiLim);
 }
 
 std::uint8_t writeOut(BlockWrite& write) {
-    PidBlock pid{write.block};
+    const PidBlock pid{write.block};
     const bool unlimited = (pid.s.controlOpts & NO_OUT_LIMITS_IN_MAN) &&
                            (pid.s.mode.target & (OOS | MAN)) == MAN && pid.s.mode.actual == MAN;
     if (!unlimited)
@@ -244,7 +244,7 @@ void setLimits(std::uint8_t& status, std::uint8_t limits) {
 // --- before the mode calculation ----------------------------------------------------------------
 
 void Pid::modeInput(Run& run) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     PidDynamic& d = run.d;
     shedRemote(run, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas);
     shedRemote(run, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout);
@@ -316,7 +316,7 @@ void answerCascades(Pid::Run& run) {
 
 /// The setpoint of a cascade, within the limits where the block obeys them.
 float cascadeSetpoint(Pid::Run& run, const FloatStatus& input, FloatStatus& backCalculation) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     std::uint8_t& status = run.d.sp.status;
     status = input.status;
     backCalculation.status = GOOD_CASCADE;
@@ -416,7 +416,7 @@ float integrate(float integral, float sum, float step, float low, float high) {
 
 /// The output of automatic control, as a fraction of OUT_SCALE.
 float control(Pid::Run& run) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     PidDynamic& d = run.d;
     const float setpoint = s.pvScale.fraction(d.sp.value);
     const float pv = s.pvScale.fraction(d.pv.value);
@@ -478,7 +478,7 @@ float control(Pid::Run& run) {
 }
 
 float selectOutput(Pid::Run& run) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     PidDynamic& d = run.d;
     d.out.status = GOOD_CASCADE;
     switch (s.mode.actual) {
@@ -508,7 +508,7 @@ float selectOutput(Pid::Run& run) {
 }
 
 float limitOutput(Pid::Run& run, float out) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     std::uint8_t& status = run.d.out.status;
     if ((s.controlOpts & NO_OUT_LIMITS_IN_MAN) && (s.mode.target & MAN) && s.mode.actual == MAN)
         return out;
@@ -531,7 +531,7 @@ float limitOutput(Pid::Run& run, float out) {
 
 /// Tells the blocks upstream in which direction this one can no longer move.
 void propagateLimits(Pid::Run& run) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     PidDynamic& d = run.d;
     const std::uint8_t downstream = (d.bkcalIn.status | d.out.status) & LIMITS;
     const std::uint8_t actual = s.mode.actual;
@@ -550,7 +550,7 @@ void propagateLimits(Pid::Run& run) {
 
 /// Passes a fault of the inputs on to the output block, where the options ask for it.
 void initiateFaultState(Pid::Run& run) {
-    PidStatic& s = run.s;
+    const PidStatic& s = run.s;
     PidDynamic& d = run.d;
     const bool cascade = s.mode.target == (CAS | AUTO);
     if (cascade && (d.casIn.status & WITHOUT_LIMITS) == INITIATE_FAULT_STATE)

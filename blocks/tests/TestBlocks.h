@@ -9,9 +9,10 @@
 class LoneBlock {
 public:
     explicit LoneBlock(const BlockType& type, std::uint8_t slot = 5)
-        : _static(type.staticSize), _dynamic(type.dynamicSize),
-          _block{type, slot, *reinterpret_cast<BlockStatic*>(_static.data()),
-                 *reinterpret_cast<BlockDynamic*>(_dynamic.data())} {
+        : _static(type.staticSize),
+          _dynamic(type.dynamicSize), _block{type, slot,
+                                             *reinterpret_cast<BlockStatic*>(_static.data()),
+                                             *reinterpret_cast<BlockDynamic*>(_dynamic.data())} {
         type.init(_block, FBInitKind::New);
     }
 
@@ -30,7 +31,10 @@ public:
     int write(ParameterName name, std::uint8_t subindex, const T& value) {
         const std::uint16_t index = indexOf(name);
         const Parameter& parameter = *_block.type.find(index);
-        BlockWrite request{_block, parameter, index, subindex,
+        BlockWrite request{_block,
+                           parameter,
+                           index,
+                           subindex,
                            {reinterpret_cast<const std::uint8_t*>(&value), sizeof value}};
         const int result = parameter.write(request);
         if (result == WRITE_DONE && _block.type.written)

@@ -51,7 +51,7 @@ double bsp::timeSpeed() {
 kernel::Time kernel::now() {
     if (mode == bsp::TimeMode::Jumping)
         return readJumpingClock();
-    Time elapsed = hostNanoseconds() - powerOn.time;
+    const Time elapsed = hostNanoseconds() - powerOn.time;
     return speedFactor == 1.0 ? elapsed
                               : static_cast<Time>(static_cast<double>(elapsed) * speedFactor);
 }
@@ -67,10 +67,10 @@ void kernel::jumpTo(Time time) {
 }
 
 timespec kernel::hostTime(Time time) {
-    std::int64_t elapsed =
+    const std::int64_t elapsed =
         speedFactor == 1.0 ? time
                            : static_cast<std::int64_t>(static_cast<double>(time) / speedFactor) + 1;
-    std::int64_t absolute = powerOn.time + elapsed;
+    const std::int64_t absolute = powerOn.time + elapsed;
     return {absolute / 1'000'000'000, absolute % 1'000'000'000};
 }
 

@@ -35,7 +35,7 @@ void DeadlineHeap::insert(Deadline& deadline) {
 }
 
 void DeadlineHeap::remove(Deadline& deadline) {
-    std::size_t place = deadline.place;
+    const std::size_t place = deadline.place;
     Deadline& last = *_heap.back();
     _heap.pop_back();
     deadline.place = -1;

@@ -52,7 +52,7 @@ const cpu_set_t& allCores() {
 void joinHostCore(Thread& thread) {
     if (coarseHostTime() >= nextChoice + second) { // the module is too busy to sleep
         letHostChoose(thread);
-        timespec moment{0, 1};
+        const timespec moment{0, 1};
         nanosleep(&moment, nullptr);
         keepHostsChoice();
     }
@@ -71,7 +71,7 @@ void letHostChoose(Thread& thread) {
 }
 
 void keepHostsChoice() {
-    if (Time time = coarseHostTime(); time >= nextChoice) {
+    if (const Time time = coarseHostTime(); time >= nextChoice) {
         core = sched_getcpu();
         nextChoice = time + second;
     }

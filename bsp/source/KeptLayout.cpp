@@ -22,10 +22,10 @@ namespace {
 class ProgramFile {
 public:
     ProgramFile() {
-        int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+        const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
         struct stat status;
         if (file >= 0 && fstat(file, &status) == 0) {
-            auto size = static_cast<std::size_t>(status.st_size);
+            const auto size = static_cast<std::size_t>(status.st_size);
             void* image = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
             if (image != MAP_FAILED)
                 _bytes = {static_cast<const char*>(image), size};
@@ -76,7 +76,7 @@ struct Symbols {
 };
 
 Symbols symbolsOf(const ProgramFile& program) {
-    auto head = program.table<ElfW(Ehdr)>(0, sizeof(ElfW(Ehdr)));
+    const auto head = program.table<ElfW(Ehdr)>(0, sizeof(ElfW(Ehdr)));
     if (head.empty())
         return {};
     auto sections =
@@ -91,8 +91,8 @@ Symbols symbolsOf(const ProgramFile& program) {
 }
 
 std::vector<Variable> batteryBackedVariables(const Symbols& symbols) {
-    auto start = symbols.valueOf("kept_start");
-    auto end = symbols.valueOf("kept_end");
+    const auto start = symbols.valueOf("kept_start");
+    const auto end = symbols.valueOf("kept_end");
     std::vector<Variable> variables;
     if (start && end)
         for (auto& symbol : symbols.entries)
@@ -108,7 +108,7 @@ std::vector<Variable> batteryBackedVariables(const Symbols& symbols) {
 class Fingerprint {
 public:
     void add(std::span<const char> bytes) {
-        for (char byte : bytes)
+        for (const char byte : bytes)
             _value = (_value ^ static_cast<unsigned char>(byte)) * 0x100000001B3;
     }
     void add(std::uint64_t number) { add({reinterpret_cast<const char*>(&number), sizeof number}); }
@@ -121,8 +121,8 @@ private:
 } // namespace
 
 std::uint64_t bsp::keptLayoutFingerprint() {
-    ProgramFile program;
-    auto variables = batteryBackedVariables(symbolsOf(program));
+    const ProgramFile program;
+    const auto variables = batteryBackedVariables(symbolsOf(program));
     Fingerprint fingerprint;
     if (variables.empty())
         fingerprint.add(program.bytes());

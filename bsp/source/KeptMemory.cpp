@@ -112,13 +112,13 @@ bool isUsable(const std::string& path, const Head& expected) {
 
 /// Makes a file of zeros behind the head in place of what has the path; 0 or the error.
 int createMemoryFile(const std::string& path, const Head& head) {
-    std::string unfinished = path + ".new";
+    const std::string unfinished = path + ".new";
     {
         File file(unfinished, O_RDWR | O_CREAT | O_TRUNC);
         if (!file)
             return errno;
         // All of the room is taken now: a full disk later would end the module at a plain store.
-        if (int error =
+        if (const int error =
                 posix_fallocate(file.descriptor(), 0, static_cast<off_t>(HEAD_ROOM + head.size)))
             return error;
         if (write(file.descriptor(), &head, sizeof head) != sizeof head)
@@ -142,7 +142,7 @@ bool lockDirectory(const std::string& path) {
 
 /// The chip's file, mapped; a chip that cannot be had is a board that does not work.
 std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
-    std::string path = directory + "/" + name;
+    const std::string path = directory + "/" + name;
     File file(path, O_RDWR | O_CREAT);
     struct stat status;
     int error = !file || fstat(file.descriptor(), &status) != 0 ? errno : 0;
@@ -182,11 +182,11 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
                       std::strerror(errno));
     }
 
-    std::string file = std::string(path) + "/nvram";
-    Head head = expectedHead();
-    bool fresh = !isUsable(file, head);
+    const std::string file = std::string(path) + "/nvram";
+    const Head head = expectedHead();
+    const bool fresh = !isUsable(file, head);
     otherLayout = fresh && std::filesystem::exists(file, error);
-    if (int reason = fresh ? createMemoryFile(file, head) : 0)
+    if (const int reason = fresh ? createMemoryFile(file, head) : 0)
         return refuse("%s cannot be written: %s", file.c_str(), std::strerror(reason));
     if (!mapMemory(file))
         return refuse("%s cannot be mapped: %s", file.c_str(), std::strerror(errno));
@@ -224,9 +224,9 @@ std::span<std::uint8_t> bsp::keptChip(const char* name, std::size_t size) {
     for (auto& chip : chips)
         if (chip.name == name)
             return chip.memory;
-    auto memory = directory.empty()
-                      ? std::span(static_cast<std::uint8_t*>(std::calloc(size, 1)), size)
-                      : openChip(name, size);
+    const auto memory = directory.empty()
+                            ? std::span(static_cast<std::uint8_t*>(std::calloc(size, 1)), size)
+                            : openChip(name, size);
     chips.push_back({name, memory});
     return memory;
 }

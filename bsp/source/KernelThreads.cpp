@@ -52,8 +52,8 @@ void findHostStack(Thread& thread) {
 
 /// How far down the stack the host has ever given it pages.
 std::size_t hostStackUsed(const Thread& thread) {
-    auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
-    std::size_t pages = thread.hostStackSize / page;
+    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    const std::size_t pages = thread.hostStackSize / page;
     std::vector<unsigned char> resident(pages);
     if (!thread.hostStack ||
         mincore(const_cast<std::byte*>(thread.hostStack), pages * page, resident.data()) != 0)
@@ -121,7 +121,7 @@ bool startHostThread(Thread& thread) {
     pthread_attr_setaffinity_np(&attributes, sizeof(cpu_set_t), &allCores());
     pthread_attr_setstacksize(&attributes, hostStackSize(thread.settings.stackSize));
     pthread_t host;
-    bool started = pthread_create(&host, &attributes, hostThread, &thread) == 0;
+    const bool started = pthread_create(&host, &attributes, hostThread, &thread) == 0;
     pthread_attr_destroy(&attributes);
     if (started) {
         char name[16]; // what the host's tools show

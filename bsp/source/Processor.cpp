@@ -36,7 +36,7 @@ Away::Away(On on) : _left(kernel::hasProcessor() && kernel::mayLeave()) {
 Away::~Away() noexcept(false) {
     if (!_left)
         return;
-    int error = errno;
+    const int error = errno;
     kernel::enter(*self);
     errno = error;
     kernel::endIfAsked(*self);

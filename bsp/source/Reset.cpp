@@ -77,7 +77,7 @@ std::uintptr_t programCounter(const void* context) {
 }
 
 void crash(int signal, siginfo_t* info, void* context) {
-    std::uintptr_t pc = programCounter(context);
+    const std::uintptr_t pc = programCounter(context);
     std::int32_t exception = 4;
     switch (signal) {
     case SIGILL:
@@ -110,7 +110,7 @@ void end(int) {
 void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t pc)) {
     struct sigaction action {};
     action.sa_handler = end;
-    for (int signal : {SIGINT, SIGTERM})
+    for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
     if (!trap || !handlesCrashes)
         return;
@@ -119,6 +119,6 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     action = {};
     action.sa_sigaction = crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
-    for (int signal : {SIGILL, SIGTRAP, SIGSYS, SIGSEGV, SIGBUS, SIGFPE, SIGABRT})
+    for (const int signal : {SIGILL, SIGTRAP, SIGSYS, SIGSEGV, SIGBUS, SIGFPE, SIGABRT})
         sigaction(signal, &action, nullptr);
 }

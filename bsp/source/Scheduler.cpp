@@ -159,7 +159,7 @@ void serveDoors() {
 void servePending() {
     if (attention.load(std::memory_order_relaxed))
         serveDoors();
-    Time time = now();
+    const Time time = now();
     if (deadlines.first() > time)
         return;
     inHandler = true;
@@ -175,7 +175,7 @@ void idle(Thread& thread) {
     Time next = deadlines.first();
     if (!clockJumps())
         letHostChoose(thread);
-    bool mayJump = clockJumps() && next != never && holdingTime == 0 && !descriptorReady();
+    const bool mayJump = clockJumps() && next != never && holdingTime == 0 && !descriptorReady();
     {
         std::lock_guard lock(doors.mutex);
         if (attention.load(std::memory_order_relaxed))
@@ -235,7 +235,7 @@ void useSlice(Thread& thread) {
     if (clockJumps()) {
         thread.sliceUsed += sliceOfOneCall;
     } else {
-        Time time = now();
+        const Time time = now();
         thread.sliceUsed += time - thread.runsSince;
         thread.runsSince = time;
     }
@@ -301,7 +301,7 @@ Wait wait(ThreadList* list, ThreadState state, std::int32_t ms, Mutex* mutex) {
         inheritPriority(*mutex->owner());
     if (ms >= 0)
         thread.arm(tickAfter(static_cast<std::uint32_t>(ms)));
-    bool off = std::exchange(interruptsOff, false);
+    const bool off = std::exchange(interruptsOff, false);
     untilChosen(thread);
     interruptsOff = off;
     endIfAsked(thread);

@@ -57,8 +57,8 @@ constexpr std::string_view BLANKS = " \t\r";
 std::array<std::optional<std::string>, table.size()> values;
 
 const Setting* find(std::string_view name) {
-    auto found = std::find_if(table.begin(), table.end(),
-                              [&](const Setting& setting) { return setting.name == name; });
+    const auto found = std::find_if(table.begin(), table.end(),
+                                    [&](const Setting& setting) { return setting.name == name; });
     return found == table.end() ? nullptr : &*found;
 }
 
@@ -76,7 +76,7 @@ std::optional<std::string>& valueOf(const Setting& setting) {
 
 std::optional<std::uint32_t> parseNumber(std::string_view text) {
     std::uint32_t number = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (text.empty() || error != std::errc() || end != text.data() + text.size())
         return {};
     return number;
@@ -116,7 +116,7 @@ std::string offer(const Setting& setting, std::string value, std::string_view so
 }
 
 std::string readArgument(std::string_view argument) {
-    auto equals = argument.find('=');
+    const auto equals = argument.find('=');
     auto* setting = argument.starts_with("--") && equals != argument.npos
                         ? find(argument.substr(2, equals - 2))
                         : nullptr;
@@ -132,7 +132,7 @@ std::string readArgument(std::string_view argument) {
 }
 
 std::string_view trimmed(std::string_view text) {
-    auto first = text.find_first_not_of(BLANKS);
+    const auto first = text.find_first_not_of(BLANKS);
     if (first == text.npos)
         return {};
     return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
@@ -142,7 +142,7 @@ std::string readLine(std::string_view line, const std::string& source) {
     line = trimmed(line);
     if (line.empty() || line.front() == '#')
         return {};
-    auto equals = line.find('=');
+    const auto equals = line.find('=');
     if (equals == line.npos) // not shown: it may hold a secret
         return "Settings are written as name = value (" + source + ")";
     auto* setting = find(trimmed(line.substr(0, equals)));
@@ -189,7 +189,7 @@ std::string load(std::span<char* const> arguments) {
         if (auto error = readArgument(argument); !error.empty())
             return error;
     for (auto& setting : table) {
-        auto variable = environmentName(setting.name);
+        const auto variable = environmentName(setting.name);
         if (const char* value = std::getenv(variable.c_str()))
             if (auto error = offer(setting, value, variable); !error.empty())
                 return error;
@@ -217,7 +217,7 @@ void set(std::string_view name, std::string_view value) {
 
 std::string environmentName(std::string_view name) {
     std::string result = "QKRM_";
-    for (char letter : name)
+    for (const char letter : name)
         result +=
             letter == '-' ? '_' : static_cast<char>(letter >= 'a' ? letter - 'a' + 'A' : letter);
     return result;

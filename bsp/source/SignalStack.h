@@ -23,7 +23,7 @@ public:
 
 private:
     void use(int flags) {
-        stack_t stack{.ss_sp = _memory, .ss_flags = flags, .ss_size = sizeof _memory};
+        const stack_t stack{.ss_sp = _memory, .ss_flags = flags, .ss_size = sizeof _memory};
         if (handlesCrashes)
             sigaltstack(&stack, nullptr);
     }

@@ -16,7 +16,7 @@ void watch(std::chrono::milliseconds timeout, void (*expired)()) {
     int missed = 0;
     for (unsigned seen = kicks; missed < rounds;) {
         std::this_thread::sleep_for(timeout / rounds);
-        unsigned now = kicks;
+        const unsigned now = kicks;
         missed = now == seen ? missed + 1 : 0;
         seen = now;
     }

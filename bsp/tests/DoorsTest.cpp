@@ -31,11 +31,11 @@ TEST(Doors, InterruptRunsAtOnceWhenIdleAndOtherwiseAtTheNextKernelCall) {
     static std::atomic<int> handled;
     static bool insideHandler;
     handled = 0;
-    auto handler = [](std::uintptr_t) {
+    const auto handler = [](std::uintptr_t) {
         insideHandler = processor::inInterrupt();
         ++handled;
     };
-    auto raise = [&] { std::thread([&] { processor::raiseInterrupt(handler, 0); }).join(); };
+    const auto raise = [&] { std::thread([&] { processor::raiseInterrupt(handler, 0); }).join(); };
     raise(); // this thread has the processor and makes no kernel call
     EXPECT_EQ(handled, 0);
     processor::poll();
@@ -70,7 +70,7 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
     steps.clear();
     Semaphore done(0);
     std::atomic<int> back{0};
-    auto visit = [&](unsigned priority, char name) {
+    const auto visit = [&](unsigned priority, char name) {
         return std::thread([&, priority, name] {
             ++back;
             Visitor visitor("Visitor", priority);
@@ -94,7 +94,7 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
 }
 
 TEST(Doors, LibraryCallsBackIntoTheFirmwareFromAThreadThatIsAway) {
-    ThreadId before = currentThread();
+    const ThreadId before = currentThread();
     Away away;
     EXPECT_EQ(currentThread(), 0u);
     {
@@ -122,10 +122,10 @@ TEST(Doors, AwayKeepsErrnoAndDoesNothingWithInterruptsDisabled) {
 }
 
 TEST(Doors, RealTimeWaitsTakeTheirTime) {
-    auto start = std::chrono::steady_clock::now();
-    auto moduleStart = bsp::now();
+    const auto start = std::chrono::steady_clock::now();
+    const auto moduleStart = bsp::now();
     kernel::sleep(50);
-    auto elapsed = std::chrono::steady_clock::now() - start;
+    const auto elapsed = std::chrono::steady_clock::now() - start;
     EXPECT_GE(elapsed, 49ms);
     EXPECT_NEAR(std::chrono::duration<double>(bsp::now() - moduleStart).count(),
                 std::chrono::duration<double>(elapsed).count(), 0.001);
@@ -143,7 +143,7 @@ TEST(Doors, NothingIsLostUnderStress) {
     Mutex mutex;
     std::atomic<bool> stop{false};
 
-    for (unsigned priority : {4u, 8u, 8u, 20u}) // handle interrupts and go away
+    for (const unsigned priority : {4u, 8u, 8u, 20u}) // handle interrupts and go away
         spawn(priority, [&] {
             for (;;) {
                 if (raised.take(forever) != Wait::Done)
@@ -156,7 +156,7 @@ TEST(Doors, NothingIsLostUnderStress) {
                 done.give();
             }
         });
-    for (unsigned priority : {5u, 8u, 12u}) // keep the processor busy and passing
+    for (const unsigned priority : {5u, 8u, 12u}) // keep the processor busy and passing
         spawn(priority,
               [&] {
                   while (!stop) {
@@ -204,7 +204,7 @@ int main(int argc, char** argv) {
     bsp::endOnReset();
     alignas(Visitor) static std::byte visitor[sizeof(Visitor)];
     new (visitor) Visitor("Test", testPriority);
-    int result = RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
     disableInterrupts();
     return result;
 }

@@ -49,7 +49,7 @@ TEST_F(KernelTest, WokenThreadRunsBeforeItsWakerOnlyWhenMoreUrgent) {
 }
 
 TEST_F(KernelTest, EqualThreadsRunInTheOrderInWhichTheyBecameReady) {
-    for (char name : {'a', 'b', 'c'})
+    for (const char name : {'a', 'b', 'c'})
         spawn(testPriority, [name] {
             for (int i = 0; i < 2; ++i) {
                 steps += name;
@@ -62,7 +62,7 @@ TEST_F(KernelTest, EqualThreadsRunInTheOrderInWhichTheyBecameReady) {
 }
 
 TEST_F(KernelTest, TimeSliceEndsAThreadsTurnAmongEqualsOnly) {
-    auto work = [](char name) {
+    const auto work = [](char name) {
         return [name] {
             for (int i = 0; i < 1000; ++i) {
                 if (steps.empty() || steps.back() != name)
@@ -197,7 +197,7 @@ TEST_F(KernelTest, EveryWaitEndsAtItsTimeOut) {
         [&](std::int32_t time) { return empty.receive(word, time); },
     };
     for (auto& wait : waits) {
-        std::int64_t start = ms();
+        const std::int64_t start = ms();
         EXPECT_EQ(wait(0), Wait::TimedOut);
         EXPECT_EQ(ms(), start);
         EXPECT_EQ(wait(250), Wait::TimedOut);
@@ -230,7 +230,8 @@ TEST_F(KernelTest, WaitingThreadsAreServedByPriorityAndThenInOrder) {
 TEST_F(KernelTest, EventFlagsWakeEveryThreadWhoseWishIsMet) {
     EventFlags flags;
     std::uint32_t seen = 0;
-    auto waitFor = [&](char name, std::uint32_t wanted, EventFlags::Until until, bool consume) {
+    const auto waitFor = [&](char name, std::uint32_t wanted, EventFlags::Until until,
+                             bool consume) {
         spawn(higher, [&, name, wanted, until, consume] {
             flags.wait(wanted, until, consume, &seen, forever);
             steps += name;
@@ -296,7 +297,7 @@ TEST_F(KernelTest, PeriodicWorkDoesNotDriftInHours) {
     Timer timer([](std::uintptr_t count) { ++*reinterpret_cast<std::int64_t*>(count); },
                 reinterpret_cast<std::uintptr_t>(&calls));
     timer.start(30, 30);
-    ThreadId sleeper = spawn(higher, [&] {
+    const ThreadId sleeper = spawn(higher, [&] {
         for (;; ++sleeps)
             kernel::sleep(100);
     });
@@ -310,7 +311,7 @@ TEST_F(KernelTest, PeriodicWorkDoesNotDriftInHours) {
 TEST_F(KernelTest, TimersCallWhenTheyAreDueAndNotWhenStopped) {
     static std::int64_t start;
     start = ms();
-    auto log = [](std::uintptr_t name) {
+    const auto log = [](std::uintptr_t name) {
         steps += static_cast<char>(name) + std::to_string(ms() - start) + ' ';
     };
     Timer once(log, 'o'), periodic(log, 'p'), stopped(log, 's'), restarted(log, 'r');
@@ -347,7 +348,7 @@ TEST_F(KernelTest, TimerMakesUpForCallsThatCameTooLateAndMayEndInItsOwnCall) {
 }
 
 TEST_F(KernelTest, ThreadThatWaitsForTheClockWithoutSleepingSeesItPass) {
-    std::int64_t end = ms() + 20;
+    const std::int64_t end = ms() + 20;
     while (ms() < end) {
     }
     EXPECT_EQ(ms(), end);
@@ -363,13 +364,13 @@ struct Trace {
 TEST_F(KernelTest, EndedThreadDestroysItsObjectsAndFreesItsLocks) {
     Mutex mutex;
     Semaphore semaphore(0);
-    ThreadId waiting = spawn(lower, [&] {
+    const ThreadId waiting = spawn(lower, [&] {
         Trace trace{'w'};
         mutex.enter();
         semaphore.take(forever);
         steps += '!';
     });
-    ThreadId itself = spawn(higher, [] {
+    const ThreadId itself = spawn(higher, [] {
         Trace trace{'i'};
         endThread(currentThread());
         steps += '!';
@@ -390,10 +391,10 @@ TEST_F(KernelTest, ThreadEndsInEveryState) {
     // Never started.
     static int ended;
     ended = 0;
-    ThreadId suspended = createThread({.name = "Suspended",
-                                       .priority = lower,
-                                       .entry = [](std::uintptr_t) { steps += '!'; },
-                                       .ended = [](std::uintptr_t) { ++ended; }});
+    const ThreadId suspended = createThread({.name = "Suspended",
+                                             .priority = lower,
+                                             .entry = [](std::uintptr_t) { steps += '!'; },
+                                             .ended = [](std::uintptr_t) { ++ended; }});
     endThread(suspended);
     EXPECT_EQ(ended, 1);
 
@@ -407,7 +408,7 @@ TEST_F(KernelTest, ThreadEndsInEveryState) {
     endThread(spawn(higher, [] { WaitsInDestructor object; }));
 
     // Ready but not running: at its next kernel call.
-    ThreadId ready = spawn(lower, [] {
+    const ThreadId ready = spawn(lower, [] {
         Trace trace{'r'};
         kernel::sleep(1);
         steps += '!';
@@ -418,7 +419,7 @@ TEST_F(KernelTest, ThreadEndsInEveryState) {
     // Outside: when it comes back.
     int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);
-    ThreadId outside = spawn(higher, [&] {
+    const ThreadId outside = spawn(higher, [&] {
         Trace trace{'o'};
         {
             processor::Away away(processor::Away::On::File);
@@ -443,7 +444,7 @@ TEST_F(KernelTest, ThreadsAreListedAsTheyAre) {
         spawn(higher, [&] { mutex.enter(); }, {.stackSize = 5000, .timeSliceMs = 10});
     kernel::sleep(1);
     bsp::ThreadInfo threads[20];
-    std::size_t count = bsp::listThreads(threads);
+    const std::size_t count = bsp::listThreads(threads);
     ASSERT_LE(count, std::size(threads));
     auto* end = threads + count;
     auto* listed = std::find_if(threads, end, [&](auto& info) { return info.number == blocked; });

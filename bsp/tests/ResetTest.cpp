@@ -54,12 +54,12 @@ int runResettingModule() {
     sigprocmask(SIG_SETMASK, nullptr, &blocked);
     cpu_set_t cores;
     sched_getaffinity(0, sizeof cores, &cores);
-    bool oneCore = CPU_COUNT(&cores) == 1 && sysconf(_SC_NPROCESSORS_ONLN) > 1;
+    const bool oneCore = CPU_COUNT(&cores) == 1 && sysconf(_SC_NPROCESSORS_ONLN) > 1;
     return sigismember(&blocked, SIGTERM) || oneCore ? 1 : 0;
 }
 
 TEST(Reset, ProgramStartsAgainWithItsArgumentsAndNothingElse) {
-    pid_t child = fork();
+    const pid_t child = fork();
     if (child == 0) {
         if (open("/dev/null", O_RDONLY) >= 0)
             execl("/proc/self/exe", "module", moduleArgument.data(), nullptr);
@@ -82,7 +82,7 @@ std::atomic<int> steps{0}; ///< of the thread that has the processor
 /// Says whether the watchdog has the processor to itself.
 void bite() {
     std::this_thread::sleep_for(10ms);
-    int before = steps;
+    const int before = steps;
     std::this_thread::sleep_for(30ms);
     std::fputs(processor::inInterrupt() && steps == before ? "bites\n" : "barks\n", stderr);
     bsp::resetModule();
@@ -115,7 +115,7 @@ TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
 // --- signals ------------------------------------------------------------------------------------
 
 TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
-    for (int signal : {SIGTERM, SIGINT}) {
+    for (const int signal : {SIGTERM, SIGINT}) {
         EXPECT_EXIT(
             {
                 bsp::handleHostSignals(nullptr);
@@ -137,7 +137,7 @@ int endless(int depth);
 int (*volatile next)(int) = endless; // which the compiler cannot see through
 
 int endless(int depth) {
-    volatile char frame[1000] = {};
+    const volatile char frame[1000] = {};
     return frame[depth % 1000] + next(depth + 1);
 }
 

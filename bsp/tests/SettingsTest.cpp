@@ -63,7 +63,7 @@ TEST_F(Settings, MistakesAreNamed) {
              {"--interface-a=localhost", "interface-a"},
              {"--login-password=secret", "QKRM_LOGIN_PASSWORD"},
          }) {
-        auto error = load({argument});
+        const auto error = load({argument});
         EXPECT_TRUE(contains(error, named)) << argument << ": " << error;
         EXPECT_FALSE(contains(error, "secret")) << error;
     }

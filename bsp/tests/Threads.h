@@ -21,7 +21,7 @@ inline kernel::ThreadId spawn(unsigned priority, std::function<void()> body,
     settings.ended = [](std::uintptr_t argument) {
         delete reinterpret_cast<std::function<void()>*>(argument);
     };
-    kernel::ThreadId id = kernel::createThread(settings);
+    const kernel::ThreadId id = kernel::createThread(settings);
     kernel::resumeThread(id);
     return id;
 }

@@ -34,7 +34,7 @@ constexpr std::string_view NO_SERIAL_NUMBER = "INVALID SERIAL NUMBER";
 
 /// Copies as much of the text as fits and fills up with blanks.
 void copyPadded(char* to, std::size_t size, std::string_view text) {
-    std::size_t length = text.copy(to, size);
+    const std::size_t length = text.copy(to, size);
     std::memset(to + length, ' ', size - length);
 }
 
@@ -54,11 +54,11 @@ void seal(FirmwareIdTable& table) {
 /// Fills in what the program's file tells.
 void describeProgram(FirmwareIdTable& table) {
     processor::Away away(processor::Away::On::File);
-    int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+    const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     struct stat status;
     if (file < 0 || fstat(file, &status) != 0)
         return;
-    auto size = static_cast<std::size_t>(status.st_size);
+    const auto size = static_cast<std::size_t>(status.st_size);
     void* image = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
     close(file);
     if (image == MAP_FAILED)
@@ -116,12 +116,12 @@ std::uint8_t MON_GetProgramRunningId() {
 }
 
 std::uint16_t MON_GetHardwareCompatibilityByIp(const std::uint8_t* address) {
-    bool onlyB = !hostInterface(0).holds(address) && hostInterface(1).holds(address);
+    const bool onlyB = !hostInterface(0).holds(address) && hostInterface(1).holds(address);
     return HrdwGetProductCode(onlyB ? 1 : 0);
 }
 
 void AssemblyDeviceID() {
-    std::uint32_t serialNumber = HrdwGetSerialNumber();
+    const std::uint32_t serialNumber = HrdwGetSerialNumber();
     copyPadded(aaucSmDevId, sizeof aaucSmDevId,
                serialNumber == 0 ? std::string(NO_SERIAL_NUMBER)
                                  : std::string(DEVICE_TYPE) + std::to_string(serialNumber));

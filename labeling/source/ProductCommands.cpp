@@ -28,7 +28,7 @@ std::optional<std::uint8_t> number(const char* text, unsigned limit) {
 bool version(int connection, char* const*) {
     char firmware[16];
     MON_GetFirmwareVersion(firmware);
-    auto built = static_cast<std::time_t>(MON_GetFirmwareDate());
+    const auto built = static_cast<std::time_t>(MON_GetFirmwareDate());
     std::tm date{};
     gmtime_r(&built, &date);
     DbgAddReply(connection, "Firmware: %.16s, built %04d-%02d-%02d", firmware, date.tm_year + 1900,
@@ -40,9 +40,9 @@ bool version(int connection, char* const*) {
 }
 
 bool readModule(int connection, char* const* arguments) {
-    auto rack = number(arguments[1], IO_RACKS);
-    auto slot = number(arguments[2], IO_SLOTS);
-    auto offset = number(arguments[3], WINDOW);
+    const auto rack = number(arguments[1], IO_RACKS);
+    const auto slot = number(arguments[2], IO_SLOTS);
+    const auto offset = number(arguments[3], WINDOW);
     if (!rack || !slot || !offset)
         return false;
     DbgAddReply(connection, "0x%02X", IMBGetByte(*rack, *slot, *offset));
@@ -50,10 +50,10 @@ bool readModule(int connection, char* const* arguments) {
 }
 
 bool writeModule(int, char* const* arguments) {
-    auto rack = number(arguments[1], IO_RACKS);
-    auto slot = number(arguments[2], IO_SLOTS);
-    auto offset = number(arguments[3], WINDOW);
-    auto value = number(arguments[4], 256);
+    const auto rack = number(arguments[1], IO_RACKS);
+    const auto slot = number(arguments[2], IO_SLOTS);
+    const auto offset = number(arguments[3], WINDOW);
+    const auto value = number(arguments[4], 256);
     if (!rack || !slot || !offset || !value)
         return false;
     IMBPutByte(*value, *rack, *slot, *offset);
@@ -61,8 +61,8 @@ bool writeModule(int, char* const* arguments) {
 }
 
 bool showReady(int connection, char* const* arguments) {
-    auto rack = number(arguments[1], IO_RACKS);
-    auto slot = number(arguments[2], IO_SLOTS);
+    const auto rack = number(arguments[1], IO_RACKS);
+    const auto slot = number(arguments[2], IO_SLOTS);
     if (!rack || !slot)
         return false;
     DbgAddReply(connection, IMBCheckReadyStatus(*rack, *slot) == 0 ? "ready" : "not ready");
@@ -70,7 +70,7 @@ bool showReady(int connection, char* const* arguments) {
 }
 
 bool switchFailLine(int, char* const* arguments) {
-    std::string_view wish = arguments[1];
+    const std::string_view wish = arguments[1];
     if (wish == "raise")
         IMBRaiseFail();
     else if (wish == "lower")

@@ -38,21 +38,21 @@ std::uint16_t portOf(const Service& service) {
 }
 
 std::string objection(const Service& service, const char* interface) {
-    std::string address = settings::text(interface);
+    const std::string address = settings::text(interface);
     sockaddr_in own{};
     own.sin_family = AF_INET;
     own.sin_port = htons(portOf(service));
     inet_pton(AF_INET, address.c_str(), &own.sin_addr);
 
-    int probe = socket(AF_INET, service.type | SOCK_CLOEXEC, 0);
+    const int probe = socket(AF_INET, service.type | SOCK_CLOEXEC, 0);
     int reuse = service.type == SOCK_STREAM; // connections that fade are no hindrance
     setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
-    int error = bind(probe, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0 ? 0 : errno;
+    const int error = bind(probe, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0 ? 0 : errno;
     close(probe);
 
-    std::string port = std::to_string(portOf(service));
-    std::string remedy = std::string("; choose another with --") +
-                         (service.portSetting ? service.portSetting : interface) + "=";
+    const std::string port = std::to_string(portOf(service));
+    const std::string remedy = std::string("; choose another with --") +
+                               (service.portSetting ? service.portSetting : interface) + "=";
     switch (error) {
     case 0:
         return {};
@@ -85,7 +85,7 @@ void showServices() {
         std::printf("%-20s %s %s %u, or %s %u\n", service.name, service.how,
                     settings::text(INTERFACES[0]).c_str(), portOf(service),
                     settings::text(INTERFACES[1]).c_str(), portOf(service));
-    HostInterface host = hostInterface(0);
+    const HostInterface host = hostInterface(0);
     std::printf("%-20s UDP to %u.%u.%u.%u port %u\n", "Log stream", host.broadcast[0],
                 host.broadcast[1], host.broadcast[2], host.broadcast[3],
                 settings::port("log-port"));

@@ -104,7 +104,7 @@ void NonCriticalInit() {
         UdpLogMsg("The battery-backed memory is not kept.");
     // Next: the supervision service of the ladder engine.
 
-    bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
+    const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
     AssemblyDeviceID();
     cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;
@@ -123,8 +123,8 @@ void NonCriticalInit() {
         HrdwWriteNVRamSignature();
 
     // Next: the Modbus services.
-    resumeThreads({"Fcpi", "DEVQKICL", "DEVTCPCL", "Cyclic1s Task", "FB-TSK", "SEND_IR",
-                   "KT_ANNUN"});
+    resumeThreads(
+        {"Fcpi", "DEVQKICL", "DEVTCPCL", "Cyclic1s Task", "FB-TSK", "SEND_IR", "KT_ANNUN"});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
         RedWaitSynchronismComplete();
     // Next: the HSE stack.

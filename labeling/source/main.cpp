@@ -36,7 +36,7 @@ void printHelp() {
 /// Takes the option out of the arguments, so that a reset finds the button released.
 bool takePushButton(int& count, char** arguments) {
     char** end = std::remove(arguments, arguments + count, PUSH_BUTTON);
-    bool held = end != arguments + count;
+    const bool held = end != arguments + count;
     count = static_cast<int>(end - arguments);
     *end = nullptr;
     return held;
@@ -44,9 +44,9 @@ bool takePushButton(int& count, char** arguments) {
 
 /// What is wrong with the setting "time", which is applied otherwise.
 std::string setTime() {
-    std::string time = settings::text("time");
+    const std::string time = settings::text("time");
     char* end = nullptr;
-    double speed = time == "real" ? 1 : std::strtod(time.c_str(), &end);
+    const double speed = time == "real" ? 1 : std::strtod(time.c_str(), &end);
     if (!(speed > 0 && speed <= 1000) || (end && *end != '\0'))
         return "time must be \"real\" or a factor up to 1000";
     bsp::setTimeMode(bsp::TimeMode::Real, speed);
@@ -72,7 +72,7 @@ int main(int count, char** arguments) {
         printHelp();
         return EXIT_SUCCESS;
     }
-    bool pushButtonHeld = takePushButton(count, arguments);
+    const bool pushButtonHeld = takePushButton(count, arguments);
     if (auto error = prepare({arguments + 1, arguments + count}); !error.empty()) {
         std::fprintf(stderr, "The module cannot start: %s\n", error.c_str());
         return EXIT_FAILURE;

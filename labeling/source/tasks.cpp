@@ -81,7 +81,7 @@ void applicationStart() {
     SoftTimerInit();
     for (std::size_t i = 0; i < std::size(THREADS); ++i) {
         auto& thread = THREADS[i];
-        std::uintptr_t argument = argumentOf(thread);
+        const std::uintptr_t argument = argumentOf(thread);
         if (thread.body)
             threads[i] = RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack,
                                            thread.slice, thread.priority, true, false);

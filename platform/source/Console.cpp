@@ -67,7 +67,7 @@ void sendBytes(Client& client, const void* data, std::size_t length) {
 void sendText(Client& client, const char* text) {
     std::string bytes;
     for (; *text; ++text) {
-        auto character = static_cast<unsigned char>(*text);
+        const auto character = static_cast<unsigned char>(*text);
         if (character == '\n')
             bytes += '\r';
         else if (character == 0xFF)
@@ -110,11 +110,11 @@ bool logIn(int connection) {
         const char* answer = consoleAsk(connection, "User: ");
         if (!answer)
             return false;
-        std::string user = answer;
+        const std::string user = answer;
         char* password = consoleAskSecret(connection, "Password: ");
         if (!password)
             return false;
-        bool right = checkLogin(user.c_str(), password);
+        const bool right = checkLogin(user.c_str(), password);
         explicit_bzero(password, std::strlen(password));
         if (right)
             return true;
@@ -183,8 +183,8 @@ void clientTask(std::uintptr_t connection, std::uintptr_t) {
 
 /// Takes the next connection when there is one.
 void takeConnection(Socket& listener) {
-    auto client = std::find_if(clients.begin(), clients.end(),
-                               [](const Client& candidate) { return !candidate.busy; });
+    const auto client = std::find_if(clients.begin(), clients.end(),
+                                     [](const Client& candidate) { return !candidate.busy; });
     Socket refused;
     SocketAddress peer;
     if (listener.accept(client != clients.end() ? client->socket : refused, peer) < 0) {
@@ -224,10 +224,10 @@ char* consoleAsk(int connection, const char* question) {
 
 char* consoleAskSecret(int connection, const char* question) {
     Client& client = clients[static_cast<std::size_t>(connection)];
-    auto hide = client.input.hideTyping();
+    const auto hide = client.input.hideTyping();
     sendBytes(client, hide.data(), hide.size());
     char* secret = consoleAsk(connection, question);
-    auto show = client.input.showTyping();
+    const auto show = client.input.showTyping();
     sendBytes(client, show.data(), show.size());
     sendText(client, "\n");
     return secret;
@@ -238,8 +238,8 @@ void consoleClose(int connection) {
 }
 
 int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help) {
-    Extension extension{command, help};
-    auto end = extensions.begin() + extensionCount;
+    const Extension extension{command, help};
+    const auto end = extensions.begin() + extensionCount;
     if (std::find(extensions.begin(), end, extension) != end)
         return 1;
     if (extensionCount == extensions.size())
@@ -254,12 +254,12 @@ void DbgAddReply(int connection, const char* format, ...) {
     char line[1024];
     va_list arguments;
     va_start(arguments, format);
-    int length = std::vsnprintf(line, sizeof line - 1, format, arguments);
+    const int length = std::vsnprintf(line, sizeof line - 1, format, arguments);
     va_end(arguments);
     if (length < 0)
         return;
     // Whether or not the text brings its line end, there is one.
-    std::size_t end = std::strlen(line);
+    const std::size_t end = std::strlen(line);
     if (end == 0 || line[end - 1] != '\n')
         std::strcpy(line + end, "\n");
     sendText(clients[static_cast<std::size_t>(connection)], line);

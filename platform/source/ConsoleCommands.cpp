@@ -53,18 +53,18 @@ bool showWatchedThreads(int connection, char* const*) {
 }
 
 bool showLoad(int connection, char* const*) {
-    std::uint32_t seconds = GetRunningTimeSec();
+    const std::uint32_t seconds = GetRunningTimeSec();
     DbgAddReply(connection, "CPU load %.1f %%, running for %u:%02u:%02u", GetCPULoad(),
                 seconds / 3600, seconds / 60 % 60, seconds % 60);
     return true;
 }
 
 bool showHeaps(int connection, char* const*) {
-    auto show = [&](const char* name, std::size_t size, std::size_t available) {
+    const auto show = [&](const char* name, std::size_t size, std::size_t available) {
         DbgAddReply(connection, "%-20s %8zu bytes, %8zu free (%zu %%)", name, size, available,
                     size == 0 ? 0 : available * 100 / size);
     };
-    struct mallinfo2 heap = mallinfo2();
+    const struct mallinfo2 heap = mallinfo2();
     show("RTOS heap", heap.arena + heap.hblkhd, heap.fordblks);
     show("Non-volatile heap", get_heap_X_size(), get_heap_X_available());
     show("System memory pool", System_Memory.size, System_Memory.available);
@@ -77,8 +77,8 @@ bool showSockets(int connection, char* const*) {
 }
 
 void showEvent(int connection, const TracebackEvent& event) {
-    std::uint32_t date = event.date;
-    std::uint32_t time = event.time;
+    const std::uint32_t date = event.date;
+    const std::uint32_t time = event.time;
     DbgAddReply(connection, "%04u-%02u-%02u %02u:%02u:%02u %4d %6u 0x%08X %5u %.*s", date / 10000,
                 date / 100 % 100, date % 100, time / 10000, time / 100 % 100, time % 100,
                 event.code.get(), event.thread.get(), event.pc.get(), event.line.get(),
@@ -86,7 +86,7 @@ void showEvent(int connection, const TracebackEvent& event) {
 }
 
 bool traceback(int connection, char* const* arguments) {
-    std::string_view wish = arguments[1];
+    const std::string_view wish = arguments[1];
     if (wish == "erase")
         EraseTraceback();
     else if (!wish.empty())
@@ -96,7 +96,7 @@ bool traceback(int connection, char* const* arguments) {
     DbgAddReply(connection, "%-19s %4s %6s %-10s %5s %s", "Time", "Code", "Thread", "Position",
                 "Line", "File or event");
     for (std::int32_t i = GetFirstTraceBackIdx(); i != -1; i = GetNextTraceBackIdx(i))
-        if (TracebackEvent event = GetTraceBack(i); event.code != TRACEBACK_EMPTY)
+        if (const TracebackEvent event = GetTraceBack(i); event.code != TRACEBACK_EMPTY)
             showEvent(connection, event);
     return true;
 }
@@ -117,7 +117,9 @@ bool readTime(const std::string& text, RtcTime& time) {
     time.hours = hours;
     time.minutes = minutes;
     time.seconds = seconds;
-    auto within = [](int value, int first, int last) { return value >= first && value <= last; };
+    const auto within = [](int value, int first, int last) {
+        return value >= first && value <= last;
+    };
     return within(year, 1973, 2035) && within(month, 1, 12) && within(day, 1, 31) &&
            within(hours, 0, 23) && within(minutes, 0, 59) && within(seconds, 0, 59);
 }
@@ -137,12 +139,12 @@ bool clock(int connection, char* const* arguments) {
 }
 
 bool logStream(int connection, char* const* arguments) {
-    std::string_view wish = arguments[1];
-    std::string_view how = arguments[2];
+    const std::string_view wish = arguments[1];
+    const std::string_view how = arguments[2];
     if (wish == "on" || wish == "off") {
         UdpLogEnable(wish == "on");
     } else if ((wish == "a" || wish == "b") && (how.empty() || how == "multicast")) {
-        auto mode = how.empty() ? UdpLogMode::Broadcast : UdpLogMode::Multicast;
+        const auto mode = how.empty() ? UdpLogMode::Broadcast : UdpLogMode::Multicast;
         if (!UdpLogSelect(wish == "b", mode))
             DbgAddReply(connection, "This interface cannot reach the multicast group.");
     } else if (!wish.empty()) {

@@ -24,7 +24,7 @@ constexpr std::uint8_t DELETE = 127;
 } // namespace
 
 ConsoleInput::Got ConsoleInput::take(std::uint8_t byte) {
-    Expecting expected = _expecting;
+    const Expecting expected = _expecting;
     _expecting = Expecting::Text;
     switch (expected) {
     case Expecting::LineFeed:
@@ -102,7 +102,7 @@ ConsoleInput::Got ConsoleInput::takeCommand(std::uint8_t command) {
 /// Refuses what the peer asks for or offers. Its own refusals and its consent to the echo need no
 /// answer, which keeps the two sides from answering each other for ever.
 ConsoleInput::Got ConsoleInput::takeOption(std::uint8_t wanted) {
-    bool consent = _command == DO && wanted == ECHO && _hidden;
+    const bool consent = _command == DO && wanted == ECHO && _hidden;
     if (consent || _command == WONT || _command == DONT)
         return Got::Nothing;
     option(_command == DO ? WONT : DONT, wanted);
@@ -110,7 +110,7 @@ ConsoleInput::Got ConsoleInput::takeOption(std::uint8_t wanted) {
 }
 
 ConsoleInput::Got ConsoleInput::endLine() {
-    bool fits = _length <= LONGEST_LINE;
+    const bool fits = _length <= LONGEST_LINE;
     _text[fits ? _length : 0] = '\0';
     _length = 0;
     return fits ? Got::Line : Got::TooLong;

@@ -46,14 +46,14 @@ bool holds(const Network& network, const Ip& address) {
 
 /// Whether the mask is one and the address that of a host.
 bool isUsable(const Network& network) {
-    std::uint32_t hosts = ~number(network.mask);
-    std::uint32_t host = number(network.address) & hosts;
+    const std::uint32_t hosts = ~number(network.mask);
+    const std::uint32_t host = number(network.address) & hosts;
     return (hosts & (hosts + 1)) == 0 && host != 0 && host != hosts;
 }
 
 void showNetworks(int connection) {
     for (std::uint32_t interface = 0; interface < 2; ++interface) {
-        Network network = networkOf(interface);
+        const Network network = networkOf(interface);
         std::array<std::uint8_t, 6> mac;
         HrdwGetMacAddr(mac.data(), interface);
         DbgAddReply(connection,
@@ -70,7 +70,7 @@ void showNetworks(int connection) {
 }
 
 void setInterface(int connection, std::uint32_t interface, const Network& network) {
-    Network other = networkOf(1 - interface);
+    const Network other = networkOf(1 - interface);
     if (!isUsable(network))
         return DbgAddReply(connection, "No module can have this address in a network so masked.");
     if (holds(network, other.address) || holds(other, network.address))
@@ -86,17 +86,17 @@ void setGateway(int connection, const Ip& gateway) {
 }
 
 void setDhcp(bool on) {
-    auto others = HrdwGetStartUpConditions() & ~START_DHCP;
+    const auto others = HrdwGetStartUpConditions() & ~START_DHCP;
     HrdwSetStartUpConditions(static_cast<std::uint16_t>(others | (on ? START_DHCP : 0)));
 }
 
 } // namespace
 
 bool networkCommand(int connection, char* const* arguments) {
-    std::string_view what = arguments[1];
-    std::string_view value = arguments[2];
+    const std::string_view what = arguments[1];
+    const std::string_view value = arguments[2];
     Network network;
-    bool isAddress = parse(arguments[2], network.address);
+    const bool isAddress = parse(arguments[2], network.address);
     if ((what == "a" || what == "b") && isAddress && parse(arguments[3], network.mask))
         setInterface(connection, what == "b", network);
     else if (what == "gateway" && isAddress)
@@ -110,13 +110,13 @@ bool networkCommand(int connection, char* const* arguments) {
 }
 
 bool loginCommand(int connection, char* const*) {
-    auto typed = [](const char* answer) { return std::string(answer ? answer : ""); };
-    std::string user = typed(consoleAsk(connection, "New user, at most 8 characters: "));
-    std::string password =
+    const auto typed = [](const char* answer) { return std::string(answer ? answer : ""); };
+    const std::string user = typed(consoleAsk(connection, "New user, at most 8 characters: "));
+    const std::string password =
         typed(consoleAskSecret(connection, "New password, 8 characters count: "));
-    std::string again = typed(consoleAskSecret(connection, "The password again: "));
-    bool usable = !user.empty() && user.size() <= 8 && !password.empty() && password == again;
-    bool changed = usable && HrdwSetLogin(user.c_str(), password.c_str());
+    const std::string again = typed(consoleAskSecret(connection, "The password again: "));
+    const bool usable = !user.empty() && user.size() <= 8 && !password.empty() && password == again;
+    const bool changed = usable && HrdwSetLogin(user.c_str(), password.c_str());
     DbgAddReply(connection, changed ? "The login is changed." : "The login stays as it was.");
     return true;
 }

@@ -29,7 +29,7 @@ constexpr auto crc32Tables = [] {
     std::array<Table<std::uint32_t>, 8> tables{tableFor<std::uint32_t>(0xEDB88320)};
     for (std::size_t k = 1; k < tables.size(); ++k)
         for (unsigned byte = 0; byte < 256; ++byte) {
-            std::uint32_t before = tables[k - 1][byte];
+            const std::uint32_t before = tables[k - 1][byte];
             tables[k][byte] = (before >> 8) ^ tables[0][before & 0xFF];
         }
     return tables;

@@ -24,7 +24,7 @@ void HrdwEnableInterrupts() {
 }
 
 std::uint32_t HrdwDisablePreemption() {
-    kernel::Urgency old = kernel::urgency();
+    const kernel::Urgency old = kernel::urgency();
     kernel::setUrgency({std::min(old.priority, lockedPriority), old.preemptable});
     return old.priority | (old.preemptable ? 0 : notPreemptable);
 }

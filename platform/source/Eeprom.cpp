@@ -68,8 +68,8 @@ struct Mirror {
 
     Mirror() {
         auto& [first, unused, backup] = chip();
-        bool firstWhole = whole(first);
-        bool backupWhole = whole(backup);
+        const bool firstWhole = whole(first);
+        const bool backupWhole = whole(backup);
         record = firstWhole ? first : backupWhole ? backup : FACTORY_DEFAULTS;
         found = firstWhole && backupWhole   ? EepromState::Whole
                 : firstWhole || backupWhole ? EepromState::Repaired
@@ -149,7 +149,7 @@ int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {
     if (interface >= INTERFACES)
         return 0;
     auto& own = eepromRecord().interfaces[interface];
-    std::uint32_t serialNumber = HrdwGetSerialNumber();
+    const std::uint32_t serialNumber = HrdwGetSerialNumber();
     std::memcpy(mac, own.macPrefix, 3);
     mac[3] = static_cast<std::uint8_t>(own.productCode);
     mac[4] = static_cast<std::uint8_t>(serialNumber >> 8);

@@ -37,8 +37,8 @@ private:
     static void step(Deadline& deadline) { static_cast<StandbyPattern&>(deadline).next(); }
 
     void next() {
-        bool pause = _step / 2 >= _count;
-        bool on = !pause && _step % 2 == 0;
+        const bool pause = _step / 2 >= _count;
+        const bool on = !pause && _step % 2 == 0;
         HrdwSetLed(Led::Standby, on);
         _step = pause ? 0 : _step + 1;
         _time += (pause ? _pauseMs : on ? _onMs : _offMs) * kernel::millisecond;
@@ -68,7 +68,7 @@ void ProgBlinkStandbyLed(std::uint32_t onMs, std::uint32_t offMs, std::uint32_t 
 
 bool SetStandbyStatus(bool on) {
     standbyPattern.stop();
-    bool before = HrdwGetLed(Led::Standby);
+    const bool before = HrdwGetLed(Led::Standby);
     HrdwSetLed(Led::Standby, on);
     return before;
 }

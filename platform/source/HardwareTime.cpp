@@ -19,7 +19,7 @@ std::uint64_t fastTicks() {
 
 /// The time in units of 1/8192 ms.
 std::uint64_t fineTicks() {
-    auto now = static_cast<std::uint64_t>(kernel::now());
+    const auto now = static_cast<std::uint64_t>(kernel::now());
     constexpr std::uint64_t ms = kernel::millisecond;
     return now / ms * 8192 + now % ms * 8192 / ms;
 }
@@ -43,10 +43,10 @@ Time measuredAt = 0;
 
 /// One quarter new value, three quarters old.
 void measureLoad(std::uintptr_t) {
-    Time now = kernel::now();
-    Time idle = kernel::idleTime();
+    const Time now = kernel::now();
+    const Time idle = kernel::idleTime();
     if (now > measuredAt) {
-        float idleShare =
+        const float idleShare =
             static_cast<float>(idle - idleBefore) / static_cast<float>(now - measuredAt);
         load = 0.25f * 100.0f * (1.0f - idleShare) + 0.75f * load;
     }

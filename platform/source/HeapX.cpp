@@ -47,7 +47,7 @@ public:
     bool blank() const { return std::bit_cast<std::uint64_t>(head()) == 0; }
 
     void set(std::uint32_t size, bool used) {
-        std::uint32_t word = size | used;
+        const std::uint32_t word = size | used;
         stored().store(std::bit_cast<std::uint64_t>(Head{word, ~word}), std::memory_order_release);
     }
 
@@ -107,10 +107,11 @@ void* mallocX(std::size_t size) {
     if (size > HEAP_SIZE)
         return nullptr;
     size = std::max<std::size_t>(size, 1);
-    auto wanted = static_cast<std::uint32_t>(sizeof(Head) + (size + GRAIN - 1) / GRAIN * GRAIN);
+    const auto wanted =
+        static_cast<std::uint32_t>(sizeof(Head) + (size + GRAIN - 1) / GRAIN * GRAIN);
     void* content = nullptr;
-    bool sound = forEachBlock([&](Block block) {
-        std::uint32_t room = block.size();
+    const bool sound = forEachBlock([&](Block block) {
+        const std::uint32_t room = block.size();
         if (block.used() || room < wanted)
             return true;
         if (room > wanted)
@@ -134,8 +135,8 @@ void freeX(void* content) {
             return true;
         }
         if (block.used()) {
-            Block after = block.next();
-            std::uint32_t end =
+            const Block after = block.next();
+            const std::uint32_t end =
                 after.sound() && !after.used() ? after.next().place() : after.place();
             Block joined = before.used() ? block : before;
             joined.set(end - joined.place(), false);
@@ -165,7 +166,8 @@ std::byte* get_heap_X_beginadd() {
 }
 
 HeapXAddress heapXAddress(const void* place) {
-    auto offset = reinterpret_cast<std::uintptr_t>(place) - reinterpret_cast<std::uintptr_t>(heap);
+    const auto offset =
+        reinterpret_cast<std::uintptr_t>(place) - reinterpret_cast<std::uintptr_t>(heap);
     return offset < HEAP_SIZE ? static_cast<HeapXAddress>(offset) : 0;
 }
 

@@ -27,14 +27,14 @@ Network networkOf(in_addr_t address) {
     ifaddrs* list = nullptr;
     if (getifaddrs(&list) != 0)
         return {};
-    std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
     Network found;
     for (auto* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || !entry->ifa_netmask)
             continue;
-        in_addr_t own = ipOf(entry->ifa_addr);
-        in_addr_t mask = ipOf(entry->ifa_netmask);
-        bool loopback = entry->ifa_flags & IFF_LOOPBACK;
+        const in_addr_t own = ipOf(entry->ifa_addr);
+        const in_addr_t mask = ipOf(entry->ifa_netmask);
+        const bool loopback = entry->ifa_flags & IFF_LOOPBACK;
         if (own != address && !(loopback && (own & mask) == (address & mask)))
             continue;
         found = {mask, (entry->ifa_flags & IFF_RUNNING) != 0, loopback};
@@ -50,7 +50,7 @@ HostInterface hostInterface(std::uint32_t interface) {
     in_addr address{};
     inet_pton(AF_INET, settings::text(interface == 0 ? "interface-a" : "interface-b").c_str(),
               &address);
-    auto [mask, up, loopback] = networkOf(address.s_addr);
+    const auto [mask, up, loopback] = networkOf(address.s_addr);
     in_addr_t broadcast = loopback ? address.s_addr : address.s_addr | ~mask;
     HostInterface result{.up = up};
     std::memcpy(result.address, &address.s_addr, 4);

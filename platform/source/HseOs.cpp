@@ -41,7 +41,7 @@ public:
     }
 
     Object* find(HseHandle handle) {
-        unsigned place = handle & 0xFFF;
+        const unsigned place = handle & 0xFFF;
         return place < size && _places[place].object && handleOf(place) == handle
                    ? &*_places[place].object
                    : nullptr;
@@ -100,7 +100,7 @@ int resultOf(Wait wait) {
 
 HseHandle HseCreateTask(HseTaskEntry entry, std::uintptr_t argument, const char* name,
                         std::uint32_t priority) {
-    HseHandle handle = tasks.create(Task{entry, argument});
+    const HseHandle handle = tasks.create(Task{entry, argument});
     if (handle == 0)
         return 0;
     Task* task = tasks.find(handle);
@@ -109,7 +109,7 @@ HseHandle HseCreateTask(HseTaskEntry entry, std::uintptr_t argument, const char*
         .priority = priority,
         .entry =
             [](std::uintptr_t place) {
-                Task started = *reinterpret_cast<Task*>(place);
+                const Task started = *reinterpret_cast<Task*>(place);
                 started.entry(started.argument);
             },
         .argument = reinterpret_cast<std::uintptr_t>(task),
@@ -182,7 +182,7 @@ int HseStopTimer(HseHandle timer) {
 
 int HseCloseHandle(HseHandle handle) {
     if (Task* task = tasks.find(handle)) {
-        kernel::ThreadId thread = task->thread;
+        const kernel::ThreadId thread = task->thread;
         tasks.close(handle);
         kernel::endThread(thread); // does not return when it is the calling one
         return HSE_OK;

@@ -28,7 +28,7 @@ sockaddr_in destination{};
 
 void sendLine(const char* format, va_list arguments) {
     char line[LONGEST_LINE + 1];
-    int wanted = std::vsnprintf(line, sizeof line, format, arguments);
+    const int wanted = std::vsnprintf(line, sizeof line, format, arguments);
     if (wanted < 0)
         return;
     // Every line ends in one line feed, so that the stream can be read as it comes.

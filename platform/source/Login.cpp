@@ -25,7 +25,7 @@ struct ShortText {
 /// Empty when that is none.
 std::string hashOf(const std::string& password, const std::string& setting) {
     processor::Away away(processor::Away::On::File);
-    auto work = std::make_unique<crypt_data>();
+    const auto work = std::make_unique<crypt_data>();
     const char* hash = crypt_r(password.c_str(), setting.c_str(), work.get());
     std::string result = hash && hash[0] != '*' ? hash : "";
     explicit_bzero(work.get(), sizeof *work);
@@ -48,7 +48,7 @@ bool same(const char* one, const char* other, std::size_t size) {
 } // namespace
 
 int HrdwSetLogin(const char* name, const char* password) {
-    std::string hash = hashOf(ShortText(password).text(), newSalt());
+    const std::string hash = hashOf(ShortText(password).text(), newSalt());
     EepromParams record = eepromRecord();
     if (!SoftAssertion(!hash.empty() && hash.size() < sizeof record.passwordHash))
         return 0;
@@ -67,8 +67,9 @@ bool checkLogin(const char* name, const char* password) {
     EepromParams record = eepromRecord();
     std::string kept(record.passwordHash, strnlen(record.passwordHash, sizeof record.passwordHash));
     std::string given = hashOf(ShortText(password).text(), kept);
-    bool nameRight = same(ShortText(name).characters, record.username, sizeof record.username);
-    bool passwordRight = !kept.empty() && given.size() == kept.size() &&
-                         same(given.data(), kept.data(), kept.size());
+    const bool nameRight =
+        same(ShortText(name).characters, record.username, sizeof record.username);
+    const bool passwordRight = !kept.empty() && given.size() == kept.size() &&
+                               same(given.data(), kept.data(), kept.size());
     return nameRight && passwordRight;
 }

@@ -40,7 +40,7 @@ void HrdwWriteNVRamSignature() {
 
 void HrdwEraseNVRam() {
     HrdwEraseNVRamSignature();
-    auto memory = bsp::keptMemory();
+    const auto memory = bsp::keptMemory();
     std::memset(memory.data(), 0, memory.size());
     initHeapX();
     EraseTraceback();

@@ -42,7 +42,7 @@ struct Stream {
 
     /// The number of bytes that can be moved now.
     std::uint32_t advance(std::uint32_t length) {
-        std::uint32_t moved = copy ? std::min(length, FILE_SIZE - position) : 0;
+        const std::uint32_t moved = copy ? std::min(length, FILE_SIZE - position) : 0;
         complete = complete && moved == length;
         position += moved;
         return moved;
@@ -85,20 +85,20 @@ int InitiateWrite() {
 }
 
 std::uint32_t WriteSegment(const void* data, std::uint32_t length) {
-    std::uint32_t start = writing.position;
-    std::uint32_t moved = writing.advance(length);
+    const std::uint32_t start = writing.position;
+    const std::uint32_t moved = writing.advance(length);
     if (moved > 0)
         std::memcpy(writing.copy->data + start, data, moved);
     return moved;
 }
 
 int TerminateWrite() {
-    Stream finished = writing;
+    const Stream finished = writing;
     writing = {};
     if (!SoftAssertion(finished.copy) || !SoftAssertion(finished.complete))
         return 0;
     const Copy* current = newestCopy();
-    le32 sequence = current ? current->sequence + 1 : 1;
+    const le32 sequence = current ? current->sequence + 1 : 1;
     finished.copy->crc = finished.copy->crcWith(sequence);
     std::atomic_signal_fence(std::memory_order_seq_cst);
     finished.copy->sequence = sequence;
@@ -111,15 +111,15 @@ int InitiateRead() {
 }
 
 std::uint32_t ReadSegment(void* buffer, std::uint32_t length) {
-    std::uint32_t start = reading.position;
-    std::uint32_t moved = reading.advance(length);
+    const std::uint32_t start = reading.position;
+    const std::uint32_t moved = reading.advance(length);
     if (moved > 0)
         std::memcpy(buffer, reading.copy->data + start, moved);
     return moved;
 }
 
 int TerminateRead() {
-    bool open = reading.copy != nullptr;
+    const bool open = reading.copy != nullptr;
     reading = {};
     return open;
 }

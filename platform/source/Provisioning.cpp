@@ -24,10 +24,10 @@ std::size_t randomUpTo(std::size_t last) {
 } // namespace
 
 bool provideLogin(NewLogin& login) {
-    std::string user = settings::text("login-user");
+    const std::string user = settings::text("login-user");
     std::string password = settings::text("login-password");
-    bool unset = eepromRecord().passwordHash[0] == 0;
-    bool madeUp = password.empty() && unset;
+    const bool unset = eepromRecord().passwordHash[0] == 0;
+    const bool madeUp = password.empty() && unset;
     if (madeUp)
         for (std::size_t i = 0; i < sizeof login.password - 1; ++i)
             password += PASSWORD_LETTERS[randomUpTo(PASSWORD_LETTERS.size() - 1)];
@@ -43,7 +43,7 @@ bool provideLogin(NewLogin& login) {
 
 void provideSerialNumber() {
     std::uint32_t wanted = settings::number("serial-number");
-    std::uint32_t present = HrdwGetSerialNumber();
+    const std::uint32_t present = HrdwGetSerialNumber();
     if (wanted == 0)
         wanted = present != 0 ? present : static_cast<std::uint32_t>(1 + randomUpTo(999998));
     if (wanted != present)

@@ -80,7 +80,7 @@ std::time_t secondsOf(const RtcTime& time) {
 /// The time moved into the years that the chip can hold.
 std::time_t clamped(std::time_t time) {
     std::tm parts = brokenDown(time);
-    int year = std::clamp(parts.tm_year + 1900, FIRST_YEAR, LAST_YEAR);
+    const int year = std::clamp(parts.tm_year + 1900, FIRST_YEAR, LAST_YEAR);
     if (year == parts.tm_year + 1900)
         return time;
     parts.tm_year = year - 1900;
@@ -88,8 +88,8 @@ std::time_t clamped(std::time_t time) {
 }
 
 std::time_t readClock() {
-    auto time = floor<seconds>(clockTime()).count();
-    auto valid = clamped(time);
+    const auto time = floor<seconds>(clockTime()).count();
+    const auto valid = clamped(time);
     if (valid != time)
         setClockTime(seconds(valid));
     return valid;
@@ -111,8 +111,8 @@ void GetRtcTmTimeGmt(RtcTime* time) {
 }
 
 void GetRtcTmTimeLocal(RtcTime* time) {
-    std::time_t gmt = readClock();
-    bool summer = inDaylightPeriod(gmt);
+    const std::time_t gmt = readClock();
+    const bool summer = inDaylightPeriod(gmt);
     *time =
         record(brokenDown(gmt + (summer ? localRule.daylightDifference : localRule.difference)));
     time->daylight = summer;
@@ -123,11 +123,11 @@ void SetRtcTmTimeGmt(const RtcTime& time) {
 }
 
 void SetRtcTmTimeLocal(const RtcTime& time) {
-    std::time_t local = secondsOf(time);
+    const std::time_t local = secondsOf(time);
     std::time_t gmt = local - localRule.daylightDifference;
     if (!inDaylightPeriod(gmt))
         gmt = local - localRule.difference;
-    RtcTime record = ::record(brokenDown(clamped(gmt)));
+    const RtcTime record = ::record(brokenDown(clamped(gmt)));
     SetRtcTmTimeGmt(record);
     if (partnerClockSetter)
         partnerClockSetter(record);
@@ -153,23 +153,23 @@ void Ds1501ExtRamWriteBuffer(std::uint32_t chipAddress, const void* source, std:
 }
 
 void HseGet_SmCurrentTime(std::uint32_t time[2]) {
-    std::uint64_t now = smTime();
+    const std::uint64_t now = smTime();
     time[0] = static_cast<std::uint32_t>(now);
     time[1] = static_cast<std::uint32_t>(now >> 32);
 }
 
 void HseSet_NTPsystime(std::uint64_t ntpTime) {
-    auto whole = NTP_EPOCH + seconds(ntpTime >> 32);
-    auto fraction = nanoseconds((ntpTime & 0xFFFFFFFF) * 1'000'000'000 >> 32);
+    const auto whole = NTP_EPOCH + seconds(ntpTime >> 32);
+    const auto fraction = nanoseconds((ntpTime & 0xFFFFFFFF) * 1'000'000'000 >> 32);
     setClockTime(seconds(clamped(whole.count())) + fraction);
     if (timeSyncListener)
         timeSyncListener(smTime());
 }
 
 std::uint64_t HseGet_NTPsystime() {
-    auto time = clockTime() - NTP_EPOCH;
-    auto whole = floor<seconds>(time);
-    auto fraction = static_cast<std::uint64_t>((time - whole).count());
+    const auto time = clockTime() - NTP_EPOCH;
+    const auto whole = floor<seconds>(time);
+    const auto fraction = static_cast<std::uint64_t>((time - whole).count());
     return static_cast<std::uint64_t>(whole.count()) << 32 | (fraction << 32) / 1'000'000'000;
 }
 

@@ -56,7 +56,7 @@ RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t first, std::
     if (stackSize > System_Memory.available)
         FATAL(TRACEBACK_MEMORY);
     auto* start = new ThreadStart{entry, first, second, stackSize};
-    kernel::ThreadId id = kernel::createThread({
+    const kernel::ThreadId id = kernel::createThread({
         .name = name,
         .priority = priority,
         .entry = runThread,
@@ -147,7 +147,7 @@ RtosCriticalSection* RTOS_CreateCriticalSection(const char*) {
 int RTOS_EnterCriticalSection(RtosCriticalSection* section) {
     if (!SoftAssertion(section != nullptr))
         return -1;
-    bool entered = section->enter() == Wait::Done;
+    const bool entered = section->enter() == Wait::Done;
     SoftAssertion(entered);
     return entered ? 0 : -1;
 }
@@ -318,8 +318,8 @@ void* RTOS_PoolAlloc(RtosMemoryPool* pool) {
 }
 
 void RTOS_PoolFree(RtosMemoryPool* pool, void* block) {
-    auto offset = static_cast<std::byte*>(block) - linkSize - pool->first;
-    auto size = static_cast<std::ptrdiff_t>(stride(*pool));
+    const auto offset = static_cast<std::byte*>(block) - linkSize - pool->first;
+    const auto size = static_cast<std::ptrdiff_t>(stride(*pool));
     if (!SoftAssertion(pool->first && offset >= 0 && offset % size == 0 &&
                        offset / size < pool->total))
         return;

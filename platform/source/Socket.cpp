@@ -84,19 +84,19 @@ int setOption(int descriptor, int level, int option, const T& value) {
 /// socket and at the time-out, with EBADF when the socket is or gets closed.
 template <typename Call>
 int Socket::attempt(short event, Call call) {
-    std::shared_ptr<Connection> connection = _connection;
+    const std::shared_ptr<Connection> connection = _connection;
     processor::poll();
     if (!connection)
         return failed(EBADF);
     for (;;) {
         if (connection->closed)
             return failed(EBADF);
-        auto result = static_cast<int>(call(connection->descriptor));
+        const auto result = static_cast<int>(call(connection->descriptor));
         if (result >= 0 || (errno != EAGAIN && errno != EINTR))
             return result;
         if (errno == EINTR)
             continue;
-        std::int32_t timeout = event == POLLIN ? connection->receiveTimeout : -1;
+        const std::int32_t timeout = event == POLLIN ? connection->receiveTimeout : -1;
         if (!connection->blocking ||
             !processor::awaitDescriptor(connection->descriptor, event, timeout))
             return failed(EAGAIN);
@@ -110,7 +110,8 @@ Socket::~Socket() {
 int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address,
                    bool shared) {
     close();
-    int descriptor = socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
+    const int descriptor =
+        socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
     if (descriptor < 0)
         return 0;
     _connection = std::make_shared<Connection>(descriptor, type);
@@ -124,14 +125,14 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
     if (::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0)
         return 1;
-    int error = errno;
+    const int error = errno;
     close();
     errno = error;
     return 0;
 }
 
 int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
-    auto connection = _connection;
+    const auto connection = _connection;
     if (!connection)
         return failed(EBADF);
     if (::connect(connection->descriptor, generic(hostAddress(peer)), sizeof(sockaddr_in)) == 0)
@@ -142,7 +143,7 @@ int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
         return failed(ETIMEDOUT);
     if (connection->closed)
         return failed(EBADF);
-    int error = geterror();
+    const int error = geterror();
     return error == 0 ? 0 : failed(error);
 }
 
@@ -152,7 +153,7 @@ int Socket::listen(int backlog) {
 
 int Socket::accept(Socket& connection, SocketAddress& peer) {
     sockaddr_in address{};
-    int accepted = attempt(POLLIN, [&](int descriptor) {
+    const int accepted = attempt(POLLIN, [&](int descriptor) {
         socklen_t size = sizeof address;
         return accept4(descriptor, generic(address), &size, OPEN_FLAGS);
     });
@@ -170,9 +171,9 @@ int Socket::recv(void* buffer, std::size_t size) {
 }
 
 int Socket::recvfrom(void* buffer, std::size_t size, SocketAddress& sender) {
-    bool stream = _connection && _connection->type == Stream;
+    const bool stream = _connection && _connection->type == Stream;
     sockaddr_in address{};
-    int received = attempt(POLLIN, [&](int descriptor) {
+    const int received = attempt(POLLIN, [&](int descriptor) {
         socklen_t length = sizeof address;
         return ::recvfrom(descriptor, buffer, size, 0, generic(address), &length);
     });
@@ -185,7 +186,7 @@ int Socket::recvfrom(void* buffer, std::size_t size, SocketAddress& sender) {
 }
 
 int Socket::send(const void* data, std::size_t length) {
-    int sent = attempt(
+    const int sent = attempt(
         POLLOUT, [&](int descriptor) { return ::send(descriptor, data, length, MSG_NOSIGNAL); });
     sendErrors += sent < 0;
     return sent;
@@ -193,7 +194,7 @@ int Socket::send(const void* data, std::size_t length) {
 
 int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to) {
     sockaddr_in address = hostAddress(to);
-    int sent = attempt(POLLOUT, [&](int descriptor) {
+    const int sent = attempt(POLLOUT, [&](int descriptor) {
         return ::sendto(descriptor, data, length, MSG_NOSIGNAL, generic(address), sizeof address);
     });
     sendErrors += sent < 0;
@@ -201,7 +202,7 @@ int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to
 }
 
 int Socket::sendall(const void* data, std::size_t length, int& error) {
-    auto connection = _connection;
+    const auto connection = _connection;
     auto next = static_cast<const std::uint8_t*>(data);
     std::size_t left = length;
     int retries = 0;

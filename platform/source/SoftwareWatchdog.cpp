@@ -31,8 +31,9 @@ std::vector<Watched> watchedThreads;
 
 /// Whether the thread has made no step since the last check and could not have.
 bool isHung(Watched& watched, const bsp::ThreadProgress& thread) {
-    bool wantsToRun = thread.state == ThreadState::Ready || thread.state == ThreadState::Mutex;
-    bool hung = watched.wantedToRun && wantsToRun && thread.runs == watched.runs;
+    const bool wantsToRun =
+        thread.state == ThreadState::Ready || thread.state == ThreadState::Mutex;
+    const bool hung = watched.wantedToRun && wantsToRun && thread.runs == watched.runs;
     watched.runs = thread.runs;
     watched.wantedToRun = wantsToRun;
     return hung;
@@ -40,7 +41,7 @@ bool isHung(Watched& watched, const bsp::ThreadProgress& thread) {
 
 void checkWatchedThreads() {
     for (Watched& watched : watchedThreads) {
-        bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
+        const bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
         if (thread.exists && isHung(watched, thread)) {
             LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
             bsp::resetModule();

@@ -103,12 +103,12 @@ std::int32_t GetFirstTraceBackIdx() {
 }
 
 std::int32_t GetNextTraceBackIdx(std::int32_t idx) {
-    std::int32_t next = (idx + 1) % TRACEBACK_RECORDS;
+    const std::int32_t next = (idx + 1) % TRACEBACK_RECORDS;
     return next == GetFirstTraceBackIdx() ? -1 : next;
 }
 
 const TracebackEvent& GetTraceBack(std::int32_t idx) {
-    bool inRing = SoftAssertion(idx >= 0 && idx < TRACEBACK_RECORDS);
+    const bool inRing = SoftAssertion(idx >= 0 && idx < TRACEBACK_RECORDS);
     return soundRing().events[inRing ? idx : 0];
 }
 

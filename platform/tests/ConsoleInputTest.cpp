@@ -13,7 +13,7 @@ namespace {
 /// console's as it is sent.
 std::string read(ConsoleInput& input, std::string_view bytes) {
     std::string result;
-    for (char byte : bytes)
+    for (const char byte : bytes)
         switch (input.take(static_cast<std::uint8_t>(byte))) {
         case ConsoleInput::Got::Nothing:
             break;
@@ -67,7 +67,7 @@ TEST(ConsoleInput, ReadsLinesFreeOfTheProtocol) {
 
 TEST(ConsoleInput, DropsALineThatIsTooLong) {
     ConsoleInput input;
-    std::string longest(ConsoleInput::LONGEST_LINE, 'x');
+    const std::string longest(ConsoleInput::LONGEST_LINE, 'x');
     EXPECT_EQ(read(input, longest + "\n"), "[" + longest + "]");
     EXPECT_EQ(read(input, longest + "x\nnext\n"), "![next]");
     EXPECT_EQ(read(input, longest + "xy\b\b\n"), "[" + longest + "]");

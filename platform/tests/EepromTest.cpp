@@ -108,8 +108,8 @@ TEST(Login, FirstStartMakesOneUpAndTellsItOnce) {
     EXPECT_FALSE(provideLogin(again));
     EXPECT_TRUE(checkLogin(login.user, login.password));
 
-    auto memory = chip();
-    std::string kept(memory.begin(), memory.end());
+    const auto memory = chip();
+    const std::string kept(memory.begin(), memory.end());
     EXPECT_EQ(kept.find(login.password), std::string::npos) << "kept in the clear";
 }
 

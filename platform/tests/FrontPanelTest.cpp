@@ -6,7 +6,7 @@
 #include <string>
 
 TEST(FrontPanel, StandbyLedRunsItsPattern) {
-    auto watch = [](int steps) {
+    const auto watch = [](int steps) {
         std::string seen;
         for (int i = 0; i < steps; ++i) {
             seen += HrdwGetLed(Led::Standby) ? '#' : '.';

@@ -7,11 +7,11 @@
 #include <vector>
 
 TEST(HeapX, FreedNeighboursJoinWhateverTheOrder) {
-    std::size_t empty = get_heap_X_available();
+    const std::size_t empty = get_heap_X_available();
     for (auto order : {std::vector{0, 1, 2}, {2, 1, 0}, {0, 2, 1}, {1, 0, 2}}) {
         void* blocks[] = {mallocX(100), mallocX(200), mallocX(300)};
         EXPECT_NE(get_heap_X_available(), empty);
-        for (int i : order)
+        for (const int i : order)
             freeX(blocks[i]);
         EXPECT_EQ(get_heap_X_available(), empty);
     }
@@ -27,7 +27,7 @@ TEST(HeapX, FreedNeighboursJoinWhateverTheOrder) {
 TEST(HeapX, OnlyAllocatedBlocksAreFreed) {
     auto* block = static_cast<std::byte*>(mallocX(64));
     mallocX(8);
-    std::size_t available = get_heap_X_available();
+    const std::size_t available = get_heap_X_available();
     freeX(nullptr);
     EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 0);
     freeX(block + 8);
@@ -53,7 +53,7 @@ TEST(HeapX, DamageIsFound) {
 
 TEST(HeapX, ReferencesNamePlacesInTheHeap) {
     auto* block = static_cast<std::uint32_t*>(mallocX(16));
-    HeapXRef<std::uint32_t> inside(block + 2);
+    const HeapXRef<std::uint32_t> inside(block + 2);
     *inside = 7;
     EXPECT_EQ(block[2], 7u);
     EXPECT_EQ(heapXPlace(inside.address()), block + 2);

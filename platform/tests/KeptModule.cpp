@@ -50,20 +50,20 @@ void checkHeap() {
     keepInHeapX(kept);
     for (std::uint32_t i = 0; i < std::size(entries); ++i)
         if (entries[i].block)
-            for (std::uint32_t word : std::span(entries[i].block.get(), entries[i].words))
+            for (const std::uint32_t word : std::span(entries[i].block.get(), entries[i].words))
                 require(word == i, "block has lost its content");
 }
 
 [[noreturn]] void useHeap() {
     std::minstd_rand random(lives);
     for (;;) {
-        std::uint32_t i = random() % std::size(entries);
+        const std::uint32_t i = random() % std::size(entries);
         if (auto block = entries[i].block) {
             entries[i].block = nullptr;
             order();
             freeX(block.get());
         } else {
-            std::uint32_t words = random() % 2000;
+            const std::uint32_t words = random() % 2000;
             auto* made = static_cast<std::uint32_t*>(mallocX(words * 4));
             require(made, "heap is full");
             std::fill_n(made, words, i);
@@ -102,7 +102,7 @@ void checkFile() {
 }
 
 void changeChips() {
-    std::uint32_t serialNumber = HrdwGetSerialNumber();
+    const std::uint32_t serialNumber = HrdwGetSerialNumber();
     HrdwSetSerialNumber(serialNumber + 1);
     std::uint8_t cell;
     Ds1501ExtRamReadBuffer(&cell, 7, 1);
@@ -128,12 +128,12 @@ int main(int, char** arguments) {
         HrdwWriteNVRamSignature();
     }
     TracebackPowerOn();
-    std::string_view task = arguments[2];
+    const std::string_view task = arguments[2];
     if (task == "chips") {
         changeChips();
         return EXIT_SUCCESS;
     }
-    bool heap = task == "heap";
+    const bool heap = task == "heap";
     heap ? checkHeap() : checkFile();
     std::printf("ready %u %u\n", ++lives, GetTraceBackHeader().restarts.get());
     std::fflush(stdout);

@@ -19,7 +19,7 @@ public:
     std::string line() {
         char buffer[3000];
         SocketAddress sender;
-        int size = recvfrom(buffer, sizeof buffer, sender);
+        const int size = recvfrom(buffer, sizeof buffer, sender);
         if (size > 0)
             connect(sender); // such a tool goes on with the sender that it has heard first
         return size > 0 ? std::string(buffer, static_cast<std::size_t>(size)) : "";

@@ -67,10 +67,10 @@ TEST(RealTimeClock, SmAndNtpTimeAreReadingsOfIt) {
     static std::uint64_t announced = 0;
     setTimeSyncListener([](std::uint64_t smTime) { announced = smTime; });
     // 2024-01-01 00:00:00.5 GMT
-    std::uint64_t ntp = 3913056000ull << 32 | 0x80000000;
+    const std::uint64_t ntp = 3913056000ull << 32 | 0x80000000;
     HseSet_NTPsystime(ntp);
     EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-01-01 00:00:00");
-    std::uint64_t expected = (1704067200ull - 63072000) * 32000 + 16000;
+    const std::uint64_t expected = (1704067200ull - 63072000) * 32000 + 16000;
     std::uint32_t sm[2];
     HseGet_SmCurrentTime(sm);
     EXPECT_EQ(static_cast<std::uint64_t>(sm[1]) << 32 | sm[0], expected);

@@ -13,13 +13,13 @@ TEST(Crc, CheckValuesWholeAndInPieces) {
     std::string image;
     for (int i = 0; i < 1000; ++i)
         image += static_cast<char>(i * 7);
-    std::uint32_t whole = crc32_calculate(image.data(), image.size());
-    for (std::size_t cut : {0u, 1u, 7u, 8u, 500u, 999u, 1000u}) {
-        std::uint32_t crc = crc32_calculate(image.data(), cut);
+    const std::uint32_t whole = crc32_calculate(image.data(), image.size());
+    for (const std::size_t cut : {0u, 1u, 7u, 8u, 500u, 999u, 1000u}) {
+        const std::uint32_t crc = crc32_calculate(image.data(), cut);
         EXPECT_EQ(crc32_buffer_update(image.data() + cut, image.size() - cut, crc), whole) << cut;
     }
     std::uint32_t bytewise = 0;
-    for (char byte : image)
+    for (const char byte : image)
         bytewise = crc32_byte_update(static_cast<std::uint8_t>(byte), bytewise);
     EXPECT_EQ(bytewise, whole);
 }
@@ -38,7 +38,7 @@ TEST(Records, FieldsAreTheirWireBytes) {
 }
 
 TEST(Records, ReaderAndWriterStopAtTheEnd) {
-    std::uint8_t bytes[] = {0, 3, 'a', 'b'};
+    const std::uint8_t bytes[] = {0, 3, 'a', 'b'};
     ByteReader in(bytes);
     EXPECT_TRUE(in.bytes(in.take<be16>()).empty()) << "announces more than there is";
     EXPECT_FALSE(in.good());

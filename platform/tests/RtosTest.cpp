@@ -44,7 +44,7 @@ TEST_F(RtosTest, ThreadRunsWithItsTwoParametersOnceItIsResumed) {
 }
 
 TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
-    std::uint32_t available = System_Memory.available;
+    const std::uint32_t available = System_Memory.available;
     RtosThread* sleeps = startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8);
     startThread([](std::uintptr_t, std::uintptr_t) {}, 8);
     EXPECT_EQ(System_Memory.available, available - 5000);
@@ -53,7 +53,7 @@ TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
 }
 
 TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
-    auto create = [](std::uint32_t stackSize) {
+    const auto create = [](std::uint32_t stackSize) {
         startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8, 0, stackSize);
     };
     EXPECT_EXIT(
@@ -116,7 +116,7 @@ TEST_F(RtosTest, MemoryPoolHandsOutEachBlockOnceAndRefusesStrangers) {
         blocks.push_back(static_cast<std::byte*>(block));
     EXPECT_EQ(blocks, (std::vector<std::byte*>{&buffer[4], &buffer[28], &buffer[52], &buffer[76]}));
 
-    int before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+    const int before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
     RTOS_PoolFree(&pool, blocks[1]);
     RTOS_PoolFree(&pool, blocks[1]);
     RTOS_PoolFree(&pool, blocks[2] + 4);
@@ -131,7 +131,7 @@ TEST_F(RtosTest, MemoryPoolHandsOutEachBlockOnceAndRefusesStrangers) {
 }
 
 TEST_F(RtosTest, ChangedTimerWaitsForItsActivation) {
-    auto call = [](std::uintptr_t) { steps += std::to_string(RTOS_GetTicks() % 1000) + ' '; };
+    const auto call = [](std::uintptr_t) { steps += std::to_string(RTOS_GetTicks() % 1000) + ' '; };
     RTOS_Sleep(1000 - RTOS_GetTicks() % 1000);
     RtosTimer* timer = RTOS_CreateTimer("Timer", call, 0, 10, 20, true);
     RTOS_Sleep(40);
@@ -162,25 +162,25 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
     };
     for (const Pool& pool : pools) {
         std::vector<HseHandle> handles;
-        int reports = tracebackCount(TRACEBACK_SOFT_ASSERTION);
-        while (HseHandle handle = pool.create())
+        const int reports = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+        while (const HseHandle handle = pool.create())
             handles.push_back(handle);
         EXPECT_EQ(handles.size(), pool.size);
         EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), reports + 1);
         EXPECT_EQ(HseCloseHandle(handles[3]), HSE_OK);
         EXPECT_EQ(HseCloseHandle(handles[3]), HSE_ERROR);
-        HseHandle again = pool.create();
+        const HseHandle again = pool.create();
         EXPECT_NE(again, 0u);
         EXPECT_NE(again, handles[3]) << "an old handle does not reach the new object";
         handles[3] = again;
-        for (HseHandle handle : handles)
+        for (const HseHandle handle : handles)
             EXPECT_EQ(HseCloseHandle(handle), HSE_OK);
     }
 }
 
 TEST_F(RtosTest, HseWaitsAnswerTheirCodes) {
-    HseHandle event = HseCreateEvent("Event");
-    HseHandle semaphore = HseCreateSemaphore("Semaphore", 1);
+    const HseHandle event = HseCreateEvent("Event");
+    const HseHandle semaphore = HseCreateSemaphore("Semaphore", 1);
     EXPECT_EQ(HseWaitForEvent(event, 10), HSE_TIMEOUT);
     EXPECT_EQ(HseSetEvent(event), HSE_OK);
     EXPECT_EQ(HseWaitForEvent(event, -1), HSE_OK);
@@ -218,7 +218,7 @@ TEST_F(RtosTest, HseTaskMayCloseItself) {
 
 TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
     RtosSemaphore* wake = RTOS_CreateSemaphore("Wake", 0);
-    for (std::uint32_t priority : {2, 3, 8})
+    for (const std::uint32_t priority : {2, 3, 8})
         startThread(
             [](std::uintptr_t semaphore, std::uintptr_t) {
                 RTOS_GetSem(reinterpret_cast<RtosSemaphore*>(semaphore));
@@ -260,14 +260,14 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
 
     std::uint32_t high, low;
     HRTimers_Get_1_8192ms_Timer(&high, &low);
-    std::uint64_t due = ((std::uint64_t{high} << 32 | low) >> 8) + 5 * 32 + 16;
+    const std::uint64_t due = ((std::uint64_t{high} << 32 | low) >> 8) + 5 * 32 + 16;
     HRTimers_Program1_32ms_Timer(
         [](std::uintptr_t event) {
             steps += HrdwGetThreadID() == 0 ? 'i' : '!';
             HrdwSetEvents(0, static_cast<std::uint32_t>(event));
         },
         due, EVENT_BLOCK_QUEUED);
-    std::uint32_t start = HrdwGet1msTickCounter();
+    const std::uint32_t start = HrdwGet1msTickCounter();
     RTOS_Sleep(5);
     EXPECT_EQ(steps, "w");
     RTOS_Sleep(1);
@@ -282,8 +282,8 @@ TEST_F(RtosTest, TimeBasesAgree) {
     RTOS_Sleep(1);
     HRTimers_Get_1_8192ms_Timer(&high, &low);
     HRTimers_Get_25ns_Timer(&high25, &low25);
-    std::uint64_t fine = std::uint64_t{high} << 32 | low;
-    std::uint32_t ticks = HrdwGet1msTickCounter();
+    const std::uint64_t fine = std::uint64_t{high} << 32 | low;
+    const std::uint32_t ticks = HrdwGet1msTickCounter();
     RTOS_Sleep(7'200'000);
     EXPECT_EQ(HrdwGet1msTickCounter(), ticks + 7'200'000);
     HRTimers_Get_1_8192ms_Timer(&high, &low);
@@ -294,7 +294,7 @@ TEST_F(RtosTest, TimeBasesAgree) {
 
 TEST_F(RtosTest, LoadIsTheBusyShareOfEachSecondSmoothed) {
     HrdwStartTimers();
-    std::uint32_t start = RTOS_GetTicks();
+    const std::uint32_t start = RTOS_GetTicks();
     while (RTOS_GetTicks() - start < 200) {
     }
     RTOS_Sleep(801);

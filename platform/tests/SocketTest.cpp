@@ -78,11 +78,11 @@ TEST(Socket, ClosingWakesWhoWaits) {
     Pair pair;
     Socket datagrams;
     ASSERT_EQ(datagrams.create(0, Socket::Datagram, true, HERE), 1);
-    auto receive = [](std::uintptr_t socket, std::uintptr_t) {
+    const auto receive = [](std::uintptr_t socket, std::uintptr_t) {
         char buffer[10];
         results.push_back(reinterpret_cast<Socket*>(socket)->recv(buffer, sizeof buffer));
     };
-    auto accept = [](std::uintptr_t listener, std::uintptr_t) {
+    const auto accept = [](std::uintptr_t listener, std::uintptr_t) {
         Socket connection;
         SocketAddress peer;
         results.push_back(reinterpret_cast<Socket*>(listener)->accept(connection, peer));
@@ -103,7 +103,7 @@ TEST(Socket, SendallGivesUpOnAPeerThatDoesNotRead) {
     Pair pair;
     std::string much(50'000'000, 'x');
     int error = 0;
-    auto before = milliseconds();
+    const auto before = milliseconds();
     EXPECT_LT(pair.client.sendall(much.data(), much.size(), error), 0);
     EXPECT_EQ(error, EAGAIN);
     EXPECT_GE(milliseconds() - before, 1000);
@@ -135,7 +135,7 @@ TEST(Socket, SendallWaitsForASlowPeer) {
 TEST(Socket, OneOfSeveralEndsTheWait) {
     Pair quiet, busy;
     const Socket* both[] = {&quiet.server, &busy.server};
-    auto before = milliseconds();
+    const auto before = milliseconds();
     EXPECT_FALSE(awaitSockets(both, 2000));
     EXPECT_EQ(milliseconds() - before, 2000);
     busy.client.send("x", 1);

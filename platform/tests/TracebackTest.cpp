@@ -30,7 +30,7 @@ TEST(Traceback, KeepsTheNewestInOrder) {
     EXPECT_EQ(lines(), (std::vector{1, 2, 3}));
     for (int number = 4; number <= 1000; ++number)
         logNumber(number);
-    auto kept = lines();
+    const auto kept = lines();
     ASSERT_EQ(kept.size(), 163u);
     EXPECT_EQ(kept.front(), 1000 - 162);
     EXPECT_EQ(kept.back(), 1000);
@@ -63,7 +63,7 @@ TEST(Traceback, ColdStartLeavesOnlyItsOwnEvent) {
 }
 
 TEST(Traceback, SoftAssertionNamesItsPlace) {
-    int line = __LINE__ + 1;
+    const int line = __LINE__ + 1;
     EXPECT_FALSE(SoftAssertion(1 + 1 == 3));
     EXPECT_TRUE(SoftAssertion(1 + 1 == 2));
     ASSERT_EQ(lines(), std::vector{line});

@@ -191,7 +191,7 @@ std::uint8_t _IMBProbation() {
     }
     bus.identification = identification;
 
-    for (std::uint8_t value : _kaucProbValues) {
+    for (const std::uint8_t value : _kaucProbValues) {
         writeRegister(WINDOW + PROBE_BOX, value);
         UdpLogMsg("IMBProbation: PROBBOX_REGISTER <= %d", value);
         const std::uint8_t answer = readRegister(WINDOW + PROBE_BOX);

@@ -81,7 +81,7 @@ TEST_F(ModuleBusTest, OneOfTwoModulesGetsTheBus) {
 TEST_F(ModuleBusTest, RevisionOneRefusesTheBusWhileAPartnerIsPresent) {
     start(Kind::Shared, 1);
     EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 0);
-    auto partner = plugPartner();
+    const auto partner = plugPartner();
     EXPECT_EQ(IMBTryAcquireBus(), 0);
     EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 1);
 }
@@ -92,7 +92,7 @@ TEST_F(ModuleBusTest, ThePartnerIsAbsentOnceItsMessagesStop) {
     const auto boxByte = backplane::WINDOW + 3;
     auto partner = plugPartner();
     const std::uint8_t codes[] = {3, 4, 3};
-    for (std::uint8_t code : codes) {
+    for (const std::uint8_t code : codes) {
         EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 1);
         EXPECT_EQ(partner->read(boxByte), code);
         partner->write(boxByte, code); // the echo

@@ -208,7 +208,7 @@ TEST_F(ModuleScanTest, PulsesAddUpUntilTheyAreTaken) {
     SDataPulse& ladder = nvol1131.sDataPulse[0];
     use(0, ModuleType::PUL16, IO_16PUL, IO_BOTH, &ladder);
     SPulseChannel& channel = ladder.channel[9];
-    ImagePulse& blocks = image<std::array<ImagePul, 2>>(0, 0)[1].channels[1];
+    const ImagePulse& blocks = image<std::array<ImagePul, 2>>(0, 0)[1].channels[1];
     clients.ladderScanTime = 41; // the HC block drives the scan, every 40 ms
     const auto scanWith = [&](double pulses) {
         rack->set(11, pulses, Unit::Pulses);

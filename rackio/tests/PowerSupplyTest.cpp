@@ -38,7 +38,7 @@ struct PowerSupplyTest : RackTest {
     static std::vector<std::string> events() {
         std::vector<std::string> texts;
         for (auto i = GetFirstTraceBackIdx(); i != -1; i = GetNextTraceBackIdx(i))
-            if (std::string text = GetTraceBack(i).file; text.starts_with("RACK_PS"))
+            if (const std::string text = GetTraceBack(i).file; text.starts_with("RACK_PS"))
                 texts.push_back(text);
         return texts;
     }
@@ -88,8 +88,8 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
 }
 
 TEST_F(PowerSupplyTest, DeselectingTheFeatureFreesTheOutputsAtAnyMoment) {
-    for (backplane::Kind kind : {backplane::Kind::Standard, backplane::Kind::Shared}) {
-        for (bool goodAgain : {false, true}) {
+    for (const backplane::Kind kind : {backplane::Kind::Standard, backplane::Kind::Shared}) {
+        for (const bool goodAgain : {false, true}) {
             clients.featureSel = FAULTSTATE;
             startWithOutput(kind);
             rack->setSupply(0, Supply::Failed);
@@ -113,7 +113,7 @@ TEST_F(PowerSupplyTest, OnASharedRackBothModulesAgreeOnTheFailure) {
     clients.featureSel = FAULTSTATE;
     clients.standAlone = false;
     startWithOutput(backplane::Kind::Shared);
-    auto partner = plugPartner();
+    const auto partner = plugPartner();
     const auto partnerSays = [&](std::uint8_t code) {
         partner->write(backplane::FAIL_LINE, code > 2);
         partner->write(backplane::WINDOW + 3, code);

@@ -18,7 +18,7 @@ int main(int argc, char** argv) {
     // Never left: the program ends with the processor.
     alignas(processor::Visitor) static std::byte visitor[sizeof(processor::Visitor)];
     new (visitor) processor::Visitor("Test", 16);
-    int result = RUN_ALL_TESTS();
+    const int result = RUN_ALL_TESTS();
     kernel::disableInterrupts(); // no other thread runs while static objects are destroyed
     return result;
 }

@@ -74,7 +74,7 @@ protected:
         std::minstd_rand random(1);
         for (int life = 1; life <= 60; ++life) {
             Module module(program, directory, task);
-            std::string lives = std::to_string(life);
+            const std::string lives = std::to_string(life);
             ASSERT_EQ(module.line(), "ready " + lives + " " + lives);
             usleep(random() % 3000);
             module.killNow();

@@ -110,7 +110,7 @@ template <typename Operands>
 constexpr auto findKinds() {
     constexpr std::size_t COUNT = sizeof(Operands) / CELL;
     std::array<Kind, COUNT> kinds{};
-    auto probe = [&]<std::size_t... I>(std::index_sequence<I...>) {
+    const auto probe = [&]<std::size_t... I>(std::index_sequence<I...>) {
         static_cast<void>(Operands{KindProbe{&kinds[I]}...});
     };
     if constexpr (requires { Operands::kind; })

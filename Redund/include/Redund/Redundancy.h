@@ -20,7 +20,8 @@ void RedundancyNotFirstStartUp();
 void RedWaitSynchronismComplete();
 void RedSignalizeEndOfInitHseStack();
 
-// --- role and state --------------------------------------------------------------------------------
+// --- role and state
+// --------------------------------------------------------------------------------
 
 /// Whether this module may execute, and publish for, a block of that type now. Refuses every block
 /// until the redundancy start-up has run.
@@ -35,14 +36,16 @@ std::uint8_t RedIsCommunicatingWithPartner();
 std::uint8_t RedGetRole();
 std::uint32_t RedGetRemoteSerialNumber();
 
-/// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first scan.
+/// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first
+/// scan.
 std::uint8_t RedGetHasJustTakenOver();
 void RedSetHasJustTakenOver(std::uint8_t flag);
 
 /// RED_TRUE while the block schedule is synchronised with the partner's.
 extern std::uint8_t ucFB_Sch_Sync;
 
-// --- mirroring of the 1131 data ----------------------------------------------------------------------
+// --- mirroring of the 1131 data
+// ----------------------------------------------------------------------
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);
 std::uint8_t RedMake1131CyclicTransfer(); ///< RED_TRUE: the previous one still occupies its slot

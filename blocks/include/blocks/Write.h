@@ -66,14 +66,14 @@ std::uint8_t notNegative(BlockWrite& write);
 /// A byte from Low to High.
 template <std::uint8_t Low, std::uint8_t High>
 std::uint8_t range(BlockWrite& write) {
-    auto value = write.value<std::uint8_t>();
+    const auto value = write.value<std::uint8_t>();
     return value < Low || value > High ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
 }
 
 /// A float from 0 to High; NaN is refused.
 template <int High>
 std::uint8_t upTo(BlockWrite& write) {
-    float value = write.value<befloat>();
+    const float value = write.value<befloat>();
     return value >= 0 && value <= High ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
 }
 

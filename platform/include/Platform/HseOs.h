@@ -1,6 +1,6 @@
 // The operating-system interface of the HSE stack: handles from fixed pools of 276 timers, 292
-// semaphores, 161 events and 158 tasks. A create call answers a handle or 0; a wait answers 0 or one
-// of the codes below. Times are in milliseconds, -1 waits without limit.
+// semaphores, 161 events and 158 tasks. A create call answers a handle or 0; a wait answers 0 or
+// one of the codes below. Times are in milliseconds, -1 waits without limit.
 #pragma once
 
 #include <cstdint>

@@ -49,7 +49,7 @@ T load(const void* from) {
 
 template <typename T, std::endian Order>
 void store(void* to, T value) {
-    auto bits = std::bit_cast<Unsigned<sizeof(T)>>(value);
+    const auto bits = std::bit_cast<Unsigned<sizeof(T)>>(value);
     if constexpr (Order != std::endian::native)
         bits = reverse(bits);
     std::memcpy(to, &bits, sizeof bits);
@@ -72,7 +72,7 @@ public:
     }
     constexpr operator T() const { return get(); }
     constexpr T get() const {
-        auto bits = std::bit_cast<Unsigned<sizeof(T)>>(_bytes);
+        const auto bits = std::bit_cast<Unsigned<sizeof(T)>>(_bytes);
         return std::bit_cast<T>(Order == std::endian::native ? bits : reverse(bits));
     }
 
@@ -126,7 +126,7 @@ public:
     T take() {
         static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
         T value{};
-        auto from = bytes(sizeof(T));
+        const auto from = bytes(sizeof(T));
         if (from.size() == sizeof(T))
             std::memcpy(static_cast<void*>(&value), from.data(), sizeof(T));
         return value;
@@ -139,7 +139,7 @@ public:
             _data = {};
             return {};
         }
-        auto result = _data.first(count);
+        const auto result = _data.first(count);
         _data = _data.subspan(count);
         return result;
     }
@@ -147,7 +147,7 @@ public:
     template <typename T>
     std::span<const T> records(std::size_t count) {
         static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
-        auto from = bytes(count * sizeof(T));
+        const auto from = bytes(count * sizeof(T));
         return {reinterpret_cast<const T*>(from.data()), from.size() / sizeof(T)};
     }
     void skip(std::size_t count) { bytes(count); }

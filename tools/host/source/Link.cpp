@@ -65,7 +65,7 @@ std::vector<HostAddress> broadcastAddresses() {
     std::vector<HostAddress> result;
     ifaddrs* list = nullptr;
     getifaddrs(&list);
-    std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(list, freeifaddrs);
     for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || !entry->ifa_netmask)
             continue;

@@ -30,7 +30,7 @@ public:
         return add({reinterpret_cast<const std::uint8_t*>(&record), sizeof record});
     }
     Bytes& add(std::span<const std::uint8_t> bytes) {
-        for (std::uint8_t byte : bytes)
+        for (const std::uint8_t byte : bytes)
             push_back(byte);
         return *this;
     }

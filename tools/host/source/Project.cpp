@@ -78,7 +78,7 @@ void noteOperands(Project& project) {
     for (std::size_t position = 0; position < project.program.size();) {
         const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
         const be16* word = project.program.data() + position;
-        for (ladder::Kind kind : info.operands)
+        for (const ladder::Kind kind : info.operands)
             if (kind != ladder::Kind::EdgeMemory)
                 project.used[kind].insert(*word++);
         position += info.words;
@@ -121,7 +121,7 @@ void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock) {
 template <typename Numbers>
 Bytes listOf(const Numbers& numbers) {
     Bytes result;
-    for (std::uint16_t number : numbers)
+    for (const std::uint16_t number : numbers)
         result.put(le16(number));
     return result;
 }

@@ -135,7 +135,7 @@ void listInstructions(const Place&, Arguments) {
         if (instruction.eStatus != OpCodeStatus_Used || !instruction.step)
             continue;
         std::printf("%-12s", instruction.name);
-        for (ladder::Kind kind : instruction.operands)
+        for (const ladder::Kind kind : instruction.operands)
             if (const char* name = nameOf(kind))
                 std::printf(" %s", name);
         std::printf("\n");

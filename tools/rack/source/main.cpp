@@ -175,7 +175,7 @@ std::string plug(Rack& rack, Arguments arguments) {
     const auto type = typeNamed(arguments[1]);
     if (!type) {
         std::string names;
-        for (ModuleType known : moduleTypes())
+        for (const ModuleType known : moduleTypes())
             names += std::string(" ") + nameOf(known);
         return std::string("there is no module type \"") + arguments[1] + "\"; there are" + names;
     }
@@ -189,7 +189,8 @@ std::string furnish(Rack& rack, Arguments) {
             if (rack.plugged(number, slot) != ModuleType::None)
                 return {};
     unsigned slot = 0;
-    for (ModuleType type : {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16, ModuleType::DO16})
+    for (const ModuleType type :
+         {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16, ModuleType::DO16})
         rack.plug(0, slot++, type);
     return {};
 }

@@ -73,7 +73,7 @@ TEST_F(Backplane, AKilledModuleLosesTheBusItsPositionAndTheFailLine) {
         const auto board = plug(1);
         board->write(FAIL_LINE, 1);
         board->write(WINDOW + 5, 0xAA);
-        for (int byte : {0xAA, 0x7F, 0x3F, 0x00, 0x55})
+        for (const int byte : {0xAA, 0x7F, 0x3F, 0x00, 0x55})
             board->write(WINDOW + 7, static_cast<std::uint8_t>(byte));
         if (write(ready[1], "", 1) == 1)
             pause();
