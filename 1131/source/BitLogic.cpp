@@ -18,7 +18,7 @@ constexpr Byte inverted(Byte value) {
     return static_cast<Byte>(~value);
 }
 
-// --- contacts on a bool or a channel ------------------------------------------------------------
+// --- contacts on a bool or a channel -------------------------------------------------------------
 
 Byte LDFF(Byte, const Unread&) {
     return BOOL_ON;
@@ -49,7 +49,7 @@ Byte ORN(Byte accumulator, const In& in) {
     return accumulator | inverted(in);
 }
 
-// --- coils --------------------------------------------------------------------------------------
+// --- coils ---------------------------------------------------------------------------------------
 
 Byte STM(Byte accumulator, const Bool& out) {
     return out = accumulator;
@@ -88,7 +88,7 @@ Byte copyTruth(Byte accumulator, const Bool& out) {
     return out = truth(accumulator == BOOL_ON);
 }
 
-// --- edges --------------------------------------------------------------------------------------
+// --- edges ---------------------------------------------------------------------------------------
 
 enum class On { Rising, Falling };
 
@@ -124,7 +124,7 @@ Byte STE(Byte accumulator, const Edge<Out>& edge) {
     return accumulator;
 }
 
-// --- gates: neither read nor change the accumulator ---------------------------------------------
+// --- gates: neither read nor change the accumulator ----------------------------------------------
 
 template <std::size_t Inputs>
 struct Gate {
@@ -213,7 +213,7 @@ constexpr Row rows[] = {
     row<NOT>(234, "_NOT", 1.42e-6),
 };
 
-// --- the commonest instructions also run two in a row as one step -------------------------------
+// --- the commonest instructions also run two in a row as one step --------------------------------
 
 template <auto... Bodies>
 struct Joinable {

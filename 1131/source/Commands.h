@@ -6,7 +6,6 @@
 #pragma once
 
 #include <1131/LadderHW.h>
-
 #include <Platform/Records.h>
 
 #include <cstdint>

@@ -1,8 +1,8 @@
 // The engine's commands of the maintenance console.
 
-#include <1131/LadderHW.h>
-
 #include <Platform/Console.h>
+
+#include <1131/LadderHW.h>
 #include <Platform/Log.h>
 
 #include <algorithm>

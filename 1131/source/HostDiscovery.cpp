@@ -4,7 +4,6 @@
 #include <1131/HostDiscovery.h>
 
 #include <1131/HostLinks.h>
-
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>

@@ -2,7 +2,6 @@
 
 #include <1131/ConfigurationService.h>
 #include <1131/HostFrames.h>
-
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 

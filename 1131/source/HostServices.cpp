@@ -5,7 +5,6 @@
 
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
-
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
 #include <Platform/Rtos.h>

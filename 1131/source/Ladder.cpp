@@ -1,7 +1,6 @@
 #include <1131/Ladder.h>
 
 #include "Rows.h"
-
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 

@@ -4,7 +4,6 @@
 
 #include "SaveValues.h"
 #include "ScanThread.h"
-
 #include <Platform/Console.h>
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
@@ -133,7 +132,7 @@ void CLadderHW::warmStart() {
     ladder::savePoints();
 }
 
-// --- run modes ----------------------------------------------------------------------------------
+// --- run modes -----------------------------------------------------------------------------------
 
 void CLadderHW::ChooseMode(std::uint8_t mode) {
     if (mode != 0)

@@ -1,7 +1,6 @@
 #include "SaveValues.h"
 
 #include "Floats.h"
-
 #include <1131/NvData.h>
 
 namespace ladder {

@@ -3,7 +3,6 @@
 #include <1131/LadderHW.h>
 
 #include "SaveValues.h"
-
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>

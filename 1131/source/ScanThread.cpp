@@ -6,7 +6,6 @@
 #include "ScanThread.h"
 
 #include <1131/LadderHW.h>
-
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 

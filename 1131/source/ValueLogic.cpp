@@ -21,7 +21,7 @@ std::uint8_t lowByte(std::uint32_t value) {
     return static_cast<std::uint8_t>(value);
 }
 
-// --- moves between the dynamic and the static areas ---------------------------------------------
+// --- moves between the dynamic and the static areas ----------------------------------------------
 
 template <typename From, typename To>
 struct Move {
@@ -41,7 +41,7 @@ void MOVFF(CLadder&, const Move<FloatD, FloatS>& o) {
     o.to = o.from;
 }
 
-// --- functions: the operands behind EN and ENO, and the result ----------------------------------
+// --- functions: the operands behind EN and ENO, and the result -----------------------------------
 
 /// While a function is disabled its output is zero.
 template <typename Operands>
@@ -168,7 +168,7 @@ struct BytesToFloat {
     }
 };
 
-// --- functions with several outputs -------------------------------------------------------------
+// --- functions with several outputs --------------------------------------------------------------
 
 struct Constants {
     FloatS in[3];

@@ -1,10 +1,10 @@
 // The engine's console commands, on a console that keeps the replies.
-#include <1131/LadderHW.h>
 
-#include <gtest/gtest.h>
+#include <1131/LadderHW.h>
 
 #include <cstdarg>
 #include <cstdio>
+#include <gtest/gtest.h>
 #include <string>
 #include <vector>
 

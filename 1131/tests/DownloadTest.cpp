@@ -1,6 +1,6 @@
 // Downloads and general commands as the configuration tool sends them, up to the running program.
-#include "TestProgram.h"
 
+#include "TestProgram.h"
 #include <1131/HostProtocol.h>
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>

@@ -1,6 +1,6 @@
 // The engine on a rack: scans in its own thread, run modes, downloads and restarts.
-#include "TestProgram.h"
 
+#include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
 #include <backplane/Rack.h>
@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-
 #include <unistd.h>
 
 using namespace ladder;

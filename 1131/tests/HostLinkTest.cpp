@@ -1,6 +1,6 @@
 // Discovery, links, frames and requests: what hosts see of the module.
-#include "TestHost.h"
 
+#include "TestHost.h"
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
 #include <bsp/Clock.h>

@@ -3,8 +3,8 @@
 // killed.
 //
 //     killed_ladder DIRECTORY downloads
-#include <1131/LadderHW.h>
 
+#include <1131/LadderHW.h>
 #include <Platform/NvRam.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>

@@ -1,6 +1,6 @@
 // Checking, preparing and running whole programs.
-#include "TestProgram.h"
 
+#include "TestProgram.h"
 #include <Platform/Traceback.h>
 #include <bsp/Clock.h>
 

@@ -1,6 +1,6 @@
 // The ladder in a redundant pair. The redundancy's answers are the cases' own.
-#include "TestProgram.h"
 
+#include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>

@@ -6,9 +6,8 @@
 #include <Platform/Rtos.h>
 #include <bsp/Settings.h>
 
-#include <gtest/gtest.h>
-
 #include <cstdio>
+#include <gtest/gtest.h>
 #include <string>
 #include <unistd.h>
 #include <vector>

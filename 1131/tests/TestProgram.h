@@ -5,7 +5,6 @@
 #include <1131/Ladder.h>
 
 #include <gtest/gtest.h>
-
 #include <memory>
 #include <string>
 

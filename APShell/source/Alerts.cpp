@@ -1,4 +1,5 @@
 // No alert leaves the device: blocks keep theirs as not reported.
+
 #include <APShell/Alerts.h>
 
 void FbsAlertNotifyReq(AlertMessage, std::uint16_t, std::uint8_t) {}

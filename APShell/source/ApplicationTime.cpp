@@ -1,9 +1,9 @@
 // Application time is node time plus an offset, so it runs evenly between two settings.
-#include <APShell/Alerts.h>
+
 #include <APShell/ApplicationTime.h>
 
 #include "NodeTime.h"
-
+#include <APShell/Alerts.h>
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <bsp/KeptMemory.h>

@@ -1,11 +1,11 @@
 // The thread side of the block schedule: "FB-TSK" executes what the schedule's interrupt queued.
 // What a block has to tell other devices follows in "SEND_IR", at a lower priority.
+
 #include <APShell/Schedule.h>
 
 #include "Cycle.h"
 #include "LinkLists.h"
 #include "Log.h"
-
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Shell.h>

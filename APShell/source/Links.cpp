@@ -1,11 +1,11 @@
 // A block finds the links that end in it through lists. In the fast schedule local links are copied
 // by the blocks' internal links instead. Both are rebuilt from the link objects at every start, and
 // before the next block runs when links or blocks changed.
+
 #include <APShell/Links.h>
 
 #include "LinkLists.h"
 #include "Log.h"
-
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>

@@ -3,12 +3,12 @@
 // Every expiry arms the next one at an absolute time, counted from when it was due itself, so
 // neither late interrupts nor weeks add up to a drift. A new start list or macrocycle waits until
 // all starts of the running macrocycle are queued.
+
 #include <APShell/Schedule.h>
 
 #include "Cycle.h"
 #include "Log.h"
 #include "NodeTime.h"
-
 #include <APShell/ApplicationTime.h>
 #include <APShell/Shell.h>
 #include <Platform/Hardware.h>
@@ -51,7 +51,7 @@ std::uint64_t startedAt = 0;
 bool groupRuns = false;                 ///< the timer is armed when "FB-TSK" has executed the group
 std::uint16_t firstRefused = FB_STARTS; ///< place of the first block that found the ring full
 
-// --- queueing -----------------------------------------------------------------------------------
+// --- queueing ------------------------------------------------------------------------------------
 
 /// Queues a block or marker for execution; false when the ring is full.
 bool SetExeBlock(std::uint16_t index) {
@@ -73,7 +73,7 @@ void queueGroup() {
             firstRefused = std::min(firstRefused, nextStart);
 }
 
-// --- the timer ----------------------------------------------------------------------------------
+// --- the timer -----------------------------------------------------------------------------------
 
 enum class Expiry : std::uintptr_t { Macrocycle, NextStart };
 void FbsSmTimerExpInt(std::uintptr_t expiry);
@@ -162,7 +162,7 @@ void FbsSmTimerExpInt(std::uintptr_t expiry) {
     }
 }
 
-// --- changes ------------------------------------------------------------------------------------
+// --- changes -------------------------------------------------------------------------------------
 
 std::uint32_t executionTime(std::uint16_t index) {
     if (!FbsIsValidBlockIndex(index) || !isOccupied(FbsGetBlockPos(index)))
@@ -241,7 +241,7 @@ void SmInitializeFbScheduler(std::uint8_t mode) {
     }
 }
 
-// --- for "FB-TSK" -------------------------------------------------------------------------------
+// --- for "FB-TSK" --------------------------------------------------------------------------------
 
 ScheduleState scheduleState() {
     return sFbSchedulerObject.state;

@@ -1,10 +1,10 @@
 // The start of the shell, its duties of every second and its console command.
+
 #include <APShell/Shell.h>
 
 #include "Cycle.h"
 #include "Log.h"
 #include "NodeTime.h"
-
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>

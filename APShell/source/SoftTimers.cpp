@@ -1,4 +1,5 @@
 // Each timer is a kernel timer that only wakes "Match1msTask", where an expiry may take its time.
+
 #include <APShell/SoftTimers.h>
 
 #include <Platform/Rtos.h>

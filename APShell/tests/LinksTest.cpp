@@ -1,5 +1,4 @@
 #include "TestBlocks.h"
-
 #include <APShell/Links.h>
 #include <blocks/ResourceBlock.h>
 

@@ -1,5 +1,4 @@
 #include <APShell/SoftTimers.h>
-
 #include <Platform/Rtos.h>
 
 #include <gtest/gtest.h>

@@ -1,5 +1,4 @@
 #include "TestBlocks.h"
-
 #include <APShell/Alerts.h>
 #include <APShell/Links.h>
 #include <APShell/Shell.h>

@@ -1,4 +1,5 @@
 // The redundancy of a module that stands alone.
+
 #include <Redund/Redundancy.h>
 
 #include <Platform/Rtos.h>

@@ -1,15 +1,12 @@
-#include <Redund/Redundancy.h>
-
 #include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
 #include <backplane/Board.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleBus.h>
 
-#include <gtest/gtest.h>
-
 #include <cstdio>
 #include <cstdlib>
-
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 // A module that stands alone acts on the modules only while it has the bus, and takes it over from

@@ -1,9 +1,6 @@
 // What reaching a block costs above the block itself: a PID executed directly, through FBAccess and
 // as the schedule does it, with the shell's work around it; and one host access to a parameter.
 // Then the share of a core that a full schedule takes.
-#include <blocks/FBAccess.h>
-#include <blocks/PidBlock.h>
-#include <blocks/ResourceBlock.h>
 
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
@@ -12,6 +9,9 @@
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
+#include <blocks/PidBlock.h>
+#include <blocks/ResourceBlock.h>
 #include <bsp/Processor.h>
 
 #include <algorithm>

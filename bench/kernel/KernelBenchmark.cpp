@@ -1,16 +1,16 @@
 // What the kernel costs on this machine, in real time: a thread switch as a multiple of a bare
 // hand-over between two host threads, and the share of one core that periodic work takes.
+
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
-
-#include <semaphore.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
 #include <ctime>
 #include <memory>
+#include <semaphore.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {

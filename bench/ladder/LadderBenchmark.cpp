@@ -21,10 +21,9 @@
 #include <ctime>
 #include <memory>
 #include <string>
+#include <unistd.h>
 #include <utility>
 #include <vector>
-
-#include <unistd.h>
 
 namespace {
 
@@ -90,7 +89,7 @@ constexpr std::array<Row, ROWS> makeLogic() {
 }
 constexpr std::array<Row, ROWS> logic = makeLogic();
 
-// --- the same logic as C++ ----------------------------------------------------------------------
+// --- the same logic as C++ -----------------------------------------------------------------------
 
 std::uint8_t& pointsOf(std::uint16_t channel) {
     return nvol1131.sPoint[channel / 1000 * 8 + channel / 100 % 10 * 2 + channel / 10 % 10].bits;
@@ -135,7 +134,7 @@ template <std::size_t... I>
     (statement<I>(result), ...);
 }
 
-// --- measuring ----------------------------------------------------------------------------------
+// --- measuring -----------------------------------------------------------------------------------
 
 /// Microseconds of processor time for one run: the best of several rounds.
 template <typename Work>

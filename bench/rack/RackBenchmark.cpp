@@ -5,7 +5,6 @@
 // scan and makes the same ones alone.
 
 #include "BusRegisters.h"
-
 #include <1131/NvData.h>
 #include <backplane/Board.h>
 #include <bsp/Processor.h>

@@ -1,4 +1,5 @@
 // What every block type has in common.
+
 #include <blocks/FBAccess.h>
 
 #include <cstring>

@@ -1,4 +1,5 @@
 #include <blocks/Cascade.h>
+
 #include <blocks/Execution.h>
 
 std::uint8_t answerCascade(const ModeBlock& mode, bool ready) {

@@ -1,10 +1,10 @@
 // One scheduled block and the chain behind it: every block names the next one in its header. Hosts
 // write those names, so a chain may lead back into itself: it ends before a block that has run.
-#include <blocks/FBAccess.h>
-#include <blocks/Resource.h>
 
 #include <APShell/ApplicationTime.h>
 #include <APShell/Schedule.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
 
 #include <bitset>
 

@@ -1,7 +1,7 @@
 #include <blocks/DiscreteAlarm.h>
-#include <blocks/Resource.h>
 
 #include <APShell/Alerts.h>
+#include <blocks/Resource.h>
 
 void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint8_t value,
                       bool active) {

@@ -1,9 +1,9 @@
 // What every block core does before and after its algorithm.
+
+#include <APShell/Alerts.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
-
-#include <APShell/Alerts.h>
 
 #include <cmath>
 

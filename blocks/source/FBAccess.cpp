@@ -2,14 +2,14 @@
 //
 // No lock is taken. A slot is marked busy while its block runs or a parameter is written: another
 // thread's read then answers nothing and its write is refused, and neither waits.
+
 #include <blocks/FBAccess.h>
-#include <blocks/ResourceBlock.h>
 
 #include "InternalLinks.h"
 #include "ObjectDescriptions.h"
 #include "Views.h"
-
 #include <Redund/Redundancy.h>
+#include <blocks/ResourceBlock.h>
 
 #include <cstring>
 

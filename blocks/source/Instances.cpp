@@ -3,14 +3,13 @@
 // The areas of an instance are complete before its slot's type says that there is one, and are
 // given back after it says that there is none. What a kill in between leaves on the non-volatile
 // heap is swept at the next start: the blocks are the heap's only users.
-#include <blocks/FBAccess.h>
-#include <blocks/ResourceBlock.h>
 
 #include "RackClient.h"
 #include "Views.h"
-
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
+#include <blocks/FBAccess.h>
+#include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
 #include <atomic>

@@ -2,6 +2,7 @@
 // schedule.
 //
 // Each belongs to the block with the input, which has room for one link for each of its inputs.
+
 #include "InternalLinks.h"
 
 #include <APShell/Links.h>

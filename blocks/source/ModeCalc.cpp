@@ -3,10 +3,11 @@
 // For each target mode a list of tests is tried in order; the first one that decides gives the
 // actual mode. A mode that is not permitted is then replaced by the next permitted one of lower
 // rank.
+
 #include <blocks/ModeCalc.h>
-#include <blocks/Resource.h>
 
 #include <APShell/Alerts.h>
+#include <blocks/Resource.h>
 
 #include <bit>
 #include <cmath>
@@ -241,7 +242,7 @@ bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
     return calculation.targetChanged;
 }
 
-// --- alarms -------------------------------------------------------------------------------------
+// --- alarms --------------------------------------------------------------------------------------
 
 AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
                             AlarmSummary& summary, std::uint16_t ackOption) {

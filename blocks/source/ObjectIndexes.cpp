@@ -2,6 +2,7 @@
 //
 // Every slot has a range of indexes for its parameters. A block whose parameters are decided at run
 // time has more than fit there: it lives in the last slot, which has a second, longer range for it.
+
 #include <blocks/FBAccess.h>
 
 namespace {

@@ -1,9 +1,8 @@
 #include "RackClient.h"
 
+#include <APShell/Schedule.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
-
-#include <APShell/Schedule.h>
 #include <rackio/Clients.h>
 
 void connectToRack() {

@@ -1,8 +1,8 @@
-#include <blocks/FBAccess.h>
 #include <blocks/RackPoint.h>
-#include <blocks/Resource.h>
 
 #include <Platform/Log.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
 #include <rackio/ModuleAreas.h>
 
 std::uint8_t DBG_BLOCKS_MIOCFG = 0;

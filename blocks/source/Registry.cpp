@@ -1,5 +1,6 @@
 // The registry of block types. A type's number is its place here; it lies in battery-backed memory
 // and in the messages to the partner, so a place never changes.
+
 #include <blocks/IoBlocks.h>
 #include <blocks/PidBlock.h>
 #include <blocks/ResourceBlock.h>

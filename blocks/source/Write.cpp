@@ -1,10 +1,11 @@
 // The write rules that blocks share.
-#include <blocks/FBAccess.h>
-#include <blocks/ModeCalc.h>
-#include <blocks/Resource.h>
+
 #include <blocks/Write.h>
 
 #include <APShell/Alerts.h>
+#include <blocks/FBAccess.h>
+#include <blocks/ModeCalc.h>
+#include <blocks/Resource.h>
 #include <bsp/Settings.h>
 
 #include <algorithm>
@@ -148,7 +149,7 @@ std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bi
     return write.store();
 }
 
-// --- records ------------------------------------------------------------------------------------
+// --- records -------------------------------------------------------------------------------------
 
 std::uint8_t header(BlockWrite& write) {
     BlockHeader& header = write.target<BlockHeader>();
@@ -332,7 +333,7 @@ std::uint8_t grantDeny(BlockWrite& write) {
     }
 }
 
-// --- events and alarms --------------------------------------------------------------------------
+// --- events and alarms ---------------------------------------------------------------------------
 
 std::uint8_t updateEvent(BlockWrite& write) {
     const bool one = write.value<std::uint8_t>() == 1;

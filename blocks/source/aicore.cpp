@@ -3,6 +3,7 @@
 //
 // The point's value is scaled from the transducer's range to the output's, cut off near zero and
 // filtered. PV keeps following the point while an operator writes the output in Man.
+
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/LimitAlarms.h>
@@ -51,7 +52,7 @@ struct AiDynamic : AlarmedDynamic {
 
 using AiBlock = BlockOf<AiStatic, AiDynamic>;
 
-// --- writes
+// --- writes --------------------------------------------------------------------------------------
 
 /// Obeyed while the block has settled in OOS or Man.
 template <WriteRule Rule>
@@ -123,7 +124,7 @@ std::uint8_t writeInvertOpts(BlockWrite& write) {
                                                      : std::uint8_t{WRITE_WRONG_MODE};
 }
 
-// --- the block
+// --- the block -----------------------------------------------------------------------------------
 
 struct Ai : RackInput<Ai> {
     using Static = AiStatic;

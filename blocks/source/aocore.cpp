@@ -1,5 +1,6 @@
 // The analog output: a setpoint in the units of the process, limited in its speed and range,
 // converted to the transducer's range and written to a point of the rack.
+
 #include <blocks/IoBlocks.h>
 #include <blocks/RackOutput.h>
 
@@ -24,7 +25,7 @@ struct AoDynamic : OutputDynamic<FloatStatus, FloatSimulation> {
 
 using AoBlock = BlockOf<AoStatic, AoDynamic>;
 
-// --- writes
+// --- writes --------------------------------------------------------------------------------------
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
     const AoBlock ao{write.block};
@@ -44,7 +45,7 @@ std::uint8_t writeXdScale(BlockWrite& write) {
     return result;
 }
 
-// --- the block
+// --- the block -----------------------------------------------------------------------------------
 
 struct Ao : RackOutput<Ao> {
     using Static = AoStatic;

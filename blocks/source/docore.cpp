@@ -1,4 +1,5 @@
 // The discrete output: a setpoint, possibly inverted, written to a point of the rack.
+
 #include <blocks/IoBlocks.h>
 #include <blocks/RackOutput.h>
 

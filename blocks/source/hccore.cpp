@@ -9,17 +9,16 @@
 // A new configuration is prepared in the I/O server's backup area. The block says that it is
 // complete one execution after the last change, so that the output blocks can claim their points in
 // between.
+
+#include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/Resource.h>
-
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
-
-#include <Platform/Log.h>
 
 std::uint8_t ucFBlkChangeIO = 0;
 std::uint8_t ucHcBlkChangeIO = 0;
@@ -53,7 +52,7 @@ void log(const char* format, Values... values) {
         UdpLogMsg(format, values...);
 }
 
-// --- declaring modules
+// --- declaring modules ---------------------------------------------------------------------------
 
 std::uint8_t rackOf(std::uint16_t relativeIndex) {
     constexpr std::uint16_t IO_TYPE_R0_INDEX = 8;
@@ -108,7 +107,7 @@ constexpr auto kIoTypes = [] {
     return racks;
 }();
 
-// --- the block
+// --- the block -----------------------------------------------------------------------------------
 
 struct Hc {
     using Static = HcStatic;
@@ -124,7 +123,7 @@ struct Hc {
                                              VIEW_1 | VIEW_3),
         kUpdateEvent, kBlockAlarm);
 
-    // --- starts and the end
+    // --- starts and the end ----------------------------------------------------------------------
 
     static void joinScan() {
         ucMIOClients |= IO_BLOCKS;
@@ -178,7 +177,7 @@ struct Hc {
         return 0;
     }
 
-    // --- execution
+    // --- execution -------------------------------------------------------------------------------
 
     /// Lets one execution pass after a change, then takes the configuration into use.
     static void waitonecycleandclear(Run& run) {

@@ -1,11 +1,10 @@
 #include "iotype.h"
 
+#include <Platform/Log.h>
+#include <bsp/KeptMemory.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
-
-#include <Platform/Log.h>
-#include <bsp/KeptMemory.h>
 
 #include <algorithm>
 #include <cstring>

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <blocks/ChannelServices.h>
-
 #include <rackio/BlocksImage.h>
 
 #include <array>

@@ -4,6 +4,7 @@
 // The controller works in fractions of the scales' spans. Its output is the sum of a proportional
 // step, an integral and a filtered derivative term, a feed-forward term and the bumpless offset
 // that makes the output continue where it was when automatic control begins.
+
 #include <blocks/Cascade.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/PidBlock.h>
@@ -103,7 +104,7 @@ struct PidDynamic : DeviationDynamic {
 
 using PidBlock = BlockOf<PidStatic, PidDynamic>;
 
-// --- writes -------------------------------------------------------------------------------------
+// --- writes --------------------------------------------------------------------------------------
 
 std::uint8_t writeSetpoint(BlockWrite& write) {
     const PidBlock pid{write.block};
@@ -147,7 +148,7 @@ std::uint8_t writeBypass(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-// --- the controller -----------------------------------------------------------------------------
+// --- the controller ------------------------------------------------------------------------------
 
 struct Pid {
     using Static = PidStatic;
@@ -241,7 +242,7 @@ void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
 
-// --- before the mode calculation ----------------------------------------------------------------
+// --- before the mode calculation -----------------------------------------------------------------
 
 void Pid::modeInput(Run& run) {
     const PidStatic& s = run.s;
@@ -287,7 +288,7 @@ bool Pid::mayRun(Run& run) {
     return run.s.bypass != 0 && run.s.shedOpt != 0;
 }
 
-// --- the steps of the algorithm -----------------------------------------------------------------
+// --- the steps of the algorithm ------------------------------------------------------------------
 
 void filterInput(Pid::Run& run) {
     PidStatic& s = run.s;

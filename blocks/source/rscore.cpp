@@ -3,18 +3,17 @@
 //
 // It knows only OOS and Auto. While it is out of service every block is. It runs first in every
 // macrocycle, so that the others find its values of the same macrocycle.
+
+#include <APShell/Schedule.h>
+#include <Platform/Hardware.h>
+#include <Platform/NvRam.h>
 #include <blocks/DiscreteAlarm.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
-
-#include <APShell/Schedule.h>
-#include <rackio/ModuleAreas.h>
-#include <rackio/PowerSupply.h>
-
-#include <Platform/Hardware.h>
-#include <Platform/NvRam.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/PowerSupply.h>
 
 // Every execution of the block sets these anew.
 NV_COLDZ RsPrmUsed sRsPrmUsed;
@@ -132,7 +131,7 @@ struct ResourceDynamic : BlockDynamic {
 
 using ResourceBlock = BlockOf<ResourceStatic, ResourceDynamic>;
 
-// --- the board ----------------------------------------------------------------------------------
+// --- the board -----------------------------------------------------------------------------------
 
 /// Whether the jumper is fitted that lets blocks simulate.
 bool RdSimulateJumper() {
@@ -150,7 +149,7 @@ bool RdSimulateJumper() {
     HrdwShutdownNow();
 }
 
-// --- writes -------------------------------------------------------------------------------------
+// --- writes --------------------------------------------------------------------------------------
 
 be32& manufacturer(const Block&, std::uint16_t) {
     return ulRManufId;
@@ -221,7 +220,7 @@ std::uint8_t writeStatus(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-// --- the block ----------------------------------------------------------------------------------
+// --- the block -----------------------------------------------------------------------------------
 
 struct Resource {
     using Static = ResourceStatic;

@@ -1,15 +1,12 @@
 #include "CoreRegistry.h"
 #include "TestBlocks.h"
 #include "TestRack.h"
-
+#include <Redund/Redundancy.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
 
-#include <Redund/Redundancy.h>
-
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,13 +1,11 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include "TestShell.h"
-
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -1,7 +1,5 @@
 #include "RackBlocks.h"
-
 #include <blocks/ChannelServices.h>
-
 #include <rackio/ModuleScan.h>
 
 #include <array>

@@ -1,7 +1,6 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include "TestShell.h"
-
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
 

@@ -1,6 +1,5 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
-
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
 

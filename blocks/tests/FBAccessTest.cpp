@@ -1,10 +1,8 @@
 #include "TestRegistry.h"
 #include "TestShell.h"
-
 #include <APShell/Links.h>
-#include <blocks/ResourceBlock.h>
-
 #include <Redund/Redundancy.h>
+#include <blocks/ResourceBlock.h>
 
 #include <gtest/gtest.h>
 
@@ -202,7 +200,7 @@ TEST_F(FBAccessTest, ListsAlertsInputsAndOutputs) {
     EXPECT_FALSE(isUsedAs(flexible, 17, 0) || isUsedAs(flexible, 19, 1));
 }
 
-// --- chains and links ------------------------------------------------------------------------
+// --- chains and links ----------------------------------------------------------------------------
 
 TEST_F(FBAccessTest, AChainRunsEveryBlockOnce) {
     const std::uint8_t second = FBInstantiate(PLAIN);

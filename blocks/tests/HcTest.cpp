@@ -1,9 +1,7 @@
 #include "RackBlocks.h"
-
-#include <blocks/ChannelServices.h>
-
 #include <APShell/Links.h>
 #include <Platform/Rtos.h>
+#include <blocks/ChannelServices.h>
 #include <rackio/ModuleScan.h>
 
 namespace {

@@ -1,5 +1,4 @@
 #include "TestRegistry.h"
-
 #include <Redund/Redundancy.h>
 
 #include <gtest/gtest.h>

@@ -2,9 +2,9 @@
 // finds is a whole one, and then makes, links and deletes blocks until it is killed.
 //
 //     kept_blocks DIRECTORY blocks
-#include <blocks/FBAccess.h>
 
 #include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 

@@ -1,4 +1,5 @@
 // How hosts see the blocks: OD indexes and object descriptions.
+
 #include "TestRegistry.h"
 
 #include <gtest/gtest.h>

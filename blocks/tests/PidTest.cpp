@@ -1,11 +1,9 @@
 #include "TestBlocks.h"
-
 #include <blocks/PidBlock.h>
 #include <blocks/Resource.h>
 
-#include <gtest/gtest.h>
-
 #include <cmath>
+#include <gtest/gtest.h>
 
 namespace {
 

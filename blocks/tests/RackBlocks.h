@@ -1,20 +1,17 @@
 // Function blocks on a rack of their own: the real channel services, I/O server, shell and bus.
 #pragma once
 
+#include <Redund/Redundancy.h>
+#include <backplane/Rack.h>
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
-
-#include <Redund/Redundancy.h>
-#include <backplane/Rack.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
-#include <gtest/gtest.h>
-
 #include <cstdio>
-
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 /// A rack with a module of each kind in rack 2, and the HC block, out of service.

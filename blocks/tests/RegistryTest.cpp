@@ -1,11 +1,10 @@
 // The module's own registry, with the real shell and rack around the blocks.
+
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 
-#include <Redund/Redundancy.h>
-
 #include <gtest/gtest.h>
-
 #include <set>
 
 namespace {

@@ -1,10 +1,8 @@
 #include "TestBlocks.h"
 #include "TestShell.h"
-
-#include <blocks/ResourceBlock.h>
-
 #include <APShell/Schedule.h>
 #include <Redund/Redundancy.h>
+#include <blocks/ResourceBlock.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
 

@@ -32,7 +32,7 @@ testRack::Point& testRack::plug(std::uint16_t channel, std::uint8_t type) {
     return points[channel];
 }
 
-// --- channel services
+// --- channel services ----------------------------------------------------------------------------
 
 std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel) {
     const auto* point = find(channel);
@@ -94,7 +94,7 @@ std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std:
     return HC_DONE;
 }
 
-// --- the I/O server
+// --- the I/O server ------------------------------------------------------------------------------
 
 std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type, std::uint8_t) {
     *type = typeOf(number(rack, slot, 0, 0));

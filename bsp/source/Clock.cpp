@@ -1,7 +1,7 @@
+#include <bsp/Clock.h>
+
 #include "ClockSource.h"
 #include "Scheduler.h"
-
-#include <bsp/Clock.h>
 
 #include <atomic>
 

@@ -2,6 +2,7 @@
 //
 // What a thread waits for is handed to it by the thread that provides it, so nobody can come first
 // in between.
+
 #include "Scheduler.h"
 
 namespace kernel {
@@ -19,7 +20,7 @@ Wait waitUnlessPolling(ThreadList& list, ThreadState state, std::int32_t ms,
 
 } // namespace
 
-// --- Semaphore ----------------------------------------------------------------------------------
+// --- Semaphore -----------------------------------------------------------------------------------
 
 Semaphore::~Semaphore() {
     wakeAll(_waiting, Wait::Deleted);
@@ -44,7 +45,7 @@ void Semaphore::give() {
     reschedule();
 }
 
-// --- Mutex --------------------------------------------------------------------------------------
+// --- Mutex ---------------------------------------------------------------------------------------
 
 Mutex::~Mutex() {
     wakeAll(_waiting, Wait::Deleted);
@@ -104,7 +105,7 @@ void releaseMutexes(Thread& thread) {
         thread.firstHeld->release();
 }
 
-// --- EventFlags ---------------------------------------------------------------------------------
+// --- EventFlags ----------------------------------------------------------------------------------
 
 namespace {
 
@@ -160,7 +161,7 @@ void EventFlags::set(std::uint32_t flags) {
     reschedule();
 }
 
-// --- MessageQueue -------------------------------------------------------------------------------
+// --- MessageQueue --------------------------------------------------------------------------------
 
 MessageQueue::MessageQueue(std::uint32_t depth)
     : _words(new std::uintptr_t[depth]), _depth(depth) {}

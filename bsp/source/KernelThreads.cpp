@@ -1,24 +1,24 @@
 // Threads from their creation to their end, and the register of their numbers.
+
 #include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
 
-#include <cxxabi.h>
-#include <pthread.h>
-#include <sys/mman.h>
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <cxxabi.h>
 #include <exception>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <vector>
 
 namespace kernel {
 
 namespace {
 
-// --- the register -------------------------------------------------------------------------------
+// --- the register --------------------------------------------------------------------------------
 
 constexpr std::size_t slots = bsp::maximumThreads;
 constinit Thread* threads[slots] = {};
@@ -29,7 +29,7 @@ Thread* find(ThreadId id) {
     return thread && thread->id == id ? thread : nullptr;
 }
 
-// --- the host's side ----------------------------------------------------------------------------
+// --- the host's side -----------------------------------------------------------------------------
 
 /// The accounted sizes were measured on a processor with small frames.
 std::size_t hostStackSize(std::uint32_t accounted) {
@@ -64,7 +64,7 @@ std::size_t hostStackUsed(const Thread& thread) {
     return (pages - unused) * page;
 }
 
-// --- a thread's life ----------------------------------------------------------------------------
+// --- a thread's life -----------------------------------------------------------------------------
 
 /// A thread that is ended unwinds. Where it cannot, because it waits in a destructor or another
 /// function that must not throw, it ends here and leaves the rest of its stack as it is.

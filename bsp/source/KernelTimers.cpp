@@ -1,5 +1,6 @@
 // Timers: their deadlines expire like interrupts, their callbacks run one after the other in the
 // timer thread.
+
 #include "Scheduler.h"
 
 #include <algorithm>

@@ -4,15 +4,14 @@
 #include "SignalStack.h"
 #include <bsp/Processor.h>
 
-#include <fcntl.h>
-#include <linux/close_range.h>
-#include <ucontext.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <fcntl.h>
+#include <linux/close_range.h>
+#include <ucontext.h>
+#include <unistd.h>
 
 namespace {
 
@@ -59,7 +58,7 @@ void bsp::resetModule() {
     restart();
 }
 
-// --- signals ------------------------------------------------------------------------------------
+// --- signals -------------------------------------------------------------------------------------
 
 namespace {
 

@@ -5,17 +5,16 @@
 #include "Descriptor.h"
 #include "HostCore.h"
 
-#include <linux/futex.h>
-#include <pthread.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
 #include <bit>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <linux/futex.h>
 #include <mutex>
+#include <pthread.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -25,7 +24,7 @@ constinit thread_local Thread* self = nullptr;
 
 namespace {
 
-// --- what belongs to the holder of the processor ------------------------------------------------
+// --- what belongs to the holder of the processor -------------------------------------------------
 
 constexpr unsigned priorities = 32;
 
@@ -40,7 +39,7 @@ constinit Time idleTotal = 0;
 /// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
 constexpr Time sliceOfOneCall = millisecond / 100;
 
-// --- the doors: what host threads outside the processor share with its holder -------------------
+// --- the doors: what host threads outside the processor share with its holder --------------------
 
 struct Interrupt {
     processor::InterruptHandler handler;
@@ -75,7 +74,7 @@ constinit std::atomic<const Thread*> seizedBy{nullptr};
 
 Thread* idleThread = nullptr;
 
-// --- passing the processor ----------------------------------------------------------------------
+// --- passing the processor -----------------------------------------------------------------------
 
 enum Grant : std::uint32_t { none, granted, asleep };
 
@@ -118,7 +117,7 @@ void takeFreeProcessor() {
     idleTotal += now() - doors.freeSince;
 }
 
-// --- choosing -----------------------------------------------------------------------------------
+// --- choosing ------------------------------------------------------------------------------------
 
 void unready(Thread& thread) {
     ThreadList& list = ready[thread.priority];
@@ -248,7 +247,7 @@ void useSlice(Thread& thread) {
 
 } // namespace
 
-// --- ready and waiting --------------------------------------------------------------------------
+// --- ready and waiting ---------------------------------------------------------------------------
 
 bool hasProcessor() {
     return self && self->holds;
@@ -395,7 +394,7 @@ Time idleTime() {
     return idleTotal;
 }
 
-// --- coming and going ---------------------------------------------------------------------------
+// --- coming and going ----------------------------------------------------------------------------
 
 namespace {
 
@@ -481,7 +480,7 @@ void leave(Thread& thread, ThreadState state) {
     pass(*idleThread);
 }
 
-// --- interrupts ---------------------------------------------------------------------------------
+// --- interrupts ----------------------------------------------------------------------------------
 
 void interrupt(processor::InterruptHandler handler, std::uintptr_t argument) {
     Thread* watch = nullptr;

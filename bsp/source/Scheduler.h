@@ -76,7 +76,7 @@ void requireProcessor();
 bool mayWait();  ///< not in an interrupt handler
 bool mayLeave(); ///< nor with interrupts disabled
 
-// --- ready and waiting --------------------------------------------------------------------------
+// --- ready and waiting ---------------------------------------------------------------------------
 
 /// The end of a wait of `ms` milliseconds: the tick that many ticks from now.
 Time tickAfter(std::uint32_t ms);
@@ -95,7 +95,7 @@ void inheritPriority(Thread& thread);
 /// Lets go of what an ending thread still holds.
 void releaseMutexes(Thread& thread);
 
-// --- coming and going ---------------------------------------------------------------------------
+// --- coming and going ----------------------------------------------------------------------------
 
 /// Makes the idle thread, with which the processor exists.
 void startKernel();

@@ -1,15 +1,14 @@
 // How host threads outside the processor meet the firmware, in real time and with real host
 // threads.
-#include "Threads.h"
 
+#include "Threads.h"
 #include <bsp/Clock.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 
-#include <gtest/gtest.h>
-
 #include <atomic>
 #include <chrono>
+#include <gtest/gtest.h>
 #include <random>
 #include <thread>
 #include <vector>

@@ -1,14 +1,13 @@
 // Who runs when: in jumping time, so every run is the same.
-#include "Threads.h"
 
+#include "Threads.h"
 #include <bsp/Clock.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Threads.h>
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
+#include <gtest/gtest.h>
 #include <memory>
 #include <vector>
 
@@ -28,7 +27,7 @@ protected:
     KernelTest() { steps.clear(); }
 };
 
-// --- priorities ---------------------------------------------------------------------------------
+// --- priorities ----------------------------------------------------------------------------------
 
 TEST_F(KernelTest, WokenThreadRunsBeforeItsWakerOnlyWhenMoreUrgent) {
     Semaphore wake(0);
@@ -129,7 +128,7 @@ TEST_F(KernelTest, InterruptsAreOnWhileTheirDisablerWaits) {
     EXPECT_EQ(steps, "ltTh");
 }
 
-// --- inheritance --------------------------------------------------------------------------------
+// --- inheritance ---------------------------------------------------------------------------------
 
 TEST_F(KernelTest, OwnerOfALockRunsAsUrgentlyAsItsWaitersAlsoThroughAChain) {
     Mutex first, second;
@@ -180,7 +179,7 @@ TEST_F(KernelTest, MutexBelongsToItsOwnerUntilItHasLeftAsOftenAsItEntered) {
     EXPECT_EQ(mutex.owner(), nullptr) << "an ended thread holds nothing";
 }
 
-// --- waiting ------------------------------------------------------------------------------------
+// --- waiting -------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, EveryWaitEndsAtItsTimeOut) {
     Semaphore semaphore(0);
@@ -289,7 +288,7 @@ TEST_F(KernelTest, ThreadsThatWaitForADeletedObjectAreToldSo) {
     EXPECT_EQ(results, std::vector<Wait>(4, Wait::Deleted));
 }
 
-// --- time ---------------------------------------------------------------------------------------
+// --- time ----------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, PeriodicWorkDoesNotDriftInHours) {
     constexpr std::int64_t hours = 5 * 3600 * 1000;
@@ -354,7 +353,7 @@ TEST_F(KernelTest, ThreadThatWaitsForTheClockWithoutSleepingSeesItPass) {
     EXPECT_EQ(ms(), end);
 }
 
-// --- ending threads -----------------------------------------------------------------------------
+// --- ending threads ------------------------------------------------------------------------------
 
 struct Trace {
     char name;
@@ -434,7 +433,7 @@ TEST_F(KernelTest, ThreadEndsInEveryState) {
     EXPECT_EQ(steps, "o");
 }
 
-// --- views --------------------------------------------------------------------------------------
+// --- views ---------------------------------------------------------------------------------------
 
 TEST_F(KernelTest, ThreadsAreListedAsTheyAre) {
     Mutex mutex;

@@ -1,30 +1,29 @@
 // Resets, the hardware watchdog and the host's signals.
+
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Watchdog.h>
-
-#include <gtest/gtest.h>
-
-#include <fcntl.h>
-#include <sched.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sched.h>
 #include <string_view>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 using testing::ExitedWithCode;
 
 namespace {
 
-// --- a module that resets itself ----------------------------------------------------------------
+// --- a module that resets itself -----------------------------------------------------------------
 
 constexpr std::string_view moduleArgument = "--resetting-module";
 
@@ -75,7 +74,7 @@ TEST(ResetDeathTest, EndsATestRecognisably) {
     EXPECT_EXIT(bsp::resetModule(), ExitedWithCode(bsp::resetExitCode), "The module resets");
 }
 
-// --- hardware watchdog --------------------------------------------------------------------------
+// --- hardware watchdog ---------------------------------------------------------------------------
 
 std::atomic<int> steps{0}; ///< of the thread that has the processor
 
@@ -112,7 +111,7 @@ TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
         ExitedWithCode(0), "");
 }
 
-// --- signals ------------------------------------------------------------------------------------
+// --- signals -------------------------------------------------------------------------------------
 
 TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
     for (const int signal : {SIGTERM, SIGINT}) {

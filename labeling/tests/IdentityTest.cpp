@@ -1,12 +1,10 @@
-#include <labeling/Identity.h>
-
 #include <Platform/Crc.h>
 #include <Platform/Eeprom.h>
 #include <bsp/Settings.h>
-
-#include <gtest/gtest.h>
+#include <labeling/Identity.h>
 
 #include <fstream>
+#include <gtest/gtest.h>
 #include <iterator>
 #include <string>
 

@@ -53,7 +53,7 @@ struct Extension {
 std::array<Extension, 15> extensions;
 std::size_t extensionCount = 0;
 
-// --- the connection -----------------------------------------------------------------------------
+// --- the connection ------------------------------------------------------------------------------
 
 /// Sends bytes as they are; a peer that does not take them loses the connection.
 void sendBytes(Client& client, const void* data, std::size_t length) {
@@ -103,7 +103,7 @@ char* readLine(Client& client) {
     return nullptr;
 }
 
-// --- the session --------------------------------------------------------------------------------
+// --- the session ---------------------------------------------------------------------------------
 
 bool logIn(int connection) {
     for (int attempt = 0; attempt < LOGIN_ATTEMPTS; ++attempt) {
@@ -179,7 +179,7 @@ void clientTask(std::uintptr_t connection, std::uintptr_t) {
     }
 }
 
-// --- taking connections -------------------------------------------------------------------------
+// --- taking connections --------------------------------------------------------------------------
 
 /// Takes the next connection when there is one.
 void takeConnection(Socket& listener) {

@@ -29,13 +29,13 @@ void split(std::uint64_t value, std::uint32_t* high, std::uint32_t* low) {
     *low = static_cast<std::uint32_t>(value);
 }
 
-// --- the block schedule's timer -----------------------------------------------------------------
+// --- the block schedule's timer ------------------------------------------------------------------
 
 HrTimerCallback scheduleCallback;
 std::uintptr_t scheduleArgument;
 kernel::Deadline scheduleTimer([](kernel::Deadline&) { scheduleCallback(scheduleArgument); });
 
-// --- processor load -----------------------------------------------------------------------------
+// --- processor load ------------------------------------------------------------------------------
 
 float load = 0;
 Time idleBefore = 0;

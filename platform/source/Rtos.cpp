@@ -12,7 +12,7 @@
 
 using kernel::Wait;
 
-// --- threads ------------------------------------------------------------------------------------
+// --- threads -------------------------------------------------------------------------------------
 
 RtosBytePool System_Memory{"SYSMEM", 1536 * 1024, 1536 * 1024};
 
@@ -87,7 +87,7 @@ std::uint32_t RTOS_GetTicks() {
     return HrdwGet1msTickCounter();
 }
 
-// --- semaphores ---------------------------------------------------------------------------------
+// --- semaphores ----------------------------------------------------------------------------------
 
 struct RtosSemaphore : kernel::Semaphore {
     using Semaphore::Semaphore;
@@ -127,7 +127,7 @@ void RTOS_DeleteSemaphore(RtosSemaphore* semaphore) {
     delete semaphore;
 }
 
-// --- critical sections --------------------------------------------------------------------------
+// --- critical sections ---------------------------------------------------------------------------
 
 struct RtosCriticalSection : kernel::Mutex {};
 
@@ -161,7 +161,7 @@ void RTOS_DeleteCriticalSection(RtosCriticalSection* section) {
     delete section;
 }
 
-// --- event groups -------------------------------------------------------------------------------
+// --- event groups --------------------------------------------------------------------------------
 
 struct RtosEventGroup : kernel::EventFlags {};
 
@@ -212,7 +212,7 @@ void RTOS_DeleteEventGroup(RtosEventGroup* group) {
     delete group;
 }
 
-// --- message boxes ------------------------------------------------------------------------------
+// --- message boxes -------------------------------------------------------------------------------
 
 struct RtosMsgBox : kernel::MessageQueue {
     using MessageQueue::MessageQueue;
@@ -231,7 +231,7 @@ std::uintptr_t RTOS_RecvMsg(RtosMsgBox* box, std::int32_t ms) {
     return box && box->receive(word, ms) == Wait::Done ? word : 0;
 }
 
-// --- timers -------------------------------------------------------------------------------------
+// --- timers --------------------------------------------------------------------------------------
 
 struct RtosTimer : kernel::Timer {
     using Timer::Timer;
@@ -270,7 +270,7 @@ void RTOS_DeleteTimer(RtosTimer* timer) {
     delete timer;
 }
 
-// --- memory pools -------------------------------------------------------------------------------
+// --- memory pools --------------------------------------------------------------------------------
 
 namespace {
 

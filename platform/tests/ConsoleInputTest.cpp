@@ -1,7 +1,5 @@
 #include <ConsoleInput.h>
-
 #include <gtest/gtest.h>
-
 #include <string>
 #include <string_view>
 

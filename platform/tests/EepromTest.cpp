@@ -4,10 +4,9 @@
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 
-#include <gtest/gtest.h>
-
 #include <array>
 #include <cstddef>
+#include <gtest/gtest.h>
 #include <string>
 
 namespace {

@@ -2,7 +2,6 @@
 #include <bsp/Kernel.h>
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 TEST(FrontPanel, StandbyLedRunsItsPattern) {

@@ -1,9 +1,8 @@
 #include "TracebackCount.h"
 #include <Platform/NvRam.h>
 
-#include <gtest/gtest.h>
-
 #include <cstdint>
+#include <gtest/gtest.h>
 #include <vector>
 
 TEST(HeapX, FreedNeighboursJoinWhateverTheOrder) {

@@ -1,4 +1,5 @@
 // What survives when the module is killed, with real processes over a real state directory.
+
 #include <KilledModule.h>
 
 using KeptMemory = KilledModuleTest;

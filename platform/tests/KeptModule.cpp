@@ -4,6 +4,7 @@
 //     kept_module DIRECTORY heap|file
 //
 // With "chips" it changes the EEPROM record and the clock chip once and says what they held before.
+
 #include <Platform/Eeprom.h>
 #include <Platform/NvRam.h>
 #include <Platform/Persistency.h>

@@ -3,7 +3,6 @@
 #include <bsp/Settings.h>
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 namespace {

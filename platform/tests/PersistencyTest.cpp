@@ -3,7 +3,6 @@
 #include <bsp/Kernel.h>
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 namespace {

@@ -2,9 +2,8 @@
 #include <Platform/RealTimeClock.h>
 #include <bsp/Kernel.h>
 
-#include <gtest/gtest.h>
-
 #include <cstdio>
+#include <gtest/gtest.h>
 #include <string>
 
 namespace {

@@ -2,7 +2,6 @@
 #include <Platform/Records.h>
 
 #include <gtest/gtest.h>
-
 #include <string>
 
 TEST(Crc, CheckValuesWholeAndInPieces) {

@@ -1,16 +1,15 @@
 // The operating-system calls of both layers: their results, and what is reported when an object
 // cannot be had.
-#include "TracebackCount.h"
 
+#include "TracebackCount.h"
 #include <Platform/Hardware.h>
 #include <Platform/HseOs.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 #include <bsp/Reset.h>
 
-#include <gtest/gtest.h>
-
 #include <array>
+#include <gtest/gtest.h>
 #include <string>
 #include <vector>
 
@@ -28,7 +27,7 @@ RtosThread* startThread(RtosThreadEntry entry, std::uint32_t priority, std::uint
     return RTOS_CreateThread(entry, first, 0, "Thread", stackSize, 0, priority, true, true);
 }
 
-// --- threads ------------------------------------------------------------------------------------
+// --- threads -------------------------------------------------------------------------------------
 
 TEST_F(RtosTest, ThreadRunsWithItsTwoParametersOnceItIsResumed) {
     RtosThread* thread = RTOS_CreateThread(
@@ -64,7 +63,7 @@ TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
         testing::ExitedWithCode(bsp::resetExitCode), "");
 }
 
-// --- results ------------------------------------------------------------------------------------
+// --- results -------------------------------------------------------------------------------------
 
 TEST_F(RtosTest, CallsAnswerWhatHappened) {
     RtosSemaphore* semaphore = RTOS_CreateBinarySemaphore("Semaphore");
@@ -143,7 +142,7 @@ TEST_F(RtosTest, ChangedTimerWaitsForItsActivation) {
     EXPECT_EQ(steps, "10 30 105 ");
 }
 
-// --- the HSE stack's layer ----------------------------------------------------------------------
+// --- the HSE stack's layer -----------------------------------------------------------------------
 
 TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
     struct Pool {
@@ -214,7 +213,7 @@ TEST_F(RtosTest, HseTaskMayCloseItself) {
     EXPECT_EQ(HseCloseHandle(task), HSE_ERROR);
 }
 
-// --- critical regions and wake-up events --------------------------------------------------------
+// --- critical regions and wake-up events ---------------------------------------------------------
 
 TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
     RtosSemaphore* wake = RTOS_CreateSemaphore("Wake", 0);
@@ -275,7 +274,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     EXPECT_EQ(HrdwGet1msTickCounter(), start + 6);
 }
 
-// --- time and load ------------------------------------------------------------------------------
+// --- time and load -------------------------------------------------------------------------------
 
 TEST_F(RtosTest, TimeBasesAgree) {
     std::uint32_t high, low, high25, low25;
@@ -303,7 +302,7 @@ TEST_F(RtosTest, LoadIsTheBusyShareOfEachSecondSmoothed) {
     EXPECT_NEAR(GetCPULoad(), 0.75 * 0.25 * 20, 0.1);
 }
 
-// --- software watchdog --------------------------------------------------------------------------
+// --- software watchdog ---------------------------------------------------------------------------
 
 /// Sleeps, waits for a lock that a sleeping thread holds, or is never given the processor.
 void watchThreeThreads(bool deadlock) {

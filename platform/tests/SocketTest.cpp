@@ -2,10 +2,9 @@
 #include <Platform/Socket.h>
 #include <bsp/Clock.h>
 
-#include <gtest/gtest.h>
-
 #include <cerrno>
 #include <cstring>
+#include <gtest/gtest.h>
 #include <string>
 #include <vector>
 

@@ -3,7 +3,6 @@
 #include <Platform/Traceback.h>
 
 #include <gtest/gtest.h>
-
 #include <vector>
 
 namespace {

@@ -1,9 +1,8 @@
 #include "BusRegisters.h"
 
-#include <rackio/ModuleBus.h>
-
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
+#include <rackio/ModuleBus.h>
 
 #include <cstdio>
 #include <cstdlib>

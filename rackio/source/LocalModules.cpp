@@ -3,13 +3,13 @@
 // A client that takes no part has no image here: its pointer is null.
 //
 // Nothing here is a kernel call, so no other thread sees or changes an image during an exchange.
+
 #include "Handlers.h"
 
 #include <1131/NvData.h>
+#include <Platform/Log.h>
 #include <rackio/Debug.h>
 #include <rackio/ModuleBus.h>
-
-#include <Platform/Log.h>
 
 namespace {
 

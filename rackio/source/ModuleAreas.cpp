@@ -1,10 +1,9 @@
 #include <rackio/ModuleAreas.h>
 
-#include <rackio/Debug.h>
-#include <rackio/ModuleScan.h>
-
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/Debug.h>
+#include <rackio/ModuleScan.h>
 
 #include <algorithm>
 #include <atomic>

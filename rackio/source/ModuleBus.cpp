@@ -4,13 +4,12 @@
 // A byte access takes several register accesses, and so does the probe, that must not be
 // interleaved with another thread's. None of them is a kernel call, so nothing can come between
 // them.
+
 #include <rackio/ModuleBus.h>
 
 #include "BusRegisters.h"
-
-#include <rackio/IoTypes.h>
-
 #include <Platform/Log.h>
+#include <rackio/IoTypes.h>
 
 namespace {
 

@@ -1,13 +1,11 @@
 #include <rackio/ModuleScan.h>
 
 #include "Handlers.h"
-
+#include <Platform/Log.h>
+#include <bsp/KeptMemory.h>
 #include <rackio/Debug.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
-
-#include <Platform/Log.h>
-#include <bsp/KeptMemory.h>
 
 namespace {
 

@@ -3,13 +3,12 @@
 //
 // The primary alternates between two codes, which two tells the state of the supplies; the other
 // module acts on the code and echoes it.
+
 #include <rackio/ModuleBus.h>
 
 #include "BusRegisters.h"
-
-#include <rackio/PowerSupply.h>
-
 #include <Redund/Redundancy.h>
+#include <rackio/PowerSupply.h>
 
 namespace {
 

@@ -1,12 +1,11 @@
 #include <rackio/PowerSupply.h>
 
-#include <rackio/Clients.h>
-#include <rackio/ModuleBus.h>
-
 #include <Platform/Hardware.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/Clients.h>
+#include <rackio/ModuleBus.h>
 
 #include <array>
 

@@ -1,5 +1,4 @@
 #include "RackTest.h"
-
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>

@@ -4,16 +4,14 @@
 
 #include <1131/NvData.h>
 #include <backplane/Board.h>
+#include <bsp/Settings.h>
 #include <rackio/Clients.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
 
-#include <bsp/Settings.h>
-
 #include <gtest/gtest.h>
-
 #include <map>
 #include <memory>
 #include <string>

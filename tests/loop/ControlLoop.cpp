@@ -8,23 +8,22 @@
 // The loop is set up at the first start only, as a host does it: through FBAccess, link objects and
 // the schedule. The process value comes in at channel 1, the valve is on channel 100, both 4 to 20
 // mA for 0 to 100 %.
+
+#include "StartUp.h"
+#include "tasks.h"
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
+#include <Platform/Rtos.h>
 #include <backplane/Rack.h>
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/PidBlock.h>
 #include <blocks/ResourceBlock.h>
-#include <rackio/IoTypes.h>
-
-#include <Platform/Rtos.h>
 #include <bsp/Clock.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <bsp/Settings.h>
-
-#include "StartUp.h"
-#include "tasks.h"
+#include <rackio/IoTypes.h>
 
 #include <cmath>
 #include <cstdio>

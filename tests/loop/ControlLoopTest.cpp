@@ -1,4 +1,5 @@
 // A control loop goes on after power losses, without being set up again.
+
 #include "KilledModule.h"
 
 namespace {

@@ -1,12 +1,12 @@
 // Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" of priority 16.
+
 #include <bsp/Clock.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 
-#include <gtest/gtest.h>
-
 #include <cstddef>
+#include <gtest/gtest.h>
 #include <new>
 
 int main(int argc, char** argv) {

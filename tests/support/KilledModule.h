@@ -1,12 +1,11 @@
 // Programs that run as modules over a state directory and are killed, for tests of what survives.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <gtest/gtest.h>
 #include <random>
 #include <stdexcept>
 #include <string>

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <1131/HostProtocol.h>
-
 #include <Platform/HostInterface.h>
 #include <Platform/Socket.h>
 

@@ -12,7 +12,6 @@
 #include <1131/HostDiscovery.h>
 #include <1131/HostProtocol.h>
 #include <1131/PacketRings.h>
-
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 

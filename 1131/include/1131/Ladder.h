@@ -15,21 +15,21 @@ struct Interpreter;
 
 class CLadder {
 public:
-    // --- what instruction bodies read and write -------------------------------------------------
+    // --- what instruction bodies read and write --------------------------------------------------
 
     std::int32_t lScanDelta = 0;           ///< ms since the previous scan; advances every timer
     std::int32_t lCurrentTime = 0;         ///< local time in seconds since 1970; needs ulRtaPresent
     std::uint32_t ulRtaPresent = FLAG_OFF; ///< the program reads the clock
     std::uint32_t ulMinimumScan = FLAG_OFF; ///< the program asks for scans of at least 105 ms
 
-    // --- passes ---------------------------------------------------------------------------------
+    // --- passes ----------------------------------------------------------------------------------
 
     /// Runs the active program from its first word to its _END.
     void Execute_opcode();
     /// Runs only the moves of the active program, as a synchronised standby does.
     void Execute_MOV_opcode();
 
-    // --- preparation ----------------------------------------------------------------------------
+    // --- preparation -----------------------------------------------------------------------------
 
     /// Prepares a downloaded program, in which findFault found nothing, into a buffer: finds its
     /// channels and cuts it into time slices.

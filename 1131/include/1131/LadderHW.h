@@ -11,7 +11,6 @@
 
 #include <1131/Ladder.h>
 #include <1131/Staging.h>
-
 #include <Platform/Rtos.h>
 #include <rackio/Clients.h>
 
@@ -37,14 +36,14 @@ public:
     /// Starts the engine and its thread. `flag` is 0 for a cold start, 0xFF for a warm one.
     void InitLadder(int flag);
 
-    // --- scan -----------------------------------------------------------------------------------
+    // --- scan ------------------------------------------------------------------------------------
 
     void Run_Ladder();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.
     std::uint32_t Get_ScanTime();
 
-    // --- run modes ------------------------------------------------------------------------------
+    // --- run modes -------------------------------------------------------------------------------
 
     void ChooseMode(std::uint8_t mode); ///< 0 stops the program, any other value runs it
     int CheckRun() const;               ///< 0 stopped, 1 running, 2 this module is not the ACTIVE
@@ -55,7 +54,7 @@ public:
     void OnlineEdition(std::uint8_t on);
     void SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t foregroundMs);
 
-    // --- downloads: they fill `staged` ----------------------------------------------------------
+    // --- downloads: they fill `staged` -----------------------------------------------------------
 
     std::uint32_t DownloadConf(std::span<const std::uint8_t> identity,
                                std::span<const le16> inputGroups,
@@ -87,7 +86,7 @@ public:
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 
-    // --- rack I/O -------------------------------------------------------------------------------
+    // --- rack I/O --------------------------------------------------------------------------------
 
     /// The two halves of the module scan, as far as the ladder drives it.
     void MioScanIn(std::uint8_t type);
@@ -131,7 +130,7 @@ private:
 /// The engine, or null before it exists.
 extern CLadderHW* pLadder;
 
-// --- what other subsystems ask the engine -------------------------------------------------------
+// --- what other subsystems ask the engine --------------------------------------------------------
 
 std::uint32_t ladderGetActualMacrocyle(); ///< measured ms of the last complete scan
 std::int32_t Get1131CurrentDif();         ///< scan delta of the current scan, ms
@@ -152,7 +151,7 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
 std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
                                    std::uint8_t slot, std::uint8_t* address, std::uint8_t check);
 
-// --- maintenance console ------------------------------------------------------------------------
+// --- maintenance console -------------------------------------------------------------------------
 
 int LadCallback(int connection, int count, char* const* arguments);
 int LadHelpCallback(int connection, int count, char* const* arguments);

@@ -67,7 +67,7 @@ constexpr bool isInArea(std::uint8_t kind, std::uint16_t index) {
 /// The kind of rack that a project is made for.
 enum TypeOfRack : std::uint32_t { LOCAL_RACK = 1, REMOTE_RACK = 2 };
 
-// --- configuration of the 1131 flexible block ---------------------------------------------------
+// --- configuration of the 1131 flexible block ----------------------------------------------------
 
 struct SNumIO {
     be16 DI, DO, AI, AO; ///< discrete and analog inputs and outputs
@@ -97,7 +97,7 @@ struct SMirrorVars {
 };
 static_assert(sizeof(SMirrorVars) == 4100);
 
-// --- digital points -----------------------------------------------------------------------------
+// --- digital points ------------------------------------------------------------------------------
 
 /// One group of eight digital points. A local group lies at rack x 8 + slot x 2 + group.
 struct SPoint {
@@ -120,7 +120,7 @@ struct SSafeModeOut {
 };
 static_assert(sizeof(SSafeModeOut) == 10);
 
-// --- tags and Modbus maps -----------------------------------------------------------------------
+// --- tags and Modbus maps ------------------------------------------------------------------------
 
 struct STag1131 {
     char name[16]; ///< padded with blanks
@@ -142,7 +142,7 @@ struct SModBusRegister {
 };
 inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024;
 
-// --- modules that the program uses through instructions -----------------------------------------
+// --- modules that the program uses through instructions ------------------------------------------
 //
 // Module codes are rack x 1000 + slot x 100.
 
@@ -256,7 +256,7 @@ struct SDataPulse {
 };
 static_assert(sizeof(SDataPulse) == 1708 && offsetof(SDataPulse, present) == 1672);
 
-// --- engine variables ---------------------------------------------------------------------------
+// --- engine variables ----------------------------------------------------------------------------
 //
 // Grouped by who gives them their values: a download, or the engine while it runs.
 
@@ -324,7 +324,7 @@ struct SVar1131up {
 };
 static_assert(sizeof(SVar1131up) == 32);
 
-// --- the section --------------------------------------------------------------------------------
+// --- the section ---------------------------------------------------------------------------------
 
 struct Nvol1131 {
     be32 hSemFfb1131; ///< place of a handle; unused

@@ -62,12 +62,12 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::array<std::uint8_t, NUM_DOWNLOAD_KINDS> aucLastDwBlock;
     std::array<HalfNumber, NUM_DOWNLOAD_KINDS> half;
 
-    // --- program --------------------------------------------------------------------------------
+    // --- program ---------------------------------------------------------------------------------
 
     std::array<be16, PROGRAM_WORDS> program;
     std::uint32_t programWords; ///< 0: the session brings no program, the running one stays
 
-    // --- data -----------------------------------------------------------------------------------
+    // --- data ------------------------------------------------------------------------------------
 
     StagedValues<std::uint32_t, NUM_VALUES> LS;
     StagedValues<float, NUM_VALUES> FS;
@@ -78,7 +78,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// Outputs that keep their state, and that the ladder claims. Without a session those before.
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask;
 
-    // --- configuration tables: begin as those in force ------------------------------------------
+    // --- configuration tables: begin as those in force -------------------------------------------
 
     SNumIO sNumIO;
     std::array<SIOLocator, NUM_LOCATORS> sIOLocator;

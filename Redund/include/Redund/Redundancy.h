@@ -20,7 +20,7 @@ void RedundancyNotFirstStartUp();
 void RedWaitSynchronismComplete();
 void RedSignalizeEndOfInitHseStack();
 
-// --- role and state
+// --- role and state ------------------------------------------------------------------------------
 // --------------------------------------------------------------------------------
 
 /// Whether this module may execute, and publish for, a block of that type now. Refuses every block
@@ -44,7 +44,7 @@ void RedSetHasJustTakenOver(std::uint8_t flag);
 /// RED_TRUE while the block schedule is synchronised with the partner's.
 extern std::uint8_t ucFB_Sch_Sync;
 
-// --- mirroring of the 1131 data
+// --- mirroring of the 1131 data ------------------------------------------------------------------
 // ----------------------------------------------------------------------
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);

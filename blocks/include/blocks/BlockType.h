@@ -178,7 +178,7 @@ constexpr BlockType blockType(Registration registration) {
     return type;
 }
 
-// --- rows that blocks share ---------------------------------------------------------------------
+// --- rows that blocks share ----------------------------------------------------------------------
 
 inline constexpr Parameter kGrantDeny =
     parameter<&BlockDynamic::grantDeny>(ParameterName::GRANT_DENY, rules::grantDeny, VIEW_2);
@@ -189,7 +189,7 @@ inline constexpr Parameter kBlockAlarm =
     parameter<&BlockDynamic::blockAlm>(ParameterName::BLOCK_ALM, rules::blockAlarm)
         .reports(Alert::Block);
 
-// --- the registry -------------------------------------------------------------------------------
+// --- the registry --------------------------------------------------------------------------------
 
 inline constexpr std::uint8_t BLOCK_TYPES = 48; ///< 0 stands for a free slot
 enum BlockTypeNumber : std::uint8_t { FREE_SLOT = 0, RESOURCE_TYPE = 1, HC_TYPE = 15 };

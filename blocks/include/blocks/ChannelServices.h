@@ -10,7 +10,6 @@
 #pragma once
 
 #include <blocks/Fields.h>
-
 #include <rackio/Clients.h>
 
 /// The kind of channel that a block asks for.
@@ -33,7 +32,7 @@ enum HcResult : std::uint8_t {
     HC_NOT_ALLOWED = 9, ///< the module has no such channel, or the blocks' scan is stopped
 };
 
-// --- values ---
+// --- values --------------------------------------------------------------------------------------
 
 /// Reads the point: HC_DONE, or HC_FAULTY with a bad status from the module, or HC_NOT_ALLOWED with
 /// the record untouched.
@@ -61,13 +60,13 @@ std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values);
 std::uint8_t HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values);
 std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values);
 
-// --- binding ---
+// --- binding -------------------------------------------------------------------------------------
 
 /// Binds the point to the calling block (1; for a whole group a mask of its points) or releases it
 /// (0). Anything but HC_DONE is a refusal that changed nothing.
 std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t value);
 
-// --- the module's configuration of a point ---
+// --- the module's configuration of a point -------------------------------------------------------
 
 /// Items of the analog and discrete modules. The temperature and HART modules add their own.
 enum HcItem : std::uint8_t {
@@ -97,7 +96,7 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
                       std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
 }
 
-// --- modules ---
+// --- modules -------------------------------------------------------------------------------------
 
 /// Declares the module that the blocks expect in the slot, with its default configuration; type
 /// IO_NONE takes it away. HC_DONE, or why it was refused, as IOSSetModule has it.
@@ -119,7 +118,7 @@ ModuleFailures HcGetModStatus();
 /// Not 0: the blocks' scan is stopped, and no point can be read or written.
 extern std::uint8_t ucStopScanningIO;
 
-// --- the agreement with the HC block about changes of the configuration ---
+// --- the agreement with the HC block about changes of the configuration --------------------------
 // ucHcBlkOnline (rackio/Clients.h): the HC block runs on the active configuration.
 
 /// Not 0: the registration of channels and points is logged.

@@ -99,7 +99,7 @@ bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t 
            sizeof value;
 }
 
-// --- instances ----------------------------------------------------------------------------------
+// --- instances -----------------------------------------------------------------------------------
 
 /// Makes an instance of the type; answers its slot, 255 when there can be none.
 std::uint8_t FBInstantiate(std::uint32_t ddItem);
@@ -117,7 +117,7 @@ std::uint8_t FBDefault();
 /// Once a second.
 void FFBlocksCycle_1s_Routine();
 
-// --- OD indexes of the function block VFD -------------------------------------------------------
+// --- OD indexes of the function block VFD --------------------------------------------------------
 
 /// 255 for the index of a block parameter, else 0.
 std::uint8_t FbsIsValidBlockIndex(std::uint16_t index);
@@ -129,7 +129,7 @@ std::uint16_t FbsGetIdxFromPosAndRelIdx(std::uint8_t slot, std::uint16_t relativ
 std::uint8_t FbsGetBlkViewPos(std::uint16_t index);
 std::uint16_t FbsGetBlkViewRelativeIndex(std::uint16_t index);
 
-// --- internal links -----------------------------------------------------------------------------
+// --- internal links ------------------------------------------------------------------------------
 
 /// Feeds an input from an output; an input has one source, the last one added. Answers 0, or 2 when
 /// the parameters cannot be linked, 3 when their lengths differ.
@@ -145,13 +145,13 @@ extern std::uint8_t DGB_INTLINK;
 /// 255 when a link or subscription ends at the input, else 0.
 std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
 
-// --- execution ----------------------------------------------------------------------------------
+// --- execution -----------------------------------------------------------------------------------
 
 /// Runs a block and the chain that it names, each block once, with the shell's work around each;
 /// 255 runs only the shell's work before blocks.
 void FbkApExecuteFunctionBlock(std::uint8_t slot);
 
-// --- descriptions -------------------------------------------------------------------------------
+// --- descriptions --------------------------------------------------------------------------------
 
 /// Describes a parameter or view as hosts see it; answers the length, 0 without such an object.
 /// Subindex 0 asks for the short form. `base` is the OD index of the block's first parameter.

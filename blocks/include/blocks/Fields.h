@@ -71,7 +71,7 @@ struct Text {
 
 inline constexpr float INFINITE = std::numeric_limits<float>::infinity();
 
-// --- modes: a higher value is a mode of lower rank ----------------------------------------------
+// --- modes: a higher value is a mode of lower rank -----------------------------------------------
 
 enum Mode : std::uint8_t {
     ROUT = 0x01,
@@ -91,7 +91,7 @@ struct ModeBlock {
     bits8 normal;
 };
 
-// --- value and status ---------------------------------------------------------------------------
+// --- value and status ----------------------------------------------------------------------------
 
 /// A status: quality in the two high bits, substatus, and limits in the two low bits. Not a bit
 /// string.
@@ -147,7 +147,7 @@ struct Scale {
 inline constexpr std::uint16_t PERCENT = 1342;
 inline constexpr Scale PERCENT_SCALE{100.0f, 0.0f, PERCENT, 2};
 
-// --- permissions, events and alarms -------------------------------------------------------------
+// --- permissions, events and alarms --------------------------------------------------------------
 
 struct Permissions {
     bits8 grant;
@@ -227,7 +227,7 @@ enum BlockError : std::uint16_t {
     ERR_OUT_OF_SERVICE = 1 << 15,
 };
 
-// --- the block header ---------------------------------------------------------------------------
+// --- the block header ----------------------------------------------------------------------------
 
 struct BlockHeader {
     Text<32> tag;

@@ -5,9 +5,8 @@
 // holds a whole instance or none.
 #pragma once
 
-#include <blocks/BlockType.h>
-
 #include <Platform/NvRam.h>
+#include <blocks/BlockType.h>
 
 inline constexpr std::uint8_t BLOCK_SLOTS = 100;
 inline constexpr std::uint8_t NO_SLOT = 100;

@@ -75,7 +75,7 @@ struct RackOutput {
     static void bound(Run&) {}
     static bool sharesUnits(const Run&) { return true; }
 
-    // --- writes
+    // --- writes ----------------------------------------------------------------------------------
 
     /// The cascade input, with the announcements of its links.
     static std::uint8_t cascadeInput(BlockWrite& write) {
@@ -101,7 +101,7 @@ struct RackOutput {
             configureFaultState(run);
     }
 
-    // --- starts
+    // --- starts ----------------------------------------------------------------------------------
 
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
@@ -112,7 +112,7 @@ struct RackOutput {
     }
     static std::uint8_t remove(Run& run) { return releasePoint(run.s.channel, Core::POINT.type); }
 
-    // --- mode
+    // --- mode ------------------------------------------------------------------------------------
 
     static void before(Run& run) {
         auto& simulation = run.d.simulate;
@@ -186,7 +186,7 @@ struct RackOutput {
         run.d.previousActual = OOS;
     }
 
-    // --- the steps of the algorithm
+    // --- the steps of the algorithm --------------------------------------------------------------
 
     static void readBack(Run& run) {
         auto& d = run.d;

@@ -140,7 +140,7 @@ std::uint8_t guarded(BlockWrite& write) {
     return guardedValue(write, parameters::memberOf<Open>(write.block), Bit);
 }
 
-// --- records ------------------------------------------------------------------------------------
+// --- records -------------------------------------------------------------------------------------
 
 /// The block header: tag, period of execution and next block may be written.
 std::uint8_t header(BlockWrite& write);
@@ -183,7 +183,7 @@ std::uint8_t input(BlockWrite& write);
 std::uint8_t simulation(BlockWrite& write); ///< float and discrete
 std::uint8_t grantDeny(BlockWrite& write);
 
-// --- events and alarms: acknowledged by hosts, reported by the framework ------------------------
+// --- events and alarms: acknowledged by hosts, reported by the framework -------------------------
 
 std::uint8_t updateEvent(BlockWrite& write);
 std::uint8_t blockAlarm(BlockWrite& write);

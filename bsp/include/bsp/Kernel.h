@@ -48,7 +48,7 @@ private:
     Thread* _last = nullptr;
 };
 
-// --- threads ------------------------------------------------------------------------------------
+// --- threads -------------------------------------------------------------------------------------
 
 /// Names a thread for as long as the program runs: the number of an ended thread is no other's.
 using ThreadId = std::uint32_t;
@@ -91,7 +91,7 @@ void setUrgency(Urgency urgency);
 void disableInterrupts();
 void enableInterrupts();
 
-// --- objects ------------------------------------------------------------------------------------
+// --- objects -------------------------------------------------------------------------------------
 
 class Semaphore {
 public:
@@ -165,7 +165,7 @@ private:
     ThreadList _posting;
 };
 
-// --- time ---------------------------------------------------------------------------------------
+// --- time ----------------------------------------------------------------------------------------
 
 Time now();
 /// The share of it in which no thread wanted the processor.

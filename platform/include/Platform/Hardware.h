@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// --- short critical regions --------------------------------------------------------------------
+// --- short critical regions ----------------------------------------------------------------------
 
 /// Disables interrupts, and with them thread switches. Does not nest: one enable ends any number of
 /// disables. A thread must not wait in between.
@@ -35,7 +35,7 @@ private:
     std::uint32_t _saved;
 };
 
-// --- resets ------------------------------------------------------------------------------------
+// --- resets --------------------------------------------------------------------------------------
 
 /// Records "RST REQ" and resets the module.
 [[noreturn]] void HrdwShutdownNow();
@@ -88,7 +88,7 @@ void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
 /// Share of the processor in use, in percent, smoothed over some seconds.
 float GetCPULoad();
 
-// --- front panel, battery and links ------------------------------------------------------------
+// --- front panel, battery and links --------------------------------------------------------------
 
 enum class Led { Run, Force, Standby };
 void HrdwSetLed(Led led, bool on);
@@ -109,7 +109,7 @@ void HrdwPollEthernetLinks();
 std::uint32_t HrdwGetEthernetLinkStatus(); ///< 1 when both ports lost their link
 std::uint32_t HrdwGetEthernetPortLinkStatus(std::uint32_t port); ///< 1 when the port has no link
 
-// --- watchdogs ---------------------------------------------------------------------------------
+// --- watchdogs -----------------------------------------------------------------------------------
 
 /// Starts the thread "WatchDog", which kicks the hardware watchdog every 100 ms and checks the
 /// watched threads every 15 s. The hardware watchdog starts with it, except in jumping time.

@@ -21,7 +21,7 @@ struct RtosEventGroup;
 struct RtosMsgBox;
 struct RtosTimer;
 
-// --- threads ---------------------------------------------------------------------------------
+// --- threads -------------------------------------------------------------------------------------
 
 /// Where the stacks of all threads that RTOS_CreateThread makes are accounted.
 struct RtosBytePool {
@@ -47,7 +47,7 @@ void RTOS_Sleep(std::uint32_t ms);
 /// The 1 ms tick count; wraps at 2^32.
 std::uint32_t RTOS_GetTicks();
 
-// --- semaphores ------------------------------------------------------------------------------
+// --- semaphores ----------------------------------------------------------------------------------
 
 RtosSemaphore* RTOS_CreateSemaphore(const char* name, std::uint32_t initialCount);
 RtosSemaphore* RTOS_CreateBinarySemaphore(const char* name); ///< initial count 1
@@ -56,7 +56,7 @@ int RTOS_WaitSemTimeout(RtosSemaphore* semaphore, std::int32_t ms);
 int RTOS_PutSem(RtosSemaphore* semaphore);
 void RTOS_DeleteSemaphore(RtosSemaphore* semaphore);
 
-// --- critical sections: mutexes with priority inheritance that their owner may enter again ----
+// --- critical sections: mutexes with priority inheritance that their owner may enter again -------
 
 RtosCriticalSection* RTOS_CreateCriticalSection(const char* name);
 int RTOS_EnterCriticalSection(RtosCriticalSection* section);
@@ -80,7 +80,7 @@ private:
     RtosCriticalSection* _section;
 };
 
-// --- event groups: 32 flags -------------------------------------------------------------------
+// --- event groups: 32 flags ----------------------------------------------------------------------
 
 RtosEventGroup* RTOS_CreateEventGroup(const char* name);
 int RTOS_SetEvents(RtosEventGroup* group, std::uint32_t flags);
@@ -93,13 +93,13 @@ int RTOS_WaitAnyEventForever(RtosEventGroup* group, std::uint32_t flags, std::ui
                              bool consume);
 void RTOS_DeleteEventGroup(RtosEventGroup* group);
 
-// --- message boxes: queues of one word, which is never 0 ----------------------------------------
+// --- message boxes: queues of one word, which is never 0 -----------------------------------------
 
 RtosMsgBox* RTOS_CreateMsgBox(std::uint32_t depth, const char* name);
 int RTOS_PostMsg(RtosMsgBox* box, std::uintptr_t word, std::int32_t ms);
 std::uintptr_t RTOS_RecvMsg(RtosMsgBox* box, std::int32_t ms); ///< 0 when the time-out expires
 
-// --- memory pools: fixed blocks inside the caller's buffer --------------------------------------
+// --- memory pools: fixed blocks inside the caller's buffer ---------------------------------------
 
 struct RtosMemoryPool {
     const char* name;

@@ -5,9 +5,8 @@
 // group. The image is battery-backed and mirrored to the partner module.
 #pragma once
 
-#include <rackio/IoTypes.h>
-
 #include <Platform/Records.h>
+#include <rackio/IoTypes.h>
 
 #include <array>
 #include <cstddef>

@@ -7,9 +7,8 @@
 // counts as absent: the ladder as stopped, the blocks as without features, schedule and instances.
 #pragma once
 
-#include <rackio/IoTypes.h>
-
 #include <Platform/Records.h>
+#include <rackio/IoTypes.h>
 
 #include <cstdint>
 

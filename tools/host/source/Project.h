@@ -12,7 +12,6 @@
 #pragma once
 
 #include "Values.h"
-
 #include <1131/Operands.h>
 
 #include <map>

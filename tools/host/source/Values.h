@@ -3,7 +3,6 @@
 #pragma once
 
 #include "Link.h"
-
 #include <1131/NvData.h>
 
 #include <compare>

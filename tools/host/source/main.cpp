@@ -1,4 +1,5 @@
 // qkrm-host: a module's ladder program in a person's hands.
+
 #include "Project.h"
 
 #include <1131/Instructions.h>

@@ -1,5 +1,6 @@
 // What stands between a controller's registers and the modules: on a standard rack the select latch
 // and the window, on a shared one the interface with its command port.
+
 #include <backplane/Board.h>
 
 #include "SharedRack.h"

@@ -1,4 +1,5 @@
 // The I/O modules: how each type answers on the bus and what its terminals carry.
+
 #include "SharedRack.h"
 
 #include <algorithm>

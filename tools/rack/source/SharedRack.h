@@ -13,9 +13,8 @@
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <string>
-
 #include <pthread.h>
+#include <string>
 
 namespace backplane {
 

@@ -1,4 +1,5 @@
 // qkrm-rack: the rack of I/O modules in a person's hands.
+
 #include <backplane/Rack.h>
 
 #include <charconv>

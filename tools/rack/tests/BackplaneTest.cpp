@@ -1,14 +1,13 @@
 // What only several processes on one rack can show; how the rack answers a controller is tested
 // with the controller's own bus layer.
-#include <backplane/Board.h>
 
-#include <gtest/gtest.h>
+#include <backplane/Board.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <functional>
-
+#include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
