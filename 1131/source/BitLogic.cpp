@@ -154,7 +154,7 @@ void NOT(CLadder&, const Inverter& gate) {
     gate.out = truth(gate.in != BOOL_ON);
 }
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     row<AND<Channel>>(6, "ANDC", 8e-6),
     row<AND<Bool>>(7, "ANDM", 6.05e-6),
     row<OR<Channel>>(11, "ORC", 8.6e-6),
@@ -235,7 +235,7 @@ using Commonest = Joinable<LD<Bool>, LDN<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>,
 } // namespace
 
 std::span<const Row> bitLogic() {
-    return rows;
+    return ROWS;
 }
 
 Step joined(Step first, Step second) {

@@ -18,14 +18,14 @@ constexpr float limited(float value, float low, float high) {
 /// a number takes the highest value with its sign clear and the lowest with its sign set.
 template <typename Integer>
 Integer truncated(float value) {
-    constexpr Integer lowest = std::numeric_limits<Integer>::min();
-    constexpr Integer highest = std::numeric_limits<Integer>::max();
+    constexpr Integer LOWEST = std::numeric_limits<Integer>::min();
+    constexpr Integer HIGHEST = std::numeric_limits<Integer>::max();
     if (std::isnan(value))
-        return std::signbit(value) ? lowest : highest;
-    if (value <= static_cast<float>(lowest))
-        return lowest;
-    if (value >= static_cast<float>(highest))
-        return highest;
+        return std::signbit(value) ? LOWEST : HIGHEST;
+    if (value <= static_cast<float>(LOWEST))
+        return LOWEST;
+    if (value >= static_cast<float>(HIGHEST))
+        return HIGHEST;
     return static_cast<Integer>(value);
 }
 

@@ -147,7 +147,7 @@ constexpr Row read(LadderCommandCode code, FcpiReplyKind reply,
     return {code, Use::AtOnce, 0, reply, execute};
 }
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     read(COMMAND_SCAN_TIME, REPLY_SCAN_TIME,
          [](Command& c) { return c.answer<le32>(pLadder->Get_ScanTime()); }),
     act(COMMAND_ANALOG_MODULES, 0, emptyConfiguration),
@@ -237,8 +237,8 @@ std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block
                             .reply = ByteWriter(room),
                             .count = 1};
     SVRHEADER head{.kind = REPLY_ACKNOWLEDGE, .client = client, .result = LADDER_DONE};
-    const auto* row = std::ranges::find(ladder::rows, data[0], &ladder::Row::code);
-    if (row != std::end(ladder::rows)) {
+    const auto* row = std::ranges::find(ladder::ROWS, data[0], &ladder::Row::code);
+    if (row != std::end(ladder::ROWS)) {
         head.result = ladder::execute(*row, block, command);
         if (head.result == LADDER_DONE && row->reply != REPLY_ACKNOWLEDGE) {
             head.kind = row->reply;

@@ -63,14 +63,14 @@ bool isThere(const SIOLocator& locator) {
 std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
     constexpr std::size_t BLOCK_BYTES = 949, LOCATOR_BYTES = 3;
     // The low byte of the address comes first; in memory the high one does.
-    constexpr std::size_t placeInMemory[LOCATOR_BYTES] = {1, 0, 2};
+    constexpr std::size_t PLACE_IN_MEMORY[LOCATOR_BYTES] = {1, 0, 2};
     auto* memory = reinterpret_cast<std::uint8_t*>(list.data());
     std::size_t position = command.block.place * BLOCK_BYTES;
     for (const std::uint8_t byte : command.data.rest()) {
         const std::size_t locator = position / LOCATOR_BYTES;
         if (locator >= list.size())
             break;
-        memory[locator * sizeof(SIOLocator) + placeInMemory[position % LOCATOR_BYTES]] = byte;
+        memory[locator * sizeof(SIOLocator) + PLACE_IN_MEMORY[position % LOCATOR_BYTES]] = byte;
         ++position;
     }
     for (SIOLocator& locator : list)

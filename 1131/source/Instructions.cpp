@@ -13,7 +13,7 @@ constexpr Row later(std::uint16_t opcode, std::string_view name, std::uint32_t w
     return row;
 }
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     later(100, "_EQ", 19, 85.1e-6),
     later(102, "_GT", 18, 33.4e-6),
     later(103, "_GE", 18, 64.8e-6),
@@ -99,7 +99,7 @@ std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
     for (std::uint32_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)
         table[opcode] = reserved(opcode);
     for (const std::span<const Row> family :
-         {programFlow(), bitLogic(), timersAndCounters(), valueLogic(), std::span<const Row>(rows)})
+         {programFlow(), bitLogic(), timersAndCounters(), valueLogic(), std::span<const Row>(ROWS)})
         for (const Row& row : family)
             table[row.opcode] = row.info;
     return table;

@@ -50,7 +50,7 @@ struct BoolRange {
     std::uint16_t first;
     be16 SExtent::*extent;
 };
-constexpr BoolRange boolRanges[] = {
+constexpr BoolRange BOOL_RANGES[] = {
     {FIRST_TEMPORARY_BOOL, &SExtent::uiRangeBoolTemp},
     {FIRST_FUNCTION_BOOL, &SExtent::uiRangeBoolFunction},
     {FIRST_BLOCK_BOOL, &SExtent::uiRangeBoolFFB},
@@ -59,7 +59,7 @@ constexpr BoolRange boolRanges[] = {
 
 void extendRange(SExtent& extent, std::uint16_t index) {
     const BoolRange& range =
-        *std::ranges::find_if(boolRanges, [&](auto& r) { return index >= r.first; });
+        *std::ranges::find_if(BOOL_RANGES, [&](auto& r) { return index >= r.first; });
     be16& used = extent.*range.extent;
     used = std::max<std::uint16_t>(used, index - range.first + 1);
 }
@@ -80,7 +80,7 @@ std::uint32_t DwBool(Command& command) {
         command, [](std::uint16_t index) { return index < NUM_BOOLS; },
         [&] {
             staged.keepB.reset();
-            for (const BoolRange& range : boolRanges)
+            for (const BoolRange& range : BOOL_RANGES)
                 staged.*range.extent = 0;
         },
         [&](std::uint16_t index) {

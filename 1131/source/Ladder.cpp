@@ -34,7 +34,7 @@ constexpr Row flow(std::uint16_t opcode, std::string_view name, double seconds, 
     return row;
 }
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     flow(0, "__NOP", 3.8e-6, OpCodeStatus_Internal, nullptr),
     flow(1, "_BEGIN", 4.6e-6, OpCodeStatus_Used, BEGIN),
     flow(OPCODE_END, "_END", 3.8e-6, OpCodeStatus_Used, END),
@@ -45,7 +45,7 @@ constexpr Row rows[] = {
 } // namespace
 
 std::span<const Row> programFlow() {
-    return rows;
+    return ROWS;
 }
 
 std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell*, CLadder& ladder) {

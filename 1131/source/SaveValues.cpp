@@ -22,7 +22,7 @@ float scaled(float value, const SChannelScale& scale) {
 struct Signal {
     float span, offset;
 };
-constexpr Signal signals[] = {{1638, 2457}, {2047, 2048}, {4095, 0}};
+constexpr Signal SIGNALS[] = {{1638, 2457}, {2047, 2048}, {4095, 0}};
 
 const SSafeModeOut* safeValuesOf(std::uint16_t module) {
     for (const SSafeModeOut& entry : nvol1131.sSafeModeOut)
@@ -48,9 +48,9 @@ void saveAnalogOutputs() {
         const SSafeModeOut* safe = safeValuesOf(module.code);
         for (std::size_t channel = 0; safe && channel < std::size(module.value); ++channel) {
             const SChannelScale& scale = module.scale[channel];
-            if (scale.range >= std::size(signals))
+            if (scale.range >= std::size(SIGNALS))
                 continue;
-            const Signal& signal = signals[scale.range];
+            const Signal& signal = SIGNALS[scale.range];
             const float steps = scaled(nvol1131.FS[safe->value[channel]], scale);
             module.value[channel] = static_cast<std::uint16_t>(
                 truncated<std::uint32_t>(signal.span * steps / FULL_SCALE + signal.offset));

@@ -305,7 +305,7 @@ struct FlipFlop {
 using ResetDominant = FlipFlop<BOOL_OFF>;
 using SetDominant = FlipFlop<BOOL_ON>;
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     row<enabled<OnDelay>>(39, "_TON", 17.7e-6),
     row<enabled<OffDelay>>(40, "_TOFF", 14.2e-6),
     row<enabled<Pulse>>(41, "_TP", 23.8e-6),
@@ -331,7 +331,7 @@ constexpr Row rows[] = {
 } // namespace
 
 std::span<const Row> timersAndCounters() {
-    return rows;
+    return ROWS;
 }
 
 } // namespace ladder

@@ -61,9 +61,9 @@ struct Arithmetic {
 };
 
 float quotient(float a, float b) {
-    constexpr float infinity = std::numeric_limits<float>::infinity();
+    constexpr float INFINITE = std::numeric_limits<float>::infinity();
     if (b == 0)
-        return a < 0 ? -infinity : infinity;
+        return a < 0 ? -INFINITE : INFINITE;
     return a / b;
 }
 
@@ -233,7 +233,7 @@ constexpr auto integerPart = [](float value) {
 };
 constexpr auto complement = [](std::uint8_t byte) { return lowByte(~byte); };
 
-constexpr Row rows[] = {
+constexpr Row ROWS[] = {
     row<function<DifferenceCheck<std::greater<float>{}>>>(101, "_DF", 16.5e-6),
     row<MOVLL>(116, "MOVLL", 5.92e-6, Trait::Moves),
     row<MOVLF>(117, "MOVLF", 5.92e-6, Trait::Moves),
@@ -273,7 +273,7 @@ constexpr Row rows[] = {
 } // namespace
 
 std::span<const Row> valueLogic() {
-    return rows;
+    return ROWS;
 }
 
 } // namespace ladder

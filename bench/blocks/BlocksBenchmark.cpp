@@ -25,20 +25,20 @@ namespace {
 
 using enum ParameterName;
 
-constexpr int rounds = 20;
-constexpr int steps = 100'000;
+constexpr int ROUNDS = 20;
+constexpr int STEPS = 100'000;
 
 /// Nanoseconds of one step, in the fastest of several rounds.
 template <typename Step>
 double nanoseconds(Step step) {
     double fastest = 1e9;
-    for (int round = 0; round < rounds; ++round) {
+    for (int round = 0; round < ROUNDS; ++round) {
         const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < steps; ++i)
+        for (int i = 0; i < STEPS; ++i)
             step();
         const std::chrono::duration<double, std::nano> time =
             std::chrono::steady_clock::now() - start;
-        fastest = std::min(fastest, time.count() / steps);
+        fastest = std::min(fastest, time.count() / STEPS);
     }
     return fastest;
 }
@@ -86,11 +86,11 @@ double processorSeconds() {
 
 /// Percent of a core that the program takes while this thread sleeps in steps of `ms`.
 double coreShare(std::uint32_t ms) {
-    constexpr std::uint32_t duration = 3000;
+    constexpr std::uint32_t DURATION_MS = 3000;
     const double before = processorSeconds();
-    for (std::uint32_t slept = 0; slept < duration; slept += ms)
+    for (std::uint32_t slept = 0; slept < DURATION_MS; slept += ms)
         RTOS_Sleep(ms);
-    return (processorSeconds() - before) * 1000 / duration * 100;
+    return (processorSeconds() - before) * 1000 / DURATION_MS * 100;
 }
 
 /// Fills all slots with PIDs, each fed by the one before it, in chains of the given length; answers

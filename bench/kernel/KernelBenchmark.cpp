@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int switches = 200'000;
+constexpr int SWITCHES = 200'000;
 
 double seconds(clockid_t clock) {
     timespec time;
@@ -38,13 +38,13 @@ double hostHandOver() {
     sem_init(&there, 0, 0);
     sem_init(&back, 0, 0);
     std::thread partner([&] {
-        for (int i = 0; i < switches / 2; ++i) {
+        for (int i = 0; i < SWITCHES / 2; ++i) {
             sem_wait(&there);
             sem_post(&back);
         }
     });
-    const double result = microseconds(switches, [&] {
-        for (int i = 0; i < switches / 2; ++i) {
+    const double result = microseconds(SWITCHES, [&] {
+        for (int i = 0; i < SWITCHES / 2; ++i) {
             sem_post(&there);
             sem_wait(&back);
         }
@@ -68,14 +68,14 @@ struct PingPong {
 double threadSwitch() {
     PingPong pingPong;
     const auto argument = reinterpret_cast<std::uintptr_t>(&pingPong);
-    const double result = microseconds(switches, [&] {
+    const double result = microseconds(SWITCHES, [&] {
         start(
             "Ping", 8,
             [](std::uintptr_t a) {
                 auto& p = *reinterpret_cast<PingPong*>(a);
-                for (int i = 0; i < switches / 2; ++i) {
+                for (int i = 0; i < SWITCHES / 2; ++i) {
                     p.there.give();
-                    p.back.take(kernel::forever);
+                    p.back.take(kernel::FOREVER);
                 }
                 p.done.give();
             },
@@ -84,24 +84,24 @@ double threadSwitch() {
             "Pong", 8,
             [](std::uintptr_t a) {
                 auto& p = *reinterpret_cast<PingPong*>(a);
-                for (int i = 0; i < switches / 2; ++i) {
-                    p.there.take(kernel::forever);
+                for (int i = 0; i < SWITCHES / 2; ++i) {
+                    p.there.take(kernel::FOREVER);
                     p.back.give();
                 }
                 p.done.give();
             },
             argument);
-        pingPong.done.take(kernel::forever);
-        pingPong.done.take(kernel::forever);
+        pingPong.done.take(kernel::FOREVER);
+        pingPong.done.take(kernel::FOREVER);
     });
     return result;
 }
 
 double callWithoutSwitch() {
     kernel::Mutex mutex;
-    constexpr int calls = 2'000'000;
-    return microseconds(calls, [&] {
-        for (int i = 0; i < calls / 2; ++i) {
+    constexpr int CALLS = 2'000'000;
+    return microseconds(CALLS, [&] {
+        for (int i = 0; i < CALLS / 2; ++i) {
             mutex.enter();
             mutex.leave();
         }
@@ -122,14 +122,14 @@ double moduleShare() {
     return coreShare([](unsigned time) { kernel::sleep(time * 1000); });
 }
 
-constexpr int sleepers = 60;
+constexpr int SLEEPERS = 60;
 
 /// What host threads cost that sleep to every millisecond and know nothing of each other.
 double hostSleepers() {
     processor::Away away(processor::Away::On::File);
     std::atomic<bool> stop{false};
     std::vector<std::thread> threads;
-    for (int i = 0; i < sleepers; ++i)
+    for (int i = 0; i < SLEEPERS; ++i)
         threads.emplace_back([&stop] {
             timespec time;
             clock_gettime(CLOCK_MONOTONIC, &time);
@@ -180,14 +180,14 @@ int main() {
         timers.push_back(std::make_unique<kernel::Timer>([](std::uintptr_t) { ++rounds; }, 0));
         timers.back()->start(10 + i % 100, 1000);
     }
-    for (int i = 0; i < sleepers; ++i)
+    for (int i = 0; i < SLEEPERS; ++i)
         start("Sleeper", 8, sleepInRounds, 1);
     rounds = 0;
     const double share = moduleShare();
     std::printf("%d threads sleeping 1 ms and 1,000 timers   %6.2f %% of a core (under 10), "
                 "%ld rounds a second\n",
-                sleepers, share, rounds / 3);
-    std::printf("%d host threads sleeping 1 ms               %6.2f %% of a core\n", sleepers, bare);
+                SLEEPERS, share, rounds / 3);
+    std::printf("%d host threads sleeping 1 ms               %6.2f %% of a core\n", SLEEPERS, bare);
     std::fflush(stdout);
     std::_Exit(0); // the threads go on until then
 }

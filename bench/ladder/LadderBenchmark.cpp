@@ -54,9 +54,9 @@ constexpr std::uint16_t INPUTS = 600;
 /// Rungs of two to six contacts on 600 bools and 64 points, with one or two coils. Every coil has a
 /// bool of its own.
 constexpr std::array<Row, ROWS> makeLogic() {
-    constexpr Bit openings[] = {LDM, LDM, LDNM, LDC};
-    constexpr Bit contacts[] = {ANDM, ANDM, ANDNM, ORM, ORNM, ANDC};
-    constexpr Bit coils[] = {STM, STM, STM, STNM, STRM, STSM, STC};
+    constexpr Bit OPENINGS[] = {LDM, LDM, LDNM, LDC};
+    constexpr Bit CONTACTS[] = {ANDM, ANDM, ANDNM, ORM, ORNM, ANDC};
+    constexpr Bit COILS[] = {STM, STM, STM, STNM, STRM, STSM, STC};
     std::array<Row, ROWS> rows{};
     std::uint32_t random = 1;
     std::uint16_t coil = INPUTS;
@@ -74,20 +74,20 @@ constexpr std::array<Row, ROWS> makeLogic() {
             if (i < ROWS)
                 rows[i++] = {bit, index};
         };
-        const Bit opening = openings[below(std::size(openings))];
+        const Bit opening = OPENINGS[below(std::size(OPENINGS))];
         add(opening, operand(opening));
         for (int n = 1 + below(5); n > 0; --n) {
-            const Bit contact = contacts[below(std::size(contacts))];
+            const Bit contact = CONTACTS[below(std::size(CONTACTS))];
             add(contact, operand(contact));
         }
         for (int n = 1 + below(2); n > 0; --n) {
-            const Bit bit = coils[below(std::size(coils))];
+            const Bit bit = COILS[below(std::size(COILS))];
             add(bit, bit == STC ? operand(bit) : coil++);
         }
     }
     return rows;
 }
-constexpr std::array<Row, ROWS> logic = makeLogic();
+constexpr std::array<Row, ROWS> LOGIC = makeLogic();
 
 // --- the same logic as C++ -----------------------------------------------------------------------
 
@@ -97,7 +97,7 @@ std::uint8_t& pointsOf(std::uint16_t channel) {
 
 template <std::size_t I>
 [[gnu::always_inline]] inline void statement(std::uint8_t& result) {
-    constexpr Row row = logic[I];
+    constexpr Row row = LOGIC[I];
     constexpr auto bit = static_cast<std::uint8_t>(1 << row.operand % 10);
     std::uint8_t& value = nvol1131.B[row.operand];
     if constexpr (row.bit == LDM)
@@ -170,7 +170,7 @@ void mixInputs() {
 
 void compareBooleanLogic() {
     std::vector<be16> program;
-    for (const Row& row : logic) {
+    for (const Row& row : LOGIC) {
         program.push_back(row.bit);
         program.push_back(row.operand);
     }

@@ -39,11 +39,11 @@ std::unique_ptr<backplane::Rack> makeRack() {
     std::string error;
     auto rack = backplane::Rack::open("", error);
     rack->rebuild(rackKind);
-    constexpr ModuleType modules[] = {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16,
+    constexpr ModuleType MODULES[] = {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16,
                                       ModuleType::DO16};
     for (std::uint8_t number = 0; number < RACKS; ++number)
-        for (std::uint8_t slot = 0; slot < std::size(modules); ++slot)
-            rack->plug(number, slot, modules[slot]);
+        for (std::uint8_t slot = 0; slot < std::size(MODULES); ++slot)
+            rack->plug(number, slot, MODULES[slot]);
     return rack;
 }
 
@@ -60,11 +60,11 @@ void declareModules() {
                                      &nvol1131.sPoint[rack * 8 + 4],
                                      &nvol1131.sPoint[rack * 8 + 6]};
         nvol1131.sAnalogIn[rack].bIsThere = 1;
-        constexpr std::uint8_t types[] = {IO_8AI, IO_4AO, IO_16DI, IO_16DO};
-        for (std::uint8_t slot = 0; slot < std::size(types); ++slot) {
-            IOSSetModule(rack, slot, types[slot], 0, IO_LADDER, records[slot]);
-            IOSSetModule(rack, slot, types[slot], 0, IO_BLOCKS);
-            if (getInOutType(types[slot]) == IO_OUTPUT)
+        constexpr std::uint8_t TYPES[] = {IO_8AI, IO_4AO, IO_16DI, IO_16DO};
+        for (std::uint8_t slot = 0; slot < std::size(TYPES); ++slot) {
+            IOSSetModule(rack, slot, TYPES[slot], 0, IO_LADDER, records[slot]);
+            IOSSetModule(rack, slot, TYPES[slot], 0, IO_BLOCKS);
+            if (getInOutType(TYPES[slot]) == IO_OUTPUT)
                 IOSAddMIOPoint(rack, slot, 0, IO_WHOLE_GROUP, IO_LADDER);
         }
     }

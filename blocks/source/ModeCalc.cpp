@@ -167,28 +167,28 @@ std::uint8_t routShed(Calculation& c) {
 }
 
 using Test = std::uint8_t (*)(Calculation&);
-constexpr Test kManTests[] = {resourceStandsBy, initialisation, faultState, tracking};
-constexpr Test kAutoTests[] = {resourceStandsBy, initialisation,      faultState,
+constexpr Test MAN_TESTS[] = {resourceStandsBy, initialisation, faultState, tracking};
+constexpr Test AUTO_TESTS[] = {resourceStandsBy, initialisation,      faultState,
                                tracking,         leavingOutOfService, badInput};
-constexpr Test kCasTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+constexpr Test CAS_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
                               leavingOutOfService, badInput,       casShed,    casInput};
-constexpr Test kRcasTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+constexpr Test RCAS_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
                                leavingOutOfService, badInput,       rcasShed,   rcasInput};
-constexpr Test kRoutTests[] = {resourceStandsBy,    initialisation, faultState, tracking,
+constexpr Test ROUT_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
                                leavingOutOfService, routShed,       routInput};
 
 std::span<const Test> testsFor(std::uint8_t target) {
     switch (target) {
     case MAN:
-        return kManTests;
+        return MAN_TESTS;
     case AUTO:
-        return kAutoTests;
+        return AUTO_TESTS;
     case CAS:
-        return kCasTests;
+        return CAS_TESTS;
     case RCAS:
-        return kRcasTests;
+        return RCAS_TESTS;
     default:
-        return kRoutTests;
+        return ROUT_TESTS;
     }
 }
 

@@ -112,11 +112,11 @@ std::uint8_t writeXdScale(BlockWrite& write) {
 
 /// The limit alarms that drive OUT_ALM: 8 HI_HI, 4 HI, 2 LO, 1 LO_LO, in the combinations offered.
 std::uint8_t writeOutAlmSum(BlockWrite& write) {
-    constexpr std::uint16_t offered = 0b1001'0011'0101'1111;
+    constexpr std::uint16_t OFFERED = 0b1001'0011'0101'1111;
     const auto value = write.value<std::uint8_t>();
     if (!rules::isManual(write.block))
         return WRITE_WRONG_MODE;
-    return value < 16 && (offered >> value & 1) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+    return value < 16 && (OFFERED >> value & 1) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
 }
 
 std::uint8_t writeInvertOpts(BlockWrite& write) {

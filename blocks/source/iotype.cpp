@@ -107,9 +107,9 @@ struct BitItem {
 };
 /// Items with a bit for each point.
 template <typename Record>
-constexpr std::array kBitItems{BitItem<Record>{HC_POINTS_IN_USE, &Record::inUse}};
+constexpr std::array BIT_ITEMS{BitItem<Record>{HC_POINTS_IN_USE, &Record::inUse}};
 template <>
-constexpr std::array kBitItems<ImageDO>{
+constexpr std::array BIT_ITEMS<ImageDO>{
     BitItem<ImageDO>{HC_POINTS_IN_USE, &ImageDO::inUse},
     BitItem<ImageDO>{HC_FAULT_VALUE, &ImageDO::faultValues},
     BitItem<ImageDO>{HC_FAULT_SELECT, &ImageDO::faultSelection},
@@ -117,7 +117,7 @@ constexpr std::array kBitItems<ImageDO>{
     BitItem<ImageDO>{HC_OUTPUT, &ImageDO::outputs},
 };
 template <>
-constexpr std::array kBitItems<Image4AO>{
+constexpr std::array BIT_ITEMS<Image4AO>{
     BitItem<Image4AO>{HC_POINTS_IN_USE, &Image4AO::inUse},
     BitItem<Image4AO>{HC_FAULT_SELECT, &Image4AO::faultSelection},
     BitItem<Image4AO>{HC_HELD, &Image4AO::held},
@@ -125,8 +125,8 @@ constexpr std::array kBitItems<Image4AO>{
 
 template <typename Record>
 std::uint8_t* findBits(Record& image, std::uint8_t item) {
-    const auto found = std::ranges::find(kBitItems<Record>, item, &BitItem<Record>::item);
-    return found == kBitItems<Record>.end() ? nullptr : &(image.*found->bits);
+    const auto found = std::ranges::find(BIT_ITEMS<Record>, item, &BitItem<Record>::item);
+    return found == BIT_ITEMS<Record>.end() ? nullptr : &(image.*found->bits);
 }
 
 std::uint8_t maskOf(const IoPoints& points) {
@@ -238,17 +238,17 @@ std::uint8_t faultsOf(BlocksRef area) {
 }
 
 template <int Groups>
-constexpr IoTypeInfo discreteInputs{.readDiscrete = readInput,
-                                    .WrCfg = writeItem<inOrder<ImageDI>>,
-                                    .RdCfg = readItem<inOrder<ImageDI>>,
-                                    .faults = faultsOf<ImageDI, Groups>};
+constexpr IoTypeInfo DISCRETE_INPUTS{.readDiscrete = readInput,
+                                     .WrCfg = writeItem<inOrder<ImageDI>>,
+                                     .RdCfg = readItem<inOrder<ImageDI>>,
+                                     .faults = faultsOf<ImageDI, Groups>};
 template <int Groups>
-constexpr IoTypeInfo discreteOutputs{.writeDiscrete = writeOutput<inOrder<ImageDO>>,
-                                     .WrCfg = writeItem<inOrder<ImageDO>>,
-                                     .RdCfg = readItem<inOrder<ImageDO>>,
-                                     .faults = faultsOf<ImageDO, Groups>};
+constexpr IoTypeInfo DISCRETE_OUTPUTS{.writeDiscrete = writeOutput<inOrder<ImageDO>>,
+                                      .WrCfg = writeItem<inOrder<ImageDO>>,
+                                      .RdCfg = readItem<inOrder<ImageDO>>,
+                                      .faults = faultsOf<ImageDO, Groups>};
 /// The inputs are group 0, the outputs group 1.
-constexpr IoTypeInfo mixed{
+constexpr IoTypeInfo MIXED{
     .readDiscrete = readInput,
     .writeDiscrete = writeOutput<mixedOutputs>,
     .WrCfg =
@@ -266,39 +266,39 @@ constexpr IoTypeInfo mixed{
             const auto& image = *area.as<Image8DI4DO>();
             return static_cast<std::uint8_t>(image.inputs.faults | image.outputs.faults);
         }};
-constexpr IoTypeInfo analogInputs{.readAnalog = readMeasurement,
-                                  .WrCfg = writeItem<inOrder<Image8AI>>,
-                                  .RdCfg = readItem<inOrder<Image8AI>>,
-                                  .faults = faultsOf<Image8AI>};
-constexpr IoTypeInfo analogOutputs{.writeAnalog = writeSignal,
-                                   .WrCfg = writeItem<inOrder<Image4AO>>,
-                                   .RdCfg = readItem<inOrder<Image4AO>>,
-                                   .faults = faultsOf<Image4AO>};
-constexpr IoTypeInfo pulseInputs{.readPulses = takePulses,
-                                 .WrCfg = writeItem<inOrder<ImagePul>>,
-                                 .RdCfg = readItem<inOrder<ImagePul>>,
-                                 .faults = faultsOf<ImagePul, 2>};
+constexpr IoTypeInfo ANALOG_INPUTS{.readAnalog = readMeasurement,
+                                   .WrCfg = writeItem<inOrder<Image8AI>>,
+                                   .RdCfg = readItem<inOrder<Image8AI>>,
+                                   .faults = faultsOf<Image8AI>};
+constexpr IoTypeInfo ANALOG_OUTPUTS{.writeAnalog = writeSignal,
+                                    .WrCfg = writeItem<inOrder<Image4AO>>,
+                                    .RdCfg = readItem<inOrder<Image4AO>>,
+                                    .faults = faultsOf<Image4AO>};
+constexpr IoTypeInfo PULSE_INPUTS{.readPulses = takePulses,
+                                  .WrCfg = writeItem<inOrder<ImagePul>>,
+                                  .RdCfg = readItem<inOrder<ImagePul>>,
+                                  .faults = faultsOf<ImagePul, 2>};
 /// No module, or one that the function blocks cannot use yet.
-constexpr IoTypeInfo unused{};
+constexpr IoTypeInfo UNUSED{};
 
 } // namespace
 
 constinit const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo = {{
-    /* none     */ unused,
-    /* NoIO     */ unused,
-    /* 8DI      */ discreteInputs<1>,
-    /* 16DI     */ discreteInputs<2>,
-    /* 8DO      */ discreteOutputs<1>,
-    /* 16DO     */ discreteOutputs<2>,
-    /* 8DI4DO   */ mixed,
-    /* 8AI      */ analogInputs,
-    /* 4AO      */ analogOutputs,
-    /* 8Temp    */ unused,
-    /* 16Pul    */ pulseInputs,
-    /* 8HartIn  */ unused,
-    /* 8HartOut */ unused,
-    /* 16DI_IOR */ unused,
-    /* 16DO_IOR */ unused,
-    /* 8AI_IOR  */ unused,
-    /* 8AO_IOR  */ unused,
+    /* none     */ UNUSED,
+    /* NoIO     */ UNUSED,
+    /* 8DI      */ DISCRETE_INPUTS<1>,
+    /* 16DI     */ DISCRETE_INPUTS<2>,
+    /* 8DO      */ DISCRETE_OUTPUTS<1>,
+    /* 16DO     */ DISCRETE_OUTPUTS<2>,
+    /* 8DI4DO   */ MIXED,
+    /* 8AI      */ ANALOG_INPUTS,
+    /* 4AO      */ ANALOG_OUTPUTS,
+    /* 8Temp    */ UNUSED,
+    /* 16Pul    */ PULSE_INPUTS,
+    /* 8HartIn  */ UNUSED,
+    /* 8HartOut */ UNUSED,
+    /* 16DI_IOR */ UNUSED,
+    /* 16DO_IOR */ UNUSED,
+    /* 8AI_IOR  */ UNUSED,
+    /* 8AO_IOR  */ UNUSED,
 }};

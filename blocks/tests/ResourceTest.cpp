@@ -174,7 +174,7 @@ TEST_F(ResourceInSlot0, Restarts) {
             bsp::endOnReset();
             write(RESTART, std::uint8_t{4});
         },
-        testing::ExitedWithCode(bsp::resetExitCode), "The module resets");
+        testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "The module resets");
 }
 
 TEST_F(Resource, AWarmStartKeepsItsSettingsAndAlarms) {

@@ -25,12 +25,12 @@ double speedFactor = 1.0;
 std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by the processor's holder
 
 /// A thread that has read the jumping clock so often without waiting is waiting for it to go on.
-constexpr int patience = 100'000;
+constexpr int PATIENCE = 100'000;
 int readings = 0; // by the processor's holder since the last jump
 
 kernel::Time readJumpingClock() {
-    if (kernel::hasProcessor() && ++readings > patience)
-        kernel::jumpTo(jumpedTo.load(std::memory_order_relaxed) + kernel::millisecond);
+    if (kernel::hasProcessor() && ++readings > PATIENCE)
+        kernel::jumpTo(jumpedTo.load(std::memory_order_relaxed) + kernel::MILLISECOND);
     return jumpedTo.load(std::memory_order_relaxed);
 }
 

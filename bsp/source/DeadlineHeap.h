@@ -9,7 +9,7 @@ namespace kernel {
 
 class DeadlineHeap {
 public:
-    Time first() const { return _heap.empty() ? never : _heap.front()->when; }
+    Time first() const { return _heap.empty() ? NEVER : _heap.front()->when; }
     Deadline& takeFirst();
     void insert(Deadline& deadline);
     void remove(Deadline& deadline);

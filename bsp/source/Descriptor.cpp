@@ -51,7 +51,7 @@ public:
         if (ms < 0)
             return;
         _event = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-        arm(bsp::now().count() + ms * kernel::millisecond);
+        arm(bsp::now().count() + ms * kernel::MILLISECOND);
     }
     ~Timeout() {
         if (_event >= 0)

@@ -8,34 +8,34 @@ namespace kernel {
 
 namespace {
 
-constexpr int any = -1;
+constexpr int ANY = -1;
 
-constexpr Time second = 1000 * millisecond;
+constexpr Time SECOND = 1000 * MILLISECOND;
 
-int core = any;
+int core = ANY;
 Time nextChoice = 0; ///< in the host's time
 
 /// A thread that is over sooner is not worth a move.
-constexpr std::uint32_t runsBeforeJoining = 16;
+constexpr std::uint32_t RUNS_BEFORE_JOINING = 16;
 
 /// Visitors stay where they are: the threads that a library's thread starts inherit its cores.
 bool mayJoin(const Thread& thread) {
-    return thread.settings.entry && thread.runs >= runsBeforeJoining;
+    return thread.settings.entry && thread.runs >= RUNS_BEFORE_JOINING;
 }
 
 Time coarseHostTime() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &time);
-    return time.tv_sec * 1000 * millisecond + time.tv_nsec;
+    return time.tv_sec * 1000 * MILLISECOND + time.tv_nsec;
 }
 
 void moveTo(Thread& thread, int target) {
     thread.hostCore = target;
     cpu_set_t one;
     CPU_ZERO(&one);
-    if (target != any)
+    if (target != ANY)
         CPU_SET(target, &one);
-    sched_setaffinity(0, sizeof one, target == any ? &allCores() : &one);
+    sched_setaffinity(0, sizeof one, target == ANY ? &allCores() : &one);
 }
 
 } // namespace
@@ -50,7 +50,7 @@ const cpu_set_t& allCores() {
 }
 
 void joinHostCore(Thread& thread) {
-    if (coarseHostTime() >= nextChoice + second) { // the module is too busy to sleep
+    if (coarseHostTime() >= nextChoice + SECOND) { // the module is too busy to sleep
         letHostChoose(thread);
         const timespec moment{0, 1};
         nanosleep(&moment, nullptr);
@@ -61,8 +61,8 @@ void joinHostCore(Thread& thread) {
 }
 
 void leaveHostCore(Thread& thread) {
-    if (thread.hostCore != any)
-        moveTo(thread, any);
+    if (thread.hostCore != ANY)
+        moveTo(thread, ANY);
 }
 
 void letHostChoose(Thread& thread) {
@@ -73,7 +73,7 @@ void letHostChoose(Thread& thread) {
 void keepHostsChoice() {
     if (const Time time = coarseHostTime(); time >= nextChoice) {
         core = sched_getcpu();
-        nextChoice = time + second;
+        nextChoice = time + SECOND;
     }
 }
 

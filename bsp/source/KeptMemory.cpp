@@ -213,8 +213,8 @@ std::span<std::byte> bsp::keptSection(const char* name) {
         std::byte* end;
     };
 #define LIST(name) Section{"." #name, kept_##name, kept_##name##_end},
-    static constexpr std::array sections{KEPT_SECTIONS(LIST)};
-    for (auto& section : sections)
+    static constexpr std::array SECTIONS{KEPT_SECTIONS(LIST)};
+    for (auto& section : SECTIONS)
         if (section.name == name)
             return {section.start, section.end};
     return {};

@@ -83,7 +83,7 @@ Wait Mutex::enter() {
         return Wait::Done;
     }
     if (_owner)
-        return wait(&_waiting, ThreadState::Mutex, forever, this);
+        return wait(&_waiting, ThreadState::Mutex, FOREVER, this);
     giveTo(*self);
     reschedule();
     return Wait::Done;

@@ -20,12 +20,12 @@ namespace {
 
 // --- the register --------------------------------------------------------------------------------
 
-constexpr std::size_t slots = bsp::maximumThreads;
-constinit Thread* threads[slots] = {};
+constexpr std::size_t SLOTS = bsp::MAXIMUM_THREADS;
+constinit Thread* threads[SLOTS] = {};
 constinit ThreadId lastId = 0;
 
 Thread* find(ThreadId id) {
-    Thread* thread = threads[id % slots];
+    Thread* thread = threads[id % SLOTS];
     return thread && thread->id == id ? thread : nullptr;
 }
 
@@ -142,10 +142,10 @@ Thread::Thread(const char* threadName, unsigned threadPriority)
 }
 
 bool registerThread(Thread& thread) {
-    for (std::size_t tries = 0; tries < slots; ++tries) {
-        if (++lastId != 0 && !threads[lastId % slots]) {
+    for (std::size_t tries = 0; tries < SLOTS; ++tries) {
+        if (++lastId != 0 && !threads[lastId % SLOTS]) {
             thread.id = lastId;
-            threads[lastId % slots] = &thread;
+            threads[lastId % SLOTS] = &thread;
             return true;
         }
     }
@@ -154,7 +154,7 @@ bool registerThread(Thread& thread) {
 
 void unregisterThread(Thread& thread) {
     if (thread.id != 0)
-        threads[thread.id % slots] = nullptr;
+        threads[thread.id % SLOTS] = nullptr;
 }
 
 ThreadId createThread(const ThreadSettings& settings) {
@@ -162,7 +162,7 @@ ThreadId createThread(const ThreadSettings& settings) {
     auto* thread = new Thread(settings.name, settings.priority);
     thread->settings = settings;
     thread->preemptable = settings.preemptable;
-    thread->slice = settings.timeSliceMs * millisecond;
+    thread->slice = settings.timeSliceMs * MILLISECOND;
     if (!registerThread(*thread)) {
         delete thread;
         return 0;
@@ -247,7 +247,7 @@ std::size_t bsp::listThreads(std::span<ThreadInfo> list) {
             info.state = thread->state;
             info.priority = thread->priority;
             info.preemptable = thread->preemptable;
-            info.timeSlice = static_cast<std::uint32_t>(thread->slice / millisecond);
+            info.timeSlice = static_cast<std::uint32_t>(thread->slice / MILLISECOND);
             info.runs = thread->runs;
             info.stackSize = thread->settings.stackSize;
             info.hostStackSize = static_cast<std::uint32_t>(thread->hostStackSize);

@@ -50,7 +50,7 @@ private:
                     append(*timer);
                 timer->_callback(timer->_argument); // which may delete the timer
             }
-            due.take(forever);
+            due.take(FOREVER);
         }
     }
 
@@ -81,7 +81,7 @@ void Timer::start(std::uint32_t initialMs, std::uint32_t periodMs) {
     requireProcessor();
     TimerThread::start();
     stop();
-    _period = periodMs * millisecond;
+    _period = periodMs * MILLISECOND;
     arm(tickAfter(std::max(initialMs, 1u)));
 }
 

@@ -53,7 +53,7 @@ void bsp::resetModule() {
         pause(); // another thread is at it
     if (ends) {
         say("The module resets.\n");
-        _exit(resetExitCode);
+        _exit(RESET_EXIT_CODE);
     }
     restart();
 }
@@ -111,7 +111,7 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
-    if (!trap || !handlesCrashes)
+    if (!trap || !HANDLES_CRASHES)
         return;
     static SignalStack stackOfThisThread;
     crashTrap = trap;

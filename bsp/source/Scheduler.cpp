@@ -26,9 +26,9 @@ namespace {
 
 // --- what belongs to the holder of the processor -------------------------------------------------
 
-constexpr unsigned priorities = 32;
+constexpr unsigned PRIORITIES = 32;
 
-constinit ThreadList ready[priorities];
+constinit ThreadList ready[PRIORITIES];
 constinit std::uint32_t readyPriorities = 0; ///< bit n: ready[n] is not empty
 constinit Thread* running = nullptr;         ///< the thread chosen last; null when it has left
 constinit bool interruptsOff = false;
@@ -37,7 +37,7 @@ constinit unsigned holdingTime = 0; ///< threads for which jumping time stands s
 constinit Time idleTotal = 0;
 
 /// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
-constexpr Time sliceOfOneCall = millisecond / 100;
+constexpr Time SLICE_OF_ONE_CALL = MILLISECOND / 100;
 
 // --- the doors: what host threads outside the processor share with its holder --------------------
 
@@ -94,14 +94,14 @@ void pass(Thread& thread) {
 /// Waits until the processor has been passed to the calling thread, or the clock shows `until`.
 bool awaitProcessor(Thread& thread, Time until) {
     timespec timeout;
-    if (until != never)
+    if (until != NEVER)
         timeout = hostTime(until);
     for (;;) {
         std::uint32_t seen = none;
         thread.grant.compare_exchange_strong(seen, asleep, std::memory_order_acquire);
         if (seen == granted)
             break;
-        if (futex(thread.grant, FUTEX_WAIT_BITSET, asleep, until == never ? nullptr : &timeout) !=
+        if (futex(thread.grant, FUTEX_WAIT_BITSET, asleep, until == NEVER ? nullptr : &timeout) !=
                 0 &&
             errno == ETIMEDOUT && thread.grant.load(std::memory_order_acquire) != granted)
             return false;
@@ -174,7 +174,7 @@ void idle(Thread& thread) {
     Time next = deadlines.first();
     if (!clockJumps())
         letHostChoose(thread);
-    const bool mayJump = clockJumps() && next != never && holdingTime == 0 && !descriptorReady();
+    const bool mayJump = clockJumps() && next != NEVER && holdingTime == 0 && !descriptorReady();
     {
         std::lock_guard lock(doors.mutex);
         if (attention.load(std::memory_order_relaxed))
@@ -185,7 +185,7 @@ void idle(Thread& thread) {
                 jumpTo(next);
                 return;
             }
-            next = never;
+            next = NEVER;
         }
         doors.free = true;
         doors.freeSince = now();
@@ -204,7 +204,7 @@ void idle(Thread& thread) {
         }
     }
     if (!passed)
-        awaitProcessor(thread, never);
+        awaitProcessor(thread, NEVER);
     keepHostsChoice();
 }
 
@@ -216,7 +216,7 @@ void untilChosen(Thread& thread) {
             break;
         if (next) {
             pass(*next);
-            awaitProcessor(thread, never);
+            awaitProcessor(thread, NEVER);
         } else {
             idle(thread);
         }
@@ -232,7 +232,7 @@ void untilChosen(Thread& thread) {
 /// Ends the thread's turn among its equals when its slice is over.
 void useSlice(Thread& thread) {
     if (clockJumps()) {
-        thread.sliceUsed += sliceOfOneCall;
+        thread.sliceUsed += SLICE_OF_ONE_CALL;
     } else {
         const Time time = now();
         thread.sliceUsed += time - thread.runsSince;
@@ -276,7 +276,7 @@ void endIfAsked(const Thread& thread) {
 }
 
 Time tickAfter(std::uint32_t ms) {
-    return (now() / millisecond + ms) * millisecond;
+    return (now() / MILLISECOND + ms) * MILLISECOND;
 }
 
 void makeReady(Thread& thread) {
@@ -400,7 +400,7 @@ namespace {
 
 [[noreturn]] void* idleLoop(void*) {
     self = idleThread;
-    awaitProcessor(*idleThread, never);
+    awaitProcessor(*idleThread, NEVER);
     for (;;)
         untilChosen(*idleThread); // which it never is
 }
@@ -410,7 +410,7 @@ namespace {
 void startKernel() {
     static const bool started = [] {
         allCores(); // while the calling thread still has them
-        idleThread = new Thread("Idle Task", priorities - 1);
+        idleThread = new Thread("Idle Task", PRIORITIES - 1);
         idleThread->state = ThreadState::Ready;
         registerThread(*idleThread);
         pthread_t host;
@@ -426,7 +426,7 @@ void startKernel() {
 }
 
 void begin(Thread& thread) {
-    awaitProcessor(thread, never);
+    awaitProcessor(thread, NEVER);
     servePending();
     untilChosen(thread);
     endIfAsked(thread);
@@ -449,7 +449,7 @@ void enter(Thread& thread) {
         thread.holds = true;
         makeReady(thread);
     } else {
-        awaitProcessor(thread, never);
+        awaitProcessor(thread, NEVER);
     }
     servePending();
     untilChosen(thread);

@@ -13,7 +13,7 @@ namespace settings {
 namespace {
 
 // Every setting of the module. Adding a line here is all that a new one needs.
-constexpr std::array table{
+constexpr std::array SETTINGS{
     Setting{"state", Kind::Text, "",
             "directory where the module keeps its memory; two modules need two of them. Default: "
             "$XDG_STATE_HOME/qkrm or ~/.local/state/qkrm"},
@@ -54,12 +54,12 @@ constexpr std::string_view FILE_NAME = "qkrm.conf";
 constexpr std::string_view BLANKS = " \t\r";
 
 /// The values given so far, in the order of the table.
-std::array<std::optional<std::string>, table.size()> values;
+std::array<std::optional<std::string>, SETTINGS.size()> values;
 
 const Setting* find(std::string_view name) {
-    const auto found = std::find_if(table.begin(), table.end(),
+    const auto found = std::find_if(SETTINGS.begin(), SETTINGS.end(),
                                     [&](const Setting& setting) { return setting.name == name; });
-    return found == table.end() ? nullptr : &*found;
+    return found == SETTINGS.end() ? nullptr : &*found;
 }
 
 const Setting& declared(std::string_view name) {
@@ -71,7 +71,7 @@ const Setting& declared(std::string_view name) {
 }
 
 std::optional<std::string>& valueOf(const Setting& setting) {
-    return values[static_cast<std::size_t>(&setting - table.data())];
+    return values[static_cast<std::size_t>(&setting - SETTINGS.data())];
 }
 
 std::optional<std::uint32_t> parseNumber(std::string_view text) {
@@ -171,12 +171,12 @@ std::string standardStateDirectory() {
 } // namespace
 
 std::span<const Setting> all() {
-    return table;
+    return SETTINGS;
 }
 
 std::string help() {
     std::string result;
-    for (auto& setting : table) {
+    for (auto& setting : SETTINGS) {
         result += setting.kind == Kind::Secret ? environmentName(setting.name)
                                                : "--" + std::string(setting.name);
         result += "=" + std::string(setting.standard) + "\n    " + std::string(setting.help) + "\n";
@@ -188,7 +188,7 @@ std::string load(std::span<char* const> arguments) {
     for (const char* argument : arguments)
         if (auto error = readArgument(argument); !error.empty())
             return error;
-    for (auto& setting : table) {
+    for (auto& setting : SETTINGS) {
         const auto variable = environmentName(setting.name);
         if (const char* value = std::getenv(variable.c_str()))
             if (auto error = offer(setting, value, variable); !error.empty())

@@ -8,9 +8,9 @@ namespace bsp {
 
 /// The sanitizers report crashes themselves and have signal stacks of their own.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-inline constexpr bool handlesCrashes = false;
+inline constexpr bool HANDLES_CRASHES = false;
 #else
-inline constexpr bool handlesCrashes = true;
+inline constexpr bool HANDLES_CRASHES = true;
 #endif
 
 /// The calling thread's, for the life of the object.
@@ -24,7 +24,7 @@ public:
 private:
     void use(int flags) {
         const stack_t stack{.ss_sp = _memory, .ss_flags = flags, .ss_size = sizeof _memory};
-        if (handlesCrashes)
+        if (HANDLES_CRASHES)
             sigaltstack(&stack, nullptr);
     }
     alignas(16) std::byte _memory[64 * 1024];

@@ -12,10 +12,10 @@ std::atomic<unsigned> kicks{0};
 /// Counts its own rounds, not the time that has passed: when the program was stopped, by a debugger
 /// or the machine, the firmware gets its time as well.
 void watch(std::chrono::milliseconds timeout, void (*expired)()) {
-    constexpr int rounds = 10;
+    constexpr int ROUNDS = 10;
     int missed = 0;
-    for (unsigned seen = kicks; missed < rounds;) {
-        std::this_thread::sleep_for(timeout / rounds);
+    for (unsigned seen = kicks; missed < ROUNDS;) {
+        std::this_thread::sleep_for(timeout / ROUNDS);
         const unsigned now = kicks;
         missed = now == seen ? missed + 1 : 0;
         seen = now;

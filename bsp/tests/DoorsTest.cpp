@@ -53,7 +53,7 @@ TEST(Doors, HandlersRunInOrderAheadOfTheThreadsTheyWake) {
     static Semaphore wake(0);
     steps.clear();
     spawn(0, [] {
-        wake.take(forever);
+        wake.take(FOREVER);
         steps += 't';
     });
     std::thread([] {
@@ -85,7 +85,7 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
     std::this_thread::sleep_for(20ms);
     EXPECT_EQ(steps, "");
     for (int i = 0; i < 3; ++i)
-        done.take(forever);
+        done.take(FOREVER);
     EXPECT_EQ(steps, "abc");
     stayAway(1ms);
     for (auto& thread : threads)
@@ -145,7 +145,7 @@ TEST(Doors, NothingIsLostUnderStress) {
     for (const unsigned priority : {4u, 8u, 8u, 20u}) // handle interrupts and go away
         spawn(priority, [&] {
             for (;;) {
-                if (raised.take(forever) != Wait::Done)
+                if (raised.take(FOREVER) != Wait::Done)
                     return;
                 ++counter;
                 {

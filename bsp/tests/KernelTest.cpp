@@ -19,7 +19,7 @@ namespace {
 std::string steps;
 
 std::int64_t ms() {
-    return now() / millisecond;
+    return now() / MILLISECOND;
 }
 
 class KernelTest : public testing::Test {
@@ -33,7 +33,7 @@ TEST_F(KernelTest, WokenThreadRunsBeforeItsWakerOnlyWhenMoreUrgent) {
     Semaphore wake(0);
     for (auto [priority, name] : {std::pair{higher, 'h'}, {testPriority, 'e'}, {lower, 'l'}})
         spawn(priority, [&wake, name = name] {
-            wake.take(forever);
+            wake.take(FOREVER);
             steps += name;
         });
     kernel::sleep(1); // all wait now
@@ -86,7 +86,7 @@ TEST_F(KernelTest, TimeSliceEndsAThreadsTurnAmongEqualsOnly) {
 TEST_F(KernelTest, NotPreemptableThreadRunsUntilItWaits) {
     Semaphore wake(0);
     spawn(higher, [&] {
-        wake.take(forever);
+        wake.take(FOREVER);
         steps += 'h';
     });
     spawn(lower,
@@ -104,7 +104,7 @@ TEST_F(KernelTest, NotPreemptableThreadRunsUntilItWaits) {
 TEST_F(KernelTest, DisabledInterruptsHoldBackThreadsAndHandlers) {
     Semaphore wake(0);
     spawn(higher, [&] {
-        wake.take(forever);
+        wake.take(FOREVER);
         steps += 'h';
     });
     disableInterrupts();
@@ -135,7 +135,7 @@ TEST_F(KernelTest, OwnerOfALockRunsAsUrgentlyAsItsWaitersAlsoThroughAChain) {
     Semaphore go(0);
     spawn(24, [&] { // owns what all wait for
         first.enter();
-        go.take(forever);
+        go.take(FOREVER);
         steps += '1';
         first.leave();
         steps += '6';
@@ -215,7 +215,7 @@ TEST_F(KernelTest, WaitingThreadsAreServedByPriorityAndThenInOrder) {
     Semaphore semaphore(0);
     for (auto [priority, name] : {std::pair{20u, 'c'}, {18u, 'a'}, {20u, 'd'}, {18u, 'b'}})
         spawn(priority, [&semaphore, name = name] {
-            semaphore.take(forever);
+            semaphore.take(FOREVER);
             steps += name;
         });
     kernel::sleep(1);
@@ -232,7 +232,7 @@ TEST_F(KernelTest, EventFlagsWakeEveryThreadWhoseWishIsMet) {
     const auto waitFor = [&](char name, std::uint32_t wanted, EventFlags::Until until,
                              bool consume) {
         spawn(higher, [&, name, wanted, until, consume] {
-            flags.wait(wanted, until, consume, &seen, forever);
+            flags.wait(wanted, until, consume, &seen, FOREVER);
             steps += name;
         });
     };
@@ -255,13 +255,13 @@ TEST_F(KernelTest, MessagesArriveOnceAndInOrderThroughAFullQueue) {
     std::vector<std::uintptr_t> received;
     spawn(higher, [&] {
         for (std::uintptr_t word = 1; word <= 6; ++word)
-            queue.post(word, forever);
+            queue.post(word, FOREVER);
     });
     for (std::uintptr_t word; queue.receive(word, 0) == Wait::Done;)
         received.push_back(word);
     spawn(higher, [&] {
         std::uintptr_t word;
-        queue.receive(word, forever);
+        queue.receive(word, FOREVER);
         received.push_back(word);
     });
     queue.post(7, 0);
@@ -276,7 +276,7 @@ TEST_F(KernelTest, ThreadsThatWaitForADeletedObjectAreToldSo) {
     mutex->enter();
     std::vector<Wait> results;
     std::uintptr_t word;
-    spawn(higher, [&] { results.push_back(semaphore->take(forever)); });
+    spawn(higher, [&] { results.push_back(semaphore->take(FOREVER)); });
     spawn(higher, [&] { results.push_back(mutex->enter()); });
     spawn(higher,
           [&] { results.push_back(flags->wait(1, EventFlags::Until::All, false, nullptr, 5000)); });
@@ -366,7 +366,7 @@ TEST_F(KernelTest, EndedThreadDestroysItsObjectsAndFreesItsLocks) {
     const ThreadId waiting = spawn(lower, [&] {
         Trace trace{'w'};
         mutex.enter();
-        semaphore.take(forever);
+        semaphore.take(FOREVER);
         steps += '!';
     });
     const ThreadId itself = spawn(higher, [] {

@@ -71,7 +71,7 @@ TEST(Reset, ProgramStartsAgainWithItsArgumentsAndNothingElse) {
 }
 
 TEST(ResetDeathTest, EndsATestRecognisably) {
-    EXPECT_EXIT(bsp::resetModule(), ExitedWithCode(bsp::resetExitCode), "The module resets");
+    EXPECT_EXIT(bsp::resetModule(), ExitedWithCode(bsp::RESET_EXIT_CODE), "The module resets");
 }
 
 // --- hardware watchdog ---------------------------------------------------------------------------
@@ -95,7 +95,7 @@ TEST(WatchdogDeathTest, ResetsAModuleThatDoesNotKickIt) {
             for (;; ++steps)
                 processor::poll();
         },
-        ExitedWithCode(bsp::resetExitCode), "bites");
+        ExitedWithCode(bsp::RESET_EXIT_CODE), "bites");
 }
 
 TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
@@ -178,7 +178,7 @@ TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {
                 bsp::handleHostSignals(trap);
                 crash.cause();
             },
-            ExitedWithCode(bsp::resetExitCode), crash.message);
+            ExitedWithCode(bsp::RESET_EXIT_CODE), crash.message);
     }
 }
 

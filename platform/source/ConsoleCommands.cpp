@@ -24,14 +24,14 @@ namespace {
 // --- what goes on --------------------------------------------------------------------------------
 
 std::vector<bsp::ThreadInfo> allThreads() {
-    std::vector<bsp::ThreadInfo> threads(bsp::maximumThreads);
+    std::vector<bsp::ThreadInfo> threads(bsp::MAXIMUM_THREADS);
     threads.resize(std::min(bsp::listThreads(threads), threads.size()));
     return threads;
 }
 
 const char* stateText(bsp::ThreadState state) {
-    constexpr std::size_t last = std::size(dbgcmd_thread_states) - 1;
-    return dbgcmd_thread_states[std::min(static_cast<std::size_t>(state), last)];
+    constexpr std::size_t LAST = std::size(dbgcmd_thread_states) - 1;
+    return dbgcmd_thread_states[std::min(static_cast<std::size_t>(state), LAST)];
 }
 
 bool showThreads(int connection, char* const*) {
@@ -117,8 +117,8 @@ bool readTime(const std::string& text, RtcTime& time) {
     time.hours = hours;
     time.minutes = minutes;
     time.seconds = seconds;
-    const auto within = [](int value, int first, int last) {
-        return value >= first && value <= last;
+    const auto within = [](int value, int first, int LAST) {
+        return value >= first && value <= LAST;
     };
     return within(year, 1973, 2035) && within(month, 1, 12) && within(day, 1, 31) &&
            within(hours, 0, 23) && within(minutes, 0, 59) && within(seconds, 0, 59);

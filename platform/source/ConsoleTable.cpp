@@ -18,13 +18,13 @@ int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
 }
 
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection) {
-    constexpr std::size_t width = 24;
+    constexpr std::size_t WIDTH = 24;
     for (auto& command : commands) {
         std::string usage = command.name + std::string(" ") + command.arguments;
-        if (usage.size() < width)
-            usage.resize(width, ' ');
+        if (usage.size() < WIDTH)
+            usage.resize(WIDTH, ' ');
         else
-            usage += "\n" + std::string(width, ' ');
+            usage += "\n" + std::string(WIDTH, ' ');
         DbgAddReply(connection, "%s%s", usage.c_str(), command.help);
     }
 }

@@ -25,7 +25,7 @@ constexpr Table<T> tableFor(T polynomial) {
 }
 
 /// Table k continues a CRC over a byte that k zero bytes follow.
-constexpr auto crc32Tables = [] {
+constexpr auto CRC32_TABLES = [] {
     std::array<Table<std::uint32_t>, 8> tables{tableFor<std::uint32_t>(0xEDB88320)};
     for (std::size_t k = 1; k < tables.size(); ++k)
         for (unsigned byte = 0; byte < 256; ++byte) {
@@ -35,7 +35,7 @@ constexpr auto crc32Tables = [] {
     return tables;
 }();
 
-constexpr auto crc16Table = tableFor<std::uint16_t>(0x8408);
+constexpr auto CRC16_TABLE = tableFor<std::uint16_t>(0x8408);
 
 } // namespace
 
@@ -44,7 +44,7 @@ std::uint32_t crc32_calculate(const void* data, std::size_t length) {
 }
 
 std::uint32_t crc32_buffer_update(const void* data, std::size_t length, std::uint32_t crc) {
-    auto& tables = crc32Tables;
+    auto& tables = CRC32_TABLES;
     auto byte = static_cast<const std::uint8_t*>(data);
     crc = ~crc;
     for (; length >= 8; length -= 8, byte += 8) {
@@ -66,6 +66,6 @@ std::uint16_t CalculateCrc(const void* data, std::size_t length, std::uint16_t s
     auto byte = static_cast<const std::uint8_t*>(data);
     std::uint16_t crc = start;
     for (; length > 0; --length, ++byte)
-        crc = static_cast<std::uint16_t>((crc >> 8) ^ crc16Table[(crc ^ *byte) & 0xFF]);
+        crc = static_cast<std::uint16_t>((crc >> 8) ^ CRC16_TABLE[(crc ^ *byte) & 0xFF]);
     return crc;
 }

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr std::uint8_t lockedPriority = 3;
-constexpr std::uint32_t notPreemptable = 0x100; ///< beside the priority in the saved settings
+constexpr std::uint8_t LOCKED_PRIORITY = 3;
+constexpr std::uint32_t NOT_PREEMPTABLE = 0x100; ///< beside the priority in the saved settings
 
 RtosEventGroup* wakeUpGroups[8];
 
@@ -25,13 +25,13 @@ void HrdwEnableInterrupts() {
 
 std::uint32_t HrdwDisablePreemption() {
     const kernel::Urgency old = kernel::urgency();
-    kernel::setUrgency({std::min(old.priority, lockedPriority), old.preemptable});
-    return old.priority | (old.preemptable ? 0 : notPreemptable);
+    kernel::setUrgency({std::min(old.priority, LOCKED_PRIORITY), old.preemptable});
+    return old.priority | (old.preemptable ? 0 : NOT_PREEMPTABLE);
 }
 
 void HrdwEnablePreemption(std::uint32_t savedSettings) {
     kernel::setUrgency(
-        {static_cast<std::uint8_t>(savedSettings), (savedSettings & notPreemptable) == 0});
+        {static_cast<std::uint8_t>(savedSettings), (savedSettings & NOT_PREEMPTABLE) == 0});
 }
 
 void registerWakeUpEvent(ShellWakeUpEvent event, RtosEventGroup* group) {

@@ -41,7 +41,7 @@ private:
         const bool on = !pause && _step % 2 == 0;
         HrdwSetLed(Led::Standby, on);
         _step = pause ? 0 : _step + 1;
-        _time += (pause ? _pauseMs : on ? _onMs : _offMs) * kernel::millisecond;
+        _time += (pause ? _pauseMs : on ? _onMs : _offMs) * kernel::MILLISECOND;
         arm(_time);
     }
 

@@ -10,17 +10,17 @@ namespace {
 
 using kernel::Time;
 
-constexpr Time second = 1000 * kernel::millisecond;
-constexpr Time fastTick = 25; // ns
+constexpr Time SECOND = 1000 * kernel::MILLISECOND;
+constexpr Time FAST_TICK = 25; // ns
 
 std::uint64_t fastTicks() {
-    return static_cast<std::uint64_t>(kernel::now() / fastTick);
+    return static_cast<std::uint64_t>(kernel::now() / FAST_TICK);
 }
 
 /// The time in units of 1/8192 ms.
 std::uint64_t fineTicks() {
     const auto now = static_cast<std::uint64_t>(kernel::now());
-    constexpr std::uint64_t ms = kernel::millisecond;
+    constexpr std::uint64_t ms = kernel::MILLISECOND;
     return now / ms * 8192 + now % ms * 8192 / ms;
 }
 
@@ -59,7 +59,7 @@ kernel::Timer loadTimer(measureLoad, 0);
 } // namespace
 
 std::uint32_t HrdwGet1msTickCounter() {
-    return static_cast<std::uint32_t>(kernel::now() / kernel::millisecond);
+    return static_cast<std::uint32_t>(kernel::now() / kernel::MILLISECOND);
 }
 std::uint32_t HRTimers_Get_1ms_Timer() {
     return HrdwGet1msTickCounter();
@@ -78,7 +78,7 @@ void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low) {
 }
 
 std::uint32_t GetRunningTimeSec() {
-    return static_cast<std::uint32_t>(kernel::now() / second);
+    return static_cast<std::uint32_t>(kernel::now() / SECOND);
 }
 
 void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
@@ -87,7 +87,7 @@ void HRTimers_Program1_32ms_Timer(HrTimerCallback callback, std::uint64_t time,
     scheduleCallback = callback;
     scheduleArgument = argument;
     if (callback)
-        scheduleTimer.arm(static_cast<Time>(time) * (kernel::millisecond / 32));
+        scheduleTimer.arm(static_cast<Time>(time) * (kernel::MILLISECOND / 32));
 }
 
 void HrdwStartTimers() {

@@ -15,8 +15,8 @@ using kernel::Wait;
 
 namespace {
 
-constexpr std::uint32_t taskStackSize = 10000;
-constexpr std::uint32_t taskTimeSlice = 10;
+constexpr std::uint32_t TASK_STACK = 10000;
+constexpr std::uint32_t TASK_SLICE_MS = 10;
 
 enum class Kind : HseHandle { Timer = 1, Semaphore, Event, Task };
 
@@ -82,7 +82,7 @@ Pool<kernel::Semaphore, Kind::Semaphore, 292> semaphores;
 Pool<kernel::EventFlags, Kind::Event, 161> events;
 Pool<Task, Kind::Task, 158> tasks;
 
-constexpr std::uint32_t set = 1; ///< the one flag of an event
+constexpr std::uint32_t EVENT_SET = 1; ///< the one flag of an event
 
 int resultOf(Wait wait) {
     switch (wait) {
@@ -113,8 +113,8 @@ HseHandle HseCreateTask(HseTaskEntry entry, std::uintptr_t argument, const char*
                 started.entry(started.argument);
             },
         .argument = reinterpret_cast<std::uintptr_t>(task),
-        .stackSize = taskStackSize,
-        .timeSliceMs = taskTimeSlice,
+        .stackSize = TASK_STACK,
+        .timeSliceMs = TASK_SLICE_MS,
     });
     if (!SoftAssertion(task->thread != 0)) {
         tasks.close(handle);
@@ -130,16 +130,16 @@ HseHandle HseCreateEvent(const char*) {
 
 int HseWaitForEvent(HseHandle event, std::int32_t timeout) {
     auto* flags = events.find(event);
-    return flags
-               ? resultOf(flags->wait(set, kernel::EventFlags::Until::Any, true, nullptr, timeout))
-               : HSE_ERROR;
+    return flags ? resultOf(flags->wait(EVENT_SET, kernel::EventFlags::Until::Any, true, nullptr,
+                                        timeout))
+                 : HSE_ERROR;
 }
 
 int HseSetEvent(HseHandle event) {
     auto* flags = events.find(event);
     if (!flags)
         return HSE_ERROR;
-    flags->set(set);
+    flags->set(EVENT_SET);
     return HSE_OK;
 }
 

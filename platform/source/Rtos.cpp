@@ -274,22 +274,22 @@ void RTOS_DeleteTimer(RtosTimer* timer) {
 
 namespace {
 
-constexpr std::uint32_t linkSize = 4;
-constexpr std::uint32_t inUse = 0xFFFFFFFF; ///< the link of an allocated block
+constexpr std::uint32_t LINK_SIZE = 4;
+constexpr std::uint32_t IN_USE = 0xFFFFFFFF; ///< the link of an allocated block
 
 std::uint32_t stride(const RtosMemoryPool& pool) {
-    return linkSize + pool.blockSize;
+    return LINK_SIZE + pool.blockSize;
 }
 std::byte* linkOf(const RtosMemoryPool& pool, std::uint32_t block) {
     return pool.first + std::size_t{block} * stride(pool);
 }
 std::uint32_t readLink(const std::byte* link) {
     std::uint32_t value;
-    std::memcpy(&value, link, linkSize);
+    std::memcpy(&value, link, LINK_SIZE);
     return value;
 }
 void writeLink(std::byte* link, std::uint32_t value) {
-    std::memcpy(link, &value, linkSize);
+    std::memcpy(link, &value, LINK_SIZE);
 }
 
 } // namespace
@@ -298,10 +298,10 @@ void RTOS_CreateMemoryPool(RtosMemoryPool* pool, const char* name, void* buffer,
                            std::uint32_t bufferSize, std::uint32_t blockSize) {
     *pool = {};
     pool->name = name;
-    if (!SoftAssertion(buffer && reinterpret_cast<std::uintptr_t>(buffer) % linkSize == 0))
+    if (!SoftAssertion(buffer && reinterpret_cast<std::uintptr_t>(buffer) % LINK_SIZE == 0))
         return;
     pool->first = static_cast<std::byte*>(buffer);
-    pool->blockSize = (blockSize + linkSize - 1) / linkSize * linkSize;
+    pool->blockSize = (blockSize + LINK_SIZE - 1) / LINK_SIZE * LINK_SIZE;
     pool->total = pool->available = bufferSize / stride(*pool);
     for (std::uint32_t block = 0; block < pool->total; ++block)
         writeLink(linkOf(*pool, block), block + 1);
@@ -313,18 +313,18 @@ void* RTOS_PoolAlloc(RtosMemoryPool* pool) {
     std::byte* link = linkOf(*pool, pool->firstFree);
     pool->firstFree = readLink(link);
     --pool->available;
-    writeLink(link, inUse);
-    return link + linkSize;
+    writeLink(link, IN_USE);
+    return link + LINK_SIZE;
 }
 
 void RTOS_PoolFree(RtosMemoryPool* pool, void* block) {
-    const auto offset = static_cast<std::byte*>(block) - linkSize - pool->first;
+    const auto offset = static_cast<std::byte*>(block) - LINK_SIZE - pool->first;
     const auto size = static_cast<std::ptrdiff_t>(stride(*pool));
     if (!SoftAssertion(pool->first && offset >= 0 && offset % size == 0 &&
                        offset / size < pool->total))
         return;
     std::byte* link = pool->first + offset;
-    if (!SoftAssertion(readLink(link) == inUse))
+    if (!SoftAssertion(readLink(link) == IN_USE))
         return;
     writeLink(link, pool->firstFree);
     pool->firstFree = static_cast<std::uint32_t>(offset / size);

@@ -18,9 +18,9 @@ namespace {
 
 using bsp::ThreadState;
 
-constexpr std::uint32_t kickMs = 100;
-constexpr std::uint32_t checkMs = 15'000;
-constexpr std::chrono::milliseconds hardwareTimeout(5000); ///< when time passes slowly, longer
+constexpr std::uint32_t KICK_MS = 100;
+constexpr std::uint32_t CHECK_MS = 15'000;
+constexpr std::chrono::milliseconds HARDWARE_TIMEOUT(5000); ///< when time passes slowly, longer
 
 struct Watched {
     std::uint32_t number;
@@ -50,10 +50,10 @@ void checkWatchedThreads() {
 }
 
 void watchDogTask(std::uintptr_t, std::uintptr_t) {
-    for (std::uint32_t ms = kickMs;; ms += kickMs) {
-        RTOS_Sleep(kickMs);
+    for (std::uint32_t ms = KICK_MS;; ms += KICK_MS) {
+        RTOS_Sleep(KICK_MS);
         HrdwResetWatchDog();
-        if (ms % checkMs == 0)
+        if (ms % CHECK_MS == 0)
             checkWatchedThreads();
     }
 }
@@ -69,7 +69,7 @@ void HrdwStartWatchDog() {
     RTOS_CreateThread(watchDogTask, 0, 0, "WatchDog", 20480, 0, 2, true, true);
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
         bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(
-                                       hardwareTimeout / std::min(bsp::timeSpeed(), 1.0)),
+                                       HARDWARE_TIMEOUT / std::min(bsp::timeSpeed(), 1.0)),
                                    hardwareWatchdogExpired);
 }
 

@@ -87,7 +87,7 @@ void LogTracebackEvent(std::int32_t code, std::uint32_t pc, std::uint32_t thread
 }
 
 void EraseTraceback() {
-    control.take(kernel::forever);
+    control.take(kernel::FOREVER);
     makeRing();
     control.give();
     LogTracebackEvent(TRACEBACK_ERASED, GetCurPC(), HrdwGetThreadID(), "ERASED", 0);

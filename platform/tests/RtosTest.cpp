@@ -60,7 +60,7 @@ TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
             create(System_Memory.available);
             create(1);
         },
-        testing::ExitedWithCode(bsp::resetExitCode), "");
+        testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "");
 }
 
 // --- results -------------------------------------------------------------------------------------
@@ -340,7 +340,7 @@ TEST_F(RtosTest, WatchdogLeavesThreadsAloneThatWait) {
 }
 
 TEST(RtosDeathTest, WatchdogResetsTheModuleWhenAThreadIsStuck) {
-    EXPECT_EXIT(watchThreeThreads(true), testing::ExitedWithCode(bsp::resetExitCode), "");
+    EXPECT_EXIT(watchThreeThreads(true), testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "");
 }
 
 } // namespace

@@ -40,7 +40,7 @@ TEST(Traceback, KeepsTheNewestInOrder) {
 }
 
 TEST(Traceback, CountsWhatFindsTheRingBusy) {
-    tracebackControl().take(kernel::forever);
+    tracebackControl().take(kernel::FOREVER);
     logNumber(1);
     tracebackControl().give();
     logNumber(2);

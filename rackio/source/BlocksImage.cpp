@@ -8,9 +8,9 @@ constexpr std::uint16_t MILLIAMPERE = 1211;
 constexpr std::uint16_t HALF_SCALE = 32768;
 constexpr std::uint16_t NO_SIGNAL = 2048; ///< 0 mA or 0 V; 0 counts would be the lowest voltage
 
-constexpr ImageDI inputsUntilScanned = {0, 0, IO_FAULT};
-constexpr ImageDO outputsUntilScanned = {0, 0, 0, 0, 0, IO_FAULT};
-constexpr ImagePul pulsesUntilScanned = {.faults = IO_FAULT};
+constexpr ImageDI INPUTS_UNTIL_SCANNED = {0, 0, IO_FAULT};
+constexpr ImageDO OUTPUTS_UNTIL_SCANNED = {0, 0, 0, 0, 0, IO_FAULT};
+constexpr ImagePul PULSES_UNTIL_SCANNED = {.faults = IO_FAULT};
 
 constexpr std::uint32_t FIRST_SLOT_AREA = 1;
 constexpr std::uint32_t FIRST_HART_AREA = FIRST_SLOT_AREA + IO_RACKS * IO_SLOTS;
@@ -24,18 +24,18 @@ consteval std::array<be16, Size> all(std::uint16_t value) {
 
 } // namespace
 
-const std::array<ImageDI, 1> ksData8DI = {inputsUntilScanned};
-const std::array<ImageDI, 2> ksData16DI = {inputsUntilScanned, inputsUntilScanned};
-const std::array<ImageDO, 1> ksData8DO = {outputsUntilScanned};
-const std::array<ImageDO, 2> ksData16DO = {outputsUntilScanned, outputsUntilScanned};
-const Image8DI4DO ksData8DI4DO = {inputsUntilScanned, outputsUntilScanned};
+const std::array<ImageDI, 1> ksData8DI = {INPUTS_UNTIL_SCANNED};
+const std::array<ImageDI, 2> ksData16DI = {INPUTS_UNTIL_SCANNED, INPUTS_UNTIL_SCANNED};
+const std::array<ImageDO, 1> ksData8DO = {OUTPUTS_UNTIL_SCANNED};
+const std::array<ImageDO, 2> ksData16DO = {OUTPUTS_UNTIL_SCANNED, OUTPUTS_UNTIL_SCANNED};
+const Image8DI4DO ksData8DI4DO = {INPUTS_UNTIL_SCANNED, OUTPUTS_UNTIL_SCANNED};
 const Image8AI ksData8AI = {
     .units = all<8>(MILLIAMPERE), .raw = all<8>(HALF_SCALE), .faults = IO_FAULT};
 const Image4AO ksData4AO = {.faultValues = all<4>(NO_SIGNAL),
                             .units = all<4>(MILLIAMPERE),
                             .outputs = all<4>(NO_SIGNAL),
                             .faults = IO_FAULT};
-const std::array<ImagePul, 2> ksData16Pul = {pulsesUntilScanned, pulsesUntilScanned};
+const std::array<ImagePul, 2> ksData16Pul = {PULSES_UNTIL_SCANNED, PULSES_UNTIL_SCANNED};
 
 NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
 NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;

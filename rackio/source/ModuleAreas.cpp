@@ -211,7 +211,7 @@ struct Refusal {
     const char* text;
 };
 /// By IOSSetModuleResult.
-constexpr Refusal refusals[] = {
+constexpr Refusal REFUSALS[] = {
     {},
     {SlotUsedLadder, SlotUsedLadder,
      "IOServerSetModule-iIOSInvalidType [%d,%d] IoType=%d CliType=%d "},
@@ -327,7 +327,7 @@ std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t typ
     const IOSSetModuleResult result =
         module ? setModule(*module, rack, slot, type, client, record) : iIOSInvalidType;
     if (result != iIOSDone) {
-        const Refusal& refusal = refusals[result];
+        const Refusal& refusal = REFUSALS[result];
         IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE,
                           client == IO_LADDER ? refusal.ladderError : refusal.blocksError, client);
         if (DBG_IOS_MIOCFG)

@@ -19,10 +19,10 @@ class Mutex;
 
 /// Nanoseconds since power on.
 using Time = std::int64_t;
-inline constexpr Time millisecond = 1'000'000;
-inline constexpr Time never = INT64_MAX;
+inline constexpr Time MILLISECOND = 1'000'000;
+inline constexpr Time NEVER = INT64_MAX;
 
-inline constexpr std::int32_t forever = -1;
+inline constexpr std::int32_t FOREVER = -1;
 
 enum class Wait : std::uint8_t {
     Done,
@@ -185,7 +185,7 @@ struct Deadline {
     bool armed() const { return place >= 0; }
 
     Expire expire; ///< runs on the processor like an interrupt, disarmed
-    Time when = never;
+    Time when = NEVER;
     std::uint64_t order = 0; ///< among equal times, the one armed first
     std::int32_t place = -1;
 };

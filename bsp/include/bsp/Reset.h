@@ -11,7 +11,7 @@ namespace bsp {
 
 /// For tests: a reset ends the process with this exit code and the line "The module resets."
 void endOnReset();
-inline constexpr int resetExitCode = 86;
+inline constexpr int RESET_EXIT_CODE = 86;
 
 /// SIGINT and SIGTERM end the program at once, with exit code 0. The signals of a crash call `trap`
 /// with the processor seized, the number of the processor exception and the program counter; `trap`

@@ -50,7 +50,7 @@ struct ThreadProgress {
 };
 ThreadProgress threadProgress(std::uint32_t number);
 
-inline constexpr std::size_t maximumThreads = 1024;
+inline constexpr std::size_t MAXIMUM_THREADS = 1024;
 
 } // namespace bsp
 

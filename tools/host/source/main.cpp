@@ -74,7 +74,7 @@ struct Mode {
     std::string_view name;
     LadderCommandCode command;
 };
-constexpr Mode modes[] = {
+constexpr Mode MODES[] = {
     {"freeze-inputs", COMMAND_FREEZE_INPUTS},
     {"freeze-outputs", COMMAND_FREEZE_OUTPUTS},
     {"save", COMMAND_SAVE_MODE},
@@ -99,9 +99,9 @@ void show(const Place& place, Arguments) {
     std::printf("Scan time        %u ms\n", readScanTime(link));
     std::printf("Modes           ");
     const Bytes switches = link.command(COMMAND_READ_MODES);
-    for (std::size_t i = 0; i < std::size(modes); ++i)
-        std::printf(" %s %s%s", modes[i].name.data(), switches.at(i) ? "on" : "off",
-                    i + 1 < std::size(modes) ? "," : "\n");
+    for (std::size_t i = 0; i < std::size(MODES); ++i)
+        std::printf(" %s %s%s", MODES[i].name.data(), switches.at(i) ? "on" : "off",
+                    i + 1 < std::size(MODES) ? "," : "\n");
 }
 
 void showProject(const Place& place, Arguments) {
@@ -163,7 +163,7 @@ void chooseMode(const Place& place, std::uint8_t run) {
 }
 
 void switchMode(const Place& place, Arguments arguments) {
-    for (const Mode& mode : modes)
+    for (const Mode& mode : MODES)
         if (mode.name == arguments[0]) {
             place.link().command(mode.command, {parseSwitch(arguments[1])});
             return;
@@ -212,7 +212,7 @@ struct Command {
 };
 
 constexpr std::size_t ANY = 1000;
-constexpr Command commands[] = {
+constexpr Command COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules on this machine and in its networks."},
     {"show", "", 0, 0, show, "Shows what the module tells of itself and of its program."},
     {"download", "FILE", 1, 1, loadProject,
@@ -234,7 +234,7 @@ constexpr Command commands[] = {
 void printHelp() {
     std::printf("Usage: qkrm-host [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
-    for (const Command& command : commands)
+    for (const Command& command : COMMANDS)
         std::printf("  %s%s%s\n      %s\n", command.name.data(), *command.arguments ? " " : "",
                     command.arguments, command.help);
     std::printf(
@@ -284,7 +284,7 @@ void execute(Arguments arguments) {
     const std::string_view name = arguments.empty() ? "help" : arguments[0];
     if (name == "help" || name == "--help" || name == "-h")
         return printHelp();
-    for (const Command& command : commands) {
+    for (const Command& command : COMMANDS) {
         if (name != command.name)
             continue;
         arguments = arguments.subspan(1);

@@ -23,7 +23,7 @@ constexpr TerminalGroup NOTHING = {0, false, Unit::Bit};
 constexpr TerminalGroup INPUTS = {8, false, Unit::Bit};
 constexpr TerminalGroup OUTPUTS = {8, true, Unit::Bit};
 
-constexpr TypeInfo types[] = {
+constexpr TypeInfo TYPES[] = {
     {ModuleType::None, "none", 0, {NOTHING, NOTHING}},
     {ModuleType::DI8, "8DI", 12, {INPUTS, NOTHING}},
     {ModuleType::DI16, "16DI", 13, {INPUTS, INPUTS}},
@@ -37,7 +37,7 @@ constexpr TypeInfo types[] = {
 
 const TypeInfo& infoOf(ModuleType type) {
     const auto index = static_cast<std::size_t>(type);
-    return types[index < std::size(types) ? index : 0];
+    return TYPES[index < std::size(TYPES) ? index : 0];
 }
 
 // --- analog signals ------------------------------------------------------------------------------
@@ -121,7 +121,7 @@ std::uint8_t readWordInput(Module& module, std::uint8_t offset) {
 } // namespace
 
 std::optional<ModuleType> typeNamed(std::string_view name) {
-    for (const TypeInfo& info : types)
+    for (const TypeInfo& info : TYPES)
         if (name == info.name && info.type != ModuleType::None)
             return info.type;
     return std::nullopt;
@@ -133,7 +133,7 @@ const char* nameOf(ModuleType type) {
 
 std::vector<ModuleType> moduleTypes() {
     std::vector<ModuleType> all;
-    for (const TypeInfo& info : types)
+    for (const TypeInfo& info : TYPES)
         if (info.type != ModuleType::None)
             all.push_back(info.type);
     return all;

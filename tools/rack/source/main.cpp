@@ -312,7 +312,7 @@ struct Command {
     const char* help;
 };
 
-constexpr Command commands[] = {
+constexpr Command COMMANDS[] = {
     {"show", "", 0, 0, show, "Shows the rack, its modules and all their signals."},
     {"watch", "", 0, 0, watch, "Shows them twice a second, until Ctrl-C."},
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
@@ -340,7 +340,7 @@ constexpr Command commands[] = {
 void printHelp() {
     std::printf("Usage: qkrm-rack [--rack=FILE] COMMAND ...\n\n"
                 "Handles the rack of I/O modules that a QKRM module is plugged into.\n\n");
-    for (const Command& command : commands) {
+    for (const Command& command : COMMANDS) {
         std::printf("  %s%s%s\n      ", command.name, *command.arguments ? " " : "",
                     command.arguments);
         for (const char* letter = command.help; *letter; ++letter)
@@ -393,7 +393,7 @@ int main(int count, char** values) {
         return 0;
     }
 
-    for (const Command& command : commands) {
+    for (const Command& command : COMMANDS) {
         if (name != command.name)
             continue;
         arguments = arguments.subspan(1);
