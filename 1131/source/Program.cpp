@@ -42,7 +42,7 @@ Instruction decode(std::span<const be16> program, std::size_t position, Form for
                    std::uint16_t& edge) {
     if (position >= program.size())
         return {nullptr, {}, "the program has no end: its last instruction is _END"};
-    std::uint16_t opcode = program[position];
+    const std::uint16_t opcode = program[position];
     if (opcode >= NUM_OF_OPCODES)
         return {nullptr, {}, "no such instruction"};
     const OpCodeInfo& info = kasOpCodeInfo[opcode];
