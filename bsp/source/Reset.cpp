@@ -10,6 +10,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <linux/close_range.h>
+#include <sys/prctl.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -21,7 +22,8 @@ bool ends = false;
 /// The C library calls it with main's arguments before main.
 [[gnu::constructor]] void rememberStart(int, char** arguments, char**) {
     programArguments = arguments;
-    kernel::allCores(); // while this thread still has them
+    prctl(PR_SET_NAME, program_invocation_short_name); // after a reset it would be "exe"
+    kernel::allCores();                                // while this thread still has them
 }
 
 void say(const char* text) {
@@ -111,6 +113,7 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
+    std::signal(SIGPIPE, SIG_IGN); // a module goes on when nobody reads what it says
     if (!trap || !HANDLES_CRASHES)
         return;
     static SignalStack stackOfThisThread;

@@ -8,7 +8,7 @@ import socket
 import subprocess
 import unittest
 
-from module import PASSWORD, PATIENCE, PROGRAM, RUNNING, Console, ModuleTest
+from module import PASSWORD, PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
 
 
 class Start(ModuleTest):
@@ -37,6 +37,25 @@ class Start(ModuleTest):
         self.assertIn("warm start", self.module.said(RUNNING, times=2))
         with self.module.console() as console:
             self.assertRegex(console.command("traceback"), r"30 .* RST REQ\n.* POWER ON\n")
+
+    def test_module_goes_on_when_nobody_reads_what_it_says(self):
+        self.module.process = subprocess.Popen(
+            [PROGRAM], env=self.module.environment(), stdout=subprocess.PIPE, text=True
+        )
+        with self.module.process.stdout as output:
+            while RUNNING not in output.readline():
+                pass
+        with self.module.console() as console:
+            console.type("reset")
+            console.closed()
+
+        def reached():
+            try:
+                return self.module.console()
+            except ConnectionRefusedError:
+                return None
+
+        wait_for(reached, "the console after the restart").socket.close()
 
     def test_factory_start_erases_all_but_set_up_and_login(self):
         self.module.power_on()

@@ -13,9 +13,10 @@ namespace bsp {
 void endOnReset();
 inline constexpr int RESET_EXIT_CODE = 86;
 
-/// SIGINT and SIGTERM end the program at once, with exit code 0. The signals of a crash call `trap`
-/// with the processor seized, the number of the processor exception and the program counter; `trap`
-/// resets the module. With null, and in builds with sanitizers, crashes stay the host's affair.
+/// SIGINT and SIGTERM end the program at once, with exit code 0; SIGPIPE is ignored. The signals of
+/// a crash call `trap` with the processor seized, the number of the processor exception and the
+/// program counter; `trap` resets the module. With null, and in builds with sanitizers, crashes
+/// stay the host's affair.
 ///
 /// Exceptions: 1 undefined instruction, 2 software interrupt, 3 instruction fetch, 4 data access,
 /// 5 arithmetic, 6 program aborted.

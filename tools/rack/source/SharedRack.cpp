@@ -84,8 +84,9 @@ std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& err
     const char* wrong = "is not a rack of this version; remove the file to start with a new one";
     if (fstat(file, &info) == 0 && S_ISREG(info.st_mode) &&
         (info.st_size == 0 || info.st_size == sizeof(SharedRack))) {
-        if (info.st_size == 0 && ftruncate(file, sizeof(SharedRack)) != 0)
-            wrong = std::strerror(errno);
+        // With the disk space reserved, writing to the mapping cannot fail.
+        if (const int refused = posix_fallocate(file, 0, sizeof(SharedRack)); refused != 0)
+            wrong = std::strerror(refused);
         else
             place = mmap(nullptr, sizeof(SharedRack), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     }

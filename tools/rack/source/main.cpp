@@ -283,18 +283,19 @@ std::string simulate(Rack& rack, Arguments arguments) {
             return "\"" + std::string(text) + "\" is not lag=SECONDS, gain=FACTOR or bias=PERCENT";
     }
 
+    std::string error = process.step(rack, 0);
+    if (!error.empty())
+        return error;
     auto last = std::chrono::steady_clock::now();
     auto nextReport = last;
-    do {
+    do { // the process goes on while a module is pulled
         const auto now = std::chrono::steady_clock::now();
-        if (std::string error =
-                process.step(rack, std::chrono::duration<double>(now - last).count());
-            !error.empty())
-            return error;
+        error = process.step(rack, std::chrono::duration<double>(now - last).count());
         last = now;
         if (now >= nextReport) {
-            std::printf("output %6.1f %%   input %6.1f %%\n",
-                        rack.get(*output, Unit::Percent).value_or(NAN), process.value());
+            std::printf("output %6.1f %%   input %6.1f %%   %s\n",
+                        rack.get(*output, Unit::Percent).value_or(NAN), process.value(),
+                        error.c_str());
             std::fflush(stdout);
             nextReport += std::chrono::seconds(1);
         }
