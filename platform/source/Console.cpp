@@ -12,6 +12,7 @@
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
+#include <bsp/Clock.h>
 #include <bsp/Settings.h>
 
 #include <algorithm>
@@ -154,13 +155,18 @@ void execute(int connection, char* line) {
         runExtensions(connection, count, arguments.data());
 }
 
+/// People do not type faster when the module's time does.
+std::uint32_t forPeople(std::uint32_t ms) {
+    return static_cast<std::uint32_t>(ms * bsp::timeSpeed());
+}
+
 void serve(int connection) {
     Client& client = clients[static_cast<std::size_t>(connection)];
-    client.socket.setReceiveTimeout(LOGIN_MS);
+    client.socket.setReceiveTimeout(forPeople(LOGIN_MS));
     DbgAddReply(connection, "QKRM maintenance console");
     if (!logIn(connection))
         return;
-    client.socket.setReceiveTimeout(IDLE_MS);
+    client.socket.setReceiveTimeout(forPeople(IDLE_MS));
     DbgAddReply(connection, "\"help\" lists the commands.");
     while (char* line = consoleAsk(connection, "> "))
         execute(connection, line);

@@ -115,8 +115,15 @@ bool loginCommand(int connection, char* const*) {
     const std::string password =
         typed(consoleAskSecret(connection, "New password, 8 characters count: "));
     const std::string again = typed(consoleAskSecret(connection, "The password again: "));
-    const bool usable = !user.empty() && user.size() <= 8 && !password.empty() && password == again;
-    const bool changed = usable && HrdwSetLogin(user.c_str(), password.c_str());
-    DbgAddReply(connection, changed ? "The login is changed." : "The login stays as it was.");
+    const char* const objection = user.empty() || user.size() > 8 ? "a user has 1 to 8 characters"
+                                  : password.empty()              ? "a password is needed"
+                                  : password != again             ? "the two passwords differ"
+                                  : !HrdwSetLogin(user.c_str(), password.c_str())
+                                      ? "the set-up record cannot be written"
+                                      : nullptr;
+    if (objection)
+        DbgAddReply(connection, "The login stays as it was: %s.", objection);
+    else
+        DbgAddReply(connection, "The login is changed.");
     return true;
 }

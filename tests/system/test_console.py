@@ -1,6 +1,7 @@
 """The telnet console and the log stream."""
 
 import socket
+import time
 import unittest
 
 from module import PASSWORD, PATIENCE, USER, Console, ModuleTest
@@ -17,6 +18,17 @@ class ConsoleTest(ModuleTest):
         with Console(self.module.address) as console:
             console.log_in(USER, "wrong")
             console.log_in(USER, PASSWORD)
+            console.expect("> ")
+
+    def test_people_keep_their_time_when_the_module_hurries(self):
+        self.module.settings["time"] = 1000
+        self.module.power_on()
+        with Console(self.module.address) as console:
+            console.expect("User: ")
+            time.sleep(0.5)
+            console.type(USER)
+            console.expect("Password: ")
+            console.type(PASSWORD)
             console.expect("> ")
 
     def test_password_is_typed_unseen(self):
