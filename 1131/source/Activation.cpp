@@ -13,9 +13,9 @@
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
+#include <bsp/KeptMemory.h>
 
 #include <algorithm>
-#include <atomic>
 
 using ladder::Fault;
 using ladder::Form;
@@ -83,7 +83,7 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
         return LADDER_FAILED;
     }
     staged.ulHostStamp = hostStamp;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     staged.ready = true;
     return LADDER_DONE;
 }
@@ -102,7 +102,7 @@ void CLadderHW::CheckNewDownload() {
     RedSetEndOf1131Download();
     if (staged.declaresModules)
         BuildIOSConfigTable();
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     staged.open = staged.ready = false;
 }
 
@@ -131,7 +131,7 @@ void CLadderHW::activate() {
     nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
     nvol1131.sVar1131up.uiNumIntBool =
         static_cast<std::uint16_t>(staged.internalBools.given.count());
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     staged.putInForce();
 }
 

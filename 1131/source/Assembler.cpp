@@ -1,9 +1,9 @@
 #include <1131/Assembler.h>
 
 #include <1131/Instructions.h>
+#include <bsp/Text.h>
 
 #include <algorithm>
-#include <charconv>
 #include <optional>
 
 namespace ladder {
@@ -43,11 +43,10 @@ std::string assembleInstruction(std::string_view text, std::vector<std::uint16_t
     words.push_back(*opcode);
     std::size_t operands = 0;
     for (std::string_view word = takeWord(text); !word.empty(); word = takeWord(text), ++operands) {
-        std::uint16_t index = 0;
-        const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), index);
-        if (error != std::errc{} || end != word.data() + word.size())
+        const auto index = bsp::parseNumber<std::uint16_t>(word);
+        if (!index)
             return std::string(name) + ": " + std::string(word) + " is no operand";
-        words.push_back(index);
+        words.push_back(*index);
     }
     if (operands != kasOpCodeInfo[*opcode].words)
         return std::string(name) + " has " + std::to_string(kasOpCodeInfo[*opcode].words) +

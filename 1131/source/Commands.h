@@ -9,7 +9,6 @@
 #include <Platform/Records.h>
 
 #include <cstdint>
-#include <optional>
 
 namespace ladder {
 
@@ -61,9 +60,6 @@ std::uint32_t takeBlock(DownloadKind kind, std::uint8_t number, Take take) {
         last = number;
     return result;
 }
-
-/// The point of a local digital group, group x 8 + point, that has a channel number.
-std::optional<std::size_t> localPoint(std::uint16_t channel);
 
 // --- commands ------------------------------------------------------------------------------------
 

@@ -228,6 +228,30 @@ std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
     return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
 }
 
+// --- threads -------------------------------------------------------------------------------------
+
+void FcpiTask(std::uintptr_t, std::uintptr_t) {
+    for (;; RTOS_Sleep(10)) {
+        pFcpi->run();
+        // Next: the Modbus settings that wait to be applied.
+    }
+}
+
+void DiscoveryTask(std::uintptr_t, std::uintptr_t) {
+    for (;;)
+        pFcpi->links.discovery.OnReceive();
+}
+
+void LinksTask(std::uintptr_t, std::uintptr_t) {
+    for (;;)
+        pFcpi->links.OnTCPReceive();
+}
+
+void AnnunTask(std::uintptr_t, std::uintptr_t) {
+    for (;; RTOS_Sleep(2000))
+        pFcpi->links.OnTimer();
+}
+
 // --- confirmations of restarts -------------------------------------------------------------------
 
 std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result) {

@@ -14,15 +14,6 @@ namespace {
 
 constexpr std::uint8_t NO_MODULE = 0xFF;
 
-/// A group code is the channel number of the group's points without their last digit.
-std::optional<std::size_t> localGroup(std::uint16_t code) {
-    constexpr std::uint16_t LAST_CODE = 1531;
-    if (code > LAST_CODE)
-        return std::nullopt;
-    const auto point = localPoint(code * 10);
-    return point ? std::optional(*point / 8) : std::nullopt;
-}
-
 bool isLocalGroup(std::uint16_t code) {
     return localGroup(code).has_value();
 }
@@ -80,12 +71,6 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
 }
 
 } // namespace
-
-std::optional<std::size_t> localPoint(std::uint16_t channel) {
-    const auto index = channelIndex(channel);
-    return index && *index < NUM_LOCAL_GROUPS * 8 ? std::optional<std::size_t>(*index)
-                                                  : std::nullopt;
-}
 
 std::uint32_t E_IOAddrress(Command& command) {
     StagedDownload& staged = command.staged;

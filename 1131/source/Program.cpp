@@ -6,8 +6,6 @@
 namespace ladder {
 namespace {
 
-constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
-
 /// The instruction that begins at a word of a program.
 struct Instruction {
     const OpCodeInfo* info;
@@ -123,6 +121,20 @@ std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
     const std::size_t group = channel.rack * 8 + channel.slot * 2 + channel.group % 2 +
                               channel.group / 2 * REMOTE_GROUP_OFFSET;
     return static_cast<std::uint16_t>(group * 8 + channel.point);
+}
+
+std::optional<std::size_t> localPoint(std::uint16_t channel) {
+    const auto index = channelIndex(channel);
+    return index && *index < NUM_LOCAL_GROUPS * 8 ? std::optional<std::size_t>(*index)
+                                                  : std::nullopt;
+}
+
+std::optional<std::size_t> localGroup(std::uint16_t code) {
+    constexpr std::uint16_t LAST_CODE = 1531;
+    if (code > LAST_CODE)
+        return std::nullopt;
+    const auto point = localPoint(code * 10);
+    return point ? std::optional(*point / 8) : std::nullopt;
 }
 
 void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEdge) {

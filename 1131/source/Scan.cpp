@@ -10,7 +10,6 @@
 #include <rackio/PowerSupply.h>
 
 #include <algorithm>
-#include <ctime>
 
 namespace {
 
@@ -43,13 +42,7 @@ std::uint32_t lastScanEnd = 0;
 std::int32_t localTime() {
     RtcTime now;
     GetRtcTmTimeLocal(&now);
-    std::tm calendar{.tm_sec = now.seconds,
-                     .tm_min = now.minutes,
-                     .tm_hour = now.hours,
-                     .tm_mday = now.day,
-                     .tm_mon = now.month,
-                     .tm_year = now.year};
-    return static_cast<std::int32_t>(timegm(&calendar));
+    return static_cast<std::int32_t>(secondsOf(now));
 }
 
 void clearWorkingData() {

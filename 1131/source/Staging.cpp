@@ -1,6 +1,6 @@
 #include <1131/Staging.h>
 
-#include <atomic>
+#include <bsp/KeptMemory.h>
 
 namespace ladder {
 
@@ -35,7 +35,7 @@ void forEachTable(StagedDownload& staged, Visit visit) {
 void StagedDownload::begin() {
     // No start may take the record over from here on.
     ready = false;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     open = true;
     declaresModules = false;
     aucLastDwBlock.fill(NO_BLOCK_TAKEN);

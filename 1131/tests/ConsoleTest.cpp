@@ -1,53 +1,40 @@
 // The engine's console commands, on a console that keeps the replies.
 
 #include <1131/LadderHW.h>
+#include <TestConsole.h>
 
-#include <cstdarg>
-#include <cstdio>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
 
 namespace {
-std::vector<std::string> replies;
-}
-
-void DbgAddReply(int, const char* format, ...) {
-    char line[200];
-    va_list arguments;
-    va_start(arguments, format);
-    std::vsnprintf(line, sizeof line, format, arguments);
-    va_end(arguments);
-    replies.push_back(line);
-}
-
-namespace {
 
 int command(std::string name, std::string argument = "") {
     char* const arguments[] = {name.data(), argument.data()};
-    replies.clear();
+    consoleReplies.clear();
     return LadCallback(0, 2, arguments);
 }
 
 TEST(LadderConsole, Commands) {
     using Lines = std::vector<std::string>;
     EXPECT_EQ(command("ladloglvl", "2"), 1);
-    EXPECT_EQ(replies, (Lines{"CMD=ladloglvl, P1=2", "Ladder Warning log level enabled!"}));
+    EXPECT_EQ(consoleReplies, (Lines{"CMD=ladloglvl, P1=2", "Ladder Warning log level enabled!"}));
     EXPECT_EQ(command("ladloglvl", "7"), 1);
-    EXPECT_EQ(replies, (Lines{"CMD=ladloglvl, P1=7", "Invalid Ladder log level!",
-                              "Current log level : 2 "}));
+    EXPECT_EQ(consoleReplies, (Lines{"CMD=ladloglvl, P1=7", "Invalid Ladder log level!",
+                                     "Current log level : 2 "}));
     EXPECT_EQ(command("ladloglvl"), 1);
     EXPECT_EQ(ucLadLogLevel, 2);
 
     nvol1131.ucModuleIdHW[1] = 13;
     EXPECT_EQ(command("modid", "0"), 1);
-    EXPECT_EQ(replies, (Lines{"[R,S] IDHW - Module ", "[0,0]    0 - Empty ", "[0,1]   13 - 16DI ",
-                              "[0,2]    0 - Empty ", "[0,3]    0 - Empty "}));
+    EXPECT_EQ(consoleReplies,
+              (Lines{"[R,S] IDHW - Module ", "[0,0]    0 - Empty ", "[0,1]   13 - 16DI ",
+                     "[0,2]    0 - Empty ", "[0,3]    0 - Empty "}));
     command("modid", "300"); // taken as 44, and there are 16 racks
-    EXPECT_EQ(replies.size(), 1 + 16 * 4);
+    EXPECT_EQ(consoleReplies.size(), 1 + 16 * 4);
 
     EXPECT_EQ(command("enladmiocfg"), 1);
-    EXPECT_EQ(replies, (Lines{"Changed DBG_LAD_MIOCFG : 1 "}));
+    EXPECT_EQ(consoleReplies, (Lines{"Changed DBG_LAD_MIOCFG : 1 "}));
     EXPECT_EQ(command("reboot"), 0);
 }
 

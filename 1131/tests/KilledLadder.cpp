@@ -5,6 +5,7 @@
 //     killed_ladder DIRECTORY downloads
 
 #include <1131/LadderHW.h>
+#include <KeptProgram.h>
 #include <Platform/NvRam.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
@@ -14,7 +15,6 @@
 #include <rackio/ModuleBus.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <numeric>
@@ -24,13 +24,6 @@ namespace {
 
 NV_COLDZ std::uint32_t lives;
 NV_COLDZ std::uint32_t confirmed; ///< number of the last download whose commit was answered
-
-void require(bool holds, const char* what) {
-    if (holds)
-        return;
-    std::printf("%s\n", what);
-    std::exit(EXIT_FAILURE);
-}
 
 void start() {
     const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
@@ -88,9 +81,9 @@ void check() {
 
 void commit(std::uint32_t number) {
     require(pLadder->commitDownload(number) == LADDER_DONE, "a download is refused");
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     confirmed = number;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     pLadder->CheckNewDownload();
 }
 
@@ -98,17 +91,13 @@ void commit(std::uint32_t number) {
 
 int main(int, char** arguments) {
     processor::Visitor visitor("Module", 2);
-    if (auto attached = bsp::attachKeptMemory(arguments[1]); !attached.ok) {
-        std::printf("%s\n", attached.error);
-        return EXIT_FAILURE;
-    }
+    attachDirectory(arguments[1]);
     start();
     check();
     std::uint32_t number = confirmed + 1;
     stage(number);
     ++lives;
-    std::printf("ready %u %u\n", lives, GetTraceBackHeader().restarts.get());
-    std::fflush(stdout);
+    sayReady(lives, GetTraceBackHeader().restarts.get());
     for (;;) {
         commit(number);
         stage(++number);

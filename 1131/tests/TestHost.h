@@ -33,22 +33,10 @@ public:
             settings::set(i == 0 ? "interface-a" : "interface-b", text);
         }
         pFcpi = new CFcpi;
-        start("DEVQKICL", [](std::uintptr_t, std::uintptr_t) {
-            for (;;)
-                pFcpi->links.discovery.OnReceive();
-        });
-        start("DEVTCPCL", [](std::uintptr_t, std::uintptr_t) {
-            for (;;)
-                pFcpi->links.OnTCPReceive();
-        });
-        start("KT_ANNUN", [](std::uintptr_t, std::uintptr_t) {
-            for (;; RTOS_Sleep(2000))
-                pFcpi->links.OnTimer();
-        });
-        start("Fcpi", [](std::uintptr_t, std::uintptr_t) {
-            for (;; RTOS_Sleep(10))
-                pFcpi->run();
-        });
+        start("DEVQKICL", DiscoveryTask);
+        start("DEVTCPCL", LinksTask);
+        start("KT_ANNUN", AnnunTask);
+        start("Fcpi", FcpiTask);
     }
 
 private:

@@ -3,7 +3,6 @@
 #include <APShell/ApplicationTime.h>
 
 #include "NodeTime.h"
-#include <APShell/Alerts.h>
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <bsp/KeptMemory.h>

@@ -2,7 +2,7 @@
 // them.
 #pragma once
 
-#include "BlockRing.h"
+#include <Platform/Ring.h>
 
 #include <cstdint>
 
@@ -16,7 +16,7 @@ ScheduleState scheduleState();
 /// Queued in place of a block by a marker of the start list.
 inline constexpr std::uint8_t MARKER = 255;
 inline constexpr std::uint16_t EXECUTION_RING = 250;
-extern BlockRing<EXECUTION_RING> queuedBlocks;
+extern Ring<std::uint8_t, EXECUTION_RING> queuedBlocks; ///< slots
 
 /// "FB-TSK" has executed what was queued: in the fast schedule the next group follows after the
 /// gap.

@@ -29,7 +29,7 @@ bool transducerDue = false;
 
 bool blocksAccessed = false; ///< "OdTask" is inside a block
 
-BlockRing<2000> executedBlocks;
+Ring<std::uint8_t, 2000> executedBlocks; ///< slots, on their way to "SEND_IR"
 
 // --- load ----------------------------------------------------------------------------------------
 

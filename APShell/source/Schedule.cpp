@@ -202,7 +202,7 @@ void spreadStarts(std::uint32_t macrocycle, StartList& list) {
 
 } // namespace
 
-BlockRing<EXECUTION_RING> queuedBlocks;
+Ring<std::uint8_t, EXECUTION_RING> queuedBlocks;
 
 void OrderFBStart(std::span<const FbStart> starts) {
     sortStarts(starts, sFbSchedulerObject.targetMacrocycle, newList);

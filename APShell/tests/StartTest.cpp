@@ -1,36 +1,25 @@
 #include "TestBlocks.h"
-#include <APShell/Alerts.h>
+#include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Shell.h>
-#include <Platform/Console.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
+#include <TestConsole.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
 #include <csignal>
-#include <cstdarg>
 #include <filesystem>
 
 // --- the console ---------------------------------------------------------------------------------
 
 namespace {
 DebugCallBack command = nullptr;
-std::vector<std::string> replies;
 } // namespace
 
 int RegisterDebugCallBack(DebugCallBack callback, DebugCallBack) {
     command = callback;
     return 1;
-}
-
-void DbgAddReply(int, const char* format, ...) {
-    char line[200];
-    va_list arguments;
-    va_start(arguments, format);
-    std::vsnprintf(line, sizeof line, format, arguments);
-    va_end(arguments);
-    replies.push_back(line);
 }
 
 TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
@@ -49,10 +38,10 @@ TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
     };
     char name[] = "apsloglvl";
     for (const auto& [argument, level, reply] : cases) {
-        replies.clear();
+        consoleReplies.clear();
         char* const arguments[] = {name, const_cast<char*>(argument)};
         EXPECT_EQ(command(1, 2, arguments), 1);
-        EXPECT_EQ(replies,
+        EXPECT_EQ(consoleReplies,
                   (std::vector<std::string>{"CMD=apsloglvl, P1=" + std::string(argument), reply}));
         EXPECT_EQ(iApShellLogLevel, level) << argument;
     }

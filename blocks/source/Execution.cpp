@@ -1,6 +1,7 @@
 // What every block core does before and after its algorithm.
 
-#include <APShell/Alerts.h>
+#include <APShell/ApplicationTime.h>
+#include <blocks/Alarms.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
@@ -81,12 +82,10 @@ void calculateMode(const Block& block) {
 void reportErrors(const Block& block, std::uint16_t errors) {
     BlockDynamic& d = block.dynamicArea;
     const std::uint16_t before = d.blockErr;
-    if (const std::uint16_t index = block.type.blockAlm) {
-        const AlarmChange change =
-            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block));
-        if (change != AlarmChange::None)
-            FbsAlertNotifyReq(static_cast<AlertMessage>(change), index, block.slot);
-    }
+    if (const std::uint16_t index = block.type.blockAlm)
+        tellHosts(
+            block, index,
+            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block)));
     if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
         return;
     if (errors & ERR_OUT_OF_SERVICE)

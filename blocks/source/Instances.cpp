@@ -12,8 +12,6 @@
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
-#include <atomic>
-
 NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
@@ -39,9 +37,9 @@ void findHcBlock() {
 
 /// Sets the slot's type, after all that was stored before and before all that follows.
 void setType(std::uint8_t slot, std::uint8_t type) {
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     sBlockInfoStatic[slot].type = type;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     findHcBlock();
 }
 

@@ -1,15 +1,12 @@
 #include <blocks/LimitAlarms.h>
 
-#include <APShell/Alerts.h>
-
 namespace {
 
 void check(const Block& block, AlarmedStatic& s, const LimitAlarm& limit, ParameterName name,
            float value, const Scale& scale) {
     const auto hysteresis = static_cast<float>(scale.span() * s.alarmHys / 100.0);
-    const AlarmChange change = AlarmProcessing(limit, value, hysteresis, s.alarmSum, s.ackOption);
-    if (change != AlarmChange::None)
-        FbsAlertNotifyReq(static_cast<AlertMessage>(change), block.type.indexOf(name), block.slot);
+    tellHosts(block, block.type.indexOf(name),
+              AlarmProcessing(limit, value, hysteresis, s.alarmSum, s.ackOption));
 }
 
 } // namespace

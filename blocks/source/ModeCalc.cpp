@@ -1,16 +1,12 @@
-// Mode calculation and alarms.
-//
 // For each target mode a list of tests is tried in order; the first one that decides gives the
 // actual mode. A mode that is not permitted is then replaced by the next permitted one of lower
 // rank.
 
 #include <blocks/ModeCalc.h>
 
-#include <APShell/Alerts.h>
 #include <blocks/Resource.h>
 
 #include <bit>
-#include <cmath>
 
 namespace {
 
@@ -240,86 +236,4 @@ bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
     }
     mode.actual = permittedMode(found == NEXT ? target : found, mode.permitted);
     return calculation.targetChanged;
-}
-
-// --- alarms --------------------------------------------------------------------------------------
-
-AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
-                            AlarmSummary& summary, std::uint16_t ackOption) {
-    const AlarmBit bit = limit.bit;
-    FloatAlarm& alarm = limit.alarm;
-    if ((summary.disabled & bit) || std::isinf(limit.limit)) {
-        switchOff(bit, alarm, summary);
-        return AlarmChange::None;
-    }
-    const bool low = bit & (LO_LO_ALARM | LO_ALARM | DV_LO_ALARM);
-    const bool active = low ? value <= limit.limit : value >= limit.limit;
-    const bool clear = low ? value >= limit.limit + hysteresis : value <= limit.limit - hysteresis;
-    const bool wasActive = alarm.state >= ACTIVE_REPORTED;
-    if (!(active && !wasActive) && !(clear && wasActive && !active))
-        return AlarmChange::None;
-
-    alarm.timeStamp = ReadAppTime();
-    alarm.subcode = 0;
-    alarm.value = value;
-    alarm.state = active ? ACTIVE_NOT_REPORTED : CLEAR_NOT_REPORTED;
-    summary.current.set(bit, active);
-    summary.unreported.set(bit, true);
-    if (active) {
-        const bool acknowledged = (ackOption & bit) || limit.priority <= 2;
-        alarm.unacknowledged = acknowledged ? ACKNOWLEDGED : UNACKNOWLEDGED;
-        summary.unacknowledged.set(bit, !acknowledged);
-    }
-    if (limit.priority < 2 || !reportsAlerts())
-        return AlarmChange::None;
-    return active ? AlarmChange::Raised : AlarmChange::Cleared;
-}
-
-AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
-                             DiscreteAlarm& alarm, AlarmSummary* summary) {
-    if (summary && (summary->disabled & BLOCK_ALARM)) {
-        switchOff(BLOCK_ALARM, alarm, *summary);
-        return AlarmChange::None;
-    }
-    const std::uint16_t changes = (oldErrors ^ newErrors) | pending;
-    if (changes == 0)
-        return AlarmChange::None;
-    // What went away waits until no error is left, so it must not keep new ones waiting.
-    const std::uint16_t appeared = changes & newErrors;
-    const int number = std::countr_zero(appeared ? appeared : changes);
-    const auto change = static_cast<std::uint16_t>(1 << number);
-    const bool reports = reportsAlerts();
-    const auto record = [&](std::uint8_t state) {
-        alarm.state = state;
-        alarm.timeStamp = ReadAppTime();
-        alarm.subcode = static_cast<std::uint16_t>(number);
-        alarm.value = 0;
-    };
-
-    if (newErrors & change) {
-        if (reports && alarm.state >= ACTIVE_REPORTED) {
-            pending = changes;
-            return AlarmChange::None;
-        }
-        pending = changes & ~change;
-        alarm.unacknowledged = ACKNOWLEDGED;
-        record(reports ? ACTIVE_NOT_REPORTED : ACTIVE_REPORTED);
-        if (summary) {
-            summary->current.set(BLOCK_ALARM, true);
-            summary->unacknowledged.set(BLOCK_ALARM, false);
-            summary->unreported.set(BLOCK_ALARM, reports);
-        }
-        return reports ? AlarmChange::Raised : AlarmChange::None;
-    }
-
-    const bool unreported = alarm.state == ACTIVE_NOT_REPORTED || alarm.state == CLEAR_NOT_REPORTED;
-    const bool waits = unreported || newErrors != 0;
-    pending = waits ? changes : static_cast<std::uint16_t>(changes & ~change);
-    if (!waits)
-        record(reports ? CLEAR_NOT_REPORTED : CLEAR_REPORTED);
-    if (summary && newErrors == 0) {
-        summary->current.set(BLOCK_ALARM, false);
-        summary->unreported.set(BLOCK_ALARM, reports);
-    }
-    return !waits && reports ? AlarmChange::Cleared : AlarmChange::None;
 }

@@ -31,10 +31,7 @@ bool mayTake(const IOChannel& channel) {
 } // namespace
 
 std::uint8_t moduleType(std::uint16_t number) {
-    const IOChannel channel(number);
-    return number != 0 && channel.inRack()
-               ? sModuleInfo[channel.rack * IO_SLOTS + channel.slot].type
-               : std::uint8_t{IO_NONE};
+    return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
 }
 
 std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup) {

@@ -7,6 +7,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/LimitAlarms.h>
+#include <blocks/ModeCalc.h>
 #include <blocks/RackInput.h>
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 // The discrete input: a point of the rack, debounced and possibly inverted, with an alarm on one of
 // its values.
 
-#include <blocks/DiscreteAlarm.h>
+#include <blocks/Alarms.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/RackInput.h>

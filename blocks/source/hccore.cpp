@@ -13,7 +13,6 @@
 #include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
 #include <blocks/IoBlocks.h>
-#include <blocks/LimitAlarms.h>
 #include <blocks/Resource.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>

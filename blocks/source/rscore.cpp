@@ -7,7 +7,7 @@
 #include <APShell/Schedule.h>
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
-#include <blocks/DiscreteAlarm.h>
+#include <blocks/Alarms.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>

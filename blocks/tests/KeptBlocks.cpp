@@ -3,12 +3,12 @@
 //
 //     kept_blocks DIRECTORY blocks
 
+#include <KeptProgram.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -23,11 +23,11 @@ NV_COLDZ std::uint32_t lives;
 NV_COLDZ std::uint8_t isNamed[BLOCK_SLOTS]; ///< the block has its tag
 NV_COLDZ std::uint32_t emptyHeap;           ///< free room beside the resource block
 
-void require(bool holds, const char* what, int slot = -1) {
-    if (holds)
-        return;
-    std::printf("%s in slot %d\n", what, slot);
-    std::exit(EXIT_FAILURE);
+using ::require;
+void require(bool holds, const char* what, int slot) {
+    if (!holds)
+        std::printf("in slot %d: ", slot);
+    require(holds, what);
 }
 
 Text<32> tagOf(std::uint8_t slot) {
@@ -64,9 +64,9 @@ void checkAndDelete(std::uint8_t slot) {
 }
 
 void name(std::uint8_t slot, bool named) {
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     isNamed[slot] = named;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
 }
 
 [[noreturn]] void useBlocks() {
@@ -92,16 +92,12 @@ void name(std::uint8_t slot, bool named) {
 
 int main(int, char** arguments) {
     processor::Visitor visitor("Module", 16);
-    if (auto attached = bsp::attachKeptMemory(arguments[1]); !attached.ok) {
-        std::printf("%s\n", attached.error);
-        return EXIT_FAILURE;
-    }
+    attachDirectory(arguments[1]);
     start();
     for (std::uint8_t slot = 1; slot < BLOCK_SLOTS; ++slot)
         checkAndDelete(slot);
     require(get_heap_X_available() == emptyHeap, "lost memory");
     ++lives;
-    std::printf("ready %u %u\n", lives, lives);
-    std::fflush(stdout);
+    sayReady(lives, lives);
     useBlocks();
 }

@@ -1,3 +1,4 @@
+#include <blocks/Alarms.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 
@@ -110,24 +111,24 @@ TEST(AlarmProcessing, RisesAtTheLimitAndClearsBeyondTheHysteresis) {
     const LimitAlarm high{HI_ALARM, record, 3, 80.0f};
     const auto at = [&](float value) { return AlarmProcessing(high, value, 2.0f, summary, 0); };
 
-    EXPECT_EQ(at(79.9f), AlarmChange::None);
-    EXPECT_EQ(at(80.0f), AlarmChange::Raised);
+    EXPECT_EQ(at(79.9f), AlertMessage::None);
+    EXPECT_EQ(at(80.0f), AlertMessage::Raised);
     EXPECT_EQ(record.state, ACTIVE_NOT_REPORTED);
     EXPECT_EQ(record.unacknowledged, UNACKNOWLEDGED);
     EXPECT_EQ(summary.current, HI_ALARM);
     EXPECT_EQ(summary.unacknowledged, HI_ALARM);
-    EXPECT_EQ(at(78.5f), AlarmChange::None);
+    EXPECT_EQ(at(78.5f), AlertMessage::None);
     EXPECT_EQ(summary.current, HI_ALARM);
-    EXPECT_EQ(at(78.0f), AlarmChange::Cleared);
+    EXPECT_EQ(at(78.0f), AlertMessage::Cleared);
     EXPECT_EQ(summary.current, 0);
 
     // Without hysteresis a value that stays at the limit stays one alarm.
-    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlarmChange::Raised);
-    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlarmChange::None);
+    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlertMessage::Raised);
+    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlertMessage::None);
 
     // An infinite limit switches the alarm off and leaves nothing behind.
     EXPECT_EQ(AlarmProcessing({HI_ALARM, record, 3, INFINITE}, 99.0f, 0, summary, 0),
-              AlarmChange::None);
+              AlertMessage::None);
     EXPECT_EQ(summary.current, 0);
     EXPECT_EQ(summary.unreported, 0);
 }
@@ -135,7 +136,7 @@ TEST(AlarmProcessing, RisesAtTheLimitAndClearsBeyondTheHysteresis) {
 class BlockAlarm : public testing::Test {
 protected:
     /// One execution that ends with the given errors.
-    AlarmChange errors(std::uint16_t now) {
+    AlertMessage errors(std::uint16_t now) {
         const auto change = BlkAlmProcessing(_before, now, _pending, record, &summary);
         _before = now;
         return change;
@@ -155,24 +156,24 @@ private:
 
 TEST_F(BlockAlarm, ReportsOneChangeAtATimeAndForgetsNone) {
     sRsPrmUsed.featureSel = FEATURE_REPORTS;
-    EXPECT_EQ(errors(ERR_CONFIGURATION), AlarmChange::Raised);
+    EXPECT_EQ(errors(ERR_CONFIGURATION), AlertMessage::Raised);
     EXPECT_EQ(record.subcode, 1);
     report();
     // One error goes as another comes: the new one is not lost behind the old one.
     errors(ERR_INPUT_FAILURE);
     EXPECT_EQ(summary.current, BLOCK_ALARM);
-    EXPECT_EQ(errors(0), AlarmChange::Cleared);
+    EXPECT_EQ(errors(0), AlertMessage::Cleared);
     report();
     EXPECT_EQ(summary.current, 0);
-    while (errors(0) != AlarmChange::None)
+    while (errors(0) != AlertMessage::None)
         report();
-    EXPECT_EQ(errors(ERR_INPUT_FAILURE), AlarmChange::Raised);
+    EXPECT_EQ(errors(ERR_INPUT_FAILURE), AlertMessage::Raised);
     EXPECT_EQ(record.subcode, 7);
 }
 
 TEST_F(BlockAlarm, NeedsNoReportWhereReportsAreOff) {
     sRsPrmUsed.featureSel = 0;
-    EXPECT_EQ(errors(ERR_CONFIGURATION | ERR_INPUT_FAILURE), AlarmChange::None);
+    EXPECT_EQ(errors(ERR_CONFIGURATION | ERR_INPUT_FAILURE), AlertMessage::None);
     EXPECT_EQ(record.state, ACTIVE_REPORTED);
     EXPECT_EQ(record.subcode, 1);
     errors(ERR_CONFIGURATION | ERR_INPUT_FAILURE);

@@ -1,10 +1,10 @@
 // The wait itself happens outside the processor, in the host's poll(). Its time-out belongs to the
 // module's time, so it is a deadline of the kernel that ends the poll through an event descriptor.
 
-#include "Descriptor.h"
-
-#include <bsp/Clock.h>
 #include <bsp/Descriptor.h>
+
+#include "Descriptor.h"
+#include <bsp/Clock.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 

@@ -3,55 +3,25 @@
 
 #include "KeptLayout.h"
 
+#include <bsp/ProgramFile.h>
+
 #include <algorithm>
 #include <elf.h>
-#include <fcntl.h>
 #include <link.h>
 #include <optional>
 #include <span>
 #include <string_view>
-#include <sys/mman.h>
-#include <sys/stat.h>
 #include <tuple>
-#include <unistd.h>
 #include <vector>
 
 namespace {
 
-/// The program's file, mapped for reading.
-class ProgramFile {
-public:
-    ProgramFile() {
-        const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
-        struct stat status;
-        if (file >= 0 && fstat(file, &status) == 0) {
-            const auto size = static_cast<std::size_t>(status.st_size);
-            void* image = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-            if (image != MAP_FAILED)
-                _bytes = {static_cast<const char*>(image), size};
-        }
-        if (file >= 0)
-            close(file);
-    }
-    ~ProgramFile() {
-        if (!_bytes.empty())
-            munmap(const_cast<char*>(_bytes.data()), _bytes.size());
-    }
-    ProgramFile(const ProgramFile&) = delete;
-    ProgramFile& operator=(const ProgramFile&) = delete;
-
-    std::span<const char> bytes() const { return _bytes; }
-
-    template <typename T>
-    std::span<const T> table(std::size_t offset, std::size_t bytes) const {
-        if (offset > _bytes.size() || bytes > _bytes.size() - offset)
-            return {};
-        return {reinterpret_cast<const T*>(_bytes.data() + offset), bytes / sizeof(T)};
-    }
-
-private:
-    std::span<const char> _bytes;
-};
+template <typename T>
+std::span<const T> table(std::span<const char> program, std::size_t offset, std::size_t bytes) {
+    if (offset > program.size() || bytes > program.size() - offset)
+        return {};
+    return {reinterpret_cast<const T*>(program.data() + offset), bytes / sizeof(T)};
+}
 
 struct Variable {
     std::uint64_t place;
@@ -75,17 +45,17 @@ struct Symbols {
     }
 };
 
-Symbols symbolsOf(const ProgramFile& program) {
-    const auto head = program.table<ElfW(Ehdr)>(0, sizeof(ElfW(Ehdr)));
+Symbols symbolsOf(std::span<const char> program) {
+    const auto head = table<ElfW(Ehdr)>(program, 0, sizeof(ElfW(Ehdr)));
     if (head.empty())
         return {};
     auto sections =
-        program.table<ElfW(Shdr)>(head[0].e_shoff, head[0].e_shnum * sizeof(ElfW(Shdr)));
+        table<ElfW(Shdr)>(program, head[0].e_shoff, head[0].e_shnum * sizeof(ElfW(Shdr)));
     for (auto& section : sections)
         if (section.sh_type == SHT_SYMTAB && section.sh_link < sections.size()) {
             auto& names = sections[section.sh_link];
-            return {program.table<ElfW(Sym)>(section.sh_offset, section.sh_size),
-                    program.table<char>(names.sh_offset, names.sh_size)};
+            return {table<ElfW(Sym)>(program, section.sh_offset, section.sh_size),
+                    table<char>(program, names.sh_offset, names.sh_size)};
         }
     return {};
 }
@@ -122,7 +92,7 @@ private:
 
 std::uint64_t bsp::keptLayoutFingerprint() {
     const ProgramFile program;
-    const auto variables = batteryBackedVariables(symbolsOf(program));
+    const auto variables = batteryBackedVariables(symbolsOf(program.bytes()));
     Fingerprint fingerprint;
     if (variables.empty())
         fingerprint.add(program.bytes());

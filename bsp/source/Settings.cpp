@@ -1,9 +1,10 @@
 #include <bsp/Settings.h>
 
+#include <bsp/Text.h>
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -51,7 +52,6 @@ constexpr std::array SETTINGS{
 };
 
 constexpr std::string_view FILE_NAME = "qkrm.conf";
-constexpr std::string_view BLANKS = " \t\r";
 
 /// The values given so far, in the order of the table.
 std::array<std::optional<std::string>, SETTINGS.size()> values;
@@ -74,14 +74,6 @@ std::optional<std::string>& valueOf(const Setting& setting) {
     return values[static_cast<std::size_t>(&setting - SETTINGS.data())];
 }
 
-std::optional<std::uint32_t> parseNumber(std::string_view text) {
-    std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size())
-        return {};
-    return number;
-}
-
 /// What is wrong with a value, or nothing.
 std::string_view objection(Kind kind, const std::string& value) {
     in_addr address;
@@ -90,11 +82,12 @@ std::string_view objection(Kind kind, const std::string& value) {
     case Kind::Secret:
         break;
     case Kind::Number:
-        if (!parseNumber(value))
+        if (!bsp::parseNumber<std::uint32_t>(value))
             return "must be a whole number from 0 to 4294967295";
         break;
     case Kind::Port:
-        if (auto number = parseNumber(value); !number || *number < 1 || *number > 65535)
+        if (auto number = bsp::parseNumber<std::uint32_t>(value);
+            !number || *number < 1 || *number > 65535)
             return "must be a port from 1 to 65535";
         break;
     case Kind::Address:
@@ -131,25 +124,18 @@ std::string readArgument(std::string_view argument) {
     return offer(*setting, std::string(argument.substr(equals + 1)), "command line");
 }
 
-std::string_view trimmed(std::string_view text) {
-    const auto first = text.find_first_not_of(BLANKS);
-    if (first == text.npos)
-        return {};
-    return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
 std::string readLine(std::string_view line, const std::string& source) {
-    line = trimmed(line);
+    line = bsp::trimmed(line);
     if (line.empty() || line.front() == '#')
         return {};
     const auto equals = line.find('=');
     if (equals == line.npos) // not shown: it may hold a secret
         return "Settings are written as name = value (" + source + ")";
-    auto* setting = find(trimmed(line.substr(0, equals)));
+    auto* setting = find(bsp::trimmed(line.substr(0, equals)));
     if (!setting || setting->name == "state")
-        return "\"" + std::string(trimmed(line.substr(0, equals))) +
+        return "\"" + std::string(bsp::trimmed(line.substr(0, equals))) +
                "\" is no setting of this file (" + source + ")";
-    return offer(*setting, std::string(trimmed(line.substr(equals + 1))), source);
+    return offer(*setting, std::string(bsp::trimmed(line.substr(equals + 1))), source);
 }
 
 std::string readFile(const std::string& path) {
@@ -205,7 +191,7 @@ std::string text(std::string_view name) {
 }
 
 std::uint32_t number(std::string_view name) {
-    return parseNumber(text(name)).value_or(0);
+    return bsp::parseNumber<std::uint32_t>(text(name)).value_or(0);
 }
 std::uint16_t port(std::string_view name) {
     return static_cast<std::uint16_t>(number(name));

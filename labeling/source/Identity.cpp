@@ -8,18 +8,13 @@
 #include <Platform/HostInterface.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
+#include <bsp/ProgramFile.h>
 
 #include <cstddef>
 #include <cstring>
-#include <fcntl.h>
 #include <string>
 #include <string_view>
 #include <sys/auxv.h>
-#include <sys/mman.h>
-#include <sys/stat.h>
-#include <unistd.h>
-
-extern "C" const char __executable_start[]; // the linker's
 
 NV_COLDZ char aaucSmPdTag[32];
 char aaucSmDevId[32];
@@ -42,11 +37,6 @@ std::string_view versionOf(const FirmwareIdTable& table) {
     return {table.version, sizeof table.version};
 }
 
-std::uint32_t relativeToStart(std::uintptr_t address) {
-    return static_cast<std::uint32_t>(address -
-                                      reinterpret_cast<std::uintptr_t>(__executable_start));
-}
-
 void seal(FirmwareIdTable& table) {
     table.tableCrc = CalculateCrc(&table, offsetof(FirmwareIdTable, tableCrc), 0);
 }
@@ -54,19 +44,10 @@ void seal(FirmwareIdTable& table) {
 /// Fills in what the program's file tells.
 void describeProgram(FirmwareIdTable& table) {
     processor::Away away(processor::Away::On::File);
-    const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
-    struct stat status;
-    if (file < 0 || fstat(file, &status) != 0)
-        return;
-    const auto size = static_cast<std::size_t>(status.st_size);
-    void* image = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
-    close(file);
-    if (image == MAP_FAILED)
-        return;
-    table.buildDate = static_cast<std::uint32_t>(status.st_mtime);
-    table.imageSize = table.imageEnd = static_cast<std::uint32_t>(size);
-    table.firmwareCrc = crc32_calculate(image, size);
-    munmap(image, size);
+    const bsp::ProgramFile program;
+    table.buildDate = static_cast<std::uint32_t>(program.written());
+    table.imageSize = table.imageEnd = static_cast<std::uint32_t>(program.bytes().size());
+    table.firmwareCrc = crc32_calculate(program.bytes().data(), program.bytes().size());
 }
 
 } // namespace
@@ -76,8 +57,8 @@ const FirmwareIdTable& firmwareIdTable() {
     if (table.programId == FIRMWARE_PROGRAM)
         return table;
     FirmwareIdTable made{};
-    made.entryAddress = relativeToStart(getauxval(AT_ENTRY));
-    made.ownAddress = relativeToStart(reinterpret_cast<std::uintptr_t>(&table));
+    made.entryAddress = bsp::programPosition(reinterpret_cast<const void*>(getauxval(AT_ENTRY)));
+    made.ownAddress = bsp::programPosition(&table);
     made.programId = FIRMWARE_PROGRAM;
     copyPadded(made.version, sizeof made.version, FIRMWARE_VERSION);
     describeProgram(made);

@@ -13,9 +13,6 @@
 
 namespace {
 
-/// The size of a module's window on the bus.
-constexpr unsigned WINDOW = 64;
-
 /// A number below `limit`, decimal or hexadecimal with 0x.
 std::optional<std::uint8_t> number(const char* text, unsigned limit) {
     char* end = nullptr;
@@ -42,7 +39,7 @@ bool version(int connection, char* const*) {
 bool readModule(int connection, char* const* arguments) {
     const auto rack = number(arguments[1], IO_RACKS);
     const auto slot = number(arguments[2], IO_SLOTS);
-    const auto offset = number(arguments[3], WINDOW);
+    const auto offset = number(arguments[3], IO_WINDOW_SIZE);
     if (!rack || !slot || !offset)
         return false;
     DbgAddReply(connection, "0x%02X", IMBGetByte(*rack, *slot, *offset));
@@ -52,7 +49,7 @@ bool readModule(int connection, char* const* arguments) {
 bool writeModule(int, char* const* arguments) {
     const auto rack = number(arguments[1], IO_RACKS);
     const auto slot = number(arguments[2], IO_SLOTS);
-    const auto offset = number(arguments[3], WINDOW);
+    const auto offset = number(arguments[3], IO_WINDOW_SIZE);
     const auto value = number(arguments[4], 256);
     if (!rack || !slot || !offset || !value)
         return false;

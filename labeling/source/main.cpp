@@ -1,8 +1,8 @@
 // Power on. The program is the module; a reset runs it again over the kept memory.
 
+#include "ApplicationThreads.h"
 #include "Services.h"
 #include "StartUp.h"
-#include "tasks.h"
 #include <Platform/Hardware.h>
 #include <bsp/Clock.h>
 #include <bsp/KeptMemory.h>

@@ -8,7 +8,6 @@
 #include <Platform/Crc.h>
 #include <bsp/KeptMemory.h>
 
-#include <atomic>
 #include <cstddef>
 #include <cstring>
 
@@ -58,7 +57,7 @@ bool whole(const EepromParams& record) {
 
 void writeChip(const EepromParams& record) {
     chip().first = record;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     chip().backup = record;
 }
 

@@ -6,7 +6,6 @@
 #include <Platform/Traceback.h>
 #include <bsp/KeptMemory.h>
 
-#include <atomic>
 #include <cstring>
 
 namespace {
@@ -30,11 +29,11 @@ NvRamState HrdwVerifyNVRamSignature() {
 
 void HrdwEraseNVRamSignature() {
     std::memset(signature, 0, sizeof signature);
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
 }
 
 void HrdwWriteNVRamSignature() {
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     std::memcpy(signature, VALID, sizeof signature);
 }
 

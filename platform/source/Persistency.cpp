@@ -12,7 +12,6 @@
 #include <bsp/Kernel.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 namespace {
@@ -75,7 +74,7 @@ int InitiateWrite() {
     if (!SoftAssertion(!writing.copy) || !SoftAssertion(reading.copy != &target))
         return 0;
     target.sequence = 0;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     if (current)
         std::memcpy(target.data, current->data, FILE_SIZE);
     else
@@ -100,7 +99,7 @@ int TerminateWrite() {
     const Copy* current = newestCopy();
     const le32 sequence = current ? current->sequence + 1 : 1;
     finished.copy->crc = finished.copy->crcWith(sequence);
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     finished.copy->sequence = sequence;
     return 1;
 }

@@ -65,18 +65,6 @@ RtcTime record(const std::tm& time) {
             time.tm_year, time.tm_wday, time.tm_yday, time.tm_isdst};
 }
 
-/// Seconds since 1970 of a broken-down time; fields beyond their range carry over.
-std::time_t secondsOf(const RtcTime& time) {
-    std::tm parts{};
-    parts.tm_sec = time.seconds;
-    parts.tm_min = time.minutes;
-    parts.tm_hour = time.hours;
-    parts.tm_mday = time.day;
-    parts.tm_mon = time.month;
-    parts.tm_year = time.year;
-    return timegm(&parts);
-}
-
 /// The time moved into the years that the chip can hold.
 std::time_t clamped(std::time_t time) {
     std::tm parts = brokenDown(time);
@@ -105,6 +93,17 @@ bool insideExtendedRam(std::uint32_t address, std::uint32_t length) {
 }
 
 } // namespace
+
+std::time_t secondsOf(const RtcTime& time) {
+    std::tm parts{};
+    parts.tm_sec = time.seconds;
+    parts.tm_min = time.minutes;
+    parts.tm_hour = time.hours;
+    parts.tm_mday = time.day;
+    parts.tm_mon = time.month;
+    parts.tm_year = time.year;
+    return timegm(&parts);
+}
 
 void GetRtcTmTimeGmt(RtcTime* time) {
     *time = record(brokenDown(readClock()));

@@ -23,6 +23,6 @@ void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
 }
 
 void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc) {
-    HrdwSystemErrorTrace(exception, codePosition(reinterpret_cast<const void*>(pc)), "EXCEPTION",
-                         0);
+    HrdwSystemErrorTrace(exception, bsp::programPosition(reinterpret_cast<const void*>(pc)),
+                         "EXCEPTION", 0);
 }

@@ -9,7 +9,6 @@
 #include <Platform/RealTimeClock.h>
 #include <bsp/KeptMemory.h>
 
-#include <atomic>
 #include <cstring>
 
 namespace {
@@ -29,7 +28,7 @@ void makeRing() {
     ring = {};
     for (auto& event : ring.events)
         event.code = TRACEBACK_EMPTY;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     ring.header.magic = RING_MAGIC;
 }
 
@@ -43,11 +42,11 @@ void append(const TracebackEvent& event) {
     auto& [header, events] = soundRing();
     auto& place = events[header.next];
     place.code = TRACEBACK_EMPTY;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     std::memcpy(reinterpret_cast<char*>(&place) + sizeof place.code,
                 reinterpret_cast<const char*>(&event) + sizeof event.code,
                 sizeof event - sizeof event.code);
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     place.code = event.code;
     header.next = (header.next + 1) % TRACEBACK_RECORDS;
 }

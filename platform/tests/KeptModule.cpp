@@ -5,6 +5,7 @@
 //
 // With "chips" it changes the EEPROM record and the clock chip once and says what they held before.
 
+#include <KeptProgram.h>
 #include <Platform/Eeprom.h>
 #include <Platform/NvRam.h>
 #include <Platform/Persistency.h>
@@ -14,7 +15,6 @@
 #include <bsp/Processor.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <random>
@@ -31,18 +31,6 @@ struct Entry {
 NV_COLDZ std::uint32_t lives;
 NV_COLDZ Entry entries[ENTRIES];
 NV_COLDZ std::uint32_t confirmed; ///< number of the last file whose write was confirmed
-
-void require(bool holds, const char* what) {
-    if (holds)
-        return;
-    std::printf("%s\n", what);
-    std::exit(EXIT_FAILURE);
-}
-
-/// What was stored before stays before what is stored after it, for whoever looks after a kill.
-void order() {
-    std::atomic_signal_fence(std::memory_order_seq_cst);
-}
 
 void checkHeap() {
     require(checkHeapX(), "heap is damaged");
@@ -61,7 +49,7 @@ void checkHeap() {
         const std::uint32_t i = random() % std::size(entries);
         if (auto block = entries[i].block) {
             entries[i].block = nullptr;
-            order();
+            bsp::orderStores();
             freeX(block.get());
         } else {
             const std::uint32_t words = random() % 2000;
@@ -69,10 +57,10 @@ void checkHeap() {
             require(made, "heap is full");
             std::fill_n(made, words, i);
             entries[i].words = words;
-            order();
+            bsp::orderStores();
             entries[i].block = made;
         }
-        order();
+        bsp::orderStores();
     }
 }
 
@@ -96,9 +84,9 @@ void checkFile() {
         for (std::uint32_t i = 0; i < FILE_WORDS; ++i)
             WriteSegment(&number, sizeof number);
         require(TerminateWrite(), "file was not written");
-        order();
+        bsp::orderStores();
         confirmed = number;
-        order();
+        bsp::orderStores();
     }
 }
 
@@ -120,10 +108,7 @@ void changeChips() {
 
 int main(int, char** arguments) {
     processor::Visitor visitor("Module", 16);
-    if (auto attached = bsp::attachKeptMemory(arguments[1]); !attached.ok) {
-        std::printf("%s\n", attached.error);
-        return EXIT_FAILURE;
-    }
+    attachDirectory(arguments[1]);
     if (HrdwVerifyNVRamSignature() != NvRamState::Valid) {
         HrdwEraseNVRam();
         HrdwWriteNVRamSignature();
@@ -136,7 +121,6 @@ int main(int, char** arguments) {
     }
     const bool heap = task == "heap";
     heap ? checkHeap() : checkFile();
-    std::printf("ready %u %u\n", ++lives, GetTraceBackHeader().restarts.get());
-    std::fflush(stdout);
+    sayReady(++lives, GetTraceBackHeader().restarts.get());
     heap ? useHeap() : writeFiles();
 }

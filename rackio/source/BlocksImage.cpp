@@ -4,7 +4,6 @@
 
 namespace {
 
-constexpr std::uint16_t MILLIAMPERE = 1211;
 constexpr std::uint16_t HALF_SCALE = 32768;
 constexpr std::uint16_t NO_SIGNAL = 2048; ///< 0 mA or 0 V; 0 counts would be the lowest voltage
 
@@ -41,6 +40,10 @@ NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
 NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;
 NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_HART_SIZE>, IO_HART_MODULES> sWiredHart;
 NV_GLOBAL_STATIC std::uint32_t ulAllocHartModule;
+
+ModuleInfo declaredModule(const IOChannel& channel) {
+    return channel.inRack() ? sModuleInfo[channel.rack * IO_SLOTS + channel.slot] : ModuleInfo{};
+}
 
 BlocksRef BlocksRef::slotArea(std::uint8_t rack, std::uint8_t slot) {
     return BlocksRef(FIRST_SLOT_AREA + rack * IO_SLOTS + slot);

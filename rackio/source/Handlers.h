@@ -20,6 +20,3 @@ std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rac
                       std::uint8_t slot, std::uint8_t groups);
 std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
                       std::uint8_t slot, std::uint8_t groups);
-
-/// Rests the module select on a place where no module's reading changes anything.
-void parkModuleSelect();

@@ -6,7 +6,6 @@
 #include <rackio/ModuleScan.h>
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cstring>
 
@@ -31,9 +30,6 @@ std::uint8_t numberOfBackup() {
 constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
 constexpr std::uint8_t WHOLE_MODULE = 255;
 
-bool inRack(std::uint8_t rack, std::uint8_t slot) {
-    return rack < IO_RACKS && slot < IO_SLOTS;
-}
 bool isHart(std::uint8_t type) {
     return type == IO_8HARTIN || type == IO_8HARTOUT;
 }
@@ -518,7 +514,7 @@ void IOSIniDownload(std::uint8_t client) {
     if (client != IO_LADDER)
         ucHcBlkOnline = 0;
     ucFlagDownloadPending = 1;
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     ucNextMioArea = numberOfBackup();
 }
 
@@ -528,7 +524,7 @@ void IOSChkNewDownload() {
     if (downloadsComplete()) {
         if (downloadUnderWay())
             IOSSwapMIOArea();
-        std::atomic_signal_fence(std::memory_order_seq_cst);
+        bsp::orderStores();
         ucBlockNewDownload = 0;
         ladderSide.setFlagLadderNewDownload(0);
         ucFlagDownloadPending = 0;
@@ -538,7 +534,7 @@ void IOSChkNewDownload() {
 
 void IOSSwapMIOArea() {
     ucNextMioArea = numberOfBackup();
-    std::atomic_signal_fence(std::memory_order_seq_cst);
+    bsp::orderStores();
     ucActiveMioArea = ucNextMioArea;
     if (DBG_IOS_MIOCFG)
         UdpLogMsg("IOSSwapMIOArea --> New ActiveMioArea = %d", ucActiveMioArea);

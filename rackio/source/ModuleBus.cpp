@@ -236,11 +236,6 @@ bool holdsBus() {
     return bus.held;
 }
 
-bool onBus(std::uint8_t rack, std::uint8_t slot) {
-    return rack < IO_RACKS && slot < IO_SLOTS;
-}
-constexpr std::uint8_t WINDOW_SIZE = 64;
-
 } // namespace
 
 bool isSharedRack() {
@@ -254,18 +249,18 @@ void IMBInit() {
 }
 
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    if (!holdsBus() || !onBus(rack, slot) || offset >= WINDOW_SIZE)
+    if (!holdsBus() || !inRack(rack, slot) || offset >= IO_WINDOW_SIZE)
         return 0;
     return bus.driver->GetByte(rack, slot, offset);
 }
 
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    if (holdsBus() && onBus(rack, slot) && offset < WINDOW_SIZE)
+    if (holdsBus() && inRack(rack, slot) && offset < IO_WINDOW_SIZE)
         bus.driver->PutByte(value, rack, slot, offset);
 }
 
 std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
-    return holdsBus() && onBus(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
+    return holdsBus() && inRack(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
 }
 
 std::uint8_t IMBRackType() {

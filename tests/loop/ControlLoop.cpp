@@ -9,8 +9,8 @@
 // the schedule. The process value comes in at channel 1, the valve is on channel 100, both 4 to 20
 // mA for 0 to 100 %.
 
+#include "ApplicationThreads.h"
 #include "StartUp.h"
-#include "tasks.h"
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <Platform/Rtos.h>

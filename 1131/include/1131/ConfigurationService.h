@@ -74,7 +74,16 @@ private:
 /// The service, or null before it exists.
 extern CFcpi* pFcpi;
 
-/// Confirmations of the module's restarts.
+// --- bodies of the service's threads -------------------------------------------------------------
+// Each does one pass of its work after the other.
+
+void FcpiTask(std::uintptr_t, std::uintptr_t);      ///< "Fcpi"
+void DiscoveryTask(std::uintptr_t, std::uintptr_t); ///< "DEVQKICL"
+void LinksTask(std::uintptr_t, std::uintptr_t);     ///< "DEVTCPCL"
+void AnnunTask(std::uintptr_t, std::uintptr_t);     ///< "KT_ANNUN"
+
+// --- confirmations of the module's restarts ------------------------------------------------------
+
 std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result);
 std::uint32_t CancelRes(std::uint32_t client, std::uint8_t result);
 std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,

@@ -27,9 +27,16 @@ enum class Form { Downloaded, Prepared };
 /// Checks a program to its _END. Its edge memories begin at `firstEdge`.
 std::optional<Fault> findFault(std::span<const be16> program, Form form, std::uint16_t firstEdge);
 
+inline constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
+
 /// The index into sChannel of a point's channel number, which is rack x 1000 + slot x 100 +
-/// group x 10 + point, or an extended number from 16384 on. None when no point has the number.
+/// group x 10 + point, or an extended number. None when no point has the number.
 std::optional<std::uint16_t> channelIndex(std::uint16_t number);
+/// The same for the points of the local digital groups alone: group x 8 + point.
+std::optional<std::size_t> localPoint(std::uint16_t channel);
+/// The index into sPoint of a local digital group. Its code is the channel number of its points
+/// without the last digit.
+std::optional<std::size_t> localGroup(std::uint16_t code);
 
 /// A program that is ready to run, and what the engine must know about it.
 class Program {

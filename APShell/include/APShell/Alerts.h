@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-enum class AlertMessage : std::uint8_t { UpdateEvent = 1, Cleared = 2, Raised = 3 };
+enum class AlertMessage : std::uint8_t { None = 0, UpdateEvent = 1, Cleared = 2, Raised = 3 };
 
 /// Marks the block's alarm or event parameter for reporting. A parameter that no alert belongs to
 /// is not reported.
@@ -12,6 +12,3 @@ void FbsAlertNotifyReq(AlertMessage message, std::uint16_t relativeIndex, std::u
 void FbsAlertAck(std::uint16_t relativeIndex, std::uint8_t slot);
 /// The block went out of service: none of its alerts is reported any more.
 void FbsClrAllBlkAlerts(std::uint8_t slot);
-
-/// The application time: 1/32 ms, kept in step with the plant's clock.
-std::uint64_t ReadAppTime();

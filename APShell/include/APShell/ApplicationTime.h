@@ -1,7 +1,7 @@
 // The clocks of the function block application.
 //
 // Node time counts from power on. Application time follows the plant's clock: it is the time in
-// which macrocycles start and alarms are stamped (ReadAppTime in Alerts.h). Both count 1/32 ms.
+// which macrocycles start and alarms are stamped. Both count 1/32 ms.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,8 @@ inline constexpr std::uint32_t TICKS_PER_MS = 32;
 
 /// Node time.
 std::uint64_t DltfpDlTime31msc();
+/// Application time.
+std::uint64_t ReadAppTime();
 /// Sets the application time, in 1/32 ms since 1972.
 void FbsTimeSync(std::uint64_t applicationTime);
 

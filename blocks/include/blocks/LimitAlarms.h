@@ -2,8 +2,7 @@
 // evaluation. A block derives its areas from these instead of from BlockStatic and BlockDynamic.
 #pragma once
 
-#include <blocks/BlockType.h>
-#include <blocks/ModeCalc.h>
+#include <blocks/Alarms.h>
 
 struct AlarmedStatic : BlockStatic {
     AlarmSummary alarmSum{0, 0, 0, 0};
@@ -44,28 +43,6 @@ void checkLimits(const Block& block, AlarmedStatic& s, AlarmedDynamic& d, float 
 /// Evaluates DV_HI and DV_LO for value minus setpoint.
 void checkDeviation(const Block& block, DeviationStatic& s, DeviationDynamic& d, float deviation,
                     const Scale& scale);
-
-/// Joins rows and groups of rows into one declaration.
-template <typename... Parts>
-constexpr auto rows(const Parts&... parts) {
-    constexpr auto count = []<typename Part>(const Part*) -> std::size_t {
-        if constexpr (std::same_as<Part, Parameter>)
-            return 1;
-        else
-            return std::tuple_size_v<Part>;
-    };
-    std::array<Parameter, (count(static_cast<const Parts*>(nullptr)) + ...)> all{};
-    std::size_t next = 0;
-    const auto add = [&]<typename Part>(const Part& part) {
-        if constexpr (std::same_as<Part, Parameter>)
-            all[next++] = part;
-        else
-            for (const Parameter& one : part)
-                all[next++] = one;
-    };
-    (add(parts), ...);
-    return all;
-}
 
 /// ALARM_SUM, ACK_OPTION and ALARM_HYS of a block with the given alarms.
 template <std::uint16_t Alarms>

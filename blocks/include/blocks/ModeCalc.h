@@ -1,4 +1,4 @@
-// Mode calculation and alarms, as every block core uses them.
+// Mode calculation, as every block core uses it.
 #pragma once
 
 #include <blocks/Block.h>
@@ -25,33 +25,3 @@ enum ControlOption : std::uint16_t {
 constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
     return status >= ((statusOpts & USE_UNCERTAIN_AS_GOOD) ? UNCERTAIN : GOOD);
 }
-
-/// A limit alarm of a block, for one evaluation.
-struct LimitAlarm {
-    AlarmBit bit;
-    FloatAlarm& alarm;
-    std::uint8_t priority;
-    float limit;
-};
-
-/// What to tell the alert service: nothing, or the message type.
-enum class AlarmChange : std::uint8_t { None = 0, Cleared = 2, Raised = 3 };
-
-/// Raises or clears a limit alarm by the value; the hysteresis is in the value's units.
-AlarmChange AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
-                            AlarmSummary& summary, std::uint16_t ackOption);
-
-/// Leaves nothing of an alarm that is disabled.
-template <class Alarm>
-void switchOff(AlarmBit bit, Alarm& alarm, AlarmSummary& summary) {
-    alarm.unacknowledged = ACKNOWLEDGED;
-    alarm.state = CLEAR_REPORTED;
-    summary.current.set(bit, false);
-    summary.unacknowledged.set(bit, false);
-    summary.unreported.set(bit, false);
-}
-
-/// Reports one change of BLOCK_ERR through BLOCK_ALM; the others wait in `pending` for the next
-/// executions. `summary` is null in a block without one.
-AlarmChange BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
-                             DiscreteAlarm& alarm, AlarmSummary* summary);

@@ -235,3 +235,25 @@ constexpr Parameter elsewhere(ParameterName name, bool isStatic, WriteRule write
             write,
             static_cast<std::uint8_t>(views)};
 }
+
+/// Joins rows and groups of rows into one declaration.
+template <typename... Parts>
+constexpr auto rows(const Parts&... parts) {
+    constexpr auto count = []<typename Part>(const Part*) -> std::size_t {
+        if constexpr (std::same_as<Part, Parameter>)
+            return 1;
+        else
+            return std::tuple_size_v<Part>;
+    };
+    std::array<Parameter, (count(static_cast<const Parts*>(nullptr)) + ...)> all{};
+    std::size_t next = 0;
+    const auto add = [&]<typename Part>(const Part& part) {
+        if constexpr (std::same_as<Part, Parameter>)
+            all[next++] = part;
+        else
+            for (const Parameter& one : part)
+                all[next++] = one;
+    };
+    (add(parts), ...);
+    return all;
+}

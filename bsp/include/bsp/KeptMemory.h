@@ -13,6 +13,7 @@
 // new name then.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -46,6 +47,12 @@ KeptMemoryResult attachKeptMemory(const char* directory);
 const char* stateDirectory();
 /// Whether the directory held the memory of a program that is laid out differently. It is gone.
 bool hadOtherLayout();
+
+/// Between two stores: battery-backed memory gets the first one before the second, whenever the
+/// module is killed.
+inline void orderStores() {
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+}
 
 /// All battery-backed memory.
 std::span<std::byte> keptMemory();

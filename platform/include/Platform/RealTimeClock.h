@@ -4,6 +4,7 @@
 #include <Platform/Records.h>
 
 #include <cstdint>
+#include <ctime>
 
 /// Broken-down time as it is shown, stored and sent to the partner.
 struct RtcTime {
@@ -26,6 +27,9 @@ void GetRtcTmTimeLocal(RtcTime* time);
 void SetRtcTmTimeGmt(const RtcTime& time);
 /// Converts to GMT, sets the clock and passes the time to the redundant partner.
 void SetRtcTmTimeLocal(const RtcTime& time);
+
+/// Seconds since 1970 of a broken-down time; fields beyond their range carry over.
+std::time_t secondsOf(const RtcTime& time);
 
 /// Sends a GMT time to the redundant partner.
 using PartnerClockSetter = void (*)(const RtcTime& time);

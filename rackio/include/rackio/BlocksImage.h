@@ -18,6 +18,10 @@ inline constexpr std::uint8_t IO_HART_MODULES = 16;
 
 // --- records of the areas ------------------------------------------------------------------------
 
+/// FF unit codes of the analog channels.
+inline constexpr std::uint16_t MILLIAMPERE = 1211;
+inline constexpr std::uint16_t VOLT = 1240;
+
 /// What a fault byte holds while the module does not answer.
 inline constexpr std::uint8_t IO_FAULT = 0xFF;
 
@@ -130,6 +134,8 @@ struct ModuleInfo {
 };
 
 extern std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo; ///< index rack x 8 + slot
+/// The module that the blocks declared in the channel's slot; none beyond the rack.
+ModuleInfo declaredModule(const IOChannel& channel);
 extern std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;
 extern std::array<std::array<std::uint8_t, IO_HART_SIZE>, IO_HART_MODULES> sWiredHart;
 extern std::uint32_t ulAllocHartModule; ///< bit n: sWiredHart[n] is in use

@@ -9,6 +9,10 @@ inline constexpr std::uint8_t IO_SLOTS = 8; ///< addressable per rack; slot 7 is
 /// Slots of a local rack. Tables of local modules are indexed rack x 4 + slot.
 inline constexpr std::uint8_t IO_LOCAL_SLOTS = 4;
 
+constexpr bool inRack(std::uint8_t rack, std::uint8_t slot) {
+    return rack < IO_RACKS && slot < IO_SLOTS;
+}
+
 /// The type of the module in a rack slot.
 enum IOType : std::uint8_t {
     IO_NONE = 0, ///< no module
@@ -70,5 +74,5 @@ struct IOChannel {
           group(static_cast<std::uint8_t>(number / 10 % 10)),
           point(static_cast<std::uint8_t>(number % 10)) {}
 
-    constexpr bool inRack() const { return rack < IO_RACKS && slot < IO_SLOTS; }
+    constexpr bool inRack() const { return ::inRack(rack, slot); }
 };

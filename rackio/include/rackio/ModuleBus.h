@@ -10,6 +10,8 @@
 #include <cstdint>
 #include <string>
 
+inline constexpr std::uint8_t IO_WINDOW_SIZE = 64;
+
 /// What IMBRackType answers.
 enum RackKind : std::uint8_t {
     RACK_STANDARD = 0,  ///< one controller module

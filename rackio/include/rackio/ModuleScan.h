@@ -37,6 +37,10 @@ void IOSMIOScanOut();
 
 extern std::uint8_t ucIO_RunScan; ///< 1 while the local modules are scanned
 
+/// Rests the module select on a place where no module's reading changes anything. Follows every use
+/// of a handler.
+void parkModuleSelect();
+
 // For the handlers of further module types.
 /// Takes over the module's identification byte, or 0 while it does not answer.
 void GetModuleIDReady(std::uint8_t rack, std::uint8_t slot);

@@ -3,19 +3,16 @@
 #pragma once
 
 #include <1131/HostFrames.h>
+#include <tools/CommandLine.h>
 
 #include <span>
-#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
 
 namespace host {
 
-/// Why something cannot be done, for the person.
-struct Failure : std::runtime_error {
-    using std::runtime_error::runtime_error;
-};
+using tools::Failure;
 
 std::string textOf(const HostAddress& address);
 

@@ -5,9 +5,9 @@
 
 #include <1131/Assembler.h>
 #include <1131/Program.h>
+#include <bsp/Text.h>
 
 #include <algorithm>
-#include <charconv>
 #include <chrono>
 #include <sstream>
 #include <thread>
@@ -16,35 +16,20 @@ namespace host {
 namespace {
 
 constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the module
-constexpr std::string_view BLANKS = " \t\r";
-constexpr std::uint16_t LAST_GROUP = 1531;
 constexpr std::size_t LONGEST_NAME = sizeof(SExtent::aucIdentity);
 constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request; a multiple of every element
 constexpr std::size_t MOST_VALUES = 160;
 constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
 
-std::string trimmed(std::string_view text) {
-    const auto first = text.find_first_not_of(BLANKS);
-    if (first == text.npos)
-        return {};
-    return std::string(text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
-}
-
-/// A channel's number is that of its group and one digit more for the point.
-bool isGroup(std::uint16_t number) {
-    return number <= LAST_GROUP && ladder::channelIndex(static_cast<std::uint16_t>(number * 10));
-}
-
 std::vector<std::uint16_t> groupsOf(std::istream& words) {
     std::vector<std::uint16_t> result;
     for (std::string word; words >> word;) {
-        std::uint16_t group = 0;
-        const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), group);
-        if (error != std::errc() || end != word.data() + word.size() || !isGroup(group))
+        const auto group = bsp::parseNumber<std::uint16_t>(word);
+        if (!group || !ladder::localGroup(*group))
             throw Failure("\"" + word +
                           "\" is no group of points; a group is numbered rack x 100 + "
                           "slot x 10 + group");
-        result.push_back(group);
+        result.push_back(*group);
     }
     return result;
 }
@@ -52,8 +37,9 @@ std::vector<std::uint16_t> groupsOf(std::istream& words) {
 /// Takes a line that is not part of the program; false when it is.
 bool parseLine(const std::string& line, Project& project) {
     if (const auto equals = line.find('='); equals != line.npos) {
-        const Variable variable = parseVariable(trimmed(line.substr(0, equals)));
-        project.values[variable] = parseValue(*variable.area, trimmed(line.substr(equals + 1)));
+        const Variable variable = parseVariable(bsp::trimmed(line.substr(0, equals)));
+        project.values[variable] =
+            parseValue(*variable.area, std::string(bsp::trimmed(line.substr(equals + 1))));
         return true;
     }
     std::istringstream words(line);
@@ -87,11 +73,10 @@ void noteOperands(Project& project) {
 
 /// A point whose group the project does not declare never reaches the rack.
 void checkChannels(Project& project) {
-    constexpr std::uint16_t FIRST_OF_REMOTE_IO = 16384;
     std::set<std::uint16_t> groups(project.inputs.begin(), project.inputs.end());
     groups.insert(project.outputs.begin(), project.outputs.end());
     for (const std::uint16_t channel : project.used[ladder::Kind::Channel])
-        if (channel < FIRST_OF_REMOTE_IO && !groups.contains(channel / 10))
+        if (channel < ladder::FIRST_EXTENDED_CHANNEL && !groups.contains(channel / 10))
             throw Failure("the program uses channel " + std::to_string(channel) +
                           ": name its group " + std::to_string(channel / 10) +
                           " among the inputs or outputs");
@@ -218,7 +203,7 @@ Project parseProject(const std::string& text, const std::string& name) {
     std::istringstream lines(text);
     int number = 1;
     for (std::string line; std::getline(lines, line); ++number, program += '\n') {
-        line = trimmed(line.substr(0, line.find('#')));
+        line = bsp::trimmed(line.substr(0, line.find('#')));
         try {
             if (!parseLine(line, project))
                 program += line;
@@ -245,7 +230,7 @@ Project parseProject(const std::string& text, const std::string& name) {
 std::string readProjectName(Link& link) {
     const Bytes reply = link.command(COMMAND_READ_IDENTITY);
     const auto name = ByteReader(reply).bytes(sizeof(SExtent::aucIdentity));
-    return trimmed(std::string(name.begin(), name.end()));
+    return std::string(bsp::trimmed(std::string(name.begin(), name.end())));
 }
 
 Project readProject(Link& link) {

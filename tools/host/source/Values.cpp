@@ -1,7 +1,8 @@
 #include "Values.h"
 
+#include <bsp/Text.h>
+
 #include <bit>
-#include <charconv>
 #include <cstdio>
 #include <cstdlib>
 
@@ -11,13 +12,9 @@ Variable parseVariable(std::string_view text) {
     for (const Area* area : {&LS, &FS, &B}) {
         if (!text.starts_with(area->name))
             continue;
-        const std::string_view number = text.substr(area->name.size());
-        std::uint16_t index = 0;
-        const auto [end, error] =
-            std::from_chars(number.data(), number.data() + number.size(), index);
-        if (error == std::errc() && end == number.data() + number.size() && index >= area->first &&
-            index < area->end)
-            return {area, index};
+        const auto index = bsp::parseNumber<std::uint16_t>(text.substr(area->name.size()));
+        if (index && *index >= area->first && *index < area->end)
+            return {area, *index};
     }
     std::string values;
     for (const Area* area : {&LS, &FS, &B})

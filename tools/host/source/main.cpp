@@ -3,6 +3,8 @@
 #include "Project.h"
 
 #include <1131/Instructions.h>
+#include <bsp/Settings.h>
+#include <tools/CommandLine.h>
 
 #include <arpa/inet.h>
 #include <cstdio>
@@ -15,10 +17,9 @@
 #include <optional>
 
 using namespace host;
+using tools::Arguments;
 
 namespace {
-
-using Arguments = std::span<char* const>;
 
 /// The module and this host, as the options name them.
 struct Place {
@@ -203,16 +204,8 @@ void writeValues(const Place& place, Arguments arguments) {
 
 // --- commands ------------------------------------------------------------------------------------
 
-struct Command {
-    std::string_view name;
-    const char* arguments;
-    std::size_t least, most; ///< number of arguments
-    void (*run)(const Place& place, Arguments arguments);
-    const char* help;
-};
-
 constexpr std::size_t ANY = 1000;
-constexpr Command COMMANDS[] = {
+constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules on this machine and in its networks."},
     {"show", "", 0, 0, show, "Shows what the module tells of itself and of its program."},
     {"download", "FILE", 1, 1, loadProject,
@@ -234,9 +227,7 @@ constexpr Command COMMANDS[] = {
 void printHelp() {
     std::printf("Usage: qkrm-host [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
-    for (const Command& command : COMMANDS)
-        std::printf("  %s%s%s\n      %s\n", command.name.data(), *command.arguments ? " " : "",
-                    command.arguments, command.help);
+    tools::printCommands(COMMANDS);
     std::printf(
         "\nVALUE is LS0, LS1 ... (whole numbers), FS0 ... (floating-point numbers) or B10240 ...\n"
         "(0 or 1).\n\n"
@@ -251,21 +242,22 @@ void printHelp() {
         "  LDM 10241          # and 1000 ms later bool 10241 and output 0105\n"
         "  STC 105\n"
         "  _END\n\n"
-        "The module is the one at $QKRM_INTERFACE_A, or else at 127.0.0.1, unless --module names\n"
-        "another. It connects to this host's port %u. The address --from is chosen by itself; "
-        "name\n"
-        "it when the module reaches this machine at another one.\n",
+        "The module is the one that has the same settings as this tool, unless --module names\n"
+        "another. It connects to this host's port %u. The address --from is chosen by itself;\n"
+        "name it when the module reaches this machine at another one.\n",
         HOST_LINK_PORT);
 }
 
-Place usualPlace() {
-    const char* module = std::getenv("QKRM_INTERFACE_A");
-    return {parseAddress(module && *module ? module : "127.0.0.1"), {}};
+/// The module that has the same settings.
+HostAddress usualModule() {
+    if (const std::string error = settings::load({}); !error.empty())
+        throw Failure(error);
+    return parseAddress(settings::text("interface-a"));
 }
 
 /// Takes the options that come before the command.
 Place takeOptions(Arguments& arguments) {
-    Place place = usualPlace();
+    Place place{};
     for (; !arguments.empty(); arguments = arguments.subspan(1)) {
         const std::string_view argument = arguments[0];
         const std::string value(argument.substr(std::min(argument.find('=') + 1, argument.size())));
@@ -280,30 +272,17 @@ Place takeOptions(Arguments& arguments) {
 }
 
 void execute(Arguments arguments) {
-    const Place place = takeOptions(arguments);
-    const std::string_view name = arguments.empty() ? "help" : arguments[0];
-    if (name == "help" || name == "--help" || name == "-h")
+    Place place = takeOptions(arguments);
+    const auto* command = tools::takeCommand(COMMANDS, arguments, "qkrm-host");
+    if (!command)
         return printHelp();
-    for (const Command& command : COMMANDS) {
-        if (name != command.name)
-            continue;
-        arguments = arguments.subspan(1);
-        if (arguments.size() < command.least || arguments.size() > command.most)
-            throw Failure("usage: " + std::string(name) + " " + command.arguments);
-        return command.run(place, arguments);
-    }
-    throw Failure("there is no command \"" + std::string(name) +
-                  "\"; \"qkrm-host help\" lists them");
+    if (place.module == HostAddress{})
+        place.module = usualModule();
+    command->run(place, arguments);
 }
 
 } // namespace
 
 int main(int count, char** values) {
-    try {
-        execute({values + 1, static_cast<std::size_t>(count - 1)});
-        return EXIT_SUCCESS;
-    } catch (const Failure& failure) {
-        std::fprintf(stderr, "qkrm-host: %s\n", failure.what());
-        return EXIT_FAILURE;
-    }
+    return tools::run("qkrm-host", execute, count, values);
 }

@@ -12,25 +12,7 @@ namespace backplane {
 namespace {
 
 constexpr std::uint8_t POWER_SUPPLY_SLOT = SLOTS;
-constexpr std::uint8_t NOT_READY = 0x08; ///< in the bus status register
 
-// The shared-rack interface. It lies between board and bus: its bytes stand in the window whatever
-// module is selected, and are not inverted.
-enum InterfaceByte : std::uint8_t {
-    REVISION = 2,
-    MESSAGE_BOX = 3,
-    PROBE_BOX = 4,
-    CONTROL = 5, ///< write; read: the status
-    IDENTIFICATION = 6,
-    COMMAND_PORT = 7,
-};
-enum InterfaceStatus : std::uint8_t {
-    BUS_GRANTED = 0x01,
-    BOX_FREE = 0x04,       ///< the partner has read this controller's last message
-    NOTHING_NEW = 0x08,    ///< no message to read
-    MODULE_MISSING = 0x10, ///< the addressed module is not ready
-    PARTNER = 0x40,        ///< the other controller module is present
-};
 constexpr std::uint8_t MODULE_ACCESS = 0x55; ///< control byte before a module access
 constexpr std::uint8_t FAIL_SEQUENCE = 0xAA; ///< and before the sequence that raises the fail line
 constexpr std::array<std::uint8_t, 5> RAISE_FAIL = {0xAA, 0x7F, 0x3F, 0x00, 0x55};
@@ -133,7 +115,7 @@ std::uint8_t Board::read(std::uint32_t address) {
         return access->boardVersion;
     const std::optional<std::uint8_t> offset = windowOffset(address, access->boardVersion);
     if (address == BUS_STATUS)
-        return notReady(*access, Address::ofLatch(_latch)) ? NOT_READY : 0;
+        return notReady(*access, Address::ofLatch(_latch)) ? MODULE_NOT_READY : 0;
     if (!offset)
         return 0;
     if (access->kind == Kind::Shared)
@@ -171,7 +153,7 @@ bool Board::hasBus(Access& access) const {
 std::uint8_t Board::readInterface(Access& access, std::uint8_t offset) {
     ControllerPosition& position = access->controllers[_controller];
     switch (offset) {
-    case REVISION:
+    case REVISION_REGISTER:
         return access->revision;
     case MESSAGE_BOX:
         position.inboxNew = false;
@@ -180,7 +162,7 @@ std::uint8_t Board::readInterface(Access& access, std::uint8_t offset) {
         return _probeBox;
     case CONTROL:
         return interfaceStatus(access);
-    case IDENTIFICATION:
+    case ID_REGISTER:
         return static_cast<std::uint8_t>(FIRST_IDENTIFICATION + _controller);
     case COMMAND_PORT:
         return readCommand(access);
@@ -220,12 +202,12 @@ std::uint8_t Board::interfaceStatus(Access& access) const {
     if (!partner.inboxNew)
         status |= BOX_FREE;
     if (!access->controllers[_controller].inboxNew)
-        status |= NOTHING_NEW;
+        status |= BOX_NOTHING_NEW;
     if (_commandLength > 1 &&
         (!hasBus(access) || notReady(*access, Address::ofCommand(_command[1]))))
-        status |= MODULE_MISSING;
+        status |= ADDRESSED_NOT_READY;
     if (partner.plugged)
-        status |= PARTNER;
+        status |= PARTNER_PRESENT;
     return status;
 }
 

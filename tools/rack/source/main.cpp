@@ -1,25 +1,24 @@
 // qkrm-rack: the rack of I/O modules in a person's hands.
 
 #include <backplane/Rack.h>
+#include <bsp/Settings.h>
+#include <bsp/Text.h>
+#include <tools/CommandLine.h>
 
-#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <map>
-#include <span>
 #include <string>
 #include <thread>
 
 using namespace backplane;
+using tools::Arguments;
 
 namespace {
-
-using Arguments = std::span<char* const>;
 
 volatile std::sig_atomic_t interrupted = 0;
 
@@ -31,14 +30,6 @@ bool pause(std::chrono::milliseconds time) {
 
 // --- what stands on the command line -------------------------------------------------------------
 
-std::optional<unsigned> parseNumber(std::string_view text) {
-    unsigned number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size())
-        return std::nullopt;
-    return number;
-}
-
 struct Slot {
     unsigned rack, slot;
 };
@@ -49,8 +40,8 @@ std::optional<Slot> parseSlot(std::string_view text) {
     const std::size_t dot = text.find('.');
     if (dot == std::string_view::npos)
         return std::nullopt;
-    const auto rack = parseNumber(text.substr(0, dot));
-    const auto slot = parseNumber(text.substr(dot + 1));
+    const auto rack = bsp::parseNumber<unsigned>(text.substr(0, dot));
+    const auto slot = bsp::parseNumber<unsigned>(text.substr(dot + 1));
     if (!rack || !slot)
         return std::nullopt;
     return Slot{*rack, *slot};
@@ -165,7 +156,7 @@ std::string rebuild(Rack& rack, Arguments arguments) {
     const std::string_view kind = arguments[0];
     if (kind != "standard" && kind != "shared")
         return "a rack is \"standard\" or \"shared\"";
-    const auto revision = arguments.size() > 1 ? parseNumber(arguments[1]) : 2;
+    const auto revision = arguments.size() > 1 ? bsp::parseNumber<unsigned>(arguments[1]) : 2;
     return rack.rebuild(kind == "shared" ? Kind::Shared : Kind::Standard, revision.value_or(0));
 }
 
@@ -216,7 +207,7 @@ std::string silence(Rack& rack, Arguments arguments) {
 std::string setSupply(Rack& rack, Arguments arguments) {
     static const std::map<std::string_view, Supply> supplies = {
         {"good", Supply::Good}, {"failed", Supply::Failed}, {"absent", Supply::Absent}};
-    const auto number = parseNumber(arguments[0]);
+    const auto number = bsp::parseNumber<unsigned>(arguments[0]);
     const auto supply = supplies.find(arguments[1]);
     if (!number)
         return "name the rack by its number, 0 to 15";
@@ -226,7 +217,7 @@ std::string setSupply(Rack& rack, Arguments arguments) {
 }
 
 std::string set(Rack& rack, Arguments arguments) {
-    const auto channel = parseNumber(arguments[0]);
+    const auto channel = bsp::parseNumber<unsigned>(arguments[0]);
     if (!channel)
         return std::string("\"") + arguments[0] + "\" is not a channel number";
     const auto signal = parseSignal(arguments[1]);
@@ -237,7 +228,7 @@ std::string set(Rack& rack, Arguments arguments) {
 }
 
 std::string get(Rack& rack, Arguments arguments) {
-    const auto channel = parseNumber(arguments[0]);
+    const auto channel = bsp::parseNumber<unsigned>(arguments[0]);
     const auto unit = channel ? rack.unitOf(*channel) : std::nullopt;
     if (!unit)
         return std::string("no module has the channel ") + arguments[0];
@@ -266,8 +257,8 @@ std::string trace(Rack& rack, Arguments) {
 }
 
 std::string simulate(Rack& rack, Arguments arguments) {
-    const auto output = parseNumber(arguments[0]);
-    const auto input = parseNumber(arguments[1]);
+    const auto output = bsp::parseNumber<unsigned>(arguments[0]);
+    const auto input = bsp::parseNumber<unsigned>(arguments[1]);
     if (!output || !input)
         return "name the output and the input by their channel numbers";
     FirstOrderLag process(*output, *input);
@@ -305,15 +296,7 @@ std::string simulate(Rack& rack, Arguments arguments) {
 
 // --- commands ------------------------------------------------------------------------------------
 
-struct Command {
-    const char* name;
-    const char* arguments;
-    std::size_t least, most; ///< number of arguments
-    std::string (*run)(Rack& rack, Arguments arguments);
-    const char* help;
-};
-
-constexpr Command COMMANDS[] = {
+constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[] = {
     {"show", "", 0, 0, show, "Shows the rack, its modules and all their signals."},
     {"watch", "", 0, 0, watch, "Shows them twice a second, until Ctrl-C."},
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
@@ -341,76 +324,59 @@ constexpr Command COMMANDS[] = {
 void printHelp() {
     std::printf("Usage: qkrm-rack [--rack=FILE] COMMAND ...\n\n"
                 "Handles the rack of I/O modules that a QKRM module is plugged into.\n\n");
-    for (const Command& command : COMMANDS) {
-        std::printf("  %s%s%s\n      ", command.name, *command.arguments ? " " : "",
-                    command.arguments);
-        for (const char* letter = command.help; *letter; ++letter)
-            std::printf(*letter == '\n' ? "\n      " : "%c", *letter);
-        std::printf("\n");
-    }
+    tools::printCommands(COMMANDS);
     std::printf(
         "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 + point.\n"
         "RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots 0 to 3.\n\n"
-        "FILE is the module's setting \"rack\". Without the option it is $QKRM_RACK, else the\n"
-        "file \"rack\" in the module's state directory. A file that is missing is made.\n\n"
+        "FILE is the module's setting \"rack\". Without the option it is the rack of the module\n"
+        "that has the same settings. A file that is missing is made.\n\n"
         "Example:\n"
         "  qkrm-rack plug 0.0 8AI; qkrm-rack plug 0.1 4AO; qkrm-rack set 1 12mA; qkrm-rack show\n");
 }
 
-/// Where a module that runs with its default settings has its rack.
+/// The rack of the module that has the same settings.
 std::string usualRack() {
-    const auto variable = [](const char* name) {
-        const char* value = std::getenv(name);
-        return std::string(value ? value : "");
-    };
-    if (const std::string rack = variable("QKRM_RACK"); !rack.empty())
-        return rack;
-    if (const std::string state = variable("QKRM_STATE"); !state.empty())
-        return state + "/rack";
-    if (const std::string states = variable("XDG_STATE_HOME"); !states.empty())
-        return states + "/qkrm/rack";
-    return variable("HOME") + "/.local/state/qkrm/rack";
+    if (const std::string error = settings::load({}); !error.empty())
+        throw tools::Failure(error);
+    const std::string rack = settings::text("rack");
+    return rack.empty() ? settings::text("state") + "/rack" : rack;
 }
 
-int fail(const std::string& message) {
-    std::fprintf(stderr, "qkrm-rack: %s\n", message.c_str());
-    return 1;
+/// Takes the option that comes before the command; empty without one.
+std::string takeRack(Arguments& arguments) {
+    constexpr std::string_view OPTION = "--rack=";
+    if (arguments.empty() || !std::string_view(arguments[0]).starts_with(OPTION))
+        return {};
+    const std::string path = arguments[0] + OPTION.size();
+    if (path.empty())
+        throw tools::Failure("--rack= needs the name of a file");
+    arguments = arguments.subspan(1);
+    return path;
+}
+
+void execute(Arguments arguments) {
+    std::string path = takeRack(arguments);
+    const auto* command = tools::takeCommand(COMMANDS, arguments, "qkrm-rack");
+    if (!command)
+        return printHelp();
+    if (path.empty())
+        path = usualRack();
+    // The state directory may not be there before the module's first start.
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    std::string error;
+    const auto rack = Rack::open(path, error);
+    if (!rack)
+        throw tools::Failure(error);
+    std::signal(SIGINT, [](int) { interrupted = 1; });
+    std::signal(SIGTERM, [](int) { interrupted = 1; });
+    error = command->run(*rack, arguments);
+    if (!error.empty())
+        throw tools::Failure(error);
 }
 
 } // namespace
 
 int main(int count, char** values) {
-    Arguments arguments(values + 1, static_cast<std::size_t>(count - 1));
-    std::string path = usualRack();
-    if (!arguments.empty() && std::string_view(arguments[0]).starts_with("--rack=")) {
-        path = arguments[0] + std::string_view("--rack=").size();
-        if (path.empty())
-            return fail("--rack= needs the name of a file");
-        arguments = arguments.subspan(1);
-    }
-    const std::string_view name = arguments.empty() ? "help" : arguments[0];
-    if (name == "help" || name == "--help" || name == "-h") {
-        printHelp();
-        return 0;
-    }
-
-    for (const Command& command : COMMANDS) {
-        if (name != command.name)
-            continue;
-        arguments = arguments.subspan(1);
-        if (arguments.size() < command.least || arguments.size() > command.most)
-            return fail(std::string("usage: ") + command.name + " " + command.arguments);
-        // The state directory may not be there before the module's first start.
-        std::error_code ignored;
-        std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
-        std::string error;
-        const auto rack = Rack::open(path, error);
-        if (!rack)
-            return fail(error);
-        std::signal(SIGINT, [](int) { interrupted = 1; });
-        std::signal(SIGTERM, [](int) { interrupted = 1; });
-        error = command.run(*rack, arguments);
-        return error.empty() ? 0 : fail(error);
-    }
-    return fail("there is no command \"" + std::string(name) + "\"; \"qkrm-rack help\" lists them");
+    return tools::run("qkrm-rack", execute, count, values);
 }

@@ -19,12 +19,32 @@ class Access;
 // Register addresses.
 inline constexpr std::uint32_t FORCE_LED = 0x3100000;  ///< write
 inline constexpr std::uint32_t FAIL_LINE = 0x3200000;  ///< write; also the request of a shared bus
-inline constexpr std::uint32_t BUS_STATUS = 0x3300000; ///< read; bit 3: selected module not ready
+inline constexpr std::uint32_t BUS_STATUS = 0x3300000; ///< read; of the selected module
 inline constexpr std::uint32_t INTERFACE_VERSION =
     0x3500000; ///< read; above 1 there is a fast window
 inline constexpr std::uint32_t FAST_WINDOW = 0x3C00000;
 inline constexpr std::uint32_t SELECT_LATCH = 0x3D00000; ///< write: rack + 16 x slot
 inline constexpr std::uint32_t WINDOW = 0x3E00000;       ///< modules' bytes are inverted on the bus
+
+constexpr std::uint8_t MODULE_NOT_READY = 0x08; ///< in the bus status
+
+/// Window bytes of the redundancy interface of a shared or a remote-I/O rack. It lies between board
+/// and bus: its bytes stand in the window whatever module is selected, and are not inverted.
+enum InterfaceByte : std::uint32_t {
+    REVISION_REGISTER = 2,
+    MESSAGE_BOX = 3, ///< read: the partner's last byte; write: ours
+    PROBE_BOX = 4,
+    CONTROL = 5, ///< write; read: the status
+    ID_REGISTER = 6,
+    COMMAND_PORT = 7,
+};
+enum InterfaceStatus : std::uint8_t {
+    BUS_GRANTED = 0x01,
+    BOX_FREE = 0x04, ///< the partner has read our last byte
+    BOX_NOTHING_NEW = 0x08,
+    ADDRESSED_NOT_READY = 0x10,
+    PARTNER_PRESENT = 0x40,
+};
 
 /// A controller module plugged into the rack. It leaves the rack with the object or its process,
 /// and with it go its bus request and its part of the fail line.

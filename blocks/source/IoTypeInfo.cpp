@@ -1,12 +1,9 @@
-#include "iotype.h"
+#include "IoTypeInfo.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace {
-
-constexpr std::uint16_t MILLIAMPERE = 1211;
-constexpr std::uint16_t VOLT = 1240;
 
 // --- where a group's record lies in the module's area --------------------------------------------
 

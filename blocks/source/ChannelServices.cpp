@@ -1,9 +1,8 @@
-#include "iotype.h"
+#include "IoTypeInfo.h"
 
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/ModuleAreas.h>
-#include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 
 #include <algorithm>
@@ -18,11 +17,6 @@ enum class Direction { In, Out };
 
 Direction directionOf(HcChannelType type) {
     return type == HcChannelType::Ao || type == HcChannelType::Do ? Direction::Out : Direction::In;
-}
-
-/// The module that the blocks declared in the channel's slot; none beyond the rack.
-ModuleInfo declaredModule(const IOChannel& at) {
-    return at.inRack() ? sModuleInfo[at.rack * IO_SLOTS + at.slot] : ModuleInfo{};
 }
 
 /// How many points the group has. The outputs of a mixed module follow its inputs.
@@ -213,7 +207,7 @@ std::uint8_t scanModule(std::size_t place, Direction direction) {
         return IOS_DONE;
     const std::uint8_t result = handler(IO_BLOCKS, module, place / IO_SLOTS, place % IO_SLOTS,
                                         reads ? info.inGroups : info.outGroups);
-    IMBCheckReadyStatus(15, 7); // rests the module select where no reading changes anything
+    parkModuleSelect();
     return result;
 }
 

@@ -1,7 +1,7 @@
-#include "tasks.h"
+#include "ApplicationThreads.h"
 
-#include "HostTasks.h"
 #include "StartUp.h"
+#include <1131/ConfigurationService.h>
 #include <APShell/Shell.h>
 #include <APShell/SoftTimers.h>
 #include <Platform/Hardware.h>
