@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
 
 namespace backplane {
 namespace {
@@ -75,6 +76,21 @@ bool notReady(const SharedRack& shared, Address at) {
                                         : statusBit(shared.modules[at.rack][at.slot]);
 }
 
+/// Takes the controller's position in the rack; answers why it cannot be had, or nothing.
+std::string takePosition(Mapping& mapping, unsigned controller) {
+    Access access(mapping);
+    access.settle();
+    const unsigned other = 2 - controller; // as an index
+    if (access->kind == Kind::Standard && access->controllers[other].plugged)
+        return "a standard rack takes one controller module, and another one is running on it";
+    if (!mapping.takeController(controller - 1))
+        return "controller position " + std::to_string(controller) +
+               " is taken by another running module";
+    access->controllers[controller - 1] = {.plugged = true};
+    access.settle();
+    return {};
+}
+
 } // namespace
 
 Board::Board(std::unique_ptr<Rack> rack, unsigned controller)
@@ -86,20 +102,15 @@ std::unique_ptr<Board> Board::plug(std::unique_ptr<Rack> rack, unsigned controll
         error = "a rack has the controller positions 1 and 2, not " + std::to_string(controller);
         return nullptr;
     }
-    Access access(*rack->_mapping);
-    access.settle();
-    const unsigned other = 2 - controller; // as an index
-    if (access->kind == Kind::Standard && access->controllers[other].plugged) {
-        error = "a standard rack takes one controller module, and another one is running on it";
-        return nullptr;
+    // The system may take a moment to take a position back from a module that was killed.
+    constexpr int TRIES = 50;
+    error = takePosition(*rack->_mapping, controller);
+    for (int i = 0; i < TRIES && !error.empty(); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        error = takePosition(*rack->_mapping, controller);
     }
-    if (!rack->_mapping->takeController(controller - 1)) {
-        error = "controller position " + std::to_string(controller) +
-                " is taken by another running module";
+    if (!error.empty())
         return nullptr;
-    }
-    access->controllers[controller - 1] = {.plugged = true};
-    access.settle();
     return std::unique_ptr<Board>(new Board(std::move(rack), controller));
 }
 

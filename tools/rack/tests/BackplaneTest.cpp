@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace backplane;
@@ -98,6 +99,16 @@ TEST_F(Backplane, AKilledModuleLosesTheBusItsPositionAndTheFailLine) {
 }
 
 // Users come and go at any instruction, also inside the lock.
+TEST_F(Backplane, APositionThatIsAboutToBeFreeIsWaitedFor) {
+    auto first = plug(1);
+    std::thread end([&] {
+        usleep(100'000);
+        first.reset();
+    });
+    EXPECT_TRUE(plug(1)) << error;
+    end.join();
+}
+
 TEST_F(Backplane, SurvivesUsersThatAreKilledAnywhere) {
     const auto rack = open();
     ASSERT_EQ(rack->plug(0, 0, ModuleType::DI16), "");
