@@ -52,7 +52,7 @@ class Start(ModuleTest):
         def reached():
             try:
                 return self.module.console()
-            except ConnectionRefusedError:
+            except (ConnectionError, AssertionError):  # the old one, which ends
                 return None
 
         wait_for(reached, "the console after the restart").socket.close()
