@@ -6,6 +6,7 @@
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <APShell/Shell.h>
+#include <Measure.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Redund/Redundancy.h>
@@ -14,11 +15,8 @@
 #include <blocks/ResourceBlock.h>
 #include <bsp/Processor.h>
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <vector>
 
 namespace {
@@ -28,19 +26,9 @@ using enum ParameterName;
 constexpr int ROUNDS = 20;
 constexpr int STEPS = 100'000;
 
-/// Nanoseconds of one step, in the fastest of several rounds.
 template <typename Step>
 double nanoseconds(Step step) {
-    double fastest = 1e9;
-    for (int round = 0; round < ROUNDS; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        for (int i = 0; i < STEPS; ++i)
-            step();
-        const std::chrono::duration<double, std::nano> time =
-            std::chrono::steady_clock::now() - start;
-        fastest = std::min(fastest, time.count() / STEPS);
-    }
-    return fastest;
+    return microseconds(ROUNDS, STEPS, step) * 1000;
 }
 
 template <typename T>
@@ -78,19 +66,13 @@ void startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority
                       true, true);
 }
 
-double processorSeconds() {
-    timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-}
-
-/// Percent of a core that the program takes while this thread sleeps in steps of `ms`.
-double coreShare(std::uint32_t ms) {
+/// Of three seconds in which the calling thread sleeps in steps of `ms`.
+double coreShareOfSteps(std::uint32_t ms) {
     constexpr std::uint32_t DURATION_MS = 3000;
-    const double before = processorSeconds();
-    for (std::uint32_t slept = 0; slept < DURATION_MS; slept += ms)
-        RTOS_Sleep(ms);
-    return (processorSeconds() - before) * 1000 / DURATION_MS * 100;
+    return coreShare([ms] {
+        for (std::uint32_t slept = 0; slept < DURATION_MS; slept += ms)
+            RTOS_Sleep(ms);
+    });
 }
 
 /// Fills all slots with PIDs, each fed by the one before it, in chains of the given length; answers
@@ -121,10 +103,10 @@ void measureSchedule() {
     startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
     const auto report = [](std::uint32_t msBetweenStarts, const std::vector<FbStart>& starts) {
-        const double sleeping = coreShare(msBetweenStarts);
+        const double sleeping = coreShareOfSteps(msBetweenStarts);
         SmSetTargetFbMacrocycle(10 * TICKS_PER_MS);
         OrderFBStart(starts);
-        const double working = coreShare(3000);
+        const double working = coreShareOfSteps(3000);
         stopSchedule();
         std::printf(
             "100 blocks every 10 ms, starts: %zu  %5.2f %% of a core (under 5); waking up as "

@@ -1,6 +1,7 @@
 // What the kernel costs on this machine, in real time: a thread switch as a multiple of a bare
 // hand-over between two host threads, and the share of one core that periodic work takes.
 
+#include <Measure.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 
@@ -17,15 +18,9 @@ namespace {
 
 constexpr int SWITCHES = 200'000;
 
-double seconds(clockid_t clock) {
-    timespec time;
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
-}
-
 /// Microseconds for one step of `steps`.
 template <typename Work>
-double microseconds(int steps, Work work) {
+double elapsed(int steps, Work work) {
     const double start = seconds(CLOCK_MONOTONIC);
     work();
     return (seconds(CLOCK_MONOTONIC) - start) * 1e6 / steps;
@@ -43,7 +38,7 @@ double hostHandOver() {
             sem_post(&back);
         }
     });
-    const double result = microseconds(SWITCHES, [&] {
+    const double result = elapsed(SWITCHES, [&] {
         for (int i = 0; i < SWITCHES / 2; ++i) {
             sem_post(&there);
             sem_wait(&back);
@@ -68,7 +63,7 @@ struct PingPong {
 double threadSwitch() {
     PingPong pingPong;
     const auto argument = reinterpret_cast<std::uintptr_t>(&pingPong);
-    const double result = microseconds(SWITCHES, [&] {
+    const double result = elapsed(SWITCHES, [&] {
         start(
             "Ping", 8,
             [](std::uintptr_t a) {
@@ -100,7 +95,7 @@ double threadSwitch() {
 double callWithoutSwitch() {
     kernel::Mutex mutex;
     constexpr int CALLS = 2'000'000;
-    return microseconds(CALLS, [&] {
+    return elapsed(CALLS, [&] {
         for (int i = 0; i < CALLS / 2; ++i) {
             mutex.enter();
             mutex.leave();
@@ -108,18 +103,8 @@ double callWithoutSwitch() {
     });
 }
 
-/// Percent of one core that the process takes while the module, or the host, does what it was told.
-template <typename Sleep>
-double coreShare(Sleep sleepSeconds) {
-    const double processorTime = seconds(CLOCK_PROCESS_CPUTIME_ID);
-    const double time = seconds(CLOCK_MONOTONIC);
-    sleepSeconds(3);
-    return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processorTime) /
-           (seconds(CLOCK_MONOTONIC) - time);
-}
-
 double moduleShare() {
-    return coreShare([](unsigned time) { kernel::sleep(time * 1000); });
+    return coreShare([] { kernel::sleep(3000); });
 }
 
 constexpr int SLEEPERS = 60;
@@ -139,9 +124,9 @@ double hostSleepers() {
                 clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &wake, nullptr);
             }
         });
-    const double share = coreShare([](unsigned time) { sleep(time); });
+    const double share = coreShare([] { sleep(3); });
     stop = true;
-    for (auto& thread : threads)
+    for (std::thread& thread : threads)
         thread.join();
     return share;
 }

@@ -6,6 +6,7 @@
 
 #include <1131/Assembler.h>
 #include <1131/LadderHW.h>
+#include <Measure.h>
 #include <Redund/Redundancy.h>
 #include <backplane/Rack.h>
 #include <bsp/Clock.h>
@@ -18,7 +19,6 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <memory>
 #include <string>
 #include <unistd.h>
@@ -136,23 +136,7 @@ template <std::size_t... I>
 
 // --- measuring -----------------------------------------------------------------------------------
 
-/// Microseconds of processor time for one run: the best of several rounds.
-template <typename Work>
-double microseconds(int runs, Work work) {
-    const auto now = [] {
-        timespec time;
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return static_cast<double>(time.tv_sec) * 1e6 + static_cast<double>(time.tv_nsec) * 1e-3;
-    };
-    double best = 1e9;
-    for (int round = 0; round < 30; ++round) {
-        double start = now();
-        for (int run = 0; run < runs; ++run)
-            work();
-        best = std::min(best, (now() - start) / runs);
-    }
-    return best;
-}
+constexpr int ROUNDS = 30;
 
 void load(const std::vector<be16>& program) {
     if (auto fault = ladder::findFault(program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL)) {
@@ -189,8 +173,8 @@ void compareBooleanLogic() {
     }
 
     const double compiled =
-        microseconds(2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
-    const double interpreted = microseconds(2000, [&] { engine->Execute_opcode(); });
+        microseconds(ROUNDS, 2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
+    const double interpreted = microseconds(ROUNDS, 2000, [&] { engine->Execute_opcode(); });
     std::printf("1,000 boolean instructions: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted,
                 compiled, interpreted / compiled);
 }
@@ -264,9 +248,9 @@ void measureLongProgram() {
     mixInputs();
     std::printf(
         "A scan of %zu words: %.0f us, with 128 inputs and 128 outputs on the bus %.0f us\n",
-        program.size(), microseconds(50, [] { pLadder->Execute_opcode(); }),
-        microseconds(50, [] { pLadder->Run_Ladder(); }));
-    std::printf("Taking the download over: %.0f us\n", microseconds(1, [&] {
+        program.size(), microseconds(ROUNDS, 50, [] { pLadder->Execute_opcode(); }),
+        microseconds(ROUNDS, 50, [] { pLadder->Run_Ladder(); }));
+    std::printf("Taking the download over: %.0f us\n", microseconds(ROUNDS, 1, [&] {
                     staged.open = staged.ready = true;
                     pLadder->CheckNewDownload();
                 }));

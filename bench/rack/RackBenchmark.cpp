@@ -6,13 +6,12 @@
 
 #include "BusRegisters.h"
 #include <1131/NvData.h>
+#include <Measure.h>
 #include <backplane/Board.h>
 #include <bsp/Processor.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <vector>
 
@@ -84,21 +83,6 @@ void replay() {
     }
 }
 
-/// Microseconds of one run; the best of many rounds, because others use the machine too.
-double timeOf(void (*work)()) {
-    constexpr int RUNS = 20;
-    double best = 1e9;
-    for (int round = 0; round < 500; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        for (int run = 0; run < RUNS; ++run)
-            work();
-        const std::chrono::duration<double, std::micro> time =
-            std::chrono::steady_clock::now() - start;
-        best = std::min(best, time.count() / RUNS);
-    }
-    return best;
-}
-
 void measure(const char* name, backplane::Kind kind) {
     rackKind = kind;
     IMBInit();
@@ -111,8 +95,8 @@ void measure(const char* name, backplane::Kind kind) {
     scan();
     recording = false;
 
-    const double whole = timeOf(scan);
-    const double registers = timeOf(replay);
+    const double whole = microseconds(500, 20, scan);
+    const double registers = microseconds(500, 20, replay);
     std::printf("%-14s %5zu register accesses  scan %6.1f us  registers alone %6.1f us  "
                 "I/O server %5.1f us  ratio %.2f\n",
                 name, accesses.size(), whole, registers, whole - registers, whole / registers);

@@ -16,6 +16,9 @@
 
 namespace {
 
+using Section = ElfW(Shdr);
+using Symbol = ElfW(Sym);
+
 template <typename T>
 std::span<const T> table(std::span<const char> program, std::size_t offset, std::size_t bytes) {
     if (offset > program.size() || bytes > program.size() - offset)
@@ -31,17 +34,17 @@ struct Variable {
 };
 
 struct Symbols {
-    std::span<const ElfW(Sym)> entries;
+    std::span<const Symbol> entries;
     std::span<const char> names;
 
-    std::string_view name(const ElfW(Sym) & symbol) const {
+    std::string_view name(const Symbol& symbol) const {
         return symbol.st_name < names.size() ? names.data() + symbol.st_name : "";
     }
     std::optional<std::uint64_t> valueOf(std::string_view wanted) const {
-        for (auto& symbol : entries)
+        for (const Symbol& symbol : entries)
             if (name(symbol) == wanted)
                 return symbol.st_value;
-        return {};
+        return std::nullopt;
     }
 };
 
@@ -49,12 +52,11 @@ Symbols symbolsOf(std::span<const char> program) {
     const auto head = table<ElfW(Ehdr)>(program, 0, sizeof(ElfW(Ehdr)));
     if (head.empty())
         return {};
-    auto sections =
-        table<ElfW(Shdr)>(program, head[0].e_shoff, head[0].e_shnum * sizeof(ElfW(Shdr)));
-    for (auto& section : sections)
+    auto sections = table<Section>(program, head[0].e_shoff, head[0].e_shnum * sizeof(Section));
+    for (const Section& section : sections)
         if (section.sh_type == SHT_SYMTAB && section.sh_link < sections.size()) {
             auto& names = sections[section.sh_link];
-            return {table<ElfW(Sym)>(program, section.sh_offset, section.sh_size),
+            return {table<Symbol>(program, section.sh_offset, section.sh_size),
                     table<char>(program, names.sh_offset, names.sh_size)};
         }
     return {};
@@ -65,7 +67,7 @@ std::vector<Variable> batteryBackedVariables(const Symbols& symbols) {
     const auto end = symbols.valueOf("kept_end");
     std::vector<Variable> variables;
     if (start && end)
-        for (auto& symbol : symbols.entries)
+        for (const Symbol& symbol : symbols.entries)
             if (ELF64_ST_TYPE(symbol.st_info) == STT_OBJECT && symbol.st_value >= *start &&
                 symbol.st_value < *end)
                 variables.push_back(
@@ -96,7 +98,7 @@ std::uint64_t bsp::keptLayoutFingerprint() {
     Fingerprint fingerprint;
     if (variables.empty())
         fingerprint.add(program.bytes());
-    for (auto& variable : variables) {
+    for (const Variable& variable : variables) {
         fingerprint.add(variable.place);
         fingerprint.add(variable.size);
         fingerprint.add(variable.name);

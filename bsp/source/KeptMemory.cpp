@@ -214,14 +214,14 @@ std::span<std::byte> bsp::keptSection(const char* name) {
     };
 #define LIST(name) Section{"." #name, kept_##name, kept_##name##_end},
     static constexpr std::array SECTIONS{KEPT_SECTIONS(LIST)};
-    for (auto& section : SECTIONS)
+    for (const Section& section : SECTIONS)
         if (section.name == name)
             return {section.start, section.end};
     return {};
 }
 
 std::span<std::uint8_t> bsp::keptChip(const char* name, std::size_t size) {
-    for (auto& chip : chips)
+    for (const Chip& chip : chips)
         if (chip.name == name)
             return chip.memory;
     const auto memory = directory.empty()

@@ -162,7 +162,7 @@ std::span<const Setting> all() {
 
 std::string help() {
     std::string result;
-    for (auto& setting : SETTINGS) {
+    for (const Setting& setting : SETTINGS) {
         result += setting.kind == Kind::Secret ? environmentName(setting.name)
                                                : "--" + std::string(setting.name);
         result += "=" + std::string(setting.standard) + "\n    " + std::string(setting.help) + "\n";
@@ -174,7 +174,7 @@ std::string load(std::span<char* const> arguments) {
     for (const char* argument : arguments)
         if (auto error = readArgument(argument); !error.empty())
             return error;
-    for (auto& setting : SETTINGS) {
+    for (const Setting& setting : SETTINGS) {
         const auto variable = environmentName(setting.name);
         if (const char* value = std::getenv(variable.c_str()))
             if (auto error = offer(setting, value, variable); !error.empty())

@@ -63,7 +63,7 @@ RtosThread* threads[std::size(THREADS)];
 
 /// Creates the thread's event group when it has one, and answers the thread's argument.
 std::uintptr_t argumentOf(const ApplicationThread& thread) {
-    for (auto& wakeUp : WAKE_UPS) {
+    for (const WakeUp& wakeUp : WAKE_UPS) {
         if (std::strcmp(wakeUp.thread, thread.name) != 0)
             continue;
         RtosEventGroup* group = RTOS_CreateEventGroup(wakeUp.name);

@@ -18,7 +18,7 @@ std::optional<std::uint8_t> number(const char* text, unsigned limit) {
     char* end = nullptr;
     unsigned long value = std::strtoul(text, &end, 0);
     if (*text < '0' || *text > '9' || *end != '\0' || value >= limit)
-        return {};
+        return std::nullopt;
     return static_cast<std::uint8_t>(value);
 }
 

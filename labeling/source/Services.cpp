@@ -73,15 +73,15 @@ std::string servicesObjection() {
     if (settings::text(INTERFACES[0]) == settings::text(INTERFACES[1]))
         return "Both interfaces have the address " + settings::text(INTERFACES[0]) +
                "; choose another with --interface-a= or --interface-b=";
-    for (auto& service : SERVICES)
-        for (auto* interface : INTERFACES)
+    for (const Service& service : SERVICES)
+        for (const char* interface : INTERFACES)
             if (auto wrong = objection(service, interface); !wrong.empty())
                 return wrong;
     return {};
 }
 
 void showServices() {
-    for (auto& service : SERVICES)
+    for (const Service& service : SERVICES)
         std::printf("%-20s %s %s %u, or %s %u\n", service.name, service.how,
                     settings::text(INTERFACES[0]).c_str(), portOf(service),
                     settings::text(INTERFACES[1]).c_str(), portOf(service));

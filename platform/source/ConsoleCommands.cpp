@@ -37,7 +37,7 @@ const char* stateText(bsp::ThreadState state) {
 bool showThreads(int connection, char* const*) {
     DbgAddReply(connection, "%6s %-27s %-14s %8s %5s %6s %10s", "Number", "Name", "State",
                 "Priority", "Slice", "Stack", "Runs");
-    for (auto& thread : allThreads())
+    for (const bsp::ThreadInfo& thread : allThreads())
         DbgAddReply(connection, "%6u %-27s %s %8u %5u %6u %10u", thread.number, thread.name,
                     stateText(thread.state), thread.priority, thread.timeSlice, thread.stackSize,
                     thread.runs);
@@ -46,7 +46,7 @@ bool showThreads(int connection, char* const*) {
 
 bool showWatchedThreads(int connection, char* const*) {
     DbgAddReply(connection, "The module restarts when one of these threads hangs:");
-    for (auto& thread : allThreads())
+    for (const bsp::ThreadInfo& thread : allThreads())
         if (HrdwIsThreadWatched(thread.number))
             DbgAddReply(connection, "%s", thread.name);
     return true;

@@ -7,7 +7,7 @@
 
 int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
                       char* const* arguments) {
-    for (auto& command : commands) {
+    for (const ConsoleCommand& command : commands) {
         if (std::strcmp(command.name, arguments[0]) != 0)
             continue;
         if (!command.run(connection, arguments))
@@ -19,7 +19,7 @@ int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
 
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection) {
     constexpr std::size_t WIDTH = 24;
-    for (auto& command : commands) {
+    for (const ConsoleCommand& command : commands) {
         std::string usage = command.name + std::string(" ") + command.arguments;
         if (usage.size() < WIDTH)
             usage.resize(WIDTH, ' ');

@@ -55,7 +55,7 @@ void (*saveFunction)(std::uint32_t reason) = nullptr;
 /// The file as it was last written, or null when it does not exist.
 Copy* newestCopy() {
     Copy* newest = nullptr;
-    for (auto& copy : copies)
+    for (Copy& copy : copies)
         if (copy.valid() && (!newest || copy.sequence > newest->sequence))
             newest = &copy;
     return newest;

@@ -26,7 +26,7 @@ kernel::Semaphore control(1);
 
 void makeRing() {
     ring = {};
-    for (auto& event : ring.events)
+    for (TracebackEvent& event : ring.events)
         event.code = TRACEBACK_EMPTY;
     bsp::orderStores();
     ring.header.magic = RING_MAGIC;

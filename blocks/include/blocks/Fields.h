@@ -30,7 +30,7 @@ public:
     BitString() = default;
     constexpr BitString(T bits) { *this = bits; }
     constexpr BitString& operator=(T bits) {
-        for (auto& octet : _octets) {
+        for (std::uint8_t& octet : _octets) {
             octet = InvBitString(static_cast<std::uint8_t>(bits));
             bits = static_cast<T>(bits >> 4 >> 4);
         }

@@ -1,0 +1,35 @@
+// How benchmarks measure.
+#pragma once
+
+#include <algorithm>
+#include <ctime>
+
+inline double seconds(clockid_t clock) {
+    timespec time;
+    clock_gettime(clock, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+/// Microseconds of processor time that one run takes: the best of several rounds, because others
+/// use the machine too.
+template <typename Work>
+double microseconds(int rounds, int runs, Work work) {
+    double best = 1e9;
+    for (int round = 0; round < rounds; ++round) {
+        const double start = seconds(CLOCK_THREAD_CPUTIME_ID);
+        for (int run = 0; run < runs; ++run)
+            work();
+        best = std::min(best, (seconds(CLOCK_THREAD_CPUTIME_ID) - start) * 1e6 / runs);
+    }
+    return best;
+}
+
+/// Percent of one core that the program takes while the calling thread sleeps.
+template <typename Sleep>
+double coreShare(Sleep sleep) {
+    const double processorTime = seconds(CLOCK_PROCESS_CPUTIME_ID);
+    const double time = seconds(CLOCK_MONOTONIC);
+    sleep();
+    return 100 * (seconds(CLOCK_PROCESS_CPUTIME_ID) - processorTime) /
+           (seconds(CLOCK_MONOTONIC) - time);
+}
