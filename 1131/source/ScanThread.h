@@ -1,3 +1,4 @@
+// The thread that runs the program.
 #pragma once
 
 /// Creates and starts the thread "Ladder", which scans for ever.

@@ -1,3 +1,4 @@
+// The links between blocks of this device, as the execution of blocks needs them.
 #pragma once
 
 #include <blocks/FBAccess.h>

@@ -1,3 +1,4 @@
+// How the device description identifies parameters.
 #pragma once
 
 #include <blocks/FBAccess.h>

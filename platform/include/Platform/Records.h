@@ -47,14 +47,6 @@ T load(const void* from) {
     return std::bit_cast<T>(Order == std::endian::native ? bits : reverse(bits));
 }
 
-template <typename T, std::endian Order>
-void store(void* to, T value) {
-    const auto bits = std::bit_cast<Unsigned<sizeof(T)>>(value);
-    if constexpr (Order != std::endian::native)
-        bits = reverse(bits);
-    std::memcpy(to, &bits, sizeof bits);
-}
-
 /// A value of type T stored in a byte order of its own.
 template <typename T, std::endian Order>
 class Field {

@@ -1,4 +1,4 @@
-// Switches of the I/O server's diagnostic lines in the UDP log, 0 or 1 each. The console sets them.
+// Switches of the I/O server's diagnostic lines in the UDP log, 0 or 1 each; for a debugger.
 #pragma once
 
 #include <cstdint>
