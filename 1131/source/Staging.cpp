@@ -1,5 +1,6 @@
 #include <1131/Staging.h>
 
+#include <Platform/Hardware.h>
 #include <bsp/KeptMemory.h>
 
 namespace ladder {
@@ -57,10 +58,17 @@ void StagedDownload::begin() {
 void StagedDownload::touch() {
     if (!open)
         begin();
+    lastUse = HrdwGet1msTickCounter();
+}
+
+bool StagedDownload::isInUse() const {
+    constexpr std::uint32_t LONGEST_PAUSE_MS = 30'000;
+    return open && HrdwGet1msTickCounter() - lastUse < LONGEST_PAUSE_MS;
 }
 
 void StagedDownload::startSession() {
     begin();
+    lastUse = HrdwGet1msTickCounter();
     declaresModules = true;
     aucRetainPointMask.fill(0);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)

@@ -28,7 +28,8 @@ std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std:
 
 std::uint32_t uploadImage(Command& command) {
     const StagedDownload& staged = command.staged;
-    return upload<std::uint8_t>(command, std::span(staged.open ? staged.ucPgx : nvol1131.ucPgx),
+    return upload<std::uint8_t>(command,
+                                std::span(staged.isInUse() ? staged.ucPgx : nvol1131.ucPgx),
                                 pLadder->shown<SProjectStamp>().ulPgxSize, 950);
 }
 

@@ -175,6 +175,18 @@ TEST_F(DownloadTest, NothingStaysOfABrokenDownload) {
     EXPECT_EQ(nvol1131.sVar1131up.ulBytesCode, 2 * wanted.size() + 130);
 }
 
+TEST_F(DownloadTest, AToolThatGoesAwayHidesNothingFromTheOthers) {
+    session("DEMO");
+    program(255, "_END");
+    parameters(255, {1}, {7});
+    ASSERT_EQ(commit(), LADDER_DONE);
+    session("GONE");
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 0) << "the tool reads back what it has sent";
+    RTOS_Sleep(60'000);
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 2);
+    EXPECT_EQ(command(COMMAND_READ_IDENTITY).data[0], 'D');
+}
+
 TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
     session("A");
     struct {

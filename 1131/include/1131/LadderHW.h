@@ -70,11 +70,11 @@ public:
     ladder::StagedDownload& staged = ladder::stagedDownload;
 
     /// One group of variables as the tool reads it back: what it has sent since the session began,
-    /// otherwise what is in force.
+    /// otherwise, or when the tool has gone meanwhile, what is in force.
     template <typename Group>
     const Group& shown() const {
-        return staged.open ? static_cast<const Group&>(staged)
-                           : static_cast<const Group&>(nvol1131.sVar1131);
+        return staged.isInUse() ? static_cast<const Group&>(staged)
+                                : static_cast<const Group&>(nvol1131.sVar1131);
     }
 
     /// Ends the session: the next scan takes the download over. Refused while its program, or

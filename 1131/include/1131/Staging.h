@@ -54,6 +54,7 @@ struct HalfNumber {
 struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// Between the start of a session, or the first block without one, and the activation.
     bool open;
+    std::uint32_t lastUse; ///< tick of the last block
     /// The tool has committed: the next scan activates.
     bool ready;
     /// It began with a session, which declares the modules anew.
@@ -103,6 +104,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     void startSession();
     /// Called first by every other entry: a download may come without a session of its own.
     void touch();
+    /// False once the tool seems to have gone in the middle of its download.
+    bool isInUse() const;
     /// Puts the configuration tables and the groups of variables in force.
     void putInForce();
 
