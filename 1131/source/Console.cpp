@@ -6,7 +6,6 @@
 #include <Platform/Log.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <string>
 #include <string_view>
 

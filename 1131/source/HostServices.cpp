@@ -10,7 +10,6 @@
 #include <Platform/Rtos.h>
 
 #include <algorithm>
-#include <array>
 
 namespace {
 

@@ -3,16 +3,12 @@
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
-#include <backplane/Rack.h>
-#include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
+#include <OwnRack.h>
 #include <cmath>
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
-#include <unistd.h>
 
 using namespace ladder;
 
@@ -24,11 +20,6 @@ auto& B = nvol1131.B;
 class EngineTest : public testing::Test {
 protected:
     EngineTest() {
-        close(mkstemp(path));
-        settings::set("rack", path);
-        std::string error;
-        rack = backplane::Rack::open(path, error);
-        EXPECT_TRUE(rack) << error;
         rack->plug(0, 0, backplane::ModuleType::DI16);
         rack->plug(0, 1, backplane::ModuleType::DO16);
         rack->setSupply(0, backplane::Supply::Good);
@@ -38,7 +29,6 @@ protected:
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
     }
-    ~EngineTest() override { std::remove(path); }
 
     static void start() {
         pLadder = new CLadderHW;
@@ -73,8 +63,7 @@ protected:
     void input(unsigned channel, bool on) { rack->set(channel, on, backplane::Unit::Bit); }
     bool output(unsigned channel) { return rack->get(channel, backplane::Unit::Bit) == 1; }
 
-    char path[20] = "/tmp/engine-XXXXXX";
-    std::unique_ptr<backplane::Rack> rack;
+    OwnRack rack;
 };
 
 TEST_F(EngineTest, AnOnDelayRunsAfterItsDownload) {

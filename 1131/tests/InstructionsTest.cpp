@@ -1,6 +1,5 @@
 #include "TestProgram.h"
 
-#include <cmath>
 #include <limits>
 
 using namespace ladder;

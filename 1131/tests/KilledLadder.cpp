@@ -15,8 +15,6 @@
 #include <rackio/ModuleBus.h>
 
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
 #include <numeric>
 #include <string>
 

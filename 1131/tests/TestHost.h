@@ -8,7 +8,6 @@
 
 #include <cstdio>
 #include <gtest/gtest.h>
-#include <string>
 #include <unistd.h>
 #include <vector>
 

@@ -15,7 +15,6 @@
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
-#include <algorithm>
 #include <utility>
 
 NV_COLDZ std::uint8_t ucSchedOverFlow;

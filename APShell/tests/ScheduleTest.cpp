@@ -1,5 +1,4 @@
 #include "TestBlocks.h"
-#include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Shell.h>
 #include <Platform/Hardware.h>

@@ -1,6 +1,5 @@
 #include "TestBlocks.h"
 
-#include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Shell.h>
 #include <Platform/Hardware.h>

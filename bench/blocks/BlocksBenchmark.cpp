@@ -12,11 +12,9 @@
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/PidBlock.h>
-#include <blocks/ResourceBlock.h>
 #include <bsp/Processor.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <vector>
 
 namespace {

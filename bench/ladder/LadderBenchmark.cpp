@@ -8,20 +8,18 @@
 #include <1131/LadderHW.h>
 #include <Measure.h>
 #include <Redund/Redundancy.h>
-#include <backplane/Rack.h>
 #include <bsp/Clock.h>
 #include <bsp/Processor.h>
-#include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
+#include <OwnRack.h>
 #include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <string>
-#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -210,11 +208,7 @@ std::vector<be16> makeLongProgram() {
 
 /// The program alone, and whole scans, which also read and write the modules of four racks.
 void measureLongProgram() {
-    char path[] = "/tmp/ladder-benchmark-XXXXXX";
-    close(mkstemp(path));
-    settings::set("rack", path);
-    std::string error;
-    const auto plant = backplane::Rack::open(path, error);
+    const OwnRack plant;
     for (unsigned rack = 0; rack < 4; ++rack)
         for (unsigned slot = 0; slot < 4; ++slot)
             plant->plug(rack, slot,
@@ -254,7 +248,6 @@ void measureLongProgram() {
                     staged.open = staged.ready = true;
                     pLadder->CheckNewDownload();
                 }));
-    std::remove(path);
 }
 
 } // namespace

@@ -5,7 +5,6 @@
 #include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
 
-#include <cmath>
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,7 +1,6 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include <blocks/IoBlocks.h>
-#include <blocks/Resource.h>
 
 #include <gtest/gtest.h>
 

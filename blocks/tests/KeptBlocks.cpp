@@ -10,7 +10,6 @@
 #include <bsp/Processor.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <random>
 #include <string>
 

@@ -5,7 +5,6 @@
 #include <backplane/Rack.h>
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
-#include <blocks/Resource.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>

@@ -2,7 +2,6 @@
 
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
-#include <blocks/ResourceBlock.h>
 
 #include <gtest/gtest.h>
 #include <set>

@@ -5,7 +5,6 @@
 #include <bsp/Processor.h>
 
 #include <atomic>
-#include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>

@@ -4,7 +4,6 @@
 #include <bsp/Kernel.h>
 
 #include <functional>
-#include <string>
 #include <utility>
 
 /// Starts a thread that runs `body`. One that is more urgent than the test has run as far as it can

@@ -5,7 +5,6 @@
 #include <bsp/Settings.h>
 
 #include <cstdio>
-#include <cstring>
 #include <unistd.h>
 
 namespace {

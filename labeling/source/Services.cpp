@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <cstring>
 #include <netinet/in.h>
-#include <string_view>
 #include <sys/socket.h>
 #include <unistd.h>
 

@@ -2,8 +2,6 @@
 
 #include <Platform/Traceback.h>
 
-#include <cstring>
-
 const char* baseName(const char* path) {
     const char* slash = std::strrchr(path, '/');
     return slash ? slash + 1 : path;

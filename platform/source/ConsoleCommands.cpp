@@ -11,7 +11,6 @@
 #include <bsp/Threads.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <iterator>
 #include <malloc.h>

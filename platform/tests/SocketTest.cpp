@@ -3,7 +3,6 @@
 #include <bsp/Clock.h>
 
 #include <cerrno>
-#include <cstring>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>

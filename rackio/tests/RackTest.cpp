@@ -3,10 +3,7 @@
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
-#include <unistd.h>
 
 TestClients clients;
 NV_1131 Nvol1131 nvol1131;
@@ -58,14 +55,6 @@ std::uint8_t RedundDeviceIsStandAlone() {
 }
 
 RackTest::RackTest() {
-    char name[] = "/tmp/rack-XXXXXX";
-    close(mkstemp(name));
-    path = name;
-    settings::set("rack", path);
-    std::string error;
-    rack = backplane::Rack::open(path, error);
-    EXPECT_TRUE(rack) << error;
-
     IOSConnectLadder(ladder);
     IOSConnectBlocks(blocks);
     nvol1131.ulTypeOfRack = 1;
@@ -78,15 +67,11 @@ RackTest::RackTest() {
     ucBlkOutScanType = OutScanMirror;
 }
 
-RackTest::~RackTest() {
-    std::remove(path.c_str());
-}
-
 void RackTest::start(backplane::Kind kind, unsigned revision) {
     // A module that runs on the rack keeps it from being rebuilt.
     settings::set("rack", "");
     IMBInit();
-    settings::set("rack", path);
+    settings::set("rack", rack.path);
     ASSERT_EQ(rack->rebuild(kind, revision), "");
     IMBInit();
     ASSERT_EQ(IMBTryAcquireBus(), 1);
@@ -95,7 +80,7 @@ void RackTest::start(backplane::Kind kind, unsigned revision) {
 
 std::unique_ptr<backplane::Board> RackTest::plugPartner() {
     std::string error;
-    auto partner = backplane::Board::plug(backplane::Rack::open(path, error), 2, error);
+    auto partner = backplane::Board::plug(backplane::Rack::open(rack.path, error), 2, error);
     EXPECT_TRUE(partner) << error;
     return partner;
 }

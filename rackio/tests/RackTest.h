@@ -4,17 +4,16 @@
 
 #include <1131/NvData.h>
 #include <backplane/Board.h>
-#include <bsp/Settings.h>
 #include <rackio/Clients.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
 
+#include <OwnRack.h>
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
-#include <string>
 
 /// What the stand-ins answer.
 struct TestClients {
@@ -39,7 +38,6 @@ extern TestClients clients;
 class RackTest : public testing::Test {
 protected:
     RackTest();
-    ~RackTest() override;
 
     /// Rebuilds the rack and starts the module on it, as the redundancy does in the end.
     void start(backplane::Kind kind = backplane::Kind::Standard, unsigned revision = 2);
@@ -58,6 +56,5 @@ protected:
         return *sModuleInfo[rack * IO_SLOTS + slot].area.as<Image>();
     }
 
-    std::string path;
-    std::unique_ptr<backplane::Rack> rack; ///< the plant's side
+    OwnRack rack;
 };

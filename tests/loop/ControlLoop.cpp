@@ -18,7 +18,6 @@
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
 #include <blocks/PidBlock.h>
-#include <blocks/ResourceBlock.h>
 #include <bsp/Clock.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>

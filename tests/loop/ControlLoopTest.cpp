@@ -1,6 +1,6 @@
 // A control loop goes on after power losses, without being set up again.
 
-#include "KilledModule.h"
+#include <KilledModule.h>
 
 namespace {
 

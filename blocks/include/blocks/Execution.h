@@ -26,8 +26,6 @@
 #include <blocks/Block.h>
 #include <blocks/Resource.h>
 
-#include <concepts>
-
 enum class FBInitKind : std::uint8_t {
     New = 0,
     PowerUp = 1, ///< warm start: the stored values stay

@@ -8,13 +8,11 @@
 
 #include <arpa/inet.h>
 #include <cstdio>
-#include <cstdlib>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <optional>
 
 using namespace host;
 using tools::Arguments;

@@ -5,7 +5,6 @@
 
 #include "SharedRack.h"
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 
