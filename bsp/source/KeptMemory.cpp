@@ -110,6 +110,15 @@ bool isUsable(const std::string& path, const Head& expected) {
            read(file.descriptor(), &head, sizeof head) == sizeof head && head == expected;
 }
 
+/// Gives the file the name "nvram.old" too, for whoever goes back to the program that wrote it.
+void putAside(const std::string& path) {
+    const std::string old = path + ".old";
+    unlink(old.c_str());
+    if (link(path.c_str(), old.c_str()) != 0)
+        std::fprintf(stderr, "%s cannot be kept as %s: %s\n", path.c_str(), old.c_str(),
+                     std::strerror(errno));
+}
+
 /// Makes a file of zeros behind the head in place of what has the path; 0 or the error.
 int createMemoryFile(const std::string& path, const Head& head) {
     const std::string unfinished = path + ".new";
@@ -186,6 +195,8 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
     const Head head = expectedHead();
     const bool fresh = !isUsable(file, head);
     otherLayout = fresh && std::filesystem::exists(file, error);
+    if (otherLayout)
+        putAside(file);
     if (const int reason = fresh ? createMemoryFile(file, head) : 0)
         return refuse("%s cannot be written: %s", file.c_str(), std::strerror(reason));
     if (!mapMemory(file))

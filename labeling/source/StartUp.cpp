@@ -40,7 +40,8 @@ const char* reasonForColdStart(bool pushButtonHeld) {
     case NvRamState::FactoryStart:
         return "factory start";
     case NvRamState::Invalid:
-        return bsp::hadOtherLayout() ? "what was kept is of another program" : "nothing was kept";
+        return bsp::hadOtherLayout() ? "what was kept is of another program, now in nvram.old"
+                                     : "nothing was kept";
     case NvRamState::Valid:
         break;
     }

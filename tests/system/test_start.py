@@ -97,6 +97,21 @@ class Start(ModuleTest):
         elsewhere = self.another_module(interface_b="192.0.2.1")
         self.assertRegex(elsewhere.refuses_to_start(), "192.0.2.1 .*--interface-b")
 
+    def test_memory_of_another_program_is_put_aside(self):
+        self.module.power_on()
+        self.module.power_off()
+        memory = os.path.join(self.module.state, "nvram")
+        with open(memory, "r+b") as file:
+            first = file.read(1)
+            file.seek(0)
+            file.write(b"?")
+        self.assertIn("of another program, now in nvram.old", self.module.power_on())
+        self.module.power_off()
+        os.rename(memory + ".old", memory)
+        with open(memory, "r+b") as file:
+            file.write(first)
+        self.assertIn("warm start", self.module.power_on())
+
     def test_damaged_record_is_told(self):
         self.module.power_on()
         self.module.power_off()

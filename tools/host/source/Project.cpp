@@ -214,6 +214,12 @@ Project parseProject(const std::string& text, const std::string& name) {
     const ladder::Assembly assembly = ladder::assemble(program);
     if (!assembly.error.empty())
         throw Failure(assembly.error);
+    if (assembly.words.size() > PROGRAM_WORDS || text.size() + MARK.size() > PROJECT_IMAGE_BYTES)
+        throw Failure("the project is too large: the module holds " +
+                      std::to_string(PROGRAM_WORDS) +
+                      " words of program (instructions and operands) "
+                      "and " +
+                      std::to_string(PROJECT_IMAGE_BYTES / 1000) + " KB of text");
     project.program.assign(assembly.words.begin(), assembly.words.end());
     if (const auto fault =
             ladder::findFault(project.program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL))
