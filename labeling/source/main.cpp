@@ -9,6 +9,7 @@
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
+#include <bsp/Text.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -45,9 +46,8 @@ bool takePushButton(int& count, char** arguments) {
 /// What is wrong with the setting "time", which is applied otherwise.
 std::string setTime() {
     const std::string time = settings::text("time");
-    char* end = nullptr;
-    const double speed = time == "real" ? 1 : std::strtod(time.c_str(), &end);
-    if (!(speed > 0 && speed <= 1000) || (end && *end != '\0'))
+    const double speed = time == "real" ? 1 : bsp::parseNumber<double>(time).value_or(0);
+    if (!(speed > 0 && speed <= 1000))
         return "time must be \"real\" or a factor up to 1000";
     bsp::setTimeMode(bsp::TimeMode::Real, speed);
     return {};
