@@ -86,7 +86,7 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
     for (int i = 0; i < 3; ++i)
         done.take(FOREVER);
     EXPECT_EQ(steps, "abc");
-    stayAway(1ms);
+    Away away; // the visitors need the processor once more, to leave
     for (auto& thread : threads)
         thread.join();
 }
