@@ -164,8 +164,12 @@ Link::Link(const HostAddress& module, HostAddress own) {
     sendCode(datagrams, HOST_CONNECT, module);
     pollfd waiting[] = {{listener, POLLIN, 0}, {datagrams, POLLIN, 0}};
     poll(waiting, 2, static_cast<int>(PATIENCE.count()));
-    if (waiting[0].revents == 0) // the machine tells when nobody has the datagram's port
+    if (waiting[1].revents != 0) // the machine tells when nobody has the datagram's port
         throw Failure("no module answers at " + textOf(module));
+    if (waiting[0].revents == 0)
+        throw Failure("no module at " + textOf(module) + " connects to port " +
+                      std::to_string(HOST_LINK_PORT) + " of " + textOf(own) +
+                      "; perhaps it has all the hosts that it can serve");
     sockaddr_in caller;
     socklen_t size = sizeof caller;
     _link =
