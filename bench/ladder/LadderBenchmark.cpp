@@ -220,6 +220,7 @@ void measureLongProgram() {
     IOSInitMIOArea(2);
     pLadder = new CLadderHW;
     pLadder->InitLadder(0);
+    nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
 
     ladder::StagedDownload& staged = pLadder->staged;
     staged.startSession();
@@ -234,7 +235,6 @@ void measureLongProgram() {
     staged.programWords = static_cast<std::uint32_t>(program.size());
     pLadder->commitDownload(0);
     pLadder->ChooseMode(1);
-    nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
     RTOS_Sleep(1000);
     nvol1131.sVar1131.ulBackgroundTime = 1000000; // the engine's thread sleeps meanwhile
     RTOS_Sleep(100);
