@@ -97,9 +97,9 @@ AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, 
     return !waits && reports ? AlertMessage::Cleared : AlertMessage::None;
 }
 
-void tellHosts(const Block& block, std::uint16_t relativeIndex, AlertMessage message) {
+void tellHosts(const Block& block, ParameterName alarm, AlertMessage message) {
     if (message != AlertMessage::None)
-        FbsAlertNotifyReq(message, relativeIndex, block.slot);
+        FbsAlertNotifyReq(message, block.type.indexOf(alarm), block.slot);
 }
 
 void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint8_t value,
@@ -108,5 +108,5 @@ void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint
     const AlertMessage message =
         turn(DISCRETE_ALARM, use.alarm, value, active, use.priority, use.ackOption, summary);
     if (!(summary.disabled & DISCRETE_ALARM))
-        tellHosts(block, block.type.indexOf(use.name), message);
+        tellHosts(block, use.name, message);
 }

@@ -82,9 +82,9 @@ void calculateMode(const Block& block) {
 void reportErrors(const Block& block, std::uint16_t errors) {
     BlockDynamic& d = block.dynamicArea;
     const std::uint16_t before = d.blockErr;
-    if (const std::uint16_t index = block.type.blockAlm)
+    if (block.type.blockAlm)
         tellHosts(
-            block, index,
+            block, ParameterName::BLOCK_ALM,
             BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block)));
     if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
         return;

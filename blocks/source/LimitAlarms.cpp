@@ -5,8 +5,7 @@ namespace {
 void check(const Block& block, AlarmedStatic& s, const LimitAlarm& limit, ParameterName name,
            float value, const Scale& scale) {
     const auto hysteresis = static_cast<float>(scale.span() * s.alarmHys / 100.0);
-    tellHosts(block, block.type.indexOf(name),
-              AlarmProcessing(limit, value, hysteresis, s.alarmSum, s.ackOption));
+    tellHosts(block, name, AlarmProcessing(limit, value, hysteresis, s.alarmSum, s.ackOption));
 }
 
 } // namespace

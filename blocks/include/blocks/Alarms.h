@@ -47,6 +47,5 @@ void switchOff(AlarmBit bit, Alarm& alarm, AlarmSummary& summary) {
     summary.unreported.set(bit, false);
 }
 
-/// Tells the hosts of the alarm in the parameter at a relative index, if there is something to
-/// tell.
-void tellHosts(const Block& block, std::uint16_t relativeIndex, AlertMessage message);
+/// Tells the hosts of the alarm in the parameter of that name, if there is something to tell.
+void tellHosts(const Block& block, ParameterName alarm, AlertMessage message);
