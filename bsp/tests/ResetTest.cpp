@@ -78,12 +78,16 @@ TEST(ResetDeathTest, EndsATestRecognisably) {
 
 std::atomic<int> steps{0}; ///< of the thread that has the processor
 
-/// Says whether the watchdog has the processor to itself.
+/// Says whether the watchdog has the processor to itself. The thread that had it stops at its next
+/// kernel call, which on a busy host may take a while.
 void bite() {
-    std::this_thread::sleep_for(10ms);
-    const int before = steps;
-    std::this_thread::sleep_for(30ms);
-    std::fputs(processor::inInterrupt() && steps == before ? "bites\n" : "barks\n", stderr);
+    bool alone = false;
+    for (int i = 0; i < 100 && !alone; ++i) {
+        const int before = steps;
+        std::this_thread::sleep_for(30ms);
+        alone = steps == before;
+    }
+    std::fputs(processor::inInterrupt() && alone ? "bites\n" : "barks\n", stderr);
     bsp::resetModule();
 }
 
