@@ -11,10 +11,6 @@ ModeBlock& modeOf(const Block& block, std::uint16_t) {
     return mode;
 }
 
-std::uint8_t rules::registeredModes(BlockWrite& write) {
-    return modeRecord(write, write.block.type.modes);
-}
-
 std::uint16_t GetBlockNrParam(std::uint8_t number) {
     const BlockType* type = FunctionInfoAccess(number);
     if (!type)

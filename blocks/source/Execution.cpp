@@ -10,22 +10,17 @@
 
 namespace {
 
-/// Every parameter that reports an alert, with its relative index.
-template <typename Action>
-void forEachAlert(const BlockType& type, Action action) {
-    for (std::uint16_t i = 0; i < type.numberOfParameters; ++i)
-        if (const Parameter* parameter = type.find(i); parameter && parameter->alert != Alert::None)
-            action(*parameter, i);
-}
-
 /// Out of service, nothing but the block alarm is active and nobody has to acknowledge anything.
 void enterOutOfService(const Block& block) {
-    forEachAlert(block.type, [&block](const Parameter& parameter, std::uint16_t index) {
-        std::uint8_t* record = parameter.place(block, index);
+    for (std::uint16_t i = 0; i < block.type.numberOfParameters; ++i) {
+        const Parameter* parameter = block.type.find(i);
+        if (!parameter || parameter->alert == Alert::None)
+            continue;
+        std::uint8_t* record = parameter->place(block, i);
         record[0] = ACKNOWLEDGED;
-        if (parameter.alert != Alert::Block)
+        if (parameter->alert != Alert::Block)
             record[1] = CLEAR_REPORTED;
-    });
+    }
     if (AlarmSummary* summary = alarmSummaryOf(block)) {
         summary->current &= BLOCK_ALARM;
         summary->unreported &= BLOCK_ALARM;

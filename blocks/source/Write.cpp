@@ -13,11 +13,11 @@
 #include <cmath>
 #include <compare>
 
-std::uint8_t BlockWrite::store() const {
+std::uint8_t BlockWrite::storeInto(void* copy) const {
     const auto [offset, size] = parameter.type->range(subindex);
     if (size == 0 || data.size() != size)
         return WRITE_BAD_INDEX;
-    std::copy_n(data.data(), size, place() + offset);
+    std::copy_n(data.data(), size, static_cast<std::uint8_t*>(copy) + offset);
     return WRITE_DONE;
 }
 
@@ -180,7 +180,8 @@ std::uint8_t header(BlockWrite& write) {
     }
 }
 
-std::uint8_t modeRecord(BlockWrite& write, std::uint8_t supported) {
+std::uint8_t modeRecord(BlockWrite& write) {
+    const std::uint8_t supported = write.block.type.modes;
     ModeBlock& mode = write.target<ModeBlock>();
     const auto permits = [](std::uint8_t permitted, std::uint8_t target) {
         return isValidTarget(target) && (singleMode(target) & permitted) != 0;
@@ -225,13 +226,8 @@ std::uint8_t modeRecord(BlockWrite& write, std::uint8_t supported) {
 }
 
 std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least) {
-    if (singleMode(write.block.staticArea.mode.target) < least)
-        return WRITE_WRONG_MODE;
-    const auto [offset, size] = write.parameter.type->range(write.subindex);
-    if (size == 0 || write.data.size() != size)
-        return WRITE_BAD_INDEX;
-    std::copy_n(write.data.data(), size, reinterpret_cast<std::uint8_t*>(&scale) + offset);
-    return WRITE_DONE;
+    return singleMode(write.block.staticArea.mode.target) < least ? std::uint8_t{WRITE_WRONG_MODE}
+                                                                  : write.storeInto(&scale);
 }
 
 std::uint8_t valueRecord(BlockWrite& write, Mode least, float low, float high) {

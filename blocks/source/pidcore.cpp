@@ -610,4 +610,4 @@ constexpr Registration kEpid = [] {
 
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
 constinit const BlockType kEpidBlock = blockType<Pid>(kEpid);
-static_assert(7 + Pid::parameters.size() == kEpid.numberOfParameters);
+static_assert(COMMON_PARAMETERS + Pid::parameters.size() == kEpid.numberOfParameters);

@@ -120,11 +120,6 @@ struct BlockType : Registration {
     }
 };
 
-namespace rules {
-/// MODE_BLK with the modes that the block's type registers.
-std::uint8_t registeredModes(BlockWrite& write);
-} // namespace rules
-
 /// MODE_BLK of the instance, with ACTUAL up to date in a block without mode calculation.
 ModeBlock& modeOf(const Block& block, std::uint16_t relativeIndex);
 
@@ -137,8 +132,7 @@ inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
     parameter<&BlockStatic::tagDesc>(ParameterName::TAG_DESC, rules::any),
     parameter<&BlockStatic::strategy>(ParameterName::STRATEGY, rules::any, VIEW_4),
     parameter<&BlockStatic::alertKey>(ParameterName::ALERT_KEY, rules::notZero, VIEW_4),
-    elsewhere<ModeBlock, modeOf>(ParameterName::MODE_BLK, true, rules::registeredModes,
-                                 VIEW_1 | VIEW_3),
+    elsewhere<ModeBlock, modeOf>(ParameterName::MODE_BLK, true, rules::modeRecord, VIEW_1 | VIEW_3),
     parameter<&BlockDynamic::blockErr>(ParameterName::BLOCK_ERR, rules::readOnly, VIEW_1 | VIEW_3),
 };
 

@@ -51,7 +51,9 @@ struct BlockWrite {
     }
     /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an
     /// element.
-    std::uint8_t store() const;
+    std::uint8_t store() const { return storeInto(place()); }
+    /// The same in a copy of the parameter.
+    std::uint8_t storeInto(void* copy) const;
 };
 
 namespace rules {
@@ -106,9 +108,9 @@ struct Interval {
 Interval widened(const Scale& scale);
 /// A float within a scale of the same block; `Also` (an infinity) passes too.
 std::uint8_t withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also);
-template <auto ScaleMember, Margin Wide = Margin::Tenth>
+template <auto ScaleMember>
 std::uint8_t within(BlockWrite& write) {
-    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Wide, 0.0f);
+    return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::Tenth, 0.0f);
 }
 /// Limits of high and low alarms: within the scale, or switched off by an infinity.
 template <auto ScaleMember>
@@ -145,12 +147,8 @@ std::uint8_t guarded(BlockWrite& write) {
 /// The block header: tag, period of execution and next block may be written.
 std::uint8_t header(BlockWrite& write);
 
-/// MODE_BLK of a block that supports the given modes.
-std::uint8_t modeRecord(BlockWrite& write, std::uint8_t supported);
-template <std::uint8_t Supported>
-std::uint8_t mode(BlockWrite& write) {
-    return modeRecord(write, Supported);
-}
+/// MODE_BLK, with the modes that the block's type registers.
+std::uint8_t modeRecord(BlockWrite& write);
 
 /// A scale, which may be written while the target mode is `Least` or one of lower rank.
 std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least);
@@ -163,11 +161,6 @@ std::uint8_t scale(BlockWrite& write) {
 /// a value beyond the limits is stored as the limit, with the status's limit bits set.
 std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE,
                          float high = INFINITE);
-/// An output that its block computes: written by hand in Man and OOS.
-template <Mode Least>
-std::uint8_t value(BlockWrite& write) {
-    return valueRecord(write, Least);
-}
 /// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
 bool isManual(const Block& block);
 /// The same as valueRecord for a discrete value, which has no limits.
