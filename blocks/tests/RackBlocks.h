@@ -2,16 +2,13 @@
 #pragma once
 
 #include <Redund/Redundancy.h>
-#include <backplane/Rack.h>
 #include <blocks/FBAccess.h>
 #include <blocks/IoBlocks.h>
-#include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
-#include <cstdio>
+#include <OwnRack.h>
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 /// A rack with a module of each kind in rack 2, and the HC block, out of service.
 class RackBlocks : public testing::Test {
@@ -19,14 +16,10 @@ protected:
     static constexpr std::uint8_t RACK = 2;
 
     RackBlocks() {
-        std::string error;
-        plant = backplane::Rack::open(path, error);
-        EXPECT_TRUE(plant) << error;
         using enum backplane::ModuleType;
         unsigned slot = 0;
         for (const auto type : {AI8, AO4, DI16, DO16})
             plant->plug(RACK, slot++, type);
-        settings::set("rack", path);
         IMBInit();
         RedundancyFirstStartUp();
         IOSInitPointerMioAreas(0);
@@ -35,7 +28,6 @@ protected:
         EXPECT_EQ(FBFirstTime(), 1);
         hc = FBInstantiate(kHcBlock.ddItem);
     }
-    ~RackBlocks() override { std::remove(path.c_str()); }
 
     template <typename T>
     static int write(std::uint8_t slot, ParameterName name, const T& value,
@@ -66,8 +58,7 @@ protected:
         execute({hc}, 4);
     }
 
-    const std::string path = "/tmp/qkrm-test-rack-" + std::to_string(getpid());
-    std::unique_ptr<backplane::Rack> plant;
+    const OwnRack plant;
     std::uint8_t hc;
 
 private:
