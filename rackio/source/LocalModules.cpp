@@ -115,14 +115,14 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
 
 /// Every point follows its owner. The points of a client that is stopped or frozen keep what was
 /// written last, which its image holds.
-void writeOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
+void writeOutputs(const OutputGroup& group, std::uint8_t writers, std::uint8_t rack,
+                  std::uint8_t slot) {
     std::uint8_t outputs = 0;
     if (group.blocks && ucBlkOutScanType == BlockStop)
         outputs = group.blocks->outputs;
     if (group.ladder && ladderSide.getLadOutScanType() >= LadFreeze)
         outputs = group.ladder->bits;
 
-    const std::uint8_t writers = group.writers();
     bool any = false;
     for (std::uint8_t point = 0; point < group.points; ++point) {
         const std::uint8_t owner = group.owners[point] & writers;
@@ -158,7 +158,7 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
             continue;
         if (writers & IO_BLOCKS)
             applyFaultState(*group.blocks, rack, slot, group.offset);
-        writeOutputs(group, rack, slot);
+        writeOutputs(group, writers, rack, slot);
     }
     if (writers & IO_LADDER)
         identify(ready, rack, slot);
