@@ -41,8 +41,7 @@ std::uint8_t makePid() {
     set(slot, BKCAL_IN, FloatStatus{GOOD_CASCADE, 0.0f});
     set(slot, GAIN, befloat{1.0f});
     set(slot, RESET, befloat{10.0f});
-    constexpr std::uint16_t MODE = 5;
-    writeParameter(slot, MODE, 1, bits8{AUTO});
+    writeParameter(slot, kPidBlock.indexOf(MODE_BLK), 1, bits8{AUTO});
     for (int i = 0; i < 3; ++i)
         FbkApExecuteFunctionBlock(slot);
     if (blockAt(slot).staticArea.mode.actual != AUTO)

@@ -63,10 +63,6 @@ protected:
 
 private:
     static std::uint16_t indexOf(std::uint8_t slot, ParameterName name) {
-        const BlockType& type = blockAt(slot).type;
-        std::uint16_t index = 0;
-        while (type.find(index)->name != name)
-            ++index;
-        return index;
+        return blockAt(slot).type.indexOf(name);
     }
 };

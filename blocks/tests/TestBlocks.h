@@ -23,13 +23,13 @@ public:
     /// The parameter itself, past every check.
     template <typename T>
     T& at(ParameterName name) {
-        const std::uint16_t index = indexOf(name);
+        const std::uint16_t index = _block.type.indexOf(name);
         return *reinterpret_cast<T*>(_block.type.find(index)->place(_block, index));
     }
     /// Writes through the parameter's rule, with what the core makes of it.
     template <typename T>
     int write(ParameterName name, std::uint8_t subindex, const T& value) {
-        const std::uint16_t index = indexOf(name);
+        const std::uint16_t index = _block.type.indexOf(name);
         const Parameter& parameter = *_block.type.find(index);
         BlockWrite request{_block,
                            parameter,
@@ -44,13 +44,6 @@ public:
     template <typename T>
     int write(ParameterName name, const T& value) {
         return write(name, SUB_WHOLE, value);
-    }
-
-    std::uint16_t indexOf(ParameterName name) const {
-        std::uint16_t index = 0;
-        while (_block.type.find(index)->name != name)
-            ++index;
-        return index;
     }
 
 private:

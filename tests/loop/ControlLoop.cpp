@@ -58,9 +58,7 @@ std::uint8_t make(const BlockType& type) {
 template <typename T>
 void set(std::uint8_t slot, ParameterName name, const T& value, std::uint8_t subindex = SUB_WHOLE) {
     const BlockType& type = blockAt(slot).type;
-    std::uint16_t index = 0;
-    while (type.find(index)->name != name)
-        ++index;
+    const std::uint16_t index = type.indexOf(name);
     FBAccessRequest request{.command = FBCommand::Write,
                             .slot = slot,
                             .relativeIndex = index,
