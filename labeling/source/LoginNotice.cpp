@@ -1,10 +1,10 @@
 #include "LoginNotice.h"
 
-#include <Platform/Eeprom.h>
 #include <Platform/Provisioning.h>
 #include <bsp/Settings.h>
 
 #include <cstdio>
+#include <cstring>
 #include <unistd.h>
 
 namespace {
@@ -15,16 +15,12 @@ std::FILE* openTerminal() {
     return isatty(STDOUT_FILENO) ? fdopen(dup(STDOUT_FILENO), "w") : std::fopen("/dev/tty", "w");
 }
 
-bool hasLogin() {
-    char user[8];
-    return !settings::text("login-password").empty() || (HrdwGetUsername(user) && user[0] != '\0');
-}
-
 } // namespace
 
 void showLogin() {
-    std::FILE* terminal = hasLogin() ? nullptr : openTerminal();
-    if (!hasLogin() && !terminal) {
+    const bool isNew = needsNewLogin();
+    std::FILE* terminal = isNew ? openTerminal() : nullptr;
+    if (isNew && !terminal) {
         std::printf("%-20s none yet. Set %s, or start the module once at a terminal: it then makes "
                     "up a password and shows it there.\n",
                     "Login", settings::environmentName("login-password").c_str());

@@ -23,11 +23,14 @@ std::size_t randomUpTo(std::size_t last) {
 
 } // namespace
 
+bool needsNewLogin() {
+    return settings::text("login-password").empty() && eepromRecord().passwordHash[0] == '\0';
+}
+
 bool provideLogin(NewLogin& login) {
     const std::string user = settings::text("login-user");
     std::string password = settings::text("login-password");
-    const bool unset = eepromRecord().passwordHash[0] == 0;
-    const bool madeUp = password.empty() && unset;
+    const bool madeUp = needsNewLogin();
     if (madeUp)
         for (std::size_t i = 0; i < sizeof login.password - 1; ++i)
             password += PASSWORD_LETTERS[randomUpTo(PASSWORD_LETTERS.size() - 1)];

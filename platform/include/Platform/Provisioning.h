@@ -8,8 +8,11 @@ struct NewLogin {
     char password[9];
 };
 
-/// Brings the EEPROM record in line with the settings "login-user" and "login-password". Without a
-/// password there, a record that has none gets a random one; answers true and that login then.
+/// Whether neither the settings nor the EEPROM record have a password.
+bool needsNewLogin();
+
+/// Brings the EEPROM record in line with the settings "login-user" and "login-password". A module
+/// that needs a new login gets a random password; answers true and that login then.
 bool provideLogin(NewLogin& login);
 
 /// Brings the EEPROM record in line with the setting "serial-number", or gives a record without a
