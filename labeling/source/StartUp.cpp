@@ -63,7 +63,8 @@ void prepareSetUp() {
     if (eepromState() == EepromState::Repaired)
         std::printf("%-20s one copy was damaged and is repaired from the other\n", "Set-up record");
     if (eepromState() == EepromState::FactoryDefaults)
-        std::printf("%-20s no valid copy; the module starts on factory defaults\n", "Set-up record");
+        std::printf("%-20s no valid copy; the module starts on factory defaults\n",
+                    "Set-up record");
     provideSerialNumber();
     showLogin();
 }

@@ -21,7 +21,6 @@ void RedWaitSynchronismComplete();
 void RedSignalizeEndOfInitHseStack();
 
 // --- role and state ------------------------------------------------------------------------------
-// --------------------------------------------------------------------------------
 
 /// Whether this module may execute, and publish for, a block of that type now. Refuses every block
 /// until the redundancy start-up has run.
@@ -45,7 +44,6 @@ void RedSetHasJustTakenOver(std::uint8_t flag);
 extern std::uint8_t ucFB_Sch_Sync;
 
 // --- mirroring of the 1131 data ------------------------------------------------------------------
-// ----------------------------------------------------------------------
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);
 std::uint8_t RedMake1131CyclicTransfer(); ///< RED_TRUE: the previous one still occupies its slot
