@@ -163,16 +163,11 @@ ThreadId createThread(const ThreadSettings& settings) {
     thread->settings = settings;
     thread->preemptable = settings.preemptable;
     thread->slice = settings.timeSliceMs * MILLISECOND;
-    if (!registerThread(*thread)) {
-        delete thread;
-        return 0;
-    }
-    if (!startHostThread(*thread)) {
-        unregisterThread(*thread);
-        delete thread;
-        return 0;
-    }
-    return thread->id;
+    if (registerThread(*thread) && startHostThread(*thread))
+        return thread->id;
+    unregisterThread(*thread);
+    delete thread;
+    return 0;
 }
 
 bool resumeThread(ThreadId id) {
@@ -231,31 +226,28 @@ void setUrgency(Urgency urgency) {
 std::size_t bsp::listThreads(std::span<ThreadInfo> list) {
     using namespace kernel;
     requireProcessor();
-    std::size_t count = 0;
     std::vector<const Thread*> present;
     for (const Thread* thread : threads)
         if (thread)
             present.push_back(thread);
     std::sort(present.begin(), present.end(),
               [](const Thread* a, const Thread* b) { return a->id < b->id; });
-    for (const Thread* thread : present) {
-        if (count < list.size()) {
-            ThreadInfo& info = list[count];
-            info = {};
-            info.number = thread->id;
-            std::memcpy(info.name, thread->name, sizeof info.name);
-            info.state = thread->state;
-            info.priority = thread->priority;
-            info.preemptable = thread->preemptable;
-            info.timeSlice = static_cast<std::uint32_t>(thread->slice / MILLISECOND);
-            info.runs = thread->runs;
-            info.stackSize = thread->settings.stackSize;
-            info.hostStackSize = static_cast<std::uint32_t>(thread->hostStackSize);
-            info.hostStackUsed = static_cast<std::uint32_t>(hostStackUsed(*thread));
-        }
-        ++count;
+    for (std::size_t i = 0; i < std::min(list.size(), present.size()); ++i) {
+        const Thread& thread = *present[i];
+        ThreadInfo& info = list[i];
+        info = {};
+        info.number = thread.id;
+        std::memcpy(info.name, thread.name, sizeof info.name);
+        info.state = thread.state;
+        info.priority = thread.priority;
+        info.preemptable = thread.preemptable;
+        info.timeSlice = static_cast<std::uint32_t>(thread.slice / MILLISECOND);
+        info.runs = thread.runs;
+        info.stackSize = thread.settings.stackSize;
+        info.hostStackSize = static_cast<std::uint32_t>(thread.hostStackSize);
+        info.hostStackUsed = static_cast<std::uint32_t>(hostStackUsed(thread));
     }
-    return count;
+    return present.size();
 }
 
 bsp::ThreadProgress bsp::threadProgress(std::uint32_t number) {
