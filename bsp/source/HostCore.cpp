@@ -26,7 +26,7 @@ bool mayJoin(const Thread& thread) {
 Time coarseHostTime() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &time);
-    return time.tv_sec * 1000 * MILLISECOND + time.tv_nsec;
+    return time.tv_sec * SECOND + time.tv_nsec;
 }
 
 void moveTo(Thread& thread, int target) {
