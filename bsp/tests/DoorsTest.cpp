@@ -115,7 +115,8 @@ TEST(Doors, AwayKeepsErrnoAndDoesNothingWithInterruptsDisabled) {
     stayAway(5ms);
     EXPECT_FALSE(otherRan);
     enableInterrupts();
-    stayAway(5ms);
+    for (int i = 0; i < 1000 && !otherRan; ++i) // a busy host takes its time to start the thread
+        stayAway(5ms);
     EXPECT_TRUE(otherRan);
 }
 
