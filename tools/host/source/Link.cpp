@@ -232,4 +232,16 @@ Bytes Link::command(LadderCommandCode code, const Bytes& data, std::uint8_t bloc
     return ask(SERVICE_GENERAL_COMMAND, request);
 }
 
+Bytes Link::readBack(LadderCommandCode code, std::size_t size, const std::string& what) {
+    Bytes result;
+    while (result.size() < size) {
+        const std::size_t left = size - result.size();
+        const Bytes part = command(code, Bytes().put(le32(static_cast<std::uint32_t>(left))));
+        if (part.empty() || part.size() > left)
+            throw Failure("the module answers with something else than " + what);
+        result.add(part);
+    }
+    return result;
+}
+
 } // namespace host

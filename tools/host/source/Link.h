@@ -68,6 +68,9 @@ public:
     Bytes ask(FcpiServiceCode service, const Bytes& data = {});
     /// The same for a general command.
     Bytes command(LadderCommandCode code, const Bytes& data = {}, std::uint8_t block = ONLY_BLOCK);
+    /// Reads so many bytes with a command that answers them in parts. `what` names them for a
+    /// person.
+    Bytes readBack(LadderCommandCode code, std::size_t size, const std::string& what);
 
     /// The number of a list's last block, which is also its first if there is only one.
     static constexpr std::uint8_t ONLY_BLOCK = 255;

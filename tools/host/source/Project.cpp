@@ -240,15 +240,10 @@ std::string readProjectName(Link& link) {
 }
 
 Project readProject(Link& link) {
-    std::string text;
     const Bytes size = link.command(COMMAND_PROJECT_IMAGE_SIZE);
-    for (std::uint32_t left = ByteReader(size).take<le32>(); left > 0;) {
-        const Bytes part = link.command(COMMAND_PROJECT_IMAGE_READ, Bytes().put(le32(left)));
-        if (part.empty() || part.size() > left)
-            throw Failure("the module answers with something else than its project");
-        text.append(part.begin(), part.end());
-        left -= static_cast<std::uint32_t>(part.size());
-    }
+    const Bytes image =
+        link.readBack(COMMAND_PROJECT_IMAGE_READ, ByteReader(size).take<le32>(), "its project");
+    const std::string text(image.begin(), image.end());
     if (!text.starts_with(MARK))
         throw Failure("the module has no project that qkrm-host has downloaded");
     return parseProject(text.substr(MARK.size()), readProjectName(link));

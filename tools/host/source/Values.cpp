@@ -57,17 +57,12 @@ std::string textOf(const Area& area, std::uint32_t value) {
 }
 
 std::vector<std::uint32_t> readAll(Link& link, const Area& area) {
-    std::vector<std::uint32_t> result;
     const Bytes count = link.command(area.count);
-    for (std::size_t left = ByteReader(count).take<le32>() * area.bytes; left > 0;) {
-        const Bytes part =
-            link.command(area.read, Bytes().put(le32(static_cast<std::uint32_t>(left))));
-        if (part.empty() || part.size() > left)
-            throw Failure("the module answers with something else than its values");
-        for (ByteReader in(part); in.left() > 0;)
-            result.push_back(area.bytes == 1 ? in.byte() : in.take<le32>().get());
-        left -= part.size();
-    }
+    const Bytes values =
+        link.readBack(area.read, ByteReader(count).take<le32>() * area.bytes, "its values");
+    std::vector<std::uint32_t> result;
+    for (ByteReader in(values); in.left() > 0;)
+        result.push_back(area.bytes == 1 ? in.byte() : in.take<le32>().get());
     return result;
 }
 
