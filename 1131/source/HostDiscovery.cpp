@@ -26,10 +26,6 @@ HostAddress broadcastOf(const HostInterface& place) {
     return result;
 }
 
-SocketAddress at(const HostAddress& address, std::uint16_t port) {
-    return {{address[0], address[1], address[2], address[3]}, port};
-}
-
 HostIdentityRecord identity(HostDiscoveryCode code, const SocketAddress& host) {
     HostIdentityRecord record{};
     record.head.code = code;
@@ -63,7 +59,7 @@ void CUDP::listen(Interface& interface) {
 
     const HostAddress broadcast = broadcastOf(interface.place);
     const HostDatagram started{.code = MODULE_STARTED};
-    interface.own.sendto(&started, sizeof started, at(broadcast, HOST_DISCOVERY_PORT));
+    interface.own.sendto(&started, sizeof started, socketAddress(broadcast, HOST_DISCOVERY_PORT));
 
     // Two interfaces in one network hear the same broadcasts: the first one takes them.
     const bool heard =
@@ -147,7 +143,7 @@ void CUDP::sendDueReplies() {
 }
 
 void CUDP::annunciate(const HostAddress& host, std::uint8_t interface) {
-    sendIdentity(MODULE_ANNUNCIATION, at(host, HOST_DISCOVERY_PORT), interface);
+    sendIdentity(MODULE_ANNUNCIATION, socketAddress(host, HOST_DISCOVERY_PORT), interface);
 }
 
 void CUDP::sendIdentity(HostDiscoveryCode code, const SocketAddress& to, std::uint8_t interface) {

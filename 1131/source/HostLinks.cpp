@@ -74,7 +74,7 @@ void CDevQKICli::connect(const HostAddress& address, const std::uint8_t* own,
     host->ulRxCount = 0;
     host->framesWait = false;
     host->setBlocking(false);
-    host->connect({{address[0], address[1], address[2], address[3]}, HOST_LINK_PORT});
+    host->connect(socketAddress(address, HOST_LINK_PORT));
     finishConnecting(*host);
 }
 

@@ -150,10 +150,7 @@ TEST_F(HostLinkTest, HostThatNobodyAnswersKeepsNobodyWaiting) {
     ASSERT_FALSE(fillers[2].isconnected());
     Socket datagrams;
     ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, silent.data()));
-    const HostDatagram connect{.code = HOST_CONNECT};
-    const HostAddress module = testAddress(0);
-    datagrams.sendto(&connect, sizeof connect,
-                     {{module[0], module[1], module[2], module[3]}, HOST_DISCOVERY_PORT});
+    askModule(datagrams, HOST_CONNECT);
     const auto start = milliseconds();
     ASSERT_TRUE(host.connect());
     EXPECT_TRUE(works(host));

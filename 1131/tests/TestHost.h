@@ -44,6 +44,13 @@ private:
     }
 };
 
+/// Sends the module a datagram of the discovery.
+inline void askModule(Socket& datagrams, HostDiscoveryCode code) {
+    const HostDatagram datagram{.code = code};
+    datagrams.sendto(&datagram, sizeof datagram,
+                     socketAddress(testAddress(0), HOST_DISCOVERY_PORT));
+}
+
 struct TestReply {
     FcpiFrame frame;
     SVRHEADER head;
@@ -60,12 +67,7 @@ public:
         datagrams.setReceiveTimeout(10'000);
     }
 
-    void ask(HostDiscoveryCode code) {
-        const HostAddress module = testAddress(0);
-        const HostDatagram datagram{.code = code};
-        datagrams.sendto(&datagram, sizeof datagram,
-                         {{module[0], module[1], module[2], module[3]}, HOST_DISCOVERY_PORT});
-    }
+    void ask(HostDiscoveryCode code) { askModule(datagrams, code); }
     /// Asks for a link and takes it.
     bool connect() {
         ask(HOST_CONNECT);

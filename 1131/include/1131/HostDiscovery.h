@@ -13,6 +13,10 @@
 
 class CDevQKICli;
 
+inline SocketAddress socketAddress(const HostAddress& host, std::uint16_t port) {
+    return {{host[0], host[1], host[2], host[3]}, port};
+}
+
 class CUDP {
 public:
     /// Opens the sockets and announces the module. A port that cannot be had is fatal.
