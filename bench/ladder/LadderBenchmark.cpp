@@ -46,6 +46,16 @@ struct Row {
     std::uint16_t operand; ///< a bool, or a channel number
 };
 
+/// Answers numbers below a limit, in no order and the same in every run.
+struct Random {
+    std::uint32_t state = 1;
+
+    constexpr std::uint16_t operator()(std::uint32_t limit) {
+        state = state * 1664525 + 1013904223;
+        return static_cast<std::uint16_t>((state >> 16) % limit);
+    }
+};
+
 constexpr std::size_t ROWS = 1000;
 constexpr std::uint16_t INPUTS = 600;
 
@@ -56,12 +66,8 @@ constexpr std::array<Row, ROWS> makeLogic() {
     constexpr Bit CONTACTS[] = {ANDM, ANDM, ANDNM, ORM, ORNM, ANDC};
     constexpr Bit COILS[] = {STM, STM, STM, STNM, STRM, STSM, STC};
     std::array<Row, ROWS> rows{};
-    std::uint32_t random = 1;
+    Random below;
     std::uint16_t coil = INPUTS;
-    const auto below = [&](std::uint32_t limit) {
-        random = random * 1664525 + 1013904223;
-        return static_cast<std::uint16_t>((random >> 16) % limit);
-    };
     const auto operand = [&](Bit bit) -> std::uint16_t {
         if (bit == LDC || bit == ANDC || bit == STC)
             return below(4) * 100 + below(2) * 10 + below(8) + (bit == STC ? 1000 : 0);
@@ -184,11 +190,7 @@ std::vector<be16> makeLongProgram() {
                                      "ORM",  "ORNM",  "ANDC",  "STM",   "STM",   "STNM",  "STSM",
                                      "STC",  "LDPEM", "_TON",  "_TONr", "_CUPr", "_ADDr", "_MULr",
                                      "_DIV", "_GTr",  "MOVFF", "MOVLL", "_AND4", "_LMT",  "_SEL2"};
-    std::uint32_t random = 1;
-    const auto below = [&](std::uint32_t limit) {
-        random = random * 1664525 + 1013904223;
-        return (random >> 16) % limit;
-    };
+    Random below;
     std::string text;
     for (std::size_t words = 1; words < 59990;) {
         std::string name = names[below(std::size(names))];
