@@ -2,10 +2,14 @@
 
 include(GoogleTest)
 
-# qkrm_subsystem(NAME SOURCES file... [USES subsystem...])
-# A static library whose public headers lie in the folder include/ beside the caller.
+# qkrm_subsystem(NAME [SOURCES file...] [USES subsystem...])
+# A static library whose public headers lie in the folder include/ beside the caller. Its sources
+# are all that lie under source/, unless they are named.
 function(qkrm_subsystem name)
     cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
+    if(NOT ARG_SOURCES)
+        file(GLOB_RECURSE ARG_SOURCES CONFIGURE_DEPENDS source/*.cpp)
+    endif()
     add_library(${name} STATIC ${ARG_SOURCES})
     target_include_directories(${name} PUBLIC include PRIVATE source)
     target_link_libraries(${name} PUBLIC ${ARG_USES})

@@ -1,6 +1,6 @@
 #include <1131/Ladder.h>
 
-#include "Rows.h"
+#include "instructions/Rows.h"
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 

@@ -2,8 +2,8 @@
 
 #include <1131/LadderHW.h>
 
-#include "SaveValues.h"
-#include "ScanThread.h"
+#include "engine/SaveValues.h"
+#include "engine/ScanThread.h"
 #include <Platform/Console.h>
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>

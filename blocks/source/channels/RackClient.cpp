@@ -1,4 +1,4 @@
-#include "RackClient.h"
+#include "channels/RackClient.h"
 
 #include <APShell/Schedule.h>
 #include <blocks/FBAccess.h>

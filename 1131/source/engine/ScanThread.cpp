@@ -3,7 +3,7 @@
 // What a pass does follows from the module's part in a redundant pair: the ACTIVE runs full scans,
 // a synchronised STANDBY only moves values, so that it can take over, and everyone else waits.
 
-#include "ScanThread.h"
+#include "engine/ScanThread.h"
 
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>

@@ -2,7 +2,7 @@
 
 #include <1131/LadderHW.h>
 
-#include "SaveValues.h"
+#include "engine/SaveValues.h"
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>

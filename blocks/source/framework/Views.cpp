@@ -1,4 +1,4 @@
-#include "Views.h"
+#include "framework/Views.h"
 
 namespace {
 

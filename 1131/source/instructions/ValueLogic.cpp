@@ -2,8 +2,8 @@
 //
 // Arithmetic is in single precision.
 
-#include "Floats.h"
-#include "Rows.h"
+#include "instructions/Floats.h"
+#include "instructions/Rows.h"
 
 #include <algorithm>
 #include <bit>

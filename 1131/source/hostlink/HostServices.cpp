@@ -1,7 +1,7 @@
 // One row for each service code. Its function reads the message's data, which cannot pass their
 // end, and calls the engine.
 
-#include "HostServices.h"
+#include "hostlink/HostServices.h"
 
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>

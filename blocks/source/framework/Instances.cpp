@@ -4,8 +4,8 @@
 // given back after it says that there is none. What a kill in between leaves on the non-volatile
 // heap is swept at the next start: the blocks are the heap's only users.
 
-#include "RackClient.h"
-#include "Views.h"
+#include "channels/RackClient.h"
+#include "framework/Views.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <blocks/FBAccess.h>

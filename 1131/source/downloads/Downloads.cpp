@@ -1,6 +1,6 @@
 // The program, the values and the tags of a download, and the tool's image of the project.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 #include <Redund/Redundancy.h>
 

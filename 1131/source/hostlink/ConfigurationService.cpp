@@ -4,7 +4,7 @@
 
 #include <1131/ConfigurationService.h>
 
-#include "HostServices.h"
+#include "hostlink/HostServices.h"
 #include <1131/LadderHW.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>

@@ -4,7 +4,7 @@
 // is, so that one result can drive several. An edge compares its input with what it was at the last
 // scan, in a temporary bool of its own. All logic is bitwise on the byte.
 
-#include "Rows.h"
+#include "instructions/Rows.h"
 
 #include <algorithm>
 #include <array>

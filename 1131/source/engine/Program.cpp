@@ -1,6 +1,6 @@
 #include <1131/Program.h>
 
-#include "Rows.h"
+#include "instructions/Rows.h"
 #include <rackio/IoTypes.h>
 
 namespace ladder {

@@ -3,7 +3,7 @@
 // The tool says how many bytes it still wants; an answer begins that many before the end and holds
 // as many as have room. With the rest of the number the tool asks again.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 namespace ladder {
 namespace {

@@ -3,7 +3,7 @@
 // Four of the lists are streams of 16-bit numbers, cut into blocks anywhere: a number can begin in
 // one block and end in the next.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 #include <Platform/Log.h>
 

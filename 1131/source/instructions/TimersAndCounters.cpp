@@ -4,7 +4,7 @@
 // delta. In a timer the expiry test comes before the time of the same scan is added, so that the
 // output follows one scan after the time is reached.
 
-#include "Rows.h"
+#include "instructions/Rows.h"
 
 #include <limits>
 

@@ -3,7 +3,7 @@
 //
 // Each belongs to the block with the input, which has room for one link for each of its inputs.
 
-#include "InternalLinks.h"
+#include "framework/InternalLinks.h"
 
 #include <APShell/Links.h>
 #include <Platform/Log.h>

@@ -1,6 +1,6 @@
-#include "SaveValues.h"
+#include "engine/SaveValues.h"
 
-#include "Floats.h"
+#include "instructions/Floats.h"
 #include <1131/NvData.h>
 
 namespace ladder {

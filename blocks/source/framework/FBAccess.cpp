@@ -5,9 +5,9 @@
 
 #include <blocks/FBAccess.h>
 
-#include "InternalLinks.h"
-#include "ObjectDescriptions.h"
-#include "Views.h"
+#include "framework/InternalLinks.h"
+#include "framework/ObjectDescriptions.h"
+#include "framework/Views.h"
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
 

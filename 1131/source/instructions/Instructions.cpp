@@ -1,6 +1,6 @@
 // The table of all instructions, put together from the families.
 
-#include "Rows.h"
+#include "instructions/Rows.h"
 
 namespace ladder {
 namespace {

@@ -1,4 +1,4 @@
-#include "IoTypeInfo.h"
+#include "channels/IoTypeInfo.h"
 
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>

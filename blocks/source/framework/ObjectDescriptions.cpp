@@ -1,7 +1,7 @@
 // How hosts see parameters and views: object code, data type, and the identifiers under which the
 // device description explains them. Everything follows from the declarations of the block types.
 
-#include "ObjectDescriptions.h"
+#include "framework/ObjectDescriptions.h"
 
 #include <limits>
 

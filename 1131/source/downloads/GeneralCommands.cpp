@@ -3,7 +3,7 @@
 // Commands that download something fill the staging record. The others act at once or answer what
 // the tool asks for. The codes up to 170 that have no row are acknowledged and do nothing.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 #include <Platform/Log.h>
 #include <rackio/ModuleAreas.h>

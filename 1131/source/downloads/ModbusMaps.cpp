@@ -1,6 +1,6 @@
 // The four maps from Modbus addresses to 1131 data. An address finds its entry at address + 1.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 #include <algorithm>
 

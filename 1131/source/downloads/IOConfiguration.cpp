@@ -2,7 +2,7 @@
 // with their outputs in save mode, the modules that it expects, and what the block's inputs and
 // outputs are bound to.
 
-#include "Commands.h"
+#include "downloads/Commands.h"
 
 #include <Platform/Log.h>
 #include <rackio/ModuleBus.h>
