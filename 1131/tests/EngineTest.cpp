@@ -311,6 +311,34 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     EXPECT_TRUE(output(103));
 }
 
+TEST_F(EngineTest, TheLaddersModulesWorkWhetherOrNotTheHcBlockIsExecuted) {
+    start();
+    ucMIOClients = IO_BOTH; // an HC block without a schedule
+    startDownload();
+    stage("LDC 0; STC 100; _END");
+    commit();
+    pLadder->ChooseMode(1);
+    const auto follows = [&](unsigned channel, bool on) {
+        input(0, on);
+        RTOS_Sleep(300);
+        return output(channel) == on;
+    };
+    EXPECT_TRUE(follows(100, true));
+
+    blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{20 * 32}; };
+    IOSHcBlockExecutes(); // for the last time
+    EXPECT_EQ(ucCallMIOScan, IO_BLOCKS);
+    EXPECT_TRUE(follows(100, false));
+
+    rack->plug(0, 2, backplane::ModuleType::DO8);
+    StagedDownload& staged = startDownload();
+    staged.sPoint[4].configured = FLAG_ON;
+    staged.aucRetainPointMask[4] = 1;
+    stage("LDC 0; STC 200; _END");
+    commit();
+    EXPECT_TRUE(follows(200, true));
+}
+
 TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
     constexpr std::uint16_t MODULE = 2300;
     struct {

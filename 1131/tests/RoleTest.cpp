@@ -3,6 +3,7 @@
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Platform/Hardware.h>
+#include <Redund/Machinery.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 
@@ -12,53 +13,23 @@ using namespace ladder;
 
 namespace {
 
-struct Pair {
+struct Pair : redund::StandAlone {
     std::uint8_t role = 0; ///< 2 ACTIVE, 1 synchronised STANDBY
-    std::uint8_t justTakenOver = RED_FALSE;
     std::uint8_t busy = RED_FALSE;
     std::uint8_t mirrors = RED_FALSE;
     std::vector<std::uint32_t> transfers; ///< the times of the calls
+
+    redund::Readiness readiness() const override { return redund::Readiness{role}; }
+    bool isPrimary() const override { return role == 2; }
+    bool isSecondary() const override { return role == 1; }
+    bool isStandAlone() const override { return false; }
+    std::uint32_t difRef1131() const override { return 77; }
+    bool is1131CyclicTransferAllowed(bool) const override { return mirrors; }
+    bool make1131CyclicTransfer() override {
+        transfers.push_back(HrdwGet1msTickCounter());
+        return busy;
+    }
 } pair;
-
-} // namespace
-
-std::uint8_t ucFB_Sch_Sync = RED_FALSE;
-std::uint8_t RedDeviceRoleIsPrimaryAndHasTheBus() {
-    return pair.role;
-}
-std::uint8_t RedDeviceRoleIsPrimary() {
-    return pair.role == 2 ? RED_TRUE : RED_FALSE;
-}
-std::uint8_t RedundDeviceIsStandAlone() {
-    return RED_FALSE;
-}
-std::uint8_t RedGetRole() {
-    return pair.role;
-}
-std::uint8_t RedGetHasJustTakenOver() {
-    return pair.justTakenOver;
-}
-void RedSetHasJustTakenOver(std::uint8_t flag) {
-    pair.justTakenOver = flag;
-}
-std::uint32_t Red1131DifRef() {
-    return 77;
-}
-std::uint32_t RedGetTimeInMsToSync1131() {
-    return 1000000;
-}
-std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t) {
-    return pair.mirrors;
-}
-std::uint8_t RedMake1131CyclicTransfer() {
-    pair.transfers.push_back(HrdwGet1msTickCounter());
-    return pair.busy;
-}
-void RedSetLS_TransferencePending() {}
-void RedSetFS_TransferencePending() {}
-void RedSetEndOf1131Download() {}
-
-namespace {
 
 auto& B = nvol1131.B;
 
@@ -66,6 +37,7 @@ auto& B = nvol1131.B;
 class RoleTest : public testing::Test {
 protected:
     RoleTest() {
+        redund::connect(pair);
         IMBInit();
         pLadder = new CLadderHW;
         pLadder->InitLadder(0);
@@ -90,7 +62,7 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     nvol1131.sVar1131.ulBackgroundTime = 1000;
     RTOS_Sleep(100);
     pair.role = 2;
-    pair.justTakenOver = RED_TRUE;
+    RedSetHasJustTakenOver(RED_TRUE);
     RTOS_Sleep(1000); // one scan
     EXPECT_EQ(nvol1131.LD[0], 77);
     RTOS_Sleep(1000);

@@ -1,69 +1,59 @@
-// The redundancy of a module that stands alone.
-
 #include <Redund/Redundancy.h>
 
-#include <Platform/Rtos.h>
-#include <rackio/ModuleBus.h>
+#include <Redund/Machinery.h>
 
 namespace {
 
-bool started = false;
-bool hasTheBus = false; ///< the answer of the last IMBTryAcquireBus
+redund::StandAlone standAlone;
+redund::StandAlone* machinery = &standAlone;
 std::uint8_t hasJustTakenOver = RED_FALSE;
 
 std::uint8_t redBoolean(bool value) {
     return value ? RED_TRUE : RED_FALSE;
 }
 
-/// Another module may have the bus of a shared rack. It passes on when that one gives it up or
-/// dies: ask again until then.
-void askForTheBus(std::uintptr_t) {
-    static RtosTimer* const retry =
-        RTOS_CreateTimer("Bus request", askForTheBus, 0, 1000, 0, false);
-    hasTheBus = IMBTryAcquireBus();
-    if (!hasTheBus)
-        RTOS_TimerChangeState(retry, true);
-}
-
-void startAlone() {
-    started = true;
-    askForTheBus(0);
-}
-
 } // namespace
 
+void redund::connect(StandAlone& connected) {
+    machinery = &connected;
+}
+
 void RedundancyFirstStartUp() {
-    startAlone();
+    machinery->startUp(true);
 }
 void RedundancyNotFirstStartUp() {
-    startAlone();
+    machinery->startUp(false);
 }
-void RedWaitSynchronismComplete() {}
-void RedSignalizeEndOfInitHseStack() {}
+void RedWaitSynchronismComplete() {
+    machinery->waitSynchronismComplete();
+}
+void RedSignalizeEndOfInitHseStack() {
+    machinery->endOfInitHseStack();
+}
 
-std::uint8_t RedCanExecuteBlock(std::uint8_t) {
-    return redBoolean(started);
+std::uint8_t RedCanExecuteBlock(std::uint8_t blockType) {
+    return redBoolean(machinery->canExecuteBlock(blockType));
 }
 std::uint8_t RedDeviceRoleIsPrimary() {
-    return redBoolean(started);
+    return redBoolean(machinery->isPrimary());
 }
 std::uint8_t RedDeviceRoleIsSecondary() {
-    return RED_FALSE;
+    return redBoolean(machinery->isSecondary());
 }
 std::uint8_t RedDeviceRoleIsPrimaryAndHasTheBus() {
-    return started && hasTheBus ? 2 : 0;
+    return static_cast<std::uint8_t>(machinery->readiness());
 }
 std::uint8_t RedundDeviceIsStandAlone() {
-    return redBoolean(started);
+    return redBoolean(machinery->isStandAlone());
 }
 std::uint8_t RedIsCommunicatingWithPartner() {
-    return RED_FALSE;
+    return redBoolean(machinery->isCommunicatingWithPartner());
 }
 std::uint8_t RedGetRole() {
-    return started ? 2 : 0;
+    return machinery->isPrimary() ? 2 : machinery->isSecondary() ? 1 : 0;
 }
 std::uint32_t RedGetRemoteSerialNumber() {
-    return 0;
+    return machinery->remoteSerialNumber();
 }
 
 std::uint8_t RedGetHasJustTakenOver() {
@@ -75,19 +65,27 @@ void RedSetHasJustTakenOver(std::uint8_t flag) {
 
 std::uint8_t ucFB_Sch_Sync = RED_FALSE;
 
-std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t) {
-    return RED_FALSE;
+std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run) {
+    return redBoolean(machinery->is1131CyclicTransferAllowed(run));
 }
 std::uint8_t RedMake1131CyclicTransfer() {
-    return RED_FALSE;
+    return redBoolean(machinery->make1131CyclicTransfer());
 }
 std::uint32_t RedGetTimeInMsToSync1131() {
-    return 1000000;
+    return machinery->timeInMsToSync1131();
 }
 std::uint32_t Red1131DifRef() {
-    return 10;
+    return machinery->difRef1131();
 }
-void RedSetLS_TransferencePending() {}
-void RedSetFS_TransferencePending() {}
-void RedSetStartOf1131Download() {}
-void RedSetEndOf1131Download() {}
+void RedSetLS_TransferencePending() {
+    machinery->lsTransferencePending();
+}
+void RedSetFS_TransferencePending() {
+    machinery->fsTransferencePending();
+}
+void RedSetStartOf1131Download() {
+    machinery->startOf1131Download();
+}
+void RedSetEndOf1131Download() {
+    machinery->endOf1131Download();
+}

@@ -5,9 +5,10 @@
 // scan and makes the same ones alone.
 
 #include "BusRegisters.h"
-#include <1131/NvData.h>
+#include "LadderSection.h"
 #include <Measure.h>
 #include <backplane/Board.h>
+#include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
@@ -15,7 +16,7 @@
 #include <cstdio>
 #include <vector>
 
-NV_1131 Nvol1131 nvol1131;
+NV_1131 LadderSection nvol1131;
 
 namespace {
 

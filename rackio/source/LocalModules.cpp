@@ -6,9 +6,9 @@
 
 #include "Handlers.h"
 
-#include <1131/NvData.h>
 #include <Platform/Log.h>
 #include <rackio/Debug.h>
+#include <rackio/LadderRecords.h>
 #include <rackio/ModuleBus.h>
 
 namespace {

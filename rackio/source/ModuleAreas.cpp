@@ -1,13 +1,16 @@
 #include <rackio/ModuleAreas.h>
 
+#include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/Debug.h>
+#include <rackio/LadderRecords.h>
 #include <rackio/ModuleScan.h>
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <optional>
 
 NV_COLDZ ModuleArea asConfModule1;
 NV_COLDZ ModuleArea asConfModule2;
@@ -173,7 +176,7 @@ void join(ConfModule& module, std::uint8_t rack, std::uint8_t slot, std::uint8_t
         module.blocks = takeBlocksArea(rack, slot, type);
         sModuleInfo[rack * IO_SLOTS + slot].area = module.blocks;
     } else {
-        constexpr std::uint32_t STATUS_RECORDS = 896 * 12; // this far after the module's own
+        constexpr std::uint32_t STATUS_RECORDS = REMOTE_GROUP_OFFSET * sizeof(SPoint);
         module.ladder = record;
         module.ladderStatus = isRemoteDiscrete(type) ? record + STATUS_RECORDS : LadderRef{};
     }
@@ -479,8 +482,19 @@ std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t o
 
 namespace {
 
-/// Whether every download that was started is complete. One of the ladder also needs the blocks'
-/// word; one of the blocks does not wait for a ladder that downloads nothing.
+std::optional<std::uint32_t> lastHcExecution; ///< tick
+
+/// Whether the HC block is executed: it has not missed its turn twice.
+bool hcBlockRuns() {
+    constexpr std::uint32_t LATENESS_MS = 100;
+    const std::uint32_t patience = 2 * (blocksSide.SmGetTargetFbMacrocycle() / 32) + LATENESS_MS;
+    if (lastHcExecution && HrdwGet1msTickCounter() - *lastHcExecution > patience)
+        lastHcExecution.reset();
+    return lastHcExecution.has_value();
+}
+
+/// Whether every download that was started is complete. One of the ladder also needs the word of an
+/// HC block that runs; one of the blocks does not wait for a ladder that downloads nothing.
 bool downloadsComplete() {
     const bool ladder = ladderSide.getFlagLadderNewDownload();
     switch (ucMIOClients) {
@@ -489,6 +503,8 @@ bool downloadsComplete() {
     case IO_BLOCKS:
         return ucBlockNewDownload;
     case IO_BOTH:
+        if (ladder && !hcBlockRuns())
+            return true;
         return ucBlockNewDownload && (ladder || !ladderSide.getLadDownInProg());
     default:
         return false;
@@ -544,7 +560,12 @@ void IOSchkMIOScanOwner() {
     const bool ladderIsSlower =
         ladderSide.ladderGetActualMacrocyle() > blocksSide.SmGetTargetFbMacrocycle() / 32;
     const bool ladderRests = ladderSide.getLadInScanType() == LadStop;
-    const bool blocks =
-        ucMIOClients == IO_BLOCKS || (ucMIOClients == IO_BOTH && (ladderIsSlower || ladderRests));
+    const bool bothRun = ucMIOClients == IO_BOTH && hcBlockRuns();
+    const bool blocks = ucMIOClients == IO_BLOCKS || (bothRun && (ladderIsSlower || ladderRests));
     ucCallMIOScan = blocks ? IO_BLOCKS : IO_LADDER;
+}
+
+void IOSHcBlockExecutes() {
+    lastHcExecution = HrdwGet1msTickCounter();
+    IOSchkMIOScanOwner();
 }

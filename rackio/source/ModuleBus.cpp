@@ -9,6 +9,7 @@
 
 #include "BusRegisters.h"
 #include <Platform/Log.h>
+#include <Redund/Machinery.h>
 #include <rackio/IoTypes.h>
 
 namespace {
@@ -246,6 +247,7 @@ bool isSharedRack() {
 void IMBInit() {
     plugIntoRack();
     bus = {};
+    redund::connectBus(IMBTryAcquireBus);
 }
 
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {

@@ -132,7 +132,7 @@ TEST_F(ModuleAreasTest, TheSlowerOrStoppedClientLeavesTheScanToTheOther) {
         ucMIOClients = users;
         clients.ladderScanTime = scanTime;
         clients.ladderInScan = ladder;
-        IOSchkMIOScanOwner();
+        IOSHcBlockExecutes();
         EXPECT_EQ(ucCallMIOScan, driver) << int{users} << " " << scanTime;
     }
 }

@@ -1,12 +1,12 @@
 #include "RackTest.h"
 
-#include <Redund/Redundancy.h>
+#include <Redund/Machinery.h>
 #include <bsp/KeptMemory.h>
 
 #include <cstring>
 
 TestClients clients;
-NV_1131 Nvol1131 nvol1131;
+NV_1131 LadderSection nvol1131;
 
 namespace {
 
@@ -45,16 +45,15 @@ const BlocksSide blocks = {
     .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
 };
 
+struct Redundancy : redund::StandAlone {
+    bool isPrimary() const override { return clients.primary; }
+    bool isStandAlone() const override { return clients.standAlone; }
+} redundancy;
+
 } // namespace
 
-std::uint8_t RedDeviceRoleIsPrimary() {
-    return clients.primary ? RED_TRUE : RED_FALSE;
-}
-std::uint8_t RedundDeviceIsStandAlone() {
-    return clients.standAlone ? RED_TRUE : RED_FALSE;
-}
-
 RackTest::RackTest() {
+    redund::connect(redundancy);
     IOSConnectLadder(ladder);
     IOSConnectBlocks(blocks);
     nvol1131.ulTypeOfRack = 1;

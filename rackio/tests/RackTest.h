@@ -2,7 +2,7 @@
 // clients that the cases set as they need.
 #pragma once
 
-#include <1131/NvData.h>
+#include "LadderSection.h"
 #include <backplane/Board.h>
 #include <rackio/Clients.h>
 #include <rackio/ModuleAreas.h>

@@ -13,6 +13,7 @@
 
 #include <Platform/Records.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/LadderRecords.h>
 
 #include <array>
 #include <cstddef>
@@ -21,16 +22,10 @@
 /// Bools are one byte: 0 is false, 0xFF true. The engine writes no other value; others may.
 inline constexpr std::uint8_t BOOL_OFF = 0;
 inline constexpr std::uint8_t BOOL_ON = 0xFF;
-/// Flags of the engine are 32-bit words with the same two values.
-inline constexpr std::uint32_t FLAG_OFF = 0;
-inline constexpr std::uint32_t FLAG_ON = 0xFF;
 
 inline constexpr std::size_t NUM_BOOLS = 49152;
 inline constexpr std::size_t NUM_VALUES = 12288; ///< elements of LS, LD, FS and FD each
-inline constexpr std::size_t NUM_POINTS = 1024;
 inline constexpr std::size_t NUM_CHANNELS = 8192;
-inline constexpr std::size_t NUM_LOCAL_GROUPS = 128; ///< the first points: 16 racks x 4 slots x 2
-inline constexpr std::size_t REMOTE_GROUP_OFFSET = 896; ///< second copy of the local groups
 inline constexpr std::size_t NUM_RETENTIVE_BOOLS = 1024;
 inline constexpr std::size_t NUM_TAGS = 3276;
 inline constexpr std::size_t NUM_LOCATORS = 2048;
@@ -64,9 +59,6 @@ constexpr bool isInArea(std::uint8_t kind, std::uint16_t index) {
     return kind < DATA_LS || kind > DATA_FD || index < NUM_VALUES;
 }
 
-/// The kind of rack that a project is made for.
-enum TypeOfRack : std::uint32_t { LOCAL_RACK = 1, REMOTE_RACK = 2 };
-
 // --- configuration of the 1131 flexible block ----------------------------------------------------
 
 struct SNumIO {
@@ -98,14 +90,6 @@ struct SMirrorVars {
 static_assert(sizeof(SMirrorVars) == 4100);
 
 // --- digital points ------------------------------------------------------------------------------
-
-/// One group of eight digital points. A local group lies at rack x 8 + slot x 2 + group.
-struct SPoint {
-    std::uint8_t bits; ///< bit n is point n
-    std::uint8_t spare[3];
-    be32 input;      ///< FLAG_ON: inputs, FLAG_OFF: outputs
-    be32 configured; ///< FLAG_ON: the configuration lists the group
-};
 
 struct SChannel {
     be16 point; ///< index into sPoint
@@ -141,120 +125,6 @@ struct SModBusRegister {
     std::uint8_t spare;
 };
 inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024;
-
-// --- modules that the program uses through instructions ------------------------------------------
-//
-// Module codes are rack x 1000 + slot x 100.
-
-struct SChannelScale {
-    be16 range;
-    std::uint8_t spare[2];
-    befloat E0, E100;
-};
-
-struct SAnalogIn {
-    be16 value[8];
-    be16 code;
-    std::uint8_t spare[2];
-    SChannelScale scale[8];
-    std::uint8_t rack, slot;
-    std::uint8_t failures; ///< failed reads in a row; of a remote module its bad channels
-    std::uint8_t bIsThere; ///< 0 not configured, 1 good, 2 failed
-};
-static_assert(sizeof(SAnalogIn) == 120 && offsetof(SAnalogIn, failures) == 118);
-
-struct SAnalogOut {
-    be16 value[4]; ///< raw, as the module takes them
-    be16 code;
-    std::uint8_t spare[2];
-    SChannelScale scale[4];
-    be32 present;
-    std::uint8_t rack, slot;
-    std::uint8_t spare2[2];
-};
-static_assert(sizeof(SAnalogOut) == 68 && offsetof(SAnalogOut, present) == 60);
-
-struct SAnalogOutX {
-    be16 value[8];
-    be16 safeValue[8];
-    SChannelScale scale[8];
-    befloat safe[8];
-    std::uint8_t behaviour[8];
-    be16 code;
-    std::uint8_t status;
-    std::uint8_t spare;
-    be32 present;
-    std::uint8_t rack, slot;
-    std::uint8_t spare2[2];
-};
-static_assert(sizeof(SAnalogOutX) == 180 && offsetof(SAnalogOutX, code) == 168);
-
-struct SHart {
-    std::uint8_t status[9]; ///< of the eight variables and the loop current
-    std::uint8_t spare[3];
-    befloat value[9];
-    befloat f0, f100;
-    std::uint8_t VarC[8];
-    std::uint8_t enabled;
-    std::uint8_t sb;
-    std::uint8_t spare2[2];
-};
-struct SAnalogHart {
-    SHart channel[8];
-    be16 code;
-    std::uint8_t rack, slot;
-    std::uint8_t present;
-    std::uint8_t failures;
-    std::uint8_t status;
-    std::uint8_t spare;
-};
-static_assert(sizeof(SHart) == 68 && sizeof(SAnalogHart) == 552);
-
-struct SConfigTemp {
-    std::uint8_t Damping;
-    std::uint8_t SensorClass;
-    std::uint8_t Connection;
-    std::uint8_t BurnoutSt;
-    std::uint8_t EngUnit;
-    std::uint8_t spare[3];
-    befloat fLowRange, fHighRange;
-};
-struct STemperatureIn {
-    be16 code;
-    std::uint8_t served;
-    std::uint8_t notReady;
-    SConfigTemp channel[8];
-    std::uint8_t pending[4]; ///< commands for the module, 0 is free
-    std::uint8_t differs[2];
-    std::uint8_t failed; ///< bit n: channel n
-    std::uint8_t queued;
-    befloat value[8];
-    std::uint8_t rack, slot;
-    std::uint8_t spare[2];
-    be32 present;
-};
-static_assert(sizeof(STemperatureIn) == 180 && offsetof(STemperatureIn, value) == 140);
-
-struct SPulseChannel {
-    be32 HI, LO, P;
-    be16 count;
-    std::uint8_t spare[2];
-    be32s elapsed; ///< ms in which the pulses were counted
-    std::uint8_t taken;
-    std::uint8_t spare2;
-    be16 state;
-};
-struct SDataPulse {
-    be16 code;
-    std::uint8_t rack, slot;
-    std::uint8_t spare[4];
-    SPulseChannel channel[16]; ///< group x 8 + channel
-    befloat rates[16][20];
-    be32 present;
-    std::uint8_t ratePosition[16];
-    std::uint8_t rateCount[16];
-};
-static_assert(sizeof(SDataPulse) == 1708 && offsetof(SDataPulse, present) == 1672);
 
 // --- engine variables ----------------------------------------------------------------------------
 //

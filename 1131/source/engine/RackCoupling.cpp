@@ -97,6 +97,7 @@ void CLadderHW::BuildIOSConfigTable() {
 void CLadderHW::MioScanIn(std::uint8_t type) {
     ConfigurationLock lock;
     ucLadInScanType = type;
+    IOSchkMIOScanOwner();
     if (nvol1131.sVar1131.ulRun && ucCallMIOScan == IO_LADDER)
         IOSMIOScanIn();
 }

@@ -1,7 +1,7 @@
 // Who may act: the hot-standby redundancy's answers to the other subsystems.
 //
-// Booleans are 0xFF for true and 0 for false. The module works without a partner: it is ACTIVE and
-// stands alone from its start on, and what would go to the partner is settled at once.
+// Booleans are 0xFF for true and 0 for false. The answers are those of a module that stands alone,
+// until the machinery of a pair connects itself (Machinery.h).
 #pragma once
 
 #include <cstdint>

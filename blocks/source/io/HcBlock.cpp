@@ -238,7 +238,7 @@ struct Hc {
         ucStopScanningIO = stopped;
         ucBlkInScanType = stopped ? BlockStop : InScan;
         ucBlkOutScanType = stopped ? BlockStop : OutScanMirror;
-        IOSchkMIOScanOwner(); // a ladder that was stopped would not give the scan away
+        IOSHcBlockExecutes();
         if (ucCallMIOScan == IO_BLOCKS)
             scan();
         if (!stopped)

@@ -120,5 +120,8 @@ void IOSIniDownload(std::uint8_t client);
 /// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
 void IOSChkNewDownload();
 void IOSSwapMIOArea();
-/// Decides who drives the module scan: `ucCallMIOScan`.
+/// Decides who drives the module scan: `ucCallMIOScan`. Of two clients that run it is the faster.
+/// Each asks before its scan: the other one may have stopped.
 void IOSchkMIOScanOwner();
+/// The same for the HC block, which thereby says that it is executed.
+void IOSHcBlockExecutes();
