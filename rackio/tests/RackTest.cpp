@@ -61,7 +61,7 @@ RackTest::RackTest() {
     IOSInitMIOArea(1);
     IOSInitMIOArea(2);
     ucMIOClients = IO_BOTH;
-    ucCallMIOScan = IO_BLOCKS;
+    IOSHcBlockExecutes();
     ucHcBlkOnline = 1;
     ucBlkOutScanType = OutScanMirror;
 }
