@@ -1,12 +1,23 @@
 // The command line of the tools: options, then a command from a table with its arguments.
+//
+// What a person may expect of every tool is here: help and version at once, one line for an error,
+// and a failing exit code when something was not done, or its output was lost.
 #pragma once
 
+#include <bsp/Version.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <span>
 #include <stdexcept>
 #include <string>
 #include <string_view>
+#include <thread>
 
 namespace tools {
 
@@ -16,6 +27,46 @@ using Arguments = std::span<char* const>;
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
+
+/// Fails with the system's reason for what the last call could not do.
+[[noreturn]] inline void failBy(const std::string& what) {
+    throw Failure(what + ": " + std::strerror(errno));
+}
+
+inline std::string toolName() {
+    return program_invocation_short_name;
+}
+
+/// Tells of something that the person may not have meant; the work goes on.
+inline void warn(const std::string& text) {
+    std::fprintf(stderr, "%s: warning: %s\n", toolName().c_str(), text.c_str());
+}
+
+/// Hands on what has been printed.
+inline void flush() {
+    if (std::fflush(stdout) != 0 || std::ferror(stdout))
+        failBy("the output is lost");
+}
+
+/// For commands that go on until Ctrl-C: shows what has been printed and waits. False once the
+/// person has pressed it.
+inline bool pause(std::chrono::milliseconds time) {
+    static volatile std::sig_atomic_t interrupted = 0;
+    for (const int signal : {SIGINT, SIGTERM})
+        std::signal(signal, [](int) { interrupted = 1; });
+    flush();
+    std::this_thread::sleep_for(time);
+    return !interrupted;
+}
+
+/// Written as --name=VALUE before the command.
+struct Option {
+    std::string name;  ///< with its dashes
+    const char* value; ///< what it stands for
+    std::string given; ///< empty without the option
+};
+
+inline constexpr std::size_t ANY = 1000; ///< number of arguments
 
 template <typename Action>
 struct Command {
@@ -37,32 +88,59 @@ void printCommands(const Command<Action> (&commands)[Count]) {
     }
 }
 
-/// The command that the first argument names, with the arguments behind it left. Null when the
-/// person asks for help.
-template <typename Action, std::size_t Count>
-const Command<Action>* takeCommand(const Command<Action> (&commands)[Count], Arguments& arguments,
-                                   const std::string& tool) {
-    const std::string name = arguments.empty() ? "help" : arguments[0];
-    if (name == "help" || name == "--help" || name == "-h")
-        return nullptr;
-    for (const Command<Action>& command : commands) {
-        if (name != command.name)
+/// Takes the options that come before the command, and refuses all others.
+inline void takeOptions(std::span<Option> options, Arguments& arguments) {
+    std::size_t taken = 0;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const std::string argument = arguments[i];
+        if (!argument.starts_with("--"))
             continue;
-        arguments = arguments.subspan(1);
-        if (arguments.size() < command.least || arguments.size() > command.most)
-            throw Failure("usage: " + name + " " + command.arguments);
-        return &command;
+        const std::string name = argument.substr(0, argument.find('='));
+        const auto option = std::ranges::find(options, name, &Option::name);
+        if (option == options.end())
+            throw Failure("there is no option " + name + "; \"" + toolName() +
+                          " --help\" lists them");
+        if (i != taken++ || argument.size() <= name.size() + 1)
+            throw Failure("write it so: " + toolName() + " " + name + "=" + option->value +
+                          " COMMAND ...");
+        option->given = argument.substr(name.size() + 1);
     }
-    throw Failure("there is no command \"" + name + "\"; \"" + tool + " help\" lists them");
+    arguments = arguments.subspan(taken);
+}
+
+/// The command that the first argument names, with the arguments behind it left.
+template <typename Action, std::size_t Count>
+const Command<Action>& takeCommand(const Command<Action> (&commands)[Count], Arguments& arguments) {
+    const std::string name = arguments.empty() ? "" : arguments[0];
+    const auto* command = std::ranges::find(commands, name, &Command<Action>::name);
+    if (command == std::end(commands))
+        throw Failure("there is no command \"" + name + "\"; \"" + toolName() +
+                      " --help\" lists them");
+    arguments = arguments.subspan(1);
+    if (arguments.size() < command->least || arguments.size() > command->most)
+        throw Failure("usage: " + name + " " + command->arguments);
+    return *command;
 }
 
 /// The life of a tool: does what the arguments say, or tells why it cannot be done.
-inline int run(const char* tool, void (*execute)(Arguments arguments), int count, char** values) {
+inline int run(void (*execute)(Arguments arguments), void (*printHelp)(), int count,
+               char** values) {
+    const Arguments arguments(values + 1, static_cast<std::size_t>(count - 1));
+    const auto has = [&](std::string_view word) {
+        return std::ranges::find(arguments, word) != arguments.end();
+    };
     try {
-        execute({values + 1, static_cast<std::size_t>(count - 1)});
+        if (arguments.empty() || arguments[0] == std::string_view("help") || has("--help") ||
+            has("-h"))
+            printHelp();
+        else if (has("--version"))
+            std::printf("%s, %s\n", toolName().c_str(), FIRMWARE_VERSION);
+        else
+            execute(arguments);
+        flush();
         return EXIT_SUCCESS;
     } catch (const Failure& failure) {
-        std::fprintf(stderr, "%s: %s\n", tool, failure.what());
+        std::fprintf(stderr, "%s: %s\n", toolName().c_str(), failure.what());
         return EXIT_FAILURE;
     }
 }

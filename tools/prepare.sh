@@ -28,3 +28,16 @@ build() {
     cmake -S "$PROJECT" --preset "$1" >/dev/null
     cmake --build "$PROJECT/build/$1" --target "${@:2}"
 }
+
+# answer_questions OPTION...: ends the script if they ask for its usage() or the version.
+answer_questions() {
+    local option
+    for option in "$@"; do
+        case $option in
+        --help | -h) usage ;;
+        --version) sed -n 's/.*FIRMWARE_VERSION.*"\(.*\)";/\1/p' "$PROJECT/bsp/include/bsp/Version.h" ;;
+        *) continue ;;
+        esac
+        exit 0
+    done
+}

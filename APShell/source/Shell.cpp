@@ -52,6 +52,8 @@ int ApsCustCallback(int connection, int, char* const* arguments) {
 
 int ApsHelpCallback(int connection, int, char* const*) {
     DbgAddReply(connection, "apsloglvl - ApShell log level sintaxe: apsloglvl level - level = 0-3");
+    DbgAddReply(connection,
+                "    \"Running Red Trd\" in the log every second is normal; apsloglvl 0 ends it.");
     return 1;
 }
 

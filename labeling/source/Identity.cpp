@@ -9,6 +9,7 @@
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <bsp/ProgramFile.h>
+#include <bsp/Version.h>
 
 #include <cstddef>
 #include <cstring>
@@ -21,7 +22,6 @@ char aaucSmDevId[32];
 
 namespace {
 
-constexpr std::string_view FIRMWARE_VERSION = "QKRM 1.00";
 // The pages offer no firmware update to a monitor whose version begins with B.
 constexpr std::string_view MONITOR_VERSION = "BUILT-IN";
 constexpr std::string_view DEVICE_TYPE = "00A5E1002B:ZARN-QKRM:";

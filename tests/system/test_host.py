@@ -9,7 +9,7 @@ from module import PATIENCE, ModuleTest, wait_for
 HOST = os.environ["QKRM_HOST"]
 TIMER = """
 project DEMO
-LS0 = 500      # preset, ms
+LS0 = 0500     # preset, ms
 FS1 = 2.5
 LDFF 0
 STM 10240
@@ -59,8 +59,8 @@ class Host(ModuleTest):
         self.host("download", "-", text=TIMER)
         self.host("run")
         wait_for(lambda: self.host("read", "B10241") == "B10241 = 1\n", "the timer")
-        self.host("write", "LS0=3600000", "FS0=-0.125")
-        self.assertEqual(self.host("read", "LS0"), "LS0 = 3600000\n")
+        self.host("write", "LS0=3600000", "FS0=-0.125", "LS1=0800")
+        self.assertEqual(self.host("read", "LS0", "LS1"), "LS0 = 3600000\nLS1 = 800\n")
         self.assertEqual(self.host("read", "FS0", "FS1"), "FS0 = -0.125\nFS1 = 2.5\n")
         self.assertEqual(self.host("read", "B10240"), "B10240 = 1\n", "it goes on")
 
@@ -80,9 +80,13 @@ class Host(ModuleTest):
             "LDFF 0\nSTM 50000\n_END": "line 2: an operand",
             "inputs 0\nLDC 3\nSTC 105\n_END": "group 10 ",
             "LDFF 0": "no end",
+            "inputs 20\noutputs 20": "line 2: group 20 cannot be both",
+            "outputs 31\n_END": "line 1: group 31 is a module's second",
+            "inputs 20\nLDFF 0\nSTC 200\n_END": "line 3: STC sets an output",
+            "LDFF 0\n_END\nSTM 0": "line 3: this never runs",
         }.items():
             self.assertIn(reason, self.refused("download", "-", text=text))
-        self.assertIn("no file", self.refused("download", "/"))
+        self.assertIn("no program", self.refused("run"))
         self.assertIn("no project", self.refused("write", "LS0=1"))
         self.assertIn("does not use LS7", self.refused("read", "LS7"))
         self.module.power_off()

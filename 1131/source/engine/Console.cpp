@@ -86,7 +86,10 @@ bool toggleModuleLog(int connection, char* const*) {
 }
 
 constexpr ConsoleCommand COMMANDS[] = {
-    {"ladloglvl", "0..4", "how much the ladder engine logs", setLogLevel},
+    {"ladloglvl", "0..4",
+     "how much the ladder engine logs. At every level, \"POP at line 718.\" after a host's "
+     "commands is normal: the host has left",
+     setLogLevel},
     {"maistats", "", "logs the statistics of the analog input instructions", logAnalogStatistics},
     {"mairst", "", "resets them", resetAnalogStatistics},
     {"mdostats", "", "logs the statistics of the digital output instructions",

@@ -36,10 +36,6 @@ HostAddress hostAddress(const sockaddr_in& address) {
     return result;
 }
 
-[[noreturn]] void failBy(const std::string& what) {
-    throw Failure(what + ": " + std::strerror(errno));
-}
-
 /// Waits until there is something to receive.
 bool await(int descriptor, Clock::time_point end) {
     pollfd waiting{descriptor, POLLIN, 0};

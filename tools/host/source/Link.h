@@ -12,6 +12,7 @@
 
 namespace host {
 
+using tools::failBy;
 using tools::Failure;
 
 std::string textOf(const HostAddress& address);

@@ -3,9 +3,10 @@
 
 #include "Project.h"
 
+#include "Checks.h"
 #include <1131/Assembler.h>
 #include <1131/Program.h>
-#include <bsp/Text.h>
+#include <tools/TextFile.h>
 
 #include <algorithm>
 #include <chrono>
@@ -19,23 +20,21 @@ constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the mo
 constexpr std::size_t LONGEST_NAME = sizeof(SExtent::aucIdentity);
 constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request; a multiple of every element
 constexpr std::size_t MOST_VALUES = 160;
-constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
 
-std::vector<std::uint16_t> groupsOf(std::istream& words) {
-    std::vector<std::uint16_t> result;
+void addGroups(std::istream& words, Group group, Project& project) {
     for (std::string word; words >> word;) {
-        const auto group = bsp::parseNumber<std::uint16_t>(word);
-        if (!group || !ladder::localGroup(*group))
+        const auto number = bsp::parseNumber<std::uint16_t>(word);
+        if (!number || !ladder::localGroup(*number))
             throw Failure("\"" + word +
                           "\" is no group of points; a group is numbered rack x 100 + "
                           "slot x 10 + group");
-        result.push_back(*group);
+        if (project.groups.emplace(*number, group).first->second.output != group.output)
+            throw Failure("group " + word + " cannot be both inputs and outputs");
     }
-    return result;
 }
 
 /// Takes a line that is not part of the program; false when it is.
-bool parseLine(const std::string& line, Project& project) {
+bool parseLine(const std::string& line, int number, Project& project) {
     if (const auto equals = line.find('='); equals != line.npos) {
         const Variable variable = parseVariable(bsp::trimmed(line.substr(0, equals)));
         project.values[variable] =
@@ -50,36 +49,11 @@ bool parseLine(const std::string& line, Project& project) {
         if (project.name.size() > LONGEST_NAME)
             throw Failure("a project's name has at most " + std::to_string(LONGEST_NAME) +
                           " characters");
-    } else if (first == "inputs")
-        project.inputs = groupsOf(words);
-    else if (first == "outputs")
-        project.outputs = groupsOf(words);
+    } else if (first == "inputs" || first == "outputs")
+        addGroups(words, {first == "outputs", number}, project);
     else
         return false;
     return true;
-}
-
-/// Notes what the program's operands name.
-void noteOperands(Project& project) {
-    for (std::size_t position = 0; position < project.program.size();) {
-        const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
-        const be16* word = project.program.data() + position;
-        for (const ladder::Kind kind : info.operands)
-            if (kind != ladder::Kind::EdgeMemory)
-                project.used[kind].insert(*word++);
-        position += info.words;
-    }
-}
-
-/// A point whose group the project does not declare never reaches the rack.
-void checkChannels(Project& project) {
-    std::set<std::uint16_t> groups(project.inputs.begin(), project.inputs.end());
-    groups.insert(project.outputs.begin(), project.outputs.end());
-    for (const std::uint16_t channel : project.used[ladder::Kind::Channel])
-        if (channel < ladder::FIRST_EXTENDED_CHANNEL && !groups.contains(channel / 10))
-            throw Failure("the program uses channel " + std::to_string(channel) +
-                          ": name its group " + std::to_string(channel / 10) +
-                          " among the inputs or outputs");
 }
 
 void noteBools(Project& project) {
@@ -113,6 +87,14 @@ Bytes listOf(const Numbers& numbers) {
 
 Bytes counted(const Bytes& list, std::size_t count) {
     return Bytes().put(le16(static_cast<std::uint16_t>(count))).add(list);
+}
+
+Bytes listOfGroups(const Project& project, bool outputs) {
+    std::vector<std::uint16_t> numbers;
+    for (const auto& [number, group] : project.groups)
+        if (group.output == outputs)
+            numbers.push_back(number);
+    return counted(listOf(numbers), numbers.size());
 }
 
 void sendProgram(Link& link, std::span<const be16> program) {
@@ -149,9 +131,8 @@ void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project) {
     auto used = project.used;
-    std::erase_if(used[ladder::Kind::Channel], [&](std::uint16_t channel) {
-        return std::ranges::find(project.outputs, channel / 10) == project.outputs.end();
-    });
+    std::erase_if(used[ladder::Kind::Channel],
+                  [&](std::uint16_t channel) { return !project.drives(channel / 10); });
     const std::pair<ladder::Kind, LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -178,10 +159,9 @@ enum class Program { New, Same };
 
 void send(Link& link, const Project& project, Program program) {
     const Bytes name = Bytes(project.name.begin(), project.name.end());
-    link.ask(SERVICE_DOWNLOAD_CONFIGURATION,
-             counted(name, name.size())
-                 .add(counted(listOf(project.inputs), project.inputs.size()))
-                 .add(counted(listOf(project.outputs), project.outputs.size())));
+    link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
+                                                 .add(listOfGroups(project, false))
+                                                 .add(listOfGroups(project, true)));
     if (program == Program::New) {
         sendProgram(link, project.program);
         sendText(link, project.text);
@@ -195,22 +175,33 @@ void send(Link& link, const Project& project, Program program) {
     std::this_thread::sleep_for(TIME_OF_SCANS); // the next one takes the download over
 }
 
+std::size_t readImageSize(Link& link) {
+    return ByteReader(link.command(COMMAND_PROJECT_IMAGE_SIZE)).take<le32>();
+}
+
 } // namespace
+
+std::vector<Operand> operandsOf(const Project& project) {
+    std::vector<Operand> result;
+    for (std::size_t position = 0; project.program[position] != OPCODE_END;) {
+        const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
+        std::size_t word = position;
+        for (const ladder::Kind kind : info.operands)
+            if (kind != ladder::Kind::EdgeMemory) {
+                result.push_back({info, kind, project.program[word], word});
+                ++word;
+            }
+        position += info.words;
+    }
+    return result;
+}
 
 Project parseProject(const std::string& text, const std::string& name) {
     Project project{.text = text, .name = name};
     std::string program;
-    std::istringstream lines(text);
-    int number = 1;
-    for (std::string line; std::getline(lines, line); ++number, program += '\n') {
-        line = bsp::trimmed(line.substr(0, line.find('#')));
-        try {
-            if (!parseLine(line, project))
-                program += line;
-        } catch (const Failure& failure) {
-            throw Failure("line " + std::to_string(number) + ": " + failure.what());
-        }
-    }
+    tools::forEachLine(text, [&](const std::string& line, int number) {
+        program += parseLine(line, number, project) ? "\n" : line + "\n";
+    });
     const ladder::Assembly assembly = ladder::assemble(program);
     if (!assembly.error.empty())
         throw Failure(assembly.error);
@@ -224,11 +215,11 @@ Project parseProject(const std::string& text, const std::string& name) {
     if (const auto fault =
             ladder::findFault(project.program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL))
         throw Failure(fault->position < assembly.lines.size()
-                          ? "line " + std::to_string(assembly.lines[fault->position]) + ": " +
-                                fault->reason
+                          ? tools::atLine(assembly.lines[fault->position], fault->reason)
                           : fault->reason);
-    noteOperands(project);
-    checkChannels(project);
+    checkProject(project, assembly.lines);
+    for (const Operand& operand : operandsOf(project))
+        project.used[operand.kind].insert(operand.index);
     noteBools(project);
     return project;
 }
@@ -239,14 +230,29 @@ std::string readProjectName(Link& link) {
     return std::string(bsp::trimmed(std::string(name.begin(), name.end())));
 }
 
-Project readProject(Link& link) {
-    const Bytes size = link.command(COMMAND_PROJECT_IMAGE_SIZE);
+std::optional<Project> findProject(Link& link) {
     const Bytes image =
-        link.readBack(COMMAND_PROJECT_IMAGE_READ, ByteReader(size).take<le32>(), "its project");
+        link.readBack(COMMAND_PROJECT_IMAGE_READ, readImageSize(link), "its project");
     const std::string text(image.begin(), image.end());
     if (!text.starts_with(MARK))
-        throw Failure("the module has no project that qkrm-host has downloaded");
-    return parseProject(text.substr(MARK.size()), readProjectName(link));
+        return std::nullopt;
+    const std::string name = readProjectName(link);
+    try {
+        return parseProject(text.substr(MARK.size()), name);
+    } catch (const Failure& failure) { // it must not stand in the way of a new one
+        tools::warn(std::string("the module's project is not understood: ") + failure.what());
+        return std::nullopt;
+    }
+}
+
+Project readProject(Link& link) {
+    if (const auto project = findProject(link))
+        return *project;
+    throw Failure("the module has no project that qkrm-host has downloaded");
+}
+
+bool hasProgram(Link& link) {
+    return readImageSize(link) > 0 || !readProjectName(link).empty();
 }
 
 void download(Link& link, const Project& project) {

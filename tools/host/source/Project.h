@@ -1,38 +1,65 @@
 // A ladder project as text, and its way into a module:
 //
 //     project TANK 1        # programs of the same project take over each other's values
-//     inputs 0 1            # groups of eight points: rack x 100 + slot x 10 + group
-//     outputs 10
+//     inputs 20             # groups of eight points: rack x 100 + slot x 10 + group
+//     outputs 30
 //     LS0 = 1000            # values to begin with
-//     LDFF 0; STM 10240     # all other lines are the program
-//     _TONr 10240,10241,0,0
+//     LDC 200; STM 0        # all other lines are the program
+//     _TONr 0,1,0,0
 //     _END
 //
 // The text goes along with the download, so the module can be asked for it.
 #pragma once
 
 #include "Values.h"
-#include <1131/Operands.h>
+#include <1131/Instructions.h>
 
 #include <map>
+#include <optional>
 #include <set>
 
 namespace host {
 
+/// In which a module with the usual times has scanned again.
+inline constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
+
+/// Eight digital points of the rack.
+struct Group {
+    bool output;
+    int line; ///< that names it
+};
+
 struct Project {
     std::string text;
     std::string name;
-    std::vector<std::uint16_t> inputs, outputs;
+    std::map<std::uint16_t, Group> groups; ///< by their numbers
     std::vector<be16> program;
     std::map<Variable, std::uint32_t> values;
     std::map<ladder::Kind, std::set<std::uint16_t>> used; ///< indexes that the project names
+
+    bool drives(std::uint16_t group) const {
+        return groups.contains(group) && groups.at(group).output;
+    }
 };
+
+struct Operand {
+    const OpCodeInfo& instruction;
+    ladder::Kind kind;
+    std::uint16_t index;
+    std::size_t position; ///< of its word in the program
+};
+/// All operands of the program, up to its end.
+std::vector<Operand> operandsOf(const Project& project);
 
 /// Reads a project and checks its program. Its name is the given one unless the text has another.
 Project parseProject(const std::string& text, const std::string& name);
 std::string readProjectName(Link& link);
 /// The project that was downloaded last, if a program of this kind did it.
+std::optional<Project> findProject(Link& link);
+/// The same where there must be one.
 Project readProject(Link& link);
+/// Whether any tool has downloaded a program.
+bool hasProgram(Link& link);
 
 /// Puts a project into the module, which takes it over with its next scan.
 void download(Link& link, const Project& project);

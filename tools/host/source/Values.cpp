@@ -32,7 +32,7 @@ std::uint32_t parseValue(const Area& area, const std::string& text) {
     if (&area == &FS) {
         result = std::bit_cast<std::uint32_t>(std::strtof(text.c_str(), &end));
     } else {
-        const long long number = std::strtoll(text.c_str(), &end, 0);
+        const long long number = std::strtoll(text.c_str(), &end, text.starts_with("0x") ? 16 : 10);
         result = static_cast<std::uint32_t>(number);
         if (&area == &B ? number != 0 && number != 1
                         : number != static_cast<std::int32_t>(number) && number != result)

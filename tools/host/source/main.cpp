@@ -1,20 +1,19 @@
 // qkrm-host: a module's ladder program in a person's hands.
 
+#include "Checks.h"
 #include "Project.h"
 
 #include <1131/Instructions.h>
-#include <bsp/Settings.h>
-#include <tools/CommandLine.h>
+#include <tools/TextFile.h>
+#include <tools/UsualModule.h>
 
 #include <arpa/inet.h>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
-#include <fstream>
-#include <iostream>
-#include <iterator>
 
 using namespace host;
+using tools::ANY;
 using tools::Arguments;
 
 namespace {
@@ -88,12 +87,22 @@ std::uint32_t readScanTime(Link& link) {
     return time;
 }
 
+enum class State : std::uint8_t { Stopped, Runs, Waits };
+
+State readState(Link& link) {
+    return State{link.ask(SERVICE_CHECK_FUNCTIONALITY).at(1)};
+}
+
+const char* nameOf(State state) {
+    return state == State::Stopped ? "stopped"
+           : state == State::Runs  ? "runs"
+                                   : "waits: the partner is active";
+}
+
 void show(const Place& place, Arguments) {
     print(askModule(place.module));
     Link link = place.link();
-    static constexpr const char* states[] = {"stopped", "runs", "waits: the partner is active"};
-    const Bytes state = link.ask(SERVICE_CHECK_FUNCTIONALITY);
-    std::printf("Program          %s\n", state.at(1) < 3 ? states[state.at(1)] : "?");
+    std::printf("Program          %s\n", nameOf(readState(link)));
     std::printf("Project          %s\n", readProjectName(link).c_str());
     std::printf("Scan time        %u ms\n", readScanTime(link));
     std::printf("Modes           ");
@@ -144,21 +153,51 @@ void listInstructions(const Place&, Arguments) {
 
 // --- changing ------------------------------------------------------------------------------------
 
-void loadProject(const Place& place, Arguments arguments) {
-    const std::string file = arguments[0];
-    std::ifstream opened(file);
-    if (file != "-" && (!opened || std::filesystem::is_directory(file)))
-        throw Failure("there is no file " + file);
-    std::istream& in = file == "-" ? std::cin : opened;
-    const std::string text(std::istreambuf_iterator<char>(in), {});
-    const Project project =
-        parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
-    Link link = place.link();
-    download(link, project);
+/// The module's rack, if that is a file which this tool finds by the same settings.
+std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
+    const std::string file = tools::usualRack();
+    if (place.module != parseAddress(tools::usualAddress()) || !std::filesystem::exists(file))
+        return nullptr;
+    std::string ignored;
+    return backplane::Rack::open(file, ignored);
 }
 
-void chooseMode(const Place& place, std::uint8_t run) {
-    place.link().ask(SERVICE_CHOOSE_MODE, {run});
+/// The module itself looks at a project's slots only while it runs the program.
+void checkRack(const Place& place, Link& link, const Project& project) {
+    auto rack = rackAtHand(place);
+    if (!rack && readState(link) == State::Runs)
+        rack = readRack(link);
+    if (rack)
+        warnOfRack(project, *rack);
+}
+
+void loadProject(const Place& place, Arguments arguments) {
+    const std::string file = arguments[0];
+    const std::string text = tools::readFile(file);
+    const Project project = tools::forFile(file, [&] {
+        return parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
+    });
+    Link link = place.link();
+    const std::optional<Project> before = findProject(link);
+    download(link, project);
+    if (before)
+        warnOfDroppedOutputs(*before, project);
+    checkRack(place, link, project);
+    std::printf("Module %s, project %s: %s\n", textOf(place.module).c_str(), project.name.c_str(),
+                nameOf(readState(link)));
+}
+
+void runProgram(const Place& place, Arguments) {
+    Link link = place.link();
+    if (!hasProgram(link))
+        throw Failure("the module has no program: download one first");
+    link.ask(SERVICE_CHOOSE_MODE, {1});
+    if (const auto project = findProject(link))
+        checkRack(place, link, *project);
+}
+
+void stopProgram(const Place& place, Arguments) {
+    place.link().ask(SERVICE_CHOOSE_MODE, {0});
 }
 
 void switchMode(const Place& place, Arguments arguments) {
@@ -202,16 +241,13 @@ void writeValues(const Place& place, Arguments arguments) {
 
 // --- commands ------------------------------------------------------------------------------------
 
-constexpr std::size_t ANY = 1000;
 constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules on this machine and in its networks."},
     {"show", "", 0, 0, show, "Shows what the module tells of itself and of its program."},
     {"download", "FILE", 1, 1, loadProject,
      "Puts a project into the module; \"-\" reads it from the standard input."},
-    {"run", "", 0, 0, [](const Place& place, Arguments) { chooseMode(place, 1); },
-     "Runs the program."},
-    {"stop", "", 0, 0, [](const Place& place, Arguments) { chooseMode(place, 0); },
-     "Stops it: outputs take their save values."},
+    {"run", "", 0, 0, runProgram, "Runs the program."},
+    {"stop", "", 0, 0, stopProgram, "Stops it: outputs take their save values."},
     {"read", "VALUE...", 1, ANY, read, "Prints values of the program."},
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
      "Changes values of a project that this tool has downloaded; the program goes on."},
@@ -222,65 +258,65 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
      "Lists the instructions of a program, each with what its operands are."},
 };
 
+constexpr char NOTES[] = R"(
+A project is a text. Example, for the rack that ./run furnishes:
+
+  project TANK 1     # programs of one project take over each other's values
+  inputs 20          # groups of 8 points: rack x 100 + slot x 10 + group
+  outputs 30
+  LS0 = 1000         # a value to begin with
+  LDC 203            # all other lines are the program: here, when input 203 is on,
+  STM 0              # bool 0 is,
+  _TONr 0,1,0,0      # and LS0 ms later, which LD0 counts, bool 1
+  LDM 1
+  STC 305            # and output 305
+  _END
+
+When it has been downloaded and runs:
+
+  $ qkrm-rack set 203 on
+  $ qkrm-rack get 305
+  on
+  $ qkrm-host write LS0=500
+  $ qkrm-host read LS0
+  LS0 = 500
+
+The operands of an instruction are bare numbers, since it knows the kind of each: STM 10240. A
+VALUE has its kind before the number: read B10240. Numbers are decimal, also with a leading 0.
+
+  data                 is for                        a stop   a restart   read, write
+  bools 0 to 8191      relays, seal-ins              clears   clears      no
+  bools 10240 to 20479 what a host sets or sees      keeps    keeps       B10240 ...
+  LS0 to LS12287       whole settings: presets       keeps    keeps       LS0 ...
+  FS0 to FS12287       floating-point settings       keeps    keeps       FS0 ...
+  LD0 to LD12287       whole results: times, counts  clears   keeps       no
+  FD0 to FD12287       floating-point results        clears   keeps       no
+
+A seal-in on a bool that is kept starts its motor by itself when the program runs again.
+
+)";
+
 void printHelp() {
     std::printf("Usage: qkrm-host [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
     tools::printCommands(COMMANDS);
-    std::printf(
-        "\nVALUE is LS0, LS1 ... (whole numbers), FS0 ... (floating-point numbers) or B10240 ...\n"
-        "(0 or 1).\n\n"
-        "A project is a text. Example:\n\n"
-        "  project TANK 1     # programs of one project take over each other's values\n"
-        "  inputs 0 1         # groups of 8 points: rack x 100 + slot x 10 + group\n"
-        "  outputs 10\n"
-        "  LS0 = 1000         # a value to begin with\n"
-        "  LDC 3              # all other lines are the program: here, when input 0003 is on,\n"
-        "  STM 10240          # bool 10240 is,\n"
-        "  _TONr 10240,10241,0,0\n"
-        "  LDM 10241          # and 1000 ms later bool 10241 and output 0105\n"
-        "  STC 105\n"
-        "  _END\n\n"
-        "The module is the one that has the same settings as this tool, unless --module names\n"
-        "another. It connects to this host's port %u. The address --from is chosen by itself;\n"
-        "name it when the module reaches this machine at another one.\n",
-        HOST_LINK_PORT);
-}
-
-/// The module that has the same settings.
-HostAddress usualModule() {
-    if (const std::string error = settings::load({}); !error.empty())
-        throw Failure(error);
-    return parseAddress(settings::text("interface-a"));
-}
-
-/// Takes the options that come before the command.
-Place takeOptions(Arguments& arguments) {
-    Place place{};
-    for (; !arguments.empty(); arguments = arguments.subspan(1)) {
-        const std::string_view argument = arguments[0];
-        const std::string value(argument.substr(std::min(argument.find('=') + 1, argument.size())));
-        if (argument.starts_with("--module="))
-            place.module = parseAddress(value);
-        else if (argument.starts_with("--from="))
-            place.own = parseAddress(value);
-        else
-            break;
-    }
-    return place;
+    std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself; "
+                "name it when the\nmodule reaches this machine at another one.\n",
+                NOTES, tools::WHICH_MODULE, HOST_LINK_PORT);
 }
 
 void execute(Arguments arguments) {
-    Place place = takeOptions(arguments);
-    const auto* command = tools::takeCommand(COMMANDS, arguments, "qkrm-host");
-    if (!command)
-        return printHelp();
-    if (place.module == HostAddress{})
-        place.module = usualModule();
-    command->run(place, arguments);
+    tools::Option options[] = {{"--module", "ADDRESS"}, {"--from", "ADDRESS"}};
+    tools::takeOptions(options, arguments);
+    const auto& command = tools::takeCommand(COMMANDS, arguments);
+    const auto& [module, own] = options;
+    command.run({parseAddress(module.given.empty() ? tools::usualAddress() : module.given),
+                 own.given.empty() ? HostAddress{} : parseAddress(own.given)},
+                arguments);
 }
 
 } // namespace
 
 int main(int count, char** values) {
-    return tools::run("qkrm-host", execute, count, values);
+    return tools::run(execute, printHelp, count, values);
 }

@@ -127,6 +127,13 @@ std::optional<ModuleType> typeNamed(std::string_view name) {
     return std::nullopt;
 }
 
+std::optional<ModuleType> typeIdentifiedBy(std::uint8_t identification) {
+    for (const TypeInfo& info : TYPES)
+        if (identification == info.identification && info.type != ModuleType::None)
+            return info.type;
+    return std::nullopt;
+}
+
 const char* nameOf(ModuleType type) {
     return infoOf(type).name;
 }

@@ -1,32 +1,21 @@
 // qkrm-rack: the rack of I/O modules in a person's hands.
 
 #include <backplane/Rack.h>
-#include <bsp/Settings.h>
 #include <bsp/Text.h>
-#include <tools/CommandLine.h>
+#include <tools/UsualModule.h>
 
 #include <chrono>
 #include <cmath>
-#include <csignal>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <map>
 #include <string>
-#include <thread>
 
 using namespace backplane;
 using tools::Arguments;
 
 namespace {
-
-volatile std::sig_atomic_t interrupted = 0;
-
-/// Waits; false once the person has pressed Ctrl-C.
-bool pause(std::chrono::milliseconds time) {
-    std::this_thread::sleep_for(time);
-    return !interrupted;
-}
 
 // --- what stands on the command line -------------------------------------------------------------
 
@@ -145,8 +134,7 @@ std::string watch(Rack& rack, Arguments arguments) {
     do {
         std::printf("\033[H\033[J");
         show(rack, arguments);
-        std::fflush(stdout);
-    } while (pause(std::chrono::milliseconds(500)));
+    } while (tools::pause(std::chrono::milliseconds(500)));
     return {};
 }
 
@@ -251,8 +239,7 @@ std::string trace(Rack& rack, Arguments) {
                         write.rack, write.slot, write.offset, write.value);
             next = write.number + 1;
         }
-        std::fflush(stdout);
-    } while (pause(std::chrono::milliseconds(20)));
+    } while (tools::pause(std::chrono::milliseconds(20)));
     return {};
 }
 
@@ -287,10 +274,9 @@ std::string simulate(Rack& rack, Arguments arguments) {
             std::printf("output %6.1f %%   input %6.1f %%   %s\n",
                         rack.get(*output, Unit::Percent).value_or(NAN), process.value(),
                         error.c_str());
-            std::fflush(stdout);
             nextReport += std::chrono::seconds(1);
         }
-    } while (pause(std::chrono::milliseconds(20)));
+    } while (tools::pause(std::chrono::milliseconds(20)));
     return {};
 }
 
@@ -328,39 +314,21 @@ void printHelp() {
     std::printf(
         "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 + point.\n"
         "RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots 0 to 3.\n\n"
-        "FILE is the module's setting \"rack\". Without the option it is the rack of the module\n"
-        "that has the same settings. A file that is missing is made.\n\n"
-        "Example:\n"
-        "  qkrm-rack plug 0.0 8AI; qkrm-rack plug 0.1 4AO; qkrm-rack set 1 12mA; qkrm-rack show\n");
-}
-
-/// The rack of the module that has the same settings.
-std::string usualRack() {
-    if (const std::string error = settings::load({}); !error.empty())
-        throw tools::Failure(error);
-    const std::string rack = settings::text("rack");
-    return rack.empty() ? settings::text("state") + "/rack" : rack;
-}
-
-/// Takes the option that comes before the command; empty without one.
-std::string takeRack(Arguments& arguments) {
-    constexpr std::string_view OPTION = "--rack=";
-    if (arguments.empty() || !std::string_view(arguments[0]).starts_with(OPTION))
-        return {};
-    const std::string path = arguments[0] + OPTION.size();
-    if (path.empty())
-        throw tools::Failure("--rack= needs the name of a file");
-    arguments = arguments.subspan(1);
-    return path;
+        "Without --rack the settings \"rack\" and \"state\" decide, as for the module: the file\n"
+        "is QKRM_RACK, or else that line of qkrm.conf, or else \"rack\" in the state directory\n"
+        "QKRM_STATE. A file that is missing is made.\n\n"
+        "Example:\n\n"
+        "  $ qkrm-rack plug 1.0 8AI\n"
+        "  $ qkrm-rack set 1001 50%%\n"
+        "  $ qkrm-rack get 1001\n"
+        "  12.000 mA\n");
 }
 
 void execute(Arguments arguments) {
-    std::string path = takeRack(arguments);
-    const auto* command = tools::takeCommand(COMMANDS, arguments, "qkrm-rack");
-    if (!command)
-        return printHelp();
-    if (path.empty())
-        path = usualRack();
+    tools::Option file{"--rack", "FILE"};
+    tools::takeOptions({&file, 1}, arguments);
+    const auto& command = tools::takeCommand(COMMANDS, arguments);
+    const std::string path = file.given.empty() ? tools::usualRack() : file.given;
     // The state directory may not be there before the module's first start.
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
@@ -368,9 +336,7 @@ void execute(Arguments arguments) {
     const auto rack = Rack::open(path, error);
     if (!rack)
         throw tools::Failure(error);
-    std::signal(SIGINT, [](int) { interrupted = 1; });
-    std::signal(SIGTERM, [](int) { interrupted = 1; });
-    error = command->run(*rack, arguments);
+    error = command.run(*rack, arguments);
     if (!error.empty())
         throw tools::Failure(error);
 }
@@ -378,5 +344,5 @@ void execute(Arguments arguments) {
 } // namespace
 
 int main(int count, char** values) {
-    return tools::run("qkrm-rack", execute, count, values);
+    return tools::run(execute, printHelp, count, values);
 }

@@ -32,6 +32,8 @@ enum class ModuleType : std::uint8_t {
 };
 /// The type with that name ("8DI", "4AO", ...), or none.
 std::optional<ModuleType> typeNamed(std::string_view name);
+/// The type that shows this identification byte to a controller, or none.
+std::optional<ModuleType> typeIdentifiedBy(std::uint8_t identification);
 const char* nameOf(ModuleType type);
 std::vector<ModuleType> moduleTypes();
 

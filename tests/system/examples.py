@@ -1,0 +1,83 @@
+"""Runs the examples of documents and help texts as they stand there.
+
+A line that begins with "$ " is typed into a shell in the project's folder; the lines behind it are
+what it prints, with "..." for any text. A line that ends with "&" runs until the test ends. A plant
+needs time, so a command is repeated until it prints what the text says.
+"""
+
+import os
+import re
+import signal
+import subprocess
+
+from module import PATIENCE, ModuleTest, wait_for
+
+PROJECT = os.path.dirname(os.path.dirname(os.path.dirname(os.path.abspath(__file__))))
+TOOLS = os.path.dirname(os.environ["QKRM_HOST"])
+
+
+def section(document, heading):
+    """The text under a heading of a document of the project."""
+    with open(os.path.join(PROJECT, document)) as file:
+        return re.search(rf"(?ms)^#+ {re.escape(heading)}\n(.*?)(?=^#|\Z)", file.read())[1]
+
+
+def dialogue(text):
+    """The commands of a text, each with the lines that it prints."""
+    found = re.findall(r"(?m)^( +)\$ (.*)\n((?:\1(?!\$ ).*\S.*\n)*)", text)
+    assert found, f"no example in {text}"
+    return [(line, [row.strip() for row in rows.splitlines()]) for _, line, rows in found]
+
+
+class ExampleTest(ModuleTest):
+    """A module on the rack that ./run furnishes, and a person's shell beside it."""
+
+    def setUp(self):
+        super().setUp()
+        self.addresses = {"127.0.0.1": self.module.address}  # in the texts, and in this test
+        self.shell("qkrm-rack furnish")
+        self.module.power_on()
+
+    def options(self):
+        environment = self.module.environment() | {"PATH": TOOLS + os.pathsep + os.environ["PATH"]}
+        return {"shell": True, "cwd": PROJECT, "env": environment, "text": True}
+
+    def try_shell(self, line, text=""):
+        return subprocess.run(
+            line, input=text, capture_output=True, timeout=PATIENCE, **self.options()
+        )
+
+    def shell(self, line, text=""):
+        """Answers what a command prints, which must succeed without a complaint."""
+        result = self.try_shell(line, text)
+        self.assertEqual((result.returncode, result.stderr), (0, ""), line)
+        return result.stdout
+
+    def background(self, line, stdout=subprocess.DEVNULL):
+        process = subprocess.Popen(line, stdout=stdout, start_new_session=True, **self.options())
+        self.addCleanup(process.communicate)
+        self.addCleanup(os.killpg, process.pid, signal.SIGKILL)
+        return process
+
+    def expect(self, line, rows):
+        """Repeats a command until it prints these lines."""
+        pattern = re.escape("\n".join(rows)).replace(re.escape("..."), ".*")
+        printed = []
+
+        def agrees():
+            printed[:] = [row.strip() for row in self.shell(line).splitlines()]
+            return re.fullmatch(pattern, "\n".join(printed), re.DOTALL)
+
+        try:
+            wait_for(agrees, "its output")
+        except AssertionError as failure:
+            raise AssertionError(f"{line} printed {printed}, not {rows}: {failure}") from None
+
+    def follow(self, text):
+        text = re.sub(r"127\.0\.0\.\d+", lambda m: self.addresses.get(m[0], m[0]), text)
+        for line, rows in dialogue(text):
+            line = line.partition("  #")[0].strip()
+            if line.endswith("&"):
+                self.background(line[:-1])
+            else:
+                self.expect(line, rows)

@@ -1,0 +1,95 @@
+"""What a new user reads, types and gets wrong."""
+
+import os
+import re
+import textwrap
+import unittest
+
+from examples import PROJECT, TOOLS, ExampleTest, section
+from module import PROGRAM
+
+MOTOR = "qkrm-host download examples/motor.ladder"
+
+
+class FirstHour(ExampleTest):
+    def test_readme_runs_a_motor(self):
+        self.follow(section("README.md", "A first ladder program"))
+
+    def test_motor_counts_its_starts_and_never_starts_by_itself(self):
+        def press(button, motor):
+            self.shell(f"qkrm-rack set {button} on")
+            self.expect("qkrm-rack get 300", [motor])
+            self.shell(f"qkrm-rack set {button} off")
+
+        self.shell(f"{MOTOR}; qkrm-host run")
+        for _ in range(2):
+            press(200, "on")
+            press(201, "off")
+        self.assertEqual(self.shell("qkrm-rack get 302"), "off\n")
+        press(200, "on")
+        self.expect("qkrm-rack get 302", ["on"])
+        self.module.power_off()
+        self.module.power_on()
+        self.expect("qkrm-rack get 302", ["on"])  # the program scans again
+        self.assertEqual(self.shell("qkrm-rack get 300"), "off\n")
+
+    def test_help_examples(self):
+        self.follow(self.shell("qkrm-rack --help"))
+        help = self.shell("qkrm-host --help")
+        project = textwrap.dedent(re.search(r"(?ms)^  project .*^  _END\n", help)[0])
+        self.shell("qkrm-host download -; qkrm-host run", project)
+        self.follow(help)
+
+    def test_help_and_version_come_at_once(self):
+        programs = [PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test"]
+        programs += [os.path.join(TOOLS, tool) for tool in os.listdir(TOOLS)]
+        for program in programs:
+            self.assertRegex(self.shell(f"{program} --version"), r"\A.*QKRM \d.*\n\Z")
+            self.assertIn("--", self.shell(f"{program} -h"))
+            self.assertEqual(self.shell(f"{program} -h"), self.shell(f"{program} --help"))
+        self.assertIn("Usage:", self.shell("qkrm-host download --help"))
+
+    def test_mistakes_on_the_command_line(self):
+        self.shell(MOTOR)
+        for line, answer in {
+            "qkrm-host --module 127.0.0.2 show": "qkrm-host --module=ADDRESS COMMAND",
+            "qkrm-host show --module=127.0.0.2": "qkrm-host --module=ADDRESS COMMAND",
+            "qkrm-rack --rack= show": "qkrm-rack --rack=FILE COMMAND",
+            "qkrm-rack --rak=x show": "no option --rak",
+            "qkrm-host download examples": "examples: Is a directory",
+            "qkrm-host project >/dev/full": "No space left",
+            "qkrm-rack show >/dev/full": "No space left",
+            "qkrm-rack watch >/dev/full": "No space left",
+        }.items():
+            result = self.try_shell(line)
+            self.assertEqual(result.returncode, 1, line)
+            self.assertRegex(result.stderr, rf"\A.*{re.escape(answer)}.*\n\Z")
+
+    def warnings(self, groups, command="qkrm-host download -"):
+        result = self.try_shell(command, f"{groups}\nLDFF 0\n_END\n")
+        self.assertEqual(result.returncode, 0, result.stderr)
+        return result.stderr
+
+    def test_groups_that_the_rack_lacks_are_told(self):
+        for groups, warning in {
+            "inputs 30": "line 1: group 30 is a group of outputs on the 16DO module in slot 0.3",
+            "outputs 20": "group 20 is a group of inputs",
+            "inputs 100": "slot 1.0, which is empty",
+            "inputs 0": "no group of digital points on the 8AI module",
+        }.items():
+            self.assertIn(warning, self.warnings(groups))
+
+    def test_running_module_tells_of_a_rack_that_the_tool_cannot_see(self):
+        afar = f"QKRM_INTERFACE_A=127.0.0.9 qkrm-host --module={self.module.address}"
+        self.assertEqual(self.warnings("inputs 20 30 100", f"{afar} download -"), "")
+        told = self.warnings("", f"{afar} run")
+        self.assertRegex(told, r"\A.*group 30 is a group of outputs.*\n.*group 100 .*empty\n\Z")
+
+    def test_dropped_outputs_are_told(self):
+        self.assertEqual(self.warnings("inputs 20\noutputs 30\noutputs 31"), "")
+        self.assertRegex(self.warnings("inputs 20"), "drops output group 30.*\n.*group 31")
+        self.assertEqual(self.warnings(""), "")
+
+
+if __name__ == "__main__":
+    unittest.main()

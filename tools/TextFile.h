@@ -1,0 +1,60 @@
+// The text files in which people tell the tools what a module is to do.
+#pragma once
+
+#include <bsp/Text.h>
+#include <tools/CommandLine.h>
+
+#include <memory>
+#include <sstream>
+
+namespace tools {
+
+/// All of a file; "-" is the standard input.
+inline std::string readFile(const std::string& name) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
+        name == "-" ? stdin : std::fopen(name.c_str(), "r"), std::fclose);
+    if (!file)
+        failBy(name);
+    std::string text;
+    for (int letter; (letter = std::getc(file.get())) != EOF;)
+        text += static_cast<char>(letter);
+    if (std::ferror(file.get()))
+        failBy(name);
+    return text;
+}
+
+inline std::string atLine(int number, const std::string& text) {
+    return "line " + std::to_string(number) + ": " + text;
+}
+
+/// Does something that a line asks for. Its failure names the line.
+template <typename Work>
+auto forLine(int number, Work work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        throw Failure(atLine(number, failure.what()));
+    }
+}
+
+/// The same for a file, around the work on its lines.
+template <typename Work>
+auto forFile(const std::string& name, Work work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        throw Failure((name == "-" ? "standard input" : name) + ": " + failure.what());
+    }
+}
+
+/// Gives `take` every line, without its comment and the blanks around it, and its number.
+template <typename Take>
+void forEachLine(const std::string& text, Take take) {
+    std::istringstream lines(text);
+    int number = 1;
+    for (std::string line; std::getline(lines, line); ++number)
+        forLine(number,
+                [&] { take(std::string(bsp::trimmed(line.substr(0, line.find('#')))), number); });
+}
+
+} // namespace tools

@@ -1,0 +1,32 @@
+// The module that a tool means when no option names one: that of the same settings, which the tool
+// finds as the module does, in the environment and in the state directory's qkrm.conf.
+#pragma once
+
+#include <bsp/Settings.h>
+#include <tools/CommandLine.h>
+
+namespace tools {
+
+inline void loadSettings() {
+    if (const std::string error = settings::load({}); !error.empty())
+        throw Failure(error);
+}
+
+inline std::string usualAddress() {
+    loadSettings();
+    return settings::text("interface-a");
+}
+
+inline std::string usualRack() {
+    loadSettings();
+    const std::string rack = settings::text("rack");
+    return rack.empty() ? settings::text("state") + "/rack" : rack;
+}
+
+/// For the help of the tools that reach the module by its address.
+inline constexpr char WHICH_MODULE[] =
+    "The module is the one at --module. Without the option the setting interface-a decides:\n"
+    "QKRM_INTERFACE_A, or else that line of qkrm.conf in the state directory, or else 127.0.0.1.\n"
+    "A state directory alone does not tell the address with which its module was started.\n";
+
+} // namespace tools

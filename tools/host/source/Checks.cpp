@@ -1,0 +1,101 @@
+#include "Checks.h"
+
+#include <1131/Program.h>
+#include <rackio/IoTypes.h>
+#include <tools/TextFile.h>
+
+namespace host {
+namespace {
+
+constexpr unsigned POINTS = 10; ///< a group's channels begin at its number times this
+
+std::string textOfGroup(unsigned group) {
+    return "group " + std::to_string(group);
+}
+
+/// The module learns of a slot by its first group.
+void checkGroups(const Project& project) {
+    for (const auto& [number, group] : project.groups)
+        if (number % 10 == 1 && !project.groups.contains(number - 1))
+            throw Failure(tools::atLine(group.line, textOfGroup(number) +
+                                                        " is a module's second: name its first, " +
+                                                        textOfGroup(number - 1) + ", too"));
+}
+
+/// A point whose group the project does not declare never reaches the rack, and an input is
+/// overwritten by the next scan.
+void checkChannel(const Project& project, const OpCodeInfo& instruction, std::uint16_t channel) {
+    if (!ladder::localPoint(channel))
+        return;
+    const auto group = project.groups.find(channel / POINTS);
+    if (group == project.groups.end())
+        throw Failure("the program uses channel " + std::to_string(channel) + ": name its " +
+                      textOfGroup(channel / POINTS) + " among the inputs or outputs");
+    const bool coil = std::string_view(instruction.name).starts_with("ST");
+    if (coil && !group->second.output)
+        throw Failure(instruction.name + std::string(" sets an output, but channel ") +
+                      std::to_string(channel) + " is an input");
+}
+
+/// What is wrong with a group in the rack, or nothing.
+std::string objection(const backplane::Rack& rack, unsigned number, bool output) {
+    const unsigned first = number * POINTS;
+    const IOChannel place(static_cast<std::uint16_t>(first));
+    const backplane::ModuleType type = rack.plugged(place.rack, place.slot);
+    const std::string slot = std::to_string(place.rack) + "." + std::to_string(place.slot);
+    if (type == backplane::ModuleType::None)
+        return "lies in slot " + slot + ", which is empty";
+    const std::string module = std::string("the ") + nameOf(type) + " module in slot " + slot;
+    if (rack.unitOf(first) != backplane::Unit::Bit)
+        return "is no group of digital points on " + module;
+    if (rack.isOutput(first) != output)
+        return (output ? "is a group of inputs on " : "is a group of outputs on ") + module;
+    return {};
+}
+
+} // namespace
+
+void checkProject(const Project& project, std::span<const int> lines) {
+    checkGroups(project);
+    for (const Operand& operand : operandsOf(project))
+        if (operand.kind == ladder::Kind::Channel)
+            tools::forLine(lines[operand.position],
+                           [&] { checkChannel(project, operand.instruction, operand.index); });
+    for (std::size_t position = 0; position < project.program.size();) {
+        const std::uint16_t opcode = project.program[position];
+        position += 1 + kasOpCodeInfo[opcode].words;
+        if (opcode == OPCODE_END && position < project.program.size())
+            throw Failure(tools::atLine(lines[position], "this never runs: it stands behind _END"));
+    }
+}
+
+void warnOfDroppedOutputs(const Project& before, const Project& project) {
+    for (const auto& [number, group] : before.groups)
+        if (group.output && !project.drives(number))
+            tools::warn("the project drops output " + textOfGroup(number) + ": its outputs from " +
+                        std::to_string(number * POINTS) +
+                        " on stay as they are, also after a stop, until the module restarts");
+}
+
+void warnOfRack(const Project& project, const backplane::Rack& rack) {
+    for (const auto& [number, group] : project.groups)
+        if (const std::string wrong = objection(rack, number, group.output); !wrong.empty())
+            tools::warn(tools::atLine(group.line, textOfGroup(number) + " " + wrong));
+}
+
+std::unique_ptr<backplane::Rack> readRack(Link& link) {
+    std::string error;
+    auto rack = backplane::Rack::open("", error);
+    if (!rack)
+        throw Failure(error);
+    std::this_thread::sleep_for(TIME_OF_SCANS);
+    unsigned place = 0;
+    for (const std::uint8_t identification : link.command(COMMAND_READ_MODULE_IDS)) {
+        if (const auto type = backplane::typeIdentifiedBy(identification))
+            rack->plug(place / IO_LOCAL_SLOTS, place % IO_LOCAL_SLOTS, *type);
+        ++place;
+    }
+    return rack;
+}
+
+} // namespace host
