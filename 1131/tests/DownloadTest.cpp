@@ -398,8 +398,12 @@ TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
     parameters(255, {1}, {11});
     commitNow();
     EXPECT_EQ(parameters(255, {1}, {12}), LADDER_FAILED);
-    EXPECT_EQ(session("A"), LADDER_DONE);
+    EXPECT_EQ(session("A"), LADDER_FAILED);
     EXPECT_EQ(nvol1131.LS[1], 10);
+
+    blocksSide.downloadInProgress = [] { return std::uint8_t{0}; };
+    EXPECT_EQ(session("A"), LADDER_DONE);
+    EXPECT_EQ(nvol1131.LS[1], 11) << "a commit that was confirmed comes into force";
 }
 
 TEST_F(DownloadTest, WhatFollowsACommitMeetsTheNewProgram) {

@@ -179,9 +179,8 @@ std::uint32_t CLadderHW::DownloadConf(std::span<const std::uint8_t> identity,
                                       std::span<const le16> outputGroups) {
     if (identity.size() > sizeof staged.aucIdentity ||
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
-        !std::ranges::all_of(outputGroups, ladder::isLocalGroup))
+        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !awaitActivation())
         return LADDER_FAILED;
-    awaitActivation(); // a download that cannot be taken over gives way
     staged.startSession();
     std::ranges::fill(staged.aucIdentity, ' ');
     std::ranges::copy(identity, staged.aucIdentity);
