@@ -162,7 +162,7 @@ void compareBooleanLogic() {
         program.push_back(row.bit);
         program.push_back(row.operand);
     }
-    program.push_back(OPCODE_END);
+    program.push_back(ladder::OPCODE_END);
     load(program);
     const auto engine = std::make_unique<CLadder>();
 

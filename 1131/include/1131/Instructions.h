@@ -2,7 +2,7 @@
 //
 // A program is a sequence of 16-bit words: an opcode, then exactly as many operand words as its row
 // says, then the next opcode, to the first _END. Preparation, interpreter, move-only pass and
-// assembler work from the rows; a new instruction is its row and its body (source/Rows.h).
+// assembler work from the rows; a new instruction is its row and its body (instructions/Rows.h).
 #pragma once
 
 #include <1131/Operands.h>
@@ -10,6 +10,8 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <string>
+#include <vector>
 
 class CLadder;
 
@@ -23,8 +25,9 @@ union Cell {
     Step step;
     void* element;
     Channel channel;
+    const char* role; ///< of an operand that belongs to no program
 
-    Cell() = default;
+    Cell() {}
 };
 static_assert(sizeof(Cell) == CELL);
 
@@ -49,16 +52,29 @@ struct OpCodeInfo {
     double time; ///< estimated seconds; places the yields
     std::uint32_t words;
     OpCodeStatus eStatus;
-    std::span<const ladder::Kind> operands; ///< empty while the instruction has no body
+    std::span<const ladder::Kind> operands; ///< empty when the instruction has no body
     ladder::Step step;                      ///< null: a program that uses the opcode is refused
     ladder::Trait trait;
+    const char* meaning; ///< a few words for a person
+    const void* roles;   ///< the operand struct as it is declared
 };
 
 inline constexpr std::uint32_t NUM_OF_OPCODES = 241;
 extern const std::array<OpCodeInfo, NUM_OF_OPCODES> kasOpCodeInfo;
+
+namespace ladder {
 
 /// The opcodes that the engine treats by name.
 enum OpCode : std::uint16_t {
     OPCODE_END = 2,
     OPCODE_YIELD = 191,
 };
+
+/// What one operand word is, for a person.
+struct OperandRole {
+    Kind kind;
+    std::string role; ///< one that the instruction has several times is numbered: "input 2"
+};
+std::vector<OperandRole> rolesOf(const OpCodeInfo& instruction);
+
+} // namespace ladder

@@ -5,7 +5,9 @@
 #pragma once
 
 #include <1131/Program.h>
+#include <rackio/IoTypes.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -21,6 +23,9 @@ public:
     std::int32_t lCurrentTime = 0;         ///< local time in seconds since 1970; needs ulRtaPresent
     std::uint32_t ulRtaPresent = FLAG_OFF; ///< the program reads the clock
     std::uint32_t ulMinimumScan = FLAG_OFF; ///< the program asks for scans of at least 105 ms
+    std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
+    /// During the next scan the module identifiers tell nothing.
+    std::uint32_t ulModuleIdCheck = FLAG_OFF;
 
     // --- passes ----------------------------------------------------------------------------------
 

@@ -81,7 +81,8 @@ public:
     /// without one the program in force, cannot run. Without a session only the tool's stamp is
     /// kept.
     std::uint32_t commitDownload(std::uint32_t hostStamp);
-    /// Waits for a scan to take a committed download over; false when that lasts too long.
+    /// Waits for a scan to take a committed download over; false when that lasts too long. Until
+    /// then the staging record takes nothing else.
     bool awaitActivation() const;
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
@@ -101,9 +102,6 @@ public:
     std::uint8_t ucLadOutScanType = OutScanMirror;
     /// While the modules of a new download are registered with the I/O server.
     std::uint8_t ucLadderDownloadInProgress = 0;
-    std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
-    /// During the next scan the module identifiers tell nothing.
-    std::uint32_t ulModuleIdCheck = FLAG_OFF;
 
     RtosCriticalSection* cycle;   ///< "CYCLE_1131"
     RtosSemaphore* blockImage;    ///< "FFB_1131"

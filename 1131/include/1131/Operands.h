@@ -1,19 +1,22 @@
 // What the operand words of an instruction name, as its body sees it.
 //
-// An instruction declares its operands as a struct of the types below, in the order of the words:
+// An instruction declares its operands as a struct of the types below, in the order of the words,
+// each with its role as a person is told it:
 //
-//     struct OnDelay { Bool in, q; LongS pt; LongD et; };
-//     void TONr(CLadder& ladder, const OnDelay& o) { o.q = o.in; o.et = o.et + ladder.lScanDelta; }
+//     struct OnDelay { Bool in{"input"}, q{"output"}; LongS pt{"preset in ms"}; };
+//     void TONr(CLadder& ladder, const OnDelay& o) { o.q = o.in; }
 //
-// Members may be arrays and structs of such types. Number and kinds of the operands follow from the
-// struct; every index was checked against its area before the body runs, and reading and assigning
-// a member reads and writes the element itself.
+// Members may be arrays and structs of such types. Number, kinds and roles of the operands follow
+// from the struct. In a running program an operand holds the place of its element instead of its
+// role: every index was checked against its area before the body runs, and reading and assigning a
+// member reads and writes the element itself.
 #pragma once
 
 #include <1131/NvData.h>
 
 #include <array>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 namespace ladder {
@@ -35,6 +38,9 @@ class Element {
 public:
     static constexpr Kind kind = K;
 
+    template <std::size_t Length>
+    constexpr Element(const char (&role)[Length]) : _role(role) {}
+
     T get() const { return *static_cast<const Stored*>(_place); }
     operator T() const { return get(); }
     T operator=(T value) const {
@@ -43,12 +49,16 @@ public:
     }
 
 private:
-    void* _place;
+    union {
+        const char* _role;
+        void* _place;
+    };
 };
 
 using Bool = Element<Kind::Bool, std::uint8_t, std::uint8_t>;
 using LongS = Element<Kind::LongS, be32, std::uint32_t>;
 using LongD = Element<Kind::LongD, be32, std::uint32_t>;
+using SignedS = Element<Kind::LongS, be32s, std::int32_t>;
 using FloatS = Element<Kind::FloatS, befloat, float>;
 using FloatD = Element<Kind::FloatD, befloat, float>;
 using EdgeMemory = Element<Kind::EdgeMemory, std::uint8_t, std::uint8_t>;
@@ -58,38 +68,65 @@ class Channel {
 public:
     static constexpr Kind kind = Kind::Channel;
 
-    Channel() = default;
+    template <std::size_t Length>
+    constexpr Channel(const char (&role)[Length]) : _role(role) {}
     Channel(std::uint16_t point, std::uint8_t bit)
-        : _point(point), _mask(static_cast<std::uint8_t>(1u << bit)) {}
+        : _place{point, static_cast<std::uint8_t>(1u << bit)} {}
 
-    std::uint8_t get() const { return bits() & _mask ? BOOL_ON : BOOL_OFF; }
+    std::uint8_t get() const { return bits() & _place.mask ? BOOL_ON : BOOL_OFF; }
     operator std::uint8_t() const { return get(); }
     std::uint8_t operator=(std::uint8_t value) const {
-        bits() = static_cast<std::uint8_t>(value ? bits() | _mask : bits() & ~_mask);
+        bits() = static_cast<std::uint8_t>(value ? bits() | _place.mask : bits() & ~_place.mask);
         return value;
     }
     /// As a coil does: a value that is neither true nor false switches the point on only when it
     /// has the point's own bit.
     void store(std::uint8_t value) const {
-        if (value == BOOL_OFF || (value & _mask))
+        if (value == BOOL_OFF || (value & _place.mask))
             *this = value;
     }
 
 private:
-    std::uint8_t& bits() const { return nvol1131.sPoint[_point].bits; }
+    std::uint8_t& bits() const { return nvol1131.sPoint[_place.point].bits; }
 
-    std::uint32_t _point;
-    std::uint8_t _mask;
+    struct Place {
+        std::uint32_t point;
+        std::uint8_t mask;
+    };
+    union {
+        const char* _role;
+        Place _place;
+    };
 };
 
 /// A word that the instruction does not read.
-class Unread {
-public:
-    static constexpr Kind kind = Kind::Unread;
-
-private:
-    void* _place;
+struct Unread : Element<Kind::Unread, std::uint8_t, std::uint8_t> {
+    constexpr Unread() : Element("not read") {}
 };
+
+/// The role of an operand in which an instruction remembers something from scan to scan.
+inline constexpr char OWN_MEMORY[] = "own memory";
+
+/// Operands of one role that follow one another: `Several<FloatS, 4> in = each("input");`.
+template <typename Operand, std::size_t Count>
+using Several = std::array<Operand, Count>;
+
+template <std::size_t Length>
+struct Each {
+    const char (&role)[Length];
+
+    template <typename Operand, std::size_t Count>
+    constexpr operator Several<Operand, Count>() const {
+        return [this]<std::size_t... I>(std::index_sequence<I...>) {
+            return Several<Operand, Count>{(static_cast<void>(I), Operand(role))...};
+        }
+        (std::make_index_sequence<Count>{});
+    }
+};
+template <std::size_t Length>
+constexpr Each<Length> each(const char (&role)[Length]) {
+    return {role};
+}
 
 /// In a program that is ready to run every operand takes one cell, whatever its kind.
 inline constexpr std::size_t CELL = 8;
@@ -102,7 +139,10 @@ struct KindProbe {
     requires requires { Operand::kind; }
     constexpr operator Operand() const {
         *found = Operand::kind;
-        return Operand{};
+        if constexpr (std::is_default_constructible_v<Operand>)
+            return Operand();
+        else
+            return Operand("");
     }
 };
 

@@ -210,6 +210,11 @@ constexpr Row ROWS[] = {
     act(COMMAND_FORCE_FAIL, 0, refuse),
 };
 
+constexpr bool hasOneRow(const Row& row) {
+    return std::ranges::count(ROWS, row.code, &Row::code) == 1;
+}
+static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two rows");
+
 std::uint32_t execute(const Row& row, std::uint8_t number, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;

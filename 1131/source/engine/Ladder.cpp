@@ -26,25 +26,24 @@ std::uint8_t YIELD(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
     return Interpreter::proceed(accumulator, at + 1, ladder);
 }
 
-constexpr Row flow(std::uint16_t opcode, std::string_view name, double seconds, OpCodeStatus status,
-                   Step step, std::uint32_t words = 0) {
-    Row row{opcode, named(name, seconds, words, status)};
+consteval Row flow(Row row, Step step, const char* meaning) {
     row.info.step = step;
     row.info.trait = Trait::Moves;
+    row.info.meaning = meaning;
     return row;
 }
 
 constexpr Row ROWS[] = {
-    flow(0, "__NOP", 3.8e-6, OpCodeStatus_Internal, nullptr),
-    flow(1, "_BEGIN", 4.6e-6, OpCodeStatus_Used, BEGIN),
-    flow(OPCODE_END, "_END", 3.8e-6, OpCodeStatus_Used, END),
-    flow(190, "__SLEEP", 3.8e-6, OpCodeStatus_Internal, nullptr, 1),
-    flow(OPCODE_YIELD, "__YIELD", 3.8e-6, OpCodeStatus_Internal, YIELD),
+    bodiless(0, "__NOP", 0, 3.8e-6, OpCodeStatus_Internal),
+    flow(bodiless(1, "_BEGIN", 0, 4.6e-6), BEGIN, "does nothing"),
+    flow(bodiless(OPCODE_END, "_END", 0, 3.8e-6), END, "ends the program"),
+    bodiless(190, "__SLEEP", 1, 3.8e-6, OpCodeStatus_Internal),
+    flow(bodiless(OPCODE_YIELD, "__YIELD", 0, 3.8e-6, OpCodeStatus_Internal), YIELD, "pauses"),
 };
 
 } // namespace
 
-std::span<const Row> programFlow() {
+Family programFlow() {
     return ROWS;
 }
 

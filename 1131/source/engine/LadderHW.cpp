@@ -84,8 +84,8 @@ void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
     staged.open = staged.ready = false;
     setFlagLadderNewDownload(0);
-    nvol1131.ucLadder1[0] = OPCODE_END;
-    nvol1131.ucLadder2[0] = OPCODE_END;
+    nvol1131.ucLadder1[0] = ladder::OPCODE_END;
+    nvol1131.ucLadder2[0] = ladder::OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
     nvol1131.uiBoolRetentive.fill(NO_INDEX);
     for (SModBusBit& entry : nvol1131.sModBusDI)

@@ -17,7 +17,7 @@ constexpr double TIME_TO_SLEEP_IN_S = 0.005;
 
 std::size_t lengthOf(std::span<const be16> program) {
     std::size_t position = 0;
-    while (program[position] != OPCODE_END)
+    while (program[position] != ladder::OPCODE_END)
         position += 1 + kasOpCodeInfo[program[position]].words;
     return position + 1;
 }
@@ -55,7 +55,7 @@ void CLadder::Pre_Process_opcode(std::span<const be16> downloaded,
             continue;
         time = 0;
         if (yields < room) {
-            *to++ = OPCODE_YIELD;
+            *to++ = ladder::OPCODE_YIELD;
             ++yields;
             UdpLogMsg("_YIELD inserted");
         } else {

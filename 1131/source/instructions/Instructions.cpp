@@ -2,110 +2,152 @@
 
 #include "instructions/Rows.h"
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <set>
+
 namespace ladder {
 namespace {
 
-/// An instruction without a body: a program that uses it is refused.
-constexpr Row later(std::uint16_t opcode, std::string_view name, std::uint32_t words,
-                    double seconds, Trait trait = Trait::None) {
-    Row row{opcode, named(name, seconds, words, OpCodeStatus_Used)};
-    row.info.trait = trait;
-    return row;
-}
-
 constexpr Row ROWS[] = {
-    later(100, "_EQ", 19, 85.1e-6),
-    later(102, "_GT", 18, 33.4e-6),
-    later(103, "_GE", 18, 64.8e-6),
-    later(104, "_LT", 18, 23.9e-6),
-    later(105, "_LE", 18, 49.5e-6),
-    later(120, "_MAO", 11, 21.6e-6, Trait::SafeValues),
-    later(121, "_MAI", 11, 20.85e-6),
-    later(122, "_FIFO", 22, 3.21e-6),
-    later(124, "_ADD", 18, 53.6e-6),
-    later(126, "_MUL", 18, 50.8e-6),
-    later(130, "_TEMP", 12, 18.9e-6),
-    later(131, "_RTA", 9, 18.1e-6, Trait::Clock),
-    later(132, "_ACC", 10, 14.7e-6),
-    later(133, "_ACC_N", 27, 65.8e-6),
-    later(134, "_BTB", 11, 47.35e-6),
-    later(136, "_SQR", 7, 27e-6),
-    later(137, "_BINT", 11, 35.6e-6),
-    later(148, "_BWL1", 19, 57.2e-6),
-    later(149, "_BWL2", 19, 57.2e-6),
-    later(150, "_MAX", 18, 68.2e-6),
-    later(151, "_MIN", 18, 65.7e-6),
-    later(152, "_MUX1", 19, 27.5e-6),
-    later(153, "_MUX2", 19, 27.9e-6),
-    later(154, "_ARAMP", 21, 66e-6),
-    later(155, "_LIN", 28, 145e-6),
-    later(156, "_MATH", 11, 58.4e-6),
-    later(157, "_PID", 25, 76.8e-6),
-    later(158, "_SMPL", 14, 16.1e-6),
-    later(159, "_STATUS", 26, 85.7e-6),
-    later(160, "_STP", 17, 76.8e-6),
-    later(161, "_TOT", 9, 55e-6),
-    later(162, "_XLIM", 17, 21.8e-6),
-    later(173, "_BWL1r", 6, 22.05e-6),
-    later(174, "_BWL2r", 6, 31.5e-6),
-    later(178, "_APID", 81, 490e-6),
-    later(179, "_AI", 12, 177e-6),
-    later(180, "_LEADLAG", 10, 116e-6),
-    later(181, "_SPG", 46, 159e-6),
-    later(182, "_ALM", 14, 55e-6),
-    later(183, "_EPID", 58, 356e-6),
-    later(185, "_MAOx", 12, 21.6e-6),
-    later(186, "_MAIx", 12, 20.85e-6),
-    later(187, "_ETOT", 18, 55e-6),
-    later(189, "_EPID2", 60, 356e-6),
-    later(192, "_AIh", 12, 21.6e-6),
-    later(193, "_AOh", 13, 20.85e-6),
-    later(194, "_AIx", 12, 177e-6),
-    later(195, "_STSh", 18, 177e-6),
-    later(235, "_ALM4", 20, 55e-6),
-    later(236, "_VALC", 14, 255e-6),
-    later(237, "_PTC", 12, 76.42e-6),
-    later(238, "_VALO", 14, 255e-6),
-    later(239, "_VALO1", 23, 255e-6),
-    later(240, "_VALC1", 23, 255e-6),
+    bodiless(100, "_EQ", 19, 85.1e-6),
+    bodiless(102, "_GT", 18, 33.4e-6),
+    bodiless(103, "_GE", 18, 64.8e-6),
+    bodiless(104, "_LT", 18, 23.9e-6),
+    bodiless(105, "_LE", 18, 49.5e-6),
+    bodiless(120, "_MAO", 11, 21.6e-6),
+    bodiless(121, "_MAI", 11, 20.85e-6),
+    bodiless(122, "_FIFO", 22, 3.21e-6),
+    bodiless(124, "_ADD", 18, 53.6e-6),
+    bodiless(126, "_MUL", 18, 50.8e-6),
+    bodiless(130, "_TEMP", 12, 18.9e-6),
+    bodiless(131, "_RTA", 9, 18.1e-6),
+    bodiless(132, "_ACC", 10, 14.7e-6),
+    bodiless(133, "_ACC_N", 27, 65.8e-6),
+    bodiless(134, "_BTB", 11, 47.35e-6),
+    bodiless(136, "_SQR", 7, 27e-6),
+    bodiless(137, "_BINT", 11, 35.6e-6),
+    bodiless(148, "_BWL1", 19, 57.2e-6),
+    bodiless(149, "_BWL2", 19, 57.2e-6),
+    bodiless(150, "_MAX", 18, 68.2e-6),
+    bodiless(151, "_MIN", 18, 65.7e-6),
+    bodiless(152, "_MUX1", 19, 27.5e-6),
+    bodiless(153, "_MUX2", 19, 27.9e-6),
+    bodiless(154, "_ARAMP", 21, 66e-6),
+    bodiless(155, "_LIN", 28, 145e-6),
+    bodiless(156, "_MATH", 11, 58.4e-6),
+    bodiless(157, "_PID", 25, 76.8e-6),
+    bodiless(158, "_SMPL", 14, 16.1e-6),
+    bodiless(159, "_STATUS", 26, 85.7e-6),
+    bodiless(160, "_STP", 17, 76.8e-6),
+    bodiless(161, "_TOT", 9, 55e-6),
+    bodiless(162, "_XLIM", 17, 21.8e-6),
+    bodiless(173, "_BWL1r", 6, 22.05e-6),
+    bodiless(174, "_BWL2r", 6, 31.5e-6),
+    bodiless(178, "_APID", 81, 490e-6),
+    bodiless(179, "_AI", 12, 177e-6),
+    bodiless(180, "_LEADLAG", 10, 116e-6),
+    bodiless(181, "_SPG", 46, 159e-6),
+    bodiless(182, "_ALM", 14, 55e-6),
+    bodiless(183, "_EPID", 58, 356e-6),
+    bodiless(185, "_MAOx", 12, 21.6e-6),
+    bodiless(186, "_MAIx", 12, 20.85e-6),
+    bodiless(187, "_ETOT", 18, 55e-6),
+    bodiless(189, "_EPID2", 60, 356e-6),
+    bodiless(192, "_AIh", 12, 21.6e-6),
+    bodiless(193, "_AOh", 13, 20.85e-6),
+    bodiless(194, "_AIx", 12, 177e-6),
+    bodiless(195, "_STSh", 18, 177e-6),
+    bodiless(235, "_ALM4", 20, 55e-6),
+    bodiless(236, "_VALC", 14, 255e-6),
+    bodiless(237, "_PTC", 12, 76.42e-6),
+    bodiless(238, "_VALO", 14, 255e-6),
+    bodiless(239, "_VALO1", 23, 255e-6),
+    bodiless(240, "_VALC1", 23, 255e-6),
     // Names that the tool knows and no engine has ever run.
-    later(196, "_eMath", 1, 1.42e-6),
-    later(197, "_LDFD", 1, 1.42e-6),
-    later(198, "_LDFS", 1, 1.42e-6),
-    later(199, "_STFD", 1, 1.42e-6),
-    later(200, "_STFS", 1, 1.42e-6),
-    later(201, "_ADDM", 1, 1.42e-6),
-    later(202, "_SUBM", 1, 1.42e-6),
-    later(203, "_MULM", 1, 1.42e-6),
-    later(204, "_DIVM", 1, 1.42e-6),
-    later(205, "_POWM", 1, 1.42e-6),
-    later(206, "_FCNBEGIN", 1, 1.42e-6),
-    later(207, "_FCNEND", 1, 1.42e-6),
+    bodiless(196, "_eMath", 1, 1.42e-6),
+    bodiless(197, "_LDFD", 1, 1.42e-6),
+    bodiless(198, "_LDFS", 1, 1.42e-6),
+    bodiless(199, "_STFD", 1, 1.42e-6),
+    bodiless(200, "_STFS", 1, 1.42e-6),
+    bodiless(201, "_ADDM", 1, 1.42e-6),
+    bodiless(202, "_SUBM", 1, 1.42e-6),
+    bodiless(203, "_MULM", 1, 1.42e-6),
+    bodiless(204, "_DIVM", 1, 1.42e-6),
+    bodiless(205, "_POWM", 1, 1.42e-6),
+    bodiless(206, "_FCNBEGIN", 1, 1.42e-6),
+    bodiless(207, "_FCNEND", 1, 1.42e-6),
 };
 
-/// An opcode without a meaning is called "__RES" and its number, of at least two digits.
-constexpr OpCodeInfo reserved(std::uint32_t opcode) {
-    OpCodeInfo info = named("__RES", 3.21e-6, 0, OpCodeStatus_Reserved);
-    char* next = info.name + 5;
-    if (opcode >= 100)
-        *next++ = static_cast<char>('0' + opcode / 100);
-    *next++ = static_cast<char>('0' + opcode / 10 % 10);
-    *next = static_cast<char>('0' + opcode % 10);
-    return info;
+/// The opcodes without a meaning, each range from its first to its last.
+constexpr std::pair<int, int> RESERVED[] = {
+    {3, 5},   {8, 10},  {17, 18}, {21, 26}, {33, 34}, {47, 48}, {50, 51}, {53, 54},
+    {56, 57}, {61, 68}, {76, 77}, {79, 80}, {82, 83}, {85, 86}, {90, 97}, {208, 219}};
+
+/// They are called "__RES" and their number, of at least two digits.
+std::vector<Row> reservedRows() {
+    std::vector<Row> rows;
+    for (const auto& [first, last] : RESERVED)
+        for (auto opcode = static_cast<std::uint16_t>(first); opcode <= last; ++opcode) {
+            const std::string name = (opcode < 10 ? "__RES0" : "__RES") + std::to_string(opcode);
+            rows.push_back(bodiless(opcode, name, 0, 3.21e-6, OpCodeStatus_Reserved));
+        }
+    return rows;
 }
 
 std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
+    const std::vector<Row> reserved = reservedRows();
+    const Family families[] = {
+        programFlow(), bitLogic(), timersAndCounters(), valueLogic(), ROWS, reserved,
+    };
+    if (const std::string misfit = findMisfit(families); !misfit.empty())
+        wrongRow(misfit.c_str());
     std::array<OpCodeInfo, NUM_OF_OPCODES> table;
-    for (std::uint32_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)
-        table[opcode] = reserved(opcode);
-    for (const std::span<const Row> family :
-         {programFlow(), bitLogic(), timersAndCounters(), valueLogic(), std::span<const Row>(ROWS)})
+    for (const Family family : families)
         for (const Row& row : family)
             table[row.opcode] = row.info;
     return table;
 }
 
 } // namespace
+
+void wrongRow(const char* why) {
+    std::fprintf(stderr, "The table of ladder instructions is wrong: %s\n", why);
+    std::_Exit(EXIT_FAILURE);
+}
+
+std::string findMisfit(std::span<const Family> families) {
+    std::set<std::uint16_t> opcodes;
+    std::set<std::string> names;
+    for (const Family family : families)
+        for (const Row& row : family) {
+            if (!opcodes.insert(row.opcode).second)
+                return "opcode " + std::to_string(row.opcode) + " has two rows";
+            if (!names.insert(row.info.name).second)
+                return std::string(row.info.name) + " has two rows";
+        }
+    for (std::uint16_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)
+        if (!opcodes.contains(opcode))
+            return "opcode " + std::to_string(opcode) + " has no row: is its family joined?";
+    return {};
+}
+
+std::vector<OperandRole> rolesOf(const OpCodeInfo& instruction) {
+    const std::span cells(static_cast<const Cell*>(instruction.roles), instruction.operands.size());
+    std::vector<OperandRole> roles;
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+        const Kind kind = instruction.operands[i];
+        std::string role = cells[i].role;
+        const auto same = [&](const Cell& other) { return role == other.role; };
+        if (kind != Kind::Unread && role != OWN_MEMORY && std::ranges::count_if(cells, same) > 1)
+            role += ' ' + std::to_string(std::ranges::count_if(cells.first(i + 1), same));
+        if (kind != Kind::EdgeMemory)
+            roles.push_back({kind, role});
+    }
+    return roles;
+}
+
 } // namespace ladder
 
 const std::array<OpCodeInfo, NUM_OF_OPCODES> kasOpCodeInfo = ladder::joinFamilies();

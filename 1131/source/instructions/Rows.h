@@ -2,7 +2,9 @@
 // program.
 //
 // A family of instructions is one source file with its bodies and its rows; Instructions.cpp joins
-// the families. A body has one of two forms, and its operand struct says what its words name:
+// the families. A row that is wrong in itself does not build; rows that do not fit together end the
+// program at its start. A body has one of two forms, and its operand struct says what its words
+// name:
 //
 //     std::uint8_t body(std::uint8_t accumulator, const Operands& o);   // bit logic
 //     void body(CLadder& ladder, const Operands& o);                    // everything else
@@ -12,8 +14,11 @@
 #include <1131/Ladder.h>
 
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
+#include <type_traits>
 
 namespace ladder {
 
@@ -93,58 +98,98 @@ struct Row {
     OpCodeInfo info;
 };
 
-constexpr OpCodeInfo named(std::string_view name, double seconds, std::uint32_t words,
-                           OpCodeStatus status) {
-    OpCodeInfo info{};
-    name.copy(info.name, sizeof info.name - 1);
-    info.time = seconds;
-    info.words = words;
-    info.eStatus = status;
-    return info;
+/// Stands where a row is wrong: calling it while the table is compiled stops the compiler.
+void wrongRow(const char* why);
+
+/// The row of an instruction without a body: a program that uses it is refused. `words` and
+/// `seconds` are the configuration tool's count of its operands and estimate of its run time.
+constexpr Row bodiless(std::uint16_t opcode, std::string_view name, std::uint32_t words,
+                       double seconds, OpCodeStatus status = OpCodeStatus_Used) {
+    Row row{opcode, {.time = seconds, .words = words, .eStatus = status}};
+    if (opcode >= NUM_OF_OPCODES || name.size() >= sizeof row.info.name)
+        wrongRow("no such opcode, or too long a name");
+    name.copy(row.info.name, name.size());
+    return row;
 }
 
-/// The row of an instruction with a body.
+template <typename Operands>
+inline constexpr Operands declared{};
+
+/// The row of an instruction with a body, whose operands must come to the tool's word count.
 template <auto Body>
-constexpr Row row(std::uint16_t opcode, std::string_view name, double seconds,
-                  Trait trait = Trait::None) {
-    Row result{opcode, named(name, seconds, 0, OpCodeStatus_Used)};
+consteval Row row(std::uint16_t opcode, std::string_view name, std::uint32_t words, double seconds,
+                  const char* meaning, Trait trait = Trait::None) {
+    Row result = bodiless(opcode, name, words, seconds);
     result.info.operands = operandKinds<OperandsOf<Body>>;
     for (const Kind kind : result.info.operands)
-        result.info.words += kind != Kind::EdgeMemory;
+        words -= kind != Kind::EdgeMemory;
+    if (words != 0)
+        wrongRow("the operands disagree with the word count");
     result.info.step = step<Body>;
     result.info.trait = trait;
+    result.info.meaning = meaning;
+    result.info.roles = &declared<OperandsOf<Body>>;
     return result;
 }
+
+// --- bodies for operand structs that do the work themselves --------------------------------------
 
 /// An instruction with EN and ENO before the operands of its plain form.
 template <typename Operands>
 struct Enabled {
-    Bool en, eno;
+    Bool en{"enable"}, eno{"enabled and sound"};
     Operands operands;
 };
 
-/// The body of an instruction whose operand struct does the work: `run(ladder)`, and in the form
-/// with EN and ENO `disable()` while EN is off.
-template <typename Operands>
-void enabled(CLadder& ladder, const Enabled<Operands>& o) {
-    if (o.en == BOOL_OFF) {
-        o.eno = BOOL_OFF;
-        o.operands.disable();
-    } else {
-        o.eno = BOOL_ON;
-        o.operands.run(ladder);
-    }
-}
+/// `run(ladder)`, in every scan.
 template <typename Operands>
 void plain(CLadder& ladder, const Operands& operands) {
     operands.run(ladder);
 }
 
-/// The families. Each is defined in the file of its name.
-std::span<const Row> programFlow();
-std::span<const Row> bitLogic();
-std::span<const Row> timersAndCounters();
-std::span<const Row> valueLogic();
+/// `disable()` while EN is off, otherwise `run(ladder)`. One that can fail answers what ENO
+/// becomes.
+template <typename Operands>
+void enabled(CLadder& ladder, const Enabled<Operands>& o) {
+    if (o.en == BOOL_OFF) {
+        o.eno = BOOL_OFF;
+        o.operands.disable();
+    } else if constexpr (std::is_void_v<decltype(o.operands.run(ladder))>) {
+        o.eno = BOOL_ON;
+        o.operands.run(ladder);
+    } else {
+        o.eno = truth(o.operands.run(ladder));
+    }
+}
+
+/// `out` becomes `result()`, which is optional where it can fail. While there is none, or EN is
+/// off, `out` and ENO are zero.
+template <typename Operands>
+void function(CLadder&, const Enabled<Operands>& o) {
+    o.eno = truth(o.en != BOOL_OFF);
+    if (o.en == BOOL_OFF) {
+        o.operands.out = 0;
+    } else if (const std::optional result = o.operands.result()) {
+        o.operands.out = *result;
+    } else {
+        o.eno = BOOL_OFF;
+        o.operands.out = 0;
+    }
+}
+
+// --- the table -----------------------------------------------------------------------------------
+
+using Family = std::span<const Row>;
+
+/// Each is defined in the file of its name.
+Family programFlow();
+Family bitLogic();
+Family timersAndCounters();
+Family valueLogic();
+
+/// Why the families do not make up the table: an opcode or a name twice, or an opcode without a
+/// row. Empty when they do.
+std::string findMisfit(std::span<const Family> families);
 
 /// The step that does the work of two in a row, or null when there is none.
 Step joined(Step first, Step second);

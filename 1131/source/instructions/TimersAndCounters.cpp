@@ -14,8 +14,8 @@ namespace {
 // --- timers --------------------------------------------------------------------------------------
 
 struct TimeBase {
-    LongS pt; ///< preset time
-    LongD et; ///< elapsed time
+    LongS pt{"preset in ms"};
+    LongD et{"elapsed ms"};
 
     bool expired() const { return et != 0 && pt <= et; }
     /// Counts up to the end of the range, so that the longest preset time passes too.
@@ -26,7 +26,7 @@ struct TimeBase {
 };
 
 struct OnDelay {
-    Bool in, q;
+    Bool in{"input"}, q{"output"};
     TimeBase time;
 
     void disable() const {
@@ -46,9 +46,9 @@ struct OnDelay {
 };
 
 struct OffDelay {
-    Bool in, q;
+    Bool in{"input"}, q{"output"};
     TimeBase time;
-    Bool latch; ///< the input has been on since the enable
+    Bool latch{OWN_MEMORY}; ///< the input has been on since the enable
 
     void disable() const {
         q = BOOL_OFF;
@@ -72,7 +72,7 @@ struct OffDelay {
 };
 
 struct Pulse {
-    Bool in, q;
+    Bool in{"input"}, q{"output"};
     TimeBase time;
 
     void disable() const {
@@ -96,7 +96,7 @@ struct Pulse {
 };
 
 struct Accumulation {
-    Bool in, q, reset;
+    Bool in{"input"}, q{"output"}, reset{"reset"};
     TimeBase time;
 
     void disable() const {
@@ -120,9 +120,9 @@ struct Accumulation {
 };
 
 struct HourMeter {
-    Bool in, q, reset;
-    TimeBase hours;
-    LongD ms; ///< of the current hour
+    Bool in{"input"}, q{"output"}, reset{"reset"};
+    TimeBase hours{"preset in hours", "elapsed hours"};
+    LongD ms{OWN_MEMORY}; ///< of the current hour
 
     static constexpr std::uint32_t HOUR = 3600000;
 
@@ -151,8 +151,8 @@ struct HourMeter {
 // --- counters ------------------------------------------------------------------------------------
 
 struct Count {
-    LongS pv; ///< preset value
-    LongD cv; ///< current value
+    LongS pv{"preset"};
+    LongD cv{"count"};
 
     void increase() const {
         if (cv < pv)
@@ -172,7 +172,7 @@ struct Count {
 };
 
 struct CounterInput {
-    Bool now, before;
+    Bool now{OWN_MEMORY}, before{OWN_MEMORY};
 
     /// Takes the input of this scan; whether it has just come on.
     bool rises(std::uint8_t input) const {
@@ -184,7 +184,7 @@ struct CounterInput {
 };
 
 struct CountUp {
-    Bool cu, q, reset;
+    Bool cu{"count up"}, q{"output"}, reset{"reset"};
     Count count;
     CounterInput input;
 
@@ -205,7 +205,7 @@ struct CountUp {
 
 /// Counts while EN is on, and knows the input also while it is off.
 struct GatedCountUp {
-    Bool en, q, cu;
+    Bool en{"enable"}, q{"output"}, cu{"count up"};
     Count count;
     CounterInput input;
 
@@ -223,7 +223,7 @@ struct GatedCountUp {
 };
 
 struct CountDown {
-    Bool cd, q, load;
+    Bool cd{"count down"}, q{"output"}, load{"load the preset"};
     Count count;
     CounterInput input;
 
@@ -245,7 +245,8 @@ struct CountDown {
 };
 
 struct CountUpDown {
-    Bool cu, qu, cd, qd, reset, load;
+    Bool cu{"count up"}, qu{"preset reached"}, cd{"count down"}, qd{"zero reached"}, reset{"reset"},
+        load{"load the preset"};
     Count count;
     CounterInput up, down;
 
@@ -292,7 +293,9 @@ struct CountUpDown {
 /// The first input wins.
 template <std::uint8_t First>
 struct FlipFlop {
-    Bool first, q, second;
+    Bool first = First ? Bool("set") : Bool("reset");
+    Bool q{"output"};
+    Bool second = First ? Bool("reset") : Bool("set");
 
     void disable() const { q = BOOL_OFF; }
     void run(const CLadder&) const {
@@ -306,31 +309,31 @@ using ResetDominant = FlipFlop<BOOL_OFF>;
 using SetDominant = FlipFlop<BOOL_ON>;
 
 constexpr Row ROWS[] = {
-    row<enabled<OnDelay>>(39, "_TON", 17.7e-6),
-    row<enabled<OffDelay>>(40, "_TOFF", 14.2e-6),
-    row<enabled<Pulse>>(41, "_TP", 23.8e-6),
-    row<enabled<CountUp>>(42, "_CUP", 23e-6),
-    row<enabled<CountDown>>(43, "_CDN", 19.2e-6),
-    row<enabled<CountUpDown>>(44, "_CUD", 38.6e-6),
-    row<enabled<ResetDominant>>(45, "RSFF", 9.4e-6),
-    row<enabled<SetDominant>>(46, "SRFF", 9.4e-6),
-    row<enabled<Accumulation>>(75, "_ACMT", 11e-6),
-    row<plain<OnDelay>>(106, "_TONr", 10.3e-6),
-    row<plain<OffDelay>>(107, "_TOFFr", 10.3e-6),
-    row<plain<Pulse>>(108, "_TPr", 27.4e-6),
-    row<plain<CountUp>>(109, "_CUPr", 17.2e-6),
-    row<plain<CountDown>>(110, "_CDNr", 15.6e-6),
-    row<plain<CountUpDown>>(111, "_CUDr", 39.8e-6),
-    row<plain<ResetDominant>>(112, "RSFFr", 6.35e-6),
-    row<plain<SetDominant>>(113, "SRFFr", 6.9e-6),
-    row<plain<Accumulation>>(114, "_ACMTr", 13.7e-6),
-    row<plain<GatedCountUp>>(163, "_CTUr", 16.5e-6),
-    row<plain<HourMeter>>(184, "_ACMTh", 13.7e-6),
+    row<enabled<OnDelay>>(39, "_TON", 6, 17.7e-6, "on-delay timer"),
+    row<enabled<OffDelay>>(40, "_TOFF", 7, 14.2e-6, "off-delay timer"),
+    row<enabled<Pulse>>(41, "_TP", 6, 23.8e-6, "pulse of the preset length"),
+    row<enabled<CountUp>>(42, "_CUP", 9, 23e-6, "counts up to the preset"),
+    row<enabled<CountDown>>(43, "_CDN", 9, 19.2e-6, "counts down from the preset"),
+    row<enabled<CountUpDown>>(44, "_CUD", 14, 38.6e-6, "counts up and down"),
+    row<enabled<ResetDominant>>(45, "RSFF", 5, 9.4e-6, "flip-flop; reset wins"),
+    row<enabled<SetDominant>>(46, "SRFF", 5, 9.4e-6, "flip-flop; set wins"),
+    row<enabled<Accumulation>>(75, "_ACMT", 7, 11e-6, "sums up the time that the input is on"),
+    row<plain<OnDelay>>(106, "_TONr", 4, 10.3e-6, "on-delay timer"),
+    row<plain<OffDelay>>(107, "_TOFFr", 5, 10.3e-6, "off-delay timer"),
+    row<plain<Pulse>>(108, "_TPr", 4, 27.4e-6, "pulse of the preset length"),
+    row<plain<CountUp>>(109, "_CUPr", 7, 17.2e-6, "counts up to the preset"),
+    row<plain<CountDown>>(110, "_CDNr", 7, 15.6e-6, "counts down from the preset"),
+    row<plain<CountUpDown>>(111, "_CUDr", 12, 39.8e-6, "counts up and down"),
+    row<plain<ResetDominant>>(112, "RSFFr", 3, 6.35e-6, "flip-flop; reset wins"),
+    row<plain<SetDominant>>(113, "SRFFr", 3, 6.9e-6, "flip-flop; set wins"),
+    row<plain<Accumulation>>(114, "_ACMTr", 5, 13.7e-6, "sums up the time that the input is on"),
+    row<plain<GatedCountUp>>(163, "_CTUr", 7, 16.5e-6, "counts up; cleared while not enabled"),
+    row<plain<HourMeter>>(184, "_ACMTh", 6, 13.7e-6, "hour meter"),
 };
 
 } // namespace
 
-std::span<const Row> timersAndCounters() {
+Family timersAndCounters() {
     return ROWS;
 }
 

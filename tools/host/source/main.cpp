@@ -143,11 +143,10 @@ void listInstructions(const Place&, Arguments) {
     for (const OpCodeInfo& instruction : kasOpCodeInfo) {
         if (instruction.eStatus != OpCodeStatus_Used || !instruction.step)
             continue;
-        std::printf("%-12s", instruction.name);
-        for (const ladder::Kind kind : instruction.operands)
-            if (const char* name = nameOf(kind))
-                std::printf(" %s", name);
-        std::printf("\n");
+        std::printf("%-11s %s\n", instruction.name, instruction.meaning);
+        int number = 0;
+        for (const auto& [kind, role] : ladder::rolesOf(instruction))
+            std::printf("  %2d %-8s %s\n", ++number, nameOf(kind), role.c_str());
     }
 }
 

@@ -1,6 +1,7 @@
 // Checking, preparing and running whole programs.
 
 #include "TestProgram.h"
+#include "instructions/Rows.h"
 #include <Platform/Traceback.h>
 #include <bsp/Clock.h>
 
@@ -47,9 +48,8 @@ TEST(Program, WhatCannotRunIsFoundBeforeItRuns) {
         {words({116, 0, 12288, 2}), 0},
         {words({35, 1, 3, 2}), 2}, // reserved
         {words({35, 1, 241, 2}), 2},
-        {words({191, 2}), 0},                            // only preparation puts in yields
-        {words({196, 0, 2}), 0},                         // no engine runs it
-        {words({131, 1, 2, 3, 4, 5, 6, 7, 8, 9, 2}), 0}, // no body yet
+        {words({191, 2}), 0},    // only preparation puts in yields
+        {words({196, 0, 2}), 0}, // no engine runs it
         {words({36, 15317, 2}), -1},
         {words({36, 16317, 2}), 0}, // rack 16
         {words({36, 1413, 2}), 0},  // slot 4
@@ -167,6 +167,31 @@ TEST(Program, AStandbyOnlyMovesValues) {
     EXPECT_EQ(bsp::now() - before, 6 * 40ms);
     program.scan();
     EXPECT_EQ(nvol1131.B[7], BOOL_ON) << "a take-over runs the whole program again";
+}
+
+TEST(InstructionTable, RowsThatDoNotFitTogetherAreNamed) {
+    std::vector<Row> all;
+    for (std::uint16_t opcode = 0; opcode < NUM_OF_OPCODES; ++opcode)
+        all.push_back({opcode, kasOpCodeInfo[opcode]});
+    const auto misfit = [&](std::size_t rows, std::vector<Row> more) {
+        return findMisfit(std::array{Family(all).first(rows), Family(more)});
+    };
+    EXPECT_EQ(misfit(241, {}), "");
+    EXPECT_EQ(misfit(241, {bodiless(124, "_SUM", 18, 0)}), "opcode 124 has two rows");
+    EXPECT_EQ(misfit(240, {bodiless(240, "_ADD", 18, 0)}), "_ADD has two rows");
+    EXPECT_EQ(misfit(240, {}), "opcode 240 has no row: is its family joined?");
+}
+
+TEST(InstructionTable, TellsTheRoleOfEveryOperandWord) {
+    const auto roles = [](std::uint16_t opcode) {
+        std::string text;
+        for (const OperandRole& operand : rolesOf(kasOpCodeInfo[opcode]))
+            text += operand.role + ";";
+        return text;
+    };
+    EXPECT_EQ(roles(109), "count up;output;reset;preset;count;own memory;own memory;");
+    EXPECT_EQ(roles(221), "input 1;output;input 2;input 3;");
+    EXPECT_EQ(roles(69), "output;") << "an edge's memory is no word";
 }
 
 TEST(Assembler, SaysWhatIsWrong) {
