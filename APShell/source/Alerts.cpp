@@ -2,6 +2,6 @@
 
 #include <APShell/Alerts.h>
 
-void FbsAlertNotifyReq(AlertMessage, std::uint16_t, std::uint8_t) {}
+void FbsAlertNotifyReq(blocks::AlertMessage, std::uint16_t, std::uint8_t) {}
 void FbsAlertAck(std::uint16_t, std::uint8_t) {}
 void FbsClrAllBlkAlerts(std::uint8_t) {}

@@ -13,12 +13,10 @@
 #include <Platform/Rtos.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
-#include <bsp/KeptMemory.h>
 
 #include <utility>
 
-NV_COLDZ std::uint8_t ucSchedOverFlow;
-NV_COLDZ std::uint32_t ulMinMCycleCalculated;
+using namespace blocks;
 
 namespace {
 

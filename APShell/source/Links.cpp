@@ -14,6 +14,8 @@
 #include <array>
 #include <utility>
 
+using namespace blocks;
+
 NV_COLDZ LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t ucUpdateFbInfo = 0;
 
@@ -206,6 +208,16 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
         announce(inputOf(before));
     announce(inputOf(link));
     return 0;
+}
+
+std::uint8_t RebuildInternalLink() {
+    removeInternalLinks();
+    std::uint8_t result = 0;
+    for (const LinkObject& link : asLinkObject)
+        if (link.service == LinkService::Local)
+            result = AddInternalLink(static_cast<std::uint16_t>(link.remoteIndex),
+                                     static_cast<std::uint16_t>(link.localIndex));
+    return result;
 }
 
 void FbLinkTrendInit() {

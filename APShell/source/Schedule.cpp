@@ -20,6 +20,8 @@
 #include <array>
 #include <utility>
 
+using namespace blocks;
+
 namespace {
 
 constexpr std::uint32_t SHORTEST_MACROCYCLE = TICKS_PER_MS;

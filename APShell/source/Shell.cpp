@@ -5,6 +5,7 @@
 #include "Cycle.h"
 #include "Log.h"
 #include "NodeTime.h"
+#include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
@@ -15,6 +16,8 @@
 #include <bsp/KeptMemory.h>
 
 #include <string_view>
+
+using namespace blocks;
 
 NV_COLDZ std::int32_t iApShellLogLevel;
 
@@ -60,6 +63,21 @@ int ApsHelpCallback(int connection, int, char* const*) {
 void (*macrocycleListener)() = nullptr;
 
 } // namespace
+
+void connectToBlocks() {
+    shellSide = {
+        .ReadAppTime = ReadAppTime,
+        .Read25nsTimerClock = Read25nsTimerClock,
+        .GetElapsed25nsTimerClock = GetElapsed25nsTimerClock,
+        .SmGetTargetFbMacrocycle = SmGetTargetFbMacrocycle,
+        .FbsPreProcessingTask = FbsPreProcessingTask,
+        .FbsPostProcessingTask = FbsPostProcessingTask,
+        .FbsCheckInputLinked = FbsCheckInputLinked,
+        .FbsAlertNotifyReq = FbsAlertNotifyReq,
+        .FbsAlertAck = FbsAlertAck,
+        .FbsClrAllBlkAlerts = FbsClrAllBlkAlerts,
+    };
+}
 
 void APShellInit(std::uint8_t mode) {
     RegisterDebugCallBack(ApsCustCallback, ApsHelpCallback);

@@ -159,3 +159,12 @@ TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
         EXPECT_EQ(nextIn(target).value, 7.5f);
     }
 }
+
+TEST_F(LinksTest, InternalLinksFollowTheLinkObjects) {
+    LinkObject& link = asLinkObject[LINK_OBJECTS - 1] = local(out, in);
+    EXPECT_EQ(RebuildInternalLink(), 0);
+    EXPECT_EQ(sBlockInfoStatic[target].numberOfLinks, 1);
+    link.service = LinkService::Subscriber;
+    RebuildInternalLink();
+    EXPECT_EQ(sBlockInfoStatic[target].numberOfLinks, 0);
+}

@@ -27,8 +27,8 @@ struct Plain {
         FloatStatus out{GOOD, 0.0f};
     };
     static constexpr Parameter parameters[] = {
-        parameter<&Dynamic::in>(ParameterName::IN, input).as(Role::Input),
-        parameter<&Dynamic::out>(ParameterName::OUT, rules::any).as(Role::Output),
+        parameter<&Dynamic::in>(names::IN, input).as(Role::Input),
+        parameter<&Dynamic::out>(names::OUT, rules::any).as(Role::Output),
     };
     static void before(Run<Plain>& run) {
         executions.push_back({run.slot, ReadAppTime()});
@@ -41,19 +41,18 @@ struct Plain {
 struct Flexible {
     using Static = BlockStatic;
     struct Dynamic : BlockDynamic {
-        std::array<FloatStatus, 256> inputs;
+        std::array<FloatStatus, 259> inputs;
     };
-    static constexpr std::uint16_t FIRST_INPUT = 13;
+    static constexpr std::uint16_t FIRST_INPUT = 10;
 
     static FloatStatus& place(const Block& block, std::uint16_t relativeIndex) {
         return static_cast<Dynamic&>(block.dynamicArea).inputs[relativeIndex - FIRST_INPUT];
     }
     static constexpr Parameter flexibleInput =
-        elsewhere<FloatStatus, place>(ParameterName::IN, false, rules::input).as(Role::Input);
-    static constexpr Parameter parameters[] = {kGrantDeny, kGrantDeny, kGrantDeny,
-                                               kGrantDeny, kGrantDeny, kGrantDeny};
+        elsewhere<FloatStatus, place>(names::IN, false, rules::input).as(Role::Input);
+    static constexpr Parameter parameters[] = {kGrantDeny, kUpdateEvent, kBlockAlarm};
     static const Parameter* atRunTime(std::uint16_t relativeIndex) {
-        return relativeIndex < FIRST_INPUT + 256 ? &flexibleInput : nullptr;
+        return relativeIndex < FLEXIBLE_PARAMETER_ROOM ? &flexibleInput : nullptr;
     }
     static void run(Run<Flexible>&) {}
 };
@@ -81,7 +80,7 @@ RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std::uint32
 } // namespace
 
 // The registry of these tests.
-const BlockType* FunctionInfoAccess(std::uint8_t type) {
+const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
     switch (type) {
     case RESOURCE_TYPE:
         return &kResource;
@@ -101,6 +100,7 @@ const BlockType* FunctionInfoAccess(std::uint8_t type) {
 
 void startShell(std::uint8_t mode) {
     RedundancyFirstStartUp();
+    connectToBlocks();
     if (mode == COLD_START)
         FBFirstTime();
     else

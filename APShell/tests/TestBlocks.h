@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+using namespace blocks;
+
 /// One execution of a test block. Every test block has the parameters IN and OUT and records when
 /// it runs.
 struct Execution {
@@ -28,7 +30,7 @@ enum TestType : std::uint32_t { ///< DD items
     OUTPUT_BLOCK = 103, ///< of class FBIo: counts in `announced` what it is told of its links
     HC = 104,
     TRANSDUCER = 105,
-    FLEXIBLE = 106, ///< in slot 99; its parameters from 13 on are 256 inputs
+    FLEXIBLE = 106, ///< in slot 99; its parameters from 10 on are 259 inputs
 };
 extern std::vector<int> announced;
 

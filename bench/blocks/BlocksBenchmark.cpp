@@ -11,15 +11,17 @@
 #include <Platform/Rtos.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
-#include <blocks/PidBlock.h>
+#include <blocks/Types.h>
 #include <bsp/Processor.h>
 
 #include <cstdio>
 #include <vector>
 
+using namespace blocks;
+
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 constexpr int ROUNDS = 20;
 constexpr int STEPS = 100'000;
@@ -119,6 +121,7 @@ void measureSchedule() {
 int main() {
     processor::Visitor visitor("Benchmark", 4);
     RedundancyFirstStartUp();
+    connectToBlocks();
     FBFirstTime();
     FbkApExecuteFunctionBlock(0);
     const std::uint8_t slot = makePid();

@@ -13,6 +13,8 @@
 #include <random>
 #include <string>
 
+using namespace blocks;
+
 namespace {
 
 constexpr std::uint32_t PID = 0x800202B0;

@@ -47,7 +47,7 @@ const char* reasonForColdStart(bool pushButtonHeld) {
     }
     if (!checkHeapX())
         return "the kept memory was damaged";
-    return checkBlocks() ? nullptr : "the kept function blocks are of another program";
+    return blocks::checkBlocks() ? nullptr : "the kept function blocks are of another program";
 }
 
 void prepareKeptMemory(bool pushButtonHeld) {
@@ -117,7 +117,8 @@ void NonCriticalInit() {
     }
     pLadder = new CLadderHW;
     pLadder->InitLadder(cold ? 0 : 0xFF);
-    if (cold ? FBFirstTime() == 0 : FBPowerUp() != 0)
+    connectToBlocks();
+    if (cold ? blocks::FBFirstTime() == 0 : blocks::FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
     APShellInit(cold ? COLD_START : WARM_START);
     resumeThreads({"OdTask", "ApShellChangeMacroIndTask"});

@@ -16,8 +16,9 @@
 #include <Platform/Rtos.h>
 #include <backplane/Rack.h>
 #include <blocks/FBAccess.h>
-#include <blocks/IoBlocks.h>
-#include <blocks/PidBlock.h>
+#include <blocks/Types.h>
+#include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
 #include <bsp/Clock.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
@@ -30,9 +31,11 @@
 #include <string>
 #include <unistd.h>
 
+using namespace blocks;
+
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 constexpr unsigned PROCESS_VALUE = 1, VALVE = 100; // channels
 constexpr float SETPOINT = 60.0f;                  // percent

@@ -33,7 +33,7 @@ struct LinkObject {
     be16 reserved;                ///< kept for hosts
 };
 template <>
-struct TypeOf<LinkObject> : RecordType<165, LinkObject, 4, 2, 2, 4, 1, 1, 2> {};
+struct blocks::TypeOf<LinkObject> : RecordType<165, LinkObject, 4, 2, 2, 4, 1, 1, 2> {};
 
 extern LinkObject asLinkObject[LINK_OBJECTS];
 
@@ -44,6 +44,8 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
 
 /// Not 0: links or blocks changed, which is taken over before the next block runs.
 extern std::uint8_t ucUpdateFbInfo;
+/// Takes the internal links of all blocks from the link objects; answers the last link's result.
+std::uint8_t RebuildInternalLink();
 /// Takes the link objects over into the blocks' lists of links and their internal links.
 void FbLinkTrendInit();
 

@@ -37,16 +37,6 @@ void stopSchedule();
 /// Called in a thread of its own after every change of the macrocycle in force.
 void setMacrocycleListener(void (*listener)());
 
-// --- load: computed every 5 macrocycles ----------------------------------------------------------
-
-enum ScheduleOverload : std::uint8_t {
-    OVERLOAD_MACROCYCLE = 1 << 0, ///< the blocks need longer than the macrocycle
-    OVERLOAD_PROCESSOR = 1 << 2,  ///< the processor is in use for more than 80 %
-};
-extern std::uint8_t ucSchedOverFlow;
-/// The shortest macrocycle that the blocks would fit into, in ms.
-extern std::uint32_t ulMinMCycleCalculated;
-
 // --- around the execution of blocks --------------------------------------------------------------
 
 /// The shell's work before a block: brings its linked inputs up to date. 255: only what belongs to

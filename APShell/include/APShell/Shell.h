@@ -6,6 +6,9 @@
 inline constexpr std::uint8_t COLD_START = 255;
 inline constexpr std::uint8_t WARM_START = 0;
 
+/// Lets the blocks reach the shell; before they are made or powered up.
+void connectToBlocks();
+
 /// Starts the shell after the blocks were made (FBFirstTime) or powered up (FBPowerUp) and before
 /// its threads run.
 void APShellInit(std::uint8_t mode);

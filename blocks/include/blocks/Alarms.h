@@ -2,8 +2,10 @@
 // it when an alarm is raised or cleared.
 #pragma once
 
-#include <APShell/Alerts.h>
 #include <blocks/BlockType.h>
+#include <blocks/Shell.h>
+
+namespace blocks {
 
 /// A limit alarm of a block, for one evaluation.
 struct LimitAlarm {
@@ -49,3 +51,5 @@ void switchOff(AlarmBit bit, Alarm& alarm, AlarmSummary& summary) {
 
 /// Tells the hosts of the alarm in the parameter of that name, if there is something to tell.
 void tellHosts(const Block& block, ParameterName alarm, AlertMessage message);
+
+} // namespace blocks

@@ -9,6 +9,8 @@
 
 #include <blocks/Fields.h>
 
+namespace blocks {
+
 struct BlockType;
 
 struct BlockStatic {
@@ -67,3 +69,5 @@ struct BlockOf : Block {
     Static& s;
     Dynamic& d;
 };
+
+} // namespace blocks

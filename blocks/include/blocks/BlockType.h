@@ -6,14 +6,14 @@
 //         using Static = PidStatic;                    // defaults are the members' initialisers
 //         using Dynamic = PidDynamic;
 //         static constexpr Parameter parameters[] = {  // relative index 7 onwards
-//             parameter<&PidDynamic::pv>(ParameterName::PV, rules::readOnly, VIEW_1 | VIEW_3),
+//             parameter<&PidDynamic::pv>(names::PV, rules::readOnly, VIEW_1 | VIEW_3),
 //             ...
 //         };
 //         static void run(Run<Pid>& run);
 //     };
 //     constinit const BlockType kPidBlock = blockType<Pid>({.mnemonic = "PID", ...});
 //
-// Its line in source/Registry.cpp makes it known. Execution.h lists the functions that a core may
+// Its line in Registry.cpp makes it known. Execution.h lists the functions that a core may
 // have besides; where the first seven parameters or a view are not as in other blocks, it also has
 //
 //     common         its own relative indexes 0 to 6, as a changed copy of kCommonParameters
@@ -24,6 +24,9 @@
 #include <blocks/Write.h>
 
 #include <algorithm>
+#include <tr2/type_traits>
+
+namespace blocks {
 
 enum class BlockClass : std::uint8_t {
     None = 0,
@@ -105,7 +108,8 @@ struct BlockType : Registration {
     template <typename Visit>
     void forEachInView(unsigned view, Visit visit) const {
         for (const std::uint8_t listed : ownViews[view])
-            visit(std::uint16_t{listed});
+            if (listed < numberOfParameters)
+                visit(std::uint16_t{listed});
         if (ownViews[view].empty())
             for (std::uint16_t i = 0; i < numberOfParameters; ++i)
                 if (const Parameter* parameter = find(i); parameter && parameter->views >> view & 1)
@@ -128,62 +132,121 @@ ModeBlock& modeOf(const Block& block, std::uint16_t relativeIndex);
 /// Relative indexes 0 to 6 as most blocks have them. A core in which one of them differs has a
 /// changed copy as its `common`.
 inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
-    parameter<&BlockStatic::header>(ParameterName::BLOCK, rules::header),
-    parameter<&BlockStatic::stRev>(ParameterName::ST_REV, rules::readOnly,
+    parameter<&BlockStatic::header>(names::BLOCK, rules::header),
+    parameter<&BlockStatic::stRev>(names::ST_REV, rules::readOnly,
                                    VIEW_1 | VIEW_2 | VIEW_3 | VIEW_4),
-    parameter<&BlockStatic::tagDesc>(ParameterName::TAG_DESC, rules::any),
-    parameter<&BlockStatic::strategy>(ParameterName::STRATEGY, rules::any, VIEW_4),
-    parameter<&BlockStatic::alertKey>(ParameterName::ALERT_KEY, rules::notZero, VIEW_4),
-    elsewhere<ModeBlock, modeOf>(ParameterName::MODE_BLK, true, rules::modeRecord, VIEW_1 | VIEW_3),
-    parameter<&BlockDynamic::blockErr>(ParameterName::BLOCK_ERR, rules::readOnly, VIEW_1 | VIEW_3),
+    parameter<&BlockStatic::tagDesc>(names::TAG_DESC, rules::any),
+    parameter<&BlockStatic::strategy>(names::STRATEGY, rules::any, VIEW_4),
+    parameter<&BlockStatic::alertKey>(names::ALERT_KEY, rules::notZero, VIEW_4),
+    elsewhere<ModeBlock, modeOf>(names::MODE_BLK, true, rules::modeRecord, VIEW_1 | VIEW_3),
+    parameter<&BlockDynamic::blockErr>(names::BLOCK_ERR, rules::readOnly, VIEW_1 | VIEW_3),
 };
 
+// --- the checks of a declaration, at compile time
+// -------------------------------------------------
+
+namespace declaration {
+
+/// Not constexpr: the compiler stops at a call, and shows its line.
+void mistake(const char* what);
+
+/// Whether the area is `Own` or one that it is derived from.
+template <class Own>
+constexpr bool isPartOf(Identity area) {
+    return [area]<class... Bases>(std::tr2::__reflection_typelist<Bases...>) {
+        return ((area == parameters::areaIdentity<Own>) || ... ||
+                (area == parameters::areaIdentity<Bases>));
+    }(typename std::tr2::bases<Own>::type{});
+}
+
+/// Also of the rows that the registration hides.
+constexpr const Parameter& row(const BlockType& type, std::size_t relativeIndex) {
+    return relativeIndex < COMMON_PARAMETERS ? type.common[relativeIndex]
+                                             : type.parameters[relativeIndex - COMMON_PARAMETERS];
+}
+
 template <class Core>
-constexpr BlockType blockType(Registration registration) {
+constexpr void checkRows(const BlockType& type) {
+    const std::size_t rows = COMMON_PARAMETERS + type.parameters.size();
+    if (type.numberOfParameters > rows || rows > type.parameterRoom())
+        mistake("more parameters than rows, or than there is room for");
+    for (std::size_t i = 0; i < rows; ++i) {
+        const Parameter& one = row(type, i);
+        const bool inArea = one.area != 0;
+        if (inArea && !isPartOf<typename Core::Static>(one.area) &&
+            !isPartOf<typename Core::Dynamic>(one.area))
+            mistake("a row for a member that the block's areas lack");
+        for (std::size_t before = 0; before < i; ++before) {
+            if (row(type, before).name == one.name)
+                mistake("two rows with one name");
+            if (inArea && row(type, before).member == one.member)
+                mistake("two rows for one member");
+        }
+    }
+}
+
+constexpr void checkReferences(const BlockType& type) {
+    for (std::size_t i = 0; i < type.numberOfParameters; ++i) {
+        const ParameterName priority = row(type, i).priority;
+        const std::uint16_t index = type.indexOf(priority);
+        if (priority != names::BLOCK && (index == 0 || index >= type.numberOfParameters))
+            mistake("an alarm's priority that the type lacks");
+    }
+    for (const ViewList& view : type.ownViews)
+        for (const std::uint8_t listed : view)
+            if (listed >= COMMON_PARAMETERS + type.parameters.size())
+                mistake("an index in ownViews that the type lacks");
+}
+
+} // namespace declaration
+
+template <class Core>
+consteval BlockType blockType(Registration registration) {
     BlockType type{registration};
     static_assert(std::max(sizeof(typename Core::Static), sizeof(typename Core::Dynamic)) < 65536);
     type.staticSize = sizeof(typename Core::Static);
     type.dynamicSize = sizeof(typename Core::Dynamic);
-    if constexpr (requires { Core::common; })
+    if constexpr (CORE_HAS(common))
         type.common = Core::common;
     else
         type.common = kCommonParameters;
     type.parameters = Core::parameters;
-    if constexpr (requires { Core::ownViews; })
+    if constexpr (CORE_HAS(ownViews))
         type.ownViews = Core::ownViews;
     const auto all = static_cast<std::uint16_t>(COMMON_PARAMETERS + type.parameters.size());
     if (type.numberOfParameters == 0)
         type.numberOfParameters = all;
-    type.updateEvt = type.indexOf(ParameterName::UPDATE_EVT);
-    type.blockAlm = type.indexOf(ParameterName::BLOCK_ALM);
-    type.alarmSum = type.indexOf(ParameterName::ALARM_SUM);
+    type.updateEvt = type.indexOf(names::UPDATE_EVT);
+    type.blockAlm = type.indexOf(names::BLOCK_ALM);
+    type.alarmSum = type.indexOf(names::ALARM_SUM);
     type.init = execution::init<Core>;
     type.execute = execution::execute<Core>;
-    if constexpr (requires(Run<Core> & run) { Core::written(run, std::uint16_t{}); })
+    if constexpr (CORE_HAS(written))
         type.written = [](const Block& block, std::uint16_t relativeIndex) {
             Run<Core> run{block};
             Core::written(run, relativeIndex);
         };
-    if constexpr (requires(Run<Core> & run) { Core::mode(run); })
+    if constexpr (CORE_HAS(mode))
         type.mode = [](const Block& block) {
             Run<Core> run{block};
             return Core::mode(run);
         };
-    if constexpr (requires { Core::atRunTime(std::uint16_t{}); })
+    if constexpr (CORE_HAS(atRunTime))
         type.atRunTime = Core::atRunTime;
+    declaration::checkRows<Core>(type);
+    declaration::checkReferences(type);
     return type;
 }
 
 // --- rows that blocks share ----------------------------------------------------------------------
 
 inline constexpr Parameter kGrantDeny =
-    parameter<&BlockDynamic::grantDeny>(ParameterName::GRANT_DENY, rules::grantDeny, VIEW_2);
+    parameter<&BlockDynamic::grantDeny>(names::GRANT_DENY, rules::grantDeny, VIEW_2);
 inline constexpr Parameter kUpdateEvent =
-    parameter<&BlockDynamic::updateEvt>(ParameterName::UPDATE_EVT, rules::updateEvent)
+    parameter<&BlockDynamic::updateEvt>(names::UPDATE_EVT, rules::updateEvent)
         .reports(Alert::Update);
 inline constexpr Parameter kBlockAlarm =
-    parameter<&BlockDynamic::blockAlm>(ParameterName::BLOCK_ALM, rules::blockAlarm)
-        .reports(Alert::Block);
+    parameter<&BlockDynamic::blockAlm>(names::BLOCK_ALM, rules::blockAlarm).reports(Alert::Block);
 
 // --- the registry --------------------------------------------------------------------------------
 
@@ -192,3 +255,5 @@ enum BlockTypeNumber : std::uint8_t { FREE_SLOT = 0, RESOURCE_TYPE = 1, HC_TYPE 
 
 /// The registry row of a type 0..47, or null.
 const BlockType* FunctionInfoAccess(std::uint8_t type);
+
+} // namespace blocks

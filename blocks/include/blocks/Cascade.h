@@ -11,6 +11,8 @@
 
 #include <cmath>
 
+namespace blocks {
+
 /// A cascade or remote input that is usable and does not itself acknowledge an initialisation.
 constexpr bool acceptsCascade(std::uint8_t input, std::uint16_t statusOpts = 0) {
     return isUsable(input, statusOpts) && (input & WITHOUT_LIMITS) != INITIALIZATION_ACKNOWLEDGE;
@@ -77,3 +79,5 @@ struct SetpointRamp {
         return value = rates.approach(value, target, dt);
     }
 };
+
+} // namespace blocks

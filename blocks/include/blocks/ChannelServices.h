@@ -12,6 +12,8 @@
 #include <blocks/Fields.h>
 #include <rackio/Clients.h>
 
+namespace blocks {
+
 /// The kind of channel that a block asks for.
 enum class HcChannelType : std::uint8_t {
     Ao = 0,
@@ -128,3 +130,5 @@ extern std::uint8_t DBG_BLOCKS_MIOCFG;
 extern std::uint8_t ucFBlkChangeIO;
 /// Set by the HC block: every output block claims its points anew in each execution.
 extern std::uint8_t ucHcBlkChangeIO;
+
+} // namespace blocks

@@ -26,6 +26,8 @@
 #include <blocks/Block.h>
 #include <blocks/Resource.h>
 
+namespace blocks {
+
 enum class FBInitKind : std::uint8_t {
     New = 0,
     PowerUp = 1, ///< warm start: the stored values stay
@@ -67,6 +69,18 @@ float filtered(float previous, float input, float timeConstant, float dt);
 
 namespace execution {
 
+/// What a core may have. A name that it has is ambiguous in the probe, whatever it stands for: so a
+/// function with other arguments is called, and does not build.
+struct OptionalMembers {
+    int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
+    int powerUp, remove, makerDefaults, initialised, written;
+    int common, ownViews, atRunTime;
+};
+template <class Core>
+struct Probe : Core, OptionalMembers {};
+#define CORE_HAS(name)                                                                             \
+    (sizeof(execution::OptionalMembers::name) && !requires { &execution::Probe<Core>::name; })
+
 /// True while the target was OOS at the last execution and still is.
 bool staysOutOfService(const Block& block);
 /// Calculates ACTUAL, with the resource block's state; marks the instance as changed when the
@@ -83,20 +97,20 @@ void disableAlarms(const Block& block);
 template <class Core>
 std::uint16_t execute(const Block& block) {
     Run<Core> run{block};
-    if constexpr (requires { Core::before(run); })
+    if constexpr (CORE_HAS(before))
         Core::before(run);
     const bool resting = staysOutOfService(block);
     if (resting) {
         run.errors |= ERR_OUT_OF_SERVICE;
     } else {
-        if constexpr (requires { Core::mode(run); }) {
+        if constexpr (CORE_HAS(mode)) {
             run.s.mode.actual = Core::mode(run);
         } else {
-            if constexpr (requires { Core::modeInput(run); })
+            if constexpr (CORE_HAS(modeInput))
                 Core::modeInput(run);
             calculateMode(block);
         }
-        if constexpr (requires { Core::mayRun(run); }) {
+        if constexpr (CORE_HAS(mayRun)) {
             if (!Core::mayRun(run)) {
                 run.s.mode.actual = OOS;
                 run.errors |= ERR_CONFIGURATION;
@@ -106,17 +120,17 @@ std::uint16_t execute(const Block& block) {
             Core::run(run);
         } else {
             run.errors |= ERR_OUT_OF_SERVICE;
-            if constexpr (requires { Core::outOfService(run); })
+            if constexpr (CORE_HAS(outOfService))
                 Core::outOfService(run);
         }
     }
-    if constexpr (requires { Core::after(run); })
+    if constexpr (CORE_HAS(after))
         Core::after(run);
     run.d.modeInput.previousTarget = run.s.mode.target;
-    constexpr bool quiet = requires {
-        requires Core::quietOutOfService;
-    };
-    if (!(quiet && resting))
+    bool quiet = false;
+    if constexpr (CORE_HAS(quietOutOfService))
+        quiet = Core::quietOutOfService && resting;
+    if (!quiet)
         reportErrors(block, run.errors);
     run.d.blockErr = run.errors;
     return static_cast<std::uint16_t>(run.s.header.nextBlock);
@@ -139,7 +153,7 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         registerDefaults(made, kind == DefaultsKeepingHeader ? &run.s.header : nullptr);
         if (kind != Defaults) {
             disableAlarms(made);
-            if constexpr (requires { Core::makerDefaults(made); })
+            if constexpr (CORE_HAS(makerDefaults))
                 if (ucInitPrm == 0)
                     Core::makerDefaults(made);
         }
@@ -147,17 +161,19 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         break;
     }
     case PowerUp:
-        if constexpr (requires { Core::powerUp(run); })
+        if constexpr (CORE_HAS(powerUp))
             Core::powerUp(run);
         break;
     case Delete:
-        if constexpr (requires { Core::remove(run); })
+        if constexpr (CORE_HAS(remove))
             result = Core::remove(run);
         break;
     }
-    if constexpr (requires { Core::initialised(run, kind); })
+    if constexpr (CORE_HAS(initialised))
         Core::initialised(run, kind);
     return result;
 }
 
 } // namespace execution
+
+} // namespace blocks

@@ -7,6 +7,8 @@
 
 #include <blocks/Instances.h>
 
+namespace blocks {
+
 enum class FBCommand : std::uint8_t {
     Execute = 0,
     Write = 1,
@@ -135,8 +137,8 @@ std::uint16_t FbsGetBlkViewRelativeIndex(std::uint16_t index);
 /// the parameters cannot be linked, 3 when their lengths differ.
 std::uint8_t AddInternalLink(std::uint16_t inputIndex, std::uint16_t outputIndex);
 std::uint8_t RemoveInternalLink(std::uint16_t inputIndex);
-/// Takes the internal links of all blocks from the link objects; answers the last link's result.
-std::uint8_t RebuildInternalLink();
+/// Of all blocks.
+void removeInternalLinks();
 /// Tells an I/O block that its input became the end of a link, or no longer is; 1 when it took
 /// note.
 std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked);
@@ -160,3 +162,5 @@ std::uint8_t FBGetOd(std::uint8_t type, std::span<std::uint8_t> room, std::uint1
 std::uint16_t GetBlockNrParam(std::uint8_t type);
 /// Writes the type's mnemonic, 5 characters and a NUL; answers its profile.
 std::uint16_t getFBlockMnemonic(std::uint8_t type, char* text);
+
+} // namespace blocks

@@ -14,11 +14,21 @@
 #include <limits>
 #include <string_view>
 
+namespace blocks {
+
+/// For what a block keeps beside its parameters, where single precision is too little.
+using bedouble = records::Field<double, std::endian::big>;
+
+inline constexpr auto kReversedOctets = [] {
+    std::array<std::uint8_t, 256> reversed{};
+    for (std::size_t octet = 1; octet < reversed.size(); ++octet)
+        reversed[octet] = static_cast<std::uint8_t>(reversed[octet >> 1] >> 1 | (octet & 1) << 7);
+    return reversed;
+}();
+
 /// The bit order of one octet reversed.
 constexpr std::uint8_t InvBitString(std::uint8_t octet) {
-    octet = static_cast<std::uint8_t>((octet & 0xF0) >> 4 | (octet & 0x0F) << 4);
-    octet = static_cast<std::uint8_t>((octet & 0xCC) >> 2 | (octet & 0x33) << 2);
-    return static_cast<std::uint8_t>((octet & 0xAA) >> 1 | (octet & 0x55) << 1);
+    return kReversedOctets[octet];
 }
 
 /// An FF bit string of 8 or 16 bits; bit n of the string is the value 1 << n.
@@ -250,3 +260,5 @@ static_assert(sizeof(Scale) == 11 && sizeof(Permissions) == 2 && sizeof(UpdateEv
 static_assert(sizeof(DiscreteAlarm) == 13 && sizeof(FloatAlarm) == 16);
 static_assert(sizeof(AlarmSummary) == 8 && sizeof(BlockHeader) == 66);
 static_assert(sizeof(FloatSimulation) == 11 && sizeof(DiscreteSimulation) == 5);
+
+} // namespace blocks

@@ -8,6 +8,8 @@
 #include <Platform/NvRam.h>
 #include <blocks/BlockType.h>
 
+namespace blocks {
+
 inline constexpr std::uint8_t BLOCK_SLOTS = 100;
 inline constexpr std::uint8_t NO_SLOT = 100;
 
@@ -51,3 +53,5 @@ inline bool isOccupied(std::uint8_t slot) {
 }
 /// The instance in an occupied slot.
 Block blockAt(std::uint8_t slot);
+
+} // namespace blocks

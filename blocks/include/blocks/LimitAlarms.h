@@ -4,6 +4,8 @@
 
 #include <blocks/Alarms.h>
 
+namespace blocks {
+
 struct AlarmedStatic : BlockStatic {
     AlarmSummary alarmSum{0, 0, 0, 0};
     bits16 ackOption = 0;
@@ -46,45 +48,50 @@ void checkDeviation(const Block& block, DeviationStatic& s, DeviationDynamic& d,
 
 /// ALARM_SUM, ACK_OPTION and ALARM_HYS of a block with the given alarms.
 template <std::uint16_t Alarms>
-constexpr auto kAlarmSettings = rows(
-    parameter<&AlarmedStatic::alarmSum>(ParameterName::ALARM_SUM, rules::alarmSummary<Alarms>,
+constexpr Rows kAlarmSettings{
+    parameter<&AlarmedStatic::alarmSum>(names::ALARM_SUM, rules::alarmSummary<Alarms>,
                                         VIEW_1 | VIEW_3),
-    parameter<&AlarmedStatic::ackOption>(ParameterName::ACK_OPTION, rules::masked<Alarms>, VIEW_4),
-    parameter<&AlarmedStatic::alarmHys>(ParameterName::ALARM_HYS, rules::upTo<50>, VIEW_4));
+    parameter<&AlarmedStatic::ackOption>(names::ACK_OPTION, rules::masked<Alarms>, VIEW_4),
+    parameter<&AlarmedStatic::alarmHys>(names::ALARM_HYS, rules::upTo<50>, VIEW_4),
+};
 
 /// The priorities and limits, which must lie within the scale.
 template <auto ScaleMember>
-constexpr auto kLimits = rows(
-    parameter<&AlarmedStatic::hiHiPri>(ParameterName::HI_HI_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&AlarmedStatic::hiHiLim>(ParameterName::HI_HI_LIM, rules::highLimit<ScaleMember>,
-                                       VIEW_4),
-    parameter<&AlarmedStatic::hiPri>(ParameterName::HI_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&AlarmedStatic::hiLim>(ParameterName::HI_LIM, rules::highLimit<ScaleMember>, VIEW_4),
-    parameter<&AlarmedStatic::loPri>(ParameterName::LO_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&AlarmedStatic::loLim>(ParameterName::LO_LIM, rules::lowLimit<ScaleMember>, VIEW_4),
-    parameter<&AlarmedStatic::loLoPri>(ParameterName::LO_LO_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&AlarmedStatic::loLoLim>(ParameterName::LO_LO_LIM, rules::lowLimit<ScaleMember>,
-                                       VIEW_4));
+constexpr Rows kLimits{
+    parameter<&AlarmedStatic::hiHiPri>(names::HI_HI_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&AlarmedStatic::hiHiLim>(names::HI_HI_LIM, rules::highLimit<ScaleMember>, VIEW_4),
+    parameter<&AlarmedStatic::hiPri>(names::HI_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&AlarmedStatic::hiLim>(names::HI_LIM, rules::highLimit<ScaleMember>, VIEW_4),
+    parameter<&AlarmedStatic::loPri>(names::LO_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&AlarmedStatic::loLim>(names::LO_LIM, rules::lowLimit<ScaleMember>, VIEW_4),
+    parameter<&AlarmedStatic::loLoPri>(names::LO_LO_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&AlarmedStatic::loLoLim>(names::LO_LO_LIM, rules::lowLimit<ScaleMember>, VIEW_4),
+};
 template <auto ScaleMember>
-constexpr auto kDeviationLimits = rows(
-    parameter<&DeviationStatic::dvHiPri>(ParameterName::DV_HI_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&DeviationStatic::dvHiLim>(ParameterName::DV_HI_LIM,
-                                         rules::highDeviation<ScaleMember>, VIEW_4),
-    parameter<&DeviationStatic::dvLoPri>(ParameterName::DV_LO_PRI, rules::range<0, 15>, VIEW_4),
-    parameter<&DeviationStatic::dvLoLim>(ParameterName::DV_LO_LIM, rules::lowDeviation<ScaleMember>,
-                                         VIEW_4));
+constexpr Rows kDeviationLimits{
+    parameter<&DeviationStatic::dvHiPri>(names::DV_HI_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&DeviationStatic::dvHiLim>(names::DV_HI_LIM, rules::highDeviation<ScaleMember>,
+                                         VIEW_4),
+    parameter<&DeviationStatic::dvLoPri>(names::DV_LO_PRI, rules::range<0, 15>, VIEW_4),
+    parameter<&DeviationStatic::dvLoLim>(names::DV_LO_LIM, rules::lowDeviation<ScaleMember>,
+                                         VIEW_4),
+};
 
-inline constexpr auto kLimitAlarms =
-    rows(parameter<&AlarmedDynamic::hiHiAlm>(ParameterName::HI_HI_ALM, rules::alarm<HI_HI_ALARM>)
-             .reports(Alert::HiHi, ParameterName::HI_HI_PRI),
-         parameter<&AlarmedDynamic::hiAlm>(ParameterName::HI_ALM, rules::alarm<HI_ALARM>)
-             .reports(Alert::Hi, ParameterName::HI_PRI),
-         parameter<&AlarmedDynamic::loAlm>(ParameterName::LO_ALM, rules::alarm<LO_ALARM>)
-             .reports(Alert::Lo, ParameterName::LO_PRI),
-         parameter<&AlarmedDynamic::loLoAlm>(ParameterName::LO_LO_ALM, rules::alarm<LO_LO_ALARM>)
-             .reports(Alert::LoLo, ParameterName::LO_LO_PRI));
-inline constexpr auto kDeviationAlarms =
-    rows(parameter<&DeviationDynamic::dvHiAlm>(ParameterName::DV_HI_ALM, rules::alarm<DV_HI_ALARM>)
-             .reports(Alert::DvHi, ParameterName::DV_HI_PRI),
-         parameter<&DeviationDynamic::dvLoAlm>(ParameterName::DV_LO_ALM, rules::alarm<DV_LO_ALARM>)
-             .reports(Alert::DvLo, ParameterName::DV_LO_PRI));
+inline constexpr Rows kLimitAlarms{
+    parameter<&AlarmedDynamic::hiHiAlm>(names::HI_HI_ALM, rules::alarm<HI_HI_ALARM>)
+        .reports(Alert::HiHi, names::HI_HI_PRI),
+    parameter<&AlarmedDynamic::hiAlm>(names::HI_ALM, rules::alarm<HI_ALARM>)
+        .reports(Alert::Hi, names::HI_PRI),
+    parameter<&AlarmedDynamic::loAlm>(names::LO_ALM, rules::alarm<LO_ALARM>)
+        .reports(Alert::Lo, names::LO_PRI),
+    parameter<&AlarmedDynamic::loLoAlm>(names::LO_LO_ALM, rules::alarm<LO_LO_ALARM>)
+        .reports(Alert::LoLo, names::LO_LO_PRI),
+};
+inline constexpr Rows kDeviationAlarms{
+    parameter<&DeviationDynamic::dvHiAlm>(names::DV_HI_ALM, rules::alarm<DV_HI_ALARM>)
+        .reports(Alert::DvHi, names::DV_HI_PRI),
+    parameter<&DeviationDynamic::dvLoAlm>(names::DV_LO_ALM, rules::alarm<DV_LO_ALARM>)
+        .reports(Alert::DvLo, names::DV_LO_PRI),
+};
+
+} // namespace blocks

@@ -3,6 +3,8 @@
 
 #include <blocks/Block.h>
 
+namespace blocks {
+
 /// The one mode that a target names, 0 when it names none: ROut is 1 and OOS the highest.
 std::uint8_t singleMode(std::uint8_t target);
 
@@ -25,3 +27,5 @@ enum ControlOption : std::uint16_t {
 constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
     return status >= ((statusOpts & USE_UNCERTAIN_AS_GOOD) ? UNCERTAIN : GOOD);
 }
+
+} // namespace blocks

@@ -1,7 +1,7 @@
 // The declaration of a block type's parameters: one row each, in the order of their relative
 // indexes.
 //
-//     parameter<&PidStatic::gain>(ParameterName::GAIN, any, VIEW_4)
+//     parameter<&PidStatic::gain>(names::GAIN, any, VIEW_4)
 //
 // A row names the member that holds the parameter; its data type, area and default follow from the
 // member. With the rule for writes, the views and the role it says everything about the parameter:
@@ -10,10 +10,13 @@
 #pragma once
 
 #include <blocks/Block.h>
-#include <blocks/ParameterNames.h>
+#include <blocks/names/Common.h>
 
 #include <concepts>
 #include <span>
+#include <utility>
+
+namespace blocks {
 
 // --- data types ----------------------------------------------------------------------------------
 
@@ -143,6 +146,9 @@ struct BlockWrite;
 /// Checks a write and stores the value; answers an FBWriteResult.
 using WriteRule = std::uint8_t (*)(BlockWrite& write);
 
+/// Tells areas, members and their elements apart at compile time; 0 is none.
+using Identity = std::uint64_t;
+
 struct Parameter {
     ParameterName name;
     const DataType* type;
@@ -152,18 +158,18 @@ struct Parameter {
     std::uint8_t* (*place)(const Block& block, std::uint16_t relativeIndex);
     WriteRule write;
     std::uint8_t views = 0;
+    Identity area = 0; ///< with `member`, for the checks of a declaration
+    Identity member = 0;
     Role role = Role::None;
     Alert alert = Alert::None;
-    ParameterName priority =
-        ParameterName::BLOCK; ///< the alarm's priority parameter, BLOCK for none
+    ParameterName priority = names::BLOCK; ///< the alarm's priority parameter, BLOCK for none
 
     constexpr Parameter as(Role newRole) const {
         Parameter result = *this;
         result.role = newRole;
         return result;
     }
-    constexpr Parameter reports(Alert kind,
-                                ParameterName priorityName = ParameterName::BLOCK) const {
+    constexpr Parameter reports(Alert kind, ParameterName priorityName = names::BLOCK) const {
         Parameter result = *this;
         result.alert = kind;
         result.priority = priorityName;
@@ -172,6 +178,20 @@ struct Parameter {
 };
 
 namespace parameters {
+
+/// A hash of the type's name.
+template <typename T>
+consteval Identity identify() {
+    Identity hash = 0;
+    for (const char character : std::string_view(__PRETTY_FUNCTION__))
+        hash = hash * 131 + static_cast<unsigned char>(character);
+    return hash;
+}
+template <typename Area>
+inline constexpr Identity areaIdentity = identify<Area>();
+template <auto Member, std::size_t Index = 0>
+inline constexpr Identity
+    memberIdentity = identify<std::integral_constant<decltype(Member), Member>>() + Index;
 
 template <typename Area, typename T>
 T memberType(T Area::*);
@@ -205,7 +225,9 @@ constexpr Parameter parameter(ParameterName name, WriteRule write, int views = 0
                 return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block));
             },
             write,
-            static_cast<std::uint8_t>(views)};
+            static_cast<std::uint8_t>(views),
+            areaIdentity<decltype(areaType(Member))>,
+            memberIdentity<Member>};
 }
 
 /// Element `Index` of a member that is an array, as a parameter of its own.
@@ -213,6 +235,7 @@ template <auto Member, std::size_t Index>
 constexpr Parameter element(ParameterName name, WriteRule write, int views = 0) {
     using namespace parameters;
     using Element = typename decltype(memberType(Member))::value_type;
+    static_assert(Index < std::tuple_size_v<decltype(memberType(Member))>);
     return {name,
             &TypeOf<Element>::value,
             std::derived_from<decltype(areaType(Member)), BlockStatic>,
@@ -220,7 +243,9 @@ constexpr Parameter element(ParameterName name, WriteRule write, int views = 0) 
                 return reinterpret_cast<std::uint8_t*>(&memberOf<Member>(block)[Index]);
             },
             write,
-            static_cast<std::uint8_t>(views)};
+            static_cast<std::uint8_t>(views),
+            areaIdentity<decltype(areaType(Member))>,
+            memberIdentity<Member, Index>};
 }
 
 /// A parameter of type T that lies outside the block's areas or is computed when it is asked for.
@@ -236,24 +261,34 @@ constexpr Parameter elsewhere(ParameterName name, bool isStatic, WriteRule write
             static_cast<std::uint8_t>(views)};
 }
 
-/// Joins rows and groups of rows into one declaration.
-template <typename... Parts>
-constexpr auto rows(const Parts&... parts) {
-    constexpr auto count = []<typename Part>(const Part*) -> std::size_t {
-        if constexpr (std::same_as<Part, Parameter>)
-            return 1;
-        else
-            return std::tuple_size_v<Part>;
-    };
-    std::array<Parameter, (count(static_cast<const Parts*>(nullptr)) + ...)> all{};
-    std::size_t next = 0;
-    const auto add = [&]<typename Part>(const Part& part) {
-        if constexpr (std::same_as<Part, Parameter>)
-            all[next++] = part;
-        else
-            for (const Parameter& one : part)
-                all[next++] = one;
-    };
-    (add(parts), ...);
-    return all;
+/// The elements of a member that is an array, from `First` on, as one row for each name.
+template <auto Member, std::size_t First = 0, std::size_t Count>
+constexpr auto elements(const ParameterName (&names)[Count], WriteRule write, int views = 0,
+                        Role role = Role::None) {
+    return [&]<std::size_t... I>(std::index_sequence<I...>) {
+        return std::array{element<Member, First + I>(names[I], write, views).as(role)...};
+    }
+    (std::make_index_sequence<Count>{});
 }
+
+/// Rows and groups of rows, joined. A comma behind the last one keeps the formatter from packing
+/// them into lines.
+template <std::size_t Count>
+struct Rows : std::array<Parameter, Count> {
+    template <typename... Parts>
+    constexpr Rows(const Parts&... parts) : std::array<Parameter, Count>{} {
+        auto next = this->begin();
+        const auto add = [&next]<typename Part>(const Part& part) {
+            if constexpr (std::same_as<Part, Parameter>)
+                *next++ = part;
+            else
+                for (const Parameter& row : part)
+                    *next++ = row;
+        };
+        (add(parts), ...);
+    }
+};
+template <typename... Parts>
+Rows(const Parts&...) -> Rows<(sizeof(Parts) + ...) / sizeof(Parameter)>;
+
+} // namespace blocks

@@ -7,6 +7,8 @@
 #include <blocks/BlockType.h>
 #include <blocks/RackPoint.h>
 
+namespace blocks {
+
 template <class Core>
 struct RackInput {
     static constexpr bool quietOutOfService = true;
@@ -64,3 +66,5 @@ struct RackInput {
     static void outOfService(Run<Core>& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
     static std::uint8_t remove(Run<Core>& run) { return releasePoint(run.s.channel, Core::POINT); }
 };
+
+} // namespace blocks

@@ -29,6 +29,8 @@
 #include <blocks/RackPoint.h>
 #include <blocks/Resource.h>
 
+namespace blocks {
+
 struct OutputStatic : BlockStatic {
     bits16 ioOpts = 0;
     bits16 statusOpts = 0;
@@ -58,7 +60,7 @@ struct OutputDynamic : BlockDynamic {
 
 template <class Core>
 struct RackOutput {
-    using Run = ::Run<Core>;
+    using Run = blocks::Run<Core>;
     static constexpr bool quietOutOfService = true;
 
     // IO_OPTS
@@ -93,7 +95,7 @@ struct RackOutput {
     }
     static void written(Run& run, std::uint16_t relativeIndex) {
         const Parameter& parameter = *run.type.find(relativeIndex);
-        if (parameter.name == ParameterName::CHANNEL) {
+        if (parameter.name == names::CHANNEL) {
             Core::bound(run);
             claimPoint(run, Core::POINT, run.s.channel);
         }
@@ -301,3 +303,5 @@ struct RackOutput {
         }
     }
 };
+
+} // namespace blocks

@@ -5,6 +5,8 @@
 #include <blocks/ChannelServices.h>
 #include <blocks/Write.h>
 
+namespace blocks {
+
 /// The IOType that the blocks declared for the channel's slot; IO_NONE without a channel.
 std::uint8_t moduleType(std::uint16_t channel);
 
@@ -42,3 +44,5 @@ void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t chan
 void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel);
 /// The cascade input, with the announcements of its links.
 std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t channel);
+
+} // namespace blocks

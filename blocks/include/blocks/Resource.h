@@ -3,6 +3,8 @@
 
 #include <blocks/Fields.h>
 
+namespace blocks {
+
 /// Bits of FEATURE_SEL.
 enum Feature : std::uint16_t {
     FEATURE_REPORTS = 1 << 1,
@@ -38,3 +40,5 @@ extern std::uint8_t ucInitPrm;
 inline bool reportsAlerts() {
     return (sRsPrmUsed.featureSel & FEATURE_REPORTS) != 0;
 }
+
+} // namespace blocks

@@ -1,10 +1,10 @@
-// The resource block in the registry, and what it sets for the whole device beside sRsPrmUsed.
+// What the resource block sets for the whole device beside sRsPrmUsed.
 #pragma once
 
-#include <blocks/BlockType.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
 
-extern const BlockType kResourceBlock;
+namespace blocks {
 
 // MANUFAC_ID and DEV_TYPE; the downloaded ladder configuration may replace them.
 extern be32 ulRManufId;
@@ -21,9 +21,20 @@ extern std::uint8_t ucNumBlksSeq;   ///< blocks of a group
 /// Sets the tuning from OPTIM_LEVEL and the low octet of RES_OPTS.
 void SetOptimLevel(std::uint8_t level, std::uint8_t options);
 
+// The load of the block schedule, which the shell computes every 5 macrocycles.
+enum ScheduleOverload : std::uint8_t {
+    OVERLOAD_MACROCYCLE = 1 << 0, ///< the blocks need longer than the macrocycle
+    OVERLOAD_PROCESSOR = 1 << 2,  ///< the processor is in use for more than 80 %
+};
+extern std::uint8_t ucSchedOverFlow;
+/// The shortest macrocycle that the blocks would fit into, in ms.
+extern std::uint32_t ulMinMCycleCalculated;
+
 /// Whether the Ethernet ports are protected against floods of requests.
 extern std::uint8_t ucDoSProtectionActive;
 
 /// Lets the time pass while a download of the block configuration is announced: 1 when it ran out,
 /// which ends the download.
 std::uint8_t TimerDownloadInProgress(std::uint32_t seconds);
+
+} // namespace blocks

@@ -9,6 +9,8 @@
 
 #include <blocks/Parameter.h>
 
+namespace blocks {
+
 enum FBWriteResult : std::uint8_t {
     WRITE_DONE = 0,
     WRITE_BAD_INDEX = 1, ///< bad relative index, subindex or value, or a linked input
@@ -194,3 +196,5 @@ std::uint8_t alarmSummary(BlockWrite& write) {
 }
 
 } // namespace rules
+
+} // namespace blocks

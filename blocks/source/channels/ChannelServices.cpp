@@ -9,6 +9,8 @@
 #include <cstring>
 #include <utility>
 
+namespace blocks {
+
 NV_GLOBAL_STATIC std::uint8_t ucStopScanningIO;
 
 namespace {
@@ -245,3 +247,5 @@ ModuleFailures HcGetModStatus() {
     }
     return failures;
 }
+
+} // namespace blocks

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace blocks {
+
 namespace {
 
 // --- where a group's record lies in the module's area --------------------------------------------
@@ -299,3 +301,5 @@ constinit const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo = {{
     /* 8AI_IOR  */ UNUSED,
     /* 8AO_IOR  */ UNUSED,
 }};
+
+} // namespace blocks

@@ -9,6 +9,8 @@
 
 #include <array>
 
+namespace blocks {
+
 /// A point of a module, or all points of one of its groups.
 struct IoPoints {
     BlocksRef area;
@@ -36,3 +38,5 @@ struct IoTypeInfo {
 
 /// Index IOType. Numbers of groups and points are those of ksIoServerInfo.
 extern const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo;
+
+} // namespace blocks

@@ -1,15 +1,17 @@
 #include "channels/RackClient.h"
 
-#include <APShell/Schedule.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
+#include <blocks/Shell.h>
 #include <rackio/Clients.h>
+
+namespace blocks {
 
 void connectToRack() {
     IOSConnectBlocks({
         .downloadInProgress = [] { return sRsPrmUsed.downloadInProgress; },
         .featureSel = [] { return static_cast<std::uint8_t>(sRsPrmUsed.featureSel); },
-        .SmGetTargetFbMacrocycle = SmGetTargetFbMacrocycle,
+        .SmGetTargetFbMacrocycle = [] { return shellSide.SmGetTargetFbMacrocycle(); },
         .blockType = [](std::uint8_t slot) { return sBlockInfoStatic[slot].type; },
         .readChannel =
             [](std::uint8_t slot, std::uint16_t relativeIndex, std::uint16_t* channel) {
@@ -26,3 +28,5 @@ void connectToRack() {
         .FbkApExecuteFunctionBlock = FbkApExecuteFunctionBlock,
     });
 }
+
+} // namespace blocks

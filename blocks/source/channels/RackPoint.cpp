@@ -5,6 +5,8 @@
 #include <blocks/Resource.h>
 #include <rackio/ModuleAreas.h>
 
+namespace blocks {
+
 std::uint8_t DBG_BLOCKS_MIOCFG = 0;
 
 namespace {
@@ -111,3 +113,5 @@ std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std:
     noteChange();
     return WRITE_DONE;
 }
+
+} // namespace blocks

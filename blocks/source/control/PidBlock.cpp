@@ -7,14 +7,16 @@
 
 #include <blocks/Cascade.h>
 #include <blocks/LimitAlarms.h>
-#include <blocks/PidBlock.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
 
 #include <cmath>
 
+namespace blocks {
+
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// CONTROL_OPTS, beside those of the mode calculation
 enum : std::uint16_t {
@@ -153,15 +155,16 @@ std::uint8_t writeBypass(BlockWrite& write) {
 struct Pid {
     using Static = PidStatic;
     using Dynamic = PidDynamic;
-    using Run = ::Run<Pid>;
+    using Run = blocks::Run<Pid>;
     static constexpr bool quietOutOfService = true;
 
-    static constexpr auto parameters = rows(
+    static constexpr Rows parameters{
         parameter<&PidDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&PidDynamic::sp>(SP, writeSetpoint, VIEW_1 | VIEW_3),
         parameter<&PidDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
         parameter<&PidStatic::pvScale>(PV_SCALE, rules::scale<OOS>, VIEW_2),
-        parameter<&PidStatic::outScale>(OUT_SCALE, writeOutScale, VIEW_2), kGrantDeny,
+        parameter<&PidStatic::outScale>(OUT_SCALE, writeOutScale, VIEW_2),
+        kGrantDeny,
         parameter<&PidStatic::controlOpts>(CONTROL_OPTS,
                                            rules::whileTargetOos<rules::masked<0x33BF>>, VIEW_4),
         parameter<&PidStatic::statusOpts>(STATUS_OPTS, rules::whileTargetOos<rules::masked<0x0227>>,
@@ -196,13 +199,19 @@ struct Pid {
         parameter<&PidDynamic::ffVal>(FF_VAL, rules::input, VIEW_3).as(Role::Input),
         parameter<&PidStatic::ffScale>(FF_SCALE, rules::scale<MAN>, VIEW_4),
         parameter<&PidStatic::ffGain>(FF_GAIN, rules::whileTargetManual<rules::any>, VIEW_4),
-        kUpdateEvent, kBlockAlarm, kAlarmSettings<0x00FE>, kLimits<&PidStatic::pvScale>,
-        kDeviationLimits<&PidStatic::pvScale>, kLimitAlarms, kDeviationAlarms,
+        kUpdateEvent,
+        kBlockAlarm,
+        kAlarmSettings<0x00FE>,
+        kLimits<&PidStatic::pvScale>,
+        kDeviationLimits<&PidStatic::pvScale>,
+        kLimitAlarms,
+        kDeviationAlarms,
         // of EPID only
         parameter<&PidStatic::bumplessType>(BUMPLESS_TYPE,
                                             rules::whileTargetManual<rules::range<0, 3>>),
         parameter<&PidStatic::bias>(BIAS, rules::within<&PidStatic::outScale>),
-        parameter<&PidStatic::epidOpts>(EPID_OPTS, rules::whileTargetOos<rules::masked<0x00FF>>));
+        parameter<&PidStatic::epidOpts>(EPID_OPTS, rules::whileTargetOos<rules::masked<0x00FF>>),
+    };
 
     static bool isEpid(const Block& block) { return &block.type == &kEpidBlock; }
     /// The options of EPID that act while tracking is enabled.
@@ -611,3 +620,5 @@ constexpr Registration kEpid = [] {
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
 constinit const BlockType kEpidBlock = blockType<Pid>(kEpid);
 static_assert(COMMON_PARAMETERS + Pid::parameters.size() == kEpid.numberOfParameters);
+
+} // namespace blocks

@@ -4,19 +4,24 @@
 // It knows only OOS and Auto. While it is out of service every block is. It runs first in every
 // macrocycle, so that the others find its values of the same macrocycle.
 
-#include <APShell/Schedule.h>
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
 #include <blocks/Alarms.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
+#include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/PowerSupply.h>
 
+namespace blocks {
+
 // Every execution of the block sets these anew.
 NV_COLDZ RsPrmUsed sRsPrmUsed;
+
+NV_COLDZ std::uint8_t ucSchedOverFlow;
+NV_COLDZ std::uint32_t ulMinMCycleCalculated;
 
 // The partner takes over with the same identity and tuning.
 NV_GLOBAL_STATIC std::uint8_t ucInitPrm;
@@ -61,7 +66,7 @@ struct TypeOf<TestValues>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 constexpr std::uint32_t MANUFACTURER = 0x00A5E1;
 constexpr std::uint16_t DEVICE_TYPE = 0x002B;
@@ -225,7 +230,7 @@ std::uint8_t writeStatus(BlockWrite& write) {
 struct Resource {
     using Static = ResourceStatic;
     using Dynamic = ResourceDynamic;
-    using Run = ::Run<Resource>;
+    using Run = blocks::Run<Resource>;
     static constexpr bool quietOutOfService = true;
 
     static constexpr Parameter parameters[] = {
@@ -380,3 +385,5 @@ std::uint8_t TimerDownloadInProgress(std::uint32_t seconds) {
     writeParameter(0, kResourceBlock.indexOf(RES_STATUS), SUB_INTERNAL, std::uint8_t{0});
     return 1;
 }
+
+} // namespace blocks

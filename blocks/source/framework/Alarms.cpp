@@ -1,10 +1,12 @@
 #include <blocks/Alarms.h>
 
-#include <APShell/ApplicationTime.h>
 #include <blocks/Resource.h>
+#include <blocks/Shell.h>
 
 #include <bit>
 #include <cmath>
+
+namespace blocks {
 
 namespace {
 
@@ -13,7 +15,7 @@ namespace {
 template <class Alarm, typename Value>
 AlertMessage turn(AlarmBit bit, Alarm& alarm, Value value, bool active, std::uint8_t priority,
                   std::uint16_t ackOption, AlarmSummary& summary) {
-    alarm.timeStamp = ReadAppTime();
+    alarm.timeStamp = shellSide.ReadAppTime();
     alarm.subcode = 0;
     alarm.value = value;
     alarm.state = active ? ACTIVE_NOT_REPORTED : CLEAR_NOT_REPORTED;
@@ -64,7 +66,7 @@ AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, 
     const bool reports = reportsAlerts();
     const auto record = [&](std::uint8_t state) {
         alarm.state = state;
-        alarm.timeStamp = ReadAppTime();
+        alarm.timeStamp = shellSide.ReadAppTime();
         alarm.subcode = static_cast<std::uint16_t>(number);
         alarm.value = 0;
     };
@@ -99,7 +101,7 @@ AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, 
 
 void tellHosts(const Block& block, ParameterName alarm, AlertMessage message) {
     if (message != AlertMessage::None)
-        FbsAlertNotifyReq(message, block.type.indexOf(alarm), block.slot);
+        shellSide.FbsAlertNotifyReq(message, block.type.indexOf(alarm), block.slot);
 }
 
 void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint8_t value,
@@ -110,3 +112,5 @@ void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint
     if (!(summary.disabled & DISCRETE_ALARM))
         tellHosts(block, use.name, message);
 }
+
+} // namespace blocks

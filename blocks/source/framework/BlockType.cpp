@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+namespace blocks {
+
 ModeBlock& modeOf(const Block& block, std::uint16_t) {
     ModeBlock& mode = block.staticArea.mode;
     if (block.type.mode)
@@ -27,3 +29,5 @@ std::uint16_t getFBlockMnemonic(std::uint8_t number, char* text) {
     std::memcpy(text, mnemonic, std::strlen(mnemonic));
     return known ? type->profile : 0;
 }
+
+} // namespace blocks

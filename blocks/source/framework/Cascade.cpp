@@ -2,6 +2,8 @@
 
 #include <blocks/Execution.h>
 
+namespace blocks {
+
 std::uint8_t answerCascade(const ModeBlock& mode, bool ready) {
     return mode.target == (CAS | AUTO) && ready ? INITIALIZATION_REQUEST : NOT_INVITED;
 }
@@ -27,3 +29,5 @@ void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& tim
     else
         timer += periodOf(block);
 }
+
+} // namespace blocks

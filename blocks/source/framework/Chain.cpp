@@ -1,21 +1,22 @@
 // One scheduled block and the chain behind it: every block names the next one in its header. Hosts
 // write those names, so a chain may lead back into itself: it ends before a block that has run.
 
-#include <APShell/ApplicationTime.h>
-#include <APShell/Schedule.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
+#include <blocks/Shell.h>
 
 #include <bitset>
+
+namespace blocks {
 
 namespace {
 
 /// Runs the block with the shell's work around it; answers the OD index of the next one.
 std::uint16_t executeOne(std::uint8_t slot) {
-    FbsPreProcessingTask(slot);
+    shellSide.FbsPreProcessingTask(slot);
     FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
     FBAccess(request);
-    FbsPostProcessingTask(slot);
+    shellSide.FbsPostProcessingTask(slot);
     return request.nextIndex;
 }
 
@@ -35,14 +36,16 @@ std::uint8_t nextSlot(std::uint16_t index) {
 
 void FbkApExecuteFunctionBlock(std::uint8_t slot) {
     if (slot == 255)
-        FbsPreProcessingTask(slot);
+        shellSide.FbsPreProcessingTask(slot);
     std::bitset<BLOCK_SLOTS> executed;
     while (isOccupied(slot) && !executed[slot]) {
         executed.set(slot);
         const bool measured = slot == sRsPrmUsed.measuredSlot;
-        const std::uint64_t start = measured ? Read25nsTimerClock() : 0;
+        const std::uint64_t start = measured ? shellSide.Read25nsTimerClock() : 0;
         slot = nextSlot(executeOne(slot));
         if (measured)
-            recordTime(GetElapsed25nsTimerClock(start));
+            recordTime(shellSide.GetElapsed25nsTimerClock(start));
     }
 }
+
+} // namespace blocks

@@ -1,12 +1,14 @@
 // What every block core does before and after its algorithm.
 
-#include <APShell/ApplicationTime.h>
 #include <blocks/Alarms.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
+#include <blocks/Shell.h>
 
 #include <cmath>
+
+namespace blocks {
 
 namespace {
 
@@ -26,7 +28,7 @@ void enterOutOfService(const Block& block) {
         summary->unreported &= BLOCK_ALARM;
         summary->unacknowledged = 0;
     }
-    FbsClrAllBlkAlerts(block.slot);
+    shellSide.FbsClrAllBlkAlerts(block.slot);
 }
 
 } // namespace
@@ -45,10 +47,10 @@ void reportUpdate(const Block& block, std::uint16_t relativeIndex) {
     const std::uint16_t index = block.type.updateEvt;
     if (index == 0)
         return;
-    block.dynamicArea.updateEvt = {UNACKNOWLEDGED, UPDATE_NOT_REPORTED, ReadAppTime(),
+    block.dynamicArea.updateEvt = {UNACKNOWLEDGED, UPDATE_NOT_REPORTED, shellSide.ReadAppTime(),
                                    block.staticArea.stRev, relativeIndex};
     if (reportsAlerts())
-        FbsAlertNotifyReq(AlertMessage::UpdateEvent, index, block.slot);
+        shellSide.FbsAlertNotifyReq(AlertMessage::UpdateEvent, index, block.slot);
 }
 
 float filtered(float previous, float input, float timeConstant, float dt) {
@@ -79,7 +81,7 @@ void reportErrors(const Block& block, std::uint16_t errors) {
     const std::uint16_t before = d.blockErr;
     if (block.type.blockAlm)
         tellHosts(
-            block, ParameterName::BLOCK_ALM,
+            block, names::BLOCK_ALM,
             BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block)));
     if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
         return;
@@ -114,3 +116,5 @@ void disableAlarms(const Block& block) {
 }
 
 } // namespace execution
+
+} // namespace blocks

@@ -13,6 +13,8 @@
 
 #include <cstring>
 
+namespace blocks {
+
 namespace {
 
 /// Marks a slot busy for the length of a scope. A write of the framework may come while the block
@@ -64,7 +66,7 @@ void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
     markStaticChange(block);
     ucNeedTransfNVGStat = 1;
-    if (write.parameter.name == ParameterName::BLOCK && write.subindex == SUB_INTERNAL)
+    if (write.parameter.name == names::BLOCK && write.subindex == SUB_INTERNAL)
         return;
     ++block.staticArea.stRev;
     if (block.staticArea.mode.actual != OOS)
@@ -77,7 +79,7 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     if (!isFrameworks(subindex)) {
         if (sBlockInfoNonStatic[block.slot].busy)
             return WRITE_BUSY;
-        const bool unlocks = parameter && parameter->name == ParameterName::WRITE_LOCK;
+        const bool unlocks = parameter && parameter->name == names::WRITE_LOCK;
         if (sRsPrmUsed.writeLock == LOCKED && !unlocks)
             return WRITE_REFUSED;
     }
@@ -278,3 +280,5 @@ std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std:
                             .room = room};
     return FBAccess(request) == 0 ? request.length : std::uint16_t{0};
 }
+
+} // namespace blocks

@@ -12,6 +12,8 @@
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
+namespace blocks {
+
 NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
@@ -227,3 +229,5 @@ void FFBlocksCycle_1s_Routine() {
     if (sRsPrmUsed.downloadInProgress)
         TimerDownloadInProgress(1);
 }
+
+} // namespace blocks

@@ -5,11 +5,13 @@
 
 #include "framework/InternalLinks.h"
 
-#include <APShell/Links.h>
 #include <Platform/Log.h>
+#include <blocks/Shell.h>
 
 #include <cstdio>
 #include <string>
+
+namespace blocks {
 
 std::uint8_t DGB_INTLINK = 0;
 
@@ -126,15 +128,9 @@ std::uint8_t RemoveInternalLink(std::uint16_t inputIndex) {
     return 0;
 }
 
-std::uint8_t RebuildInternalLink() {
+void removeInternalLinks() {
     for (BlockInfoStatic& info : sBlockInfoStatic)
         info.numberOfLinks = 0;
-    std::uint8_t result = 0;
-    for (const LinkObject& link : asLinkObject)
-        if (link.service == LinkService::Local)
-            result = AddInternalLink(static_cast<std::uint16_t>(link.remoteIndex),
-                                     static_cast<std::uint16_t>(link.localIndex));
-    return result;
 }
 
 std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked) {
@@ -145,5 +141,7 @@ std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked) {
 }
 
 std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
-    return FbsCheckInputLinked(slot, relativeIndex);
+    return shellSide.FbsCheckInputLinked(slot, relativeIndex);
 }
+
+} // namespace blocks

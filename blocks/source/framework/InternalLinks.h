@@ -3,5 +3,9 @@
 
 #include <blocks/FBAccess.h>
 
+namespace blocks {
+
 /// Brings the linked inputs of a block up to date, in the order of its links.
 void copyInternalLinks(std::uint8_t slot);
+
+} // namespace blocks

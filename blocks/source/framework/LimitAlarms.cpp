@@ -1,5 +1,7 @@
 #include <blocks/LimitAlarms.h>
 
+namespace blocks {
+
 namespace {
 
 void check(const Block& block, AlarmedStatic& s, const LimitAlarm& limit, ParameterName name,
@@ -12,7 +14,7 @@ void check(const Block& block, AlarmedStatic& s, const LimitAlarm& limit, Parame
 
 void checkLimits(const Block& block, AlarmedStatic& s, AlarmedDynamic& d, float value,
                  const Scale& scale) {
-    using enum ParameterName;
+    using namespace names;
     check(block, s, {HI_HI_ALARM, d.hiHiAlm, s.hiHiPri, s.hiHiLim}, HI_HI_ALM, value, scale);
     check(block, s, {HI_ALARM, d.hiAlm, s.hiPri, s.hiLim}, HI_ALM, value, scale);
     check(block, s, {LO_LO_ALARM, d.loLoAlm, s.loLoPri, s.loLoLim}, LO_LO_ALM, value, scale);
@@ -21,7 +23,9 @@ void checkLimits(const Block& block, AlarmedStatic& s, AlarmedDynamic& d, float 
 
 void checkDeviation(const Block& block, DeviationStatic& s, DeviationDynamic& d, float deviation,
                     const Scale& scale) {
-    using enum ParameterName;
+    using namespace names;
     check(block, s, {DV_HI_ALARM, d.dvHiAlm, s.dvHiPri, s.dvHiLim}, DV_HI_ALM, deviation, scale);
     check(block, s, {DV_LO_ALARM, d.dvLoAlm, s.dvLoPri, s.dvLoLim}, DV_LO_ALM, deviation, scale);
 }
+
+} // namespace blocks

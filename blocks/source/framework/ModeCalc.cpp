@@ -8,6 +8,8 @@
 
 #include <bit>
 
+namespace blocks {
+
 namespace {
 
 /// Undecided by a test.
@@ -237,3 +239,5 @@ bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
     mode.actual = permittedMode(found == NEXT ? target : found, mode.permitted);
     return calculation.targetChanged;
 }
+
+} // namespace blocks

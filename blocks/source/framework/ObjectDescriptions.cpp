@@ -5,6 +5,8 @@
 
 #include <limits>
 
+namespace blocks {
+
 namespace {
 
 struct Identifiers {
@@ -37,7 +39,7 @@ Identifiers identifiers(const BlockType& type, std::uint16_t relativeIndex) {
     if (isAtRunTime(type, relativeIndex))
         return numbered(RUN_TIME_PARAMETER,
                         relativeIndex - COMMON_PARAMETERS - type.parameters.size());
-    return numbered(PARAMETER, static_cast<std::size_t>(type.find(relativeIndex)->name));
+    return numbered(PARAMETER, type.find(relativeIndex)->name.number);
 }
 
 /// What every long form says of access: any password, all groups, all rights.
@@ -121,3 +123,5 @@ std::uint8_t FBGetOd(std::uint8_t number, std::span<std::uint8_t> room, std::uin
     const bool fits = out.good() && out.size() <= std::numeric_limits<std::uint8_t>::max();
     return fits ? static_cast<std::uint8_t>(out.size()) : std::uint8_t{0};
 }
+
+} // namespace blocks

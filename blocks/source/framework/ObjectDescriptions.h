@@ -3,5 +3,9 @@
 
 #include <blocks/FBAccess.h>
 
+namespace blocks {
+
 /// The device description's member for a parameter that the type has.
 std::uint32_t ddMember(const BlockType& type, std::uint16_t relativeIndex);
+
+} // namespace blocks

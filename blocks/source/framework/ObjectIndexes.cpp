@@ -5,6 +5,8 @@
 
 #include <blocks/FBAccess.h>
 
+namespace blocks {
+
 namespace {
 
 constexpr std::uint16_t FIRST = 1200;
@@ -57,3 +59,5 @@ std::uint16_t FbsGetBlkViewRelativeIndex(std::uint16_t index) {
     return static_cast<std::uint16_t>(typeIn(FbsGetBlkViewPos(index)).parameterRoom() +
                                       (index - FIRST_VIEW) % VIEWS_PER_SLOT);
 }
+
+} // namespace blocks

@@ -1,9 +1,9 @@
 // The registry of block types. A type's number is its place here; it lies in battery-backed memory
 // and in the messages to the partner, so a place never changes.
 
-#include <blocks/IoBlocks.h>
-#include <blocks/PidBlock.h>
-#include <blocks/ResourceBlock.h>
+#include <blocks/Types.h>
+
+namespace blocks {
 
 namespace {
 
@@ -89,3 +89,5 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
 const BlockType* FunctionInfoAccess(std::uint8_t type) {
     return type < BLOCK_TYPES ? &ksStdFunctionInfo[type].type() : nullptr;
 }
+
+} // namespace blocks

@@ -1,5 +1,7 @@
 #include "framework/Views.h"
 
+namespace blocks {
+
 namespace {
 
 constexpr unsigned CONFIGURED_VIEW = 5;
@@ -67,3 +69,5 @@ void takeSnapshot(const Block& block) {
     readList(block, listOf(*view), buffer->values);
     buffer->requested = 0;
 }
+
+} // namespace blocks

@@ -3,6 +3,8 @@
 
 #include <blocks/FBAccess.h>
 
+namespace blocks {
+
 /// Puts the values of a view's parameters one after another; answers their length, 0 when they do
 /// not fit. `view` counts from the relative index of VIEW_1: 5 is the configured view.
 std::uint16_t readView(const Block& block, unsigned view, std::span<std::uint8_t> room);
@@ -12,3 +14,5 @@ std::uint16_t readView(const Block& block, unsigned view, std::span<std::uint8_t
 std::uint8_t configureView(std::uint8_t slot, const ConfiguredView* view, ViewBuffer* buffer);
 /// After an execution: fills the buffer when it asks for the values.
 void takeSnapshot(const Block& block);
+
+} // namespace blocks

@@ -2,16 +2,18 @@
 
 #include <blocks/Write.h>
 
-#include <APShell/Alerts.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
+#include <blocks/Shell.h>
 #include <bsp/Settings.h>
 
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
 #include <compare>
+
+namespace blocks {
 
 std::uint8_t BlockWrite::storeInto(void* copy) const {
     const auto [offset, size] = parameter.type->range(subindex);
@@ -370,7 +372,7 @@ std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit) {
         if (write.value<std::uint8_t>() != 1)
             return WRITE_BAD_INDEX;
         acknowledgeAlarm(write, bit);
-        FbsAlertAck(write.relativeIndex, write.block.slot);
+        shellSide.FbsAlertAck(write.relativeIndex, write.block.slot);
         return WRITE_DONE;
     case SUB_INTERNAL:
         reportAlarm(write, bit);
@@ -395,3 +397,5 @@ std::uint8_t alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms) {
 }
 
 } // namespace rules
+
+} // namespace blocks

@@ -5,17 +5,19 @@
 // filtered. PV keeps following the point while an operator writes the output in Man.
 
 #include <blocks/FBAccess.h>
-#include <blocks/IoBlocks.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/RackInput.h>
+#include <blocks/Types.h>
 
 #include <algorithm>
 #include <cmath>
 
+namespace blocks {
+
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// IO_OPTS
 constexpr std::uint16_t LOW_CUTOFF = 1 << 10;
@@ -130,16 +132,17 @@ std::uint8_t writeInvertOpts(BlockWrite& write) {
 struct Ai : RackInput<Ai> {
     using Static = AiStatic;
     using Dynamic = AiDynamic;
-    using Run = ::Run<Ai>;
+    using Run = blocks::Run<Ai>;
     static constexpr HcChannelType POINT = HcChannelType::Ai;
     static constexpr auto read = RdAi;
 
-    static constexpr auto parameters = rows(
+    static constexpr Rows parameters{
         parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&AiDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
         parameter<&AiDynamic::simulate>(SIMULATE, rules::simulation),
         parameter<&AiStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),
-        parameter<&AiStatic::outScale>(OUT_SCALE, rules::scale<OOS>, VIEW_2), kGrantDeny,
+        parameter<&AiStatic::outScale>(OUT_SCALE, rules::scale<OOS>, VIEW_2),
+        kGrantDeny,
         parameter<&AiStatic::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<LOW_CUTOFF>>,
                                      VIEW_4),
         parameter<&AiStatic::statusOpts>(
@@ -152,14 +155,19 @@ struct Ai : RackInput<Ai> {
             L_TYPE, whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
         parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
-        parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3), kUpdateEvent,
-        kBlockAlarm, kAlarmSettings<ALARMS>, kLimits<&AiStatic::outScale>, kLimitAlarms,
+        parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3),
+        kUpdateEvent,
+        kBlockAlarm,
+        kAlarmSettings<ALARMS>,
+        kLimits<&AiStatic::outScale>,
+        kLimitAlarms,
         // of EAI only
         parameter<&AiDynamic::preOutAlm>(PRE_OUT_ALM, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&AiDynamic::outAlm>(OUT_ALM, whileSettledManual<rules::any>, VIEW_1 | VIEW_3)
             .as(Role::Output),
         parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, writeOutAlmSum, VIEW_2 | VIEW_4),
-        parameter<&AiStatic::invertOpts>(INVERT_OPTS, writeInvertOpts, VIEW_2 | VIEW_4));
+        parameter<&AiStatic::invertOpts>(INVERT_OPTS, writeInvertOpts, VIEW_2 | VIEW_4),
+    };
 
     static void makerDefaults(Run& run) { run.s.lType = DIRECT; }
 
@@ -257,3 +265,5 @@ constexpr Registration kEai = [] {
 constinit const BlockType kAiBlock = blockType<Ai>(kAi);
 constinit const BlockType kEaiBlock = blockType<Ai>(kEai);
 static_assert(7 + Ai::parameters.size() == kEai.numberOfParameters);
+
+} // namespace blocks

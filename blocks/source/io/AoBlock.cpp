@@ -1,12 +1,14 @@
 // The analog output: a setpoint in the units of the process, limited in its speed and range,
 // converted to the transducer's range and written to a point of the rack.
 
-#include <blocks/IoBlocks.h>
 #include <blocks/RackOutput.h>
+#include <blocks/Types.h>
+
+namespace blocks {
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 struct AoStatic : OutputStatic {
     Scale pvScale = PERCENT_SCALE;
@@ -50,7 +52,7 @@ std::uint8_t writeXdScale(BlockWrite& write) {
 struct Ao : RackOutput<Ao> {
     using Static = AoStatic;
     using Dynamic = AoDynamic;
-    using Run = ::Run<Ao>;
+    using Run = blocks::Run<Ao>;
     static constexpr OutputPoint POINT{"Ao", HcChannelType::Ao, CAS_IN};
     static constexpr std::uint8_t FAILED_CASCADE = BAD_NO_COMMUNICATION_LAST_USABLE;
     static constexpr bool TRACKS_IN_LO = true;
@@ -139,3 +141,5 @@ constinit const BlockType kAoBlock = blockType<Ao>({
     .modes = OOS | MAN | AUTO | CAS | RCAS,
 });
 static_assert(7 + std::size(Ao::parameters) == 31);
+
+} // namespace blocks

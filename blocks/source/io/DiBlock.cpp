@@ -2,13 +2,15 @@
 // its values.
 
 #include <blocks/Alarms.h>
-#include <blocks/IoBlocks.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/RackInput.h>
+#include <blocks/Types.h>
+
+namespace blocks {
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// IO_OPTS
 constexpr std::uint16_t INVERT = 1 << 0;
@@ -39,7 +41,7 @@ struct DiDynamic : BlockDynamic {
 struct Di : RackInput<Di> {
     using Static = DiStatic;
     using Dynamic = DiDynamic;
-    using Run = ::Run<Di>;
+    using Run = blocks::Run<Di>;
     static constexpr HcChannelType POINT = HcChannelType::Di;
     static constexpr auto read = RdDi;
 
@@ -118,3 +120,5 @@ constinit const BlockType kDiBlock = blockType<Di>({
     .modes = OOS | MAN | AUTO,
 });
 static_assert(7 + std::size(Di::parameters) == 25);
+
+} // namespace blocks

@@ -1,11 +1,13 @@
 // The discrete output: a setpoint, possibly inverted, written to a point of the rack.
 
-#include <blocks/IoBlocks.h>
 #include <blocks/RackOutput.h>
+#include <blocks/Types.h>
+
+namespace blocks {
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 struct DoStatic : OutputStatic {
     be16 pvState = 0;
@@ -18,7 +20,7 @@ using DoDynamic = OutputDynamic<DiscreteStatus, DiscreteSimulation>;
 struct Do : RackOutput<Do> {
     using Static = DoStatic;
     using Dynamic = DoDynamic;
-    using Run = ::Run<Do>;
+    using Run = blocks::Run<Do>;
     static constexpr OutputPoint POINT{"Do", HcChannelType::Do, CAS_IN_D};
     static constexpr std::uint8_t FAILED_CASCADE = 0;
     static constexpr bool TRACKS_IN_LO = false;
@@ -82,3 +84,5 @@ constinit const BlockType kDoBlock = blockType<Do>({
     .modes = OOS | MAN | AUTO | CAS | RCAS,
 });
 static_assert(7 + std::size(Do::parameters) == 27);
+
+} // namespace blocks

@@ -12,19 +12,22 @@
 
 #include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
-#include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
+#include <blocks/names/Io.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
+
+namespace blocks {
 
 std::uint8_t ucFBlkChangeIO = 0;
 std::uint8_t ucHcBlkChangeIO = 0;
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// Racks whose modules can be declared.
 constexpr std::uint8_t HC_RACKS = 15;
@@ -98,11 +101,13 @@ std::uint8_t writeIoTypes(BlockWrite& write) {
 }
 
 constexpr auto kIoTypes = [] {
+    constexpr ParameterName names[HC_RACKS] = {IO_TYPE_R0,  IO_TYPE_R1,  IO_TYPE_R2,  IO_TYPE_R3,
+                                               IO_TYPE_R4,  IO_TYPE_R5,  IO_TYPE_R6,  IO_TYPE_R7,
+                                               IO_TYPE_R8,  IO_TYPE_R9,  IO_TYPE_R10, IO_TYPE_R11,
+                                               IO_TYPE_R12, IO_TYPE_R13, IO_TYPE_R14};
     std::array<Parameter, HC_RACKS> racks;
     for (std::uint8_t rack = 0; rack < HC_RACKS; ++rack)
-        racks[rack] = elsewhere<RackTypes, ioTypes>(
-            static_cast<ParameterName>(static_cast<int>(IO_TYPE_R0) + rack), true, writeIoTypes,
-            VIEW_4);
+        racks[rack] = elsewhere<RackTypes, ioTypes>(names[rack], true, writeIoTypes, VIEW_4);
     return racks;
 }();
 
@@ -111,16 +116,17 @@ constexpr auto kIoTypes = [] {
 struct Hc {
     using Static = HcStatic;
     using Dynamic = HcDynamic;
-    using Run = ::Run<Hc>;
+    using Run = blocks::Run<Hc>;
 
-    static constexpr auto parameters = rows(
-        parameter<&HcStatic::remoteIo>(REMOTE_IO, rules::readOnly, VIEW_4), kIoTypes,
-        element<&HcDynamic::moduleStatus, 0>(MODULE_STATUS_R0_3, rules::readOnly, VIEW_1 | VIEW_3),
-        element<&HcDynamic::moduleStatus, 1>(MODULE_STATUS_R4_7, rules::readOnly, VIEW_1 | VIEW_3),
-        element<&HcDynamic::moduleStatus, 2>(MODULE_STATUS_R8_11, rules::readOnly, VIEW_1 | VIEW_3),
-        element<&HcDynamic::moduleStatus, 3>(MODULE_STATUS_R12_14, rules::readOnly,
-                                             VIEW_1 | VIEW_3),
-        kUpdateEvent, kBlockAlarm);
+    static constexpr Rows parameters{
+        parameter<&HcStatic::remoteIo>(REMOTE_IO, rules::readOnly, VIEW_4),
+        kIoTypes,
+        elements<&HcDynamic::moduleStatus>(
+            {MODULE_STATUS_R0_3, MODULE_STATUS_R4_7, MODULE_STATUS_R8_11, MODULE_STATUS_R12_14},
+            rules::readOnly, VIEW_1 | VIEW_3),
+        kUpdateEvent,
+        kBlockAlarm,
+    };
 
     // --- starts and the end ----------------------------------------------------------------------
 
@@ -257,3 +263,5 @@ constinit const BlockType kHcBlock = blockType<Hc>({
     .blockClass = BlockClass::Trd,
 });
 static_assert(7 + Hc::parameters.size() == 29);
+
+} // namespace blocks

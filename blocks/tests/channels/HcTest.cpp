@@ -2,11 +2,13 @@
 #include <APShell/Links.h>
 #include <Platform/Rtos.h>
 #include <blocks/ChannelServices.h>
+#include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
 #include <rackio/ModuleScan.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 using backplane::Unit;
 
 constexpr Scale CURRENT{20.0f, 4.0f, 1211, 2};

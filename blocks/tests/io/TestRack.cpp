@@ -1,12 +1,13 @@
 #include "TestRack.h"
 
 #include <rackio/ModuleAreas.h>
+#include <rackio/PowerSupply.h>
 
 #include <algorithm>
 #include <cmath>
 
-std::uint8_t ucFBlkChangeIO;
-std::uint8_t ucHcBlkChangeIO;
+std::uint8_t blocks::ucFBlkChangeIO;
+std::uint8_t blocks::ucHcBlkChangeIO;
 
 namespace {
 
@@ -34,21 +35,21 @@ testRack::Point& testRack::plug(std::uint16_t channel, std::uint8_t type) {
 
 // --- channel services ----------------------------------------------------------------------------
 
-std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel) {
+std::uint8_t blocks::RdAi(FloatStatus& value, std::uint16_t channel) {
     const auto* point = find(channel);
     if (!point || point->result == HC_NOT_ALLOWED)
         return HC_NOT_ALLOWED;
     value = point->analog;
     return point->result;
 }
-std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel) {
+std::uint8_t blocks::RdDi(DiscreteStatus& value, std::uint16_t channel) {
     const auto* point = find(channel);
     if (!point || point->result == HC_NOT_ALLOWED)
         return HC_NOT_ALLOWED;
     value = point->discrete;
     return point->result;
 }
-std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
+std::uint8_t blocks::WrAo(const FloatStatus& value, std::uint16_t channel) {
     auto* point = find(channel);
     if (!point)
         return HC_NOT_ALLOWED;
@@ -58,7 +59,7 @@ std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
         point->analog = value;
     return point->result;
 }
-std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel) {
+std::uint8_t blocks::WrDo(const DiscreteStatus& value, std::uint16_t channel) {
     auto* point = find(channel);
     if (!point)
         return HC_NOT_ALLOWED;
@@ -67,7 +68,7 @@ std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel) {
     return point->result;
 }
 
-std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
+std::uint8_t blocks::HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
     auto* point = find(channel);
     if (!point || (value && point->bound))
         return HC_REFUSED;
@@ -75,8 +76,8 @@ std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
     return HC_DONE;
 }
 
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                        std::span<const std::uint8_t> data) {
+std::uint8_t blocks::HcWrConfig(std::uint16_t channel, std::uint8_t item,
+                                std::span<const std::uint8_t> data) {
     auto* point = find(channel);
     if (!point)
         return HC_NO_MODULE;
@@ -86,7 +87,8 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
     point->items[item].assign(data.begin(), data.end());
     return HC_DONE;
 }
-std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room) {
+std::uint8_t blocks::HcRdConfig(std::uint16_t channel, std::uint8_t item,
+                                std::span<std::uint8_t> room) {
     const auto* point = find(channel);
     if (!point || !point->items.contains(item))
         return HC_NO_MODULE;
@@ -96,6 +98,10 @@ std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std:
 
 // --- the I/O server ------------------------------------------------------------------------------
 
+void IOSIniDownload(std::uint8_t) {}
+std::uint8_t IsRackUnavaiablePS() {
+    return 0;
+}
 std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type, std::uint8_t) {
     *type = typeOf(number(rack, slot, 0, 0));
     return *type == IO_NONE ? 0 : 1;

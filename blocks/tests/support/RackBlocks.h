@@ -1,14 +1,17 @@
 // Function blocks on a rack of their own: the real channel services, I/O server, shell and bus.
 #pragma once
 
+#include <APShell/Shell.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
-#include <blocks/IoBlocks.h>
+#include <blocks/Types.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
 #include <OwnRack.h>
 #include <gtest/gtest.h>
+
+using namespace blocks;
 
 /// A rack with a module of each kind in rack 2, and the HC block, out of service.
 class RackBlocks : public testing::Test {
@@ -22,6 +25,7 @@ protected:
             plant->plug(RACK, slot++, type);
         IMBInit();
         RedundancyFirstStartUp();
+        connectToBlocks();
         IOSInitPointerMioAreas(0);
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
@@ -41,7 +45,7 @@ protected:
         return value;
     }
     static int setMode(std::uint8_t slot, std::uint8_t target) {
-        return write(slot, ParameterName::MODE_BLK, bits8{target}, 1);
+        return write(slot, names::MODE_BLK, bits8{target}, 1);
     }
     static void execute(std::initializer_list<std::uint8_t> slots, int times = 1) {
         for (; times > 0; --times)

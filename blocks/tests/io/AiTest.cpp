@@ -2,14 +2,15 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include <Redund/Redundancy.h>
-#include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
+#include <blocks/names/Io.h>
 
 #include <gtest/gtest.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 using testRack::item;
 
 constexpr std::uint16_t MILLIAMPERE = 1211;
@@ -160,7 +161,7 @@ TEST_F(Ai, TheModuleMeasuresInTheUnitsOfTheScale) {
 }
 
 struct TemperatureStatic : BlockStatic {
-    Scale range{850.0f, -200.0f, 1001, 1};
+    std::array<Scale, 13> ranges{};
 };
 std::uint8_t writeRange(BlockWrite& write) {
     if (write.subindex != SUB_INTERNAL || write.value<Scale>().eu100 > 850.0f)
@@ -168,18 +169,18 @@ std::uint8_t writeRange(BlockWrite& write) {
     write.target<Scale>() = write.value<Scale>();
     return WRITE_DONE;
 }
-constexpr auto kTemperatureRows = [] {
-    std::array<Parameter, 13> rows;
-    rows.fill(kGrantDeny);
-    rows.back() = parameter<&TemperatureStatic::range>(BLOCK, writeRange);
-    return rows;
-}();
+constexpr auto kTemperatureRows = elements<&TemperatureStatic::ranges>(
+    {IN_1, IN_2, IN_3, IN_4, IN_5, IN_6, IN_7, IN_8, IN_9, IN_10, IN_11, IN_12, VALUE_RANGE_1},
+    writeRange);
 /// Stands for the TEMP block of a temperature module: it has the range of point 1 at relative index
 /// 19 and refuses one beyond 850 degrees.
 struct Temperature {
     using Static = TemperatureStatic;
     using Dynamic = BlockDynamic;
     static constexpr auto& parameters = kTemperatureRows;
+    static void makerDefaults(Run<Temperature>& run) {
+        run.s.ranges.back() = {850.0f, -200.0f, 1001, 1};
+    }
     static void run(Run<Temperature>&) {}
 };
 constexpr std::uint32_t TEMPERATURE = 0x0002027E;

@@ -5,6 +5,8 @@
 
 #include <functional>
 
+using namespace blocks;
+
 enum TestItem : std::uint32_t { ///< DD items
     RESOURCE = 0x80020AF0,
     PLAIN = 0x80021000,

@@ -22,11 +22,11 @@ struct Plain {
         FloatStatus out = NO_VALUE;
     };
     static constexpr Parameter parameters[] = {
-        parameter<&Dynamic::in>(ParameterName::IN, writeInput, VIEW_3).as(Role::Input),
-        parameter<&Dynamic::inD>(ParameterName::TRK_IN_D, writeInput).as(Role::Input),
-        parameter<&Dynamic::out>(ParameterName::OUT, rules::any, VIEW_1).as(Role::Output),
-        parameter<&Static::gain>(ParameterName::GAIN, rules::notNegative, VIEW_1 | VIEW_4),
-        parameter<&Static::curve>(ParameterName::HI_LIM, rules::any),
+        parameter<&Dynamic::in>(names::IN, writeInput, VIEW_3).as(Role::Input),
+        parameter<&Dynamic::inD>(names::TRK_IN_D, writeInput).as(Role::Input),
+        parameter<&Dynamic::out>(names::OUT, rules::any, VIEW_1).as(Role::Output),
+        parameter<&Static::gain>(names::GAIN, rules::notNegative, VIEW_1 | VIEW_4),
+        parameter<&Static::curve>(names::HI_LIM, rules::any),
         kUpdateEvent,
     };
     /// VIEW_2 does not follow from the rows.
@@ -72,9 +72,9 @@ struct Flexible {
     }
     static constexpr Parameter parameters[] = {kUpdateEvent, kBlockAlarm};
     static constexpr Parameter inputRow =
-        elsewhere<DiscreteStatus, input>(ParameterName::IN, false, rules::input).as(Role::Input);
+        elsewhere<DiscreteStatus, input>(names::IN, false, rules::input).as(Role::Input);
     static constexpr Parameter outputRow =
-        elsewhere<FloatStatus, output>(ParameterName::OUT, false, rules::any).as(Role::Output);
+        elsewhere<FloatStatus, output>(names::OUT, false, rules::any).as(Role::Output);
     static const Parameter* atRunTime(std::uint16_t relativeIndex) {
         return relativeIndex < FIRST + 8    ? &inputRow
                : relativeIndex < FIRST + 10 ? &outputRow
@@ -105,7 +105,7 @@ constexpr const BlockType* registry[] = {&kFree, &kResourceBlock, &kPlain,
 
 } // namespace
 
-const BlockType* FunctionInfoAccess(std::uint8_t type) {
+const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
     if (type >= BLOCK_TYPES)
         return nullptr;
     return type < std::size(registry) ? registry[type] : &kFree;

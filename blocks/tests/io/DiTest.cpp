@@ -1,14 +1,14 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include "TestShell.h"
-#include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
 
 #include <gtest/gtest.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// A discrete input in Auto on a point that is off.
 class Di : public testing::Test {

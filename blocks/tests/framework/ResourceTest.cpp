@@ -3,14 +3,27 @@
 #include <APShell/Schedule.h>
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
+#include <blocks/names/Device.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/PowerSupply.h>
 
 #include <gtest/gtest.h>
 
+// The rack, as far as the resource block knows it.
+static bool supplyFailed = false;
+static int downloads = 0; ///< of the blocks' I/O configuration
+std::uint8_t IsRackUnavaiablePS() {
+    return supplyFailed;
+}
+void IOSIniDownload(std::uint8_t) {
+    ++downloads;
+}
+
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 class Resource : public testing::Test {
 protected:
@@ -41,7 +54,7 @@ TEST_F(Resource, FaultStateFollowsOrdersAndThePowerSupplies) {
     EXPECT_EQ(sRsPrmUsed.featureSel, 0x838E);
 
     const auto stateAfter = [this](bool supplyFails) {
-        testShell::supplyFailed = supplyFails;
+        supplyFailed = supplyFails;
         block.execute();
         return sRsPrmUsed.faultState;
     };
@@ -143,10 +156,10 @@ protected:
 
 TEST_F(ResourceInSlot0, AnAnnouncedDownloadEndsByItself) {
     for (const bits16 order : {bits16{2}, bits16{InvBitString(2)}}) {
-        testShell::downloads = 0;
+        downloads = 0;
         EXPECT_EQ(write(RES_STATUS, order), WRITE_DONE);
         EXPECT_EQ(write(RES_STATUS, order), WRITE_DONE) << "again";
-        EXPECT_EQ(testShell::downloads, 1);
+        EXPECT_EQ(downloads, 1);
         EXPECT_EQ(read<bits16>(RES_STATUS), 2);
         EXPECT_EQ(sRsPrmUsed.downloadInProgress, 1);
         int seconds = 0;

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace blocks;
+
 namespace {
 
 constexpr std::uint8_t EVERY_MODE = OOS | MAN | AUTO | CAS | RCAS | ROUT;

@@ -2,7 +2,7 @@
 
 #include <blocks/ResourceBlock.h>
 
-const BlockType* FunctionInfoAccess(std::uint8_t type) {
+const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
     static constexpr BlockType none{};
     if (type >= BLOCK_TYPES)
         return nullptr;

@@ -1,12 +1,12 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
-#include <blocks/IoBlocks.h>
+#include <blocks/Types.h>
 
 #include <gtest/gtest.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 using testRack::item;
 
 class Do : public testing::Test {

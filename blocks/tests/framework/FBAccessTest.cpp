@@ -1,6 +1,5 @@
 #include "TestRegistry.h"
 #include "TestShell.h"
-#include <APShell/Links.h>
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
 
@@ -114,9 +113,9 @@ TEST_F(FBAccessTest, ARunningBlockIsLeftAlone) {
 }
 
 TEST_F(FBAccessTest, TheWriteLockLetsOnlyItsOwnReleasePass) {
-    const std::uint16_t lock = kResourceBlock.indexOf(ParameterName::WRITE_LOCK);
+    const std::uint16_t lock = kResourceBlock.indexOf(names::WRITE_LOCK);
     EXPECT_EQ(lock, 34);
-    const std::uint16_t features = kResourceBlock.indexOf(ParameterName::FEATURE_SEL);
+    const std::uint16_t features = kResourceBlock.indexOf(names::FEATURE_SEL);
     EXPECT_EQ(writeParameter(0, features, 255, bits16{FEATURE_SOFT_WRITE_LOCK}), WRITE_DONE);
     EXPECT_EQ(writeParameter(0, lock, 255, std::uint8_t{LOCKED}), WRITE_DONE);
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_REFUSED);
@@ -279,19 +278,6 @@ TEST_F(FBAccessTest, InternalLinksFeedInputsInTheFastSchedule) {
     EXPECT_EQ(inAfterRun(UNCERTAIN), GOOD);
     EXPECT_EQ(FBInstantiate(LARGE), source);
     EXPECT_EQ(inAfterRun(UNCERTAIN), UNCERTAIN);
-}
-
-TEST_F(FBAccessTest, InternalLinksFollowTheLinkObjects) {
-    const std::uint8_t source = FBInstantiate(PLAIN);
-    LinkObject& link = asLinkObject[LINK_OBJECTS - 1];
-    link.service = LinkService::Local;
-    link.localIndex = FbsGetIdxFromPosAndRelIdx(source, OUT);
-    link.remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, IN);
-    EXPECT_EQ(RebuildInternalLink(), 0);
-    EXPECT_EQ(sBlockInfoStatic[slot].numberOfLinks, 1);
-    link.service = LinkService::Subscriber;
-    RebuildInternalLink();
-    EXPECT_EQ(sBlockInfoStatic[slot].numberOfLinks, 0);
 }
 
 TEST_F(FBAccessTest, OnlyIoBlocksAreToldOfLinks) {

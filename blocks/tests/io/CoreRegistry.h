@@ -3,5 +3,7 @@
 
 #include <blocks/BlockType.h>
 
+using namespace blocks;
+
 /// By type number.
 inline std::array<const BlockType*, BLOCK_TYPES> addedTypes{};

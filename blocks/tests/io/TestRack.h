@@ -6,6 +6,8 @@
 #include <map>
 #include <vector>
 
+using namespace blocks;
+
 namespace testRack {
 
 struct Point {

@@ -1,13 +1,13 @@
 #include "TestBlocks.h"
-#include <blocks/PidBlock.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
 
 #include <cmath>
 #include <gtest/gtest.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 
 /// A PID in Auto with good inputs, percent scales and a period of one second.
 class Pid : public testing::Test {
@@ -119,11 +119,11 @@ TEST_F(Pid, HoldsItsOutputWhileSomethingIsNoNumber) {
                 block.mode().target = name == CAS_IN ? AUTO | CAS : AUTO;
                 value(name) = nonsense;
                 block.execute();
-                EXPECT_NEAR(out(), present, 1e-3) << int(name) << " from " << int{before};
+                EXPECT_NEAR(out(), present, 1e-3) << name.text << " from " << int{before};
                 block.mode().target = AUTO;
                 value(name) = sound;
                 block.execute();
-                EXPECT_NEAR(out(), present, 1e-3) << int(name) << " from " << int{before};
+                EXPECT_NEAR(out(), present, 1e-3) << name.text << " from " << int{before};
             }
 }
 

@@ -1,15 +1,15 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include "TestShell.h"
-#include <blocks/IoBlocks.h>
 #include <blocks/Resource.h>
+#include <blocks/Types.h>
 
 #include <cmath>
 #include <gtest/gtest.h>
 
 namespace {
 
-using enum ParameterName;
+using namespace names;
 using testRack::item;
 
 constexpr std::uint16_t MILLIAMPERE = 1211;

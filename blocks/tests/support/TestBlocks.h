@@ -5,6 +5,8 @@
 
 #include <vector>
 
+using namespace blocks;
+
 /// Owns the areas of one instance of a core and reaches its parameters by name.
 class LoneBlock {
 public:

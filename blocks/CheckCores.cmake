@@ -1,0 +1,49 @@
+# Fails on two mistakes in block cores that compile in silence:
+#
+#     cmake -P CheckCores.cmake SOURCE... HEADER...
+#
+# - A static member that neither its file uses nor a frame asks for as Core::name. It is a misspelt
+#   step, `mayrun` for `mayRun`, and would never be called.
+# - A core whose row in the registry is still coreless.
+
+set(asked "")
+set(sources "")
+math(EXPR last "${CMAKE_ARGC} - 1")
+foreach(argument RANGE 3 ${last})
+    set(path ${CMAKE_ARGV${argument}})
+    file(READ ${path} text)
+    string(REGEX MATCHALL "(Core::|CORE_HAS\\()[A-Za-z0-9_]+" found "${text}")
+    list(TRANSFORM found REPLACE ".*[:(]" "")
+    list(APPEND asked ${found})
+    if(path MATCHES "Block\\.cpp$")
+        list(APPEND sources ${path})
+    elseif(path MATCHES "/Registry\\.cpp$")
+        set(registry "${text}")
+    endif()
+endforeach()
+
+foreach(path ${sources})
+    file(READ ${path} text)
+    string(REGEX REPLACE "//[^\n]*" "" text "${text}")
+
+    string(REGEX MATCHALL "\n    static [^=({;[]*[A-Za-z0-9_]" members "${text}")
+    list(TRANSFORM members REPLACE ".*[^A-Za-z0-9_]" "")
+    list(REMOVE_ITEM members ${asked})
+    foreach(member ${members})
+        # Its definition outside the core is no use of it.
+        string(REGEX REPLACE "\n[^ \n][^\n]*::${member}\\(" "" rest "${text}")
+        string(REGEX MATCHALL "[^A-Za-z0-9_]${member}[^A-Za-z0-9_]" uses "${rest}")
+        string(REGEX MATCHALL "${member}" uses "${uses}")
+        if(uses STREQUAL member)
+            message(SEND_ERROR "${path}: nothing uses or asks for ${member}")
+        endif()
+    endforeach()
+
+    string(REGEX MATCHALL "mnemonic = \"[A-Z0-9]+\"" mnemonics "${text}")
+    list(TRANSFORM mnemonics REPLACE "mnemonic = " "")
+    foreach(mnemonic ${mnemonics})
+        if(registry MATCHES "coreless\\(${mnemonic}")
+            message(SEND_ERROR "${path}: the registry's row of ${mnemonic} is still coreless")
+        endif()
+    endforeach()
+endforeach()

@@ -1,0 +1,35 @@
+// What the blocks ask of the shell that runs them.
+//
+// The blocks stand below the shell. It connects itself at every start, before the first block is
+// initialised, with a record of functions. Until then it counts as absent: no time passes, nothing
+// is linked or scheduled, and no alert is reported.
+#pragma once
+
+#include <cstdint>
+
+namespace blocks {
+
+enum class AlertMessage : std::uint8_t { None = 0, UpdateEvent = 1, Cleared = 2, Raised = 3 };
+
+/// The shell's functions of the same names.
+struct ShellSide {
+    std::uint64_t (*ReadAppTime)() = [] { return std::uint64_t{0}; };
+    std::uint64_t (*Read25nsTimerClock)() = [] { return std::uint64_t{0}; };
+    float (*GetElapsed25nsTimerClock)(std::uint64_t stamp) = [](auto) { return 0.0f; };
+
+    std::uint32_t (*SmGetTargetFbMacrocycle)() = [] { return std::uint32_t{0}; };
+    void (*FbsPreProcessingTask)(std::uint8_t slot) = [](auto) {};
+    void (*FbsPostProcessingTask)(std::uint8_t slot) = [](auto) {};
+
+    std::uint8_t (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) =
+        [](auto, auto) { return std::uint8_t{0}; };
+
+    void (*FbsAlertNotifyReq)(AlertMessage message, std::uint16_t relativeIndex,
+                              std::uint8_t slot) = [](auto, auto, auto) {};
+    void (*FbsAlertAck)(std::uint16_t relativeIndex, std::uint8_t slot) = [](auto, auto) {};
+    void (*FbsClrAllBlkAlerts)(std::uint8_t slot) = [](auto) {};
+};
+
+inline constinit ShellSide shellSide;
+
+} // namespace blocks
