@@ -1,0 +1,41 @@
+// A layer of the stack: the agents, the SMK, the LAN redundancy entity, each session and VCR.
+//
+// Others call the Convey operations. A layer that has a queue only puts the message there, and its
+// own thread runs the Process operations. All of them run under the stack's lock.
+#pragma once
+
+#include <CommLib/Message.h>
+
+namespace hse {
+
+class CliSerEp;
+
+inline constexpr std::int32_t SOCKET_DISCONNECTED = -1;
+
+class Client {
+public:
+    Client() = default;
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+    virtual ~Client() = default;
+
+    virtual void ConveyDownward(Message) {}
+    virtual void ConveyUpward(Message) {}
+    /// A host has connected to the client's listening endpoint. Answers whether the client has
+    /// taken the connection; otherwise it is closed.
+    virtual bool AttachTcpEndpointToSession(std::unique_ptr<CliSerEp>&) { return false; }
+    /// The connection of the client's endpoint is lost. The client may destroy the endpoint here.
+    virtual void ErrorToArpm(EPEndpoint&, std::int32_t /*reason*/) {}
+    virtual void SetStats(std::uint32_t /*odIndex*/) {}
+    virtual std::uint32_t GetStats() const { return 0; }
+    virtual void ProcessDownward(Message) {}
+    virtual void ProcessUpward(Message) {}
+
+    /// Runs the Process operation of the message's direction.
+    void Process(Message message) {
+        const bool down = message->direction == Direction::Down;
+        down ? ProcessDownward(std::move(message)) : ProcessUpward(std::move(message));
+    }
+};
+
+} // namespace hse

@@ -1,0 +1,39 @@
+// The one lock of the stack.
+//
+// It stands behind every protection and every list, so there is no order of locks to get wrong. The
+// stack's own threads hold it whenever they work: receiving, dispatching, timers. Whoever comes
+// from outside takes it at the door. Never wait for a socket or a thread while holding it.
+#pragma once
+
+#include <Platform/HseOs.h>
+
+#include <cstdint>
+
+namespace hse {
+
+inline constexpr std::uint32_t STACK_PRIORITY = 8; ///< of its threads
+inline constexpr std::int32_t WAIT_FOREVER = -1;
+
+/// A mutex that its owner may take again; without priority inheritance.
+struct PlwSemaphore {
+    HseHandle free;
+    std::uint32_t owner = 0;
+    std::uint32_t depth = 0;
+};
+
+PlwSemaphore PLW_CreateSemaphore(const char* name);
+int PLW_WaitForSemaphore(PlwSemaphore& semaphore, std::int32_t timeout); ///< HSE_OK when taken
+bool PLW_ReleaseSemaphore(PlwSemaphore& semaphore); ///< false for another than the owner
+
+PlwSemaphore& stackSemaphore();
+
+/// Holds the lock for the life of the object.
+class StackLock {
+public:
+    StackLock() { PLW_WaitForSemaphore(stackSemaphore(), WAIT_FOREVER); }
+    ~StackLock() { PLW_ReleaseSemaphore(stackSemaphore()); }
+    StackLock(const StackLock&) = delete;
+    StackLock& operator=(const StackLock&) = delete;
+};
+
+} // namespace hse

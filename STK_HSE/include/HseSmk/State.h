@@ -1,0 +1,27 @@
+// What the other layers and subsystems know of the System Management Kernel.
+#pragma once
+
+#include <HseSmk/SmPdus.h>
+
+namespace hse {
+
+/// Written by the SMK alone.
+extern std::uint8_t smkStateCode;
+
+inline SmkState smkState() {
+    return static_cast<SmkState>(smkStateCode & ~TIME_SYNCHRONISED);
+}
+
+/// Only then do hosts have sessions, and are values published.
+inline bool smkIsOperational() {
+    return smkState() == SmkState::Operational;
+}
+
+/// The role of this module in a redundant pair; a module that is alone is the primary.
+enum class Role : std::uint8_t { Primary = 4, Secondary = 8, None = 252 };
+Role CoDeviceRedundancyState();
+
+} // namespace hse
+
+/// The time-synchronisation object has changed. From any thread; nothing happens without an SMK.
+void NewSntpConf();

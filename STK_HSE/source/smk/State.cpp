@@ -1,0 +1,18 @@
+// The SMK's state and the module's role, apart from the SMK: every layer reads them.
+
+#include <HseSmk/State.h>
+
+#include <Platform/Log.h>
+#include <Redund/Redundancy.h>
+
+namespace hse {
+
+std::uint8_t smkStateCode = 0;
+
+Role CoDeviceRedundancyState() {
+    const std::uint8_t red_state = RedundGetDeviceRedundancyState();
+    SoftAssertion(red_state & 0xFC);
+    return static_cast<Role>(red_state & 0xFC);
+}
+
+} // namespace hse
