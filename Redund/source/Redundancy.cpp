@@ -6,10 +6,16 @@ namespace {
 
 redund::StandAlone standAlone;
 redund::StandAlone* machinery = &standAlone;
+redund::AnswerListener stackListener = nullptr;
 std::uint8_t hasJustTakenOver = RED_FALSE;
 
 std::uint8_t redBoolean(bool value) {
     return value ? RED_TRUE : RED_FALSE;
+}
+
+template <typename Record>
+void askPartner(redund::PartnerCommand command, const Record& values) {
+    machinery->askPartner(command, {reinterpret_cast<const std::uint8_t*>(&values), sizeof values});
 }
 
 } // namespace
@@ -64,6 +70,48 @@ void RedSetHasJustTakenOver(std::uint8_t flag) {
 }
 
 std::uint8_t ucFB_Sch_Sync = RED_FALSE;
+
+std::uint8_t RedundGetDeviceRedundancyState() {
+    return machinery->isPrimary() ? 6 : machinery->isSecondary() ? 10 : 255;
+}
+void RedundHSESubscriptionTimeoutInd() {
+    machinery->hseSubscriptions(false);
+}
+void RedundHSESubscriptionRecoveryInd() {
+    machinery->hseSubscriptions(true);
+}
+
+void redund::connectStack(AnswerListener listener) {
+    stackListener = listener;
+}
+void redund::answerStack(PartnerCommand command, std::uint32_t result, std::uint32_t reason) {
+    if (stackListener)
+        stackListener(command, result, reason);
+}
+void RedundRemoteSetAssignInfoReq(const redund::Assignment& assignment) {
+    askPartner(redund::PartnerCommand::SetAssignment, assignment);
+}
+void RedundRemoteClearAssignmentInfReq() {
+    machinery->askPartner(redund::PartnerCommand::ClearAssignment, {});
+}
+void RedundSwitchOverReq() {
+    machinery->askPartner(redund::PartnerCommand::SwitchOver, {});
+}
+void RedundRemoteLanPutInfReq(const redund::LanInformation& information) {
+    askPartner(redund::PartnerCommand::LanPut, information);
+}
+void RedundLocalSetAssignmentFinishInd() {
+    machinery->assignmentFinished();
+}
+void RedundLocalSetAssignmentInfResp(std::uint32_t result, std::uint32_t reason) {
+    machinery->answerPartner(redund::PartnerCommand::SetAssignment, result, reason);
+}
+void RedundLocalClearAssignmentInfResp(std::uint32_t result, std::uint32_t reason) {
+    machinery->answerPartner(redund::PartnerCommand::ClearAssignment, result, reason);
+}
+void RedundLocalLanPutInfResp(std::uint32_t result, std::uint32_t reason) {
+    machinery->answerPartner(redund::PartnerCommand::LanPut, result, reason);
+}
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run) {
     return redBoolean(machinery->is1131CyclicTransferAllowed(run));

@@ -6,7 +6,10 @@
 // means.
 #pragma once
 
+#include <Redund/PartnerCommands.h>
+
 #include <cstdint>
+#include <span>
 
 namespace redund {
 
@@ -39,6 +42,15 @@ public:
     virtual void fsTransferencePending() {}
     virtual void startOf1131Download() {}
     virtual void endOf1131Download() {}
+
+    virtual void askPartner(PartnerCommand command, std::span<const std::uint8_t> /*values*/) {
+        answerStack(command, COMMAND_FAILED,
+                    command == PartnerCommand::SwitchOver ? NOT_SYNCHRONISED : NO_PARTNER);
+    }
+    virtual void answerPartner(PartnerCommand, std::uint32_t /*result*/, std::uint32_t /*reason*/) {
+    }
+    virtual void assignmentFinished() {}
+    virtual void hseSubscriptions(bool /*received*/) {}
 };
 
 /// From now on the answers are those of `machinery`, which must stay.

@@ -43,6 +43,14 @@ void RedSetHasJustTakenOver(std::uint8_t flag);
 /// RED_TRUE while the block schedule is synchronised with the partner's.
 extern std::uint8_t ucFB_Sch_Sync;
 
+// --- the HSE stack -------------------------------------------------------------------------------
+
+/// 6 ACTIVE, 10 STANDBY, 255 before the role is known.
+std::uint8_t RedundGetDeviceRedundancyState();
+/// Every subscription has timed out, and one has recovered since.
+void RedundHSESubscriptionTimeoutInd();
+void RedundHSESubscriptionRecoveryInd();
+
 // --- mirroring of the 1131 data ------------------------------------------------------------------
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);

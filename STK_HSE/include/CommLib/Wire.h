@@ -68,7 +68,7 @@ inline constexpr std::uint16_t LAN_REDUNDANCY_PORT = 3622; ///< unless another o
 
 /// Bytes 2 and 3 of the header as one word: protocol, message type, confirmed flag and service id.
 /// These are the requests; `withType` makes the answers.
-enum Service : std::uint16_t {
+enum ServiceWord : std::uint16_t {
     FDA_OPEN_SESSION = 0x0481,
     FDA_IDLE = 0x0483,
 
@@ -198,7 +198,8 @@ struct Pdu {
 inline Pdu takePdu(ByteReader& in) {
     Pdu pdu{.header = in.take<SMsgHeader>()};
     // A length below that of header and trailer wraps, and no reader has so much.
-    pdu.params = in.bytes(pdu.header.length - sizeof pdu.header - trailerLength(pdu.header.options));
+    pdu.params =
+        in.bytes(pdu.header.length - sizeof pdu.header - trailerLength(pdu.header.options));
     forEachField(pdu.trailer, pdu.header.options,
                  [&]<typename Field>(Field& field) { field = in.take<Field>(); });
     return pdu;
