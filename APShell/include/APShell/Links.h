@@ -33,7 +33,8 @@ struct LinkObject {
     be16 reserved;                ///< kept for hosts
 };
 template <>
-struct blocks::TypeOf<LinkObject> : RecordType<165, LinkObject, 4, 2, 2, 4, 1, 1, 2> {};
+struct blocks::TypeOf<LinkObject>
+    : RecordType<165, LinkObject, be32, be16, be16, be32, std::uint8_t, std::uint8_t, be16> {};
 
 extern LinkObject asLinkObject[LINK_OBJECTS];
 

@@ -20,6 +20,11 @@ struct LimitAlarm {
 AlertMessage AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
                              AlarmSummary& summary, std::uint16_t ackOption);
 
+/// Makes a limit alarm active or clear, whatever it was, for a block that judges the value itself.
+/// Answers what its priority asks to tell the hosts, whether or not the resource reports alerts.
+AlertMessage setLimitAlarm(const LimitAlarm& limit, float value, bool active, AlarmSummary& summary,
+                           std::uint16_t ackOption);
+
 /// Reports one change of BLOCK_ERR through BLOCK_ALM; the others wait in `pending` for the next
 /// executions. `summary` is null in a block without one. Answers what to tell the hosts.
 AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,

@@ -16,7 +16,7 @@
 // Its line in Registry.cpp makes it known. Execution.h lists the functions that a core may
 // have besides; where the first seven parameters or a view are not as in other blocks, it also has
 //
-//     common         its own relative indexes 0 to 6, as a changed copy of kCommonParameters
+//     common         its own relative indexes 0 to 6, as commonWith makes them
 //     ownViews       lists for the views that are not its marked rows in their order
 #pragma once
 
@@ -56,6 +56,8 @@ struct Registration {
     std::uint8_t modes = OOS | AUTO;  ///< supported, and permitted in a new instance
     std::uint16_t alarmsDisabled = 0; ///< ALARM_SUM.DISABLED of a new instance
     bool fixedPeriod = false;         ///< keeps its period and next block, whatever a host writes
+    /// Entering OOS leaves BLOCK_ALM's ALARM_STATE as it is, instead of clearing it.
+    bool keepsBlockAlarmState = false;
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;
     /// The device description's item for VIEW_1, before those of the other views; 0: the one behind
@@ -129,8 +131,7 @@ struct BlockType : Registration {
 /// MODE_BLK of the instance, with ACTUAL up to date in a block without mode calculation.
 ModeBlock& modeOf(const Block& block, std::uint16_t relativeIndex);
 
-/// Relative indexes 0 to 6 as most blocks have them. A core in which one of them differs has a
-/// changed copy as its `common`.
+/// Relative indexes 0 to 6 as most blocks have them.
 inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
     parameter<&BlockStatic::header>(names::BLOCK, rules::header),
     parameter<&BlockStatic::stRev>(names::ST_REV, rules::readOnly,
@@ -141,6 +142,14 @@ inline constexpr std::array<Parameter, COMMON_PARAMETERS> kCommonParameters{
     elsewhere<ModeBlock, modeOf>(names::MODE_BLK, true, rules::modeRecord, VIEW_1 | VIEW_3),
     parameter<&BlockDynamic::blockErr>(names::BLOCK_ERR, rules::readOnly, VIEW_1 | VIEW_3),
 };
+
+/// The `common` of a core in which some of them differ: a row replaces the one of its name.
+template <typename... Changed>
+constexpr auto commonWith(const Changed&... changed) {
+    auto common = kCommonParameters;
+    ((*std::ranges::find(common, changed.name, &Parameter::name) = changed), ...);
+    return common;
+}
 
 // --- the checks of a declaration, at compile time
 // -------------------------------------------------
@@ -245,6 +254,12 @@ inline constexpr Parameter kGrantDeny =
 inline constexpr Parameter kUpdateEvent =
     parameter<&BlockDynamic::updateEvt>(names::UPDATE_EVT, rules::updateEvent)
         .reports(Alert::Update);
+/// UPDATE_EVT of a block that does not report it as an alert.
+inline constexpr Parameter kUnreportedUpdateEvent =
+    parameter<&BlockDynamic::updateEvt>(names::UPDATE_EVT, rules::readOnly);
+/// For commonWith: ALERT_KEY of a block that accepts 0.
+inline constexpr Parameter kAnyAlertKey =
+    parameter<&BlockStatic::alertKey>(names::ALERT_KEY, rules::any, VIEW_4);
 inline constexpr Parameter kBlockAlarm =
     parameter<&BlockDynamic::blockAlm>(names::BLOCK_ALM, rules::blockAlarm).reports(Alert::Block);
 

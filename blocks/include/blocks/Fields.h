@@ -119,6 +119,7 @@ enum Status : std::uint8_t {
     INITIALIZATION_ACKNOWLEDGE = 0xC4,
     INITIALIZATION_REQUEST = 0xC8,
     NOT_INVITED = 0xCC,
+    LOCAL_OVERRIDE = 0xD8,
     FAULT_STATE_ACTIVE = 0xDC,
     INITIATE_FAULT_STATE = 0xE0,
 
@@ -130,6 +131,15 @@ enum Status : std::uint8_t {
     QUALITY = 0xC0,
     WITHOUT_LIMITS = 0xFC,
 };
+
+constexpr void setLimits(std::uint8_t& status, std::uint8_t limits) {
+    status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
+}
+/// The status of an input that nobody feeds.
+constexpr bool isUnconnected(std::uint8_t status) {
+    const int reason = status & WITHOUT_LIMITS;
+    return reason == BAD_OUT_OF_SERVICE || reason == BAD_NOT_CONNECTED;
+}
 
 struct FloatStatus {
     std::uint8_t status;

@@ -22,12 +22,43 @@ namespace blocks {
 
 enum class ObjectCode : std::uint8_t { Simple = 7, Array = 8, Record = 9 };
 
+/// The simple FF data types.
+enum SimpleTypeIndex : std::uint8_t {
+    TYPE_BOOLEAN = 1,
+    TYPE_INTEGER8 = 2,
+    TYPE_INTEGER16 = 3,
+    TYPE_INTEGER32 = 4,
+    TYPE_UNSIGNED8 = 5,
+    TYPE_UNSIGNED16 = 6,
+    TYPE_UNSIGNED32 = 7,
+    TYPE_FLOAT = 8,
+    TYPE_VISIBLE_STRING = 9,
+    TYPE_OCTET_STRING = 10,
+    TYPE_DATE = 11,
+    TYPE_TIME_OF_DAY = 12,
+    TYPE_TIME_DIFFERENCE = 13,
+    TYPE_BIT_STRING = 14,
+    TYPE_TIME_VALUE = 21,
+};
+
+/// A value of a simple type with which no block computes.
+template <SimpleTypeIndex Index, std::size_t Size>
+struct Opaque {
+    std::array<std::uint8_t, Size> octets;
+};
+
+/// An array of floats of which every subindex but those of its points names all points.
+template <std::size_t Count>
+struct Points : std::array<befloat, Count> {};
+
 /// A data type of the object dictionary.
 struct DataType {
     ObjectCode code;
     std::uint16_t index; ///< FF data type or data structure
     std::uint16_t size;
     std::span<const std::uint8_t> elements; ///< sizes of elements 1..n; none for a simple variable
+    std::span<const std::uint8_t> elementTypes; ///< their FF data types
+    bool wholeByDefault = false; ///< a subindex that names no element names the whole
 
     struct Range {
         std::uint16_t offset;
@@ -36,10 +67,9 @@ struct DataType {
     /// Where the bytes of a subindex lie: 1..n one element, 255 the whole. A simple variable has no
     /// elements and answers every subindex from 0 to 255 with itself.
     constexpr Range range(std::uint8_t subindex) const {
-        if (subindex == 255 || elements.empty())
-            return {0, size};
         if (subindex == 0 || subindex > elements.size())
-            return {0, 0};
+            return {0, subindex == 255 || elements.empty() || wholeByDefault ? size
+                                                                             : std::uint16_t{0}};
         std::uint16_t offset = 0;
         for (std::uint8_t i = 0; i + 1 < subindex; ++i)
             offset = static_cast<std::uint16_t>(offset + elements[i]);
@@ -51,69 +81,93 @@ struct DataType {
 template <typename T>
 struct TypeOf;
 
-template <std::uint16_t Index, typename T>
+template <SimpleTypeIndex Index, typename T>
 struct SimpleType {
-    static constexpr DataType value{ObjectCode::Simple, Index, sizeof(T), {}};
+    static constexpr DataType value{ObjectCode::Simple, Index, sizeof(T), {}, {}};
 };
 template <>
-struct TypeOf<std::int8_t> : SimpleType<2, std::int8_t> {};
+struct TypeOf<std::int8_t> : SimpleType<TYPE_INTEGER8, std::int8_t> {};
 template <>
-struct TypeOf<std::uint8_t> : SimpleType<5, std::uint8_t> {};
+struct TypeOf<be16s> : SimpleType<TYPE_INTEGER16, be16s> {};
 template <>
-struct TypeOf<be16> : SimpleType<6, be16> {};
+struct TypeOf<be32s> : SimpleType<TYPE_INTEGER32, be32s> {};
 template <>
-struct TypeOf<be32> : SimpleType<7, be32> {};
+struct TypeOf<std::uint8_t> : SimpleType<TYPE_UNSIGNED8, std::uint8_t> {};
 template <>
-struct TypeOf<befloat> : SimpleType<8, befloat> {};
+struct TypeOf<be16> : SimpleType<TYPE_UNSIGNED16, be16> {};
 template <>
-struct TypeOf<bits8> : SimpleType<14, bits8> {};
+struct TypeOf<be32> : SimpleType<TYPE_UNSIGNED32, be32> {};
 template <>
-struct TypeOf<bits16> : SimpleType<14, bits16> {};
+struct TypeOf<befloat> : SimpleType<TYPE_FLOAT, befloat> {};
+template <>
+struct TypeOf<bits8> : SimpleType<TYPE_BIT_STRING, bits8> {};
+template <>
+struct TypeOf<bits16> : SimpleType<TYPE_BIT_STRING, bits16> {};
+template <>
+struct TypeOf<be64> : SimpleType<TYPE_TIME_VALUE, be64> {};
 template <std::size_t N>
-struct TypeOf<Text<N>> : SimpleType<10, Text<N>> {};
+struct TypeOf<Text<N>> : SimpleType<TYPE_OCTET_STRING, Text<N>> {};
+template <SimpleTypeIndex Index, std::size_t N>
+struct TypeOf<Opaque<Index, N>> : SimpleType<Index, Opaque<Index, N>> {};
 
-template <std::uint16_t Index, typename T, std::uint8_t... Sizes>
+/// Of a record T, by the types of its members.
+template <std::uint16_t Index, typename T, typename... Elements>
 struct RecordType {
-    static constexpr std::uint8_t sizes[] = {Sizes...};
-    static constexpr DataType value{ObjectCode::Record, Index, sizeof(T), sizes};
-    static_assert((Sizes + ...) == sizeof(T));
+    static constexpr std::uint8_t sizes[] = {sizeof(Elements)...};
+    static constexpr std::uint8_t types[] = {TypeOf<Elements>::value.index...};
+    static constexpr DataType value{ObjectCode::Record, Index, sizeof(T), sizes, types};
+    static_assert((sizeof(Elements) + ...) == sizeof(T));
 };
 template <>
-struct TypeOf<BlockHeader> : RecordType<166, BlockHeader, 32, 4, 4, 2, 2, 2, 4, 4, 2, 4, 4, 1, 1> {
+struct TypeOf<BlockHeader>
+    : RecordType<166, BlockHeader, Opaque<TYPE_VISIBLE_STRING, 32>, be32, be32, be16, be16, be16,
+                 be32, be32, be16, be32, be32, std::uint8_t, std::uint8_t> {};
+template <>
+struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, std::uint8_t, befloat> {};
+template <>
+struct TypeOf<DiscreteStatus> : RecordType<66, DiscreteStatus, std::uint8_t, std::uint8_t> {};
+template <>
+struct TypeOf<Scale> : RecordType<68, Scale, befloat, befloat, be16, std::int8_t> {};
+template <>
+struct TypeOf<ModeBlock> : RecordType<69, ModeBlock, bits8, bits8, bits8, bits8> {};
+template <>
+struct TypeOf<Permissions> : RecordType<70, Permissions, bits8, bits8> {};
+template <>
+struct TypeOf<FloatAlarm>
+    : RecordType<71, FloatAlarm, std::uint8_t, std::uint8_t, be64, be16, befloat> {};
+template <>
+struct TypeOf<DiscreteAlarm>
+    : RecordType<72, DiscreteAlarm, std::uint8_t, std::uint8_t, be64, be16, std::uint8_t> {};
+template <>
+struct TypeOf<UpdateEvent>
+    : RecordType<73, UpdateEvent, std::uint8_t, std::uint8_t, be64, be16, be16> {};
+template <>
+struct TypeOf<AlarmSummary> : RecordType<74, AlarmSummary, bits16, bits16, bits16, bits16> {};
+template <>
+struct TypeOf<FloatSimulation>
+    : RecordType<82, FloatSimulation, std::uint8_t, befloat, std::uint8_t, befloat, std::uint8_t> {
 };
 template <>
-struct TypeOf<FloatStatus> : RecordType<65, FloatStatus, 1, 4> {};
-template <>
-struct TypeOf<DiscreteStatus> : RecordType<66, DiscreteStatus, 1, 1> {};
-template <>
-struct TypeOf<Scale> : RecordType<68, Scale, 4, 4, 2, 1> {};
-template <>
-struct TypeOf<ModeBlock> : RecordType<69, ModeBlock, 1, 1, 1, 1> {};
-template <>
-struct TypeOf<Permissions> : RecordType<70, Permissions, 1, 1> {};
-template <>
-struct TypeOf<FloatAlarm> : RecordType<71, FloatAlarm, 1, 1, 8, 2, 4> {};
-template <>
-struct TypeOf<DiscreteAlarm> : RecordType<72, DiscreteAlarm, 1, 1, 8, 2, 1> {};
-template <>
-struct TypeOf<UpdateEvent> : RecordType<73, UpdateEvent, 1, 1, 8, 2, 2> {};
-template <>
-struct TypeOf<AlarmSummary> : RecordType<74, AlarmSummary, 2, 2, 2, 2> {};
-template <>
-struct TypeOf<FloatSimulation> : RecordType<82, FloatSimulation, 1, 4, 1, 4, 1> {};
-template <>
-struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, 1, 1, 1, 1, 1> {};
+struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, std::uint8_t, std::uint8_t,
+                                               std::uint8_t, std::uint8_t, std::uint8_t> {};
 
-template <typename T, std::size_t N>
-requires(TypeOf<T>::value.code == ObjectCode::Simple) struct TypeOf<std::array<T, N>> {
-    static constexpr auto sizes = [] {
+template <typename T, std::size_t N, bool WholeByDefault>
+struct ArrayType {
+    static_assert(TypeOf<T>::value.code == ObjectCode::Simple);
+    static constexpr auto repeated(std::uint8_t octet) {
         std::array<std::uint8_t, N> result;
-        result.fill(sizeof(T));
+        result.fill(octet);
         return result;
-    }();
-    static constexpr DataType value{ObjectCode::Array, TypeOf<T>::value.index, sizeof(T) * N,
-                                    sizes};
+    }
+    static constexpr auto sizes = repeated(sizeof(T));
+    static constexpr auto types = repeated(TypeOf<T>::value.index);
+    static constexpr DataType value{ObjectCode::Array, types[0], sizeof(T) * N, sizes, types,
+                                    WholeByDefault};
 };
+template <typename T, std::size_t N>
+struct TypeOf<std::array<T, N>> : ArrayType<T, N, false> {};
+template <std::size_t N>
+struct TypeOf<Points<N>> : ArrayType<befloat, N, true> {};
 
 // --- rows ----------------------------------------------------------------------------------------
 
@@ -167,6 +221,11 @@ struct Parameter {
     constexpr Parameter as(Role newRole) const {
         Parameter result = *this;
         result.role = newRole;
+        return result;
+    }
+    constexpr Parameter in(int newViews) const {
+        Parameter result = *this;
+        result.views = static_cast<std::uint8_t>(newViews);
         return result;
     }
     constexpr Parameter reports(Alert kind, ParameterName priorityName = names::BLOCK) const {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <blocks/BlockType.h>
+#include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 
 namespace blocks {
@@ -15,7 +16,6 @@ struct RackInput {
 
     // STATUS_OPTS
     static constexpr std::uint16_t PROPAGATE_FAULT_FORWARD = 1 << 3;
-    static constexpr std::uint16_t UNCERTAIN_IF_MAN = 1 << 8;
 
     /// Reads the point, in every mode, into the transducer part of the simulation record.
     static void before(Run<Core>& run) {

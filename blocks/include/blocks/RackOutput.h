@@ -71,8 +71,6 @@ struct RackOutput {
     static constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
     static constexpr std::uint16_t TARGET_TO_MAN_AFTER_FAULT = 1 << 8;
     static constexpr std::uint16_t PV_FOR_BKCAL_OUT = 1 << 9;
-    // STATUS_OPTS
-    static constexpr std::uint16_t PROPAGATE_FAULT_BACKWARD = 1 << 4;
 
     static void bound(Run&) {}
     static bool sharesUnits(const Run&) { return true; }

@@ -45,6 +45,9 @@ struct BlockWrite {
     T value() const {
         return ByteReader(data.first(std::min(data.size(), sizeof(T)))).take<T>();
     }
+    bool namesNoElement() const {
+        return subindex < SUB_LINK_ANNOUNCED && parameter.type->range(subindex).size == 0;
+    }
     std::uint8_t* place() const { return parameter.place(block, relativeIndex); }
     /// The parameter itself.
     template <typename T>
@@ -66,6 +69,16 @@ std::uint8_t any(BlockWrite& write);
 std::uint8_t notZero(BlockWrite& write);
 /// A float that is no negative number; -0, NaN and infinity pass.
 std::uint8_t notNegative(BlockWrite& write);
+
+/// A finite float above 0.
+std::uint8_t positive(BlockWrite& write);
+
+/// A byte that is one of the values.
+template <std::uint8_t... Values>
+std::uint8_t oneOf(BlockWrite& write) {
+    const auto value = write.value<std::uint8_t>();
+    return ((value == Values) || ...) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+}
 
 /// A byte from Low to High.
 template <std::uint8_t Low, std::uint8_t High>
@@ -98,6 +111,31 @@ template <WriteRule Rule>
 std::uint8_t whileTargetManual(BlockWrite& write) {
     return write.block.staticArea.mode.target & (OOS | MAN) ? Rule(write)
                                                             : std::uint8_t{WRITE_WRONG_MODE};
+}
+
+/// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
+bool isManual(const Block& block);
+/// Another rule, obeyed only then.
+template <WriteRule Rule>
+std::uint8_t whileManual(BlockWrite& write) {
+    return isManual(write.block) ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+}
+/// Whether target and actual mode are both OOS or both Man.
+bool isSettledManual(const Block& block);
+template <WriteRule Rule>
+std::uint8_t whileSettledManual(BlockWrite& write) {
+    return isSettledManual(write.block) ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+}
+template <WriteRule Rule>
+std::uint8_t whileActualOos(BlockWrite& write) {
+    return write.block.staticArea.mode.actual == OOS ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+}
+
+/// Another rule, whose refusal of a host's subindex that names no element is `Answer` instead.
+template <FBWriteResult Answer, WriteRule Rule>
+std::uint8_t noSuchElement(BlockWrite& write) {
+    const std::uint8_t result = Rule(write);
+    return result == WRITE_BAD_INDEX && write.namesNoElement() ? std::uint8_t{Answer} : result;
 }
 
 /// How far beyond its ends a scale allows a value.
@@ -163,8 +201,16 @@ std::uint8_t scale(BlockWrite& write) {
 /// a value beyond the limits is stored as the limit, with the status's limit bits set.
 std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE,
                          float high = INFINITE);
-/// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
-bool isManual(const Block& block);
+template <Mode Least>
+std::uint8_t floatValue(BlockWrite& write) {
+    return valueRecord(write, Least);
+}
+/// An output that may be set by hand, up to a tenth of a scale's span beyond its ends.
+template <auto ScaleMember>
+std::uint8_t outputWithin(BlockWrite& write) {
+    const auto [low, high] = widened(parameters::memberOf<ScaleMember>(write.block));
+    return valueRecord(write, MAN, low, high);
+}
 /// The same as valueRecord for a discrete value, which has no limits.
 std::uint8_t discreteRecord(BlockWrite& write, Mode least);
 template <Mode Least>
@@ -174,6 +220,12 @@ std::uint8_t discreteValue(BlockWrite& write) {
 
 /// An input that links may feed: a host may write it only while none does.
 std::uint8_t input(BlockWrite& write);
+/// A discrete one, to which a host may write the values from 0 to `highest`.
+std::uint8_t discreteInputRecord(BlockWrite& write, std::uint8_t highest);
+template <std::uint8_t Highest>
+std::uint8_t discreteInput(BlockWrite& write) {
+    return discreteInputRecord(write, Highest);
+}
 
 std::uint8_t simulation(BlockWrite& write); ///< float and discrete
 std::uint8_t grantDeny(BlockWrite& write);
@@ -188,6 +240,9 @@ template <AlarmBit Bit>
 std::uint8_t alarm(BlockWrite& write) {
     return alarmRecord(write, Bit);
 }
+/// OUT_ALM_SUM: the limit alarms that drive OUT_ALM (8 HI_HI, 4 HI, 2 LO, 1 LO_LO), in the
+/// combinations offered.
+inline constexpr WriteRule alarmSelection = whileManual<oneOf<0, 1, 2, 3, 4, 6, 8, 9, 12, 15>>;
 /// ALARM_SUM: only DISABLED, of which the given alarms are kept.
 std::uint8_t alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms);
 template <std::uint16_t Alarms>

@@ -29,8 +29,6 @@ enum : std::uint16_t {
     OBEY_SP_LIMITS_IN_CAS = 0x1000,
     NO_OUT_LIMITS_IN_MAN = 0x2000,
 };
-/// STATUS_OPTS
-enum : std::uint16_t { IFS_IF_BAD_IN = 0x0001, IFS_IF_BAD_CAS_IN = 0x0002 };
 /// EPID_OPTS; all but the last act only while tracking is enabled
 enum : std::uint16_t {
     IFS_IF_BAD_TRK_IN_D = 0x01,
@@ -246,9 +244,6 @@ bool usable(const Pid::Run& run, std::uint8_t status) {
 }
 bool isAutomatic(std::uint8_t mode) {
     return mode == AUTO || mode == CAS || mode == RCAS;
-}
-void setLimits(std::uint8_t& status, std::uint8_t limits) {
-    status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
 
 // --- before the mode calculation -----------------------------------------------------------------
@@ -543,19 +538,18 @@ float limitOutput(Pid::Run& run, float out) {
 void propagateLimits(Pid::Run& run) {
     const PidStatic& s = run.s;
     PidDynamic& d = run.d;
-    const std::uint8_t downstream = (d.bkcalIn.status | d.out.status) & LIMITS;
+    const std::uint8_t blocked = (d.bkcalIn.status | d.out.status) & LIMITS;
     const std::uint8_t actual = s.mode.actual;
     if (isAutomatic(actual)) {
         const bool swapped = (s.controlOpts & DIRECT_ACTING) != 0;
-        const auto seen = swapped
-                              ? static_cast<std::uint8_t>(downstream >> 1 | (downstream & 1) << 1)
-                              : downstream;
+        const auto seen =
+            swapped ? static_cast<std::uint8_t>(blocked >> 1 | (blocked & 1) << 1) : blocked;
         const auto limits = static_cast<std::uint8_t>((d.sp.status & LIMITS) | seen);
         setLimits(d.bkcalOut.status, limits);
         setLimits(d.rcasOut.status, limits);
     }
     if (isAutomatic(actual) || actual == ROUT)
-        d.routOut.status |= downstream;
+        d.routOut.status |= blocked;
 }
 
 /// Passes a fault of the inputs on to the output block, where the options ask for it.
@@ -604,6 +598,7 @@ constexpr Registration kPid{
     .profile = 0x0108,
     .modes = OOS | MAN | AUTO | CAS | RCAS | ROUT,
     .alarmsDisabled = 0x007E,
+    .keepsBlockAlarmState = true,
     .numberOfParameters = 66,
 };
 constexpr Registration kEpid = [] {

@@ -62,7 +62,10 @@ struct TestValues {
 
 template <>
 struct TypeOf<TestValues>
-    : RecordType<85, TestValues, 1, 1, 2, 4, 1, 2, 4, 4, 32, 32, 7, 6, 6, 2, 8> {};
+    : RecordType<85, TestValues, Opaque<TYPE_BOOLEAN, 1>, std::int8_t, be16s, be32s, std::uint8_t,
+                 be16, be32, befloat, Opaque<TYPE_VISIBLE_STRING, 32>, Text<32>,
+                 Opaque<TYPE_DATE, 7>, Opaque<TYPE_TIME_OF_DAY, 6>, Opaque<TYPE_TIME_DIFFERENCE, 6>,
+                 bits16, be64> {};
 
 namespace {
 
@@ -233,6 +236,9 @@ struct Resource {
     using Run = blocks::Run<Resource>;
     static constexpr bool quietOutOfService = true;
 
+    /// Reading the mode does not change it.
+    static constexpr auto common =
+        commonWith(parameter<&BlockStatic::mode>(MODE_BLK, rules::modeRecord, VIEW_1 | VIEW_3));
     static constexpr Parameter parameters[] = {
         parameter<&ResourceDynamic::rsState>(RS_STATE, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&ResourceDynamic::testRw>(TEST_RW, rules::any),
@@ -362,6 +368,7 @@ constinit const BlockType kResourceBlock = blockType<Resource>({
     .blockClass = BlockClass::Rs,
     .alarmsDisabled = DISCRETE_ALARM | BLOCK_ALARM,
     .fixedPeriod = true,
+    .keepsBlockAlarmState = true,
     .viewItem = 0x80020311,
 });
 static_assert(7 + std::size(Resource::parameters) == 46);

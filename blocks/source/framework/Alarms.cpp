@@ -11,7 +11,7 @@ namespace blocks {
 namespace {
 
 /// Makes an alarm active or clear. One that nobody needs to see counts as acknowledged. Answers
-/// what to tell the hosts.
+/// what its priority asks to tell the hosts.
 template <class Alarm, typename Value>
 AlertMessage turn(AlarmBit bit, Alarm& alarm, Value value, bool active, std::uint8_t priority,
                   std::uint16_t ackOption, AlarmSummary& summary) {
@@ -26,7 +26,7 @@ AlertMessage turn(AlarmBit bit, Alarm& alarm, Value value, bool active, std::uin
         alarm.unacknowledged = acknowledged ? ACKNOWLEDGED : UNACKNOWLEDGED;
         summary.unacknowledged.set(bit, !acknowledged);
     }
-    if (priority < 2 || !reportsAlerts())
+    if (priority < 2)
         return AlertMessage::None;
     return active ? AlertMessage::Raised : AlertMessage::Cleared;
 }
@@ -47,7 +47,13 @@ AlertMessage AlarmProcessing(const LimitAlarm& limit, float value, float hystere
     const bool wasActive = alarm.state >= ACTIVE_REPORTED;
     if (!(active && !wasActive) && !(clear && wasActive && !active))
         return AlertMessage::None;
-    return turn(bit, alarm, value, active, limit.priority, ackOption, summary);
+    const AlertMessage message = setLimitAlarm(limit, value, active, summary, ackOption);
+    return reportsAlerts() ? message : AlertMessage::None;
+}
+
+AlertMessage setLimitAlarm(const LimitAlarm& limit, float value, bool active, AlarmSummary& summary,
+                           std::uint16_t ackOption) {
+    return turn(limit.bit, limit.alarm, value, active, limit.priority, ackOption, summary);
 }
 
 AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
@@ -109,7 +115,7 @@ void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint
     AlarmSummary& summary = *alarmSummaryOf(block);
     const AlertMessage message =
         turn(DISCRETE_ALARM, use.alarm, value, active, use.priority, use.ackOption, summary);
-    if (!(summary.disabled & DISCRETE_ALARM))
+    if (reportsAlerts() && !(summary.disabled & DISCRETE_ALARM))
         tellHosts(block, use.name, message);
 }
 

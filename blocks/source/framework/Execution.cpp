@@ -12,7 +12,8 @@ namespace blocks {
 
 namespace {
 
-/// Out of service, nothing but the block alarm is active and nobody has to acknowledge anything.
+/// Out of service, no alarm is active and nobody has to acknowledge anything. ALARM_SUM goes on
+/// showing the block alarm.
 void enterOutOfService(const Block& block) {
     for (std::uint16_t i = 0; i < block.type.numberOfParameters; ++i) {
         const Parameter* parameter = block.type.find(i);
@@ -20,9 +21,11 @@ void enterOutOfService(const Block& block) {
             continue;
         std::uint8_t* record = parameter->place(block, i);
         record[0] = ACKNOWLEDGED;
-        if (parameter->alert != Alert::Block)
+        if (parameter->alert != Alert::Block || !block.type.keepsBlockAlarmState)
             record[1] = CLEAR_REPORTED;
     }
+    block.dynamicArea.updateEvt.unacknowledged = ACKNOWLEDGED; // also where it is no alert
+    block.dynamicArea.updateEvt.state = UPDATE_REPORTED;
     if (AlarmSummary* summary = alarmSummaryOf(block)) {
         summary->current &= BLOCK_ALARM;
         summary->unreported &= BLOCK_ALARM;

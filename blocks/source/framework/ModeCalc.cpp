@@ -69,15 +69,7 @@ std::uint8_t tracking(Calculation& c) {
 }
 
 std::uint8_t initialisation(Calculation& c) {
-    switch (const std::uint8_t status = c.input.bkcalIn; statusOnly(status)) {
-    case INITIALIZATION_REQUEST:
-    case NOT_INVITED:
-    case GOOD_CASCADE | 6 << 2: // local override
-    case FAULT_STATE_ACTIVE:
-        return IMAN;
-    default:
-        return (status & QUALITY) == 0 ? IMAN : NEXT;
-    }
+    return downstream(c.input.bkcalIn, USE_UNCERTAIN_AS_GOOD) == Downstream::Ready ? NEXT : IMAN;
 }
 
 std::uint8_t leavingOutOfService(Calculation& c) {

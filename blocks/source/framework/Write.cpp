@@ -120,6 +120,11 @@ std::uint8_t notNegative(BlockWrite& write) {
     return std::signbit(value) && value != 0 ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
 }
 
+std::uint8_t positive(BlockWrite& write) {
+    const float value = write.value<befloat>();
+    return value > 0 && value < INFINITE ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+}
+
 Interval widened(const Scale& scale) {
     const auto margin = static_cast<float>(scale.span() * 0.1);
     return {scale.eu0 - margin, scale.eu100 + margin};
@@ -266,6 +271,12 @@ bool isManual(const Block& block) {
     return (decidingMode(block) & (OOS | MAN)) != 0;
 }
 
+bool isSettledManual(const Block& block) {
+    const ModeBlock& mode = block.staticArea.mode;
+    const std::uint8_t target = singleMode(mode.target);
+    return (target == OOS || target == MAN) && mode.actual == target;
+}
+
 std::uint8_t discreteRecord(BlockWrite& write, Mode least) {
     if (!isManual(write.block) && !(least == AUTO && decidingMode(write.block) == AUTO))
         return WRITE_WRONG_MODE;
@@ -290,6 +301,13 @@ std::uint8_t input(BlockWrite& write) {
                    ? std::uint8_t{WRITE_BAD_INDEX}
                    : write.store();
     }
+}
+
+std::uint8_t discreteInputRecord(BlockWrite& write, std::uint8_t highest) {
+    const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
+    const bool refused = hasValue && write.data.back() > highest &&
+                         !CheckInputLinked(write.block.slot, write.relativeIndex);
+    return refused ? std::uint8_t{WRITE_OUT_OF_RANGE} : input(write);
 }
 
 std::uint8_t simulation(BlockWrite& write) {

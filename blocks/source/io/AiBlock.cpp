@@ -57,21 +57,6 @@ using AiBlock = BlockOf<AiStatic, AiDynamic>;
 
 // --- writes --------------------------------------------------------------------------------------
 
-/// Obeyed while the block has settled in OOS or Man.
-template <WriteRule Rule>
-std::uint8_t whileSettledManual(BlockWrite& write) {
-    const ModeBlock& mode = write.block.staticArea.mode;
-    const std::uint8_t target = singleMode(mode.target);
-    return (target == OOS || target == MAN) && mode.actual == target
-               ? Rule(write)
-               : std::uint8_t{WRITE_WRONG_MODE};
-}
-
-std::uint8_t writeOut(BlockWrite& write) {
-    const auto [low, high] = rules::widened(AiBlock{write.block}.s.outScale);
-    return rules::valueRecord(write, MAN, low, high);
-}
-
 /// The slot of the TEMP block that serves the channel's module, or NO_SLOT.
 std::uint8_t temperatureBlock(std::uint16_t channel) {
     std::uint8_t slot = NO_SLOT;
@@ -113,20 +98,6 @@ std::uint8_t writeXdScale(BlockWrite& write) {
     }
 }
 
-/// The limit alarms that drive OUT_ALM: 8 HI_HI, 4 HI, 2 LO, 1 LO_LO, in the combinations offered.
-std::uint8_t writeOutAlmSum(BlockWrite& write) {
-    constexpr std::uint16_t OFFERED = 0b1001'0011'0101'1111;
-    const auto value = write.value<std::uint8_t>();
-    if (!rules::isManual(write.block))
-        return WRITE_WRONG_MODE;
-    return value < 16 && (OFFERED >> value & 1) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
-}
-
-std::uint8_t writeInvertOpts(BlockWrite& write) {
-    return write.block.staticArea.mode.actual == OOS ? rules::masked<INVERT_OUT_ALM>(write)
-                                                     : std::uint8_t{WRITE_WRONG_MODE};
-}
-
 // --- the block -----------------------------------------------------------------------------------
 
 struct Ai : RackInput<Ai> {
@@ -138,7 +109,8 @@ struct Ai : RackInput<Ai> {
 
     static constexpr Rows parameters{
         parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
-        parameter<&AiDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
+        parameter<&AiDynamic::out>(OUT, rules::outputWithin<&AiStatic::outScale>, VIEW_1 | VIEW_3)
+            .as(Role::Output),
         parameter<&AiDynamic::simulate>(SIMULATE, rules::simulation),
         parameter<&AiStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),
         parameter<&AiStatic::outScale>(OUT_SCALE, rules::scale<OOS>, VIEW_2),
@@ -152,7 +124,7 @@ struct Ai : RackInput<Ai> {
             VIEW_4),
         parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
-            L_TYPE, whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
+            L_TYPE, rules::whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
         parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
         parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3),
@@ -163,10 +135,12 @@ struct Ai : RackInput<Ai> {
         kLimitAlarms,
         // of EAI only
         parameter<&AiDynamic::preOutAlm>(PRE_OUT_ALM, rules::readOnly, VIEW_1 | VIEW_3),
-        parameter<&AiDynamic::outAlm>(OUT_ALM, whileSettledManual<rules::any>, VIEW_1 | VIEW_3)
+        parameter<&AiDynamic::outAlm>(OUT_ALM, rules::whileSettledManual<rules::any>,
+                                      VIEW_1 | VIEW_3)
             .as(Role::Output),
-        parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, writeOutAlmSum, VIEW_2 | VIEW_4),
-        parameter<&AiStatic::invertOpts>(INVERT_OPTS, writeInvertOpts, VIEW_2 | VIEW_4),
+        parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, rules::alarmSelection, VIEW_2 | VIEW_4),
+        parameter<&AiStatic::invertOpts>(
+            INVERT_OPTS, rules::whileActualOos<rules::masked<INVERT_OUT_ALM>>, VIEW_2 | VIEW_4),
     };
 
     static void makerDefaults(Run& run) { run.s.lType = DIRECT; }
@@ -232,7 +206,7 @@ void Ai::run(Run& run) {
     d.fieldVal.value = static_cast<float>(s.xdScale.fraction(value) * 100.0);
     d.pv.value = filtered(d.pv.value, linearised(s, value), s.pvFtime, run.dt());
     if (s.mode.actual == MAN) {
-        d.out.status = (s.statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD) | CONSTANT;
+        d.out.status = manualStatus(s.statusOpts);
     } else {
         publish(run);
         publishLimits(run);

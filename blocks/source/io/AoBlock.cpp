@@ -34,11 +34,6 @@ std::uint8_t writeSetpoint(BlockWrite& write) {
     return rules::valueRecord(write, AUTO, ao.s.spLoLim, ao.s.spHiLim);
 }
 
-std::uint8_t writeOut(BlockWrite& write) {
-    const auto [low, high] = rules::widened(AoBlock{write.block}.s.xdScale);
-    return rules::valueRecord(write, MAN, low, high);
-}
-
 std::uint8_t writeXdScale(BlockWrite& write) {
     AoBlock ao{write.block};
     const std::uint8_t result = writeTransducerScale(write, ao.s.channel);
@@ -62,7 +57,8 @@ struct Ao : RackOutput<Ao> {
     static constexpr Parameter parameters[] = {
         parameter<&AoDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&AoDynamic::sp>(SP, writeSetpoint, VIEW_1 | VIEW_3),
-        parameter<&AoDynamic::out>(OUT, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
+        parameter<&AoDynamic::out>(OUT, rules::outputWithin<&AoStatic::xdScale>, VIEW_1 | VIEW_3)
+            .as(Role::Output),
         parameter<&AoDynamic::simulate>(SIMULATE, rules::simulation),
         parameter<&AoStatic::pvScale>(PV_SCALE, rules::scale<OOS>, VIEW_2),
         parameter<&AoStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),

@@ -261,6 +261,7 @@ constinit const BlockType kHcBlock = blockType<Hc>({
     .periodOfExecution = 0,
     .maximum = 1,
     .blockClass = BlockClass::Trd,
+    .keepsBlockAlarmState = true,
 });
 static_assert(7 + Hc::parameters.size() == 29);
 

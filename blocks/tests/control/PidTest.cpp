@@ -19,18 +19,13 @@ protected:
         block.at<FloatStatus>(OUT).value = 20.0f;
         block.at<FloatStatus>(SP).value = 50.0f;
     }
-    void start(std::uint8_t target = AUTO) {
-        block.mode().target = target;
-        block.execute(); // leaves OOS through Man
-        block.execute();
-    }
     float out() { return block.at<FloatStatus>(OUT).value; }
 
     LoneBlock block{kPidBlock};
 };
 
 TEST_F(Pid, StartsWithoutABumpAndActsOnTheError) {
-    start();
+    block.start();
     ASSERT_EQ(block.mode().actual, AUTO);
     EXPECT_NEAR(out(), 20.0f, 1e-4);
     block.at<FloatStatus>(IN).value = 40.0f; // reverse acting: 10 % below the setpoint
@@ -40,7 +35,7 @@ TEST_F(Pid, StartsWithoutABumpAndActsOnTheError) {
 
 TEST_F(Pid, DoesNotKickWhenTheInputMovedInMan) {
     block.at<befloat>(RATE) = 10.0f;
-    start();
+    block.start();
     block.mode().target = MAN;
     block.execute();
     block.at<FloatStatus>(IN).value = 90.0f;
@@ -53,7 +48,7 @@ TEST_F(Pid, DoesNotKickWhenTheInputMovedInMan) {
 
 TEST_F(Pid, IntegratesUpToTheLimitAndNoFurther) {
     block.at<befloat>(RESET) = 10.0f;
-    start();
+    block.start();
     block.at<FloatStatus>(IN).value = 40.0f;
     for (int i = 0; i < 200; ++i)
         block.execute();
@@ -67,7 +62,7 @@ TEST_F(Pid, IntegratesUpToTheLimitAndNoFurther) {
 
 TEST_F(Pid, KeepsItsIntegralWhileTheErrorAloneReachesTheLimit) {
     block.at<befloat>(RESET) = 10.0f;
-    start();
+    block.start();
     for (const float far : {-40.0f, 140.0f}) {
         block.at<FloatStatus>(IN).value = far;
         block.execute();
@@ -80,7 +75,7 @@ TEST_F(Pid, KeepsItsIntegralWhileTheErrorAloneReachesTheLimit) {
 
 TEST_F(Pid, RampsAWrittenSetpoint) {
     block.at<befloat>(SP_RATE_UP) = 10.0f;
-    start();
+    block.start();
     EXPECT_EQ(block.write(SP, 2, befloat{75.0f}), WRITE_DONE);
     for (const float expected : {60.0f, 70.0f, 75.0f, 75.0f}) {
         block.execute();
@@ -90,7 +85,7 @@ TEST_F(Pid, RampsAWrittenSetpoint) {
 
 TEST_F(Pid, FollowsACascadeAndAnswersIt) {
     block.at<FloatStatus>(CAS_IN) = {GOOD_CASCADE, 70.0f};
-    start(AUTO | CAS);
+    block.start(AUTO | CAS);
     EXPECT_EQ(block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS, INITIALIZATION_REQUEST);
     block.at<FloatStatus>(CAS_IN).status = INITIALIZATION_ACKNOWLEDGE;
     block.execute();
@@ -108,7 +103,7 @@ TEST_F(Pid, HoldsItsOutputWhileSomethingIsNoNumber) {
     const auto value = [this](ParameterName name) -> befloat& {
         return name == GAIN ? block.at<befloat>(name) : block.at<FloatStatus>(name).value;
     };
-    start();
+    block.start();
     for (const ParameterName name : {IN, FF_VAL, GAIN, CAS_IN})
         for (const float nonsense : {std::nanf(""), INFINITE})
             for (const std::uint8_t before : {MAN, AUTO, CAS}) {
@@ -130,7 +125,7 @@ TEST_F(Pid, HoldsItsOutputWhileSomethingIsNoNumber) {
 TEST_F(Pid, ShedsARemoteInputThatIsNotWritten) {
     sRsPrmUsed.shedRcas = 2 * 32000;
     block.block().staticArea.header.periodOfExecution = 0; // counts as a second
-    start(AUTO | RCAS);
+    block.start(AUTO | RCAS);
     EXPECT_EQ(block.write(RCAS_IN, FloatStatus{GOOD, 60.0f}), WRITE_DONE);
     block.execute();
     EXPECT_EQ(block.mode().actual, RCAS);
@@ -141,7 +136,7 @@ TEST_F(Pid, ShedsARemoteInputThatIsNotWritten) {
 }
 
 TEST_F(Pid, ChecksItsParameters) {
-    start();
+    block.start();
     const Scale scale{200.0f, 0.0f, PERCENT, 1};
     EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 1.0f}), WRITE_WRONG_MODE);
     EXPECT_EQ(block.write(PV_SCALE, scale), WRITE_WRONG_MODE);
@@ -185,7 +180,7 @@ TEST_F(Pid, AWrittenSetpointStaysWithinItsLimits) {
 }
 
 TEST_F(Pid, BypassContinuesTheOutput) {
-    start(MAN);
+    block.start(MAN);
     block.at<FloatStatus>(OUT).value = 35.0f;
     EXPECT_EQ(block.write(BYPASS, std::uint8_t{2}), WRITE_BAD_INDEX) << "not enabled";
     block.at<bits16>(CONTROL_OPTS) = 1;

@@ -1,6 +1,5 @@
 #include "TestBlocks.h"
 #include "TestShell.h"
-#include <APShell/Schedule.h>
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Device.h>
@@ -28,7 +27,6 @@ using namespace names;
 class Resource : public testing::Test {
 protected:
     Resource() { block.execute(); }
-    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
 
     LoneBlock block{kResourceBlock, 0};
 };
@@ -40,12 +38,22 @@ TEST_F(Resource, FollowsItsTargetAtOnceAndTakesTheOthersAlong) {
     EXPECT_EQ(block.mode().actual, OOS);
     EXPECT_EQ(sRsPrmUsed.rsState, RS_STANDBY);
     block.execute();
-    EXPECT_EQ(errors(), ERR_OUT_OF_SERVICE);
+    EXPECT_EQ(block.errors(), ERR_OUT_OF_SERVICE);
     EXPECT_EQ(block.write(MODE_BLK, 1, bits8{AUTO}), WRITE_DONE);
     EXPECT_EQ(sRsPrmUsed.rsState, RS_ONLINE);
     block.execute();
     EXPECT_EQ(block.mode().actual, AUTO);
-    EXPECT_EQ(errors(), 0);
+    EXPECT_EQ(block.errors(), 0);
+}
+
+TEST(ANewResource, IsOutOfServiceUntilItRuns) {
+    RedundancyFirstStartUp();
+    ASSERT_EQ(FBFirstTime(), 1);
+    std::array<std::uint8_t, 22> view3;
+    ASSERT_EQ(readParameter(0, PARAMETER_ROOM + 2, SUB_WHOLE, std::span<std::uint8_t>(view3)),
+              view3.size());
+    EXPECT_EQ(view3, (decltype(view3){0, 0, 0x10, 0x01, 0x11, 0x01, 0, 0, 1, 0,    0,
+                                      0, 0, 1,    0,    0,    0,    0, 0, 0, 0x81, 0}));
 }
 
 TEST_F(Resource, FaultStateFollowsOrdersAndThePowerSupplies) {
@@ -59,7 +67,7 @@ TEST_F(Resource, FaultStateFollowsOrdersAndThePowerSupplies) {
         return sRsPrmUsed.faultState;
     };
     EXPECT_EQ(stateAfter(true), FAULT_STATE_SET);
-    EXPECT_EQ(errors(), ERR_FAULT_STATE_SET);
+    EXPECT_EQ(block.errors(), ERR_FAULT_STATE_SET);
     EXPECT_EQ(stateAfter(false), FAULT_STATE_CLEAR);
 
     EXPECT_EQ(block.write(SET_FSTATE, std::uint8_t{2}), WRITE_DONE);
@@ -130,7 +138,7 @@ TEST_F(Resource, ShowsTheLoadOfTheSchedule) {
     ucSchedOverFlow = OVERLOAD_PROCESSOR;
     ulMinMCycleCalculated = 250;
     block.execute();
-    EXPECT_EQ(errors(), ERR_OTHER);
+    EXPECT_EQ(block.errors(), ERR_OTHER);
     EXPECT_EQ(block.at<bits16>(RES_STATUS), OVERLOAD_PROCESSOR);
     EXPECT_EQ(block.at<be32>(MIN_MCYCLE), 250u);
 }

@@ -23,22 +23,32 @@ protected:
         block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
         EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_DONE);
     }
-    void start(std::uint8_t target = AUTO) {
-        block.mode().target = target;
-        block.execute(); // leaves OOS through Man
-        block.execute();
-    }
     float outAt(float value) {
         point.analog.value = value;
         block.execute();
         return out().value;
     }
     FloatStatus& out() { return block.at<FloatStatus>(OUT); }
-    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
 
     testRack::Point& point = testRack::plug(1203, IO_8AI);
     LoneBlock block;
 };
+
+TEST_F(Ai, AFailureAfterOutOfServiceRaisesTheBlockAlarm) {
+    sRsPrmUsed.featureSel = FEATURE_REPORTS;
+    block.at<AlarmSummary>(ALARM_SUM).disabled = 0;
+    const auto& alarm = block.at<DiscreteAlarm>(BLOCK_ALM);
+    block.start();
+    block.start(OOS);
+    EXPECT_EQ(alarm.state, CLEAR_REPORTED);
+    block.start();
+    EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, 0);
+    point.result = HC_FAULTY;
+    block.execute();
+    EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
+    EXPECT_EQ(alarm.subcode, 7);
+    EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, BLOCK_ALARM);
+}
 
 TEST_F(Ai, Linearises) {
     struct Case {
@@ -46,7 +56,7 @@ TEST_F(Ai, Linearises) {
         float value;
         float expected;
     };
-    start(MAN);
+    block.start(MAN);
     for (const auto [type, value, expected] :
          {Case{1, 12.0f, 12.0f}, Case{2, 12.0f, 50.0f}, Case{3, 8.0f, 50.0f},
           Case{3, 3.9f, 0.0f}}) { // a square root below zero
@@ -61,7 +71,7 @@ TEST_F(Ai, Linearises) {
 
 TEST_F(Ai, FiltersAndCutsOffNearZero) {
     block.at<std::uint8_t>(L_TYPE) = 3;
-    start();
+    block.start();
     EXPECT_FLOAT_EQ(outAt(4.0f), 0.0f);
     block.at<befloat>(PV_FTIME) = 1.0f; // the period: half way at each execution
     EXPECT_FLOAT_EQ(outAt(20.0f), 50.0f);
@@ -75,23 +85,23 @@ TEST_F(Ai, FiltersAndCutsOffNearZero) {
 }
 
 TEST_F(Ai, NeedsAChannelAndShowsItsFaults) {
-    start();
-    EXPECT_EQ(errors(), 0);
+    block.start();
+    EXPECT_EQ(block.errors(), 0);
     point.result = HC_FAULTY;
     point.analog.status = BAD_DEVICE_FAILURE;
     block.execute();
-    EXPECT_EQ(errors(), ERR_INPUT_FAILURE);
+    EXPECT_EQ(block.errors(), ERR_INPUT_FAILURE);
     EXPECT_EQ(out().status, BAD_DEVICE_FAILURE);
     point.result = HC_NOT_ALLOWED; // the scan is stopped
     block.execute();
-    EXPECT_EQ(errors(), ERR_CONFIGURATION);
+    EXPECT_EQ(block.errors(), ERR_CONFIGURATION);
     EXPECT_EQ(out().status, BAD_CONFIGURATION_ERROR);
 
     EXPECT_EQ(block.write(CHANNEL, SUB_INTERNAL, be16{0}), WRITE_DONE);
     EXPECT_FALSE(point.bound);
     block.execute();
     EXPECT_EQ(block.mode().actual, OOS);
-    EXPECT_EQ(errors(), ERR_CONFIGURATION | ERR_OUT_OF_SERVICE);
+    EXPECT_EQ(block.errors(), ERR_CONFIGURATION | ERR_OUT_OF_SERVICE);
     EXPECT_EQ(out().status, BAD_OUT_OF_SERVICE);
 }
 
@@ -110,7 +120,7 @@ TEST_F(Ai, TheOutputsStatusFollowsTheOptions) {
         {"a broken sensor", BAD_SENSOR_FAILURE | CONSTANT, 1 << 3, BAD_SENSOR_FAILURE | CONSTANT},
     };
     sRsPrmUsed.simulate = SIMULATION_ENABLED;
-    start();
+    block.start();
     for (const Case& one : cases) {
         block.at<bits16>(STATUS_OPTS) = one.options;
         const FloatSimulation simulation{{one.selected, 12.0f}, {}, SIMULATION_ENABLED};
@@ -118,12 +128,12 @@ TEST_F(Ai, TheOutputsStatusFollowsTheOptions) {
         block.execute();
         EXPECT_EQ(out().status, one.expected) << one.what;
         EXPECT_FLOAT_EQ(out().value, 12.0f);
-        EXPECT_TRUE(errors() & ERR_SIMULATE_ACTIVE);
+        EXPECT_TRUE(block.errors() & ERR_SIMULATE_ACTIVE);
     }
 }
 
 TEST_F(Ai, TheOperatorWritesTheOutputInMan) {
-    start();
+    block.start();
     EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 33.0f}), WRITE_WRONG_MODE);
     EXPECT_EQ(block.write(MODE_BLK, 1, bits8{MAN}), WRITE_DONE);
     EXPECT_EQ(block.write(OUT, FloatStatus{GOOD, 33.0f}), WRITE_DONE);
@@ -146,7 +156,7 @@ TEST_F(Ai, BindsItsChannel) {
     EXPECT_TRUE(other.bound);
     EXPECT_FALSE(point.bound);
 
-    start();
+    block.start();
     EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_WRONG_MODE);
     EXPECT_EQ(kAiBlock.init(block.block(), FBInitKind::Delete), 0);
     EXPECT_FALSE(other.bound);
@@ -215,7 +225,7 @@ protected:
 };
 
 TEST_F(Eai, SumsItsAlarmsUp) {
-    start();
+    block.start();
     block.at<befloat>(HI_LIM) = 15.0f;
     block.at<befloat>(LO_LIM) = 5.0f;
     EXPECT_EQ(block.write(OUT_ALM_SUM, std::uint8_t{12}), WRITE_WRONG_MODE);

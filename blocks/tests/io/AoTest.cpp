@@ -31,15 +31,10 @@ protected:
         block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
         EXPECT_EQ(block.write(CHANNEL, be16{3012}), WRITE_DONE);
     }
-    void start(std::uint8_t target) {
-        block.mode().target = target;
-        block.execute(); // leaves OOS through Man
-        block.execute();
-    }
     /// In Cas, with the given setpoint.
     void startCascade(float value) {
         casIn() = {GOOD_CASCADE, value};
-        start(AUTO | CAS);
+        block.start(AUTO | CAS);
         EXPECT_EQ(answer(), INITIALIZATION_REQUEST);
         casIn().status = INITIALIZATION_ACKNOWLEDGE;
         block.execute();
@@ -49,14 +44,13 @@ protected:
     float current() { return point.analog.value; }
     FloatStatus& casIn() { return block.at<FloatStatus>(CAS_IN); }
     int answer() { return block.at<FloatStatus>(BKCAL_OUT).status & WITHOUT_LIMITS; }
-    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
 
     testRack::Point& point = testRack::plug(3012, IO_4AO);
     LoneBlock block{kAoBlock};
 };
 
 TEST_F(Ao, RampsTheWrittenSetpointWithinItsLimits) {
-    start(AUTO);
+    block.start(AUTO);
     EXPECT_FLOAT_EQ(current(), 4.0f);
     block.at<befloat>(SP_RATE_UP) = 20.0f;
     EXPECT_EQ(block.write(SP, 2, befloat{50.0f}), WRITE_DONE);
@@ -82,11 +76,11 @@ TEST_F(Ao, FollowsItsCascade) {
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
     casIn().value = std::nanf("");
     block.execute();
-    EXPECT_EQ(errors(), ERR_OUTPUT_FAILURE);
+    EXPECT_EQ(block.errors(), ERR_OUTPUT_FAILURE);
     EXPECT_FLOAT_EQ(current(), 16.0f);
     casIn().value = 50.0f;
     block.execute();
-    EXPECT_EQ(errors(), 0);
+    EXPECT_EQ(block.errors(), 0);
     EXPECT_FLOAT_EQ(current(), 12.0f);
 }
 
@@ -119,7 +113,7 @@ TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
         block.execute();
         EXPECT_EQ(block.mode().actual, LO);
         EXPECT_FLOAT_EQ(current(), one.expected);
-        EXPECT_EQ(errors(), ERR_LOCAL_OVERRIDE);
+        EXPECT_EQ(block.errors(), ERR_LOCAL_OVERRIDE);
         EXPECT_EQ(answer(), FAULT_STATE_ACTIVE);
         block.mode().target = OOS;
         block.execute();
@@ -128,7 +122,7 @@ TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
 }
 
 TEST_F(Ao, FaultStateWithoutAValueKeepsWhatWasPutOutByHand) {
-    start(MAN);
+    block.start(MAN);
     EXPECT_EQ(block.write(OUT, 2, befloat{8.0f}), WRITE_DONE);
     sRsPrmUsed.faultState = FAULT_STATE_SET;
     block.execute();
@@ -138,7 +132,7 @@ TEST_F(Ao, FaultStateWithoutAValueKeepsWhatWasPutOutByHand) {
 
 TEST_F(Ao, FaultStateMayEndInMan) {
     block.at<bits16>(IO_OPTS) = TO_MAN;
-    start(AUTO);
+    block.start(AUTO);
     sRsPrmUsed.faultState = FAULT_STATE_SET;
     block.execute();
     EXPECT_EQ(block.mode().actual, LO);
@@ -167,7 +161,7 @@ TEST_F(Ao, TheModuleKnowsTheFaultStateValueInItsUnits) {
 }
 
 TEST_F(Ao, ARestartWithTheFaultStateValueStaysThere) {
-    start(AUTO);
+    block.start(AUTO);
     EXPECT_EQ(block.write(SP, 2, befloat{75.0f}), WRITE_DONE);
     block.execute();
     block.at<befloat>(SP_RATE_DN) = 1.0f;
@@ -203,16 +197,16 @@ TEST_F(Ao, NeedsUnitsThatTheModuleKnows) {
     EXPECT_EQ(block.write(IO_OPTS, bits16{AT_RESTART}), WRITE_DONE);
     block.at<FloatStatus>(SP).value = 50.0f;
     point.analog.value = 12.0f;
-    start(AUTO);
-    EXPECT_EQ(errors(), ERR_CONFIGURATION);
+    block.start(AUTO);
+    EXPECT_EQ(block.errors(), ERR_CONFIGURATION);
     EXPECT_EQ(block.at<FloatStatus>(OUT).status, BAD_CONFIGURATION_ERROR);
     EXPECT_FLOAT_EQ(current(), 12.0f) << "50 % are not 50 mA";
     EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 0);
     block.write(MODE_BLK, 1, bits8{OOS});
     EXPECT_EQ(block.write(XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2}), WRITE_DONE);
     EXPECT_EQ(item<std::uint8_t>(point, HC_FAULT_SELECT), 1);
-    start(AUTO);
-    EXPECT_EQ(errors(), 0);
+    block.start(AUTO);
+    EXPECT_EQ(block.errors(), 0);
 }
 
 TEST_F(Ao, AnOutputPointIsTakenOnlyWhereTheConfigurationAllows) {
@@ -226,7 +220,7 @@ TEST_F(Ao, AnOutputPointIsTakenOnlyWhereTheConfigurationAllows) {
 
 TEST_F(Ao, ShedsARemoteHostThatFallsSilent) {
     sRsPrmUsed.shedRcas = 2 * 32000;
-    start(AUTO | RCAS);
+    block.start(AUTO | RCAS);
     EXPECT_EQ(block.write(RCAS_IN, FloatStatus{GOOD, 50.0f}), WRITE_DONE);
     block.execute();
     EXPECT_EQ(block.mode().actual, RCAS);

@@ -15,20 +15,14 @@ protected:
         ucHcBlkOnline = 1;
         EXPECT_EQ(block.write(CHANNEL, be16{3102}), WRITE_DONE);
     }
-    void start(std::uint8_t target) {
-        block.mode().target = target;
-        block.execute(); // leaves OOS through Man
-        block.execute();
-    }
     int output() { return point.discrete.value; }
-    std::uint16_t errors() { return block.at<bits16>(BLOCK_ERR); }
 
     testRack::Point& point = testRack::plug(3102, IO_16DO);
     LoneBlock block{kDoBlock};
 };
 
 TEST_F(Do, WritesItsSetpointAndReadsItBack) {
-    start(AUTO);
+    block.start(AUTO);
     EXPECT_EQ(block.write(SP_D, 2, std::uint8_t{1}), WRITE_DONE);
     block.execute();
     EXPECT_EQ(output(), 1);
@@ -41,7 +35,7 @@ TEST_F(Do, WritesItsSetpointAndReadsItBack) {
 
     point.result = HC_FAULTY;
     block.execute();
-    EXPECT_EQ(errors(), ERR_OUTPUT_FAILURE | ERR_INPUT_FAILURE);
+    EXPECT_EQ(block.errors(), ERR_OUTPUT_FAILURE | ERR_INPUT_FAILURE);
     block.execute();
     EXPECT_EQ(block.at<DiscreteStatus>(PV_D).status, BAD_DEVICE_FAILURE);
 }
@@ -51,7 +45,7 @@ TEST_F(Do, TakesItsFaultStateValueFromTheCascade) {
     block.at<bits16>(IO_OPTS) = 1 << 6;
     block.at<std::uint8_t>(FSAFE_VAL_D) = 1;
     casIn = {GOOD, 0};
-    start(AUTO | CAS);
+    block.start(AUTO | CAS);
     EXPECT_EQ(block.mode().actual, CAS);
     EXPECT_EQ(output(), 0);
     // An input that is bad for another reason than the communication sheds to Auto instead.

@@ -3,6 +3,8 @@
 
 #include <blocks/FBAccess.h>
 
+#include <stdexcept>
+#include <string>
 #include <vector>
 
 using namespace blocks;
@@ -20,13 +22,25 @@ public:
 
     const Block& block() const { return _block; }
     ModeBlock& mode() { return _block.staticArea.mode; }
-    void execute() { _block.type.execute(_block); }
+    std::uint16_t errors() const { return _block.dynamicArea.blockErr; }
+    void execute(int times = 1) {
+        while (times-- > 0)
+            _block.type.execute(_block);
+    }
+    /// Leaves OOS, which takes one execution in Man, and executes once in the target mode.
+    void start(std::uint8_t target = AUTO) {
+        mode().target = target;
+        execute(2);
+    }
 
     /// The parameter itself, past every check.
     template <typename T>
     T& at(ParameterName name) {
         const std::uint16_t index = _block.type.indexOf(name);
-        return *reinterpret_cast<T*>(_block.type.find(index)->place(_block, index));
+        const Parameter& parameter = *_block.type.find(index);
+        if (parameter.name != name || parameter.type->size != sizeof(T))
+            throw std::logic_error(std::string("no parameter of that type: ") + name.text);
+        return *reinterpret_cast<T*>(parameter.place(_block, index));
     }
     /// Writes through the parameter's rule, with what the core makes of it.
     template <typename T>
