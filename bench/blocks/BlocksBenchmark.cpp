@@ -1,7 +1,9 @@
 // What reaching a block costs above the block itself: a PID executed directly, through FBAccess and
 // as the schedule does it, with the shell's work around it; and one host access to a parameter.
-// Then the share of a core that a full schedule takes.
+// Then an execution of each registered type, and the share of a core that a full schedule takes.
 
+#include "BlocksOnRack.h"
+#include "LivelyBlock.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
@@ -9,15 +11,12 @@
 #include <Measure.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
-#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
 #include <bsp/Processor.h>
 
 #include <cstdio>
 #include <vector>
-
-using namespace blocks;
 
 namespace {
 
@@ -53,6 +52,62 @@ std::uint8_t makePid() {
 
 void report(const char* what, double time, double algorithm) {
     std::printf("%-28s %7.1f ns, %6.1f ns above the algorithm\n", what, time, time - algorithm);
+}
+
+// --- every type ----------------------------------------------------------------------------------
+
+std::size_t allocations = 0;
+
+/// The least that a block can do.
+struct Copy {
+    using Static = BlockStatic;
+    struct Dynamic : BlockDynamic {
+        FloatStatus in = NO_VALUE;
+        FloatStatus out = NO_VALUE;
+    };
+    static constexpr Parameter parameters[] = {kUpdateEvent, kBlockAlarm};
+    static void run(Run<Copy>& run) { run.d.out = run.d.in; }
+};
+constexpr BlockType kCopyBlock = blockType<Copy>({});
+
+/// Chain and link cost both blocks the same.
+void compareWithCopy(std::uint8_t slot, double algorithm) {
+    Copy::Static s;
+    Copy::Dynamic d;
+    s.mode = {AUTO, AUTO, OOS | AUTO, AUTO};
+    const Block copy{kCopyBlock, slot, s, d};
+    const double copying = nanoseconds([&] { copy.type.execute(copy); });
+    asLinkObject[0] = {.localIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(OUT)),
+                       .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(IN)),
+                       .service = LinkService::Local};
+    FbLinkTrendInit();
+    const double linked = nanoseconds([slot] { FbkApExecuteFunctionBlock(slot); });
+    std::printf("%-28s %7.1f ns, %6.2f times a block that only copies (at most 2.5)\n",
+                "linked PID", linked, linked / (linked - algorithm + copying));
+    asLinkObject[0] = {};
+    FbLinkTrendInit();
+}
+
+void measureTypes(std::uint8_t pid) {
+    const auto cost = [](std::uint8_t slot) {
+        const Block block = blockAt(slot);
+        return microseconds(10, 5000, [&] { block.type.execute(block); }) * 1000;
+    };
+    const double ofPid = cost(pid);
+    std::printf("\ntype        ns   PIDs  allocations\n");
+    for (const std::uint8_t number : builtTypes()) {
+        const bool wasThere = std::ranges::count(sBlockInfoStatic, number, &BlockInfoStatic::type);
+        const LivelyBlock block(number);
+        const std::size_t before = allocations;
+        const double time = cost(block.slot);
+        std::printf("%-5s %8.1f %6.2f %12zu%s\n", block.type.mnemonic, time, time / ofPid,
+                    allocations - before, block.mode().actual == AUTO ? "" : "  (not in Auto)");
+        if (!wasThere) {
+            block.setTarget(OOS);
+            FBDelete(block.slot);
+        }
+    }
+    std::printf("\n");
 }
 
 // --- the schedule --------------------------------------------------------------------------------
@@ -118,11 +173,21 @@ void measureSchedule() {
 
 } // namespace
 
+void* operator new(std::size_t size) {
+    ++allocations;
+    return std::malloc(size);
+}
+void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
+
 int main() {
     processor::Visitor visitor("Benchmark", 4);
-    RedundancyFirstStartUp();
-    connectToBlocks();
-    FBFirstTime();
+    BlocksOnRack rack;
+    rack.startScan();
     FbkApExecuteFunctionBlock(0);
     const std::uint8_t slot = makePid();
     const Block block = blockAt(slot);
@@ -143,6 +208,10 @@ int main() {
                 nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); }));
     std::printf("%-28s %7.1f ns\n", "write of a parameter",
                 nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); }));
+    compareWithCopy(slot, algorithm);
+    measureTypes(slot);
+    std::remove(rack.plant.path.c_str());
+    FBFirstTime();
     measureSchedule();
     std::fflush(stdout);
     std::_Exit(0); // the threads go on until then
