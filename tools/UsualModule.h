@@ -8,19 +8,19 @@
 namespace tools {
 
 inline void loadSettings() {
-    if (const std::string error = settings::load({}); !error.empty())
+    if (const std::string error = settings::load(); !error.empty())
         throw Failure(error);
 }
 
 inline std::string usualAddress() {
     loadSettings();
-    return settings::text("interface-a");
+    return settings::interfaceA.text();
 }
 
 inline std::string usualRack() {
     loadSettings();
-    const std::string rack = settings::text("rack");
-    return rack.empty() ? settings::text("state") + "/rack" : rack;
+    const std::string rack = settings::rack.value();
+    return rack.empty() ? settings::state.value() + "/rack" : rack;
 }
 
 /// For the help of the tools that reach the module by its address.

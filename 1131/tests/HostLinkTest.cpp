@@ -86,7 +86,7 @@ TEST_F(HostLinkTest, ModuleTellsWhatItIs) {
     host.ask(HOST_IDENTIFY);
     other.ask(HOST_KEEP_ALIVE);
     HostDatagram answer;
-    EXPECT_EQ(other.datagrams.recv(&answer, sizeof answer), sizeof answer);
+    EXPECT_EQ(other.datagrams.recv(&answer, sizeof answer), Socket::CUT) << "its head is enough";
     EXPECT_EQ(answer.code, MODULE_IDENTITY) << "it has no link to keep alive";
     EXPECT_EQ(milliseconds(), start);
     EXPECT_EQ(identity(), MODULE_IDENTITY);

@@ -82,8 +82,10 @@ void Deadline::arm(Time time) {
 }
 
 void Deadline::disarm() {
-    if (armed())
-        deadlines.remove(*this);
+    if (!armed())
+        return;
+    requireProcessor("Stopping a timer");
+    deadlines.remove(*this);
 }
 
 } // namespace kernel

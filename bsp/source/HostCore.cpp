@@ -9,6 +9,7 @@ namespace kernel {
 namespace {
 
 constexpr int ANY = -1;
+constexpr int OTHERS = -2;
 
 constexpr Time SECOND = 1000 * MILLISECOND;
 
@@ -63,6 +64,13 @@ void joinHostCore(Thread& thread) {
 void leaveHostCore(Thread& thread) {
     if (thread.hostCore != ANY)
         moveTo(thread, ANY);
+}
+
+void avoidHostCore(Thread& thread) {
+    cpu_set_t others = allCores();
+    CPU_CLR(core == ANY ? sched_getcpu() : core, &others);
+    if (sched_setaffinity(0, sizeof others, &others) == 0) // unless there is no other
+        thread.hostCore = OTHERS;
 }
 
 void letHostChoose(Thread& thread) {

@@ -20,6 +20,9 @@ void joinHostCore(Thread& thread);
 /// Lets the calling thread go where it likes.
 void leaveHostCore(Thread& thread);
 
+/// Takes the calling thread to the other cores, for long work beside the firmware.
+void avoidHostCore(Thread& thread);
+
 /// Around the sleep of a thread that waits for the whole module: the host may choose a core.
 void letHostChoose(Thread& thread);
 void keepHostsChoice();

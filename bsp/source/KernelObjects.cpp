@@ -11,11 +11,13 @@ namespace {
 
 /// `request` says what the thread waits for, to the one that wakes it.
 Wait waitUnlessPolling(ThreadList& list, ThreadState state, std::int32_t ms,
-                       void* request = nullptr) {
-    if (ms == 0 || !mayWait())
+                       void* request = nullptr, Mutex* mutex = nullptr) {
+    if (ms == 0) {
+        reschedule();
         return Wait::TimedOut;
+    }
     self->request = request;
-    return wait(&list, state, ms);
+    return wait(&list, state, ms, mutex);
 }
 
 } // namespace
@@ -27,7 +29,7 @@ Semaphore::~Semaphore() {
 }
 
 Wait Semaphore::take(std::int32_t ms) {
-    requireProcessor();
+    requireRightToWait(ms);
     if (_count > 0) {
         --_count;
         reschedule();
@@ -74,16 +76,16 @@ void Mutex::release() {
     inheritPriority(thread);
 }
 
-Wait Mutex::enter() {
-    requireProcessor();
-    if (!mayWait())
+Wait Mutex::enter(std::int32_t ms) {
+    requireRightToWait(ms);
+    if (inInterruptHandler()) // which is no thread, and cannot own
         return Wait::TimedOut;
     if (_owner == self) {
         ++_depth;
         return Wait::Done;
     }
     if (_owner)
-        return wait(&_waiting, ThreadState::Mutex, FOREVER, this);
+        return waitUnlessPolling(_waiting, ThreadState::Mutex, ms, nullptr, this);
     giveTo(*self);
     reschedule();
     return Wait::Done;
@@ -128,7 +130,7 @@ EventFlags::~EventFlags() {
 
 Wait EventFlags::wait(std::uint32_t wanted, Until until, bool consume, std::uint32_t* seen,
                       std::int32_t ms) {
-    requireProcessor();
+    requireRightToWait(ms);
     FlagsRequest request{wanted, until, consume, _flags};
     Wait result = Wait::Done;
     if (request.isMetBy(_flags)) {
@@ -177,7 +179,7 @@ void MessageQueue::append(std::uintptr_t word) {
 }
 
 Wait MessageQueue::post(std::uintptr_t word, std::int32_t ms) {
-    requireProcessor();
+    requireRightToWait(ms);
     if (Thread* receiver = _receiving.first()) {
         *static_cast<std::uintptr_t*>(receiver->request) = word;
         wake(*receiver, Wait::Done);
@@ -191,7 +193,7 @@ Wait MessageQueue::post(std::uintptr_t word, std::int32_t ms) {
 }
 
 Wait MessageQueue::receive(std::uintptr_t& word, std::int32_t ms) {
-    requireProcessor();
+    requireRightToWait(ms);
     if (_count == 0)
         return waitUnlessPolling(_receiving, ThreadState::Queue, ms, &word);
     word = _words[_first];

@@ -1,5 +1,6 @@
 // Threads from their creation to their end, and the register of their numbers.
 
+#include "Descriptor.h"
 #include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
@@ -186,25 +187,28 @@ bool endThread(ThreadId id) {
     if (!thread || !thread->settings.entry)
         return false;
     thread->ending = true;
-    if (thread == self && mayWait())
+    if (thread == self && !inInterruptHandler())
         throw ThreadEnd{};
-    if (thread->isWaiting()) {
+    if (thread->isWaiting())
         wake(*thread, Wait::Deleted);
-        thread->basePriority = 0; // its end comes before anything else
-        inheritPriority(*thread);
-        reschedule();
-    }
+    else if (endDescriptorWait(*thread) && maySwitch())
+        awaitArrival(*thread);
+    else
+        return true;
+    thread->basePriority = 0; // its end comes before anything else
+    inheritPriority(*thread);
+    reschedule();
     return true;
 }
 
 ThreadId currentThread() {
-    return hasProcessor() && mayWait() ? self->id : 0;
+    return hasProcessor() && !inInterruptHandler() ? self->id : 0;
 }
 
 void sleep(std::uint32_t ms) {
-    requireProcessor();
-    if (ms == 0 || !mayWait())
+    if (ms == 0)
         return relinquish();
+    requireRightToWait();
     wait(nullptr, ThreadState::Sleep, static_cast<std::int32_t>(std::min(ms, 0x7FFFFFFFu)));
 }
 

@@ -48,7 +48,9 @@ private:
                 firstDue = std::exchange(timer->_nextDue, nullptr);
                 if (--timer->_callsDue > 0)
                     append(*timer);
+                self->inTimerCallback = true;
                 timer->_callback(timer->_argument); // which may delete the timer
+                self->inTimerCallback = false;
             }
             due.take(FOREVER);
         }
@@ -74,7 +76,8 @@ Timer::Timer(Callback callback, std::uintptr_t argument)
     : Deadline(TimerThread::expire), _callback(callback), _argument(argument) {}
 
 Timer::~Timer() {
-    stop();
+    if (armed() || _callsDue > 0)
+        stop();
 }
 
 void Timer::start(std::uint32_t initialMs, std::uint32_t periodMs) {
@@ -86,6 +89,7 @@ void Timer::start(std::uint32_t initialMs, std::uint32_t periodMs) {
 }
 
 void Timer::stop() {
+    requireProcessor("Stopping a timer");
     disarm();
     TimerThread::forget(*this);
 }

@@ -1,6 +1,7 @@
 #include <bsp/Processor.h>
 
 #include "Scheduler.h"
+#include "SignalStack.h"
 
 #include <cerrno>
 
@@ -14,7 +15,24 @@ void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument) {
 }
 
 bool inInterrupt() {
-    return kernel::hasProcessor() && !kernel::mayWait();
+    return kernel::hasProcessor() && kernel::inInterruptHandler();
+}
+
+void require(const char* what) {
+    kernel::requireProcessor(what);
+}
+
+void breakRule(const char* what) {
+    kernel::breakRule(what);
+}
+
+void SwitchMark::set() {
+    _switchPoints = kernel::switchPoints();
+}
+
+void SwitchMark::requireNoneSince(const char* where) const {
+    if (_switchPoints != kernel::switchPoints())
+        kernel::breakRule("A kernel call ", where);
 }
 
 void poll() {
@@ -26,11 +44,13 @@ void seize() {
     kernel::seize();
 }
 
-Away::Away(On on) : _left(kernel::hasProcessor() && kernel::mayLeave()) {
-    if (_left)
-        kernel::leave(*self, on == On::File ? ThreadState::File
-                             : on == On::Io ? ThreadState::Io
-                                            : ThreadState::Network);
+Away::Away(On on) : _left(kernel::hasProcessor()) {
+    if (!_left)
+        return;
+    kernel::requireRightToWait();
+    kernel::leave(*self, on == On::File ? ThreadState::File
+                         : on == On::Io ? ThreadState::Io
+                                        : ThreadState::Network);
 }
 
 Away::~Away() noexcept(false) {
@@ -49,6 +69,7 @@ Visitor::Visitor(const char* name, unsigned priority)
     if (_was == Was::Inside)
         return;
     if (_was == Was::Outside) {
+        bsp::provideSignalStack();
         kernel::startKernel();
         self = new kernel::Thread(name, priority);
     }

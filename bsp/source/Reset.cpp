@@ -115,7 +115,7 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     std::signal(SIGPIPE, SIG_IGN); // a module goes on when nobody reads what it says
     if (!trap || !HANDLES_CRASHES)
         return;
-    static SignalStack stackOfThisThread;
+    provideSignalStack();
     crashTrap = trap;
     action = {};
     action.sa_sigaction = crash;

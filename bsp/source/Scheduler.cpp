@@ -4,11 +4,10 @@
 #include "DeadlineHeap.h"
 #include "Descriptor.h"
 #include "HostCore.h"
+#include <bsp/Guard.h>
 
 #include <bit>
 #include <cerrno>
-#include <cstdio>
-#include <cstdlib>
 #include <exception>
 #include <linux/futex.h>
 #include <mutex>
@@ -35,6 +34,9 @@ constinit bool interruptsOff = false;
 constinit bool inHandler = false;
 constinit unsigned holdingTime = 0; ///< threads for which jumping time stands still
 constinit Time idleTotal = 0;
+constinit std::uint32_t switchPointCount = 0;
+/// The number of `running`, for the watchdog.
+constinit std::atomic<ThreadId> runningId{0};
 
 /// In jumping time nothing takes time; a time slice is then as many kernel calls as this makes up.
 constexpr Time SLICE_OF_ONE_CALL = MILLISECOND / 100;
@@ -223,6 +225,7 @@ void untilChosen(Thread& thread) {
         servePending();
     }
     running = &thread;
+    runningId.store(thread.id, std::memory_order_relaxed);
     ++thread.runs;
     joinHostCore(thread);
     if (thread.slice)
@@ -253,21 +256,36 @@ bool hasProcessor() {
     return self && self->holds;
 }
 
-void requireProcessor() {
+void breakRule(const char* what, const char* where) {
+    char hostName[16] = "";
+    pthread_getname_np(pthread_self(), hostName, sizeof hostName);
+    bsp::endForMistake("%s%s, in thread \"%s\"", what, where, self ? self->name : hostName);
+}
+
+void requireProcessor(const char* what) {
     const Thread* lastHolder = seizedBy.load(std::memory_order_relaxed);
     if (hasProcessor() && (!lastHolder || lastHolder == self)) [[likely]]
         return;
     while (lastHolder)
         pause(); // until the reset
-    std::fputs("A host thread without the processor has called the kernel.\n", stderr);
-    std::abort();
+    breakRule(what, " without the processor");
 }
 
-bool mayWait() {
-    return !inHandler;
+bool inInterruptHandler() {
+    return inHandler;
 }
-bool mayLeave() {
+bool maySwitch() {
     return !inHandler && !interruptsOff;
+}
+
+void requireRightToWait() {
+    requireProcessor();
+    if (inHandler)
+        breakRule("Waiting in an interrupt");
+    if (interruptsOff)
+        breakRule("Waiting with interrupts disabled");
+    if (self->inTimerCallback)
+        breakRule("Waiting in a timer's callback");
 }
 
 void endIfAsked(const Thread& thread) {
@@ -300,9 +318,8 @@ Wait wait(ThreadList* list, ThreadState state, std::int32_t ms, Mutex* mutex) {
         inheritPriority(*mutex->owner());
     if (ms >= 0)
         thread.arm(tickAfter(static_cast<std::uint32_t>(ms)));
-    const bool off = std::exchange(interruptsOff, false);
+    ++switchPointCount;
     untilChosen(thread);
-    interruptsOff = off;
     endIfAsked(thread);
     return thread.result;
 }
@@ -326,9 +343,10 @@ void wakeAll(ThreadList& list, Wait result) {
 }
 
 void reschedule() {
-    if (interruptsOff || inHandler)
+    if (!maySwitch())
         return;
     Thread& thread = *self;
+    ++switchPointCount;
     servePending();
     if (thread.slice && thread.next)
         useSlice(thread);
@@ -339,7 +357,7 @@ void reschedule() {
 
 void relinquish() {
     requireProcessor();
-    if (!mayLeave())
+    if (!maySwitch())
         return;
     if (self->next) {
         self->list->remove(*self);
@@ -390,6 +408,18 @@ void enableInterrupts() {
     reschedule();
 }
 
+bool interruptsDisabled() {
+    return interruptsOff;
+}
+
+std::uint32_t switchPoints() {
+    return switchPointCount;
+}
+
+ThreadId lastRunningThread() {
+    return runningId.load(std::memory_order_relaxed);
+}
+
 Time idleTime() {
     return idleTotal;
 }
@@ -414,10 +444,8 @@ void startKernel() {
         idleThread->state = ThreadState::Ready;
         registerThread(*idleThread);
         pthread_t host;
-        if (pthread_create(&host, nullptr, idleLoop, idleThread) != 0) {
-            std::fputs("The host has no thread for the kernel.\n", stderr);
-            std::abort();
-        }
+        if (pthread_create(&host, nullptr, idleLoop, idleThread) != 0)
+            bsp::endForMistake("The host has no thread for the kernel");
         pthread_detach(host);
         pass(*idleThread);
         return true;
@@ -455,8 +483,15 @@ void enter(Thread& thread) {
     untilChosen(thread);
 }
 
+void awaitArrival(const Thread& thread) {
+    for (servePending(); thread.isAway(); servePending())
+        sched_yield();
+}
+
 void leave(Thread& thread, ThreadState state) {
-    if (state != ThreadState::Network) // which wakes it on the core where it is needed
+    if (state == ThreadState::File)
+        avoidHostCore(thread);
+    else if (state != ThreadState::Network) // which wakes it on the core where it is needed
         leaveHostCore(thread);
     unready(thread);
     thread.state = state;
@@ -464,6 +499,7 @@ void leave(Thread& thread, ThreadState state) {
     if (thread.holdsTime())
         ++holdingTime;
     running = nullptr;
+    ++switchPointCount;
     interruptsOff = false;
     if (Thread* next = choose())
         return pass(*next);

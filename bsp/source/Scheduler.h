@@ -37,7 +37,7 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
     std::atomic<std::uint32_t> grant{0};
     bool holds = false;
     Thread* nextArrival = nullptr;
-    int hostCore = -1; ///< the only one it runs on, -1 for any
+    int hostCore = -1; ///< the only one it runs on, negative for several
 
     // How it competes.
     ThreadState state = ThreadState::Suspended;
@@ -45,6 +45,7 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
     std::uint8_t basePriority; ///< without
     bool preemptable = true;
     bool ending = false;
+    bool inTimerCallback = false;
     Thread* next = nullptr;
     Thread* previous = nullptr;
     /// The ready threads of its priority, or those that wait for the same object.
@@ -72,9 +73,18 @@ extern constinit thread_local Thread* self;
 
 bool hasProcessor();
 /// Ends the program when the caller does not have the processor.
-void requireProcessor();
-bool mayWait();  ///< not in an interrupt handler
-bool mayLeave(); ///< nor with interrupts disabled
+void requireProcessor(const char* what = "A kernel call");
+bool inInterruptHandler();
+bool maySwitch(); ///< neither in an interrupt handler nor with interrupts disabled
+/// Ends the program when the caller must not wait: without the processor, in an interrupt handler,
+/// with interrupts disabled, in a timer's callback.
+void requireRightToWait();
+/// The same for a call with a time-out, which may be one that does not wait.
+inline void requireRightToWait(std::int32_t ms) {
+    ms == 0 ? requireProcessor() : requireRightToWait();
+}
+/// Ends the program with the rule that the calling thread has broken.
+[[noreturn]] void breakRule(const char* what, const char* where = "");
 
 // --- ready and waiting ---------------------------------------------------------------------------
 
@@ -103,8 +113,13 @@ void startKernel();
 void begin(Thread& thread);
 /// Waits until the calling thread, which is outside, has the processor.
 void enter(Thread& thread);
+/// Returns when a thread that is on its way back is ready; no other thread runs meanwhile.
+void awaitArrival(const Thread& thread);
 /// Gives the calling thread's processor away; it goes on outside.
 void leave(Thread& thread, ThreadState state);
+
+/// See processor::SwitchMark.
+std::uint32_t switchPoints();
 
 /// See processor::raiseInterrupt.
 void interrupt(processor::InterruptHandler handler, std::uintptr_t argument);

@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <cstddef>
+#include <memory>
 
 namespace bsp {
 
@@ -29,5 +30,10 @@ private:
     }
     alignas(16) std::byte _memory[64 * 1024];
 };
+
+/// Gives one to a thread that the kernel has not created, for the rest of its life.
+inline void provideSignalStack() {
+    thread_local const auto stack = std::make_unique<SignalStack>();
+}
 
 } // namespace bsp

@@ -103,7 +103,7 @@ TEST(Doors, LibraryCallsBackIntoTheFirmwareFromAThreadThatIsAway) {
     EXPECT_EQ(currentThread(), 0u);
 }
 
-TEST(Doors, AwayKeepsErrnoAndDoesNothingWithInterruptsDisabled) {
+TEST(Doors, AwayKeepsErrnoAndLetsLowerThreadsRun) {
     {
         Away away;
         errno = EBADF;
@@ -111,10 +111,6 @@ TEST(Doors, AwayKeepsErrnoAndDoesNothingWithInterruptsDisabled) {
     EXPECT_EQ(errno, EBADF);
     bool otherRan = false;
     spawn(20, [&] { otherRan = true; });
-    disableInterrupts();
-    stayAway(5ms);
-    EXPECT_FALSE(otherRan);
-    enableInterrupts();
     for (int i = 0; i < 1000 && !otherRan; ++i) // a busy host takes its time to start the thread
         stayAway(5ms);
     EXPECT_TRUE(otherRan);

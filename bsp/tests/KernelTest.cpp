@@ -117,15 +117,20 @@ TEST_F(KernelTest, DisabledInterruptsHoldBackThreadsAndHandlers) {
     EXPECT_EQ(steps, "tih");
 }
 
-TEST_F(KernelTest, InterruptsAreOnWhileTheirDisablerWaits) {
-    disableInterrupts();
-    spawn(lower, [] { steps += 'l'; });
+TEST_F(KernelTest, WaitForALockEndsAtItsTimeOutAndWithItWhatTheOwnerInherited) {
+    Mutex mutex;
+    const ThreadId owner = spawn(lower, [&] {
+        mutex.enter();
+        kernel::sleep(100);
+        steps += 'o';
+    });
     kernel::sleep(1);
-    steps += 't';
-    spawn(higher, [] { steps += 'h'; });
-    steps += 'T';
-    enableInterrupts();
-    EXPECT_EQ(steps, "ltTh");
+    EXPECT_EQ(mutex.enter(0), Wait::TimedOut);
+    EXPECT_EQ(mutex.enter(50), Wait::TimedOut);
+    kernel::sleep(49); // both are due
+    EXPECT_EQ(steps, "");
+    endThread(owner);
+    EXPECT_EQ(mutex.enter(50), Wait::Done);
 }
 
 // --- inheritance ---------------------------------------------------------------------------------
@@ -334,7 +339,8 @@ TEST_F(KernelTest, TimerMakesUpForCallsThatCameTooLateAndMayEndInItsOwnCall) {
     timer = std::make_unique<Timer>(
         [](std::uintptr_t) {
             if (++calls == 1)
-                kernel::sleep(35); // the next three are due before this one has ended
+                for (const std::int64_t end = ms() + 35; ms() < end;) {
+                } // the next three are due before this one has ended
             if (calls == 5)
                 timer.reset();
         },

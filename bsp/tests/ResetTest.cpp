@@ -151,6 +151,26 @@ void overflowStack() {
         {.name = "Deep", .priority = 8, .entry = [](std::uintptr_t) { endless(0); }}));
 }
 
+void overflowStackOfVisitor() {
+    std::thread([] {
+        processor::Visitor visitor("Deep", 8);
+        endless(0);
+    }).join();
+}
+
+/// One frame that is larger than the thread's whole stack, which has another one below it.
+void jumpOverEndOfStack() {
+    new processor::Visitor("Test", 16);
+    const auto jump = [](std::uintptr_t) {
+        [[maybe_unused]] volatile char frame[300'000];
+        frame[0] = 1;
+    };
+    const kernel::ThreadId thread =
+        kernel::createThread({.name = "Wide", .priority = 8, .entry = jump});
+    kernel::createThread({.name = "Neighbour", .priority = 8, .entry = jump});
+    kernel::resumeThread(thread);
+}
+
 TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {
     struct Crash {
         void (*cause)();
@@ -169,6 +189,8 @@ TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {
          },
          "exception 4"},
         {overflowStack, "exception 4"},
+        {overflowStackOfVisitor, "exception 4"},
+        {jumpOverEndOfStack, "exception 4"},
         {[] {
              volatile int zero = 0;
              zero = 10 / zero;

@@ -9,6 +9,11 @@
 
 namespace {
 
+settings::Port telnetPort("telnet-port", "2323", "of the console");
+settings::Port logPort("log-port", "6972", "of the log");
+settings::Group group("group", "224.0.0.33", "of all modules");
+settings::Secret password("login-password", "", "of the user");
+
 class Settings : public testing::Test {
 protected:
     Settings() {
@@ -24,7 +29,7 @@ protected:
         std::vector<char*> pointers;
         for (auto& argument : arguments)
             pointers.push_back(argument.data());
-        return settings::load(pointers);
+        return settings::loadAll(pointers);
     }
 
     std::string directory;
@@ -41,10 +46,10 @@ TEST_F(Settings, TheFirstSourceThatHasAValueCounts) {
     setenv("QKRM_LOG_PORT", "1002", 1);
     setenv("QKRM_TELNET_PORT", "1002", 1);
     EXPECT_EQ(load({"--telnet-port=1001"}), "");
-    EXPECT_EQ(settings::port("telnet-port"), 1001);
-    EXPECT_EQ(settings::port("log-port"), 1002);
-    EXPECT_EQ(settings::text("interface-a"), "10.0.0.1");
-    EXPECT_EQ(settings::text("interface-b"), "127.0.1.1");
+    EXPECT_EQ(telnetPort.value(), 1001);
+    EXPECT_EQ(logPort.value(), 1002);
+    EXPECT_EQ(settings::interfaceA.value(), (std::array<std::uint8_t, 4>{10, 0, 0, 1}));
+    EXPECT_EQ(settings::interfaceB.text(), "127.0.1.1");
 }
 
 TEST_F(Settings, MistakesAreNamed) {
@@ -60,6 +65,7 @@ TEST_F(Settings, MistakesAreNamed) {
              {"--telnet-port=65536", "telnet-port"},
              {"--telnet-port=23x", "telnet-port"},
              {"--interface-a=localhost", "interface-a"},
+             {"--group=127.0.0.1", "multicast"},
              {"--login-password=secret", "QKRM_LOGIN_PASSWORD"},
          }) {
         const auto error = load({argument});
@@ -77,9 +83,21 @@ TEST_F(Settings, MistakesAreNamed) {
 TEST_F(Settings, HelpListsThemWithoutSecretValues) {
     writeFile("login-password = open sesame\n");
     ASSERT_EQ(load({}), "");
-    EXPECT_EQ(settings::text("login-password"), "open sesame");
-    for (auto& setting : settings::all())
-        EXPECT_TRUE(contains(settings::help(), std::string(setting.name).c_str()) ||
-                    setting.kind == settings::Kind::Secret);
+    EXPECT_EQ(password.value(), "open sesame");
+    EXPECT_TRUE(contains(settings::help(), "--log-port=6972\n    of the log"));
+    EXPECT_TRUE(contains(settings::help(), "QKRM_LOGIN_PASSWORD="));
     EXPECT_FALSE(contains(settings::help(), "sesame"));
+}
+
+TEST_F(Settings, AToolSkipsWhatOnlyTheModuleKnows) {
+    setenv("HOME", "/home/someone", 1);
+    writeFile("of-the-module = 2\nrack = ~/rack\n");
+    EXPECT_EQ(settings::load(), "");
+    EXPECT_EQ(settings::rack.value(), "/home/someone/rack");
+}
+
+TEST(SettingsDeathTest, AWrongDeclarationEndsTheProgram) {
+    const testing::ExitedWithCode failure(EXIT_FAILURE);
+    EXPECT_EXIT(settings::Number("log-port", "1", ""), failure, "log-port is declared twice");
+    EXPECT_EXIT(settings::Port("web-port", "", ""), failure, "default of web-port");
 }

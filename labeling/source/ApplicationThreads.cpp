@@ -7,27 +7,31 @@
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
+#include <bsp/Guard.h>
 
-#include <cstring>
 #include <iterator>
+#include <utility>
 
 namespace {
+
+using enum AppThread;
 
 /// An event group that wakes one thread, which gets it as its argument.
 struct WakeUp {
     const char* name;
     ShellWakeUpEvent event;
-    const char* thread;
+    AppThread thread;
 };
 constexpr WakeUp WAKE_UPS[] = {
-    {"ChMacroEv", EVENT_MACROCYCLE_CHANGED, "ApShellChangeMacroIndTask"},
-    {"ApItfEv", EVENT_REQUEST_QUEUED, "OdTask"},
-    {"FbExeEv", EVENT_BLOCK_QUEUED, "FB-TSK"},
-    {"SendIR", EVENT_BLOCK_EXECUTED, "SEND_IR"},
+    {"ChMacroEv", EVENT_MACROCYCLE_CHANGED, MacrocycleChange},
+    {"ApItfEv", EVENT_REQUEST_QUEUED, ObjectRequests},
+    {"FbExeEv", EVENT_BLOCK_QUEUED, Blocks},
+    {"SendIR", EVENT_BLOCK_EXECUTED, SendReports},
 };
 
 /// A thread without a body is not created: it comes with its subsystem.
 struct ApplicationThread {
+    AppThread id;
     const char* name;
     std::uint32_t priority; ///< 0 is the highest
     std::uint32_t stack;
@@ -39,32 +43,46 @@ struct ApplicationThread {
 
 // clang-format off
 constexpr ApplicationThread THREADS[] = {
-    // name                    priority  stack slice watched body
-    {"Father",                       31,  6000,   0, false, FatherTask},
-    {"FB-TSK",                        4, 40000,   0, true,  FunctionBlocksTask},
-    {"SEND_IR",                       8, 40000,   0, true,  SendInfoReportTask},
-    {"OdTask",                        8, 10000,  10, false, nullptr},
-    {"ApShellChangeMacroIndTask",     8, 10000,  10, false, ApShellChangeMacrocycleTask},
-    {"Cyclic1s Task",                 8,  8000,   0, true,  Cyclic1sTask},
-    {"Fcpi",                          8, 16000,  10, true,  FcpiTask},
-    {"DEVQKICL",                      8,  5000,  10, false, DiscoveryTask},
-    {"DEVTCPCL",                      8, 18000,  10, false, LinksTask},
-    {"KT_ANNUN",                      8, 16000,  10, true,  AnnunTask},
-    {"RedSOTask",                     7, 16000,   0, false, nullptr},
-    {"Redundancy",                    8, 16000,  10, true,  nullptr},
-    {"Redund Rx Ser Link",            8, 16000,  30, true,  nullptr, 2},
-    {"Redund RxEth1 Link",            8, 16000,  30, false, nullptr, 0},
-    {"Redund RxEth2 Link",            8, 16000,  30, false, nullptr, 1},
-    {"Redund Tx Link",                8, 16000,  30, true,  nullptr},
+    //                    name                  priority  stack slice watched body
+    {Father,              "Father",                       31,  6000,   0, false, FatherTask},
+    {Blocks,              "FB-TSK",                        4, 40000,   0, true,  FunctionBlocksTask},
+    {SendReports,         "SEND_IR",                       8, 40000,   0, true,  SendInfoReportTask},
+    {ObjectRequests,      "OdTask",                        8, 10000,  10, false, nullptr},
+    {MacrocycleChange,    "ApShellChangeMacroIndTask",     8, 10000,  10, false, ApShellChangeMacrocycleTask},
+    {Cyclic1s,            "Cyclic1s Task",                 8,  8000,   0, true,  Cyclic1sTask},
+    {Fcpi,                "Fcpi",                          8, 16000,  10, true,  FcpiTask},
+    {HostDiscovery,       "DEVQKICL",                      8,  5000,  10, false, DiscoveryTask},
+    {HostLinks,           "DEVTCPCL",                      8, 18000,  10, false, LinksTask},
+    {HostAnnunciation,    "KT_ANNUN",                      8, 16000,  10, true,  AnnunTask},
+    {RedundancyStatus,    "RedSOTask",                     7, 16000,   0, false, nullptr},
+    {Redundancy,          "Redundancy",                    8, 16000,  10, true,  nullptr},
+    {RedundancySerial,    "Redund Rx Ser Link",            8, 16000,  30, true,  nullptr, 2},
+    {RedundancyEthernet1, "Redund RxEth1 Link",            8, 16000,  30, false, nullptr, 0},
+    {RedundancyEthernet2, "Redund RxEth2 Link",            8, 16000,  30, false, nullptr, 1},
+    {RedundancyTransmit,  "Redund Tx Link",                8, 16000,  30, true,  nullptr},
 };
 // clang-format on
 
-RtosThread* threads[std::size(THREADS)];
+constexpr std::size_t rowOf(AppThread thread) {
+    return static_cast<std::size_t>(thread);
+}
+
+static_assert(
+    [] {
+        for (const ApplicationThread& thread : THREADS)
+            if (&thread != &THREADS[rowOf(thread.id)])
+                return false;
+        return true;
+    }(),
+    "The rows stand in the order of AppThread");
+
+/// By row, until the thread is resumed.
+RtosThread* suspended[std::size(THREADS)];
 
 /// Creates the thread's event group when it has one, and answers the thread's argument.
 std::uintptr_t argumentOf(const ApplicationThread& thread) {
     for (const WakeUp& wakeUp : WAKE_UPS) {
-        if (std::strcmp(wakeUp.thread, thread.name) != 0)
+        if (wakeUp.thread != thread.id)
             continue;
         RtosEventGroup* group = RTOS_CreateEventGroup(wakeUp.name);
         if (!group)
@@ -79,22 +97,27 @@ std::uintptr_t argumentOf(const ApplicationThread& thread) {
 
 void applicationStart() {
     SoftTimerInit();
-    for (std::size_t i = 0; i < std::size(THREADS); ++i) {
-        auto& thread = THREADS[i];
+    for (const ApplicationThread& thread : THREADS) {
         const std::uintptr_t argument = argumentOf(thread);
         if (thread.body)
-            threads[i] = RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack,
-                                           thread.slice, thread.priority, true, false);
+            suspended[rowOf(thread.id)] =
+                RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack, thread.slice,
+                                  thread.priority, true, false);
     }
-    resumeThreads({"Father"});
+    resumeThreads({Father});
 }
 
-void resumeThreads(std::initializer_list<const char*> names) {
-    for (const char* name : names)
-        for (std::size_t i = 0; i < std::size(THREADS); ++i)
-            if (threads[i] && std::strcmp(THREADS[i].name, name) == 0) {
-                RTOS_ResumeThread(threads[i]);
-                if (THREADS[i].watched)
-                    HrdwWatchThread(threads[i]);
-            }
+void resumeThreads(std::initializer_list<AppThread> threads) {
+    for (const AppThread id : threads)
+        if (RtosThread* thread = std::exchange(suspended[rowOf(id)], nullptr)) {
+            RTOS_ResumeThread(thread);
+            if (THREADS[rowOf(id)].watched)
+                HrdwWatchThread(thread);
+        }
+}
+
+void requireAllThreadsResumed() {
+    for (const ApplicationThread& thread : THREADS)
+        if (suspended[rowOf(thread.id)])
+            bsp::endForMistake("The thread \"%s\" is never resumed", thread.name);
 }

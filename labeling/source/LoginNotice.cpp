@@ -1,7 +1,6 @@
 #include "LoginNotice.h"
 
 #include <Platform/Provisioning.h>
-#include <bsp/Settings.h>
 
 #include <cstdio>
 #include <cstring>
@@ -23,7 +22,7 @@ void showLogin() {
     if (isNew && !terminal) {
         std::printf("%-20s none yet. Set %s, or start the module once at a terminal: it then makes "
                     "up a password and shows it there.\n",
-                    "Login", settings::environmentName("login-password").c_str());
+                    "Login", passwordVariable().c_str());
         return;
     }
     NewLogin login;

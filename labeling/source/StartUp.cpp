@@ -9,7 +9,6 @@
 #include "ApplicationThreads.h"
 #include "LoginNotice.h"
 #include "ProductCommands.h"
-#include "Services.h"
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
 #include <APShell/Shell.h>
@@ -20,9 +19,11 @@
 #include <Platform/NvRam.h>
 #include <Platform/Provisioning.h>
 #include <Platform/Rtos.h>
+#include <Platform/Service.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
+#include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <labeling/Identity.h>
 #include <rackio/ModuleAreas.h>
@@ -92,7 +93,6 @@ void platformStart(bool pushButtonHeld) {
     // Next: the web server.
     RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
     // Next: the SNMP agent.
-    showServices();
 }
 
 namespace {
@@ -102,6 +102,7 @@ void CriticalInit() {
 }
 
 void NonCriticalInit() {
+    using enum AppThread;
     if (HrdwGetBatteryState() == 0)
         UdpLogMsg("The battery-backed memory is not kept.");
     // Next: the supervision service of the ladder engine.
@@ -121,13 +122,13 @@ void NonCriticalInit() {
     if (cold ? blocks::FBFirstTime() == 0 : blocks::FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
     APShellInit(cold ? COLD_START : WARM_START);
-    resumeThreads({"OdTask", "ApShellChangeMacroIndTask"});
+    resumeThreads({ObjectRequests, MacrocycleChange});
     if (cold)
         HrdwWriteNVRamSignature();
 
     // Next: the Modbus services.
     resumeThreads(
-        {"Fcpi", "DEVQKICL", "DEVTCPCL", "Cyclic1s Task", "FB-TSK", "SEND_IR", "KT_ANNUN"});
+        {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
         RedWaitSynchronismComplete();
     // Next: the HSE stack.
@@ -141,6 +142,10 @@ void FatherTask(std::uintptr_t, std::uintptr_t) {
     CriticalInit();
     NonCriticalInit();
     registerProductCommands();
+    requireAllThreadsResumed();
+    announceServices();
+    UdpLogAnnounce();
+    bsp::setStarting(false);
     UdpLogMsg("The module runs.");
     std::printf("The module runs. Ctrl-C stops it.\n");
 }

@@ -1,15 +1,17 @@
 // Power on. The program is the module; a reset runs it again over the kept memory.
 
 #include "ApplicationThreads.h"
-#include "Services.h"
 #include "StartUp.h"
 #include <Platform/Hardware.h>
+#include <Platform/Service.h>
 #include <bsp/Clock.h>
+#include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
 #include <bsp/Text.h>
+#include <bsp/Version.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -21,8 +23,11 @@
 
 namespace {
 
-constexpr std::string_view HELP = "--help";
 constexpr std::string_view PUSH_BUTTON = "--factory-start";
+
+settings::Text timeSetting(
+    "time", "real",
+    "\"real\", or the factor by which the module's time runs faster than the machine's");
 
 void printHelp() {
     std::printf("qkrm [--setting=value...] [%s]\n\n"
@@ -45,7 +50,7 @@ bool takePushButton(int& count, char** arguments) {
 
 /// What is wrong with the setting "time", which is applied otherwise.
 std::string setTime() {
-    const std::string time = settings::text("time");
+    const std::string time = timeSetting.value();
     const double speed = time == "real" ? 1 : bsp::parseNumber<double>(time).value_or(0);
     if (!(speed > 0 && speed <= 1000))
         return "time must be \"real\" or a factor up to 1000";
@@ -55,11 +60,11 @@ std::string setTime() {
 
 /// Everything that can keep a module from starting is found here, before it acts.
 std::string prepare(std::span<char* const> arguments) {
-    if (auto error = settings::load(arguments); !error.empty())
+    if (auto error = settings::loadAll(arguments); !error.empty())
         return error;
     if (auto error = setTime(); !error.empty())
         return error;
-    if (auto memory = bsp::attachKeptMemory(settings::text("state").c_str()); !memory.ok)
+    if (auto memory = bsp::attachKeptMemory(settings::state.value().c_str()); !memory.ok)
         return memory.error;
     return servicesObjection();
 }
@@ -68,15 +73,21 @@ std::string prepare(std::span<char* const> arguments) {
 
 int main(int count, char** arguments) {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    if (std::find(arguments, arguments + count, HELP) != arguments + count) {
+    const auto has = [&](std::string_view option) {
+        return std::count(arguments, arguments + count, option) > 0;
+    };
+    if (has("--help") || has("-h")) {
         printHelp();
         return EXIT_SUCCESS;
     }
-    const bool pushButtonHeld = takePushButton(count, arguments);
-    if (auto error = prepare({arguments + 1, arguments + count}); !error.empty()) {
-        std::fprintf(stderr, "The module cannot start: %s\n", error.c_str());
-        return EXIT_FAILURE;
+    if (has("--version")) {
+        std::printf("qkrm %s\n", FIRMWARE_VERSION);
+        return EXIT_SUCCESS;
     }
+    bsp::setStarting(true);
+    const bool pushButtonHeld = takePushButton(count, arguments);
+    if (auto error = prepare({arguments + 1, arguments + count}); !error.empty())
+        bsp::endForMistake("%s", error.c_str());
     bsp::handleHostSignals(HrdwProcessorException);
     {
         processor::Visitor root("Root Thread", 16);

@@ -8,12 +8,10 @@
 #include "ConsoleInput.h"
 #include "ConsoleSession.h"
 #include <Platform/Eeprom.h>
-#include <Platform/HostInterface.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
-#include <Platform/Socket.h>
+#include <Platform/Service.h>
 #include <bsp/Clock.h>
-#include <bsp/Settings.h>
 
 #include <algorithm>
 #include <array>
@@ -33,6 +31,12 @@ constexpr int LOGIN_ATTEMPTS = 3;
 constexpr std::uint32_t LOGIN_MS = 60'000;
 constexpr std::uint32_t IDLE_MS = 600'000;
 constexpr std::uint32_t ACCEPT_PAUSE_MS = 100; ///< after a connection that could not be taken
+
+Service console({.name = "Maintenance console",
+                 .type = Socket::Stream,
+                 .port = 2323,
+                 .setting = "telnet-port",
+                 .how = "telnet"});
 
 struct Client {
     const char* thread;
@@ -207,12 +211,8 @@ void takeConnection(Socket& listener) {
 
 void monitorTask(std::uintptr_t, std::uintptr_t) {
     static std::array<Socket, 2> listeners;
-    for (std::uint32_t interface = 0; interface < listeners.size(); ++interface) {
-        Socket& listener = listeners[interface];
-        SoftAssertion(listener.create(settings::port("telnet-port"), Socket::Stream, true,
-                                      hostInterface(interface).address) &&
-                      listener.setBlocking(false) == 0 && listener.listen(3) == 0);
-    }
+    for (std::uint32_t interface = 0; interface < listeners.size(); ++interface)
+        SoftAssertion(console.listen(listeners[interface], interface));
     for (;;) {
         awaitSockets(std::array<const Socket*, 2>{&listeners[0], &listeners[1]}, RTOS_FOREVER);
         for (Socket& listener : listeners)
@@ -251,6 +251,8 @@ int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help) {
     if (extensionCount == extensions.size())
         return 0;
     extensions[extensionCount++] = extension;
+    static char none[] = "";
+    command(INTRODUCTION, 1, std::array{none, none}.data());
     return 1;
 }
 
@@ -272,6 +274,7 @@ void DbgAddReply(int connection, const char* format, ...) {
 }
 
 void startConsole() {
+    introduceCommands(consoleCommands());
     for (std::uintptr_t i = 0; i < clients.size(); ++i) {
         clients[i].connected = RTOS_CreateSemaphore(clients[i].thread, 0);
         RTOS_CreateThread(clientTask, i, 0, clients[i].thread, STACK, SLICE, PRIORITY, true, true);

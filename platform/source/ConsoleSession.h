@@ -13,6 +13,11 @@ void consoleClose(int connection);
 
 std::span<const ConsoleCommand> consoleCommands();
 
+/// Notes the names of a table; one that the console knows already ends the program.
+void introduceCommands(std::span<const ConsoleCommand> commands);
+/// The connection with which a new callback is called once, so that its tables are introduced.
+inline constexpr int INTRODUCTION = -1;
+
 // Commands that change the EEPROM record.
 bool networkCommand(int connection, char* const* arguments);
 bool loginCommand(int connection, char* const* arguments);

@@ -4,6 +4,7 @@
 #include "ConsoleSession.h"
 #include <Platform/Eeprom.h>
 #include <Platform/HostInterface.h>
+#include <Platform/Provisioning.h>
 #include <Platform/Records.h>
 
 #include <arpa/inet.h>
@@ -75,8 +76,7 @@ void setInterface(int connection, std::uint32_t interface, const Network& networ
         return DbgAddReply(connection, "No module can have this address in a network so masked.");
     if (holds(network, other.address) || holds(other, network.address))
         return DbgAddReply(connection, "The interfaces need two separate networks.");
-    HrdwSetIpAddress(network.address.data(), interface);
-    HrdwSetSubnetMask(network.mask.data(), interface);
+    HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
 }
 
 void setGateway(int connection, const Ip& gateway) {
@@ -110,6 +110,12 @@ bool networkCommand(int connection, char* const* arguments) {
 }
 
 bool loginCommand(int connection, char* const*) {
+    if (isLoginSet()) {
+        DbgAddReply(connection,
+                    "The login stays as it was: every start takes it from the settings (%s).",
+                    passwordVariable().c_str());
+        return true;
+    }
     const auto typed = [](const char* answer) { return std::string(answer ? answer : ""); };
     const std::string user = typed(consoleAsk(connection, "New user, at most 8 characters: "));
     const std::string password =

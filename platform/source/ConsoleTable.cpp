@@ -2,11 +2,24 @@
 
 #include <Platform/Console.h>
 
+#include "ConsoleSession.h"
+#include <bsp/Guard.h>
+
 #include <cstring>
+#include <set>
 #include <string>
+
+void introduceCommands(std::span<const ConsoleCommand> commands) {
+    static std::set<std::string_view> known{"help"};
+    for (const ConsoleCommand& command : commands)
+        if (!known.insert(command.name).second)
+            bsp::endForMistake("The console command \"%s\" is declared twice", command.name);
+}
 
 int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
                       char* const* arguments) {
+    if (connection == INTRODUCTION)
+        introduceCommands(commands);
     for (const ConsoleCommand& command : commands) {
         if (std::strcmp(command.name, arguments[0]) != 0)
             continue;

@@ -4,6 +4,7 @@
 
 #include <Platform/Rtos.h>
 #include <bsp/Kernel.h>
+#include <bsp/Processor.h>
 
 #include <algorithm>
 
@@ -21,6 +22,12 @@ void HrdwDisableInterrupts() {
 }
 void HrdwEnableInterrupts() {
     kernel::enableInterrupts();
+}
+
+InterruptLock::InterruptLock() {
+    if (kernel::interruptsDisabled())
+        processor::breakRule("An InterruptLock with interrupts disabled");
+    HrdwDisableInterrupts();
 }
 
 std::uint32_t HrdwDisablePreemption() {

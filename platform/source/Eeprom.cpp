@@ -136,6 +136,13 @@ int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface) {
            });
 }
 
+int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface) {
+    return interface < INTERFACES && change([&](EepromParams& record) {
+               std::memcpy(record.interfaces[interface].ipAddress, address, 4);
+               std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
+           });
+}
+
 int HrdwGetDefaultGateway(std::uint8_t* address) {
     return copyOut(address, eepromRecord().defaultGateway, 4);
 }

@@ -9,6 +9,7 @@
 
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
+#include <bsp/Processor.h>
 
 #include <algorithm>
 #include <atomic>
@@ -104,6 +105,7 @@ bool checkHeapX() {
 }
 
 void* mallocX(std::size_t size) {
+    processor::require("mallocX");
     if (size > HEAP_SIZE)
         return nullptr;
     size = std::max<std::size_t>(size, 1);
@@ -125,6 +127,7 @@ void* mallocX(std::size_t size) {
 }
 
 void freeX(void* content) {
+    processor::require("freeX");
     if (!content)
         return;
     bool freed = false;

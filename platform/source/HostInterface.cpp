@@ -1,8 +1,9 @@
 #include <Platform/HostInterface.h>
 
-#include <bsp/Settings.h>
+#include "InterfaceSetting.h"
 
 #include <arpa/inet.h>
+#include <bit>
 #include <cstring>
 #include <ifaddrs.h>
 #include <memory>
@@ -46,10 +47,12 @@ Network networkOf(in_addr_t address) {
 
 } // namespace
 
+const settings::Address& interfaceSetting(std::uint32_t interface) {
+    return interface == 0 ? settings::interfaceA : settings::interfaceB;
+}
+
 HostInterface hostInterface(std::uint32_t interface) {
-    in_addr address{};
-    inet_pton(AF_INET, settings::text(interface == 0 ? "interface-a" : "interface-b").c_str(),
-              &address);
+    const auto address = std::bit_cast<in_addr>(interfaceSetting(interface).value());
     const auto [mask, up, loopback] = networkOf(address.s_addr);
     in_addr_t broadcast = loopback ? address.s_addr : address.s_addr | ~mask;
     HostInterface result{.up = up};

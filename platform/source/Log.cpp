@@ -7,6 +7,7 @@
 #include "CodePosition.h"
 #include <Platform/HostInterface.h>
 #include <Platform/Traceback.h>
+#include <bsp/Guard.h>
 #include <bsp/Settings.h>
 
 #include <algorithm>
@@ -21,6 +22,11 @@ namespace {
 
 constexpr std::size_t LONGEST_LINE = 1500;
 constexpr char MULTICAST_GROUP[] = "224.0.0.50";
+
+settings::Port logPort("log-port", "6972", "UDP port that log lines are broadcast to");
+settings::Port
+    logMulticastPort("log-multicast-port", "7580",
+                     "UDP port that log lines are sent to when the group 224.0.0.50 gets them");
 
 int logSocket = -1;
 bool enabled = false;
@@ -66,12 +72,19 @@ int UdpLogSelect(std::uint32_t interface, UdpLogMode mode) {
     destination.sin_family = AF_INET;
     if (mode == UdpLogMode::Broadcast) {
         std::memcpy(&destination.sin_addr, host.broadcast, 4);
-        destination.sin_port = htons(settings::port("log-port"));
+        destination.sin_port = htons(logPort.value());
         return 1;
     }
     inet_pton(AF_INET, MULTICAST_GROUP, &destination.sin_addr);
-    destination.sin_port = htons(settings::port("log-multicast-port"));
+    destination.sin_port = htons(logMulticastPort.value());
     return setsockopt(logSocket, IPPROTO_IP, IP_MULTICAST_IF, host.address, 4) == 0;
+}
+
+void UdpLogAnnounce() {
+    char address[INET_ADDRSTRLEN];
+    std::printf("%-20s UDP to %s port %u\n", "Log stream",
+                inet_ntop(AF_INET, &destination.sin_addr, address, sizeof address),
+                ntohs(destination.sin_port));
 }
 
 void UdpLogMsg(const char* format, ...) {
@@ -89,4 +102,6 @@ void UdpLogMsg(const char* format, ...) {
               baseName(file), function, line, code);
     LogTracebackEvent(TRACEBACK_SOFT_ASSERTION, CALLER_POSITION(), HrdwGetThreadID(), file,
                       static_cast<std::uint16_t>(line));
+    if (bsp::softAssertionListener)
+        bsp::softAssertionListener(expression, file, line);
 }

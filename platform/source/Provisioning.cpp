@@ -11,6 +11,18 @@
 
 namespace {
 
+settings::Text loginUser(
+    "login-user", "admin",
+    "user of the maintenance console and the web pages, at most 8 characters; applied together "
+    "with the password");
+settings::Secret loginPassword(
+    "login-password", "",
+    "the password of login-user, of which the first 8 characters count. Applied at every start; "
+    "without it the module keeps the one it has, and the first start makes one up");
+settings::Number serialNumber(
+    "serial-number", "0",
+    "the module's serial number; 0 keeps the one it has, and the first start makes one up");
+
 /// Letters and digits that cannot be taken for one another.
 constexpr std::string_view PASSWORD_LETTERS =
     "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
@@ -23,13 +35,21 @@ std::size_t randomUpTo(std::size_t last) {
 
 } // namespace
 
+bool isLoginSet() {
+    return !loginPassword.value().empty();
+}
+
+std::string passwordVariable() {
+    return loginPassword.environmentName();
+}
+
 bool needsNewLogin() {
-    return settings::text("login-password").empty() && eepromRecord().passwordHash[0] == '\0';
+    return !isLoginSet() && eepromRecord().passwordHash[0] == '\0';
 }
 
 bool provideLogin(NewLogin& login) {
-    const std::string user = settings::text("login-user");
-    std::string password = settings::text("login-password");
+    const std::string user = loginUser.value();
+    std::string password = loginPassword.value();
     const bool madeUp = needsNewLogin();
     if (madeUp)
         for (std::size_t i = 0; i < sizeof login.password - 1; ++i)
@@ -45,7 +65,7 @@ bool provideLogin(NewLogin& login) {
 }
 
 void provideSerialNumber() {
-    std::uint32_t wanted = settings::number("serial-number");
+    std::uint32_t wanted = serialNumber.value();
     const std::uint32_t present = HrdwGetSerialNumber();
     if (wanted == 0)
         wanted = present != 0 ? present : static_cast<std::uint32_t>(1 + randomUpTo(999998));

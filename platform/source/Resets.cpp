@@ -4,6 +4,7 @@
 
 #include "CodePosition.h"
 #include <Platform/Traceback.h>
+#include <bsp/Guard.h>
 #include <bsp/Reset.h>
 
 void HrdwShutdownNow() {
@@ -19,6 +20,9 @@ void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                           std::uint16_t line) {
     HrdwDisableInterrupts(); // nothing else runs in a module that has failed
     LogTracebackEvent(code, pc, HrdwGetThreadID(), file, line);
+    if (bsp::isStarting())
+        bsp::endForMistake("Fatal error %d at position 0x%08X (%s, line %u)", code, pc,
+                           baseName(file), line);
     bsp::resetModule();
 }
 

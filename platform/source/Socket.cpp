@@ -2,7 +2,7 @@
 // already there costs no switch, and then awaits the descriptor outside the processor.
 //
 // A call keeps the connection it works on: a socket that is closed meanwhile, or even destroyed,
-// wakes it, and the descriptor's number is free for others only when the last call has left.
+// wakes it, and the call finds the connection without its descriptor.
 
 #include <Platform/Socket.h>
 
@@ -19,13 +19,13 @@
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <utility>
 
 struct Socket::Connection {
-    int descriptor;
+    int descriptor; ///< -1 once it is closed
     int type;
     bool blocking = true;
     std::int32_t receiveTimeout = -1;
-    bool closed = false;
 
     Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {
         // Peers wait for answers: what is sent leaves at once, however little it is.
@@ -33,9 +33,7 @@ struct Socket::Connection {
         if (type == Stream)
             setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
     }
-    ~Connection() { ::close(descriptor); }
-    Connection(const Connection&) = delete;
-    Connection& operator=(const Connection&) = delete;
+    bool closed() const { return descriptor < 0; }
 };
 
 namespace {
@@ -78,6 +76,22 @@ int setOption(int descriptor, int level, int option, const T& value) {
     return setsockopt(descriptor, level, option, &value, sizeof value);
 }
 
+int changeMembership(int descriptor, int change, const std::uint8_t* group,
+                     const std::uint8_t* interfaceAddress) {
+    ip_mreq membership;
+    std::memcpy(&membership.imr_multiaddr, group, 4);
+    std::memcpy(&membership.imr_interface, interfaceAddress, 4);
+    return setOption(descriptor, IPPROTO_IP, change, membership);
+}
+
+/// Closes a socket that could not be made ready, and keeps the reason.
+int giveUp(Socket& socket) {
+    const int error = errno;
+    socket.close();
+    errno = error;
+    return 0;
+}
+
 } // namespace
 
 /// Makes the call until it does not have to wait any more. Fails with EAGAIN on a non-blocking
@@ -89,7 +103,7 @@ int Socket::attempt(short event, Call call) {
     if (!connection)
         return failed(EBADF);
     for (;;) {
-        if (connection->closed)
+        if (connection->closed())
             return failed(EBADF);
         const auto result = static_cast<int>(call(connection->descriptor));
         if (result >= 0 || (errno != EAGAIN && errno != EINTR))
@@ -123,12 +137,18 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
     // A listener that comes back after a restart finds connections of its predecessor still fading.
     if (type == Stream || shared)
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
-    if (::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0)
-        return 1;
-    const int error = errno;
-    close();
-    errno = error;
-    return 0;
+    // Otherwise it would hear every group that anybody on the machine has joined, on any cable.
+    if (type == Datagram)
+        setOption(descriptor, IPPROTO_IP, IP_MULTICAST_ALL, 0);
+    return ::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0 ? 1
+                                                                                   : giveUp(*this);
+}
+
+int Socket::createInGroup(std::uint16_t port, const std::uint8_t* group,
+                          const std::uint8_t* interfaceAddress) {
+    return create(port, Datagram, true, group, true) && joinMulticast(group, interfaceAddress) == 0
+               ? 1
+               : giveUp(*this);
 }
 
 int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
@@ -141,7 +161,7 @@ int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
         return -1;
     if (!processor::awaitDescriptor(connection->descriptor, POLLOUT, timeoutMs))
         return failed(ETIMEDOUT);
-    if (connection->closed)
+    if (connection->closed())
         return failed(EBADF);
     const int error = geterror();
     return error == 0 ? 0 : failed(error);
@@ -175,14 +195,18 @@ int Socket::recvfrom(void* buffer, std::size_t size, SocketAddress& sender) {
     sockaddr_in address{};
     const int received = attempt(POLLIN, [&](int descriptor) {
         socklen_t length = sizeof address;
-        return ::recvfrom(descriptor, buffer, size, 0, generic(address), &length);
+        return ::recvfrom(descriptor, buffer, size, stream ? 0 : MSG_TRUNC, generic(address),
+                          &length);
     });
     if (received == 0 && stream && size > 0)
         return failed(ENOTCONN);
     if (received < 0)
         return errno == EAGAIN ? 0 : received;
     sender = moduleAddress(address);
-    return received;
+    if (static_cast<std::size_t>(received) <= size)
+        return received;
+    errno = EMSGSIZE;
+    return CUT;
 }
 
 int Socket::send(const void* data, std::size_t length) {
@@ -210,7 +234,7 @@ int Socket::sendall(const void* data, std::size_t length, int& error) {
     while (left > 0) {
         ssize_t sent = -1;
         errno = EBADF;
-        if (connection && !connection->closed)
+        if (connection && !connection->closed())
             sent = ::send(connection->descriptor, next, left, MSG_NOSIGNAL);
         if (sent >= 0) {
             next += sent;
@@ -248,18 +272,25 @@ int Socket::setBroadcast(bool allowed) {
 }
 
 int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
-    ip_mreq membership;
-    std::memcpy(&membership.imr_multiaddr, group, 4);
-    std::memcpy(&membership.imr_interface, interfaceAddress, 4);
-    return setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership);
+    return changeMembership(descriptor(), IP_ADD_MEMBERSHIP, group, interfaceAddress);
+}
+
+int Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
+    return changeMembership(descriptor(), IP_DROP_MEMBERSHIP, group, interfaceAddress);
 }
 
 void Socket::close() {
     if (!_connection)
         return;
-    _connection->closed = true;
-    shutdown(_connection->descriptor, SHUT_RDWR); // wakes whoever waits
+    if (SocketSet* const set = _set) {
+        set->remove(*this);
+        set->wake();
+    }
+    const int open = std::exchange(_connection->descriptor, -1);
     _connection.reset();
+    processor::wakeWaiters(open);
+    shutdown(open, SHUT_RDWR); // the peer sees an end, also when it has sent more
+    ::close(open);
 }
 
 bool Socket::isconnected() const {
@@ -286,18 +317,61 @@ SocketAddress Socket::local() const {
 }
 
 bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms) {
-    // The set is a descriptor itself, readable while one of its sockets is.
-    struct Set {
-        int descriptor = epoll_create1(EPOLL_CLOEXEC);
-        ~Set() { ::close(descriptor); }
-    } set;
-    for (const Socket* socket : sockets) {
-        epoll_event event{.events = EPOLLIN, .data = {}};
-        epoll_ctl(set.descriptor, EPOLL_CTL_ADD, socket->descriptor(), &event);
-    }
-    return processor::awaitDescriptor(set.descriptor, POLLIN, ms);
+    thread_local std::vector<int> descriptors;
+    descriptors.clear();
+    for (const Socket* socket : sockets)
+        descriptors.push_back(socket->descriptor());
+    return processor::awaitDescriptors(descriptors, POLLIN, ms);
 }
 
 std::uint32_t socketSendErrors() {
     return sendErrors;
+}
+
+// --- SocketSet: a descriptor itself, readable while one of its sockets is ------------------------
+
+SocketSet::SocketSet() : _descriptor(epoll_create1(EPOLL_CLOEXEC)) {}
+
+SocketSet::~SocketSet() {
+    for (Socket* socket : _sockets)
+        socket->_set = nullptr;
+    ::close(_descriptor);
+}
+
+bool SocketSet::add(Socket& socket) {
+    if (socket._set)
+        socket._set->remove(socket);
+    epoll_event event{.events = EPOLLIN, .data = {.ptr = &socket}};
+    if (epoll_ctl(_descriptor, EPOLL_CTL_ADD, socket.descriptor(), &event) != 0)
+        return false;
+    socket._set = this;
+    _sockets.push_back(&socket);
+    return true;
+}
+
+void SocketSet::remove(Socket& socket) {
+    if (std::erase(_sockets, &socket) == 0)
+        return;
+    epoll_ctl(_descriptor, EPOLL_CTL_DEL, socket.descriptor(), nullptr);
+    socket._set = nullptr;
+}
+
+Socket* SocketSet::nextReady() const {
+    epoll_event event;
+    return epoll_wait(_descriptor, &event, 1, 0) == 1 ? static_cast<Socket*>(event.data.ptr)
+                                                      : nullptr;
+}
+
+Socket* SocketSet::await(std::int32_t ms) {
+    processor::poll();
+    if (Socket* ready = nextReady())
+        return ready;
+    if (ms != 0 && !_woken)
+        processor::awaitDescriptor(_descriptor, POLLIN, ms);
+    return std::exchange(_woken, false) ? nullptr : nextReady();
+}
+
+void SocketSet::wake() {
+    _woken = true;
+    processor::wakeWaiters(_descriptor);
 }

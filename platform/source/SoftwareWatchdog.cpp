@@ -58,8 +58,16 @@ void watchDogTask(std::uintptr_t, std::uintptr_t) {
     }
 }
 
+/// Somebody keeps the processor from the thread that kicks, and may still give it back in time.
+void kickOverdue() {
+    const kernel::ThreadId number = kernel::lastRunningThread();
+    if (const bsp::ThreadProgress thread = bsp::threadProgress(number); thread.exists)
+        LogTracebackEvent(TRACEBACK_PROCESSOR_KEPT, 0, number, thread.name, 0);
+}
+
 void hardwareWatchdogExpired() {
-    LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, 0, "HW WATCHDOG", 0);
+    LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, kernel::lastRunningThread(), "HW WATCHDOG",
+                      0);
     bsp::resetModule();
 }
 
@@ -70,7 +78,7 @@ void HrdwStartWatchDog() {
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
         bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(
                                        HARDWARE_TIMEOUT / std::min(bsp::timeSpeed(), 1.0)),
-                                   hardwareWatchdogExpired);
+                                   hardwareWatchdogExpired, kickOverdue);
 }
 
 void HrdwResetWatchDog() {

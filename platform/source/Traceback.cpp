@@ -9,6 +9,7 @@
 #include <Platform/RealTimeClock.h>
 #include <bsp/KeptMemory.h>
 
+#include <atomic>
 #include <cstring>
 
 namespace {
@@ -23,6 +24,7 @@ struct TracebackRing {
 NV_TRACEBACK TracebackRing ring;
 
 kernel::Semaphore control(1);
+std::atomic_flag appending; ///< host threads outside the processor log too
 
 void makeRing() {
     ring = {};
@@ -77,12 +79,12 @@ kernel::Semaphore& tracebackControl() {
 
 void LogTracebackEvent(std::int32_t code, std::uint32_t pc, std::uint32_t thread, const char* text,
                        std::uint16_t line) {
-    if (control.take(0) != kernel::Wait::Done) {
+    if (control.count() == 0 || appending.test_and_set()) {
         ++soundRing().header.lost;
         return;
     }
     append(eventNow(code, pc, thread, text, line));
-    control.give();
+    appending.clear();
 }
 
 void EraseTraceback() {

@@ -1,5 +1,5 @@
-#include "TracebackCount.h"
 #include <Platform/NvRam.h>
+#include <SoftAssertions.h>
 
 #include <cstdint>
 #include <gtest/gtest.h>
@@ -24,18 +24,17 @@ TEST(HeapX, FreedNeighboursJoinWhateverTheOrder) {
 }
 
 TEST(HeapX, OnlyAllocatedBlocksAreFreed) {
+    ExpectedSoftAssertions expected(3);
     auto* block = static_cast<std::byte*>(mallocX(64));
     mallocX(8);
     const std::size_t available = get_heap_X_available();
     freeX(nullptr);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 0);
     freeX(block + 8);
     int outside;
     freeX(&outside);
     EXPECT_EQ(get_heap_X_available(), available);
     freeX(block);
     freeX(block);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 3);
 }
 
 TEST(HeapX, DamageIsFound) {
@@ -44,6 +43,7 @@ TEST(HeapX, DamageIsFound) {
     EXPECT_TRUE(checkHeapX());
     block[17] ^= std::byte{1}; // the next block's head
     EXPECT_FALSE(checkHeapX());
+    ExpectedSoftAssertions expected;
     EXPECT_EQ(mallocX(1000), nullptr);
     initHeapX();
     EXPECT_TRUE(checkHeapX());

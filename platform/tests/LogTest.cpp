@@ -1,5 +1,6 @@
 #include <Platform/Log.h>
 #include <Platform/Socket.h>
+#include <SoftAssertions.h>
 #include <bsp/Settings.h>
 
 #include <gtest/gtest.h>
@@ -28,6 +29,7 @@ public:
 } // namespace
 
 TEST(Log, SendsEachLineAsOneDatagramOnceEnabled) {
+    ExpectedSoftAssertions expected;
     Watcher watcher("log-port");
     UdpLogMsg("too early");
     ASSERT_EQ(UdpLogStart(), 1);

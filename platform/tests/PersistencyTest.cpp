@@ -1,5 +1,5 @@
-#include "TracebackCount.h"
 #include <Platform/Persistency.h>
+#include <SoftAssertions.h>
 #include <bsp/Kernel.h>
 
 #include <gtest/gtest.h>
@@ -26,6 +26,7 @@ int saves = 0;
 } // namespace
 
 TEST(Persistency, AnUnfinishedOrTooLongWriteLeavesTheFile) {
+    ExpectedSoftAssertions expected(2);
     EXPECT_EQ(InitiateRead(), 0) << "a new module has no file";
     writeFile("first");
     EXPECT_EQ(readFile(5), "first");
@@ -42,7 +43,6 @@ TEST(Persistency, AnUnfinishedOrTooLongWriteLeavesTheFile) {
     EXPECT_EQ(readFile(5), "third");
     EXPECT_EQ(readFile(30000).size(), 20480u);
     EXPECT_EQ(TerminateWrite(), 0) << "nothing is open";
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 2);
 }
 
 TEST(Persistency, SavesOnce30SecondsAfterTheLastChange) {

@@ -1,5 +1,5 @@
-#include "TracebackCount.h"
 #include <Platform/RealTimeClock.h>
+#include <SoftAssertions.h>
 #include <bsp/Kernel.h>
 
 #include <cstdio>
@@ -82,6 +82,7 @@ TEST(RealTimeClock, SmAndNtpTimeAreReadingsOfIt) {
 }
 
 TEST(RealTimeClock, ExtendedRamHas256Bytes) {
+    ExpectedSoftAssertions expected(2);
     std::uint8_t written[4] = {1, 2, 3, 4};
     std::uint8_t read[4] = {};
     Ds1501ExtRamWriteBuffer(252, written, 4);
@@ -90,5 +91,4 @@ TEST(RealTimeClock, ExtendedRamHas256Bytes) {
     Ds1501ExtRamWriteBuffer(253, written, 4);
     Ds1501ExtRamReadBuffer(read, 0xFFFFFFFF, 4);
     EXPECT_EQ(read[0], 0);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 2);
 }

@@ -6,6 +6,7 @@
 #include <Platform/HseOs.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
+#include <SoftAssertions.h>
 #include <bsp/Reset.h>
 
 #include <array>
@@ -94,15 +95,14 @@ TEST_F(RtosTest, CallsAnswerWhatHappened) {
 }
 
 TEST_F(RtosTest, MissingOrMisusedObjectsAreReported) {
-    int before = tracebackCount(TRACEBACK_NULL_SEMAPHORE);
+    const int before = tracebackCount(TRACEBACK_NULL_SEMAPHORE);
     EXPECT_EQ(RTOS_GetSem(nullptr), -1);
     EXPECT_EQ(tracebackCount(TRACEBACK_NULL_SEMAPHORE), before + 1);
 
     RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
-    before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+    ExpectedSoftAssertions expected(2);
     RTOS_LeaveCriticalSection(section);
     EXPECT_EQ(RTOS_EnterCriticalSection(nullptr), -1);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 2);
     RTOS_DeleteCriticalSection(section);
 }
 
@@ -115,17 +115,16 @@ TEST_F(RtosTest, MemoryPoolHandsOutEachBlockOnceAndRefusesStrangers) {
         blocks.push_back(static_cast<std::byte*>(block));
     EXPECT_EQ(blocks, (std::vector<std::byte*>{&buffer[4], &buffer[28], &buffer[52], &buffer[76]}));
 
-    const int before = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+    ExpectedSoftAssertions strangers(3);
     RTOS_PoolFree(&pool, blocks[1]);
     RTOS_PoolFree(&pool, blocks[1]);
     RTOS_PoolFree(&pool, blocks[2] + 4);
     RTOS_PoolFree(&pool, &pool);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 3);
     EXPECT_EQ(pool.available, 1u);
     EXPECT_EQ(RTOS_PoolAlloc(&pool), blocks[1]);
 
+    ExpectedSoftAssertions misaligned;
     RTOS_CreateMemoryPool(&pool, "Pool", &buffer[1], 90, 20);
-    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), before + 4);
     EXPECT_EQ(RTOS_PoolAlloc(&pool), nullptr);
 }
 
@@ -161,11 +160,10 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
     };
     for (const Pool& pool : pools) {
         std::vector<HseHandle> handles;
-        const int reports = tracebackCount(TRACEBACK_SOFT_ASSERTION);
+        ExpectedSoftAssertions poolIsEmpty;
         while (const HseHandle handle = pool.create())
             handles.push_back(handle);
         EXPECT_EQ(handles.size(), pool.size);
-        EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), reports + 1);
         EXPECT_EQ(HseCloseHandle(handles[3]), HSE_OK);
         EXPECT_EQ(HseCloseHandle(handles[3]), HSE_ERROR);
         const HseHandle again = pool.create();

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <gtest/gtest.h>
 #include <string>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -165,4 +166,119 @@ TEST(Socket, AddressInUseIsAFailure) {
     EXPECT_EQ(second.create(first.local().port, Socket::Stream, true, HERE), 0);
     EXPECT_EQ(errno, EADDRINUSE);
     EXPECT_FALSE(second.isopen());
+}
+
+// --- closing under threads -----------------------------------------------------------------------
+
+namespace {
+
+/// A datagram socket at a loopback address that no other test has, so that its port stays free.
+struct Place : Socket {
+    SocketAddress address{
+        {127, 11, static_cast<std::uint8_t>(getpid() >> 8), static_cast<std::uint8_t>(getpid())},
+        0};
+    Place() {
+        EXPECT_TRUE(open());
+        address = local();
+    }
+    bool open() { return create(address.port, Datagram, true, address.ip); }
+};
+
+int ended = 0; ///< waits
+
+void awaitInRecv(std::uintptr_t socket, std::uintptr_t) {
+    char byte;
+    ended += reinterpret_cast<Socket*>(socket)->recv(&byte, 1) < 0;
+}
+
+void awaitAmongOthers(std::uintptr_t socket, std::uintptr_t) {
+    const Socket* one[] = {reinterpret_cast<Socket*>(socket)};
+    ended += awaitSockets(one, RTOS_FOREVER);
+}
+
+void awaitInSet(std::uintptr_t socket, std::uintptr_t) {
+    SocketSet set;
+    set.add(*reinterpret_cast<Socket*>(socket));
+    ended += set.await(RTOS_FOREVER) == nullptr;
+}
+
+} // namespace
+
+TEST(Socket, ClosingFreesThePortAndWakesEveryWaiter) {
+    Place place;
+    for (int round = 1; round <= 30; ++round) {
+        for (const auto wait : {awaitInRecv, awaitAmongOthers, awaitInSet})
+            start(wait, static_cast<Socket*>(&place));
+        place.close();
+        ASSERT_TRUE(place.open());
+        RTOS_Sleep(1);
+        ASSERT_EQ(ended, 3 * round);
+    }
+}
+
+TEST(Socket, AThreadThatIsKilledInAReceiveEndsAndFreesItsPort) {
+    Place place;
+    place.close();
+    RtosThread* thread = start(
+        [](std::uintptr_t address, std::uintptr_t) {
+            const auto& [ip, port] = *reinterpret_cast<SocketAddress*>(address);
+            Socket own;
+            own.create(port, Socket::Datagram, true, ip);
+            awaitInRecv(reinterpret_cast<std::uintptr_t>(&own), 0);
+        },
+        &place.address);
+    EXPECT_FALSE(place.open());
+    RTOS_KillThread(thread);
+    EXPECT_TRUE(place.open());
+    EXPECT_EQ(ended, 0);
+}
+
+TEST(Socket, ACutDatagramIsToldFromAWholeOne) {
+    Place receiver, sender;
+    char buffer[2000] = "";
+    SocketAddress from;
+    sender.sendto(buffer, 1461, receiver.address);
+    sender.sendto(buffer, 1460, receiver.address);
+    EXPECT_EQ(receiver.recvfrom(buffer, 1460, from), Socket::CUT);
+    EXPECT_EQ(from.port, sender.address.port);
+    EXPECT_EQ(receiver.recv(buffer, 1460), 1460);
+}
+
+TEST(Socket, AGroupIsHeardByItsMembersOnly) {
+    Place sender;
+    const std::uint8_t* own = sender.address.ip;
+    const std::uint8_t group[] = {239, 11, own[2], own[3]};
+    Socket member, former;
+    ASSERT_TRUE(member.createInGroup(0, group, own));
+    ASSERT_TRUE(former.createInGroup(member.local().port, group, own));
+    EXPECT_EQ(former.leaveMulticast(group, own), 0);
+    former.setBlocking(false);
+    sender.sendto("x", 1, member.local());
+    char byte;
+    EXPECT_EQ(member.recv(&byte, 1), 1);
+    EXPECT_EQ(former.recv(&byte, 1), 0);
+}
+
+TEST(SocketSet, ServesItsSocketsInTurnWhileTheyChange) {
+    static SocketSet set;
+    Place first, second, sender;
+    set.add(first);
+    const auto before = milliseconds();
+    EXPECT_EQ(set.await(2000), nullptr);
+
+    sender.sendto("x", 1, second.address);
+    start(
+        [](std::uintptr_t socket, std::uintptr_t) {
+            RTOS_Sleep(500);
+            set.add(*reinterpret_cast<Socket*>(socket));
+        },
+        static_cast<Socket*>(&second));
+    EXPECT_EQ(set.await(RTOS_FOREVER), &second) << "added during the wait";
+    sender.sendto("x", 1, first.address);
+    EXPECT_NE(set.await(0), set.await(0));
+
+    set.remove(first);
+    second.close();
+    EXPECT_EQ(set.await(RTOS_FOREVER), nullptr);
+    EXPECT_EQ(milliseconds() - before, 2500);
 }

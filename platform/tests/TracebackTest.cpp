@@ -1,6 +1,7 @@
 #include <Platform/Log.h>
 #include <Platform/NvRam.h>
 #include <Platform/Traceback.h>
+#include <SoftAssertions.h>
 
 #include <gtest/gtest.h>
 #include <vector>
@@ -62,6 +63,7 @@ TEST(Traceback, ColdStartLeavesOnlyItsOwnEvent) {
 }
 
 TEST(Traceback, SoftAssertionNamesItsPlace) {
+    ExpectedSoftAssertions expected;
     const int line = __LINE__ + 1;
     EXPECT_FALSE(SoftAssertion(1 + 1 == 3));
     EXPECT_TRUE(SoftAssertion(1 + 1 == 2));

@@ -11,10 +11,13 @@
 
 namespace {
 
+settings::Number controller("controller", "1",
+                            "the module's controller position in the rack, 1 or 2");
+
 std::unique_ptr<backplane::Board> board;
 
 std::string rackFile() {
-    std::string path = settings::text("rack");
+    std::string path = settings::rack.value();
     if (path.empty() && bsp::stateDirectory())
         path = std::string(bsp::stateDirectory()) + "/rack";
     return path;
@@ -26,7 +29,7 @@ void plugIntoRack() {
     board.reset();
     std::string error;
     if (auto rack = backplane::Rack::open(rackFile(), error))
-        board = backplane::Board::plug(std::move(rack), settings::number("controller"), error);
+        board = backplane::Board::plug(std::move(rack), controller.value(), error);
     if (!board) {
         std::fprintf(stderr,
                      "The module cannot be plugged into its rack: %s.\n"
@@ -38,8 +41,7 @@ void plugIntoRack() {
 
 std::string IMBRackPlace() {
     const std::string file = rackFile();
-    return (file.empty() ? "one of the module's own" : file) + ", controller " +
-           settings::text("controller");
+    return (file.empty() ? "one of the module's own" : file) + ", controller " + controller.text();
 }
 
 std::uint8_t readRegister(std::uint32_t address) {

@@ -10,9 +10,12 @@
 #include "BusRegisters.h"
 #include <Platform/Log.h>
 #include <Redund/Machinery.h>
+#include <bsp/Processor.h>
 #include <rackio/IoTypes.h>
 
 namespace {
+
+constexpr char IN_AN_ACCESS[] = "in an access to the module bus";
 
 constexpr std::uint8_t SHARED_RACK_LATCH = 79; ///< rack 15, slot 4: where the interface is found
 constexpr std::uint8_t REMOTE_IO_LATCH = 47;   ///< rack 15, slot 2
@@ -253,15 +256,19 @@ void IMBInit() {
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
     if (!holdsBus() || !inRack(rack, slot) || offset >= IO_WINDOW_SIZE)
         return 0;
+    const processor::Undivided access(IN_AN_ACCESS);
     return bus.driver->GetByte(rack, slot, offset);
 }
 
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    if (holdsBus() && inRack(rack, slot) && offset < IO_WINDOW_SIZE)
-        bus.driver->PutByte(value, rack, slot, offset);
+    if (!holdsBus() || !inRack(rack, slot) || offset >= IO_WINDOW_SIZE)
+        return;
+    const processor::Undivided access(IN_AN_ACCESS);
+    bus.driver->PutByte(value, rack, slot, offset);
 }
 
 std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+    const processor::Undivided access(IN_AN_ACCESS);
     return holdsBus() && inRack(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
 }
 

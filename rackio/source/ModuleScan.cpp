@@ -3,6 +3,7 @@
 #include "Handlers.h"
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
+#include <bsp/Processor.h>
 #include <rackio/Debug.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
@@ -73,6 +74,7 @@ void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::
         // A download may have put another module's record into the blocks' image already.
         const std::uint8_t declared = sModuleInfo[i].type;
         const bool replaced = declared > IO_NOIO && declared != module.type;
+        const processor::Undivided exchange("in the exchange with a module");
         (info.*handler)(usersOf(module) & (replaced ? IO_LADDER : IO_BOTH), module,
                         static_cast<std::uint8_t>(i / IO_SLOTS),
                         static_cast<std::uint8_t>(i % IO_SLOTS), info.*groups);

@@ -161,7 +161,7 @@ int main(int count, char** arguments) {
         return EXIT_FAILURE;
     const std::string directory = arguments[1];
     const bool simulated = arguments[2] == std::string("simulated");
-    std::string error = settings::load({});
+    std::string error = settings::load();
     settings::set("state", directory);
     std::unique_ptr<backplane::Rack> rack = backplane::Rack::open(directory + "/rack", error);
     require(error.empty(), error.c_str());

@@ -1,6 +1,8 @@
 // Runs GoogleTest cases as firmware: in jumping time, in a thread "Test" of priority 16.
 
+#include "SoftAssertions.h"
 #include <bsp/Clock.h>
+#include <bsp/Guard.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
@@ -8,6 +10,28 @@
 #include <cstddef>
 #include <gtest/gtest.h>
 #include <new>
+#include <utility>
+
+namespace {
+
+int stillExpected = 0;
+
+void hearSoftAssertion(const char* expression, const char* file, int line) {
+    if (stillExpected > 0)
+        --stillExpected;
+    else
+        ADD_FAILURE_AT(file, line)
+            << "A soft assertion that the test does not expect: " << expression;
+}
+
+} // namespace
+
+ExpectedSoftAssertions::ExpectedSoftAssertions(int count)
+    : _outer(std::exchange(stillExpected, count)) {}
+
+ExpectedSoftAssertions::~ExpectedSoftAssertions() {
+    EXPECT_EQ(std::exchange(stillExpected, _outer), 0) << "expected soft assertions did not fail";
+}
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
@@ -15,6 +39,7 @@ int main(int argc, char** argv) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     bsp::setTimeMode(bsp::TimeMode::Jumping);
     bsp::endOnReset();
+    bsp::softAssertionListener = hearSoftAssertion;
     // Never left: the program ends with the processor.
     alignas(processor::Visitor) static std::byte visitor[sizeof(processor::Visitor)];
     new (visitor) processor::Visitor("Test", 16);

@@ -63,7 +63,12 @@ class ConsoleTest(ModuleTest):
             self.assertIn("Usage", console.command("clock 9999-99-99 99:99:99"))
             self.assertIn("separate networks", console.command("net a 192.168.165.7 255.255.255.0"))
 
-    def test_login_command_changes_the_login(self):
+    def test_login_command_changes_the_login_unless_a_setting_would_undo_that(self):
+        self.module.power_on()
+        with self.module.console() as console:
+            self.assertRegex(console.command("login"), "stays as it was.*QKRM_LOGIN_PASSWORD")
+        self.module.power_off()
+        del self.module.settings["login_password"]
         self.module.power_on()
         with self.module.console() as console:
             console.type("login")
@@ -71,6 +76,8 @@ class ConsoleTest(ModuleTest):
                 console.expect(": ")
                 console.type(answer)
             console.expect("changed")
+            console.type("reset")
+        self.module.said("The module runs.", times=2)
         with self.module.console("else", "different"):
             pass
 

@@ -6,6 +6,7 @@
 #include <1131/HostLinks.h>
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
+#include <Platform/Service.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
 #include <labeling/Identity.h>
@@ -17,6 +18,10 @@ namespace {
 constexpr std::uint32_t LONGEST_REPLY_DELAY_MS = 2000;
 constexpr std::int32_t PASS_MS = 1000;
 constexpr HostAddress EVERYWHERE = {255, 255, 255, 255};
+
+Service discovery({.name = "Configuration tools",
+                   .type = Socket::Datagram,
+                   .port = HOST_DISCOVERY_PORT});
 
 /// The broadcast address of the interface's network; on a single address it is that one.
 HostAddress broadcastOf(const HostInterface& place) {
@@ -52,9 +57,9 @@ CUDP::CUDP(CDevQKICli& links) : _links(links) {
 }
 
 void CUDP::listen(Interface& interface) {
-    if (!interface.own.create(HOST_DISCOVERY_PORT, Socket::Datagram, true, interface.place.address))
+    if (!discovery.listen(interface.own,
+                          static_cast<std::uint32_t>(&interface - _interfaces.data())))
         FATAL(TRACEBACK_HOST_SOCKET);
-    interface.own.setBlocking(false);
     interface.own.setBroadcast(true);
 
     const HostAddress broadcast = broadcastOf(interface.place);
@@ -93,7 +98,9 @@ void CUDP::OnReceive() {
 void CUDP::take(Socket& socket, const Interface* interface) {
     std::array<std::uint8_t, sizeof(HostDatagram)> datagram;
     SocketAddress sender;
-    const int size = socket.recvfrom(datagram.data(), datagram.size(), sender);
+    int size = socket.recvfrom(datagram.data(), datagram.size(), sender);
+    if (size == Socket::CUT) // what follows the code does not count
+        size = datagram.size();
     if (size <= 0)
         return;
     if (!interface)

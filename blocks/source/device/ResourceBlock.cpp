@@ -36,6 +36,10 @@ std::uint8_t ucLinkSetState = RS_ONLINE;
 
 namespace {
 
+settings::Number simulateJumper(
+    "simulate-jumper", "0",
+    "1 when the jumper is fitted that lets hosts simulate the inputs of function blocks");
+
 /// Seconds since a download of the block configuration was last announced.
 std::uint32_t ulTimeoutDownlInProgress;
 
@@ -143,7 +147,7 @@ using ResourceBlock = BlockOf<ResourceStatic, ResourceDynamic>;
 
 /// Whether the jumper is fitted that lets blocks simulate.
 bool RdSimulateJumper() {
-    static const bool fitted = settings::number("simulate-jumper") != 0;
+    static const bool fitted = simulateJumper.value() != 0;
     return fitted;
 }
 

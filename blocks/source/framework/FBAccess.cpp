@@ -10,6 +10,7 @@
 #include "framework/Views.h"
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
+#include <bsp/Processor.h>
 
 #include <cstring>
 
@@ -240,6 +241,7 @@ void serve(const Block& block, FBAccessRequest& request) {
 } // namespace
 
 std::uint8_t FBAccess(FBAccessRequest& request) {
+    processor::require("FBAccess");
     switch (request.command) {
     case FBCommand::InstantiateOrDelete:
         instantiateOrDelete(request);

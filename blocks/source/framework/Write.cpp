@@ -7,6 +7,7 @@
 #include <blocks/Resource.h>
 #include <blocks/Shell.h>
 #include <bsp/Settings.h>
+#include <bsp/Text.h>
 
 #include <algorithm>
 #include <cfloat>
@@ -94,12 +95,17 @@ Clamped clamp(float value, float low, float high) {
     return {value, 0};
 }
 
+settings::Secret serviceCode(
+    "service-code", "",
+    "number up to 65535 that a host writes to MANUFAC_ID, DEV_TYPE or a serial number to be "
+    "allowed one change of it; without it they cannot be changed");
+
 /// Whether the data is the service code as a big-endian number. Without a code nothing is.
 bool isServiceCode(std::span<const std::uint8_t> data) {
     std::uint32_t number = 0;
     for (const std::uint8_t octet : data)
         number = number << 8 | octet;
-    return number != 0 && number == settings::number("service-code");
+    return number != 0 && number == bsp::parseNumber<std::uint32_t>(serviceCode.value());
 }
 
 } // namespace

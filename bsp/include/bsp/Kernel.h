@@ -5,8 +5,11 @@
 // with a message, because it would corrupt the kernel silently.
 //
 // Waiting threads are served by priority, equal ones in the order of their arrival. Time-outs are
-// in milliseconds and end at a tick, so a loop that sleeps n ms runs every n ms exactly. A wait
-// that an interrupt handler asks for answers TimedOut at once.
+// in milliseconds and end at a tick, so a loop that sleeps n ms runs every n ms exactly.
+//
+// A call that could wait, whether or not it has to, ends the program when it is made in an
+// interrupt handler, in a timer's callback or with interrupts disabled. A time-out of 0 is allowed
+// there.
 #pragma once
 
 #include <cstdint>
@@ -68,11 +71,13 @@ struct ThreadSettings {
 ThreadId createThread(const ThreadSettings& settings);
 /// Starts a suspended thread; false when there is none of that number or it was not suspended.
 bool resumeThread(ThreadId id);
-/// Ends a thread: the calling one at once, a waiting one before the call returns, any other at its
-/// next kernel call. The thread's objects are destroyed and its mutexes released. A host thread
-/// that visits the processor cannot be ended.
+/// Ends a thread: the calling one at once, one that waits, for a socket too, before the call
+/// returns, any other at its next kernel call. The thread's objects are destroyed and its mutexes
+/// released. A host thread that visits the processor cannot be ended.
 bool endThread(ThreadId id);
 ThreadId currentThread(); ///< 0 in an interrupt and without the processor
+/// The thread that got the processor last. Callable from every host thread.
+ThreadId lastRunningThread();
 
 void sleep(std::uint32_t ms);
 /// Lets ready threads of the same priority run first.
@@ -87,9 +92,9 @@ Urgency urgency();
 void setUrgency(Urgency urgency);
 
 /// Keeps interrupts from being served and with them threads from switching; does not nest.
-/// Interrupts are on again while the thread waits.
 void disableInterrupts();
 void enableInterrupts();
+bool interruptsDisabled();
 
 // --- objects -------------------------------------------------------------------------------------
 
@@ -112,7 +117,7 @@ class Mutex {
 public:
     Mutex() = default;
     ~Mutex();
-    Wait enter();
+    Wait enter(std::int32_t ms = FOREVER);
     bool leave(); ///< false when the caller does not own it
     Thread* owner() const { return _owner; }
 
@@ -190,8 +195,8 @@ struct Deadline {
     std::int32_t place = -1;
 };
 
-/// Calls back from the timer thread, which runs above every application thread. Periods are counted
-/// from the first call on and none is skipped.
+/// Calls back from the timer thread, which runs above every application thread; a callback must not
+/// wait. Periods are counted from the first call on and none is skipped.
 class Timer : Deadline {
 public:
     using Callback = void (*)(std::uintptr_t argument);

@@ -25,6 +25,36 @@ void raiseInterrupt(InterruptHandler handler, std::uintptr_t argument);
 /// True while an interrupt handler runs.
 bool inInterrupt();
 
+/// Ends the program when the calling thread does not have the processor, and names `what` it tried.
+/// For the entries to data that has no lock.
+void require(const char* what);
+
+/// Ends the program with the rule that the calling thread has broken, and names the thread.
+[[noreturn]] void breakRule(const char* what);
+
+/// A place in a thread's way, from which on no other thread may have run.
+class SwitchMark {
+public:
+    void set();
+    /// Ends the program when there was a kernel call since, in which another thread could have run.
+    /// `where` completes "A kernel call".
+    void requireNoneSince(const char* where) const;
+
+private:
+    std::uint32_t _switchPoints = 0;
+};
+
+/// A scope that relies on making no such call.
+class Undivided {
+public:
+    explicit Undivided(const char* where) : _where(where) { _mark.set(); }
+    ~Undivided() { _mark.requireNoneSince(_where); }
+
+private:
+    SwitchMark _mark;
+    const char* _where;
+};
+
 /// A preemption point for long computations: runs pending interrupts and lets a thread of higher
 /// priority, or an equal one once the time slice is over, have the processor. Costs a few
 /// nanoseconds when nothing waits.
@@ -37,11 +67,12 @@ void seize();
 
 /// Gives the processor away while the calling firmware thread blocks on the outside (a socket, a
 /// serial line, a file flush) and takes it back by priority at the end of the scope, which keeps
-/// errno. Between the two the thread must not touch firmware state. Does nothing in a thread
-/// without the processor, in an interrupt and with interrupts disabled.
+/// errno. Between the two the thread must not touch firmware state. It counts as a wait (see
+/// Kernel.h), and does nothing in a thread without the processor.
 ///
 /// Start a library's host threads in such a scope, on I/O: it leaves them the choice of their core,
-/// while the firmware's threads share one.
+/// while the firmware's threads share one. A long computation belongs in one on a file, which keeps
+/// it off that core.
 ///
 /// Jumping time stands still for threads that are away on I/O or a file, or on a computation, which
 /// all end by themselves, but not for those that wait for the network.

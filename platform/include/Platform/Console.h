@@ -11,7 +11,9 @@
 using DebugCallBack = int (*)(int connection, int count, char* const* arguments);
 
 /// Registers a command callback and the one that prints its help lines, which gets the arguments of
-/// "help": 1, or 0 when all 15 slots are taken. The same pair again takes no other slot.
+/// "help": 1, or 0 when all 15 slots are taken. The same pair again takes no other slot. A command
+/// that stands in the callback's table and in another one ends the program; to find that out, the
+/// callback gets an empty command once.
 int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help);
 
 /// Sends one reply line to a console connection.

@@ -53,6 +53,8 @@ int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
 int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface);
 int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
 int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface);
+/// Sets both in one change of the record.
+int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
 int HrdwGetDefaultGateway(std::uint8_t* address);
 int HrdwSetDefaultGateway(const std::uint8_t* address);
 /// Vendor prefix, low byte of the product code, low 16 bits of the serial number.

@@ -16,9 +16,10 @@ void HrdwEnableInterrupts();
 std::uint32_t HrdwDisablePreemption();
 void HrdwEnablePreemption(std::uint32_t savedSettings);
 
+/// One inside another ends the program: its end would end the outer one.
 class InterruptLock {
 public:
-    InterruptLock() { HrdwDisableInterrupts(); }
+    InterruptLock();
     ~InterruptLock() { HrdwEnableInterrupts(); }
     InterruptLock(const InterruptLock&) = delete;
     InterruptLock& operator=(const InterruptLock&) = delete;
@@ -42,7 +43,7 @@ private:
 /// Restarts the module for its boot monitor. The module has none of its own to run, so the firmware
 /// starts again.
 [[noreturn]] void HrdwRunMonitor();
-/// The fatal trap: records a traceback event and resets the module.
+/// The fatal trap: records a traceback event and resets the module, or ends its start.
 [[noreturn]] void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                                        std::uint16_t line);
 #define FATAL(code) HrdwSystemErrorTrace((code), GetCurPC(), __FILE__, __LINE__)

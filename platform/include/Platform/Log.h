@@ -19,7 +19,11 @@ enum class UdpLogMode {
 /// Chooses where the lines go; interface 0 is A, 1 is B.
 int UdpLogSelect(std::uint32_t interface, UdpLogMode mode);
 
+/// Prints the line of the start that says where the lines go.
+void UdpLogAnnounce();
+
 /// Reports a failed check: a log line and a traceback event with code 27. Execution continues.
+/// Callable from everywhere, also without the processor; no other thread runs for it.
 void SoftAssertionFailed(const char* expression, const char* file, const char* function, int line,
                          int code = 0);
 

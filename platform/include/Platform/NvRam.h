@@ -33,8 +33,9 @@ std::size_t get_heap_X_size();
 std::size_t get_heap_X_available();
 std::byte* get_heap_X_beginadd();
 
-/// Names a place in the non-volatile heap for battery-backed tables. Means the same after a restart
-/// and in both modules of a pair; 0 is none. The place may lie inside a block.
+/// Names a place in the non-volatile heap for battery-backed tables. Means the same after a
+/// restart, but not in the partner, whose heap has another past: no mirrored table holds one. 0 is
+/// none. The place may lie inside a block.
 using HeapXAddress = std::uint32_t;
 HeapXAddress heapXAddress(const void* place); ///< 0 for null or a place outside the heap
 void* heapXPlace(HeapXAddress address);       ///< null for 0 or an address outside the heap

@@ -2,11 +2,18 @@
 // login. They come from the settings or are made up at the first start, never from the program.
 #pragma once
 
+#include <string>
+
 /// A login that was made up. It is shown once, at the terminal that started the module.
 struct NewLogin {
     char user[9];
     char password[9];
 };
+
+/// Whether the settings give the login. Every start applies it then, so nobody may change it.
+bool isLoginSet();
+/// The environment variable that gives the password.
+std::string passwordVariable();
 
 /// Whether neither the settings nor the EEPROM record have a password.
 bool needsNewLogin();

@@ -1,7 +1,9 @@
 // A ring of items on their way from one side to another. One side puts, the other takes, so it
-// needs no lock; where several threads put, none of them makes a kernel call between PutStart and
-// PutEnd.
+// needs no lock; several threads may put, because a kernel call between PutStart and PutEnd ends
+// the program.
 #pragma once
+
+#include <bsp/Processor.h>
 
 #include <array>
 #include <cstddef>
@@ -14,8 +16,14 @@ public:
     bool empty() const { return _consumer == _producer; }
 
     /// The place to fill with the next item, or null when there is no room. PutEnd hands it over.
-    Item* PutStart() { return room() > 0 ? &_items[_producer] : nullptr; }
-    void PutEnd() { _producer = (_producer + 1) % Size; }
+    Item* PutStart() {
+        _putStarted.set();
+        return room() > 0 ? &_items[_producer] : nullptr;
+    }
+    void PutEnd() {
+        _putStarted.requireNoneSince("between PutStart and PutEnd");
+        _producer = (_producer + 1) % Size;
+    }
 
     /// The oldest item, or null. The same one until GetEnd releases its place.
     const Item* GetStart() const { return empty() ? nullptr : &_items[_consumer]; }
@@ -46,5 +54,6 @@ public:
 private:
     std::size_t _consumer = 0; ///< place of the oldest item
     std::size_t _producer = 0; ///< of the next one to fill
+    processor::SwitchMark _putStarted;
     std::array<Item, Size> _items;
 };

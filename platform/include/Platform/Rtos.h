@@ -5,8 +5,9 @@
 // Running out of memory for a thread, critical section, message box or timer is fatal; a semaphore
 // or event group that cannot be created is a soft assertion and a null handle.
 //
-// A call that waits must not be made from an interrupt or with interrupts disabled. Calls that only
-// wake (RTOS_PutSem, RTOS_SetEvents, RTOS_PostMsg without waiting) may be made from interrupts.
+// A call that could wait ends the program when it is made in an interrupt, in a timer's callback or
+// with interrupts disabled. Calls that only wake (RTOS_PutSem, RTOS_SetEvents, RTOS_PostMsg without
+// waiting) may be made there.
 #pragma once
 
 #include <cstddef>
@@ -41,7 +42,7 @@ RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t first, std::
                               const char* name, std::uint32_t stackSize, std::uint32_t timeSlice,
                               std::uint32_t priority, bool preemptable, bool autoStart);
 void RTOS_ResumeThread(RtosThread* thread);
-/// Ends another thread at its next kernel call, or the calling one at once.
+/// Ends a thread: one that waits and the calling one at once, any other at its next kernel call.
 void RTOS_KillThread(RtosThread* thread);
 void RTOS_Sleep(std::uint32_t ms);
 /// The 1 ms tick count; wraps at 2^32.

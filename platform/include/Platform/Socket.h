@@ -1,22 +1,28 @@
 // A thin class over one IPv4 socket. Calls that wait for the network give the processor away.
 //
-// Services listen on the address of one of the module's two interfaces (see HostInterface.h), at
-// the port that their setting names. Callers have the processor.
+// Services get their sockets through Service.h. Callers have the processor.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 struct SocketAddress {
     std::uint8_t ip[4];
     std::uint16_t port;
 };
 
+class SocketSet;
+
 class Socket {
 public:
     enum Type { Stream = 1, Datagram = 2 };
+
+    /// What a receive answers for a datagram that is longer than the buffer, which holds its
+    /// beginning then. The sender is known, and the socket goes on.
+    static constexpr int CUT = -2;
 
     Socket() = default;
     virtual ~Socket();
@@ -28,6 +34,10 @@ public:
     /// port can be `shared`: every program that binds it so gets each of them.
     int create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr,
                bool shared = false);
+    /// Opens a datagram socket that hears what is sent to the group's port over the interface with
+    /// that address, and nothing else. It is shared, and not for sending. 1, or 0 on failure.
+    int createInGroup(std::uint16_t port, const std::uint8_t* group,
+                      const std::uint8_t* interfaceAddress);
     int connect(const SocketAddress& peer, std::int32_t timeoutMs = -1); ///< 0, or negative
     int listen(int backlog);
     /// Stores the new connection in `connection` and answers its descriptor, negative when none is
@@ -49,7 +59,8 @@ public:
     int setReceiveTimeout(std::uint32_t ms);
     int setBroadcast(bool allowed);
     int joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
-    /// Ends the connection; a thread that waits in it returns with an error.
+    int leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
+    /// Ends the connection and frees the port; a thread that waits in it returns with an error.
     void close();
 
     bool isopen() const { return _connection != nullptr; }
@@ -60,15 +71,46 @@ public:
     SocketAddress local() const;
 
 private:
+    friend class SocketSet;
     struct Connection;
     template <typename Call>
     int attempt(short event, Call call);
 
     std::shared_ptr<Connection> _connection;
+    SocketSet* _set = nullptr;
 };
 
-/// Waits until one of the sockets has something to receive or has ended, for at most `ms`. Answers
-/// whether one has.
+/// Sockets that one thread waits for. Any thread may add, remove and close them meanwhile; a wait
+/// costs the same for any number of them.
+class SocketSet {
+public:
+    SocketSet();
+    ~SocketSet();
+    SocketSet(const SocketSet&) = delete;
+    SocketSet& operator=(const SocketSet&) = delete;
+
+    /// Takes an open socket in, out of another set too, until it is removed or closed. Make it
+    /// non-blocking: another thread may be the first to receive.
+    bool add(Socket& socket);
+    void remove(Socket& socket);
+
+    /// Waits for at most `ms`, -1 without limit, and answers a socket that has something to receive
+    /// or to accept, or whose peer has closed; several take turns. Null at the time-out, and early
+    /// for `wake` and when a socket of the set is closed.
+    Socket* await(std::int32_t ms);
+    /// Ends the present wait, or else the next one that finds nothing.
+    void wake();
+
+private:
+    Socket* nextReady() const;
+
+    int _descriptor;
+    bool _woken = false;
+    std::vector<Socket*> _sockets;
+};
+
+/// Waits until one of the sockets has something to receive, has ended or is closed, for at most
+/// `ms`. Answers whether one has.
 bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms);
 
 /// How many sends have failed since the start, as the console's "sockstat" shows.

@@ -22,6 +22,7 @@ enum TracebackCode : std::int32_t {
     TRACEBACK_NULL_SEMAPHORE = 35,
     TRACEBACK_PERSISTENCY = 41,
     TRACEBACK_REDUNDANCY = 60,
+    TRACEBACK_PROCESSOR_KEPT = 70, ///< for seconds, by the thread that is named
 };
 
 struct TracebackEvent {
@@ -45,7 +46,8 @@ struct TracebackHeader {
 inline constexpr int TRACEBACK_RECORDS = 163;
 
 /// Appends one event. Of a text with a path only the base name is kept, at most 25 characters.
-/// Never waits: an event that finds the ring busy is only counted as lost.
+/// Makes no kernel call and needs no processor: an event that finds the ring busy is only counted
+/// as lost.
 void LogTracebackEvent(std::int32_t code, std::uint32_t pc, std::uint32_t thread, const char* text,
                        std::uint16_t line);
 

@@ -1,0 +1,105 @@
+#include <Platform/Service.h>
+
+#include "InterfaceSetting.h"
+#include <bsp/Guard.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <list>
+#include <map>
+
+namespace {
+
+constexpr std::uint32_t INTERFACES[] = {0, 1};
+constexpr int BACKLOG = 16;
+
+/// By name, so that the order of linking does not count.
+std::map<std::string_view, const Service*>& declared() {
+    static std::map<std::string_view, const Service*> services;
+    return services;
+}
+
+std::string protocolOf(Socket::Type type) {
+    return type == Socket::Stream ? "TCP" : "UDP";
+}
+
+bool open(Socket& socket, Socket::Type type, std::uint32_t interface, std::uint16_t port) {
+    return socket.create(port, type, true, interfaceSetting(interface).value().data()) &&
+           socket.setBlocking(false) == 0 &&
+           (type != Socket::Stream || socket.listen(BACKLOG) == 0);
+}
+
+} // namespace
+
+Service::Service(const Declaration& declaration)
+    : _declaration(declaration), _standardPort(std::to_string(declaration.port)),
+      _help(declaration.name + std::string(": its ") + protocolOf(declaration.type) + " port") {
+    if (!declared().emplace(declaration.name, this).second)
+        bsp::endForMistake("The service \"%s\" is declared twice", declaration.name);
+    if (declaration.setting)
+        _setting.emplace(declaration.setting, _standardPort, _help);
+}
+
+std::uint16_t Service::port() const {
+    return _setting ? _setting->value() : _declaration.port;
+}
+
+bool Service::listen(Socket& socket, std::uint32_t interface, std::uint16_t otherPort) {
+    const std::uint16_t wanted = otherPort != 0 ? otherPort : port();
+    if (open(socket, _declaration.type, interface, wanted)) {
+        _listensAt.at(interface) = wanted;
+        return true;
+    }
+    if (bsp::isStarting())
+        bsp::endForMistake("%s", objection(interface, wanted, errno).c_str());
+    socket.close();
+    return false;
+}
+
+std::string Service::objection(std::uint32_t interface, std::uint16_t wanted, int error) const {
+    const settings::Address& address = interfaceSetting(interface);
+    if (error == EADDRNOTAVAIL)
+        return address.text() + " is no address of this machine; choose another with --" +
+               std::string(address.name) + "=";
+    std::string text =
+        _declaration.name + (": port " + std::to_string(wanted)) + " at " + address.text();
+    if (error == EADDRINUSE)
+        text += " is in use; a second module needs addresses of its own, --interface-a= and "
+                "--interface-b=";
+    else
+        text += " cannot be had (" + std::string(std::strerror(error)) + ")";
+    return _setting ? text + "; the port is chosen with --" + _declaration.setting + "=" : text;
+}
+
+std::string servicesObjection() {
+    if (settings::interfaceA.value() == settings::interfaceB.value())
+        return "Both interfaces have the address " + settings::interfaceA.text() +
+               "; choose another with --interface-a= or --interface-b=";
+    std::list<Socket> probes; // all at once: two services at one port are found too
+    for (const auto& [name, service] : declared())
+        for (const std::uint32_t interface : INTERFACES)
+            if (!service->_declaration.optional &&
+                !open(probes.emplace_back(), service->_declaration.type, interface,
+                      service->port()))
+                return service->objection(interface, service->port(), errno);
+    return {};
+}
+
+void announceServices() {
+    for (const auto& [name, service] : declared()) {
+        const Service::Declaration& declaration = service->_declaration;
+        std::string places;
+        for (const std::uint32_t interface : INTERFACES)
+            if (const std::uint16_t port = service->_listensAt[interface])
+                places += (places.empty() ? " " : ", or ") + interfaceSetting(interface).text() +
+                          " " + std::to_string(port);
+        const std::string how =
+            declaration.how ? declaration.how : protocolOf(declaration.type) + " at";
+        if (!places.empty())
+            std::printf("%-20s %s%s\n", declaration.name, how.c_str(), places.c_str());
+        else if (!declaration.optional)
+            bsp::endForMistake("The service \"%s\" is declared and does not listen",
+                               declaration.name);
+    }
+}

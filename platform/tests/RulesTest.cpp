@@ -1,0 +1,137 @@
+// The rules that end the program when they are broken, and what the kernel promises in return.
+
+#include "TracebackCount.h"
+#include <Platform/Console.h>
+#include <Platform/Hardware.h>
+#include <Platform/Log.h>
+#include <Platform/NvRam.h>
+#include <Platform/Ring.h>
+#include <Platform/Rtos.h>
+#include <Platform/Socket.h>
+#include <SoftAssertions.h>
+#include <bsp/Guard.h>
+#include <bsp/Kernel.h>
+#include <bsp/Processor.h>
+
+#include <gtest/gtest-spi.h>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+void withoutProcessor(void (*body)()) {
+    std::thread([body] {
+        pthread_setname_np(pthread_self(), "Library");
+        body();
+    }).join();
+}
+
+void sleepLocked() {
+    InterruptLock lock;
+    RTOS_Sleep(1);
+}
+
+void receiveLocked() {
+    Socket socket;
+    socket.create(0, Socket::Datagram, true, std::array<std::uint8_t, 4>{127, 11, 0, 1}.data());
+    InterruptLock lock;
+    char byte;
+    socket.recv(&byte, 1);
+}
+
+void lockTwice() {
+    InterruptLock outer;
+    InterruptLock inner;
+}
+
+void sleepInInterrupt() {
+    processor::raiseInterrupt([](std::uintptr_t) { RTOS_Sleep(1); }, 0);
+}
+
+void lockInTimer() {
+    const auto lock = [](std::uintptr_t) { RtosLock(RTOS_CreateCriticalSection("Free")); };
+    RTOS_CreateTimer("Timer", lock, 0, 1, 0, true);
+    RTOS_Sleep(10);
+}
+
+void stopTimerFromOutside() {
+    static RtosTimer* timer = RTOS_CreateTimer("Timer", nullptr, 0, 100, 0, true);
+    withoutProcessor([] { RTOS_TimerChangeState(timer, false); });
+}
+
+void allocateFromOutside() {
+    withoutProcessor([] { mallocX(8); });
+}
+
+void pollWhilePutting() {
+    Ring<int, 4> ring;
+    ring.PutStart();
+    processor::poll();
+    ring.PutEnd();
+}
+
+void declareCommandTwice() {
+    static constexpr ConsoleCommand COMMANDS[] = {{"twice", "", "", nullptr}};
+    RegisterDebugCallBack(
+        [](int to, int, char* const* words) { return runConsoleCommand(COMMANDS, to, words); },
+        nullptr);
+    RegisterDebugCallBack(
+        [](int to, int, char* const* words) { return -runConsoleCommand(COMMANDS, to, words); },
+        nullptr);
+}
+
+void failAtStart() {
+    bsp::setStarting(true);
+    FATAL(TRACEBACK_MEMORY);
+}
+
+TEST(RulesDeathTest, ABrokenRuleEndsTheProgramAndIsNamed) {
+    const std::pair<void (*)(), const char*> MISTAKES[] = {
+        {sleepLocked, "Waiting with interrupts disabled, in thread \"Test\""},
+        {receiveLocked, "Waiting with interrupts disabled"},
+        {lockTwice, "InterruptLock with interrupts disabled"},
+        {sleepInInterrupt, "Waiting in an interrupt"},
+        {lockInTimer, "timer's callback, in thread \"System Timer Thread\""},
+        {stopTimerFromOutside, "Stopping a timer without the processor, in thread \"Library\""},
+        {allocateFromOutside, "mallocX without the processor"},
+        {pollWhilePutting, "A kernel call between PutStart and PutEnd"},
+        {declareCommandTwice, "\"twice\" is declared twice"},
+        {failAtStart, "cannot start: Fatal error 13 .*RulesTest.cpp"},
+    };
+    for (const auto& [mistake, named] : MISTAKES)
+        EXPECT_EXIT(mistake(), testing::ExitedWithCode(EXIT_FAILURE), named);
+}
+
+bool higherRan = false;
+
+/// Leaves a thread of higher priority that runs at the next switch.
+void makeHigherThreadDue() {
+    static RtosSemaphore* due = RTOS_CreateSemaphore("Due", 0);
+    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { higherRan = RTOS_GetSem(due) == 0; }, 0,
+                      0, "Higher", 5000, 0, 8, true, true);
+    withoutProcessor(
+        [] { processor::raiseInterrupt([](std::uintptr_t) { RTOS_PutSem(due); }, 0); });
+}
+
+TEST(Promises, ASoftAssertionWorksAnywhereAndSwitchesNoThread) {
+    ExpectedSoftAssertions expected(2);
+    makeHigherThreadDue();
+    SoftAssertion(higherRan);
+    withoutProcessor([] { SoftAssertion(higherRan); });
+    EXPECT_FALSE(higherRan);
+    EXPECT_EQ(tracebackCount(TRACEBACK_SOFT_ASSERTION), 2);
+}
+
+TEST(Promises, AnUnexpectedSoftAssertionFailsItsTest) {
+    EXPECT_NONFATAL_FAILURE(SoftAssertion(1 + 1 == 3), "1 + 1 == 3");
+    EXPECT_NONFATAL_FAILURE(ExpectedSoftAssertions(1), "did not fail");
+}
+
+TEST(Promises, AFailedWaitOfNoTimeLetsHigherThreadsRun) {
+    static RtosMsgBox* box = RTOS_CreateMsgBox(1, "Empty");
+    makeHigherThreadDue();
+    EXPECT_EQ(RTOS_RecvMsg(box, 0), 0u);
+    EXPECT_TRUE(higherRan);
+}
+
+} // namespace

@@ -1,0 +1,53 @@
+#include <Platform/Service.h>
+#include <bsp/Guard.h>
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace {
+
+class Services : public testing::Test {
+protected:
+    Services() {
+        const std::string own =
+            std::to_string(getpid() >> 8 & 255) + "." + std::to_string(getpid() & 255);
+        settings::set("interface-a", "127.11." + own);
+        settings::set("interface-b", "127.12." + own);
+    }
+
+    const testing::ExitedWithCode failure{EXIT_FAILURE};
+};
+
+} // namespace
+
+TEST_F(Services, SettingSocketAndLineFollowFromTheDeclaration) {
+    Service pages({.name = "Pages", .type = Socket::Stream, .port = 8080, .setting = "pages-port"});
+    Service closed({.name = "Closed", .type = Socket::Datagram, .port = 1090, .optional = true});
+    settings::set("pages-port", "8081");
+    EXPECT_EQ(servicesObjection(), "");
+    Socket listener, client;
+    ASSERT_TRUE(pages.listen(listener, 1));
+    client.create(0, Socket::Stream, false);
+    EXPECT_EQ(client.connect(listener.local(), 1000), 0);
+
+    testing::internal::CaptureStdout();
+    announceServices();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "Pages                TCP at " + settings::interfaceB.text() + " 8081\n");
+}
+
+TEST_F(Services, TwoAtOnePortAreRefused) {
+    Service first({.name = "First", .type = Socket::Stream, .port = 8080});
+    Service second({.name = "Second", .type = Socket::Stream, .port = 8080});
+    EXPECT_TRUE(servicesObjection().starts_with("Second: port 8080")) << servicesObjection();
+}
+
+TEST_F(Services, OneThatDoesNotListenEndsTheStart) {
+    Service silent({.name = "Silent", .type = Socket::Datagram, .port = 8080});
+    EXPECT_EXIT(announceServices(), failure, "Silent.* does not listen");
+    settings::set("interface-a", "192.0.2.1");
+    Socket socket;
+    EXPECT_FALSE(silent.listen(socket, 0));
+    bsp::setStarting(true);
+    EXPECT_EXIT(silent.listen(socket, 0), failure, "cannot start: 192.0.2.1");
+}
