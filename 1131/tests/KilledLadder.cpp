@@ -45,7 +45,7 @@ std::array<le16, 20001> programOf(std::uint32_t number) {
         words[i] = LDM;
         words[i + 1] = static_cast<std::uint16_t>(number % 8192);
     }
-    words.back() = OPCODE_END;
+    words.back() = ladder::OPCODE_END;
     return words;
 }
 

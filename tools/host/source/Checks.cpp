@@ -64,7 +64,7 @@ void checkProject(const Project& project, std::span<const int> lines) {
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;
-        if (opcode == OPCODE_END && position < project.program.size())
+        if (opcode == ladder::OPCODE_END && position < project.program.size())
             throw Failure(tools::atLine(lines[position], "this never runs: it stands behind _END"));
     }
 }

@@ -183,7 +183,7 @@ std::size_t readImageSize(Link& link) {
 
 std::vector<Operand> operandsOf(const Project& project) {
     std::vector<Operand> result;
-    for (std::size_t position = 0; project.program[position] != OPCODE_END;) {
+    for (std::size_t position = 0; project.program[position] != ladder::OPCODE_END;) {
         const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
         std::size_t word = position;
         for (const ladder::Kind kind : info.operands)
