@@ -1,0 +1,15 @@
+// Which subscribers receive. The redundancy hears once when the last of them has timed out, and
+// once when the first of them receives again. A VCR that never received counts as a bad path.
+#pragma once
+
+#include <cstdint>
+
+namespace hse {
+
+/// All paths are bad, and the redundancy is taken to know it.
+void InitSubscriptionTimeoutArray();
+/// Both take the OD index of a configured VCR.
+void SetBadSubscriptionPath(std::uint32_t odIndex, bool propagate);
+void SetGoodSubscriptionPath(std::uint32_t odIndex);
+
+} // namespace hse
