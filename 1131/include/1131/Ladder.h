@@ -20,12 +20,14 @@ public:
     // --- what instruction bodies read and write --------------------------------------------------
 
     std::int32_t lScanDelta = 0;           ///< ms since the previous scan; advances every timer
-    std::int32_t lCurrentTime = 0;         ///< local time in seconds since 1970; needs ulRtaPresent
+    std::uint32_t lCurrentTime = 0;        ///< local time in seconds since 1970; needs ulRtaPresent
     std::uint32_t ulRtaPresent = FLAG_OFF; ///< the program reads the clock
     std::uint32_t ulMinimumScan = FLAG_OFF; ///< the program asks for scans of at least 105 ms
     std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
     /// During the next scan the module identifiers tell nothing.
     std::uint32_t ulModuleIdCheck = FLAG_OFF;
+
+    float scanSeconds() const { return static_cast<float>(lScanDelta / 1000.0); }
 
     // --- passes ----------------------------------------------------------------------------------
 

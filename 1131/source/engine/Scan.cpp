@@ -39,10 +39,10 @@ std::uint32_t ulMacrocycleLadder = 0; ///< from the end of one running scan to t
 std::uint32_t lastScanEnd = 0;
 
 /// Local time in seconds since 1970.
-std::int32_t localTime() {
+std::uint32_t localTime() {
     RtcTime now;
     GetRtcTmTimeLocal(&now);
-    return static_cast<std::int32_t>(secondsOf(now));
+    return static_cast<std::uint32_t>(secondsOf(now));
 }
 
 void clearWorkingData() {

@@ -14,6 +14,12 @@ constexpr float limited(float value, float low, float high) {
     return value <= high ? value : high;
 }
 
+/// The value raised to the low limit and then lowered to the high one. What is not a number stays.
+constexpr float raisedThenLowered(float value, float low, float high) {
+    value = value < low ? low : value;
+    return value > high ? high : value;
+}
+
 /// The integer part. What lies outside the integer's range takes the nearest end of it; what is not
 /// a number takes the highest value with its sign clear and the lowest with its sign set.
 template <typename Integer>

@@ -14,6 +14,7 @@
 #include <1131/Ladder.h>
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <span>
 #include <string>
@@ -37,6 +38,13 @@ struct BodyForm<void (*)(CLadder&, const O&)> {
 
 constexpr std::uint8_t truth(bool value) {
     return value ? BOOL_ON : BOOL_OFF;
+}
+
+/// Adds the scan delta to an elapsed time. It stops at the end of its range, so that the longest
+/// preset time passes too.
+inline void advance(const LongD& elapsed, const CLadder& ladder) {
+    const std::uint32_t sum = elapsed + ladder.lScanDelta;
+    elapsed = sum < elapsed ? std::numeric_limits<std::uint32_t>::max() : sum;
 }
 
 struct Interpreter {
@@ -147,6 +155,10 @@ void plain(CLadder& ladder, const Operands& operands) {
     operands.run(ladder);
 }
 
+/// What ENO becomes.
+using Eno = std::optional<bool>;
+inline constexpr Eno ENO_STAYS = std::nullopt;
+
 /// `disable()` while EN is off, otherwise `run(ladder)`. One that can fail answers what ENO
 /// becomes.
 template <typename Operands>
@@ -157,8 +169,8 @@ void enabled(CLadder& ladder, const Enabled<Operands>& o) {
     } else if constexpr (std::is_void_v<decltype(o.operands.run(ladder))>) {
         o.eno = BOOL_ON;
         o.operands.run(ladder);
-    } else {
-        o.eno = truth(o.operands.run(ladder));
+    } else if (const Eno eno = o.operands.run(ladder)) {
+        o.eno = truth(*eno);
     }
 }
 
@@ -186,6 +198,17 @@ Family programFlow();
 Family bitLogic();
 Family timersAndCounters();
 Family valueLogic();
+Family severalInputs();
+Family analogProcessing();
+Family totalisers();
+Family ramps();
+Family setpointProgram();
+Family alarms();
+Family fifo();
+Family realTimeAlarm();
+Family pid();
+Family enhancedPid();
+Family rackReadings();
 
 /// Why the families do not make up the table: an opcode or a name twice, or an opcode without a
 /// row. Empty when they do.

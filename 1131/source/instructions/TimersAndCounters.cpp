@@ -6,8 +6,6 @@
 
 #include "instructions/Rows.h"
 
-#include <limits>
-
 namespace ladder {
 namespace {
 
@@ -18,11 +16,7 @@ struct TimeBase {
     LongD et{"elapsed ms"};
 
     bool expired() const { return et != 0 && pt <= et; }
-    /// Counts up to the end of the range, so that the longest preset time passes too.
-    void add(const CLadder& ladder) const {
-        const std::uint32_t sum = et + ladder.lScanDelta;
-        et = sum < et ? std::numeric_limits<std::uint32_t>::max() : sum;
-    }
+    void add(const CLadder& ladder) const { advance(et, ladder); }
 };
 
 struct OnDelay {

@@ -1,0 +1,93 @@
+// The basic PID controller. It works in hundredths of a percent.
+
+#include "instructions/Floats.h"
+#include "instructions/PidLaw.h"
+#include "instructions/Rows.h"
+
+namespace ladder {
+namespace {
+
+struct Controller {
+    Bool manual{"manual"};
+    FloatD out{"output"};
+    FloatS setpoint{"setpoint"}, measurement{"measurement"}, manualValue{"output in manual"};
+    FloatS gain{"gain"}, bias{"bias in percent"};
+    FloatS low{"low limit of the integration"}, high{"high limit of the integration"};
+    FloatS integralTime{"integral time in min"}, derivativeTime{"derivative time in min"};
+    Bool inManual{OWN_MEMORY};
+    PidForm form;
+    LongS bumpless{"bumpless type, 0 to 3"};
+    Bool hundredths{"values in hundredths of a percent"};
+    PidMemory memory;
+
+    /// What one execution works with.
+    struct Values {
+        float pv, manual, bias, error, errorChange, p;
+    };
+
+    void disable() const { inManual = BOOL_OFF; }
+    void run(const CLadder& ladder) const {
+        if (nvol1131.sVar1131.ulFirstScan) {
+            memory.clear();
+            inManual = BOOL_OFF;
+            out = 0;
+        }
+        const Values v = read();
+        if (inManual == BOOL_ON && manual == BOOL_OFF && std::isfinite(v.p))
+            leaveManual(v);
+        if (inManual == BOOL_ON) {
+            put(clamped(manual ? manualOutput(v) : NAN));
+        } else if (manual == BOOL_ON) {
+            inManual = BOOL_ON;
+            put(v.manual);
+        } else {
+            put(clamped(control(v, static_cast<float>(ladder.lScanDelta))));
+        }
+        storeFinite(memory.manual, v.manual);
+    }
+
+    Values read() const {
+        const float scale = hundredths ? 1 : 100;
+        const float pv = measurement * scale, error = form.error(setpoint * scale, pv);
+        return {pv,    manualValue * scale,          bias * 100,
+                error, memory.error.changeTo(error), form.proportional(gain, error, pv)};
+    }
+    float outputScale() const { return hundredths == BOOL_ON ? 1 : 100; }
+    static float clamped(float value) { return raisedThenLowered(value, -200, 10200); }
+    void put(float value) const { storeFinite(out, value / outputScale()); }
+
+    /// An unknown bumpless type leaves the offset as it is.
+    void leaveManual(const Values& v) const {
+        const float last = memory.manual;
+        const float offsets[] = {-v.p, last - v.bias - v.p, last, last - v.bias};
+        memory.leaveManual(v.pv);
+        inManual = BOOL_OFF;
+        if (bumpless < std::size(offsets))
+            storeFinite(memory.offset, offsets[bumpless]);
+    }
+    /// An unknown bumpless type holds the output.
+    float manualOutput(const Values& v) const {
+        const float outputs[] = {v.bias, v.manual, v.bias + v.p, v.manual};
+        return bumpless < std::size(outputs) ? outputs[bumpless] : out * outputScale();
+    }
+    float control(const Values& v, float ms) const {
+        const float others = form.gainOfOthers(gain);
+        const float change = form.change(memory, v.errorChange, v.pv) * others;
+        const float sum =
+            v.p + memory.offset + v.bias + derivativeTerm(memory, change, derivativeTime, ms);
+        return withIntegral(memory, sum, integralStep(v.error, integralTime, ms) * others,
+                            low * 100, high * 100);
+    }
+};
+
+constexpr Row ROWS[] = {
+    row<enabled<Controller>>(157, "_PID", 25, 76.8e-6, "PID controller"),
+};
+
+} // namespace
+
+Family pid() {
+    return ROWS;
+}
+
+} // namespace ladder
