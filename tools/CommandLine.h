@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <poll.h>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -33,6 +34,16 @@ struct Failure : std::runtime_error {
     throw Failure(what + ": " + std::strerror(errno));
 }
 
+/// Does some work whose failure begins with what it was about.
+template <typename Work>
+auto about(const std::string& subject, Work work) {
+    try {
+        return work();
+    } catch (const Failure& failure) {
+        throw Failure(subject + ": " + failure.what());
+    }
+}
+
 inline std::string toolName() {
     return program_invocation_short_name;
 }
@@ -48,15 +59,22 @@ inline void flush() {
         failBy("the output is lost");
 }
 
+/// From the first call on, Ctrl-C and a closed pipe no longer end the tool in the middle of its
+/// work. Answers whether the person has asked for the end since.
+inline bool holdSignals() {
+    static volatile std::sig_atomic_t interrupted = 0;
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGPIPE})
+        std::signal(signal, [](int) { interrupted = 1; });
+    return interrupted;
+}
+
 /// For commands that go on until Ctrl-C: shows what has been printed and waits. False once the
 /// person has pressed it.
 inline bool pause(std::chrono::milliseconds time) {
-    static volatile std::sig_atomic_t interrupted = 0;
-    for (const int signal : {SIGINT, SIGTERM})
-        std::signal(signal, [](int) { interrupted = 1; });
     flush();
-    std::this_thread::sleep_for(time);
-    return !interrupted;
+    if (!holdSignals())
+        poll(nullptr, 0, static_cast<int>(time.count())); // a signal ends this wait
+    return !holdSignals();
 }
 
 /// Written as --name=VALUE before the command.

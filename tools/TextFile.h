@@ -30,21 +30,13 @@ inline std::string atLine(int number, const std::string& text) {
 /// Does something that a line asks for. Its failure names the line.
 template <typename Work>
 auto forLine(int number, Work work) {
-    try {
-        return work();
-    } catch (const Failure& failure) {
-        throw Failure(atLine(number, failure.what()));
-    }
+    return about("line " + std::to_string(number), work);
 }
 
 /// The same for a file, around the work on its lines.
 template <typename Work>
 auto forFile(const std::string& name, Work work) {
-    try {
-        return work();
-    } catch (const Failure& failure) {
-        throw Failure((name == "-" ? "standard input" : name) + ": " + failure.what());
-    }
+    return about(name == "-" ? "standard input" : name, work);
 }
 
 /// Gives `take` every line, without its comment and the blanks around it, and its number.

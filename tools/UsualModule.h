@@ -3,7 +3,7 @@
 #pragma once
 
 #include <bsp/Settings.h>
-#include <tools/CommandLine.h>
+#include <tools/Network.h>
 
 namespace tools {
 
@@ -12,9 +12,14 @@ inline void loadSettings() {
         throw Failure(error);
 }
 
-inline std::string usualAddress() {
+inline Address usualAddress() {
     loadSettings();
-    return settings::interfaceA.text();
+    return settings::interfaceA.value();
+}
+
+/// The address of the module that the option --module names, or the usual one.
+inline Address moduleAt(const Option& option) {
+    return option.given.empty() ? usualAddress() : parseAddress(option.given);
 }
 
 inline std::string usualRack() {

@@ -2,13 +2,16 @@
 
 A line that begins with "$ " is typed into a shell in the project's folder; the lines behind it are
 what it prints, with "..." for any text. A line that ends with "&" runs until the test ends. A plant
-needs time, so a command is repeated until it prints what the text says.
+needs time, so a command is repeated until it prints what the text says; one with the comment "until
+Ctrl-C" is interrupted when it has.
 """
 
 import os
+import pathlib
 import re
 import signal
 import subprocess
+import tempfile
 
 from module import PATIENCE, ModuleTest, wait_for
 
@@ -54,18 +57,18 @@ class ExampleTest(ModuleTest):
         return result.stdout
 
     def background(self, line, stdout=subprocess.DEVNULL):
-        process = subprocess.Popen(line, stdout=stdout, start_new_session=True, **self.options())
-        self.addCleanup(process.communicate)
-        self.addCleanup(os.killpg, process.pid, signal.SIGKILL)
+        process = subprocess.Popen(f"exec {line}", stdout=stdout, **self.options())
+        self.addCleanup(process.wait)
+        self.addCleanup(process.kill)
         return process
 
-    def expect(self, line, rows):
-        """Repeats a command until it prints these lines."""
+    def await_rows(self, line, rows, output):
+        """Waits until `output` answers these lines."""
         pattern = re.escape("\n".join(rows)).replace(re.escape("..."), ".*")
         printed = []
 
         def agrees():
-            printed[:] = [row.strip() for row in self.shell(line).splitlines()]
+            printed[:] = [row.strip() for row in output().splitlines()]
             return re.fullmatch(pattern, "\n".join(printed), re.DOTALL)
 
         try:
@@ -73,11 +76,25 @@ class ExampleTest(ModuleTest):
         except AssertionError as failure:
             raise AssertionError(f"{line} printed {printed}, not {rows}: {failure}") from None
 
+    def expect(self, line, rows):
+        """Repeats a command until it prints these lines."""
+        self.await_rows(line, rows, lambda: self.shell(line))
+
+    def expect_in_time(self, line, rows):
+        """Lets a command run until it has printed these lines, and interrupts it."""
+        with tempfile.NamedTemporaryFile() as output:
+            process = self.background(line, output)
+            self.await_rows(line, rows, pathlib.Path(output.name).read_text)
+            process.send_signal(signal.SIGINT)
+            self.assertEqual(process.wait(PATIENCE), 0)
+
     def follow(self, text):
         text = re.sub(r"127\.0\.0\.\d+", lambda m: self.addresses.get(m[0], m[0]), text)
         for line, rows in dialogue(text):
-            line = line.partition("  #")[0].strip()
+            line, _, comment = (part.strip() for part in line.partition("  #"))
             if line.endswith("&"):
                 self.background(line[:-1])
+            elif "until Ctrl-C" in comment:
+                self.expect_in_time(line, rows)
             else:
                 self.expect(line, rows)

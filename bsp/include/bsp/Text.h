@@ -7,12 +7,13 @@
 
 namespace bsp {
 
-/// The number that the text is, as a whole and in decimal; none for another text.
+/// The number that the text is, as a whole and in decimal unless a base is given; none for
+/// another text.
 template <typename Number>
-std::optional<Number> parseNumber(std::string_view text) {
+std::optional<Number> parseNumber(std::string_view text, auto... base) {
     Number number{};
     const char* const end = text.data() + text.size();
-    const auto [rest, error] = std::from_chars(text.data(), end, number);
+    const auto [rest, error] = std::from_chars(text.data(), end, number, base...);
     return error == std::errc() && rest == end ? std::optional(number) : std::nullopt;
 }
 

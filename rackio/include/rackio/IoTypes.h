@@ -34,6 +34,9 @@ enum IOType : std::uint8_t {
     IO_8AO_IOR = 16,
 };
 inline constexpr std::uint8_t IO_TYPES = 17;
+inline constexpr const char* IO_TYPE_NAMES[IO_TYPES] = {
+    "none",  "NoIO",  "8DI",     "16DI",     "8DO",      "16DO",     "8DI4DO",  "8AI",    "4AO",
+    "8Temp", "16Pul", "8HartIn", "8HartOut", "16DI_IOR", "16DO_IOR", "8AI_IOR", "8AO_IOR"};
 
 enum IODirection : std::uint8_t {
     IO_INPUT = 0,

@@ -1,60 +1,34 @@
 #include "Link.h"
 
-#include <arpa/inet.h>
-#include <cerrno>
-#include <chrono>
-#include <cstring>
 #include <ifaddrs.h>
 #include <memory>
-#include <net/if.h>
-#include <netinet/in.h>
-#include <poll.h>
 #include <random>
-#include <sys/socket.h>
-#include <unistd.h>
 
 namespace host {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-constexpr std::chrono::milliseconds PATIENCE(10'000); ///< for a module that is there
+using tools::Clock;
+using tools::Descriptor;
+using tools::PATIENCE;
+using tools::Place;
+
 constexpr std::chrono::milliseconds FIND_TIME(3'000); ///< modules spread their answers over 2 s
 
-sockaddr_in socketAddress(const HostAddress& address, std::uint16_t port) {
-    sockaddr_in result{};
-    result.sin_family = AF_INET;
-    result.sin_port = htons(port);
-    std::memcpy(&result.sin_addr, address.data(), address.size());
-    return result;
-}
-const sockaddr* generic(const sockaddr_in& address) {
-    return reinterpret_cast<const sockaddr*>(&address);
-}
-HostAddress hostAddress(const sockaddr_in& address) {
-    HostAddress result;
-    std::memcpy(result.data(), &address.sin_addr, result.size());
-    return result;
-}
-
-/// Waits until there is something to receive.
-bool await(int descriptor, Clock::time_point end) {
-    pollfd waiting{descriptor, POLLIN, 0};
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
-    return left.count() > 0 && poll(&waiting, 1, static_cast<int>(left.count())) > 0;
+HostAddress hostAddress(const sockaddr* address) {
+    return std::bit_cast<HostAddress>(reinterpret_cast<const sockaddr_in*>(address)->sin_addr);
 }
 
 Descriptor datagramSocket() {
-    Descriptor result(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    const int allowed = 1;
-    setsockopt(result, SOL_SOCKET, SO_BROADCAST, &allowed, sizeof allowed);
+    Descriptor result = tools::datagramSocket();
+    result.set(SOL_SOCKET, SO_BROADCAST, 1);
     return result;
 }
 
 /// Sends a datagram of the discovery; false when the machine cannot, or knows that nobody is there.
 bool sendCode(int descriptor, HostDiscoveryCode code, const HostAddress& to) {
     const HostDatagram datagram{.code = code};
-    const sockaddr_in address = socketAddress(to, HOST_DISCOVERY_PORT);
-    return sendto(descriptor, &datagram, sizeof datagram, 0, generic(address), sizeof address) > 0;
+    Place address(to, HOST_DISCOVERY_PORT);
+    return sendto(descriptor, &datagram, sizeof datagram, 0, address.generic(), sizeof address) > 0;
 }
 
 std::vector<HostAddress> broadcastAddresses() {
@@ -65,8 +39,8 @@ std::vector<HostAddress> broadcastAddresses() {
     for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || !entry->ifa_netmask)
             continue;
-        HostAddress address = hostAddress(*reinterpret_cast<sockaddr_in*>(entry->ifa_addr));
-        const HostAddress mask = hostAddress(*reinterpret_cast<sockaddr_in*>(entry->ifa_netmask));
+        HostAddress address = hostAddress(entry->ifa_addr);
+        const HostAddress mask = hostAddress(entry->ifa_netmask);
         for (std::size_t i = 0; i < address.size(); ++i)
             address[i] = static_cast<std::uint8_t>(address[i] | ~mask[i]);
         result.push_back(address);
@@ -87,40 +61,24 @@ HostAddress ownAddressFor(const HostAddress& module) {
         return {127, static_cast<std::uint8_t>(first(random)),
                 static_cast<std::uint8_t>(other(random)), static_cast<std::uint8_t>(other(random))};
     }
-    const Descriptor probe = datagramSocket();
-    sockaddr_in address = socketAddress(module, HOST_DISCOVERY_PORT);
-    socklen_t size = sizeof address;
-    if (connect(probe, generic(address), size) != 0 ||
-        getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size) != 0)
-        failBy("there is no way to " + textOf(module));
-    return hostAddress(address);
+    return tools::ownAddressToward(module);
 }
 
 } // namespace
-
-std::string textOf(const HostAddress& address) {
-    char text[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, address.data(), text, sizeof text);
-}
-
-Descriptor::~Descriptor() {
-    if (_descriptor >= 0)
-        close(_descriptor);
-}
 
 std::vector<Module> findModules() {
     const Descriptor datagrams = datagramSocket();
     for (const HostAddress& network : broadcastAddresses())
         sendCode(datagrams, HOST_IDENTIFY, network);
     std::vector<Module> result;
-    for (const auto end = Clock::now() + FIND_TIME; await(datagrams, end);) {
+    for (const auto end = Clock::now() + FIND_TIME; datagrams.await(end);) {
         Module module;
-        sockaddr_in address;
+        Place address;
         socklen_t size = sizeof address;
-        if (recvfrom(datagrams, &module.identity, sizeof module.identity, 0,
-                     reinterpret_cast<sockaddr*>(&address), &size) != sizeof module.identity)
+        if (recvfrom(datagrams, &module.identity, sizeof module.identity, 0, address.generic(),
+                     &size) != sizeof module.identity)
             continue;
-        module.address = hostAddress(address);
+        module.address = address.address();
         result.push_back(module);
     }
     return result;
@@ -128,13 +86,11 @@ std::vector<Module> findModules() {
 
 Module askModule(const HostAddress& address) {
     const Descriptor datagrams = datagramSocket();
-    const sockaddr_in peer = socketAddress(address, HOST_DISCOVERY_PORT);
     Module module{address, {}};
     // A keep-alive is answered at once, unless another program of this machine has a link.
-    if (connect(datagrams, generic(peer), sizeof peer) != 0 ||
+    if (!datagrams.connect({address, HOST_DISCOVERY_PORT}) ||
         !sendCode(datagrams, HOST_KEEP_ALIVE, address) ||
-        !sendCode(datagrams, HOST_IDENTIFY, address) ||
-        !await(datagrams, Clock::now() + PATIENCE) ||
+        !sendCode(datagrams, HOST_IDENTIFY, address) || !datagrams.await(Clock::now() + PATIENCE) ||
         recv(datagrams, &module.identity, sizeof module.identity, 0) != sizeof module.identity)
         throw Failure("no module answers at " + textOf(address));
     return module;
@@ -144,18 +100,13 @@ Link::Link(const HostAddress& module, HostAddress own) {
     if (own == HostAddress{})
         own = ownAddressFor(module);
     const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const int again = 1;
-    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &again, sizeof again);
-    const sockaddr_in place = socketAddress(own, HOST_LINK_PORT);
-    if (bind(listener, generic(place), sizeof place) != 0 || listen(listener, 1) != 0)
+    listener.set(SOL_SOCKET, SO_REUSEADDR, 1);
+    if (!listener.bind({own, HOST_LINK_PORT}) || listen(listener, 1) != 0)
         failBy("port " + std::to_string(HOST_LINK_PORT) + " at " + textOf(own) +
                ", where the module would connect to, cannot be had");
 
     const Descriptor datagrams = datagramSocket();
-    const sockaddr_in any = socketAddress(own, 0),
-                      peer = socketAddress(module, HOST_DISCOVERY_PORT);
-    if (bind(datagrams, generic(any), sizeof any) != 0 ||
-        connect(datagrams, generic(peer), sizeof peer) != 0)
+    if (!datagrams.bind(own) || !datagrams.connect({module, HOST_DISCOVERY_PORT}))
         failBy("there is no way to " + textOf(module));
     sendCode(datagrams, HOST_CONNECT, module);
     pollfd waiting[] = {{listener, POLLIN, 0}, {datagrams, POLLIN, 0}};
@@ -166,11 +117,10 @@ Link::Link(const HostAddress& module, HostAddress own) {
         throw Failure("no module at " + textOf(module) + " connects to port " +
                       std::to_string(HOST_LINK_PORT) + " of " + textOf(own) +
                       "; perhaps it has all the hosts that it can serve");
-    sockaddr_in caller;
+    Place caller;
     socklen_t size = sizeof caller;
-    _link =
-        Descriptor(accept4(listener, reinterpret_cast<sockaddr*>(&caller), &size, SOCK_CLOEXEC));
-    if (_link < 0 || hostAddress(caller) != module)
+    _link = Descriptor(accept4(listener, caller.generic(), &size, SOCK_CLOEXEC));
+    if (_link < 0 || caller.address() != module)
         throw Failure("another than the module has connected to " + textOf(own));
 }
 
@@ -188,7 +138,7 @@ JoinedMessage& Link::receive() {
         const FoundFrame found = findFrame(_received);
         if (found.what == FoundFrame::Incomplete) {
             std::uint8_t buffer[4096];
-            if (!await(_link, end))
+            if (!_link.await(end))
                 throw Failure("the module does not answer");
             const ssize_t size = recv(_link, buffer, sizeof buffer, 0);
             if (size <= 0)

@@ -3,19 +3,17 @@
 #pragma once
 
 #include <1131/HostFrames.h>
-#include <tools/CommandLine.h>
+#include <tools/Network.h>
 
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace host {
 
 using tools::failBy;
 using tools::Failure;
-
-std::string textOf(const HostAddress& address);
+using tools::textOf;
 
 /// The bytes of a request, field by field.
 class Bytes : public std::vector<std::uint8_t> {
@@ -44,22 +42,6 @@ std::vector<Module> findModules();
 /// What a module tells of itself.
 Module askModule(const HostAddress& address);
 
-/// A descriptor that is closed with its owner.
-class Descriptor {
-public:
-    explicit Descriptor(int descriptor = -1) : _descriptor(descriptor) {}
-    Descriptor(Descriptor&& other) : _descriptor(std::exchange(other._descriptor, -1)) {}
-    Descriptor& operator=(Descriptor&& other) {
-        std::swap(_descriptor, other._descriptor);
-        return *this;
-    }
-    ~Descriptor();
-    operator int() const { return _descriptor; }
-
-private:
-    int _descriptor;
-};
-
 class Link {
 public:
     /// Links to a module from an address of this machine, which is chosen when it is 0.0.0.0.
@@ -80,7 +62,7 @@ private:
     void send(std::span<const std::uint8_t> bytes);
     JoinedMessage& receive();
 
-    Descriptor _link;
+    tools::Descriptor _link;
     std::uint16_t _handle = 0;
     Bytes _received;
     JoinedMessage _message;

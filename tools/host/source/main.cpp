@@ -7,7 +7,6 @@
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
 
-#include <arpa/inet.h>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
@@ -24,13 +23,6 @@ struct Place {
     HostAddress own;
     Link link() const { return Link(module, own); }
 };
-
-HostAddress parseAddress(const std::string& text) {
-    HostAddress result;
-    if (inet_pton(AF_INET, text.c_str(), result.data()) != 1)
-        throw Failure("\"" + text + "\" is not an address such as 127.0.0.1");
-    return result;
-}
 
 bool parseSwitch(std::string_view text) {
     if (text != "on" && text != "off")
@@ -155,7 +147,7 @@ void listInstructions(const Place&, Arguments) {
 /// The module's rack, if that is a file which this tool finds by the same settings.
 std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
     const std::string file = tools::usualRack();
-    if (place.module != parseAddress(tools::usualAddress()) || !std::filesystem::exists(file))
+    if (place.module != tools::usualAddress() || !std::filesystem::exists(file))
         return nullptr;
     std::string ignored;
     return backplane::Rack::open(file, ignored);
@@ -309,8 +301,8 @@ void execute(Arguments arguments) {
     tools::takeOptions(options, arguments);
     const auto& command = tools::takeCommand(COMMANDS, arguments);
     const auto& [module, own] = options;
-    command.run({parseAddress(module.given.empty() ? tools::usualAddress() : module.given),
-                 own.given.empty() ? HostAddress{} : parseAddress(own.given)},
+    command.run({tools::moduleAt(module),
+                 own.given.empty() ? HostAddress{} : tools::parseAddress(own.given)},
                 arguments);
 }
 
