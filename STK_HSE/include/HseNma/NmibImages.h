@@ -22,4 +22,7 @@ extern ListHeaderImage sNonVolListHeader, sNonVolListHeaderBk;
 extern SessionImages sNonVolSessions, sNonVolSessionsBk;
 extern VcrImages sNonVolVcrs, sNonVolVcrsBk;
 
+/// Counts a change of the NMIB in the NM characteristics.
+void UpdateNmibRevision();
+
 } // namespace hse

@@ -12,8 +12,8 @@ class COd {
 public:
     /// Whether Request takes the service: Read, Write, Get OD, Acknowledge and generic download.
     static bool serves(std::uint16_t service);
-    /// Takes a request whose transaction names the VCR that carries it. What is refused at once
-    /// goes back through the carrier; the shell's answer through SendRspOnServerCommunicationPath.
+    /// Takes a request whose transaction names the VCR that carries it. Every answer, also a
+    /// refusal during this call, goes through SendRspOnServerCommunicationPath.
     static void Request(Message request, std::uint32_t vfdReference);
     /// Drops the requests of that VCR that wait for their answers.
     static void AbortReq(std::uint32_t vcrOdIndex);

@@ -2,6 +2,8 @@
 
 #include "nma/ListHeader.h"
 
+#include <HseNma/NmibImages.h>
+
 namespace hse {
 
 NmibRefusal CListHeader::read(std::uint32_t odIndex, std::uint32_t subindex,

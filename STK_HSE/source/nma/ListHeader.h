@@ -35,9 +35,6 @@ constexpr NmibRefusal AttachStats(std::uint32_t odIndex) {
     return odIndex == 0 ? NmibRefusal{} : NO_SUCH_STATISTICS;
 }
 
-/// Counts a change of the NMIB.
-void UpdateNmibRevision();
-
 /// Copies a value into its image, and has the images saved if that is a change.
 template <typename Record>
 void storeInImage(Record& image, const Record& value) {
