@@ -1,7 +1,7 @@
 # What ./run and ./test share: the Debian packages, and the build of a preset.
 # Sourced with `set -euo pipefail`.
 
-BUILD_PACKAGES=(cmake g++ libgtest-dev ninja-build)
+BUILD_PACKAGES=(cmake g++ libdw-dev libgtest-dev ninja-build)
 TEST_PACKAGES=(python3)
 PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 

@@ -6,8 +6,9 @@
 
 namespace bsp {
 
-/// Equal for two programs when every battery-backed variable has the same name, place and size in
-/// both. A program without a symbol table is equal only to itself.
+/// Equal for two programs when all that they keep has the same names, places, types and sizes. A
+/// program that the build has given no fingerprint, as one with sanitizers, is equal only to
+/// itself.
 std::uint64_t keptLayoutFingerprint();
 
 } // namespace bsp

@@ -3,12 +3,16 @@
 // whatever ends the process. The directory itself is locked while the module runs.
 //
 // "nvram" starts with a head that names the layout of the program that wrote it. It is made
-// complete under another name and then renamed: there is always a whole one or none.
+// complete under another name and then renamed: there is always a whole one or none. One that
+// cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it is ever
+// replaced.
 
 #include <bsp/KeptMemory.h>
 
 #include "KeptLayout.h"
+#include <bsp/Guard.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstdarg>
@@ -79,8 +83,12 @@ struct Chip {
     std::span<std::uint8_t> memory;
 };
 
-std::string directory; ///< empty until one is attached
-bool otherLayout = false;
+constexpr char MEMORY_FILE[] = "nvram";
+constexpr const char* BOARD_FILES[] = {MEMORY_FILE, "eeprom", "clock"};
+constexpr bsp::KeptMemoryResult DONE{.ok = true, .error = nullptr};
+
+std::string directory; ///< empty until one is open
+std::string asideName;
 std::vector<Chip> chips;
 
 [[gnu::format(printf, 1, 2)]] bsp::KeptMemoryResult refuse(const char* format, ...) {
@@ -92,6 +100,14 @@ std::vector<Chip> chips;
     return {.ok = false, .error = message};
 }
 
+bsp::KeptMemoryResult refuseFile(const std::string& path, const char* what, int error) {
+    return refuse("%s cannot be %s: %s", path.c_str(), what, std::strerror(error));
+}
+
+std::string memoryPath() {
+    return directory + "/" + MEMORY_FILE;
+}
+
 std::size_t memorySize() {
     return static_cast<std::size_t>(kept_end - kept_start);
 }
@@ -100,46 +116,52 @@ Head expectedHead() {
     return {{'Q', 'K', 'R', 'M', ' ', 'N', 'V', '1'}, bsp::keptLayoutFingerprint(), memorySize()};
 }
 
-/// Whether the file is whole and was written by a program of this layout.
-bool isUsable(const std::string& path, const Head& expected) {
-    File file(path, O_RDONLY);
+/// Makes a file of zeros behind the head; 0 or the error.
+int createMemoryFile(const std::string& path) {
+    const Head head = expectedHead();
+    File file(path, O_RDWR | O_CREAT | O_TRUNC);
+    if (!file)
+        return errno;
+    // All of the room is taken now: a full disk later would end the module at a plain store.
+    if (const int error =
+            posix_fallocate(file.descriptor(), 0, static_cast<off_t>(HEAD_ROOM + head.size)))
+        return error;
+    return write(file.descriptor(), &head, sizeof head) == sizeof head ? 0 : errno;
+}
+
+/// Renames the memory file, if there is one; 0 or the error. The directory is ours alone.
+int putAside() {
+    std::string name;
     struct stat status;
-    Head head;
-    return file && fstat(file.descriptor(), &status) == 0 &&
-           static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + expected.size &&
-           read(file.descriptor(), &head, sizeof head) == sizeof head && head == expected;
+    int number = 0;
+    do
+        name = MEMORY_FILE + ("." + std::to_string(++number));
+    while (lstat((directory + "/" + name).c_str(), &status) == 0);
+    if (rename(memoryPath().c_str(), (directory + "/" + name).c_str()) != 0)
+        return errno == ENOENT ? 0 : errno;
+    asideName = name;
+    return 0;
 }
 
-/// Gives the file the name "nvram.old" too, for whoever goes back to the program that wrote it.
-void putAside(const std::string& path) {
-    const std::string old = path + ".old";
-    unlink(old.c_str());
-    if (link(path.c_str(), old.c_str()) != 0)
-        std::fprintf(stderr, "%s cannot be kept as %s: %s\n", path.c_str(), old.c_str(),
-                     std::strerror(errno));
+bsp::KeptMemoryResult mapMemory() {
+    File file(memoryPath(), O_RDWR);
+    if (!file || mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
+                      file.descriptor(), HEAD_ROOM) != kept_start)
+        return refuseFile(memoryPath(), "mapped", errno);
+    return DONE;
 }
 
-/// Makes a file of zeros behind the head in place of what has the path; 0 or the error.
-int createMemoryFile(const std::string& path, const Head& head) {
-    const std::string unfinished = path + ".new";
-    {
-        File file(unfinished, O_RDWR | O_CREAT | O_TRUNC);
-        if (!file)
-            return errno;
-        // All of the room is taken now: a full disk later would end the module at a plain store.
-        if (const int error =
-                posix_fallocate(file.descriptor(), 0, static_cast<off_t>(HEAD_ROOM + head.size)))
-            return error;
-        if (write(file.descriptor(), &head, sizeof head) != sizeof head)
-            return errno;
+/// Goes on with zeros. What was there stays in its place until they are ready.
+bsp::KeptMemoryResult mapNewMemory() {
+    const std::string unfinished = memoryPath() + ".new";
+    const int notWritten = createMemoryFile(unfinished);
+    if (const int error = notWritten ? notWritten : putAside()) {
+        unlink(unfinished.c_str());
+        return refuseFile(memoryPath(), notWritten ? "written" : "put aside", error);
     }
-    return rename(unfinished.c_str(), path.c_str()) == 0 ? 0 : errno;
-}
-
-bool mapMemory(const std::string& path) {
-    File file(path, O_RDWR);
-    return file && mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
-                        file.descriptor(), HEAD_ROOM) == kept_start;
+    if (rename(unfinished.c_str(), memoryPath().c_str()) != 0)
+        return refuseFile(memoryPath(), "written", errno);
+    return mapMemory();
 }
 
 /// Held until the process ends: the descriptor is never closed.
@@ -162,16 +184,14 @@ std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
         memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor(), 0);
         error = errno;
     }
-    if (memory == MAP_FAILED) {
-        std::fprintf(stderr, "%s cannot be used: %s\n", path.c_str(), std::strerror(error));
-        std::exit(EXIT_FAILURE);
-    }
+    if (memory == MAP_FAILED)
+        bsp::endForMistake("%s", refuseFile(path, "used", error).error);
     return {static_cast<std::uint8_t*>(memory), size};
 }
 
 } // namespace
 
-bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
+bsp::KeptMemoryResult bsp::openStateDirectory(const char* path) {
     if (!directory.empty())
         return refuse("The module already keeps its memory in %s", directory.c_str());
 
@@ -190,27 +210,41 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
         return refuse("%s cannot be used: %s. The setting \"state\" names another directory.", path,
                       std::strerror(errno));
     }
-
-    const std::string file = std::string(path) + "/nvram";
-    const Head head = expectedHead();
-    const bool fresh = !isUsable(file, head);
-    otherLayout = fresh && std::filesystem::exists(file, error);
-    if (otherLayout)
-        putAside(file);
-    if (const int reason = fresh ? createMemoryFile(file, head) : 0)
-        return refuse("%s cannot be written: %s", file.c_str(), std::strerror(reason));
-    if (!mapMemory(file))
-        return refuse("%s cannot be mapped: %s", file.c_str(), std::strerror(errno));
+    for (const char* name : BOARD_FILES)
+        if (const std::string file = std::string(path) + "/" + name;
+            !File(file, O_RDWR) && errno != ENOENT)
+            return refuseFile(file, "opened", errno);
     directory = path;
-    return {.ok = true, .error = nullptr};
+    return DONE;
+}
+
+bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
+    if (const KeptMemoryResult opened = directory == path ? DONE : openStateDirectory(path);
+        !opened.ok)
+        return opened;
+    const File file(memoryPath(), O_RDONLY);
+    if (!file)
+        return errno == ENOENT ? mapNewMemory() : refuseFile(memoryPath(), "opened", errno);
+    struct stat status;
+    Head head{};
+    if (fstat(file.descriptor(), &status) != 0 || read(file.descriptor(), &head, sizeof head) < 0)
+        return refuseFile(memoryPath(), "read", errno);
+    const bool whole = static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize();
+    return whole && head == expectedHead() ? mapMemory() : mapNewMemory();
+}
+
+bsp::KeptMemoryResult bsp::putKeptMemoryAside() {
+    const bool blank =
+        std::all_of(kept_start, kept_end, [](std::byte byte) { return byte == std::byte{0}; });
+    return blank || directory.empty() ? DONE : mapNewMemory();
 }
 
 const char* bsp::stateDirectory() {
     return directory.empty() ? nullptr : directory.c_str();
 }
 
-bool bsp::hadOtherLayout() {
-    return otherLayout;
+const char* bsp::memoryPutAside() {
+    return asideName.empty() ? nullptr : asideName.c_str();
 }
 
 std::span<std::byte> bsp::keptMemory() {

@@ -33,22 +33,25 @@
 
 namespace {
 
-/// Why the battery-backed memory cannot be kept, or null: a warm start.
-const char* reasonForColdStart(bool pushButtonHeld) {
-    if (pushButtonHeld)
-        return "factory start";
-    switch (HrdwVerifyNVRamSignature()) {
-    case NvRamState::FactoryStart:
-        return "factory start";
-    case NvRamState::Invalid:
-        return bsp::hadOtherLayout() ? "what was kept is of another program, now in nvram.old"
-                                     : "nothing was kept";
-    case NvRamState::Valid:
-        break;
-    }
-    if (!checkHeapX())
+/// Why what the battery-backed memory holds cannot be used, or null.
+const char* objectionToKeptMemory() {
+    if (bsp::memoryPutAside())
+        return "what was kept is of another program";
+    if (HrdwVerifyNVRamSignature() != NvRamState::Valid || !checkHeapX())
         return "the kept memory was damaged";
     return blocks::checkBlocks() ? nullptr : "the kept function blocks are of another program";
+}
+
+/// Why the start is cold, or null. Only a factory start leaves no file of what was kept.
+const char* reasonForColdStart(bool pushButtonHeld) {
+    if (pushButtonHeld || HrdwVerifyNVRamSignature() == NvRamState::FactoryStart)
+        return "factory start";
+    const char* objection = objectionToKeptMemory();
+    if (!objection)
+        return nullptr;
+    if (const bsp::KeptMemoryResult aside = bsp::putKeptMemoryAside(); !aside.ok)
+        bsp::endForMistake("%s", aside.error);
+    return bsp::memoryPutAside() ? objection : "nothing was kept";
 }
 
 void prepareKeptMemory(bool pushButtonHeld) {
@@ -58,6 +61,10 @@ void prepareKeptMemory(bool pushButtonHeld) {
     TracebackPowerOn();
     std::printf("%-20s %s (%s%s)\n", "Memory", bsp::stateDirectory(),
                 reason ? "cold start: " : "warm start", reason ? reason : "");
+    if (const char* aside = bsp::memoryPutAside())
+        std::printf("%-20s is now %s there. To go back: stop the module, rename it to nvram, and "
+                    "start the program that wrote it.\n",
+                    "What was kept", aside);
 }
 
 void prepareSetUp() {

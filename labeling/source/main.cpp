@@ -12,6 +12,7 @@
 #include <bsp/Settings.h>
 #include <bsp/Text.h>
 #include <bsp/Version.h>
+#include <rackio/ModuleBus.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -58,15 +59,19 @@ std::string setTime() {
     return {};
 }
 
-/// Everything that can keep a module from starting is found here, before it acts.
+/// Everything that can keep a module from starting is found here, before its memory is touched.
 std::string prepare(std::span<char* const> arguments) {
     if (auto error = settings::loadAll(arguments); !error.empty())
         return error;
     if (auto error = setTime(); !error.empty())
         return error;
-    if (auto memory = bsp::attachKeptMemory(settings::state.value().c_str()); !memory.ok)
-        return memory.error;
-    return servicesObjection();
+    if (auto directory = bsp::openStateDirectory(settings::state.value().c_str()); !directory.ok)
+        return directory.error;
+    if (auto error = servicesObjection(); !error.empty())
+        return error;
+    IMBInit(); // ends the start when the place in the rack cannot be had
+    const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(bsp::stateDirectory());
+    return memory.ok ? "" : memory.error;
 }
 
 } // namespace

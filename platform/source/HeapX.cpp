@@ -20,7 +20,7 @@ namespace {
 constexpr std::uint32_t HEAP_SIZE = 512 * 1024;
 constexpr std::uint32_t GRAIN = 8;
 
-NV_HEAP alignas(GRAIN) std::byte heap[HEAP_SIZE];
+alignas(GRAIN) NV_HEAP std::byte heap[HEAP_SIZE];
 
 /// What stands in front of a block. A store of all of it cannot be cut in two.
 struct Head {

@@ -1,5 +1,5 @@
 // The signature decides between a cold and a warm start. It is written last at a cold start and
-// erased first, so a start that was cut short is followed by another cold one.
+// erased first, so a start that was cut short is followed by a factory start.
 
 #include <Platform/NvRam.h>
 
@@ -28,7 +28,7 @@ NvRamState HrdwVerifyNVRamSignature() {
 }
 
 void HrdwEraseNVRamSignature() {
-    std::memset(signature, 0, sizeof signature);
+    std::memcpy(signature, FACTORY_START, sizeof signature);
     bsp::orderStores();
 }
 
@@ -39,7 +39,7 @@ void HrdwWriteNVRamSignature() {
 
 void HrdwEraseNVRam() {
     HrdwEraseNVRamSignature();
-    const auto memory = bsp::keptMemory();
+    const auto memory = bsp::keptMemory().subspan(sizeof signature); // which comes first
     std::memset(memory.data(), 0, memory.size());
     initHeapX();
     EraseTraceback();

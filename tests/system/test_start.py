@@ -1,6 +1,7 @@
 """Power on, power loss and restarts: what is kept, what is told, what is refused."""
 
 import os
+import pathlib
 import pty
 import re
 import signal
@@ -69,7 +70,8 @@ class Start(ModuleTest):
             console.type("yes")
             console.closed()
         said = self.module.said(RUNNING, times=2)
-        self.assertEqual(said.count("cold start"), 2)
+        self.assertIn("cold start: factory start", said)
+        self.assertEqual(list(self.kept_files()), ["nvram"])
         with self.module.console() as console:
             self.assertIn("Restarts: 1,", console.command("traceback"))
             self.assertIn("Interface A: address 10.1.2.3", console.command("net"))
@@ -97,20 +99,41 @@ class Start(ModuleTest):
         elsewhere = self.another_module(interface_b="192.0.2.1")
         self.assertRegex(elsewhere.refuses_to_start(), "192.0.2.1 .*--interface-b")
 
-    def test_memory_of_another_program_is_put_aside(self):
+    def kept_files(self):
+        state = pathlib.Path(self.module.state)
+        return {file.name: file.read_bytes() for file in state.glob("nvram*")}
+
+    def spoil_memory(self, old, new):
+        """Changes a text in the memory of a module that has run, and answers all of it."""
+        self.module.power_off()
+        spoilt = self.kept_files()["nvram"].replace(old, new, 1)
+        pathlib.Path(self.module.state, "nvram").write_bytes(spoilt)
+        return spoilt
+
+    def test_memory_that_cannot_be_used_is_put_aside_and_never_overwritten(self):
         self.module.power_on()
+        other = self.spoil_memory(b"QKRM NV", b"?KRM NV")
+        self.assertRegex(self.module.power_on(), "of another program.*\n.* nvram.1 .*To go back")
+        damaged = self.spoil_memory(b"FIRMWARE_OK", b"FIRMWARE_?K")
+        self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2 ")
         self.module.power_off()
-        memory = os.path.join(self.module.state, "nvram")
-        with open(memory, "r+b") as file:
-            first = file.read(1)
-            file.seek(0)
-            file.write(b"?")
-        self.assertIn("of another program, now in nvram.old", self.module.power_on())
-        self.module.power_off()
-        os.rename(memory + ".old", memory)
-        with open(memory, "r+b") as file:
-            file.write(first)
+        kept = self.kept_files()
+        self.assertTrue(kept["nvram.1"] == other and kept["nvram.2"] == damaged)
+
+        os.rename(f"{self.module.state}/nvram.1", f"{self.module.state}/nvram")
+        self.spoil_memory(b"?KRM NV", b"QKRM NV")
         self.assertIn("warm start", self.module.power_on())
+
+    def test_refused_start_changes_nothing(self):
+        self.module.power_on()
+        self.spoil_memory(b"QKRM NV", b"?KRM NV")
+        before = self.kept_files()
+        for wrong in ({"interface_b": "192.0.2.1"}, {"controller": 3}):
+            self.another_module(state=self.module.state, **wrong).refuses_to_start()
+            self.assertTrue(self.kept_files() == before, wrong)
+        os.rename(f"{self.module.state}/nvram", f"{self.module.state}/elsewhere")
+        os.mkdir(f"{self.module.state}/nvram")
+        self.assertIn("/nvram cannot be opened: Is a directory", self.module.refuses_to_start())
 
     def test_damaged_record_is_told(self):
         self.module.power_on()

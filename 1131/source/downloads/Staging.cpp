@@ -5,7 +5,7 @@
 
 namespace ladder {
 
-NV_COLDZ constinit StagedDownload stagedDownload{};
+NV_COLDZ StagedDownload stagedDownload{};
 
 namespace {
 

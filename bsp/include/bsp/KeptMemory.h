@@ -5,12 +5,12 @@
 //     NV_COLDZ std::uint8_t ucFastSchedule;
 //
 // The state file is mapped over the sections at power on, so every store is kept at once. Such a
-// variable has a trivial type without pointers and no initialiser: it starts as zeros after a
-// factory start and otherwise with what it held before.
+// variable stands at file scope and starts as zeros after a factory start, otherwise with what it
+// held before. One with an initialiser does not compile; one with a pointer in it fails the
+// release's build (tools/layout).
 //
-// A program whose battery-backed variables differ from those in the state file in name, place or
-// size starts cold. A change inside a variable that keeps its size is not seen: give the variable a
-// new name then.
+// A program that differs from the state file's writer in the name, order, type or size of anything
+// kept, in the non-volatile heap too, puts that file aside and starts cold.
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,7 @@
 #include <cstdint>
 #include <span>
 
-#define NV_SECTION(name) __attribute__((section(name)))
+#define NV_SECTION(name) constinit __attribute__((section(".bss.kept" name)))
 #define NV_SIGNATURE NV_SECTION(".nvram_signature") ///< cold or warm start
 #define NV_BOOT_INFO NV_SECTION(".boot_info")
 #define NV_TRACEBACK NV_SECTION(".traceback")
@@ -37,16 +37,21 @@ struct KeptMemoryResult {
     const char* error; ///< what went wrong and which setting helps, for a person
 };
 
-/// Maps the state directory's battery-backed RAM over the sections and makes the directory when it
-/// is new. Another module that runs on the directory is an error. Called once at power on, before
-/// anything reads a battery-backed variable. Tests leave it out: the variables are then plain
-/// zeros.
+/// Takes the state directory for this module, and makes it when it is new; changes nothing in it.
+/// Another module that runs on it is an error, and so is a file of the board that cannot be opened.
+KeptMemoryResult openStateDirectory(const char* directory);
+/// Opens the directory unless it is open, and maps its battery-backed RAM over the sections; that
+/// of another layout is put aside first. Called once at power on, before anything reads a
+/// battery-backed variable. Tests leave it out: the variables are then plain zeros.
 KeptMemoryResult attachKeptMemory(const char* directory);
+/// Gives the attached memory, unless it is all zeros, a name that no file has had, and goes on with
+/// zeros.
+KeptMemoryResult putKeptMemoryAside();
 
-/// The directory given to attachKeptMemory, or null.
+/// The open directory, or null.
 const char* stateDirectory();
-/// Whether the directory held the memory of a program that is laid out differently. It is gone.
-bool hadOtherLayout();
+/// The name of the file in it that this start has put aside, or null.
+const char* memoryPutAside();
 
 /// Between two stores: battery-backed memory gets the first one before the second, whenever the
 /// module is killed.
