@@ -126,6 +126,7 @@ std::vector<Bytes> nonsense(std::uint16_t type, std::size_t size) {
 struct Element {
     std::uint16_t index;
     std::uint8_t subindex;
+    std::uint16_t type;
     std::vector<Bytes> nonsense;
 };
 
@@ -140,10 +141,9 @@ public:
                 parameter->name == names::WRITE_LOCK)
                 continue;
             if (data.elements.empty())
-                elements.push_back({i, SUB_WHOLE, nonsense(data.index, data.size)});
+                elements.push_back({i, SUB_WHOLE, data.index, nonsense(data.index, data.size)});
             for (std::uint8_t e = 0; e < data.elements.size(); ++e)
-                elements.push_back({i, static_cast<std::uint8_t>(e + 1),
-                                    nonsense(data.elementTypes[e], data.elements[e])});
+                elements.push_back({i, static_cast<std::uint8_t>(e + 1), data.elementTypes[e], nonsense(data.elementTypes[e], data.elements[e])});
         }
     }
 
@@ -223,7 +223,7 @@ TEST_P(EveryType, RecoversFromNonsenseInAnyParameter) {
         block.tryEach(element);
 }
 
-TEST_P(EveryType, RecoversFromNonsenseInputsWhateverIsSelected) {
+TEST_P(EveryType, RecoversFromNonsenseNumbersWhateverIsSelected) {
     const Tormented block(number);
     for (const Element& selector : block.elements) {
         const Parameter& parameter = *block.type.find(selector.index);
@@ -231,14 +231,18 @@ TEST_P(EveryType, RecoversFromNonsenseInputsWhateverIsSelected) {
         if (!parameter.isStatic || parameter.type->index != TYPE_UNSIGNED8 || own.size() != 1 ||
             parameter.write == rules::range<0, 15>)
             continue;
-        const std::uint8_t choices = block.force(selector, {200}) ? 3 : 10;
+        const bool takesAll = block.force(selector, {200});
+ const std::uint8_t choices = takesAll ? 3 : 10;
         for (std::uint8_t choice = 0; choice < choices && !HasFailure(); ++choice) {
             SCOPED_TRACE(parameter.name.text + (" " + std::to_string(choice)));
             if (!block.force(selector, {choice}))
                 continue;
-            for (const Element& input : block.elements)
-                if (block.type.find(input.index)->role == Role::Input && input.subindex == 2)
-                    block.tryEach(input);
+            for (const Element& one : block.elements) {
+                const Parameter& other = *block.type.find(one.index);
+                const bool counts = other.role == Role::Input || (other.isStatic && !takesAll);
+                if (counts && one.type == TYPE_FLOAT && (one.subindex <= 2 || one.subindex == SUB_WHOLE))
+                    block.tryEach(one);
+            }
         }
         block.force(selector, own);
     }
