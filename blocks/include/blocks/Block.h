@@ -59,12 +59,22 @@ struct Block {
     BlockDynamic& dynamicArea;
 };
 
+/// Time between two executions of the block, in 1/32 ms. One whose period was set to 0 counts a
+/// second.
+inline std::uint32_t periodOf(const Block& block) {
+    const std::uint32_t period = block.staticArea.header.periodOfExecution;
+    return period != 0 ? period : 32000;
+}
+
 /// An instance seen as one of its own type: `block.s.gain`, `block.d.out`.
 template <class Static, class Dynamic>
 struct BlockOf : Block {
     explicit BlockOf(const Block& block)
         : Block(block), s(static_cast<Static&>(block.staticArea)),
           d(static_cast<Dynamic&>(block.dynamicArea)) {}
+
+    /// Time between two executions, in seconds.
+    float dt() const { return static_cast<float>(periodOf(*this) / 32000.0); }
 
     Static& s;
     Dynamic& d;

@@ -38,6 +38,43 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
 void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& timer,
                 std::uint32_t limit);
 
+// --- fault state of an output --------------------------------------------------------------------
+
+constexpr bool asksForFaultState(std::uint8_t input) {
+    return (input & WITHOUT_LIMITS) == INITIATE_FAULT_STATE;
+}
+/// A cascade input that asks for fault state or has lost its source.
+constexpr bool cascadeFails(std::uint8_t input) {
+    const int reason = input & WITHOUT_LIMITS;
+    return asksForFaultState(input) || reason == BAD_NO_COMMUNICATION ||
+           reason == BAD_NO_COMMUNICATION_LAST_USABLE;
+}
+
+/// For FSAFE_TIME the mode calculation sees only the quality of an input that fails.
+struct FaultStateDelay {
+    float seconds;
+    float dt;
+
+    /// Counts in `time` for how long it has failed.
+    bool waits(bool fails, befloat& time) const {
+        const bool within = fails && time < seconds;
+        if (within || !fails)
+            time = within ? time + dt : 0.0f;
+        return within;
+    }
+};
+
+/// What the blocks upstream are told meanwhile.
+constexpr std::uint8_t faultStateAnswer(std::uint16_t statusOpts) {
+    return statusOpts & PROPAGATE_FAULT_BACKWARD ? FAULT_STATE_ACTIVE : NOT_INVITED;
+}
+
+/// After the mode calculation: when fault state has just ended, an operator has to take over,
+/// unless he has switched the block off.
+void targetManAfterFaultState(const Block& block, std::uint8_t previousActual);
+
+// --- remote inputs and setpoints -----------------------------------------------------------------
+
 namespace rules {
 /// RCAS_IN and its like: written by hosts, never linked. A write starts the input's time anew.
 template <auto Timer>

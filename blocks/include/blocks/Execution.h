@@ -36,22 +36,12 @@ enum class FBInitKind : std::uint8_t {
     DefaultsKeepingHeader = 5,
 };
 
-/// Time between two executions of the block, in 1/32 ms. One whose period was set to 0 counts a
-/// second.
-inline std::uint32_t periodOf(const Block& block) {
-    const std::uint32_t period = block.staticArea.header.periodOfExecution;
-    return period != 0 ? period : 32000;
-}
-
 /// An instance in the hands of its core, for the length of one call.
 template <class Core>
 struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
     using BlockOf<typename Core::Static, typename Core::Dynamic>::BlockOf;
 
     std::uint16_t errors = 0; ///< the new BLOCK_ERR
-
-    /// Time between two executions, in seconds.
-    float dt() const { return static_cast<float>(periodOf(*this) / 32000.0); }
 };
 
 /// Marks the instance's static data as changed, so that it reaches the partner.
@@ -63,6 +53,9 @@ AlarmSummary* alarmSummaryOf(const Block& block);
 /// Tells hosts through UPDATE_EVT that the static data changed; `relativeIndex` 0 stands for
 /// changes made while the block was out of service.
 void reportUpdate(const Block& block, std::uint16_t relativeIndex);
+
+/// Gives every output of a block the status; each must be a value with a status.
+void markOutputs(const Block& block, std::uint8_t status);
 
 /// One step of a first-order filter. A previous value that is no number is forgotten.
 float filtered(float previous, float input, float timeConstant, float dt);

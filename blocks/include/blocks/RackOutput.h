@@ -63,13 +63,10 @@ struct RackOutput {
     using Run = blocks::Run<Core>;
     static constexpr bool quietOutOfService = true;
 
-    // IO_OPTS
+    // IO_OPTS, beside those of the fault state
     static constexpr std::uint16_t SP_TRACKS_PV_IN_MAN = 1 << 1;
     static constexpr std::uint16_t SP_TRACKS_PV_IN_LO = 1 << 3;
     static constexpr std::uint16_t SP_TRACKS_RETAINED_TARGET = 1 << 4;
-    static constexpr std::uint16_t FAULT_STATE_TO_VALUE = 1 << 6;
-    static constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
-    static constexpr std::uint16_t TARGET_TO_MAN_AFTER_FAULT = 1 << 8;
     static constexpr std::uint16_t PV_FOR_BKCAL_OUT = 1 << 9;
 
     static void bound(Run&) {}
@@ -123,16 +120,6 @@ struct RackOutput {
             simulation.simulate = simulation.transducer; // where a simulation would start
     }
 
-    /// The status for the mode calculation of an input that asks for fault state: for FSAFE_TIME
-    /// only its quality counts.
-    static std::uint8_t awaitFaultState(const Run& run, std::uint8_t status,
-                                        std::uint8_t afterwards, befloat& time) {
-        if (!(time < run.s.fsafeTime))
-            return afterwards;
-        time += run.dt();
-        return status & QUALITY;
-    }
-
     static void modeInput(Run& run) {
         auto& d = run.d;
         if (d.simulate.enable == SIMULATION_ENABLED)
@@ -143,41 +130,23 @@ struct RackOutput {
         input.honoursFaultState = 1;
         input.shedOpt = run.s.shedOpt;
 
-        const std::uint8_t remote = d.rcasIn.status;
-        if ((remote & WITHOUT_LIMITS) == INITIATE_FAULT_STATE) {
-            input.rcasIn = awaitFaultState(run, remote, remote, d.rcasFaultTime);
-        } else {
-            d.rcasFaultTime = 0.0f;
-            input.rcasIn = cascadeStatus(remote, d.rcasOut.status);
-        }
+        const FaultStateDelay delay{run.s.fsafeTime, run.dt()};
+        input.rcasIn = cascadeStatus(d.rcasIn.status, d.rcasOut.status);
+        if (delay.waits(asksForFaultState(d.rcasIn.status), d.rcasFaultTime))
+            input.rcasIn &= QUALITY;
 
         const std::uint8_t cascade = d.casIn.status;
-        const std::uint8_t reason = cascade & WITHOUT_LIMITS;
-        const bool fails = reason == INITIATE_FAULT_STATE || reason == BAD_NO_COMMUNICATION ||
-                           reason == BAD_NO_COMMUNICATION_LAST_USABLE ||
-                           ((cascade & QUALITY) == 0 && ucInitPrm == 0);
-        if (fails) {
-            const std::uint8_t afterwards = Core::FAILED_CASCADE ? Core::FAILED_CASCADE : cascade;
-            input.casIn = awaitFaultState(run, cascade, afterwards, d.casFaultTime);
-        } else {
-            d.casFaultTime = 0.0f;
-            input.casIn = cascadeStatus(cascade, d.bkcalOut.status);
-        }
-    }
-
-    /// After a fault state an operator may have to take over, unless he has switched the block off.
-    static void endFaultState(Run& run) {
-        ModeBlock& mode = run.s.mode;
-        const bool ended = run.d.previousActual == LO && mode.actual != LO && !(mode.target & OOS);
-        if (!ended || !(run.s.ioOpts & TARGET_TO_MAN_AFTER_FAULT))
-            return;
-        mode.target = MAN;
-        markStaticChange(run);
-        execution::calculateMode(run);
+        const bool fails = cascadeFails(cascade) || ((cascade & QUALITY) == 0 && ucInitPrm == 0);
+        input.casIn = cascadeStatus(cascade, d.bkcalOut.status);
+        if (delay.waits(fails, d.casFaultTime))
+            input.casIn &= QUALITY;
+        else if (fails && Core::FAILED_CASCADE)
+            input.casIn = Core::FAILED_CASCADE;
     }
 
     static bool mayRun(Run& run) {
-        endFaultState(run);
+        if (run.s.ioOpts & TARGET_TO_MAN_AFTER_FAULT)
+            targetManAfterFaultState(run, run.d.previousActual);
         return run.s.channel != 0 && run.s.shedOpt != 0;
     }
 
@@ -217,8 +186,7 @@ struct RackOutput {
             d.sp.value = d.pv.value;
         if ((options & SP_TRACKS_RETAINED_TARGET) && (target & AUTO) && (target & (CAS | RCAS)))
             d.sp = target & CAS ? d.casIn : d.rcasIn;
-        d.bkcalOut.status = d.rcasOut.status =
-            run.s.statusOpts & PROPAGATE_FAULT_BACKWARD ? FAULT_STATE_ACTIVE : NOT_INVITED;
+        d.bkcalOut.status = d.rcasOut.status = faultStateAnswer(run.s.statusOpts);
     }
 
     static void selectSetpoint(Run& run) {

@@ -10,11 +10,13 @@ namespace blocks {
 /// The IOType that the blocks declared for the channel's slot; IO_NONE without a channel.
 std::uint8_t moduleType(std::uint16_t channel);
 
-/// CHANNEL of a block with one point. `wholeGroup` is the answer to a channel that names a group.
-std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup);
+/// CHANNEL of a block with `count` neighbouring points of one group. `wholeGroup` is the answer to
+/// a channel that names a group.
+std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
+                        std::uint8_t count);
 template <HcChannelType Type, FBWriteResult WholeGroup = WRITE_BAD_INDEX>
 std::uint8_t pointChannel(BlockWrite& write) {
-    return bindPoint(write, Type, WholeGroup);
+    return bindPoints(write, Type, WholeGroup, 1);
 }
 /// What a block's `remove` answers.
 std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type);
@@ -28,8 +30,18 @@ constexpr bool isSensorFault(std::uint8_t status) {
 /// XD_SCALE while the target is OOS. Its units are the module's too: the module has to accept them.
 std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel);
 
-// An output point belongs to the blocks, in the I/O server, while its block's cascade input is
-// linked.
+/// Bits of an output block's IO_OPTS.
+enum FaultStateOption : std::uint16_t {
+    FAULT_STATE_TO_VALUE = 1 << 6,
+    FAULT_VALUE_AT_RESTART = 1 << 7,
+    TARGET_TO_MAN_AFTER_FAULT = 1 << 8,
+};
+
+/// Makes a bound output point the blocks' in the I/O server, until it is released. `name` is the
+/// block type as log lines have it.
+void ownPoint(const char* name, std::uint16_t channel);
+
+// The point of AO and DO belongs to the blocks while the cascade input is linked.
 
 /// The output of a block type.
 struct OutputPoint {

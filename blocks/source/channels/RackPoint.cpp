@@ -30,13 +30,44 @@ bool mayTake(const IOChannel& channel) {
                                           IO_BLOCKS) < 2;
 }
 
+/// Neighbouring channels; none from 0.
+struct Channels {
+    Channels(std::uint16_t from, std::uint8_t count) : first(from), end(from ? from + count : 0) {}
+    bool has(int channel) const { return channel >= first && channel < end; }
+
+    std::uint16_t first;
+    int end;
+};
+
+/// A point may be gone with its module: then nothing is left to give back.
+void releaseAllBut(const Channels& bound, const Channels& kept, HcChannelType type) {
+    for (std::uint16_t channel = bound.first; bound.has(channel); ++channel)
+        if (!kept.has(channel))
+            HcChkCh(channel, type, 0);
+}
+
+/// All of them, or none.
+bool bindAllBut(const Channels& wanted, const Channels& bound, HcChannelType type) {
+    const bool isOutput = type == HcChannelType::Ao || type == HcChannelType::Do;
+    for (Channels taken(wanted.first, 0); wanted.has(taken.end); ++taken.end) {
+        const auto channel = static_cast<std::uint16_t>(taken.end);
+        if ((isOutput && !mayTake(IOChannel(channel))) ||
+            (!bound.has(channel) && HcChkCh(channel, type, 1) != HC_DONE)) {
+            releaseAllBut(taken, bound, type);
+            return false;
+        }
+    }
+    return true;
+}
+
 } // namespace
 
 std::uint8_t moduleType(std::uint16_t number) {
     return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
 }
 
-std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup) {
+std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
+                        std::uint8_t count) {
     be16& channel = write.target<be16>();
     const std::uint16_t old = channel;
     const std::uint16_t wanted = write.value<be16>();
@@ -44,18 +75,13 @@ std::uint8_t bindPoint(BlockWrite& write, HcChannelType type, FBWriteResult whol
         return WRITE_BAD_INDEX;
     if (write.subindex != SUB_INTERNAL && write.block.staticArea.mode.target != OOS)
         return WRITE_WRONG_MODE;
-    const bool isOutput = type == HcChannelType::Ao || type == HcChannelType::Do;
-    if (wanted != 0) {
-        if (IOChannel(wanted).point == IO_WHOLE_GROUP)
-            return wholeGroup;
-        if (isOutput && !mayTake(IOChannel(wanted)))
-            return WRITE_BAD_INDEX;
-        if (wanted != old && HcChkCh(wanted, type, 1) != HC_DONE)
-            return WRITE_BAD_INDEX;
-    }
-    // The old point may be gone with its module: then nothing is left to give back.
-    if (old != 0 && old != wanted)
-        HcChkCh(old, type, 0);
+    constexpr int POINTS_OF_A_GROUP = 8;
+    if (IOChannel(wanted).point == IO_WHOLE_GROUP)
+        return wholeGroup;
+    if (IOChannel(wanted).point + count > POINTS_OF_A_GROUP ||
+        !bindAllBut({wanted, count}, {old, count}, type))
+        return WRITE_BAD_INDEX;
+    releaseAllBut({old, count}, {wanted, count}, type);
     channel = wanted;
     noteChange();
     return WRITE_DONE;
@@ -77,19 +103,22 @@ std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
     return WRITE_DONE;
 }
 
+void ownPoint(const char* name, std::uint16_t number) {
+    const IOChannel channel(number);
+    const bool claimed =
+        IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
+    if (DBG_BLOCKS_MIOCFG)
+        UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", name, channel.rack, channel.slot,
+                  channel.group, channel.point, claimed ? "" : "ERROR !!!");
+}
+
 void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t number) {
     const std::uint8_t linked =
         CheckInputLinked(block.slot, block.type.indexOf(point.cascadeInput));
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("%sAddMioPoint --> uiChannel=%d ucRetLink=%d", point.name, number, linked);
-    if (number == 0 || !linked)
-        return;
-    const IOChannel channel(number);
-    const bool claimed =
-        IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
-    if (DBG_BLOCKS_MIOCFG)
-        UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", point.name, channel.rack,
-                  channel.slot, channel.group, channel.point, claimed ? "" : "ERROR !!!");
+    if (number != 0 && linked)
+        ownPoint(point.name, number);
 }
 
 void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel) {

@@ -30,4 +30,13 @@ void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& tim
         timer += periodOf(block);
 }
 
+void targetManAfterFaultState(const Block& block, std::uint8_t previousActual) {
+    ModeBlock& mode = block.staticArea.mode;
+    if (previousActual != LO || mode.actual == LO || (mode.target & OOS))
+        return;
+    mode.target = MAN;
+    markStaticChange(block);
+    execution::calculateMode(block);
+}
+
 } // namespace blocks

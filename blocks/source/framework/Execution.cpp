@@ -56,6 +56,12 @@ void reportUpdate(const Block& block, std::uint16_t relativeIndex) {
         shellSide.FbsAlertNotifyReq(AlertMessage::UpdateEvent, index, block.slot);
 }
 
+void markOutputs(const Block& block, std::uint8_t status) {
+    for (std::uint16_t i = 0; const Parameter* parameter = block.type.find(i); ++i)
+        if (parameter->role == Role::Output)
+            *parameter->place(block, i) = status;
+}
+
 float filtered(float previous, float input, float timeConstant, float dt) {
     const float weight = timeConstant / dt;
     if (!(weight > 0) || !std::isfinite(previous))

@@ -4,6 +4,7 @@
 
 #include <blocks/ModeCalc.h>
 
+#include <blocks/Cascade.h>
 #include <blocks/Resource.h>
 
 #include <bit>
@@ -49,13 +50,9 @@ std::uint8_t resourceStandsBy(Calculation& c) {
 std::uint8_t faultState(Calculation& c) {
     if (!c.input.honoursFaultState)
         return NEXT;
-    const std::uint8_t cas = statusOnly(c.input.casIn);
-    const bool cascadeFails = cas == INITIATE_FAULT_STATE ||
-                              cas == BAD_NO_COMMUNICATION_LAST_USABLE ||
-                              cas == BAD_NO_COMMUNICATION;
-    const bool remoteFails = statusOnly(c.input.rcasIn) == INITIATE_FAULT_STATE;
-    const bool fault = c.input.faultState == FAULT_STATE_SET || (c.target == CAS && cascadeFails) ||
-                       (c.target == RCAS && remoteFails);
+    const bool fault = c.input.faultState == FAULT_STATE_SET ||
+                       (c.target == CAS && cascadeFails(c.input.casIn)) ||
+                       (c.target == RCAS && asksForFaultState(c.input.rcasIn));
     return fault ? LO : NEXT;
 }
 

@@ -1,7 +1,7 @@
 #include "RackBlocks.h"
 #include <APShell/Links.h>
 #include <Platform/Rtos.h>
-#include <blocks/ChannelServices.h>
+#include <blocks/RackPoint.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <rackio/ModuleScan.h>
@@ -12,8 +12,6 @@ using namespace names;
 using backplane::Unit;
 
 constexpr Scale CURRENT{20.0f, 4.0f, 1211, 2};
-/// IO_OPTS
-constexpr std::uint16_t FAULT_VALUE_AT_RESTART = 1 << 7;
 /// RES_STATUS: a download of the block configuration begins
 constexpr std::uint16_t ANNOUNCE = 1 << 1;
 

@@ -143,7 +143,8 @@ public:
             if (data.elements.empty())
                 elements.push_back({i, SUB_WHOLE, data.index, nonsense(data.index, data.size)});
             for (std::uint8_t e = 0; e < data.elements.size(); ++e)
-                elements.push_back({i, static_cast<std::uint8_t>(e + 1), data.elementTypes[e], nonsense(data.elementTypes[e], data.elements[e])});
+                elements.push_back({i, static_cast<std::uint8_t>(e + 1), data.elementTypes[e],
+                                    nonsense(data.elementTypes[e], data.elements[e])});
         }
     }
 
@@ -232,7 +233,7 @@ TEST_P(EveryType, RecoversFromNonsenseNumbersWhateverIsSelected) {
             parameter.write == rules::range<0, 15>)
             continue;
         const bool takesAll = block.force(selector, {200});
- const std::uint8_t choices = takesAll ? 3 : 10;
+        const std::uint8_t choices = takesAll ? 3 : 10;
         for (std::uint8_t choice = 0; choice < choices && !HasFailure(); ++choice) {
             SCOPED_TRACE(parameter.name.text + (" " + std::to_string(choice)));
             if (!block.force(selector, {choice}))
@@ -240,7 +241,8 @@ TEST_P(EveryType, RecoversFromNonsenseNumbersWhateverIsSelected) {
             for (const Element& one : block.elements) {
                 const Parameter& other = *block.type.find(one.index);
                 const bool counts = other.role == Role::Input || (other.isStatic && !takesAll);
-                if (counts && one.type == TYPE_FLOAT && (one.subindex <= 2 || one.subindex == SUB_WHOLE))
+                if (counts && one.type == TYPE_FLOAT &&
+                    (one.subindex <= 2 || one.subindex == SUB_WHOLE))
                     block.tryEach(one);
             }
         }

@@ -1,0 +1,201 @@
+#include "control/AnalogController.h"
+
+#include <cmath>
+
+namespace blocks::control {
+
+namespace {
+
+/// EPID_OPTS that act while tracking is enabled
+enum : std::uint16_t {
+    IFS_IF_BAD_TRK_IN_D = 0x01,
+    IFS_IF_BAD_TRK_VAL = 0x02,
+    IN_STATUS_FROM_TRK_IN_D = 0x04,
+    IN_STATUS_FROM_TRK_VAL = 0x08,
+    MAN_IF_BAD_TRK_IN_D = 0x10,
+    MAN_IF_BAD_TRK_VAL = 0x20,
+    MAN_IF_LO = 0x40,
+};
+
+/// BUMPLESS_TYPE: where the output starts when automatic control begins.
+enum : std::uint8_t {
+    FROM_OUT = 0,
+    FROM_OUT_WITH_STEP = 1,
+    FROM_BIAS = 2,
+    FROM_BIAS_WITH_STEP = 3
+};
+
+std::uint16_t trackingOptions(const AnalogController& pid) {
+    return pid.s.controlOpts & TRACK_ENABLE ? std::uint16_t{pid.s.epidOpts} : std::uint16_t{0};
+}
+
+bool isBad(const AnalogController& pid, std::uint8_t status) {
+    return !isUsable(status, pid.s.statusOpts);
+}
+
+/// Whether one of the tracking inputs is bad and has its option.
+bool trackingFails(const AnalogController& pid, std::uint16_t ofTrkInD, std::uint16_t ofTrkVal) {
+    const std::uint16_t options = trackingOptions(pid);
+    return ((options & ofTrkInD) && isBad(pid, pid.d.trkInD.status)) ||
+           ((options & ofTrkVal) && isBad(pid, pid.d.trkVal.status));
+}
+
+/// The output in the modes that are not automatic.
+float givenOutput(const AnalogController& pid) {
+    const AnalogStatic& s = pid.s;
+    AnalogDynamic& d = pid.d;
+    switch (s.mode.actual) {
+    case ROUT:
+        return d.routIn.value;
+    case LO: {
+        const bool lastUsable =
+            (d.trkVal.status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION_LAST_USABLE;
+        return lastUsable || (d.trkVal.status & QUALITY) != 0
+                   ? s.outScale.value(s.trkScale.fraction(d.trkVal.value))
+                   : d.out.value.get();
+    }
+    case IMAN:
+        if ((d.bkcalIn.status & WITHOUT_LIMITS) == INITIALIZATION_REQUEST)
+            d.out.status = INITIALIZATION_ACKNOWLEDGE;
+        return d.bkcalIn.value;
+    default:
+        return d.out.value;
+    }
+}
+
+float limitOutput(const AnalogController& pid, float out) {
+    const AnalogStatic& s = pid.s;
+    std::uint8_t& status = pid.d.out.status;
+    if ((s.controlOpts & NO_OUT_LIMITS_IN_MAN) && (s.mode.target & MAN) && s.mode.actual == MAN)
+        return out;
+    if (s.mode.actual == LO) {
+        status |= CONSTANT;
+    } else if (out <= s.outLoLim) {
+        if (out < s.outHiLim) {
+            status |= LOW_LIMITED;
+            return s.outLoLim;
+        }
+        status |= CONSTANT;
+    } else if (out >= s.outHiLim) {
+        status |= HIGH_LIMITED;
+        return s.outHiLim;
+    } else {
+        setLimits(status, 0);
+    }
+    return out;
+}
+
+} // namespace
+
+std::uint8_t writeOutput(BlockWrite& write, bool unlimited) {
+    const AnalogStatic& s = AnalogController{write.block}.s;
+    return unlimited ? rules::outputWithin<&AnalogStatic::outScale>(write)
+                     : rules::valueRecord(write, MAN, s.outLoLim, s.outHiLim);
+}
+
+std::uint8_t switchBypass(BlockWrite& write) {
+    const AnalogController pid{write.block};
+    const auto value = write.value<std::uint8_t>();
+    if (value != BYPASS_OFF && value != BYPASS_ON)
+        return WRITE_OUT_OF_RANGE;
+    if (value == BYPASS_ON && !(pid.s.controlOpts & BYPASS_ENABLE))
+        return WRITE_BAD_INDEX;
+    if (value == BYPASS_OFF && pid.s.bypass == BYPASS_ON)
+        pid.d.sp.value = pid.d.pv.value;
+    if (value == BYPASS_ON && pid.s.bypass == BYPASS_OFF)
+        pid.d.sp.value = pid.s.pvScale.value(pid.s.outScale.fraction(pid.d.out.value));
+    pid.s.bypass = value;
+    return WRITE_DONE;
+}
+
+void AnalogController::fillModeInput() const {
+    Controller{*this}.fillModeInput();
+    shedRemote(*this, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout);
+    ModeCalcInput& input = d.modeInput;
+    input.routIn = cascadeStatus(d.routIn.status, d.routOut.status);
+    const std::uint16_t options = trackingOptions(*this);
+    if (options & IN_STATUS_FROM_TRK_IN_D)
+        input.in = std::min(input.in, d.trkInD.status);
+    if (options & IN_STATUS_FROM_TRK_VAL)
+        input.in = std::min(input.in, d.trkVal.status);
+    input.bkcalIn = d.bkcalIn.status;
+    input.trkVal = d.trkVal.status;
+    input.trkInD = d.trkInD;
+    input.bypass = s.bypass;
+}
+
+void AnalogController::trackTarget() const {
+    const std::uint8_t actual = s.mode.actual;
+    if (actual == OOS || actual == IMAN || s.mode.target == MAN)
+        return;
+    if (trackingFails(*this, MAN_IF_BAD_TRK_IN_D, MAN_IF_BAD_TRK_VAL) ||
+        ((trackingOptions(*this) & MAN_IF_LO) && actual == LO)) {
+        s.mode.target = MAN;
+        markStaticChange(*this);
+    }
+}
+
+void AnalogController::selectSetpoint() const {
+    const Controller controller{*this};
+    controller.takeInputs();
+    d.routOut.status =
+        answerRemote(s.mode, ROUT, acceptsCascade(d.routIn.status, s.statusOpts),
+                     acceptsCascade(d.casIn.status, s.statusOpts), d.bkcalOut.status);
+    controller.selectSetpoint(Controller::CascadeLimits::Kept);
+    if (s.mode.actual == ROUT)
+        d.routOut.status = GOOD_CASCADE;
+    else if (s.mode.actual & (LO | IMAN))
+        d.routOut.status = d.rcasOut.status;
+}
+
+float AnalogController::withOffsets(float proportional) const {
+    befloat& offset = d.terms.bumplessOffset;
+    FeedForward& kept = d.feedForward;
+    const float bias = s.outScale.fraction(s.bias);
+    const float feedForward = s.ffScale.fraction(d.ffVal.value) * s.ffGain;
+    if (!isAutomatic(d.previousActual)) {
+        const bool fromOut = s.bumplessType == FROM_OUT || s.bumplessType == FROM_OUT_WITH_STEP;
+        const bool steps =
+            s.bumplessType == FROM_OUT_WITH_STEP || s.bumplessType == FROM_BIAS_WITH_STEP;
+        kept.term = std::isfinite(feedForward) ? feedForward : 0.0f;
+        offset = (fromOut ? s.outScale.fraction(d.out.value) - bias : 0.0f) -
+                 (steps ? 0.0f : proportional) - kept.term;
+    }
+    if (isBad(*this, d.ffVal.status) || !std::isfinite(feedForward)) {
+        kept.held = 1;
+    } else {
+        if (kept.held)
+            offset += kept.term - feedForward;
+        kept = {feedForward, 0};
+    }
+    return proportional + bias + kept.term + offset;
+}
+
+void AnalogController::putOut(float (*control)(const Block& block)) const {
+    const ControlTerms terms = d.terms;
+    const FeedForward feedForward = d.feedForward;
+    d.out.status = GOOD_CASCADE;
+    float wanted = isAutomatic(s.mode.actual) ? control(*this) : givenOutput(*this);
+    if (std::isfinite(wanted)) {
+        d.previousActual = s.mode.actual;
+    } else {
+        wanted = d.out.value;
+        d.terms = terms;
+        d.feedForward = feedForward;
+    }
+    Controller{*this}.checkDeviationAlarms();
+    d.routOut.value = d.out.value = limitOutput(*this, wanted);
+}
+
+bool AnalogController::cascadeAsksForFaultState() const {
+    return s.mode.target == (CAS | AUTO) && asksForFaultState(d.casIn.status);
+}
+
+bool AnalogController::optionsAskForFaultState() const {
+    return ((s.statusOpts & IFS_IF_BAD_CAS_IN) && s.mode.target == (CAS | AUTO) &&
+            isBad(*this, d.casIn.status)) ||
+           ((s.statusOpts & IFS_IF_BAD_IN) && isBad(*this, d.in.status)) ||
+           trackingFails(*this, IFS_IF_BAD_TRK_IN_D, IFS_IF_BAD_TRK_VAL);
+}
+
+} // namespace blocks::control

@@ -1,0 +1,136 @@
+// What PID and APID, the controllers with an analog output, do alike beyond Controller.h: bypass,
+// bias and feed-forward, an output that tracks or is set by a remote host, and its limits.
+#pragma once
+
+#include "control/Controller.h"
+
+namespace blocks::control {
+
+enum : std::uint8_t { BYPASS_OFF = 1, BYPASS_ON = 2 };
+
+struct AnalogStatic : ControllerStatic {
+    Scale outScale = PERCENT_SCALE;
+    std::uint8_t bypass = 0;
+    befloat outHiLim = 100.0f;
+    befloat outLoLim = 0.0f;
+    befloat bkcalHys = 0.5f;
+    Scale trkScale = PERCENT_SCALE;
+    Scale ffScale = PERCENT_SCALE;
+    befloat ffGain = 0.0f;
+    std::uint8_t bumplessType = 0;
+    befloat bias = 0.0f;
+    bits16 epidOpts = 0;
+};
+
+struct FeedForward {
+    befloat term = 0.0f; ///< a fraction of span
+    std::uint8_t held = 0;
+};
+
+struct AnalogDynamic : ControllerDynamic {
+    FloatStatus out = NO_VALUE;
+    FloatStatus bkcalIn = NO_VALUE;
+    FloatStatus routIn = NO_VALUE;
+    FloatStatus routOut = NO_VALUE;
+    DiscreteStatus trkInD = NO_DISCRETE_VALUE;
+    FloatStatus trkVal = NO_VALUE;
+    FloatStatus ffVal = NO_VALUE;
+
+    be32 routShedTimer = 0;
+    FeedForward feedForward;
+};
+
+/// An instance of either. The steps stand in the order of an execution.
+struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
+    using BlockOf::BlockOf;
+
+    void fillModeInput() const;
+    /// What the tracking options do to the target. ACTUAL follows at the next execution.
+    void trackTarget() const;
+    /// Takes the inputs, selects SP and answers all that is upstream.
+    void selectSetpoint() const;
+
+    bool bypasses() const { return s.bypass == BYPASS_ON && (s.controlOpts & BYPASS_ENABLE); }
+    /// A proportional step with bias, feed-forward and the bumpless offset, which it keeps up to
+    /// date.
+    float withOffsets(float proportional) const;
+
+    /// Sets OUT for the actual mode, within its limits. In the automatic modes `control` answers
+    /// it. When that is no number the output waits, and the controller later goes on from here.
+    void putOut(float (*control)(const Block& block)) const;
+    /// Whether a fault of the inputs is to be passed on to the output block.
+    bool cascadeAsksForFaultState() const;
+    bool optionsAskForFaultState() const;
+};
+
+/// The steps that both cores have.
+template <class Core>
+struct AnalogCore {
+    static void makerDefaults(Run<Core>& run) {
+        run.s.bypass = BYPASS_OFF;
+        run.s.shedOpt = 1;
+    }
+    static void powerUp(Run<Core>& run) {
+        constexpr std::uint16_t MAN_AT_POWER_UP = 0x80; // of EPID_OPTS
+        if ((run.s.epidOpts & MAN_AT_POWER_UP) && run.s.mode.target != MAN) {
+            run.s.mode.target = MAN;
+            markStaticChange(run);
+        }
+    }
+    static void modeInput(Run<Core>& run) { AnalogController{run}.fillModeInput(); }
+    static bool mayRun(Run<Core>& run) {
+        AnalogController{run}.trackTarget();
+        return run.s.bypass != 0 && run.s.shedOpt != 0;
+    }
+};
+
+// --- rows ----------------------------------------------------------------------------------------
+
+/// OUT by hand: within its limits, or `unlimited` up to a tenth of its span beyond the scale.
+std::uint8_t writeOutput(BlockWrite& write, bool unlimited);
+/// Switching the bypass keeps the output: the setpoint takes the value that continues it.
+std::uint8_t switchBypass(BlockWrite& write);
+
+/// The rules in which the two differ.
+struct AnalogRules {
+    WriteRule out;
+    WriteRule pvScale;
+    WriteRule outScale;
+    WriteRule bypass;
+    WriteRule ffGain;
+};
+
+/// Relative indexes 7 to 65.
+constexpr auto analogRows(const AnalogRules& own) {
+    using namespace names;
+    using S = AnalogStatic;
+    using D = AnalogDynamic;
+    return Rows{
+        kPvAndSp,
+        parameter<&D::out>(OUT, own.out, VIEW_1 | VIEW_3).as(Role::Output),
+        parameter<&S::pvScale>(PV_SCALE, own.pvScale, VIEW_2),
+        parameter<&S::outScale>(OUT_SCALE, own.outScale, VIEW_2),
+        kOptionsAndInput<0x33BF, 0x0227>,
+        parameter<&S::bypass>(BYPASS, own.bypass, VIEW_2),
+        kCascadeAndTuning,
+        parameter<&D::bkcalIn>(BKCAL_IN, rules::input, VIEW_3).as(Role::Input),
+        parameter<&S::outHiLim>(OUT_HI_LIM, rules::within<&S::outScale>, VIEW_2),
+        parameter<&S::outLoLim>(OUT_LO_LIM, rules::within<&S::outScale>, VIEW_2),
+        parameter<&S::bkcalHys>(BKCAL_HYS, rules::upTo<50>, VIEW_4),
+        kBkcalOutAndRcasIn,
+        parameter<&D::routIn>(ROUT_IN, rules::timedRemoteInput<&D::routShedTimer>, VIEW_3),
+        kShedOptAndRcasOut,
+        parameter<&D::routOut>(ROUT_OUT, rules::readOnly, VIEW_3),
+        parameter<&S::trkScale>(TRK_SCALE, rules::scale<MAN>, VIEW_4),
+        parameter<&D::trkInD>(TRK_IN_D, rules::input, VIEW_1 | VIEW_3).as(Role::Input),
+        parameter<&D::trkVal>(TRK_VAL, rules::input, VIEW_1 | VIEW_3).as(Role::Input),
+        parameter<&D::ffVal>(FF_VAL, rules::input, VIEW_3).as(Role::Input),
+        parameter<&S::ffScale>(FF_SCALE, rules::scale<MAN>, VIEW_4),
+        parameter<&S::ffGain>(FF_GAIN, own.ffGain, VIEW_4),
+        kAlerts,
+    };
+}
+inline constexpr Parameter kEpidOpts = parameter<&AnalogStatic::epidOpts>(
+    names::EPID_OPTS, rules::whileTargetOos<rules::masked<0x00FF>>);
+
+} // namespace blocks::control
