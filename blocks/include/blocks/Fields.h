@@ -153,6 +153,14 @@ struct DiscreteStatus {
 inline constexpr FloatStatus NO_VALUE{BAD_OUT_OF_SERVICE, 0.0f};
 inline constexpr DiscreteStatus NO_DISCRETE_VALUE{BAD_OUT_OF_SERVICE, 0};
 
+/// What an array of them starts with.
+template <std::size_t Count, typename T>
+constexpr std::array<T, Count> allOf(const T& value) {
+    std::array<T, Count> all;
+    all.fill(value);
+    return all;
+}
+
 struct Scale {
     befloat eu100;
     befloat eu0;

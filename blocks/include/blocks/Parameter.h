@@ -154,13 +154,8 @@ struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, std::uint
 template <typename T, std::size_t N, bool WholeByDefault>
 struct ArrayType {
     static_assert(TypeOf<T>::value.code == ObjectCode::Simple);
-    static constexpr auto repeated(std::uint8_t octet) {
-        std::array<std::uint8_t, N> result;
-        result.fill(octet);
-        return result;
-    }
-    static constexpr auto sizes = repeated(sizeof(T));
-    static constexpr auto types = repeated(TypeOf<T>::value.index);
+    static constexpr auto sizes = allOf<N, std::uint8_t>(sizeof(T));
+    static constexpr auto types = allOf<N, std::uint8_t>(TypeOf<T>::value.index);
     static constexpr DataType value{ObjectCode::Array, types[0], sizeof(T) * N, sizes, types,
                                     WholeByDefault};
 };

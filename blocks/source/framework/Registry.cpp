@@ -46,7 +46,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kEpidBlock,
     &kDoBlock, // 10
     &kDiBlock,
-    coreless("FFET", 0x8023, 0x0002023A),
+    &kFfetBlock,
     &kStepBlock,
     coreless("PUL", 0x8025, 0x00020247, FBIo),
     &kHcBlock,
@@ -54,12 +54,12 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("IDSH", 0x8083, 0x0002090B, Trd, 1),
     coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
     coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
-    coreless("AEQU", 0x8034, 0x00020401), // 20
+    &kAequBlock, // 20
     coreless("LCF", 0x8066, 0x000203FB),
-    coreless("FMTH", 0x8070, 0x00020678),
+    &kFmthBlock,
     coreless("PRED", 0x8078, 0x0002063C),
     coreless("TF", 0x807A, 0x00020636),
-    coreless("CTRW", 0x807E, 0x000205AD),
+    &kCtrwBlock,
     coreless("ECHAR", 0x011D, 0x00020685),
     coreless("EAALM", 0x012A, 0x0002067E),
     coreless("ESPG", 0x0125, 0x0002068D),
@@ -77,8 +77,8 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("SMAO", 0x0131, 0x800209D0, FBIo), // 40
     coreless("SMDI", 0x012E, 0x80020970, FBIo),
     coreless("SMAI", 0x0130, 0x800209B0, FBIo),
-    coreless("ADT", 0x809C, 0x00020955),
-    coreless("DDT", 0x809D, 0x0002095B),
+    &kAdtBlock,
+    &kDdtBlock,
     &kEaiBlock,
     coreless("TBH", 0x014C, 0x80023400, Trd),
     {}, // 47, a customer's block
