@@ -26,8 +26,6 @@ public:
     virtual bool AttachTcpEndpointToSession(std::unique_ptr<CliSerEp>&) { return false; }
     /// The connection of the client's endpoint is lost. The client may destroy the endpoint here.
     virtual void ErrorToArpm(EPEndpoint&, std::int32_t /*reason*/) {}
-    virtual void SetStats(std::uint32_t /*odIndex*/) {}
-    virtual std::uint32_t GetStats() const { return 0; }
     virtual void ProcessDownward(Message) {}
     virtual void ProcessUpward(Message) {}
 

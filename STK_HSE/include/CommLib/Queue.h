@@ -51,6 +51,9 @@ public:
         return true;
     }
 
+    /// How many items wait.
+    std::size_t Count() const { return (_in + _ring.size() - _out) % _ring.size(); }
+
     /// Drops what waits.
     void Clear() {
         while (_out != _in)

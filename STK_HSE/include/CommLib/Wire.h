@@ -59,6 +59,10 @@ constexpr IpField Convert_IP4_To_IP6(std::uint32_t ipv4) {
     return {{}, ipv4};
 }
 
+constexpr bool isGroup(std::uint32_t ipv4) {
+    return ipv4 >> 28 == 0xE;
+}
+
 inline constexpr std::uint16_t ANNUNCIATION_PORT = 1089;
 inline constexpr std::uint16_t FMS_PORT = 1090;
 inline constexpr std::uint16_t SM_PORT = 1091;
@@ -194,14 +198,18 @@ struct Pdu {
     SMsgTrailer trailer;
 };
 
+inline void takeTrailer(ByteReader& in, Pdu& pdu) {
+    forEachField(pdu.trailer, pdu.header.options,
+                 [&]<typename Field>(Field& field) { field = in.take<Field>(); });
+}
+
 /// Takes the next message of a datagram. One whose length cannot be makes the reader not good.
 inline Pdu takePdu(ByteReader& in) {
     Pdu pdu{.header = in.take<SMsgHeader>()};
     // A length below that of header and trailer wraps, and no reader has so much.
     pdu.params =
         in.bytes(pdu.header.length - sizeof pdu.header - trailerLength(pdu.header.options));
-    forEachField(pdu.trailer, pdu.header.options,
-                 [&]<typename Field>(Field& field) { field = in.take<Field>(); });
+    takeTrailer(in, pdu);
     return pdu;
 }
 

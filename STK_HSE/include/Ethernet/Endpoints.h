@@ -31,12 +31,10 @@ public:
     virtual void ConnectToAnotherClient(Client& client) = 0;
 };
 
-/// What a session receives at a group, or at the module's own addresses, and a port.
+/// While it exists, a session receives at a group, or at the module's own addresses, and a port.
 class RcvEp {
 public:
     virtual ~RcvEp() = default;
-    virtual bool Subscribe() = 0; ///< it is subscribed when it is made
-    virtual void UnSubscribe() = 0;
 };
 
 /// What the host sends to the FMS port goes to the client while the endpoint exists, and to the FDA
