@@ -21,6 +21,11 @@ struct SDiagnosticMsgPar {
 };
 static_assert(sizeof(SDiagnosticMsgPar) == 44);
 
+struct DiagnosticAddresses {
+    IpField send;
+    IpField receive;
+};
+
 /// What Put Redundancy Information sets and Get Redundancy Information tells.
 struct SLanInformation {
     be32 version;               ///< counts the changes
@@ -29,10 +34,7 @@ struct SLanInformation {
     be16 reserved;
     be32 diagMsgInterval; ///< ms
     be32 agingTime;       ///< ms after which a silent device is forgotten
-    struct {
-        IpField send;
-        IpField receive;
-    } addresses[2]; ///< of the diagnostic messages, on A and on B
+    std::array<DiagnosticAddresses, 2> addresses; ///< on A and on B
 };
 static_assert(sizeof(SLanInformation) == 80);
 

@@ -8,7 +8,6 @@
 #include <CommLib/Trace.h>
 #include <HseOd/Smib.h>
 #include <Platform/Hardware.h>
-#include <Redund/PartnerCommands.h>
 #include <Redund/Redundancy.h>
 
 namespace hse {
@@ -43,6 +42,14 @@ redund::LanInformation forPartner(const SLanInformation& information) {
             std::bit_cast<decltype(redund::LanInformation::addresses)>(information.addresses)};
 }
 
+SLanInformation fromPartner(const redund::LanInformation& values) {
+    return {.maxSeqNumDiff = values.maxSeqNumDiff,
+            .flags = values.flags,
+            .diagMsgInterval = values.diagMsgInterval,
+            .agingTime = values.agingTime,
+            .addresses = std::bit_cast<decltype(SLanInformation::addresses)>(values.addresses)};
+}
+
 } // namespace
 
 SLanInformation CLre::information() {
@@ -52,7 +59,7 @@ SLanInformation CLre::information() {
     return {.maxSeqNumDiff = DEFAULT_DIFFERENCE,
             .diagMsgInterval = DEFAULT_INTERVAL,
             .agingTime = DEFAULT_AGING_TIME,
-            .addresses = {{group, group}, {group, group}}};
+            .addresses = {{{group, group}, {group, group}}}};
 }
 
 std::size_t CLre::statusWords() {
@@ -213,11 +220,12 @@ void CLre::partnerHasAnswered() {
         send(BuildRsp(std::move(_put), bytesOf(information())));
 }
 
-void CLre::Pr_LO_PutRedundancyInfoReq(const SLanInformation& information) {
-    if (!isUsable(information))
+void CLre::Pr_LO_PutRedundancyInfoReq(const redund::LanInformation& values) {
+    const SLanInformation wanted = fromPartner(values);
+    if (!isUsable(wanted))
         return RedundLocalLanPutInfResp(errors::INVALID_PDU.errorClass,
                                         errors::INVALID_PDU.additionalCode);
-    _smk.Ct_LO_SetPutInfoParams(information);
+    _smk.Ct_LO_SetPutInfoParams(wanted);
     restart();
     RedundLocalLanPutInfResp(0, 0);
 }

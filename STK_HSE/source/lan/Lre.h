@@ -9,6 +9,7 @@
 #include <CommLib/Queue.h>
 #include <CommLib/Timer.h>
 #include <Ethernet/Endpoints.h>
+#include <Redund/PartnerCommands.h>
 
 namespace hse {
 
@@ -32,7 +33,7 @@ public:
     void restart();
 
     /// Takes the partner's information, and answers the partner.
-    void Pr_LO_PutRedundancyInfoReq(const SLanInformation& information);
+    void Pr_LO_PutRedundancyInfoReq(const redund::LanInformation& values);
     /// The partner has the information of the last Put, or cannot get it.
     void partnerHasAnswered();
 

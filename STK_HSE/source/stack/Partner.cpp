@@ -1,0 +1,124 @@
+// The doors through which the hot-standby redundancy enters the stack.
+
+#include <HseSmk/Partner.h>
+
+#include "stack/Ean.h"
+#include <CommLib/Persistence.h>
+#include <CommLib/Trace.h>
+#include <HseNma/NmibImages.h>
+#include <HseOd/Smib.h>
+
+using namespace hse;
+
+namespace {
+
+/// Runs the action under the stack's lock, if the stack runs.
+template <typename Action>
+void inStack(Action action) {
+    const StackLock lock;
+    if (pEan && pEan->isRunning())
+        action(*pEan);
+}
+
+void tellSmk(SmkEventCode code, std::uint32_t result = 0, std::uint32_t reason = 0) {
+    inStack([=](CEan& stack) { stack.smk().Op_LO_DispatchSevice_In(code, result, reason); });
+}
+
+void answered(redund::PartnerCommand command, std::uint32_t result, std::uint32_t reason) {
+    switch (command) {
+    case redund::PartnerCommand::SetAssignment:
+        return tellSmk(SmkEventCode::RemoteSetAssignRsp, result, reason);
+    case redund::PartnerCommand::ClearAssignment:
+        return tellSmk(SmkEventCode::RemoteClearAssignRsp, result, reason);
+    case redund::PartnerCommand::SwitchOver:
+        return tellSmk(SmkEventCode::SwitchOverRsp, result, reason);
+    case redund::PartnerCommand::LanPut:
+        return inStack([](CEan& stack) { stack.lre().partnerHasAnswered(); });
+    }
+}
+
+/// The state counter is each module's own.
+void restoreSmkImages() {
+    sNonVolRedSmParams = sNonVolRedSmParamsBk;
+    sNonVolSmkAttribs.hse_repeatTime = sNonVolSmkAttribsBk.hse_repeatTime;
+    sNonVolSmkAttribs.dup_detection_state = sNonVolSmkAttribsBk.dup_detection_state;
+}
+
+void RestoreHseDatabaseAtStartUp() {
+    sNmCharacteristics = sNmCharacteristicsBk;
+    sNonVolListHeader = sNonVolListHeaderBk;
+    sNonVolSessions = sNonVolSessionsBk;
+    sNonVolVcrs = sNonVolVcrsBk;
+    restoreSmkImages();
+}
+
+bool RestoreHseDatabaseAtSteadyState() {
+    restoreSmkImages();
+    if (!_theNma || !_theNma->UpdateSecondaryDevice()) {
+        HSE_FAILURE(MODULE_STANDBY, "Invalid NMA Agent or invalid data was received.");
+        return false;
+    }
+    SetContextChanging();
+    return true;
+}
+
+} // namespace
+
+void hse::connectPartner() {
+    redund::connectStack(answered);
+}
+
+void RedundantDeviceIsSynchronizingInd() {
+    tellSmk(SmkEventCode::DeviceSynchStarting);
+}
+
+void RedundDeviceIsSynchronizedInd() {
+    tellSmk(SmkEventCode::DeviceSynchFinished);
+}
+
+void RestartHSEAnnunciation() {
+    inStack([](CEan& stack) { stack.smk().announce(); });
+}
+
+void RedundLocalSetAssignInfoReq(const redund::Assignment& assignment) {
+    inStack([&](CEan& stack) {
+        const SSetAssignReqMsgPar params{.deviceId = sDeviceIdentification.deviceId,
+                                         .pdTag = assignment.pdTag,
+                                         .redundancyState = RED_NOT_USED,
+                                         .lanRedundancyPort = assignment.lanRedundancyPort,
+                                         .repeatTime = assignment.repeatTime,
+                                         .deviceIndex = assignment.deviceIndex,
+                                         .maxDeviceIndex = assignment.maxDeviceIndex,
+                                         .operationalAddress = aulOperationIpAddress,
+                                         .duplicateState = assignment.duplicateState};
+        stack.smk().submitLocal(SM_SET_ASSIGNMENT_INFO, bytesOf(params));
+    });
+}
+
+void RedundLocalClearAssignInfoReq() {
+    inStack([](CEan& stack) {
+        const SClearAssignReqMsgPar params{sDeviceIdentification.deviceId,
+                                           sDeviceIdentification.pdTag};
+        stack.smk().submitLocal(SM_CLEAR_ASSIGNMENT_INFO, bytesOf(params));
+    });
+}
+
+void RedundLocalLanPutInfReq(const redund::LanInformation& information) {
+    inStack([&](CEan& stack) { stack.lre().Pr_LO_PutRedundancyInfoReq(information); });
+}
+
+std::uint8_t RestoreHseDatabaseIntoSecondaryDevice(std::uint8_t startUp) {
+    constexpr std::uint8_t DONE = 255;
+    const StackLock lock;
+    switch (startUp) {
+    case RESTORE_AT_START_UP:
+        RestoreHseDatabaseAtStartUp();
+        return DONE;
+    case RESTORE_AT_STEADY_STATE:
+        return RestoreHseDatabaseAtSteadyState() ? DONE : 0;
+    default:
+        HSE_FAILURE(MODULE_STANDBY, "RestoreHseDatabaseIntoSecondaryDevice: Contract violation: "
+                                    "invalid 'startUp' was received.");
+        return 0;
+    }
+}
