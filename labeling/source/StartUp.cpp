@@ -12,6 +12,7 @@
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
 #include <APShell/Shell.h>
+#include <CommLib/Stack.h>
 #include <Platform/Console.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
@@ -105,7 +106,7 @@ void platformStart(bool pushButtonHeld) {
 namespace {
 
 void CriticalInit() {
-    // Next: the HSE stack's object and its stored configuration.
+    RecoveryHsePersistency();
 }
 
 void NonCriticalInit() {
@@ -138,14 +139,14 @@ void NonCriticalInit() {
         {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
         RedWaitSynchronismComplete();
-    // Next: the HSE stack.
+    InitHseStack();
     RedSignalizeEndOfInitHseStack();
 }
 
 } // namespace
 
 void FatherTask(std::uintptr_t, std::uintptr_t) {
-    // Next: the threads that save the HSE configuration.
+    SoftAssertion(InitializePersistencyResources());
     CriticalInit();
     NonCriticalInit();
     registerProductCommands();

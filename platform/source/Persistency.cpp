@@ -13,12 +13,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
 constexpr std::uint32_t FILE_SIZE = 20480;
-constexpr std::uint32_t SAVE_DELAY_MS = 30000;
-constexpr std::uint32_t PERIODIC_SAVE = 2;
+constexpr std::uint32_t SAVE_DELAY_MS = 500;
 
 struct Copy {
     le32 sequence; ///< the higher one is newer; 0: void
@@ -50,7 +50,8 @@ struct Stream {
 
 Stream reading;
 Stream writing;
-void (*saveFunction)(std::uint32_t reason) = nullptr;
+PersistencySave saver{};
+bool saveScheduled = false;
 
 /// The file as it was last written, or null when it does not exist.
 Copy* newestCopy() {
@@ -62,8 +63,9 @@ Copy* newestCopy() {
 }
 
 void save(std::uintptr_t) {
-    if (saveFunction)
-        saveFunction(PERIODIC_SAVE);
+    saveScheduled = false;
+    if (saver.soon)
+        saver.soon();
 }
 
 } // namespace
@@ -125,9 +127,15 @@ int TerminateRead() {
 
 void HsePersistencyContextChanging() {
     static kernel::Timer timer(save, 0);
-    timer.start(SAVE_DELAY_MS, 0);
+    if (!std::exchange(saveScheduled, true))
+        timer.start(SAVE_DELAY_MS, 0);
 }
 
-void setPersistencySave(void (*function)(std::uint32_t reason)) {
-    saveFunction = function;
+void savePersistencyNow() {
+    if (saver.now)
+        saver.now();
+}
+
+void setPersistencySave(const PersistencySave& save) {
+    saver = save;
 }

@@ -3,12 +3,14 @@
 #include <Platform/Hardware.h>
 
 #include "CodePosition.h"
+#include <Platform/Persistency.h>
 #include <Platform/Traceback.h>
 #include <bsp/Guard.h>
 #include <bsp/Reset.h>
 
 void HrdwShutdownNow() {
     LogTracebackEvent(TRACEBACK_RESET_REQUEST, GetCurPC(), HrdwGetThreadID(), "RST REQ", 0);
+    savePersistencyNow();
     bsp::resetModule();
 }
 
@@ -23,6 +25,7 @@ void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
     if (bsp::isStarting())
         bsp::endForMistake("Fatal error %d at position 0x%08X (%s, line %u)", code, pc,
                            baseName(file), line);
+    savePersistencyNow();
     bsp::resetModule();
 }
 

@@ -3,6 +3,7 @@
 
 #include <Platform/Hardware.h>
 
+#include <Platform/Persistency.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
 #include <bsp/Clock.h>
@@ -44,6 +45,7 @@ void checkWatchedThreads() {
         const bsp::ThreadProgress thread = bsp::threadProgress(watched.number);
         if (thread.exists && isHung(watched, thread)) {
             LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
+            savePersistencyNow();
             bsp::resetModule();
         }
     }

@@ -45,16 +45,13 @@ TEST(Persistency, AnUnfinishedOrTooLongWriteLeavesTheFile) {
     EXPECT_EQ(TerminateWrite(), 0) << "nothing is open";
 }
 
-TEST(Persistency, SavesOnce30SecondsAfterTheLastChange) {
-    setPersistencySave([](std::uint32_t reason) { saves += reason == 2 ? 1 : 100; });
-    for (int change = 0; change < 5; ++change) {
+TEST(Persistency, FurtherChangesDoNotPutTheSaveOff) {
+    setPersistencySave({.soon = [] { ++saves; }});
+    for (int change = 0; change < 4; ++change) {
+        EXPECT_EQ(saves, 0);
         HsePersistencyContextChanging();
-        kernel::sleep(20000);
+        kernel::sleep(150);
     }
-    EXPECT_EQ(saves, 0);
-    kernel::sleep(9990);
-    EXPECT_EQ(saves, 0);
-    kernel::sleep(20);
     EXPECT_EQ(saves, 1);
     kernel::sleep(100000);
     EXPECT_EQ(saves, 1);

@@ -1,9 +1,9 @@
 // The HSE stack makes the module a fieldbus device: hosts find it, give it its tag, open sessions
 // to its dictionaries, and other devices exchange values with it.
 //
-// From below: messages, queues and timers (CommLib), endpoints and LAN redundancy (Ethernet), system
-// management (HseSmk), sessions and VCRs (HseNma), the object server (HseOd). The function block
-// shell stands above it, and the redundancy beside it.
+// From below: messages, queues and timers (CommLib), endpoints and LAN redundancy (Ethernet),
+// system management (HseSmk), sessions and VCRs (HseNma), the object server (HseOd). The function
+// block shell stands above it, and the redundancy beside it.
 //
 // Threads: "EpRcv" receives from all sockets; an "MQueue" for each layer and a "PMQueue" for each
 // session work off their queues; "ShotQu" and "ExpTsk" serve the timers; "NmaCmd" runs deferred

@@ -32,8 +32,8 @@ struct SLanInformation {
     std::uint8_t maxSeqNumDiff; ///< by so many diagnostic messages a way may lag
     std::uint8_t flags;         ///< only kept
     be16 reserved;
-    be32 diagMsgInterval; ///< ms
-    be32 agingTime;       ///< ms after which a silent device is forgotten
+    be32 diagMsgInterval;                         ///< ms
+    be32 agingTime;                               ///< ms after which a silent device is forgotten
     std::array<DiagnosticAddresses, 2> addresses; ///< on A and on B
 };
 static_assert(sizeof(SLanInformation) == 80);

@@ -1,5 +1,5 @@
-// What the hot-standby redundancy tells the stack. From any thread; nothing happens before the stack
-// runs. Its answers to the stack's own requests come through <Redund/PartnerCommands.h>.
+// What the hot-standby redundancy tells the stack. From any thread; nothing happens before the
+// stack runs. Its answers to the stack's own requests come through <Redund/PartnerCommands.h>.
 #pragma once
 
 #include <Redund/PartnerCommands.h>

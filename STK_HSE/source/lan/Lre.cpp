@@ -138,7 +138,8 @@ void CLre::sendDiagnostics() {
                                   .duplicateState = sNonVolSmkAttribs.dup_detection_state,
                                   .statusWords = static_cast<std::uint16_t>(statusWords())});
         _status.putFaults(out, statusWords());
-        Message message = BuildMessage(LAN_DIAGNOSTIC_MESSAGE, out.written(), 0, WITH_MESSAGE_NUMBER);
+        Message message =
+            BuildMessage(LAN_DIAGNOSTIC_MESSAGE, out.written(), 0, WITH_MESSAGE_NUMBER);
         if (!message || HrdwGetEthernetPortLinkStatus(interface) != 0)
             continue;
         message->trailer.messageNumber = _messageNumber;

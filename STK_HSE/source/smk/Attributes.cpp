@@ -66,7 +66,8 @@ void applyLocalTime(const SyncAndScheduling& sync) {
 SDevAnnunMsgPar Smk::CopyAnnunPar() const {
     return {
         .stateCode = smkStateCode,
-        .deviceType = static_cast<std::uint8_t>(DEVICE_TYPE_PREFIX | sDeviceIdentification.deviceType),
+        .deviceType =
+            static_cast<std::uint8_t>(DEVICE_TYPE_PREFIX | sDeviceIdentification.deviceType),
         .redundancyState = RedundGetDeviceRedundancyState(),
         .duplicateState = sNonVolSmkAttribs.dup_detection_state,
         .deviceIndex = sDeviceIdentification.deviceIndex,
@@ -84,7 +85,8 @@ SDevAnnunMsgPar Smk::CopyAnnunPar() const {
 }
 
 void Smk::Pr_SM_DeviceAnnunciationReq() {
-    Message message = BuildMessage(SM_DEVICE_ANNUNCIATION, bytesOf(CopyAnnunPar()), SMK_FDA_ADDRESS);
+    Message message =
+        BuildMessage(SM_DEVICE_ANNUNCIATION, bytesOf(CopyAnnunPar()), SMK_FDA_ADDRESS);
     if (!message)
         return;
     trace(Log::SmServices, "HSE SMK sending ANNUNCIATION ...");
@@ -127,7 +129,8 @@ void Smk::Ct_LO_SetRedParams(std::uint16_t port, std::uint16_t deviceIndex, std:
 void Smk::Ct_LO_SetPutInfoParams(const SLanInformation& information) {
     trace(Log::Progress,
           "Smk::Ct_LO_SetPutInfoParams: agingTime=%u - diagMsgInterval=%u - maxSeqNumDiff=%d",
-          information.agingTime.get(), information.diagMsgInterval.get(), information.maxSeqNumDiff);
+          information.agingTime.get(), information.diagMsgInterval.get(),
+          information.maxSeqNumDiff);
     SLanInformation& held = sNonVolRedSmParams.information;
     change(held.maxSeqNumDiff, information.maxSeqNumDiff, held.version);
     change(held.flags, information.flags, held.version);
@@ -212,7 +215,8 @@ void Smk::InitConfig() {
 bool Smk::GetConfig() {
     const auto head = readRecord<decltype(RECORD_HEAD)>();
     const auto attributes = readRecord<SmkAttribs>();
-    if (!head || !std::equal(head->begin(), head->begin() + 4, RECORD_HEAD.begin()) || !attributes) {
+    if (!head || !std::equal(head->begin(), head->begin() + 4, RECORD_HEAD.begin()) ||
+        !attributes) {
         trace(Log::Progress, " Smk::GetConfig calling Smk::InitConfig ");
         InitConfig();
         return false;

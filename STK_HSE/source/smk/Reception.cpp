@@ -85,14 +85,15 @@ void Smk::CbRcvMsg(Message message) {
         message->header.fdaAddress = SMK_FDA_ADDRESS; // from which the reply comes
     }
 
-    const auto service = std::ranges::find(SERVICES, SmkEventCode{header.serviceId()},
-                                           &SmService::event);
+    const auto service =
+        std::ranges::find(SERVICES, SmkEventCode{header.serviceId()}, &SmService::event);
     if (service == std::end(SERVICES)) {
         trace(Log::SmServices, "SMKP: Inconsistency detected: invalid SM internal service code.");
         return Pr_SM_CommonErrorRsp(std::move(message), SM_INVALID, BAD_SERVICE);
     }
     if (service->word != header.service)
-        return trace(Log::SmServices, "Smk::AcDispatchService:Unknown SM service. Message discarded");
+        return trace(Log::SmServices,
+                     "Smk::AcDispatchService:Unknown SM service. Message discarded");
     if (service->length && *service->length != message->params().size()) {
         if (service->word == SM_IDENTIFY)
             trace(Log::SmServices,
@@ -204,7 +205,8 @@ void Smk::Pr_SM_FindTagReplyRsp(Message query, SFindTagReplyMsgPar head, Bytes s
 /// Asks who else has the device's tag.
 void Smk::Pr_SM_FindTagQueryReq() {
     const SFindTagQueryMsgPar params{.queryType = PD_TAG_QUERY, .tag = sDeviceIdentification.pdTag};
-    Message query = BuildMessage(SM_FIND_TAG_QUERY, bytesOf(params), SMK_FDA_ADDRESS, WITH_INVOKE_ID);
+    Message query =
+        BuildMessage(SM_FIND_TAG_QUERY, bytesOf(params), SMK_FDA_ADDRESS, WITH_INVOKE_ID);
     if (!query)
         return;
     query->trailer.invokeId = OWN_QUERY_ID;
@@ -239,8 +241,9 @@ void Smk::Pr_SM_CommonErrorRsp(Message request, SmError error, SmAdditionalCode 
     if (!request->header.isConfirmedRequest())
         return;
     trace(Log::SmServices, "Smkp: Common Error Rsp --> SM port.");
-    Op_LO_DispatchService_Out(BuildError(
-        std::move(request), {error.errorClass, error.errorCode, additional, descriptionOf(additional)}));
+    Op_LO_DispatchService_Out(
+        BuildError(std::move(request),
+                   {error.errorClass, error.errorCode, additional, descriptionOf(additional)}));
 }
 
 void Smk::Op_LO_DispatchService_Out(Message message) {
@@ -249,7 +252,8 @@ void Smk::Op_LO_DispatchService_Out(Message message) {
     const auto error = message->header.type() == MessageType::Error
                            ? *message->getParams<SCommonError>()
                            : SCommonError{};
-    const bool set = withType(message->header.service, MessageType::Request) == SM_SET_ASSIGNMENT_INFO;
+    const bool set =
+        withType(message->header.service, MessageType::Request) == SM_SET_ASSIGNMENT_INFO;
     (set ? RedundLocalSetAssignmentInfResp
          : RedundLocalClearAssignmentInfResp)(error.errorClass, error.additionalCode);
 }

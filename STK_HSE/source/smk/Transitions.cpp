@@ -83,9 +83,9 @@ void Smk::handle(SmkEvent event) {
 }
 
 void Smk::ChangeState(SmkState state) {
-    if (smkState() == SmkState::NoTag && (in(state) & TAGGED))
+    if (smkState() == SmkState::NoTag && (in(state)&TAGGED))
         ++sNonVolSmkAttribs.stateCounter;
-    if (in(state) & UNSYNCH)
+    if (in(state)&UNSYNCH)
         _repeatTimer.stop();
     smkStateCode = static_cast<std::uint8_t>(state) | (smkStateCode & TIME_SYNCHRONISED);
     trace(Log::Progress, "Smk::ChangeState: state %d.", static_cast<int>(state));
@@ -190,7 +190,8 @@ void Smk::forward(Message request, SmkState waitingState) {
     else
         RedundRemoteSetAssignInfoReq({wanted->lanRedundancyPort, wanted->repeatTime,
                                       wanted->deviceIndex, sNonVolRedSmParams.deviceIndex,
-                                      wanted->maxDeviceIndex, wanted->duplicateState, wanted->pdTag});
+                                      wanted->maxDeviceIndex, wanted->duplicateState,
+                                      wanted->pdTag});
 }
 
 void Smk::EvPartnerRsp(SmkEvent& event) {

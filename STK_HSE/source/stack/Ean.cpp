@@ -57,7 +57,8 @@ bool CEan::start() {
     if (passes(_fdaAgent.InitializeResources(), "FDA Agent ERROR: Could not open the FMS port!"))
         trace(Log::Progress, "pFdaAgent->InitializeResources PASSED.");
     if (!passes(_smk.Ct_LO_InitializeResources(), "Smk Error. Could not Initialize Resources!") ||
-        !passes(_nmaAgent.InitializeResources(), "NMA Agent ERROR: Could not create NMA resources!"))
+        !passes(_nmaAgent.InitializeResources(),
+                "NMA Agent ERROR: Could not create NMA resources!"))
         return false;
     trace(Log::Progress, "pNmaAgent->InitializeResources PASSED.");
     if (passes(_sntpClient.InitializeResources(),

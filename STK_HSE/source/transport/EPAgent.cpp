@@ -18,8 +18,9 @@ namespace {
 
 Service smService({.name = "HSE management", .type = Socket::Datagram, .port = SM_PORT});
 Service fmsService({.name = "HSE sessions", .type = Socket::Datagram, .port = FMS_PORT});
-Service lanService(
-    {.name = "HSE LAN redundancy", .type = Socket::Datagram, .port = LAN_REDUNDANCY_PORT});
+Service lanService({.name = "HSE LAN redundancy",
+                    .type = Socket::Datagram,
+                    .port = LAN_REDUNDANCY_PORT});
 
 /// By AutoEp.
 constexpr std::array SERVICES{&smService, &fmsService, &lanService};
@@ -159,11 +160,10 @@ std::unique_ptr<CliSerEp> CreateCliSerEp(Peer host, Interface interface, Client&
 std::unique_ptr<RcvEp> CreateRcvEp(Peer address, Client& client) {
     auto endpoint = std::make_unique<PortRcvEp>();
     const auto hear = [&](auto port) { return endpoint->hear(port, {.client = &client}); };
-    const bool opened =
-        !isGroup(address.ip)
-            ? hear(UdpPort::own(address.port))
-            : hear(UdpPort::inGroup(address, ITF_A)) &&
-                  (_theEPAgent->interfacesShareALink() || hear(UdpPort::inGroup(address, ITF_B)));
+    const bool opened = !isGroup(address.ip) ? hear(UdpPort::own(address.port))
+                                             : hear(UdpPort::inGroup(address, ITF_A)) &&
+                                                   (_theEPAgent->interfacesShareALink() ||
+                                                    hear(UdpPort::inGroup(address, ITF_B)));
     return opened ? std::move(endpoint) : nullptr;
 }
 

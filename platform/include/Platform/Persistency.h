@@ -11,7 +11,14 @@ int InitiateRead();                                                 ///< 1 when 
 std::uint32_t ReadSegment(void* buffer, std::uint32_t length);      ///< bytes read
 int TerminateRead();
 
-/// Schedules `save` 30 s after the last call.
+/// How the owner of the file's contents saves them.
+struct PersistencySave {
+    void (*soon)(); ///< from a timer: wakes the thread that does it
+    void (*now)();  ///< before a reset: does it without waiting, if anything has changed
+};
+void setPersistencySave(const PersistencySave& save);
+
+/// Schedules a save half a second from now, unless one is scheduled already.
 void HsePersistencyContextChanging();
-/// The function that HsePersistencyContextChanging runs, with reason 2.
-void setPersistencySave(void (*save)(std::uint32_t reason));
+/// For the last moment before a reset.
+void savePersistencyNow();
