@@ -1,7 +1,7 @@
 """Starts the real program and talks to it as its peers do.
 
-Every module gets a state directory and two loopback addresses of its own, so that any number of
-tests can run side by side on the standard ports.
+Every module gets a state directory, two loopback addresses and a group of its own, so that any number
+of tests can run side by side on the standard ports.
 """
 
 import os
@@ -46,6 +46,7 @@ class Module:
             "state": self.state,
             "interface_a": self.address,
             "interface_b": address_b,
+            "hse_group": "239" + self.address.removeprefix("127"),
             "login_user": USER,
             "login_password": PASSWORD,
         } | settings
