@@ -9,6 +9,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <SoftAssertions.h>
+#include <bsp/Clock.h>
 #include <bsp/Guard.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
@@ -125,6 +126,22 @@ TEST(Promises, ASoftAssertionWorksAnywhereAndSwitchesNoThread) {
 TEST(Promises, AnUnexpectedSoftAssertionFailsItsTest) {
     EXPECT_NONFATAL_FAILURE(SoftAssertion(1 + 1 == 3), "1 + 1 == 3");
     EXPECT_NONFATAL_FAILURE(ExpectedSoftAssertions(1), "did not fail");
+}
+
+TEST(PromisesDeathTest, AThreadThatKeepsTheProcessorForSecondsIsNamed) {
+    const auto keepProcessor = [](std::uintptr_t, std::uintptr_t) {
+        while (tracebackCount(TRACEBACK_PROCESSOR_KEPT) == 0) // or the watchdog resets
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        std::fputs(GetTraceBack(0).file, stderr);
+        std::_Exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(
+        {
+            bsp::setTimeMode(bsp::TimeMode::Real);
+            HrdwStartWatchDog();
+            RTOS_CreateThread(keepProcessor, 0, 0, "Slow host call", 5000, 0, 8, true, true);
+        },
+        testing::ExitedWithCode(EXIT_SUCCESS), "Slow host call");
 }
 
 TEST(Promises, AFailedWaitOfNoTimeLetsHigherThreadsRun) {

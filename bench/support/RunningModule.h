@@ -1,0 +1,30 @@
+// The whole module in a benchmark's process, in real time, and how late its blocks start under a
+// load. Every service is held to one figure: the 99th percentile of that lateness stays within
+// twice that of a plain host thread with the same deadlines, plus 200 us.
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <string>
+
+class RunningModule {
+public:
+    /// One step of a host. It is repeated in a thread of its own, outside the processor.
+    using Load = std::function<void()>;
+
+    /// Starts a new module at loopback addresses of its own, with a macrocycle of 10 ms. The
+    /// calling thread stays outside the processor.
+    RunningModule();
+    /// Ends the program, whose threads go on until then.
+    [[noreturn]] void finish() const;
+
+    /// Prints one line: the lateness of the first block of each macrocycle, beside the plain
+    /// thread.
+    void reportLateness(const char* what, std::initializer_list<Load> loads) const;
+
+    /// Logs in at the console twice a second.
+    Load logins() const;
+
+    const std::string address; ///< of interface A
+    std::string directory = "/tmp/qkrm-bench-XXXXXX";
+};
