@@ -37,9 +37,7 @@ constexpr LevelChoice LEVELS[] = {
     {"3", LOG_EXCEPTION, "ApShell exception log level enabled!"},
 };
 
-int ApsCustCallback(int connection, int, char* const* arguments) {
-    if (arguments[0] != std::string_view("apsloglvl"))
-        return 0;
+bool setLogLevel(int connection, char* const* arguments) {
     const char* argument = arguments[1];
     DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], argument);
     const char* reply = "Invalid ApShell log level!";
@@ -50,7 +48,13 @@ int ApsCustCallback(int connection, int, char* const* arguments) {
         reply = choice.reply;
     }
     DbgAddReply(connection, "%s", reply);
-    return 1;
+    return true;
+}
+
+constexpr ConsoleCommand COMMANDS[] = {{"apsloglvl", "0..3", "", setLogLevel}};
+
+int ApsCustCallback(int connection, int, char* const* arguments) {
+    return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
 int ApsHelpCallback(int connection, int, char* const*) {

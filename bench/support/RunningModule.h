@@ -19,7 +19,7 @@ public:
     [[noreturn]] void finish() const;
 
     /// Prints one line: the lateness of the first block of each macrocycle, beside the plain
-    /// thread.
+    /// thread. One that is a whole macrocycle late shows as missing.
     void reportLateness(const char* what, std::initializer_list<Load> loads) const;
 
     /// Logs in at the console twice a second.

@@ -119,21 +119,9 @@ int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface) {
            copyOut(address, eepromRecord().interfaces[interface].ipAddress, 4);
 }
 
-int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface) {
-    return interface < INTERFACES && change([&](EepromParams& record) {
-               std::memcpy(record.interfaces[interface].ipAddress, address, 4);
-           });
-}
-
 int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
     return interface < INTERFACES &&
            copyOut(mask, eepromRecord().interfaces[interface].subnetMask, 4);
-}
-
-int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface) {
-    return interface < INTERFACES && change([&](EepromParams& record) {
-               std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
-           });
 }
 
 int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface) {

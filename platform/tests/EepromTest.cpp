@@ -77,10 +77,13 @@ TEST(Eeprom, KeepsTheNetworkSetUp) {
     EXPECT_EQ(ipAddress(0), (std::array<std::uint8_t, 4>{192, 168, 164, 100}));
     EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{192, 168, 165, 100}));
     std::uint8_t address[] = {10, 0, 0, 5};
-    EXPECT_EQ(HrdwSetIpAddress(address, 1), 1);
+    std::uint8_t mask[] = {255, 0, 0, 0};
+    EXPECT_EQ(HrdwSetNetwork(address, mask, 1), 1);
+    HrdwGetSubnetMask(address, 1);
+    EXPECT_EQ(std::to_array(address), std::to_array(mask));
     EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{10, 0, 0, 5}));
     EXPECT_EQ(HrdwGetIpAddress(address, 2), 0) << "there are two interfaces";
-    EXPECT_EQ(HrdwSetIpAddress(address, 2), 0);
+    EXPECT_EQ(HrdwSetNetwork(address, mask, 2), 0);
 
     HrdwSetSerialNumber(0x12345);
     std::uint8_t macA[6], macB[6];

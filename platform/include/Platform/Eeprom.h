@@ -50,10 +50,8 @@ enum class EepromState {
 EepromState eepromState();
 
 int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
-int HrdwSetIpAddress(const std::uint8_t* address, std::uint32_t interface);
 int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
-int HrdwSetSubnetMask(const std::uint8_t* mask, std::uint32_t interface);
-/// Sets both in one change of the record.
+/// Sets both in one change of the record: no power loss leaves an address with another's mask.
 int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
 int HrdwGetDefaultGateway(std::uint8_t* address);
 int HrdwSetDefaultGateway(const std::uint8_t* address);
