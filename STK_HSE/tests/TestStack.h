@@ -6,6 +6,7 @@
 
 #include <CommLib/Message.h>
 #include <CommLib/Stack.h>
+#include <HseNma/NmibImages.h>
 #include <HseOd/Smib.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
@@ -167,9 +168,10 @@ protected:
     }
 
     /// As the module's start does it. Answers whether it found a stored configuration.
-    static bool start() {
+    static bool start(bool fmsOverTcp = false) {
         InitializePersistencyResources();
         const bool stored = RecoveryHsePersistency();
+        sNmCharacteristics.fmsOverTcp = fmsOverTcp;
         RedundancyFirstStartUp();
         InitHseStack();
         RTOS_Sleep(1);
