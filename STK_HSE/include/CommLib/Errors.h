@@ -38,8 +38,6 @@ inline constexpr ErrorDescription ERROR_DESCRIPTIONS[] = {
     {4, 11, "BldTrans sesTran"},
     {4, 13, "PMQ Attach faild"},
     {4, 14, "Obj not created."},
-    {4, 15, "Msg Unavailable."},
-    {4, 16, "Abort not built."},
     {5, 2,  "Wrong length."},
     {5, 3,  "Wrong version."},
     {5, 4,  "Msg too long."},
@@ -51,7 +49,6 @@ inline constexpr ErrorDescription ERROR_DESCRIPTIONS[] = {
     {5, 14, "Bad connect opt."},
     {5, 15, "Subindex zeroed."},
     {5, 16, "Contract violat."},
-    {5, 17, "Internal error."},
     {6, 1,  "Update refused."},
     {6, 2,  "Unexpected oper."},
     {6, 3,  "PD Tag: no match"},
@@ -91,8 +88,6 @@ inline constexpr SCommonError ENDPOINT_NOT_CREATED = FillCommonError(4, 4, 14);
 inline constexpr SCommonError CLOSING_SESSION = FillCommonError(5, 1, 10);
 inline constexpr SCommonError UNEXPECTED_PROTOCOL = FillCommonError(5, 9, 6);
 inline constexpr SCommonError OPTIONS_MISMATCH = FillCommonError(5, 8, 13);
-inline constexpr SCommonError NO_GENERIC_VCR = FillCommonError(6, 1, 2);
-inline constexpr SCommonError VCR_NOT_PROTECTED = FillCommonError(5, 10, 17);
 inline constexpr SCommonError UNKNOWN_VCR = FillCommonError(6, 7, 2);
 inline constexpr SCommonError VCR_UNREACHABLE = FillCommonError(6, 7, 5);
 inline constexpr SCommonError MAX_OUTSTANDING = FillCommonError(4, 2, 9);
@@ -107,7 +102,6 @@ inline constexpr SCommonError UNKNOWN_VFD = FillCommonError(6, 7, 6);
 inline constexpr SCommonError NO_FREE_VCR = FillCommonError(7, 2, 2);
 inline constexpr SCommonError VCR_TAG_MISMATCH = FillCommonError(6, 5, 3);
 inline constexpr SCommonError UNSUPPORTED_FDA_SERVICE = FillCommonError(5, 1, 5);
-inline constexpr SCommonError PROTOCOL_NOT_PERMITTED = FillCommonError(5, 1, 6);
 inline constexpr SCommonError UPDATE_REFUSED = FillCommonError(6, 3, 1);
 
 // The object server.

@@ -43,7 +43,6 @@ public:
     Peer peer;                      ///< who sent it, or where it goes
     Interface interface = ITF_NONE; ///< where it came in, and where its answer leaves
     EPEndpoint* endpoint = nullptr; ///< the automatic endpoint that received it, if it was one
-    Client* carrier = nullptr;      ///< the session or VCR that hands it on, during that call only
     Direction direction = Direction::Down;
     Transaction transaction;
 

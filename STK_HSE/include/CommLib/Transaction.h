@@ -10,12 +10,8 @@
 namespace hse {
 
 struct xaction_to_wrapper {
-    std::uint32_t key = 0; ///< under which its holder keeps it
     std::uint32_t sessionOdIndex = 0;
     std::uint32_t vcrOdIndex = 0;
-    std::uint16_t service = 0; ///< of the request
-    bool longForm = false;     ///< of a Get OD
-    SMsgTrailer trailer;       ///< of the request
 };
 
 using Transaction = Pooled<xaction_to_wrapper>;

@@ -150,8 +150,8 @@ NmibRefusal HseNmibAccess(std::uint32_t odIndex, std::uint32_t subindex, Bytes v
 
 // --- for the object server and the shell ---------------------------------------------------------
 
-/// Sends the answer to the request whose transaction it carries; header options, FDA address and
-/// trailer are filled in on the way. False when the host's VCR has gone meanwhile.
+/// Sends a request that has become its answer back the way that its transaction names. False when
+/// the host's VCR has gone meanwhile.
 bool SendRspOnServerCommunicationPath(Message response);
 /// Hands a publication or a notification to a configured VCR; false when there is no such entry.
 bool SendMsgToNmibObject(Message message, std::uint32_t vcrOdIndex);

@@ -111,8 +111,6 @@ CServerSession::Refusal CServerSession::BuildTransaction(CMessage& request) cons
         ++numOfErrorsOnGettingFmsTransactions;
         return errors::NO_TRANSACTION;
     }
-    request.transaction->service = request.header.service;
-    request.transaction->trailer = request.trailer;
     return {};
 }
 
@@ -130,8 +128,6 @@ void CServerSession::ConveyUpward(Message message) {
               "CServerSession::ConveyUpward: Session %u sent Abort for FDA Address 0x%08X.",
               odIndex, message->header.fdaAddress.get());
     message->header.options = _entry.options;
-    if (message->transaction)
-        message->trailer = message->transaction->trailer;
     _endpoint->Send(std::move(message));
 }
 

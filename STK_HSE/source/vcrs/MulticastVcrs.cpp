@@ -45,8 +45,8 @@ void CHseMulticastVcr::CheckDataOdIndex(const CMessage& message) {
 void CHseH1ReportSinkVcr::ConveyUpward(Message message) {
     CFdaSession* const session = nmibLists().configuredSessions.getEntry(_entry.RelatedSession);
     if (!isOpen() || message->transaction || !session)
-        return trace(Log::SendingCheck, "HSE VCR %u::ConveyUpward: invalid msg. Please check me.",
-                     odIndex);
+        return trace(Log::SendingCheck, "%s::ConveyUpward: invalid msg. Please check me.",
+                     className());
     address(*message);
     session->ConveyUpward(std::move(message));
 }

@@ -39,6 +39,7 @@ public:
     void ConveyUpward(Message message) override;
 
 private:
+    virtual const char* className() const { return "CHseH1ReportSinkVcr"; } ///< for the log
     /// Gives the message the header of the kind.
     virtual void address(CMessage&) {}
 };
@@ -52,6 +53,7 @@ protected:
     void address(CMessage& message) override;
 
 private:
+    const char* className() const override { return "CHseLocRepSrcH1SubVcr"; }
     bool isConfigured() const override;
 };
 
@@ -60,6 +62,7 @@ public:
     using CHseLocRepSrcH1SubVcr::CHseLocRepSrcH1SubVcr;
 
 private:
+    const char* className() const override { return "CHseLocalPublisherVcr"; }
     void address(CMessage& message) override;
 };
 

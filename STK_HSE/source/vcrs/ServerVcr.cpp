@@ -12,7 +12,8 @@ namespace {
 constexpr std::array<be16, 2> INITIATE_ANSWER{1, 0x5356};
 constexpr std::array IDENTIFY_ANSWER{VENDOR_NAME, padded<32>(MODEL_NAME), padded<32>(VFD_REVISION)};
 
-/// What a host sees of every abort, beside the detail.
+/// The identifier of an abort, in the log and as the host sees it.
+constexpr int INTERNAL_ABORT = 86;
 constexpr std::uint8_t ABORTED_BY_DEVICE = 1;
 
 struct AbortDetail {
@@ -88,7 +89,6 @@ void CHseLocalServerVcr::dispatch(Message request) {
         trace(Log::Errors, "LOCAL SERVER HSE VCR: Service not supported yet.");
         return ConveyUpward(BuildError(std::move(request), errors::UNSUPPORTED_SERVICE));
     }
-    request->carrier = this;
     request->transaction->vcrOdIndex = odIndex;
     COd::Request(std::move(request), _entry.VcrUserId);
 }
@@ -114,8 +114,9 @@ void CHseLocalServerVcr::CleanUp() {
 
 void CHseLocalServerVcr::Abort(AbortReason reason) {
     trace(Log::Aborts,
-          "CHseServerVcr::Abort: HSE VCR %u aborting due to internal request (Reason %d).", odIndex,
-          static_cast<int>(reason));
+          "CHseServerVcr::Abort: HSE VCR %u aborting due to internal request (Identifier %d, "
+          "Reason %d).",
+          odIndex, INTERNAL_ABORT, static_cast<int>(reason));
     CleanUp();
     const auto* detail = std::ranges::find(aosAbortDetails, reason, &AbortDetail::reason);
     const SAbortReq params{.detail = padded<16>(detail->text), .identifier = ABORTED_BY_DEVICE};

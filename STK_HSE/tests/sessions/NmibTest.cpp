@@ -193,7 +193,8 @@ TEST_F(NmibTest, TheStoredRecordsHaveTheirPlacesAndABadOneIsNoticed) {
     };
     EXPECT_EQ(at(0, 16), "4E4D4348000002580000000000000000");
     EXPECT_EQ(at(64, 36), "5345534C000002BC0000000000000000" + header(700));
-    EXPECT_EQ(at(100, 108), "53455320000002BD0000000000000000" + digits(bytesOf(sNonVolSessions[0])));
+    EXPECT_EQ(at(100, 108),
+              "53455320000002BD0000000000000000" + digits(bytesOf(sNonVolSessions[0])));
     EXPECT_EQ(at(6904, 8), "5643524C00000514");
     EXPECT_EQ(at(18'460, 8), "56435220000005D5");
 

@@ -125,7 +125,8 @@ protected:
     static constexpr std::uint16_t PORT = 4090;
 
     SubscriberTest() {
-        EXPECT_EQ(write(SESSION, sessionEntry(SessionKind::Subscriber, {ownAddress(0), PORT})), "ok");
+        EXPECT_EQ(write(SESSION, sessionEntry(SessionKind::Subscriber, {ownAddress(0), PORT})),
+                  "ok");
         subscribe(VCR, FDA_ADDRESS);
     }
     void subscribe(std::uint32_t odIndex, std::uint32_t fdaAddress,
@@ -183,7 +184,8 @@ TEST_F(SubscriberTest, ItFollowsItsSession) {
     ASSERT_EQ(write(SESSION, sessionEntry(SessionKind::ReportSink, {ownAddress(0), PORT})), "ok");
     EXPECT_EQ(deliver().size(), 0u) << "a report sink serves no subscribers";
     ASSERT_EQ(write(SESSION, SSessionEpEntry{}), "ok");
-    ASSERT_EQ(write(SESSION + 1, sessionEntry(SessionKind::Subscriber, {ownAddress(0), PORT})), "ok");
+    ASSERT_EQ(write(SESSION + 1, sessionEntry(SessionKind::Subscriber, {ownAddress(0), PORT})),
+              "ok");
     EXPECT_EQ(deliver().size(), 0u);
 }
 

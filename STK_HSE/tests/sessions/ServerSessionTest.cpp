@@ -18,7 +18,7 @@ TEST_F(ServerSessionTest, ValuesAboveTheirRangesAreLoweredAndGranted) {
                                        .pdTag = TAG};
     one.send(FDA_OPEN_SESSION, 0, bytesOf(wanted), WITH_INVOKE_ID | WITH_MESSAGE_NUMBER);
     EXPECT_EQ(one.receive(), "01400581000000000000004400000385000005B4000000C800000E1000007530" +
-                                  digits(bytesOf(TAG)) + "00000007");
+                                 digits(bytesOf(TAG)) + "00000007");
     const auto entry = read<SSessionEpEntry>(901);
     EXPECT_EQ(entry.localAddress, aulOperationIpAddress);
     EXPECT_EQ(entry.remoteAddress.ipv4, one.address.ip);

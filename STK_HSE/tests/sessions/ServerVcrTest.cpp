@@ -10,7 +10,7 @@ using ServerVcrTest = DeviceTest;
 TEST_F(ServerVcrTest, InitiateGivesAnAddressThatAnswersIdleAndIdentify) {
     ASSERT_EQ(one.open(), "ok");
     one.send(FMS_INITIATE, 1,
-              bytesOf(InitiateParameters{ConnectOption::VfdReference, {}, 0xFFFF, TAG}));
+             bytesOf(InitiateParameters{ConnectOption::VfdReference, {}, 0xFFFF, TAG}));
     EXPECT_EQ(one.receive(), "01400DE0000005DD000000140001535600000007");
     one.sendRaw(hex("01400483000005DD0000001000000007"));
     EXPECT_EQ(one.receive(), "01400583000005DD0000001000000007");
@@ -29,20 +29,14 @@ TEST_F(ServerVcrTest, TheConnectOptionSaysWhatTheAddressNames) {
         std::uint32_t address;
         const char* answer;
     } refused[] = {
-        {0, 1, "5/4/14"},
-        {4, 1, "5/4/14"},
-        {1, 0x10001, "6/13/8"},
-        {1, 0, "6/7/6"},
-        {1, 2, "6/7/6"},
-        {2, 1, "6/13/8"},
-        {3, 0x10002, "6/13/8"},
-        {3, 0x0102, "6/13/9"},
-        {3, 1, "6/7/6"},
-        {3, 3, "6/7/6"},
+        {0, 1, "5/4/14"}, {4, 1, "5/4/14"}, {1, 0x10001, "6/13/8"}, {1, 0, "6/7/6"},
+        {1, 2, "6/7/6"},  {2, 1, "6/13/8"}, {3, 0x10002, "6/13/8"}, {3, 0x0102, "6/13/9"},
+        {3, 1, "6/7/6"},  {3, 3, "6/7/6"},
     };
     ASSERT_EQ(one.open(), "ok");
     for (const auto& [option, address, answer] : refused)
-        EXPECT_EQ(one.initiate(ConnectOption{option}, address), answer) << +option << ' ' << address;
+        EXPECT_EQ(one.initiate(ConnectOption{option}, address), answer)
+            << +option << ' ' << address;
 
     for (const auto& [option, address, vfd] :
          {std::tuple{ConnectOption::VfdReference, 1, FUNCTION_BLOCK_VFD},
@@ -100,8 +94,8 @@ TEST_F(ServerVcrTest, OnlyTheConfiguratorChangesManagementAndNobodyAStandby) {
     pair.standby = false;
 
     ASSERT_EQ(other.initiate(ConnectOption::NmaVfd, 0), "ok");
-    for (const std::uint16_t service : {FMS_WRITE, FMS_WRITE_WITH_SUBINDEX, FMS_DOWNLOAD_SEGMENT,
-                                        FMS_GENERIC_INITIATE_DOWNLOAD})
+    for (const std::uint16_t service :
+         {FMS_WRITE, FMS_WRITE_WITH_SUBINDEX, FMS_DOWNLOAD_SEGMENT, FMS_GENERIC_INITIATE_DOWNLOAD})
         EXPECT_EQ(other.ask(service, other.vcr), "6/3/1") << service;
     EXPECT_EQ(shell.requests.size(), 3u);
 }
@@ -126,8 +120,8 @@ TEST_F(ServerVcrTest, ASilentOneIsAbortedWhileItsSessionGoesOn) {
     ASSERT_EQ(one.initiate(ConnectOption::VfdReference, 1), "ok");
     EXPECT_EQ(one.receive(2990), "");
     EXPECT_EQ(one.receive(20), "01400C70000005DD00000024" +
-                                    digits(bytesOf(padded<16>("VCR ICT Expired."))) +
-                                    "0100000000000000");
+                                   digits(bytesOf(padded<16>("VCR ICT Expired."))) +
+                                   "0100000000000000");
 
     ASSERT_EQ(one.initiate(ConnectOption::VfdReference, 1), "ok");
     for (int i = 0; i < 4; ++i) {
