@@ -38,6 +38,7 @@ function(qkrm_test name)
     if(NOT BUILD_TESTING)
         set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL TRUE)
     endif()
+    target_compile_options(${name} PRIVATE -O0) # halves the time that their macros take to compile
     target_link_libraries(${name} PRIVATE ${ARG_USES} firmware_test GTest::gtest)
     foreach(program ${ARG_STARTS})
         string(TOUPPER ${program} macro)
