@@ -4,8 +4,10 @@
 #include <APShell/Schedule.h>
 
 #include "Cycle.h"
-#include "LinkLists.h"
 #include "Log.h"
+#include "links/Containers.h"
+#include "links/LinkLists.h"
+#include "links/ReceivedReports.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Shell.h>
@@ -17,6 +19,7 @@
 #include <utility>
 
 using namespace blocks;
+using namespace shell;
 
 namespace {
 
@@ -26,7 +29,19 @@ bool transducerDue = false;
 
 bool blocksAccessed = false; ///< "OdTask" is inside a block
 
-Ring<std::uint8_t, 2000> executedBlocks; ///< slots, on their way to "SEND_IR"
+/// Slots on their way to "SEND_IR", and a MARKER behind those of a macrocycle.
+Ring<std::uint8_t, 2000> executedBlocks;
+bool containersDue = false; ///< a macrocycle has begun whose containers are not sent yet
+
+void handToPublisher(std::uint8_t slot) {
+    executedBlocks.put(slot);
+    HrdwSetEvents(0, EVENT_BLOCK_EXECUTED);
+}
+
+void endMacrocycle() {
+    if (std::exchange(containersDue, false) && sendsContainers())
+        handToPublisher(MARKER);
+}
 
 // --- load ----------------------------------------------------------------------------------------
 
@@ -93,6 +108,8 @@ void ExecuteBlock() {
         if (slot == 0) {
             // When blocks need longer than the macrocycle, the ring is never empty.
             sampleLoad();
+            endMacrocycle();
+            containersDue = true;
             beganAt = DltfpDlTime31msc();
             suggestMacrocycle();
         }
@@ -102,6 +119,8 @@ void ExecuteBlock() {
         return;
     if (scheduleState() == ScheduleState::AllQueued || slot == MARKER)
         sampleLoad();
+    if (scheduleState() == ScheduleState::AllQueued)
+        endMacrocycle();
     groupExecuted();
 }
 
@@ -125,7 +144,7 @@ void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t) {
         waitForWakeUp(eventGroup);
         std::uint8_t slot;
         while (executedBlocks.take(slot))
-            SendInfoReportViaFbsPostProcessingTask(slot);
+            slot == MARKER ? FbsMVCProcessingTask() : SendInfoReportViaFbsPostProcessingTask(slot);
     }
 }
 
@@ -146,14 +165,13 @@ BlockAccess::~BlockAccess() {
 void FbsPreProcessingTask(std::uint8_t slot) {
     if (ucUpdateFbInfo)
         FbLinkTrendInit();
+    deliverReports();
     if (slot < BLOCK_SLOTS)
         updateLinkedInputs(slot);
 }
 
 void FbsPostProcessingTask(std::uint8_t slot) {
     // A switch to "SEND_IR" for nothing would cost more than the block.
-    if (!hasNews(slot))
-        return;
-    executedBlocks.put(slot);
-    HrdwSetEvents(0, EVENT_BLOCK_EXECUTED);
+    if (hasNews(slot))
+        handToPublisher(slot);
 }

@@ -5,10 +5,18 @@
 #include "Cycle.h"
 #include "Log.h"
 #include "NodeTime.h"
+#include "dictionary/BlockObjects.h"
+#include "dictionary/Bridge.h"
+#include "dictionary/Requests.h"
+#include "dictionary/ScheduleDomains.h"
+#include "links/AlertObjects.h"
+#include "links/LinkLists.h"
+#include "links/ReceivedReports.h"
 #include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
+#include <HseNma/NmaAgent.h>
 #include <Platform/Console.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
@@ -64,7 +72,7 @@ int ApsHelpCallback(int connection, int, char* const*) {
     return 1;
 }
 
-void (*macrocycleListener)() = nullptr;
+void (*macrocycleListener)() = [] {};
 
 } // namespace
 
@@ -83,19 +91,32 @@ void connectToBlocks() {
     };
 }
 
+void connectToStack() {
+    hse::shellSide = {
+        .OdLocalReq = shell::OdLocalReq,
+        .HseFbapInformationReportInd = shell::HseFbapInformationReportInd,
+        .HseH1GetSubscriptionTimeout = shell::HseH1GetSubscriptionTimeout,
+        .findTag = shell::findTag,
+        .FbsTimeSync = FbsTimeSync,
+        .initializeSchedules = shell::initializeSchedules,
+        .initializeBridge = shell::initializeBridge,
+    };
+    setMacrocycleListener([] { hse::H1HseChangeMacrocycleInd(0); });
+}
+
 void APShellInit(std::uint8_t mode) {
     RegisterDebugCallBack(ApsCustCallback, ApsHelpCallback);
     resumeApplicationTime();
     setTimeSyncListener(FbsTimeSync);
-    // Next: the queues of requests and received publications, access to the object dictionaries.
     FbLinkTrendInit();
-    // Next: the alerts, the directory of the function blocks.
+    FbAlertInit();
     SmInitializeFbScheduler(mode);
+    shell::InitFBSchedStart();
 }
 
 void apsCycle_1s_Routine() {
     SetRedTrdExeBlock();
-    // Next: the time-outs of alerts.
+    shell::FbsAlertTimeout();
 }
 
 void Cyclic1sTask(std::uintptr_t, std::uintptr_t) {
@@ -113,7 +134,6 @@ void setMacrocycleListener(void (*listener)()) {
 void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t) {
     for (;;) {
         waitForWakeUp(eventGroup);
-        if (macrocycleListener)
-            macrocycleListener();
+        macrocycleListener();
     }
 }

@@ -47,7 +47,7 @@ constexpr ApplicationThread THREADS[] = {
     {Father,              "Father",                       31,  6000,   0, false, FatherTask},
     {Blocks,              "FB-TSK",                        4, 40000,   0, true,  FunctionBlocksTask},
     {SendReports,         "SEND_IR",                       8, 40000,   0, true,  SendInfoReportTask},
-    {ObjectRequests,      "OdTask",                        8, 10000,  10, false, nullptr},
+    {ObjectRequests,      "OdTask",                        8, 10000,  10, false, ApInterfaceTask},
     {MacrocycleChange,    "ApShellChangeMacroIndTask",     8, 10000,  10, false, ApShellChangeMacrocycleTask},
     {Cyclic1s,            "Cyclic1s Task",                 8,  8000,   0, true,  Cyclic1sTask},
     {Fcpi,                "Fcpi",                          8, 16000,  10, true,  FcpiTask},

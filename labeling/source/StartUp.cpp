@@ -106,6 +106,7 @@ void platformStart(bool pushButtonHeld) {
 namespace {
 
 void CriticalInit() {
+    connectToStack();
     RecoveryHsePersistency();
 }
 

@@ -34,7 +34,8 @@ std::uint32_t SmGetActualFbMacrocycle(); ///< the one in force
 /// Queues no further block until one of the calls above.
 void stopSchedule();
 
-/// Called in a thread of its own after every change of the macrocycle in force.
+/// Called in a thread of its own after every change of the macrocycle in force, and of the links
+/// when some of them subscribe.
 void setMacrocycleListener(void (*listener)());
 
 // --- around the execution of blocks --------------------------------------------------------------

@@ -8,6 +8,8 @@ inline constexpr std::uint8_t WARM_START = 0;
 
 /// Lets the blocks reach the shell; before they are made or powered up.
 void connectToBlocks();
+/// Lets the HSE stack reach the shell; before the stack reads its stored configuration.
+void connectToStack();
 
 /// Starts the shell after the blocks were made (FBFirstTime) or powered up (FBPowerUp) and before
 /// its threads run.
@@ -22,6 +24,7 @@ void apsCycle_1s_Routine();
 
 void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "FB-TSK"
 void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "SEND_IR"
+void ApInterfaceTask(std::uintptr_t eventGroup, std::uintptr_t);    ///< "OdTask"
 /// "ApShellChangeMacroIndTask"
 void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t);
 void Cyclic1sTask(std::uintptr_t, std::uintptr_t); ///< "Cyclic1s Task"; waits for no event

@@ -1,11 +1,20 @@
-// A block finds the links that end in it through lists. In the fast schedule local links are copied
+// A block finds the links that end or begin in it through lists, a report its link by its VCR.
+// In the fast schedule local links are copied
 // by the blocks' internal links instead. Both are rebuilt from the link objects at every start, and
 // before the next block runs when links or blocks changed.
 
 #include <APShell/Links.h>
 
-#include "LinkLists.h"
 #include "Log.h"
+#include "links/AlertObjects.h"
+#include "links/Containers.h"
+#include "links/LinkLists.h"
+#include <APShell/ApplicationTime.h>
+#include <APShell/Schedule.h>
+#include <HseNma/NmibRecords.h>
+#include <HseOd/ObjectServer.h>
+#include <Platform/Hardware.h>
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
@@ -15,25 +24,44 @@
 #include <utility>
 
 using namespace blocks;
+using namespace shell;
 
 NV_COLDZ LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t ucUpdateFbInfo = 0;
 
 namespace {
 
-constexpr std::uint16_t LONGEST_VALUE = 128;
-
-struct InputLink {
-    std::uint16_t input; ///< OD index
-    std::uint16_t link;  ///< its place in asLinkObject
+struct BlockLink {
+    std::uint16_t parameter; ///< OD index
+    std::uint16_t link;      ///< its place in asLinkObject
 };
-std::array<InputLink, LINK_OBJECTS> inputLinks; ///< those of one block after those of another
 
-struct FbInfo {
-    std::span<const InputLink> inputs;
-    bool publishes; ///< an output of the block is published
+/// The links of one kind, those of one block after those of another.
+class LinkList {
+public:
+    /// `parameterOf` answers the OD index under which a link is listed, or 0.
+    void rebuild(std::uint16_t (*parameterOf)(const LinkObject&)) {
+        auto end = _links.begin();
+        for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i)
+            if (const std::uint16_t parameter = parameterOf(asLinkObject[i]))
+                *end++ = {parameter, i};
+        const auto slotOf = [](const BlockLink& link) { return FbsGetBlockPos(link.parameter); };
+        std::ranges::sort(_links.begin(), end, {},
+                          [&](const BlockLink& one) { return std::pair(slotOf(one), one.link); });
+        for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+            _ofBlock[slot] = std::ranges::equal_range(_links.begin(), end, slot, {}, slotOf);
+    }
+    std::span<const BlockLink> of(std::uint8_t slot) const { return _ofBlock[slot]; }
+
+private:
+    std::array<BlockLink, LINK_OBJECTS> _links;
+    std::array<std::span<const BlockLink>, BLOCK_SLOTS> _ofBlock;
 };
-std::array<FbInfo, BLOCK_SLOTS> asFbInfo;
+LinkList inputLinks;
+LinkList publisherLinks;
+
+/// The link that subscribes through each configured VCR, or null.
+std::array<const LinkObject*, hse::CONFIGURED_VCRS.capacity> auiLinkVcrList;
 
 /// Executions of the input's block since a subscriber link got its last value.
 std::array<std::uint8_t, LINK_OBJECTS> asLinkCtrl;
@@ -55,6 +83,19 @@ std::uint16_t inputOf(const LinkObject& link) {
     return 0;
 }
 
+/// OD index of the output that the link publishes, 0 for none.
+std::uint16_t publishedBy(const LinkObject& link) {
+    const bool publishes =
+        link.service == LinkService::Publisher && isBlockParameter(link.localIndex);
+    return publishes ? static_cast<std::uint16_t>(link.localIndex) : std::uint16_t{0};
+}
+
+bool subscribes(const LinkObject& link) {
+    if (link.service == LinkService::ContainerSubscriber)
+        return CONTAINER_NAMES.has(link.localIndex);
+    return link.service == LinkService::Subscriber && inputOf(link) != 0;
+}
+
 bool isLinked(std::uint16_t input) {
     return std::ranges::find(asLinkObject, input, inputOf) != std::end(asLinkObject);
 }
@@ -67,17 +108,21 @@ std::uint8_t writeInput(std::uint16_t input, std::uint8_t subindex, const T& val
 // --- data flow -----------------------------------------------------------------------------------
 
 void copyValue(const LinkObject& link) {
-    const auto output = static_cast<std::uint16_t>(link.localIndex);
-    std::array<std::uint8_t, LONGEST_VALUE> value;
-    const std::uint16_t length = readParameter(FbsGetBlockPos(output), FbsGetRelativeIndex(output),
-                                               SUB_WHOLE, std::span{value});
-    if (length != 0)
-        writeInput(inputOf(link), SUB_LINKED_VALUE,
-                   std::span<const std::uint8_t>{value}.first(length));
+    std::array<std::uint8_t, LONGEST_REPORT> room;
+    const Bytes value = readValue(static_cast<std::uint16_t>(link.localIndex), room);
+    if (!value.empty())
+        writeInput(inputOf(link), SUB_LINKED_VALUE, value);
+}
+
+void publish(const LinkObject& link) {
+    std::array<std::uint8_t, LONGEST_REPORT> aInfoData;
+    const Bytes value = readValue(publishedBy(link), aInfoData);
+    if (!value.empty())
+        hse::FbapHseInformationReportReq({link.vcr, link.localIndex, value});
 }
 
 /// Marks a subscribed input as lost when its value has lasted for its number of executions.
-void superviseSubscription(const InputLink& link) {
+void superviseSubscription(const BlockLink& link) {
     const std::uint8_t limit = asLinkObject[link.link].staleCountLimit;
     std::uint8_t& withoutNews = asLinkCtrl[link.link];
     if (withoutNews < limit) {
@@ -85,23 +130,16 @@ void superviseSubscription(const InputLink& link) {
         return;
     }
     std::uint8_t status;
-    if (limit == 0 ||
-        !readParameter(FbsGetBlockPos(link.input), FbsGetRelativeIndex(link.input), 1, status))
+    if (limit == 0 || !readParameter(FbsGetBlockPos(link.parameter),
+                                     FbsGetRelativeIndex(link.parameter), 1, status))
         return;
     const bool neverUsable = (status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION ||
                              (status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;
     const int lost = neverUsable ? BAD_NO_COMMUNICATION : BAD_NO_COMMUNICATION_LAST_USABLE;
-    writeInput(link.input, SUB_INTERNAL, static_cast<std::uint8_t>(lost | (status & LIMITS)));
+    writeInput(link.parameter, SUB_INTERNAL, static_cast<std::uint8_t>(lost | (status & LIMITS)));
 }
 
 // --- changes -------------------------------------------------------------------------------------
-
-bool isAlertObject(std::uint32_t index) {
-    return index >= 19968 && index <= 19971;
-}
-bool isContainer(std::uint32_t index) {
-    return index >= 20680 && index <= 20716;
-}
 
 /// Whether a service may stand for the object at the local index.
 bool fits(LinkService service, std::uint32_t localIndex) {
@@ -115,11 +153,11 @@ bool fits(LinkService service, std::uint32_t localIndex) {
     case LinkService::Input:
         return isBlockParameter(localIndex);
     case LinkService::Alert:
-        return isAlertObject(localIndex);
+        return ALERT_OBJECTS.has(localIndex);
     case LinkService::ContainerPublisher:
     case LinkService::ContainerSubscriber:
     case LinkService::ContainerReport:
-        return isContainer(localIndex);
+        return CONTAINER_NAMES.has(localIndex);
     case LinkService::Trend: // there are no trend objects
         break;
     }
@@ -184,6 +222,31 @@ void announce(std::uint16_t input) {
     NewLinkAnnunciation(input, linked);
 }
 
+void listSubscribers() {
+    auiLinkVcrList.fill(nullptr);
+    asLinkCtrl.fill(0);
+    for (const LinkObject& link : asLinkObject)
+        if (subscribes(link) && hse::CONFIGURED_VCRS.hasEntry(link.vcr))
+            auiLinkVcrList[link.vcr - hse::CONFIGURED_VCRS.first()] = &link;
+    // The time-outs of their VCRs follow from these links as they do from the macrocycle.
+    if (std::ranges::any_of(asLinkObject, subscribes))
+        HrdwSetEvents(0, EVENT_MACROCYCLE_CHANGED);
+}
+
+/// An alert link without a local index takes the alerts of all objects.
+AlertVcrs alertVcrs() {
+    AlertVcrs vcrs{};
+    std::optional<std::uint16_t> ofDevice;
+    for (const LinkObject& link : asLinkObject)
+        if (link.service == LinkService::Alert && link.localIndex == 0)
+            ofDevice = link.vcr;
+        else if (link.service == LinkService::Alert && ALERT_OBJECTS.has(link.localIndex))
+            vcrs[link.localIndex - ALERT_OBJECTS.first] = link.vcr;
+    if (ofDevice)
+        vcrs.fill(*ofDevice);
+    return vcrs;
+}
+
 } // namespace
 
 std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
@@ -223,36 +286,21 @@ std::uint8_t RebuildInternalLink() {
 void FbLinkTrendInit() {
     ucUpdateFbInfo = 0;
     RebuildInternalLink();
-
-    asFbInfo.fill({});
-    auto next = inputLinks.begin();
-    auto end = next;
-    for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i) {
-        const LinkObject& link = asLinkObject[i];
-        if (const std::uint16_t input = inputOf(link))
-            *end++ = {input, i};
-        else if (link.service == LinkService::Publisher && isBlockParameter(link.localIndex))
-            asFbInfo[FbsGetBlockPos(static_cast<std::uint16_t>(link.localIndex))].publishes = true;
-    }
-    std::sort(next, end, [](const InputLink& one, const InputLink& other) {
-        return std::pair(FbsGetBlockPos(one.input), one.link) <
-               std::pair(FbsGetBlockPos(other.input), other.link);
-    });
-    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
-        const auto first = next;
-        while (next != end && FbsGetBlockPos(next->input) == slot)
-            ++next;
-        asFbInfo[slot].inputs = {first, next};
-    }
-    asLinkCtrl.fill(0);
+    inputLinks.rebuild(inputOf);
+    publisherLinks.rebuild(publishedBy);
+    linkContainers();
+    routeAlerts(alertVcrs());
+    listSubscribers();
 }
 
 std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
     return isLinked(FbsGetIdxFromPosAndRelIdx(slot, relativeIndex)) ? 255 : 0;
 }
 
+namespace shell {
+
 void updateLinkedInputs(std::uint8_t slot) {
-    for (const InputLink& link : asFbInfo[slot].inputs)
+    for (const BlockLink& link : inputLinks.of(slot))
         if (asLinkObject[link.link].service == LinkService::Subscriber)
             superviseSubscription(link);
         else if (!ucFastSchedule)
@@ -260,8 +308,51 @@ void updateLinkedInputs(std::uint8_t slot) {
 }
 
 bool hasNews(std::uint8_t slot) {
-    return asFbInfo[slot].publishes;
+    return !publisherLinks.of(slot).empty() || hasAlerts(slot);
 }
 
-// Nothing leaves the device yet.
-void SendInfoReportViaFbsPostProcessingTask(std::uint8_t) {}
+void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot) {
+    // Links may change while a value is sent: the list is asked anew for each one.
+    for (std::size_t i = 0; !ucUpdateFbInfo && i < publisherLinks.of(slot).size(); ++i)
+        if (RedCanExecuteBlock(sBlockInfoStatic[slot].type))
+            publish(asLinkObject[publisherLinks.of(slot)[i].link]);
+    if (!ucUpdateFbInfo)
+        FbsAlertProcessingTask(slot);
+}
+
+void FmsUserInformationReportInd(const hse::SInfoReport& report) {
+    const LinkObject* link = auiLinkVcrList[report.vcr - hse::CONFIGURED_VCRS.first()];
+    if (!link || !subscribes(*link) || link->remoteIndex != report.index)
+        return;
+    if (link->service == LinkService::ContainerSubscriber)
+        unpackContainer(link->localIndex, report.data);
+    else if (feedInput(inputOf(*link), report.data))
+        asLinkCtrl[link - asLinkObject] = 0;
+}
+
+std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr) {
+    for (const LinkObject& link : asLinkObject)
+        if (link.service == LinkService::Subscriber && link.vcr == vcr)
+            return static_cast<std::uint32_t>(std::uint64_t{SmGetTargetFbMacrocycle()} *
+                                              link.staleCountLimit / (2 * TICKS_PER_MS));
+    return 0;
+}
+
+std::uint16_t sizeOfParameter(std::uint16_t index) {
+    const std::uint8_t slot = FbsGetBlockPos(index);
+    const Parameter* parameter =
+        isOccupied(slot) ? blockAt(slot).type.find(FbsGetRelativeIndex(index)) : nullptr;
+    return parameter ? parameter->type->size : std::uint16_t{0};
+}
+
+Bytes readValue(std::uint16_t index, std::span<std::uint8_t> room) {
+    return room.first(
+        readParameter(FbsGetBlockPos(index), FbsGetRelativeIndex(index), SUB_WHOLE, room));
+}
+
+bool feedInput(std::uint16_t index, Bytes value) {
+    return value.size() == sizeOfParameter(index) &&
+           writeInput(index, SUB_LINKED_VALUE, value) == WRITE_DONE;
+}
+
+} // namespace shell

@@ -1,0 +1,234 @@
+// A domain holds a schedule exactly while its descriptor has a version: the version goes before the
+// first byte is overwritten and comes after the last one. Which domain is in use is said in one
+// place, the list characteristics. So a download that breaks off, or a power loss, never leaves a
+// half-written schedule that could be activated.
+
+#include "dictionary/ScheduleDomains.h"
+
+#include <APShell/Schedule.h>
+#include <APShell/SoftTimers.h>
+#include <HseNma/NmibImages.h>
+#include <bsp/KeptMemory.h>
+
+using namespace hse;
+
+namespace shell {
+
+NV_COLDZ ScheduleListCharacteristics sHseFbScheduleListCharacteristics;
+NV_COLDZ ScheduleDescriptor sHseFbScheduleDescriptor[SCHEDULE_DOMAINS];
+NV_COLDZ std::array<std::uint8_t, SCHEDULE_DOMAIN_SIZE> aaucFbDomain[SCHEDULE_DOMAINS];
+be32 uiHseFbScheduleActivationVariable;
+
+namespace {
+
+constexpr std::uint32_t RECOVERY_TIME = 30000; ///< ms that a download may rest
+constexpr auto DOMAIN_FULL = applicationError(0);
+constexpr auto SAME_VERSION = applicationError(0, 7);
+
+/// The state of a domain that is not in use, and how much of it has come.
+struct Transfer {
+    DomainState state = DomainState::Existent;
+    std::size_t offset = 0;
+};
+Transfer transfers[SCHEDULE_DOMAINS];
+
+// --- what a domain holds -------------------------------------------------------------------------
+
+std::uint16_t indexOf(std::size_t domain) {
+    return static_cast<std::uint16_t>(SCHEDULE_DOMAIN_INDEXES.first + domain);
+}
+
+void describe(std::size_t domain, const ScheduleHead& head) {
+    bsp::orderStores();
+    sHseFbScheduleDescriptor[domain] = {head.version, 0, head.word, indexOf(domain)};
+    sHseFbScheduleListCharacteristics.loadedSchedules =
+        static_cast<std::uint16_t>(std::ranges::count_if(
+            sHseFbScheduleDescriptor, [](auto& one) { return one.version != 0; }));
+    bsp::orderStores();
+}
+
+void erase(std::size_t domain) {
+    describe(domain, {});
+    aaucFbDomain[domain].fill(0);
+}
+
+struct LoadedSchedule {
+    std::uint32_t macrocycle;
+    std::size_t count;
+    std::array<FbStart, FB_STARTS> starts;
+};
+
+/// None when the domain's bytes are no schedule, or one with too many starts.
+std::optional<LoadedSchedule> LoadFBScheduleSpareList(std::size_t domain) {
+    constexpr std::size_t LONGEST_VARIABLE_PART = 841;
+    const Bytes behindHead = Bytes(aaucFbDomain[domain]).subspan(sizeof(ScheduleHead));
+    const auto zeros = std::ranges::search_n(behindHead.first(LONGEST_VARIABLE_PART), 2, 0);
+    ByteReader in({zeros.end(), behindHead.end()});
+    const auto cycle = in.take<ScheduleCycle>();
+    const auto entries = in.records<ScheduleEntry>(cycle.entries);
+    if (zeros.empty() || !in.good() || entries.size() > FB_STARTS)
+        return std::nullopt;
+    LoadedSchedule schedule{cycle.macrocycle, entries.size()};
+    std::ranges::transform(entries, schedule.starts.begin(), [](const ScheduleEntry& entry) {
+        return FbStart{entry.offset, static_cast<std::uint16_t>(entry.block)};
+    });
+    return schedule;
+}
+
+// --- activation ----------------------------------------------------------------------------------
+
+Refusal ActivateFBSchedule(std::size_t domain) {
+    const std::optional<LoadedSchedule> schedule = LoadFBScheduleSpareList(domain);
+    if (!schedule)
+        return INCONSISTENT;
+    transfers[domain] = {DomainState::Ready};
+    sHseFbScheduleListCharacteristics.activeVersion = sHseFbScheduleDescriptor[domain].version;
+    sHseFbScheduleListCharacteristics.activeDomain = indexOf(domain);
+    SmSetTargetFbMacrocycle(schedule->macrocycle);
+    OrderFBStart(std::span(schedule->starts).first(schedule->count));
+    return DONE;
+}
+
+void DeactivateFBSchedule() {
+    stopSchedule();
+    sHseFbScheduleListCharacteristics.activeDomain = 0;
+    sHseFbScheduleListCharacteristics.activeVersion = 0;
+}
+
+Refusal activate(std::uint32_t value) {
+    if (value == 0) {
+        DeactivateFBSchedule();
+        return DONE;
+    }
+    const auto version = static_cast<std::uint16_t>(value);
+    for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain)
+        if (version != 0 && sHseFbScheduleDescriptor[domain].version == version)
+            return ActivateFBSchedule(domain);
+    return NO_SUCH_OBJECT;
+}
+
+// --- download ------------------------------------------------------------------------------------
+
+std::uint8_t timerOf(std::size_t domain) {
+    return static_cast<std::uint8_t>(FIRST_SOFT_TIMER + domain);
+}
+
+/// A schedule that was activated before the first segment came stays.
+void FBDomainRecoverTimeExp(std::uint8_t timer) {
+    Transfer& transfer = transfers[timer - FIRST_SOFT_TIMER];
+    if (transfer.state != DomainState::Ready)
+        transfer = {};
+}
+
+Refusal takeSegment(std::size_t domain, Bytes segment) {
+    std::size_t& offset = transfers[domain].offset;
+    if (offset == 0) {
+        ByteReader in(segment);
+        const bool marked = in.byte() == SCHEDULE_MARK;
+        const std::uint16_t version = in.take<be16>();
+        const bool versioned = marked && in.good();
+        if (versioned && version != 0 && version == sHseFbScheduleDescriptor[domain].version)
+            return SAME_VERSION;
+        erase(domain);
+        if (versioned && version == 0)
+            return DONE;
+    }
+    if (segment.size() > SCHEDULE_DOMAIN_SIZE - offset)
+        return DOMAIN_FULL;
+    std::ranges::copy(segment, aaucFbDomain[domain].begin() + offset);
+    offset += segment.size();
+    return DONE;
+}
+
+Refusal initiate(std::size_t domain, DomainState state) {
+    if (state != DomainState::Existent && state != DomainState::Ready)
+        return STATE_CONFLICT;
+    transfers[domain] = {DomainState::Loading};
+    return DONE;
+}
+
+Refusal load(std::size_t domain, DomainState state, const OdRequest& request) {
+    if (request.data.size() > LONGEST_SEGMENT)
+        return BAD_PARAMETER;
+    if (state != DomainState::Loading)
+        return STATE_CONFLICT;
+    const Refusal refusal = takeSegment(domain, request.data);
+    if (refusal)
+        transfers[domain] = {};
+    else if (!request.moreFollows)
+        transfers[domain].state = DomainState::Complete;
+    return refusal;
+}
+
+Refusal terminate(std::size_t domain, DomainState state) {
+    if (state != DomainState::Complete)
+        return STATE_CONFLICT;
+    transfers[domain] = {DomainState::Ready};
+    const auto head = ByteReader(aaucFbDomain[domain]).take<ScheduleHead>();
+    if (head.mark == SCHEDULE_MARK && head.version != 0)
+        describe(domain, head);
+    HrdwSoftTimerStop(timerOf(domain));
+    return DONE;
+}
+
+} // namespace
+
+DomainState domainState(std::uint16_t index) {
+    if (!SCHEDULE_DOMAIN_INDEXES.has(index))
+        return DomainState::Existent;
+    if (index == sHseFbScheduleListCharacteristics.activeDomain)
+        return DomainState::InUse;
+    return transfers[index - SCHEDULE_DOMAIN_INDEXES.first].state;
+}
+
+Refusal DomainAccess(const OdRequest& request) {
+    const std::size_t domain = request.index - SCHEDULE_DOMAIN_INDEXES.first;
+    const DomainState state = domainState(indexOf(domain));
+    if (request.service == OdService::TerminateDownload)
+        return terminate(domain, state);
+    const Refusal refusal = request.service == OdService::InitiateDownload
+                                ? initiate(domain, state)
+                                : load(domain, state, request);
+    if (!refusal)
+        HrdwSoftTimerSet(timerOf(domain), RECOVERY_TIME, FBDomainRecoverTimeExp);
+    return refusal;
+}
+
+Refusal FBScheduleActivationAccess(const Access& access) {
+    const be32 value = access.appliedTo(be32{0});
+    const Refusal refusal = activate(value);
+    uiHseFbScheduleActivationVariable = refusal ? be32{0} : value;
+    return refusal;
+}
+
+Refusal HseFBScheduleDescriptorAccess(const Access& access) {
+    if (access.offset != offsetof(ScheduleDescriptor, version))
+        return DONE;
+    if (access.appliedTo(ScheduleDescriptor{}).version != 0 ||
+        domainState(indexOf(access.place)) == DomainState::InUse)
+        return ACCESS_DENIED;
+    erase(access.place);
+    transfers[access.place] = {};
+    UpdateNmibRevision();
+    return DONE;
+}
+
+void initializeSchedules(Restore kind) {
+    uiHseFbScheduleActivationVariable = 0;
+    if (kind != Restore::Stored && sHseFbScheduleListCharacteristics.activeDomain != 0)
+        DeactivateFBSchedule();
+    for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain) {
+        if (kind != Restore::Stored)
+            erase(domain);
+        const bool loaded = sHseFbScheduleDescriptor[domain].version != 0;
+        transfers[domain] = {loaded ? DomainState::Ready : DomainState::Existent};
+    }
+}
+
+void InitFBSchedStart() {
+    const std::uint32_t active = sHseFbScheduleListCharacteristics.activeDomain;
+    if (SCHEDULE_DOMAIN_INDEXES.has(active))
+        ActivateFBSchedule(active - SCHEDULE_DOMAIN_INDEXES.first);
+}
+
+} // namespace shell

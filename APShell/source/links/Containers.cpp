@@ -1,0 +1,203 @@
+// A container keeps its list and, beside it, the length that each entry had when a host wrote it.
+// A sender puts the values as they are; a subscriber cuts a report by those lengths.
+
+#include "links/Containers.h"
+
+#include "Log.h"
+#include "links/LinkLists.h"
+#include <HseOd/ObjectServer.h>
+#include <blocks/FBAccess.h>
+#include <bsp/KeptMemory.h>
+
+using namespace blocks;
+
+namespace shell {
+
+struct MVCObject {
+    be16 kind;
+    be16 revision;
+    be16 period;
+    be16 spare;
+    be16 entries;
+    std::array<be16, CONTAINER_LIST_LENGTH> lengths;
+};
+struct VariableList {
+    std::array<be16, CONTAINER_LIST_LENGTH> entries;
+    be16 spare;
+};
+static_assert(sizeof(MVCObject) == 510 && sizeof(VariableList) == 502);
+
+NV_COLDZ MVCObject asMVCObject[CONTAINERS];
+NV_COLDZ VariableList auiConfVarList[CONTAINERS];
+
+namespace {
+
+struct Control {
+    const LinkObject* link = nullptr; ///< that sends it
+    bool valid = false;
+    std::uint16_t macrocycles = 0; ///< since it was sent
+};
+Control asMVCCtrl[CONTAINERS];
+
+std::span<const be16> listOf(std::size_t number) {
+    return std::span(auiConfVarList[number].entries)
+        .first(std::min<std::size_t>(asMVCObject[number].entries, CONTAINER_LIST_LENGTH));
+}
+
+/// A container whose list is complete is sent after the next macrocycle.
+void FbsInitMVC(std::size_t number) {
+    const std::span<const be16> list = listOf(number);
+    const std::uint16_t period = asMVCObject[number].period;
+    asMVCCtrl[number].valid = period != 0 && !list.empty() && std::ranges::all_of(list, &be16::get);
+    asMVCCtrl[number].macrocycles = period;
+}
+
+bool isKind(std::uint16_t kind) {
+    return kind >= static_cast<int>(LinkService::ContainerPublisher) &&
+           kind <= static_cast<int>(LinkService::ContainerReport);
+}
+
+bool writeEntry(std::size_t number, std::size_t place, std::uint16_t entry) {
+    std::uint16_t length = place == 0 && entry != 0 ? sizeof(MVCObject::revision) : entry;
+    if (place != 0 && FbsIsValidBlockIndex(entry)) {
+        length = sizeOfParameter(entry);
+        if (length == 0)
+            return false;
+    }
+    asMVCObject[number].lengths[place] = length;
+    auiConfVarList[number].entries[place] = entry;
+    return true;
+}
+
+bool writeElement(std::size_t number, std::uint8_t subindex, std::uint16_t value) {
+    MVCObject& container = asMVCObject[number];
+    switch (subindex) {
+    case 0:
+        return false;
+    case CONTAINER_KIND:
+        if (value != 0 && !isKind(value))
+            return false;
+        container.kind = value;
+        return true;
+    case CONTAINER_REVISION:
+        if (isKind(container.kind))
+            container.revision = value;
+        return true;
+    case CONTAINER_PERIOD:
+        container.period = value;
+        return true;
+    case CONTAINER_NAME:
+        return true;
+    case CONTAINER_ENTRIES:
+        if (value > CONTAINER_LIST_LENGTH)
+            return false;
+        container.entries = value;
+        return true;
+    default:
+        return writeEntry(number, subindex - CONTAINER_LIST, value);
+    }
+}
+
+/// Appends the values; false when a block is running or they are too many.
+bool pack(std::size_t number, ByteWriter& report) {
+    for (const std::uint16_t index : listOf(number).subspan(1)) {
+        std::array<std::uint8_t, LONGEST_REPORT> room;
+        const Bytes value = readValue(index, room);
+        const int slot = FbsGetBlockPos(index);
+        const int relativeIndex = FbsGetRelativeIndex(index);
+        if (value.empty()) {
+            if (logs(LOG_WARNING))
+                UdpLogMsg("FbsMVCProcessingTask - Block executing during this reading - MVC %zu "
+                          "(Last Blk/Param: (%d/%d) - DataLen(%zu)",
+                          number, slot, relativeIndex, report.size());
+            return false;
+        }
+        if (!report.bytes(value).good()) {
+            asMVCCtrl[number].valid = false;
+            if (logs(LOG_WARNING))
+                UdpLogMsg("FbsMVCProcessingTask - (uiPos(%zu)) > MVC_LENGTH_BYTES) - MVC %zu "
+                          "(Last Blk/Param: (%d/%d) - DataLen(%zu/%zu)",
+                          report.size() + value.size(), number, slot, relativeIndex, value.size(),
+                          LONGEST_REPORT);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool isSent(const Control& control) {
+    return control.link && control.valid;
+}
+
+} // namespace
+
+Refusal readContainer(const Access& access, ByteWriter& value) {
+    const MVCObject& container = asMVCObject[access.place];
+    const be16 name = CONTAINER_NAMES.first + access.place;
+    const auto put = [&value](be16 element) { value.put(be32{element.get()}); };
+    std::ranges::for_each(
+        std::array{container.kind, container.revision, container.period, name, container.entries},
+        put);
+    std::ranges::for_each(auiConfVarList[access.place].entries, put);
+    return DONE;
+}
+
+Refusal readContainerRevision(const Access& access, ByteWriter& value) {
+    value.put(asMVCObject[access.place].revision);
+    return DONE;
+}
+
+Refusal FBWriteMVCObject(const Access& access) {
+    const std::uint32_t value = ByteReader(access.data).take<be32>();
+    if (value > UINT16_MAX ||
+        !writeElement(access.place, access.subindex, static_cast<std::uint16_t>(value)))
+        return ACCESS_DENIED;
+    FbsInitMVC(access.place);
+    return DONE;
+}
+
+void linkContainers() {
+    for (std::size_t number = 0; number < CONTAINERS; ++number) {
+        asMVCCtrl[number].link = nullptr;
+        FbsInitMVC(number);
+    }
+    for (const LinkObject& link : asLinkObject)
+        if (CONTAINER_NAMES.has(link.localIndex) &&
+            (link.service == LinkService::ContainerPublisher ||
+             link.service == LinkService::ContainerReport))
+            asMVCCtrl[link.localIndex - CONTAINER_NAMES.first].link = &link;
+}
+
+bool sendsContainers() {
+    return std::ranges::any_of(asMVCCtrl, isSent);
+}
+
+void FbsMVCProcessingTask() {
+    for (std::size_t number = 0; number < CONTAINERS && !ucUpdateFbInfo; ++number) {
+        Control& control = asMVCCtrl[number];
+        if (!isSent(control) || control.macrocycles++ + 1 < asMVCObject[number].period)
+            continue;
+        control.macrocycles = 0;
+        std::array<std::uint8_t, LONGEST_REPORT> room;
+        ByteWriter report(room);
+        if (pack(number, report.put(asMVCObject[number].revision)))
+            hse::FbapHseInformationReportReq(
+                {control.link->vcr, control.link->localIndex, report.written()});
+    }
+}
+
+void unpackContainer(std::uint32_t name, Bytes report) {
+    const std::size_t number = name - CONTAINER_NAMES.first;
+    const MVCObject& container = asMVCObject[number];
+    const std::span<const be16> list = listOf(number);
+    ByteReader in(report);
+    std::size_t length = 0;
+    for (std::size_t place = 1; place < list.size(); ++place)
+        length += container.lengths[place];
+    if (in.take<be16>() != container.revision || !in.good() || in.left() < length)
+        return;
+    for (std::size_t place = 1; place < list.size(); ++place)
+        feedInput(list[place], in.bytes(container.lengths[place]));
+}
+
+} // namespace shell

@@ -1,0 +1,30 @@
+// What the links do around the execution of a block, and with the values that other devices
+// publish.
+#pragma once
+
+#include <HseOd/ShellSide.h>
+
+namespace shell {
+
+/// Before the block: feeds its linked inputs.
+void updateLinkedInputs(std::uint8_t slot);
+/// After the block: whether it has anything to tell other devices.
+bool hasNews(std::uint8_t slot);
+/// Tells it, in "SEND_IR".
+void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot);
+
+/// Writes a received value into the input or the container that subscribes to it.
+void FmsUserInformationReportInd(const hse::SInfoReport& report);
+/// For hse::ShellSide.
+std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr);
+
+// --- block parameters by their OD indexes --------------------------------------------------------
+
+/// 0 when the index names none.
+std::uint16_t sizeOfParameter(std::uint16_t index);
+/// The value, in `room`; empty when it cannot be read now.
+hse::Bytes readValue(std::uint16_t index, std::span<std::uint8_t> room);
+/// Writes a value as a link does; false when it has another length or is refused.
+bool feedInput(std::uint16_t index, hse::Bytes value);
+
+} // namespace shell
