@@ -6,15 +6,16 @@
 
 #include <CommLib/Message.h>
 #include <CommLib/Stack.h>
+#include <Fuzzer.h>
 #include <HseNma/NmibImages.h>
 #include <HseOd/Smib.h>
+#include <HseSmk/SmPdus.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <Redund/Redundancy.h>
 #include <bsp/Settings.h>
 #include <labeling/Identity.h>
 
-#include <HseSmk/SmPdus.h>
 #include <gtest/gtest.h>
 
 #include <string>
@@ -49,6 +50,15 @@ inline Datagram request(std::uint16_t service, Bytes params = {}, std::uint32_t 
     return encoded({{.options = WITH_INVOKE_ID, .service = service, .fdaAddress = fdaAddress},
                     params,
                     {.invokeId = INVOKE_ID}});
+}
+
+/// The fuzzer's next datagram. Mostly its header has the right length, so that it gets further.
+inline Datagram fuzzed(Fuzzer& fuzzer) {
+    Datagram datagram = fuzzer.next();
+    if (datagram.size() >= sizeof(SMsgHeader) && fuzzer.below(4) > 0)
+        std::ranges::copy(bytesOf(be32(static_cast<std::uint32_t>(datagram.size()))),
+                          &datagram[offsetof(SMsgHeader, length)]);
+    return datagram;
 }
 
 /// The addresses of this test: 0 and 1 are the module's interfaces, 2 and 3 its peers'.

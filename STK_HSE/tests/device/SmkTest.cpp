@@ -216,6 +216,31 @@ TEST_F(SmkTest, AsksAtItsStartWhoElseHasItsTag) {
     EXPECT_EQ(identify().duplicateState, 0);
 }
 
+TEST_F(SmkTest, Fuzzed) {
+    start();
+    const auto ownQuery = [](sm_query_type type) {
+        return request(SM_FIND_TAG_QUERY, bytesOf(SFindTagQueryMsgPar{type, {}, 1, TAG}), 2);
+    };
+    const SClearAddressReqMsgPar named{assignment().deviceId, TAG};
+    auto withoutDiagnostics = assignment();
+    withoutDiagnostics.lanRedundancyPort = 0;
+    for (Fuzzer fuzzer({request(SM_IDENTIFY, {}, 2), ownQuery(PD_TAG_QUERY),
+                        ownQuery(VFD_TAG_QUERY), ownQuery(ELEMENT_ID_QUERY),
+                        ownQuery(PD_TAG_OR_VFD_REF_QUERY),
+                        request(SM_FIND_TAG_REPLY, bytesOf(SFindTagReplyMsgPar{}), 2),
+                        request(SM_CLEAR_ADDRESS, bytesOf(named), 2),
+                        request(SM_SET_ASSIGNMENT_INFO, bytesOf(withoutDiagnostics), 2),
+                        request(SM_CLEAR_ASSIGNMENT_INFO, bytesOf(named).first(64), 2)});
+         fuzzer.more();) {
+        host.send(fuzzed(fuzzer), {fuzzer.below(2) ? ownGroup() : ownAddress(1), SM_PORT});
+        host.latest();
+        if (const Tag tag = identify().pdTag; tag != TAG && tag != BLANK_TAG) {
+            ASSERT_EQ(clear(tag).outcome(), "ok");
+        }
+    }
+    EXPECT_EQ(assign().outcome(), "ok");
+}
+
 TEST_F(SmkTest, SendsByTheOperationalInterfaceWhileItHasALink) {
     start();
     auto wanted = assignment();

@@ -1,0 +1,101 @@
+"""The module as an HSE device: system management, LAN redundancy, time, and what it keeps."""
+
+import socket
+import struct
+import time
+import unittest
+
+import hse_peer as hse
+from module import PATIENCE, RUNNING, loopback_addresses, wait_for
+
+
+class DeviceTest(hse.HseTest):
+    def neighbour(self):
+        """Another module in the same group, powered on, and a host for it."""
+        module = self.another_module(hse_group=self.group)
+        module.power_on()
+        return self.another_host(module)
+
+    def test_tshark_would_complain(self):
+        too_long = hse.request(0x0A8E, bytes(21), hse.SMK)
+        self.assertNotEqual(hse.complaints_of_tshark([too_long]), "")
+
+    def test_announces_itself_and_takes_a_tag(self):
+        group = self.in_group(hse.ANNUNCIATION_PORT)
+        self.assertRegex(self.module.power_on(), f"HSE management +UDP at {self.module.address} 1091")
+        first = group.receive()
+        self.assertEqual(first.datagram[:20], bytes.fromhex("01000810 00000002 00000078 02420600 00000200"))
+        self.assertEqual(first.device().address, hse.address_field(self.module.address))
+
+        refusal = self.host.assign(device_id=hse.padded("another device"))
+        self.assertEqual(refusal.parameters[:13], bytes.fromhex("050C000A") + b"Device Id")
+        self.assertEqual(
+            self.host.assign().datagram,
+            bytes.fromhex("0140098E 00000002 00000018 00000100 00001388 00000007"),
+        )
+        device = group.receive(lambda message: message.device().state == 4).device()
+        self.assertEqual((device.tag, device.index, device.state_counter), (hse.padded("TANK"), 7, 6))
+
+        for kind, tag, selectors in ((0, "TANK", 0), (4, "TANK", 1), (2, "NO SUCH BLOCK", 0)):
+            query = struct.pack(">B3xI", kind, hse.BLOCK_VFD) + hse.padded(tag) + hse.padded("")
+            self.host.send(hse.request(hse.FIND_TAG, query, hse.SMK), self.group, hse.SM_PORT)
+            reply = self.host.receive().parameters
+            self.assertEqual((reply[64:96], reply[99]), (hse.padded("TANK"), selectors))
+
+        with self.module.console() as console:
+            self.assertRegex(console.command("hse"), "Tag: +TANK")
+            self.assertRegex(console.command("hsestat"), r"numOfAnnunciationRequests +[1-9]")
+        self.host.clear().accepted()
+        group.receive(lambda message: message.device().tag == hse.padded(""))
+
+    def test_keeps_its_assignment_over_a_reset_and_a_power_loss(self):
+        self.module.power_on()
+        with self.module.console() as console:
+            self.host.assign(repeat_time=2000).accepted()
+            console.type("reset")
+            self.module.said(RUNNING, times=2)
+        device = self.host.identify()
+        self.assertEqual((device.state, device.index, device.repeat_time), (4, 7, 2000))
+
+        with self.module.console() as console:
+            self.assertIn("48 53 45 20 30 32 2E 30 30 4E 4D 43 48", console.command("hsefile"))
+
+            def saves():
+                return int(console.command("hsestat").split("numOfConfigurationSaves")[1].split()[0])
+
+            before = wait_for(saves, "the save of the start")
+            self.host.assign(index=8, repeat_time=3000).accepted()
+            wait_for(lambda: saves() > before, "the save")
+        self.module.power_off()
+        self.module.power_on()
+        device = self.host.identify()
+        self.assertEqual((device.index, device.maximum, device.repeat_time), (8, 256, 3000))
+        self.assertEqual(self.in_group(hse.LAN_PORT).receive().parameters[:2], b"\x00\x08")
+
+        self.module.power_off()
+        self.module.power_on("--factory-start")
+        self.assertEqual(self.host.identify().state, 2)
+
+    def test_two_modules_diagnose_their_networks_and_find_the_same_tag(self):
+        diagnostics = self.in_group(hse.LAN_PORT)
+        self.module.power_on()
+        other = self.neighbour()
+        self.host.assign("TANK", 7).accepted()
+        other.assign("TANK", 33).accepted()
+        for host in (self.host, other):
+            record = bytearray(host.ask(hse.LAN_PORT, hse.LAN_GET).accepted())
+            record[8:12] = struct.pack(">I", 100)  # the interval
+            self.assertEqual(host.ask(hse.LAN_PORT, hse.LAN_PUT, record).accepted()[4:], record[4:])
+        wait_for(lambda: self.host.identify().duplicates == other.identify().duplicates == 2, "both")
+
+        def statistics():
+            return struct.unpack_from(">7I", self.host.ask(hse.LAN_PORT, hse.LAN_STATISTICS).accepted())
+
+        wait_for(lambda: min(statistics()[0], statistics()[3]) > 0, "messages on both networks")
+        other.module.power_off()
+        fault = bytes(4) + b"\x40" + bytes(27)  # of device 33
+        diagnostics.receive(lambda message: message.parameters[44:] == fault + bytes(64) + fault)
+
+
+if __name__ == "__main__":
+    unittest.main()
