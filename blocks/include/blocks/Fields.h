@@ -52,11 +52,17 @@ public:
             bits = static_cast<T>(bits << 4 << 4 | InvBitString(_octets[i]));
         return bits;
     }
-    constexpr BitString& operator|=(T bits) { return *this = static_cast<T>(*this | bits); }
+    constexpr BitString& operator|=(T bits) {
+        set(bits, true);
+        return *this;
+    }
     constexpr BitString& operator&=(T bits) { return *this = static_cast<T>(*this & bits); }
     /// Sets or clears the given bits.
     constexpr void set(T bits, bool on) {
-        *this = static_cast<T>(on ? *this | bits : *this & ~bits);
+        const BitString mask = bits;
+        for (std::size_t i = 0; i < sizeof(T); ++i)
+            _octets[i] = static_cast<std::uint8_t>(on ? _octets[i] | mask._octets[i]
+                                                      : _octets[i] & ~mask._octets[i]);
     }
 
 private:
