@@ -1,6 +1,7 @@
 #include <Redund/Redundancy.h>
 
 #include <Redund/Machinery.h>
+#include <bsp/KeptMemory.h>
 
 namespace {
 
@@ -69,7 +70,7 @@ void RedSetHasJustTakenOver(std::uint8_t flag) {
     hasJustTakenOver = flag;
 }
 
-std::uint8_t ucFB_Sch_Sync = RED_FALSE;
+NV_REDUNDANCY std::uint8_t ucFB_Sch_Sync;
 
 std::uint8_t RedundGetDeviceRedundancyState() {
     return machinery->isPrimary() ? 6 : machinery->isSecondary() ? 10 : 255;

@@ -40,7 +40,7 @@ std::uint32_t RedGetRemoteSerialNumber();
 std::uint8_t RedGetHasJustTakenOver();
 void RedSetHasJustTakenOver(std::uint8_t flag);
 
-/// RED_TRUE while the block schedule is synchronised with the partner's.
+/// RED_TRUE while the block schedule is synchronised with the partner's. Battery-backed.
 extern std::uint8_t ucFB_Sch_Sync;
 
 // --- the HSE stack -------------------------------------------------------------------------------

@@ -1,0 +1,15 @@
+// The console's options for the redundancy.
+#pragma once
+
+#include <cstdint>
+
+namespace redund {
+
+/// Registers `dred`, `txsync` and `rxsync`.
+void registerConsoleCommands();
+/// Runs the option that the console has asked for, if any. In every pass.
+void RedDebug_2();
+/// Runs what the partner's configuration analysis asks for, if anything.
+void runPartnersOption(std::uint8_t debugRequest);
+
+} // namespace redund

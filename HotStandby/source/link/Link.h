@@ -1,0 +1,65 @@
+// The link layer: carries every frame between the two modules.
+//
+// A producer puts a frame into its slot. Every 10 ms "Redund Tx Link" empties the slots over the
+// medium that it has chosen, and keeps the others alive with idle frames. One thread for each
+// medium checks what arrives and hands it to the receiver of its class (the table in
+// Reception.cpp). Nothing is acknowledged or repeated here.
+#pragma once
+
+#include "link/Frame.h"
+#include <Platform/RealTimeClock.h>
+#include <Platform/SyncPath.h>
+
+#include <array>
+#include <cstdint>
+
+namespace redund {
+
+// To the partner, in the order in which they are sent.
+extern RedFrameSlot sBCQueueTx;        ///< the status object
+extern RedFrameSlot sGenPurpQueueTx;   ///< the clock
+extern RedFrameSlot sDIAGQueueTx;      ///< identity and configuration analysis
+extern RedFrameSlot sHSECMDQueueTx;    ///< commands of the HSE stack
+extern RedFrameSlot s1131CMDQueueTx;   ///< supervision writes
+extern RedFrameSlot sModCMDQueueTx;    ///< Modbus TCP writes
+extern RedFrameSlot sModSCMDQueueTx;   ///< Modbus RTU writes
+extern RedFrameSlot sDBQueueTx;        ///< segments of the databases
+extern RedFrameSlot sDBDin1131QueueTx; ///< segments of the ladder's images
+
+// From the partner, for "Redundancy", which frees them. What finds no place is dropped.
+extern std::array<RedFrameSlot, 2> sDIAGQueueRx;
+extern RedFrameSlot sHSECMDQueueRx;
+extern RedFrameSlot sModCMDQueueRx;
+
+/// One pass over the slots.
+void RedundSendSyncChannel();
+/// Waits for one frame on the medium, checks it and hands it on.
+void RedundPullingSyncChannel(SyncMedium medium);
+
+/// The medium of the slots' frames.
+SyncMedium RedGetMedia();
+inline bool ucEthSync() {
+    return RedGetMedia() != SYNC_PATH_SERIAL;
+}
+/// Whether datagrams of the partner arrive on that Ethernet medium.
+bool RedCheckEthStatus(SyncMedium medium);
+/// Keeps to the serial line for 30 s.
+void RedForceSerial();
+/// Also forgets the partner's addresses.
+void ReinitRedDll();
+/// Takes them from the partner's identity; Ethernet can be used from then on.
+void SYP_UpdateSyncPathRemoteIPs();
+
+/// Sets the partner's clock.
+void SetRtcRedundSync(const RtcTime& gmt);
+
+struct RefusedFrames {
+    std::uint16_t uiLengthMismatch;
+    std::uint16_t uiUnknownMsgRec;
+    std::uint16_t uiCrcMismatch;
+};
+extern RefusedFrames refusedFrames;
+
+void PrintRedDllTimeouts();
+
+} // namespace redund

@@ -1,0 +1,37 @@
+// The mirror: compares the configuration with the partner's, application by application, and
+// transfers what differs. This is what the link layer and the roles ask of it.
+#pragma once
+
+#include "link/Frame.h"
+
+#include <cstdint>
+
+namespace redund {
+
+/// Once, before the threads run.
+void startMirror();
+/// Of the layouts of all that travels as raw bytes: modules that differ in it make no pair.
+std::uint32_t mirroredLayouts();
+/// The HSE stack has been started.
+void endOfInitHseStack();
+
+/// Chooses and sends this pass's message: identity, configuration analysis or a segment.
+void RedServicesMachine();
+/// The partner's configuration analysis has arrived in RedCR.
+void treatConfigurationAnalysis();
+/// A segment has arrived. In the receive threads, one at a time.
+void DbServicesTreatment(const RedSyncFrame& segment);
+
+/// Abandons every transaction, the ladder's too, and frees their slots.
+void ReinitAll_TransactionControls();
+void RedResetDataSegStats();
+
+/// The roles have been solved; the comparison starts next.
+void mirrorFindsPartner();
+/// Forgets transfers, counters and statistics.
+void mirrorLosesPartner();
+/// This module has become ACTIVE and has asked for the bus; no block has executed yet. Reads the
+/// inputs, rebuilds what does not travel, and starts the round over the blocks.
+void mirrorTakesOver();
+
+} // namespace redund

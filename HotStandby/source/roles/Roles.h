@@ -1,0 +1,42 @@
+// The changes of state and role that the other machines ask for. Those into the two states of a
+// transfer are the mirror's own.
+#pragma once
+
+#include "state/Records.h"
+
+#include <array>
+#include <cstdint>
+
+namespace redund {
+
+/// Sets the role, and tells the hosts.
+void SetRedundRole(std::uint8_t role);
+
+/// The comparison goes on with the present application.
+void RedGoToStateSynchronizing();
+// The ends of the comparison; from the other one of the two states, a change of role.
+void RedGoToStateSyncActive();
+void RedGoToStateSyncStandby();
+
+/// Lets the comparison rest for 8 s and start again, while a configuration is being changed.
+void RedundDisableCheckOfConfiguration();
+
+/// Asks for the module bus, and keeps the answer in ucAbleToAccessIMB.
+bool acquireBus();
+/// The STANDBY's way: gives the bus up and waits behind the ACTIVE, so that the fail line stays up
+/// when that one goes.
+bool queueForBus();
+
+/// Whether the rack shows another controller module. On a shared rack, one beat of the heartbeat.
+bool RedCheckPartnerPresence();
+
+/// The remote-I/O scanners as they were last seen: 1 working, 0 failed.
+extern std::array<std::uint8_t, 5> aucScStatus;
+
+enum StatusEvent : std::uint32_t { SEND_STATUS = 1, STATUS_ARRIVED = 2 };
+/// Wakes "RedSOTask", which has done its work when the call returns.
+void raiseStatusEvents(std::uint32_t events);
+
+std::uint32_t GenerateRandomNumber(std::uint32_t minimum, std::uint32_t maximum);
+
+} // namespace redund

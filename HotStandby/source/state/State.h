@@ -1,0 +1,86 @@
+// The state of this module in its pair, and the flags by which the machines tell each other.
+//
+// Nothing here has a lock: a thread is only interrupted in a kernel call.
+#pragma once
+
+#include "state/Records.h"
+
+#include <cstdint>
+
+namespace redund {
+
+inline RedState localState() {
+    return RedLSO.ucRedState;
+}
+inline RedState partnerState() {
+    return RedRSO.ucRedState;
+}
+inline bool isActive() {
+    return RedLSO.ucRole == ACTIVE_RED;
+}
+inline bool isStandby() {
+    return RedLSO.ucRole == STANDBY_RED;
+}
+inline bool isSynchronised() {
+    return localState() == SYNC_ACTIVE || localState() == SYNC_STANDBY;
+}
+
+/// Sets the state, and the displayed status and the analysis phase that go with it.
+void setState(RedState state);
+/// Shows state and role on the STANDBY LED.
+void RedSetLedBehaviour();
+/// Shows a state that the module is not in.
+void showOnLed(RedState state);
+
+/// Sets or clears bits of the own word of BadCondition.
+void setBadCondition(std::uint16_t bits, bool bad);
+
+/// Whether the initial check is still open: identities are sent and treated.
+bool IsSomeInInitialState();
+
+// Silence limits, in ms.
+inline constexpr std::uint16_t SAFE_SYNC_TIMEOUT = 7000; ///< while the link is unsure
+inline constexpr std::uint16_t FAST_SYNC_TIMEOUT = 1500; ///< synchronised over Ethernet
+
+extern std::uint16_t uiSyncTimeout; ///< the partner is lost after that silence
+extern std::uint16_t uiIC_Cycle;    ///< ms between identity messages
+extern bool ucInitialStateGone;     ///< a configuration analysis has been received
+extern bool ucAbleToAccessIMB;      ///< the module bus was granted when it was last asked for
+
+// How far the mirror is. ucFB_Sch_Sync stands in <Redund/Redundancy.h>.
+extern bool uc1131_Configured;   ///< applications 6 to 16 are mirrored; battery-backed
+extern bool ucFB_Sync;           ///< application 4 is mirrored; battery-backed
+extern bool ucAllDBs_Sync;       ///< every application of a cycle has been settled
+extern bool uc1131Mirror;        ///< the ladder's dynamic data may be sent
+extern bool ucFBConnectingEnd;   ///< no transfer of the block configuration is under way
+extern bool ucFB_NeedUpdate;     ///< what is derived from the blocks must be rebuilt
+extern bool ucFB_ForceSync;      ///< the block configuration must be sent again
+extern bool ucStk_HSE_FF_UnSync; ///< system management waits for the end of a synchronisation
+extern bool ucCA_Pending;        ///< a configuration analysis must be sent at once
+
+/// The partner's state in the configuration analysis before the one being treated.
+extern RedState ucRed_LastStateRCA;
+
+// Signs of life for the user: each advances while this module has that role.
+extern std::uint8_t ucRedPrimaryWDG, ucRedSecondaryWDG;
+
+/// Battery-backed; they wrap.
+struct Statistics {
+    struct States {
+        std::uint8_t ucCntAlone;
+        std::uint8_t ucCntSwitchOver;
+        std::uint8_t ucCntSyncCableFail;
+        std::uint8_t ulCntSynchronizing; ///< entries into UPDATING_SECONDARY or MAINTENANCE
+    } states;
+    struct BadConditions {
+        std::uint8_t ucCntSerCableFail;
+        std::array<std::uint8_t, 2> ucCntEthBadCond;
+    } badConditions;
+    struct MediaChanges {
+        std::array<std::uint32_t, 3> ulChangeTo; ///< by medium
+        std::uint32_t ulAllMediaChange;
+    } media;
+};
+extern Statistics statistics;
+
+} // namespace redund
