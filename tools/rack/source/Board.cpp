@@ -1,5 +1,6 @@
 // What stands between a controller's registers and the modules: on a standard rack the select latch
-// and the window, on a shared one the interface with its command port.
+// and the window, on a shared one the interface with its command port, on a remote-I/O rack the
+// scanners.
 
 #include <backplane/Board.h>
 
@@ -17,6 +18,8 @@ constexpr std::uint8_t MODULE_ACCESS = 0x55; ///< control byte before a module a
 constexpr std::uint8_t FAIL_SEQUENCE = 0xAA; ///< and before the sequence that raises the fail line
 constexpr std::array<std::uint8_t, 5> RAISE_FAIL = {0xAA, 0x7F, 0x3F, 0x00, 0x55};
 constexpr std::uint8_t FIRST_IDENTIFICATION = 193; ///< of controller 1
+constexpr std::uint8_t FIRST_REMOTE_IDENTIFICATION = 209, REMOTE_REVISION = 3;
+constexpr std::uint8_t REMOTE_INTERFACE_LATCH = 15 + 16 * 2;
 
 std::uint8_t supplyByte(Supply supply, std::uint8_t rack) {
     if (supply == Supply::Absent)
@@ -48,29 +51,37 @@ struct Address {
     }
 };
 
-std::uint8_t readBus(SharedRack& shared, Address at, std::uint8_t offset) {
+// `controller` is its index.
+
+std::uint8_t readBus(SharedRack& shared, unsigned controller, Address at, std::uint8_t offset) {
+    if (shared.kind == Kind::Remote)
+        return ScannerPort(shared, controller).read(at.rack, at.slot, offset);
     if (at.slot == POWER_SUPPLY_SLOT)
         return offset == 0 ? supplyByte(shared.supplies[at.rack], at.rack) : 0;
     return readModule(shared.modules[at.rack][at.slot], offset);
 }
 
-void writeBus(SharedRack& shared, int controller, Address at, std::uint8_t offset,
+void writeBus(SharedRack& shared, unsigned controller, Address at, std::uint8_t offset,
               std::uint8_t value) {
     const auto time = std::chrono::system_clock::now().time_since_epoch();
     const std::uint64_t number = shared.writes++;
     shared.trace[number % shared.trace.size()] = {
         number,
         static_cast<std::uint64_t>(std::chrono::nanoseconds(time).count()),
-        static_cast<std::uint8_t>(controller),
+        static_cast<std::uint8_t>(controller + 1),
         at.rack,
         at.slot,
         offset,
         value};
-    if (at.slot != POWER_SUPPLY_SLOT)
+    if (shared.kind == Kind::Remote)
+        ScannerPort(shared, controller).write(at.rack, at.slot, offset, value);
+    else if (at.slot != POWER_SUPPLY_SLOT)
         writeModule(shared.modules[at.rack][at.slot], offset, value);
 }
 
-bool notReady(const SharedRack& shared, Address at) {
+bool notReady(SharedRack& shared, unsigned controller, Address at) {
+    if (shared.kind == Kind::Remote)
+        return !ScannerPort(shared, controller).ready(at.rack, at.slot);
     return at.slot == POWER_SUPPLY_SLOT ? shared.supplies[at.rack] == Supply::Absent
                                         : statusBit(shared.modules[at.rack][at.slot]);
 }
@@ -86,6 +97,7 @@ std::string takePosition(Mapping& mapping, unsigned controller) {
         return "controller position " + std::to_string(controller) +
                " is taken by another running module";
     access->controllers[controller - 1] = {.plugged = true};
+    ScannerPort(*access, controller - 1).attach();
     access.settle();
     return {};
 }
@@ -125,12 +137,13 @@ std::uint8_t Board::read(std::uint32_t address) {
         return access->boardVersion;
     const std::optional<std::uint8_t> offset = windowOffset(address, access->boardVersion);
     if (address == BUS_STATUS)
-        return notReady(*access, Address::ofLatch(_latch)) ? MODULE_NOT_READY : 0;
+        return notReady(*access, _controller, Address::ofLatch(_latch)) ? MODULE_NOT_READY : 0;
     if (!offset)
         return 0;
-    if (access->kind == Kind::Shared)
+    if (access->kind == Kind::Shared || selectsRemoteInterface(access, *offset))
         return readInterface(access, *offset);
-    return static_cast<std::uint8_t>(~readBus(*access, Address::ofLatch(_latch), *offset));
+    return static_cast<std::uint8_t>(
+        ~readBus(*access, _controller, Address::ofLatch(_latch), *offset));
 }
 
 void Board::write(std::uint32_t address, std::uint8_t value) {
@@ -146,25 +159,32 @@ void Board::write(std::uint32_t address, std::uint8_t value) {
     } else if (address == FAIL_LINE) {
         position.failLine = value;
         access.settle();
-    } else if (offset && access->kind == Kind::Shared) {
+    } else if (offset &&
+               (access->kind == Kind::Shared || selectsRemoteInterface(access, *offset))) {
         writeInterface(access, *offset, value);
     } else if (offset) {
-        writeBus(*access, _controller + 1, Address::ofLatch(_latch), *offset,
+        writeBus(*access, _controller, Address::ofLatch(_latch), *offset,
                  static_cast<std::uint8_t>(~value));
     }
 }
 
-// --- the shared-rack interface -------------------------------------------------------------------
+// --- the redundancy interface --------------------------------------------------------------------
 
 bool Board::hasBus(Access& access) const {
     return access->busHolder == _controller + 1;
 }
 
+bool Board::selectsRemoteInterface(Access& access, std::uint8_t offset) const {
+    return access->kind == Kind::Remote && _latch == REMOTE_INTERFACE_LATCH &&
+           (offset == REVISION_REGISTER || offset == PROBE_BOX || offset == ID_REGISTER);
+}
+
 std::uint8_t Board::readInterface(Access& access, std::uint8_t offset) {
+    const bool remote = access->kind == Kind::Remote;
     ControllerPosition& position = access->controllers[_controller];
     switch (offset) {
     case REVISION_REGISTER:
-        return access->revision;
+        return remote ? REMOTE_REVISION : access->revision;
     case MESSAGE_BOX:
         position.inboxNew = false;
         return position.inbox;
@@ -173,7 +193,7 @@ std::uint8_t Board::readInterface(Access& access, std::uint8_t offset) {
     case CONTROL:
         return interfaceStatus(access);
     case ID_REGISTER:
-        return static_cast<std::uint8_t>(FIRST_IDENTIFICATION + _controller);
+        return (remote ? FIRST_REMOTE_IDENTIFICATION : FIRST_IDENTIFICATION) + _controller;
     case COMMAND_PORT:
         return readCommand(access);
     default:
@@ -214,7 +234,7 @@ std::uint8_t Board::interfaceStatus(Access& access) const {
     if (!access->controllers[_controller].inboxNew)
         status |= BOX_NOTHING_NEW;
     if (_commandLength > 1 &&
-        (!hasBus(access) || notReady(*access, Address::ofCommand(_command[1]))))
+        (!hasBus(access) || notReady(*access, _controller, Address::ofCommand(_command[1]))))
         status |= ADDRESSED_NOT_READY;
     if (partner.plugged)
         status |= PARTNER_PRESENT;
@@ -231,7 +251,7 @@ void Board::writeCommand(Access& access, std::uint8_t value) {
         return;
     }
     if (_control == MODULE_ACCESS && hasBus(access))
-        writeBus(*access, _controller + 1, Address::ofCommand(_command[1]), _command[2] & 0x3F,
+        writeBus(*access, _controller, Address::ofCommand(_command[1]), _command[2] & 0x3F,
                  _command[3]);
     _commandLength = 0;
 }
@@ -240,7 +260,7 @@ std::uint8_t Board::readCommand(Access& access) {
     if (_commandLength < _command.size() || _control != MODULE_ACCESS || !hasBus(access))
         return 0;
     _commandLength = 0;
-    return readBus(*access, Address::ofCommand(_command[1]), _command[2] & 0x3F);
+    return readBus(*access, _controller, Address::ofCommand(_command[1]), _command[2] & 0x3F);
 }
 
 } // namespace backplane

@@ -21,24 +21,45 @@ std::optional<Place> find(SharedRack& shared, unsigned channel) {
     if (rack >= RACKS || slot >= SLOTS)
         return std::nullopt;
     Module& module = shared.modules[rack][slot];
-    const Terminal terminal = {static_cast<std::uint8_t>(channel / 10 % 10),
-                               static_cast<std::uint8_t>(channel % 10)};
-    const TerminalGroup group = terminalGroup(module.type, terminal.group);
-    if (terminal.point >= group.points)
+    const Terminal terminal = terminalOf(channel);
+    TerminalGroup group = terminalGroup(module.type, terminal.group);
+    if (!group.has(terminal.point))
         return std::nullopt;
+    if (module.type == ModuleType::TEMP8)
+        group.unit = module.temperature.sensors[terminal.point].unit;
     return Place{&module, terminal, group};
 }
 
-bool isAnalog(Unit unit) {
-    return unit != Unit::Bit && unit != Unit::Pulses;
+/// How a person writes the signals of the unit's kind. A terminal takes all units of one kind.
+std::string_view signalsFor(Unit unit) {
+    switch (unit) {
+    case Unit::Bit:
+        return "on or off";
+    case Unit::Pulses:
+    case Unit::Hertz:
+        return "pulses such as 10p or 50Hz";
+    case Unit::Celsius:
+    case Unit::Ohm:
+    case Unit::Millivolt:
+        return "a signal such as 21.5C, 100ohm or 15mV";
+    default:
+        return "a signal such as 12mA, 2.5V or 50%";
+    }
 }
 bool suits(Unit unit, Unit terminal) {
-    return unit == terminal || (isAnalog(unit) && isAnalog(terminal));
+    return signalsFor(unit) == signalsFor(terminal);
 }
-const char* signalsFor(Unit terminal) {
-    return terminal == Unit::Bit      ? "on or off"
-           : terminal == Unit::Pulses ? "pulses such as 10p"
-                                      : "a signal such as 12mA, 2.5V or 50%";
+
+HartLoop* findLoop(SharedRack& shared, unsigned channel) {
+    const auto place = find(shared, channel);
+    const bool hart = place && (place->module->type == ModuleType::HART_IN8 ||
+                                place->module->type == ModuleType::HART_OUT8);
+    return hart ? &place->module->hart.loops[place->terminal.group] : nullptr;
+}
+
+CardPair* findPair(SharedRack& shared, unsigned rack, unsigned slot) {
+    const bool remote = rack < RACKS && slot < SLOTS && isRemote(shared.modules[rack][slot].type);
+    return remote ? &shared.modules[rack][slot].pair : nullptr;
 }
 
 std::string slotError(unsigned rack, unsigned slot) {
@@ -69,7 +90,10 @@ std::string Rack::rebuild(Kind newKind, unsigned revision) {
     access->kind = newKind;
     access->revision = static_cast<std::uint8_t>(revision);
     access->supplies = {};
-    access->modules = {};
+    access->remote = {};
+    for (auto& slots : access->modules)
+        for (Module& module : slots)
+            module.type = ModuleType::None;
     return {};
 }
 
@@ -85,14 +109,13 @@ std::string Rack::plug(unsigned rack, unsigned slot, ModuleType type) {
     if (std::string error = slotError(rack, slot); !error.empty())
         return error;
     Access access(*_mapping);
-    Module& module = access->modules[rack][slot];
-    module = {.type = type};
-    if (type == ModuleType::AI8)
-        std::fill(std::begin(module.analog), std::end(module.analog), std::uint16_t{32767});
-    if (type == ModuleType::AO4) {
-        std::fill(std::begin(module.analog), std::end(module.analog), std::uint16_t{2048});
-        std::fill(std::begin(module.staged), std::end(module.staged), std::uint16_t{2048});
-    }
+    const bool remote = access->kind == Kind::Remote;
+    if (type != ModuleType::None && isRemote(type) != remote)
+        return std::string("a ") + nameOf(type) + " module does not fit into " +
+               (remote ? "a remote rack" : "a local rack");
+    if (remote && (rack >= REMOTE_RACKS || slot >= REMOTE_PAIRS))
+        return "remote racks are 0 to 3, with the slots 0 to 3";
+    powerOn(access->modules[rack][slot], type);
     if (access->supplies[rack] == Supply::Absent)
         access->supplies[rack] = Supply::Good;
     return {};
@@ -100,7 +123,7 @@ std::string Rack::plug(unsigned rack, unsigned slot, ModuleType type) {
 
 void Rack::remove(unsigned rack, unsigned slot) {
     if (slotError(rack, slot).empty())
-        Access(*_mapping)->modules[rack][slot] = {};
+        powerOn(Access(*_mapping)->modules[rack][slot], ModuleType::None);
 }
 
 ModuleType Rack::plugged(unsigned rack, unsigned slot) const {
@@ -137,6 +160,27 @@ Supply Rack::supply(unsigned rack) const {
     return rack < RACKS ? Access(*_mapping)->supplies[rack] : Supply::Absent;
 }
 
+std::string Rack::setCard(unsigned rack, unsigned slot, unsigned number, bool plugged) {
+    Access access(*_mapping);
+    CardPair* pair = findPair(*access, rack, slot);
+    if (!pair || number >= pair->cards.size())
+        return "there is no such card of a remote module";
+    pair->preferred = pair->active();
+    pair->cards[number] = {.pulled = !plugged};
+    pair->preferred = pair->active();
+    return {};
+}
+
+CardState Rack::card(unsigned rack, unsigned slot, unsigned number) const {
+    Access access(*_mapping);
+    const CardPair* pair = findPair(*access, rack, slot);
+    if (!pair || number >= pair->cards.size() || pair->cards[number].pulled)
+        return CardState::Pulled;
+    if (!pair->cards[number].exchanges)
+        return pair->cards[number].failed ? CardState::Failed : CardState::Idle;
+    return pair->bothActive || pair->active() == number ? CardState::Active : CardState::Passive;
+}
+
 std::string Rack::set(unsigned channel, double value, Unit unit) {
     Access access(*_mapping);
     const auto place = find(*access, channel);
@@ -147,8 +191,8 @@ std::string Rack::set(unsigned channel, double value, Unit unit) {
     if (place->group.output)
         return name + " is an output";
     if (!suits(unit, place->group.unit) || !std::isfinite(value) ||
-        (unit == Unit::Bit && value != 0 && value != 1))
-        return name + " takes " + signalsFor(place->group.unit);
+        (unit == Unit::Bit && value != 0 && value != 1) || (unit == Unit::Hertz && value < 0))
+        return name + " takes " + std::string(signalsFor(place->group.unit));
     setSignal(*place->module, place->terminal, value, unit);
     return {};
 }
@@ -159,7 +203,7 @@ std::optional<double> Rack::get(unsigned channel, Unit unit) const {
     const auto place = find(*access, channel);
     if (!place || !suits(unit, place->group.unit))
         return std::nullopt;
-    return signalOf(*place->module, place->terminal, unit, access->failLineUp);
+    return signalOf(*access, channel / 1000, channel / 100 % 10, place->terminal, unit);
 }
 
 std::optional<Unit> Rack::unitOf(unsigned channel) const {
@@ -174,6 +218,27 @@ bool Rack::isOutput(unsigned channel) const {
     return place && place->group.output;
 }
 
+std::string Rack::setDevice(unsigned channel, const std::optional<HartDevice>& device) {
+    Access access(*_mapping);
+    HartLoop* found = findLoop(*access, channel);
+    if (!found)
+        return "channel " + std::to_string(channel) + " is no loop of a HART module";
+    if (device)
+        found->attach(*device);
+    else
+        found->attached = false;
+    return {};
+}
+
+std::optional<HartLoopState> Rack::loop(unsigned channel) const {
+    Access access(*_mapping);
+    const HartLoop* found = findLoop(*access, channel);
+    if (!found)
+        return std::nullopt;
+    return HartLoopState{found->attached ? std::optional(found->device) : std::nullopt,
+                         found->codes, found->safeBehaviour, found->frames};
+}
+
 bool Rack::failLineUp() const {
     Access access(*_mapping);
     access.settle();
@@ -186,7 +251,7 @@ ControllerState Rack::controller(unsigned number) const {
     const ControllerPosition& position = access->controllers.at(number - 1);
     return {.running = position.plugged,
             .hasBus =
-                position.plugged && (access->kind == Kind::Standard || access->busHolder == number),
+                position.plugged && (access->kind != Kind::Shared || access->busHolder == number),
             .forceLed = position.forceLed};
 }
 

@@ -8,6 +8,9 @@
 // takes away with the process. What the module asked for is dropped when somebody next looks.
 #pragma once
 
+#include "HartModule.h"
+#include "RemoteIo.h"
+#include "TemperatureModule.h"
 #include <backplane/Rack.h>
 
 #include <array>
@@ -18,6 +21,13 @@
 
 namespace backplane {
 
+/// Pulses that come at a steady rate.
+struct PulseSource {
+    double hertz;
+    double fraction; ///< of the next pulse
+    double since;    ///< seconds of the host's monotonic clock
+};
+
 /// One module with what its registers and terminals hold. A member means something for the types
 /// that have it.
 struct Module {
@@ -27,12 +37,17 @@ struct Module {
     std::uint8_t points[2];  ///< discrete inputs or outputs of each group
     std::uint16_t analog[8]; ///< converter counts of the inputs, or of the outputs in force
     std::uint16_t pulses[16];
+    PulseSource sources[16];
 
     // A transfer under way.
     std::uint16_t staged[4]; ///< outputs not in force yet
     std::uint8_t first;      ///< first byte of an output's pair
     bool halfWritten;
     std::uint8_t secondByte; ///< of the value whose first one was read
+
+    TemperatureModule temperature;
+    CardPair pair;
+    HartModule hart;
 };
 
 struct ControllerPosition {
@@ -57,6 +72,7 @@ struct SharedRack {
     std::array<ControllerPosition, 2> controllers;
     std::array<Supply, RACKS> supplies;
     std::array<std::array<Module, SLOTS>, RACKS> modules;
+    RemoteIo remote;
 
     std::uint64_t writes;
     std::array<TracedWrite, 4096> trace; ///< write n stands at n modulo the size
@@ -104,6 +120,9 @@ private:
 
 // --- how the modules behave (Modules.cpp) --------------------------------------------------------
 
+/// Puts a new module of that type in the place.
+void powerOn(Module& module, ModuleType type);
+std::uint8_t identificationOf(ModuleType type);
 std::uint8_t readModule(Module& module, std::uint8_t offset);
 void writeModule(Module& module, std::uint8_t offset, std::uint8_t value);
 /// The status bit of the selected module: not ready, or for an 8AI module data available.
@@ -113,14 +132,20 @@ bool statusBit(const Module& module);
 struct Terminal {
     std::uint8_t group, point;
 };
+constexpr Terminal terminalOf(unsigned channel) {
+    return {static_cast<std::uint8_t>(channel / 10 % 10), static_cast<std::uint8_t>(channel % 10)};
+}
 struct TerminalGroup {
     std::uint8_t points;
     bool output;
     Unit unit;
+    std::uint8_t first = 0; ///< number of its first point
+
+    bool has(std::uint8_t point) const { return point >= first && point < first + points; }
 };
 /// The terminal group of a type; one with 0 points when the type does not have it.
 TerminalGroup terminalGroup(ModuleType type, std::uint8_t group);
-double signalOf(const Module& module, Terminal terminal, Unit unit, bool outputsOn);
+double signalOf(SharedRack& shared, unsigned rack, unsigned slot, Terminal terminal, Unit unit);
 void setSignal(Module& module, Terminal terminal, double value, Unit unit);
 
 } // namespace backplane

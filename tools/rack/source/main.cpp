@@ -60,7 +60,8 @@ std::optional<Signal> parseSignal(const std::string& text) {
         return std::nullopt;
     static const std::map<std::string_view, Unit> units = {
         {"", Unit::Bit},      {"mA", Unit::Milliampere}, {"V", Unit::Volt},
-        {"%", Unit::Percent}, {"p", Unit::Pulses},
+        {"%", Unit::Percent}, {"p", Unit::Pulses},       {"Hz", Unit::Hertz},
+        {"C", Unit::Celsius}, {"ohm", Unit::Ohm},        {"mV", Unit::Millivolt},
     };
     const auto unit = units.find(end);
     if (unit == units.end())
@@ -68,48 +69,118 @@ std::optional<Signal> parseSignal(const std::string& text) {
     return Signal{value, unit->second};
 }
 
+/// How a person names the place of a fault, behind a blank.
+std::string placeOf(const FaultInfo& info, unsigned channel) {
+    const std::string rack = " " + std::to_string(channel / 1000);
+    const std::string forms[] = {" " + std::to_string(channel),
+                                 rack + "." + std::to_string(channel / 100 % 10), rack, ""};
+    return forms[static_cast<int>(info.place)];
+}
+const char* formOf(FaultPlace place) {
+    constexpr const char* FORMS[] = {" CHANNEL", " RACK.SLOT", " RACK", ""};
+    return FORMS[static_cast<int>(place)];
+}
+
+/// The place as a channel number.
+std::optional<unsigned> parsePlace(FaultPlace place, std::string_view text) {
+    if (place == FaultPlace::Channel)
+        return bsp::parseNumber<unsigned>(text);
+    const auto slot = parseSlot(std::string(text) + (place == FaultPlace::Rack ? ".0" : ""));
+    if (!slot || slot->rack >= RACKS || slot->slot >= SLOTS)
+        return std::nullopt;
+    return slot->rack * 1000 + slot->slot * 100;
+}
+
 // --- showing -------------------------------------------------------------------------------------
 
-std::string textOf(double value, Unit unit) {
-    char text[64];
-    switch (unit) {
-    case Unit::Bit:
+/// What follows a number of that unit.
+const char* wordFor(Unit unit) {
+    static const std::map<Unit, const char*> words = {{Unit::Milliampere, "mA"},
+                                                      {Unit::Pulses, "pulses"},
+                                                      {Unit::Celsius, "C"},
+                                                      {Unit::Ohm, "ohm"},
+                                                      {Unit::Millivolt, "mV"}};
+    return words.contains(unit) ? words.at(unit) : "";
+}
+bool isCounted(Unit unit) {
+    return unit == Unit::Bit || unit == Unit::Pulses;
+}
+
+std::string textOf(const Rack& rack, unsigned channel, Unit unit) {
+    const double value = rack.get(channel, unit).value_or(NAN);
+    if (unit == Unit::Bit)
         return value != 0 ? "on" : "off";
-    case Unit::Pulses:
-        std::snprintf(text, sizeof text, "%.0f pulses", value);
-        break;
-    default:
-        std::snprintf(text, sizeof text, "%.3f mA", value);
-    }
+    char text[400];
+    std::snprintf(text, sizeof text, "%.*f %s", isCounted(unit) ? 0 : 3, value, wordFor(unit));
     return text;
 }
 
+std::string textOf(const HartDevice::Text& text) {
+    const std::string letters(text.data(), strnlen(text.data(), text.size()));
+    return letters.substr(0, letters.find_last_not_of(' ') + 1);
+}
+
+void showGroup(const Rack& rack, unsigned first, Unit unit) {
+    std::printf("       %04u  %s ", first, rack.isOutput(first) ? "out" : "in ");
+    for (unsigned channel = first; const auto own = rack.unitOf(channel); ++channel) {
+        std::printf(isCounted(unit) ? " %.0f" : " %7.3f", rack.get(channel, *own).value_or(NAN));
+        if (*own != unit)
+            std::printf("%s", wordFor(*own));
+        if (const double hertz = rack.get(channel, Unit::Hertz).value_or(0); hertz > 0)
+            std::printf("(%gHz)", hertz);
+    }
+    std::printf("%s%s\n", unit == Unit::Bit ? "" : "  ", wordFor(unit));
+}
+
+void showLoop(const Rack& rack, unsigned channel, const HartLoopState& loop) {
+    std::printf("       %04u  %s  %s", channel, rack.isOutput(channel) ? "out" : "in ",
+                textOf(rack, channel, Unit::Milliampere).c_str());
+    if (const auto& device = loop.device) {
+        std::printf("  %s \"%s\"", textOf(device->tag).c_str(), textOf(device->message).c_str());
+        for (unsigned code = 0; code <= UINT8_MAX; ++code)
+            if (const HartVariable* variable = device->variable(static_cast<std::uint8_t>(code)))
+                std::printf(" %u=%g", code, variable->value);
+        std::printf(", %u commands", loop.commandFrames);
+    }
+    std::printf("\n");
+}
+
 void showModule(const Rack& rack, unsigned number, unsigned slot) {
-    std::printf("  %u.%u  %s%s\n", number, slot, nameOf(rack.plugged(number, slot)),
+    static const char* const cards[] = {"pulled", "failed", "not started", "passive", "active"};
+    const ModuleType type = rack.plugged(number, slot);
+    std::printf("  %u.%u  %s%s", number, slot, nameOf(type),
                 rack.isSilent(number, slot) ? ", does not answer" : "");
-    for (unsigned group = 0; group < 2; ++group) {
+    for (unsigned card = 0; isRemote(type) && card < 2; ++card)
+        std::printf(", card %c %s", 'A' + card,
+                    cards[static_cast<int>(rack.card(number, slot, card))]);
+    std::printf("\n");
+    for (unsigned group = 0; group < 8; ++group) {
         const unsigned first = number * 1000 + slot * 100 + group * 10;
-        const auto unit = rack.unitOf(first);
-        if (!unit)
-            continue;
-        std::printf("       %04u  %s ", first, rack.isOutput(first) ? "out" : "in ");
-        for (unsigned channel = first; rack.unitOf(channel); ++channel) {
-            const double value = rack.get(channel, *unit).value_or(NAN);
-            if (*unit == Unit::Milliampere)
-                std::printf(" %7.3f", value);
-            else
-                std::printf(" %.0f", value);
-        }
-        std::printf("%s\n", *unit == Unit::Milliampere ? "  mA"
-                            : *unit == Unit::Pulses    ? "  pulses"
-                                                       : "");
+        if (const auto unit = rack.unitOf(first))
+            showGroup(rack, first, *unit);
+        else if (const auto loop = rack.loop(first + LOOP_POINT))
+            showLoop(rack, first + LOOP_POINT, *loop);
+    }
+}
+
+void showFaults(const Rack& rack) {
+    for (const FaultInfo& info : faults()) {
+        constexpr unsigned END = RACKS * 1000;
+        constexpr unsigned STEPS[] = {1, 100, 1000, END}; // by FaultPlace
+        for (unsigned channel = 0; channel < END; channel += STEPS[static_cast<int>(info.place)])
+            if (rack.hasFault(info.fault, channel))
+                std::printf("Fault %s%s: %s\n", info.name, placeOf(info, channel).c_str(),
+                            info.what);
     }
 }
 
 std::string show(Rack& rack, Arguments) {
-    const bool shared = rack.kind() == Kind::Shared;
-    std::printf("%s rack, fail line %s\n", shared ? "Shared" : "Standard",
-                rack.failLineUp() ? "up" : "low: outputs are off");
+    const bool shared = rack.kind() != Kind::Standard;
+    if (rack.kind() == Kind::Remote)
+        std::printf("Remote I/O\n");
+    else
+        std::printf("%s rack, fail line %s\n", shared ? "Shared" : "Standard",
+                    rack.failLineUp() ? "up" : "low: outputs are off");
     for (unsigned number = 1; number <= 2; ++number) {
         const ControllerState controller = rack.controller(number);
         if (controller.running || number == 1 || shared)
@@ -127,6 +198,7 @@ std::string show(Rack& rack, Arguments) {
             if (rack.plugged(number, slot) != ModuleType::None)
                 showModule(rack, number, slot);
     }
+    showFaults(rack);
     return {};
 }
 
@@ -141,11 +213,13 @@ std::string watch(Rack& rack, Arguments arguments) {
 // --- changing ------------------------------------------------------------------------------------
 
 std::string rebuild(Rack& rack, Arguments arguments) {
-    const std::string_view kind = arguments[0];
-    if (kind != "standard" && kind != "shared")
-        return "a rack is \"standard\" or \"shared\"";
+    static const std::map<std::string_view, Kind> kinds = {
+        {"standard", Kind::Standard}, {"shared", Kind::Shared}, {"remote", Kind::Remote}};
+    const auto kind = kinds.find(arguments[0]);
+    if (kind == kinds.end())
+        return "a rack is \"standard\", \"shared\" or \"remote\"";
     const auto revision = arguments.size() > 1 ? bsp::parseNumber<unsigned>(arguments[1]) : 2;
-    return rack.rebuild(kind == "shared" ? Kind::Shared : Kind::Standard, revision.value_or(0));
+    return rack.rebuild(kind->second, revision.value_or(0));
 }
 
 std::string plug(Rack& rack, Arguments arguments) {
@@ -211,7 +285,7 @@ std::string set(Rack& rack, Arguments arguments) {
     const auto signal = parseSignal(arguments[1]);
     if (!signal)
         return std::string("\"") + arguments[1] +
-               "\" is not a signal; write for example on, off, 12mA, 2.5V, 50% or 10p";
+               "\" is not a signal; write for example on, off, 12mA, 2.5V, 50%, 10p, 50Hz or 21.5C";
     return rack.set(*channel, signal->value, signal->unit);
 }
 
@@ -220,8 +294,67 @@ std::string get(Rack& rack, Arguments arguments) {
     const auto unit = channel ? rack.unitOf(*channel) : std::nullopt;
     if (!unit)
         return std::string("no module has the channel ") + arguments[0];
-    std::printf("%s\n", textOf(rack.get(*channel, *unit).value_or(NAN), *unit).c_str());
+    std::printf("%s\n", textOf(rack, *channel, *unit).c_str());
     return {};
+}
+
+std::string changeCard(Rack& rack, Arguments arguments) {
+    const std::string_view card = arguments[1], state = arguments[2];
+    if ((card != "A" && card != "B") || (state != "in" && state != "out"))
+        return "card \"A\" or \"B\" goes \"in\" or \"out\"";
+    std::string error;
+    const auto slot = parseModule(rack, arguments[0], error);
+    return slot ? rack.setCard(slot->rack, slot->slot, card == "B", state == "in") : error;
+}
+
+std::string causeFault(Rack& rack, Arguments arguments) {
+    const std::vector<FaultInfo> known = faults();
+    const auto info = std::ranges::find(known, std::string_view(arguments[0]), &FaultInfo::name);
+    if (info == known.end())
+        return std::string("there is no fault \"") + arguments[0] + "\"; the help lists them";
+    const bool everywhere = info->place == FaultPlace::Nowhere;
+    const auto channel = everywhere ? 0 : parsePlace(info->place, arguments[1]);
+    const std::string_view state = arguments.back();
+    if (!channel || arguments.size() != (everywhere ? 2 : 3) || (state != "on" && state != "off"))
+        return std::string("usage: fault ") + info->name + formOf(info->place) + " on|off";
+    return rack.setFault(info->fault, *channel, state == "on");
+}
+
+// --- HART devices --------------------------------------------------------------------------------
+
+std::string attach(Rack& rack, Arguments arguments) {
+    const auto channel = bsp::parseNumber<unsigned>(arguments[0]);
+    if (!channel)
+        return "name the loop by its channel number";
+    const auto loop = rack.loop(*channel);
+    HartDevice device = loop && loop->device ? *loop->device : HartDevice{};
+    device.tag = HartDevice::text(arguments[1]);
+    device.message = HartDevice::text(arguments.size() > 2 ? arguments[2] : "");
+    return rack.setDevice(*channel, device);
+}
+
+std::string detach(Rack& rack, Arguments arguments) {
+    const auto channel = bsp::parseNumber<unsigned>(arguments[0]);
+    return channel ? rack.setDevice(*channel, std::nullopt) : "name the loop by its channel number";
+}
+
+std::string setVariable(Rack& rack, Arguments arguments) {
+    const auto channel = bsp::parseNumber<unsigned>(arguments[0]);
+    auto loop = channel ? rack.loop(*channel) : std::nullopt;
+    if (!loop || !loop->device)
+        return std::string("there is no HART device on channel ") + arguments[0];
+    const auto given = [&](std::size_t i, const char* otherwise) {
+        return i < arguments.size() ? arguments[i] : otherwise;
+    };
+    const auto code = bsp::parseNumber<std::uint8_t>(arguments[1]);
+    const auto value = bsp::parseNumber<double>(arguments[2]);
+    const auto unit = bsp::parseNumber<std::uint16_t>(given(3, "0"));
+    const auto status = bsp::parseNumber<std::uint8_t>(given(4, "128"));
+    if (!code || !value || !unit || !status)
+        return "code and status are 0 to 255, the unit is 0 to 65535, and the value a number";
+    if (!loop->device->set({*code, *value, *unit, *status}))
+        return "the device has room for 16 variables";
+    return rack.setDevice(*channel, loop->device);
 }
 
 // --- following -----------------------------------------------------------------------------------
@@ -286,31 +419,47 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"show", "", 0, 0, show, "Shows the rack, its modules and all their signals."},
     {"watch", "", 0, 0, watch, "Shows them twice a second, until Ctrl-C."},
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
-     "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO or 16Pul.\n"
+     "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO, 16Pul, 8Temp, 8HartIn or 8HartOut;\n"
+     "into remote I/O both cards of a 16DI_IOR, 16DO_IOR, 8AI_IOR or 8AO_IOR.\n"
      "A rack that had no power supply gets one."},
     {"furnish", "", 0, 0, furnish,
      "Plugs an 8AI, a 4AO, a 16DI and a 16DO module into rack 0 if there is no module yet."},
     {"remove", "RACK.SLOT", 1, 1, removeModule, "Pulls the module out."},
     {"set", "CHANNEL SIGNAL", 2, 2, set,
-     "Puts a signal on an input: on, off, 12mA, 2.5V, 50% (of 4 to 20 mA), or 10p for 10 pulses."},
+     "Puts a signal on an input: on, off, 12mA, 2.5V, 50% (of 4 to 20 mA); 10p for 10 pulses, "
+     "50Hz\n"
+     "for steady ones; on a temperature module 21.5C, 100ohm or 15mV."},
     {"get", "CHANNEL", 1, 1, get, "Prints the signal on an input or an output."},
     {"supply", "RACK good|failed|absent", 2, 2, setSupply, "Changes a rack's power supply."},
     {"silence", "RACK.SLOT on|off", 2, 2, silence,
      "Makes a plugged module stop answering the controller (on), or answer again (off)."},
+    {"card", "RACK.SLOT A|B in|out", 3, 3, changeCard,
+     "Pulls one card of a remote module, or plugs a new one."},
+    {"attach", "CHANNEL TAG [MESSAGE]", 2, 3, attach,
+     "Puts a HART device on a loop, or changes its texts. A loop is point 8 of its group."},
+    {"detach", "CHANNEL", 1, 1, detach, "Takes the device away."},
+    {"variable", "CHANNEL CODE VALUE [UNIT [STATUS]]", 3, 5, setVariable,
+     "Sets the device's variable of that code, with a fieldbus unit code and status (128 good)."},
+    {"fault", "NAME [PLACE] on|off", 2, 3, causeFault, "Causes a fault (see below), or ends it."},
     {"trace", "", 0, 0, trace,
      "Prints every byte that controllers write to modules, until Ctrl-C."},
     {"simulate", "OUTPUT INPUT [lag=SECONDS] [gain=FACTOR] [bias=PERCENT]", 2, 5, simulate,
      "Runs a process between two analog channels, until Ctrl-C: the input follows gain x output\n"
      "+ bias with a first-order lag. Without parameters: lag 5 s, gain 1, bias 0."},
-    {"new", "standard|shared [REVISION]", 1, 2, rebuild,
-     "Empties the rack and makes it one for one controller module, or one that two redundant\n"
-     "modules share (interface revision 1 or 2). No module may be running on it."},
+    {"new", "standard|shared|remote [REVISION]", 1, 2, rebuild,
+     "Empties the rack and makes it one for one controller module, one that two redundant\n"
+     "modules share (interface revision 1 or 2), or remote I/O: racks 0 to 3 with slots 0 to 3.\n"
+     "No module may be running on it."},
 };
 
 void printHelp() {
     std::printf("Usage: qkrm-rack [--rack=FILE] COMMAND ...\n\n"
                 "Handles the rack of I/O modules that a QKRM module is plugged into.\n\n");
     tools::printCommands(COMMANDS);
+    std::printf("\nFaults:\n");
+    for (const FaultInfo& info : faults())
+        std::printf("  %-20s%s\n", (info.name + std::string(formOf(info.place))).c_str(),
+                    info.what);
     std::printf(
         "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 + point.\n"
         "RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots 0 to 3.\n\n"

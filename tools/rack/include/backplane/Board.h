@@ -28,8 +28,10 @@ inline constexpr std::uint32_t WINDOW = 0x3E00000;       ///< modules' bytes are
 
 constexpr std::uint8_t MODULE_NOT_READY = 0x08; ///< in the bus status
 
-/// Window bytes of the redundancy interface of a shared or a remote-I/O rack. It lies between board
-/// and bus: its bytes stand in the window whatever module is selected, and are not inverted.
+/// Window bytes of the redundancy interface, which are not inverted. That of a shared rack lies
+/// between board and bus: its bytes stand in the window whatever module is selected. That of a
+/// remote-I/O rack has only revision, probe box and identification, in the master scanner's first
+/// page.
 enum InterfaceByte : std::uint32_t {
     REVISION_REGISTER = 2,
     MESSAGE_BOX = 3, ///< read: the partner's last byte; write: ours
@@ -67,12 +69,13 @@ private:
     void writeCommand(Access& access, std::uint8_t value);
     std::uint8_t readCommand(Access& access);
     bool hasBus(Access& access) const;
+    bool selectsRemoteInterface(Access& access, std::uint8_t offset) const;
 
     std::unique_ptr<Rack> _rack;
     const std::uint8_t _controller; ///< 0 or 1
     std::uint8_t _latch = 0;
 
-    // The shared-rack interface's side of this controller.
+    // The interface's side of this controller.
     std::uint8_t _probeBox = 0;
     std::uint8_t _control = 0;
     std::array<std::uint8_t, 5> _command = {};

@@ -7,9 +7,11 @@
 // Operations that can be refused answer what is wrong, for a person, or an empty text.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,6 +20,8 @@ namespace backplane {
 
 inline constexpr unsigned RACKS = 16;
 inline constexpr unsigned SLOTS = 7; ///< for modules; an eighth address is the power supply's
+/// A rack of kind Remote has fewer places, each for a pair of cards.
+inline constexpr unsigned REMOTE_RACKS = 4, REMOTE_PAIRS = 4;
 
 enum class ModuleType : std::uint8_t {
     None,
@@ -29,6 +33,13 @@ enum class ModuleType : std::uint8_t {
     AI8,
     AO4,
     PUL16,
+    TEMP8,
+    HART_IN8,
+    HART_OUT8,
+    DI16_REMOTE, ///< from here on pairs of cards, for a rack of kind Remote
+    DO16_REMOTE,
+    AI8_REMOTE,
+    AO8_REMOTE,
 };
 /// The type with that name ("8DI", "4AO", ...), or none.
 std::optional<ModuleType> typeNamed(std::string_view name);
@@ -36,12 +47,16 @@ std::optional<ModuleType> typeNamed(std::string_view name);
 std::optional<ModuleType> typeIdentifiedBy(std::uint8_t identification);
 const char* nameOf(ModuleType type);
 std::vector<ModuleType> moduleTypes();
+constexpr bool isRemote(ModuleType type) {
+    return type >= ModuleType::DI16_REMOTE;
+}
 
 enum class Supply : std::uint8_t { Absent, Good, Failed };
 
 enum class Kind : std::uint8_t {
     Standard, ///< one controller module
     Shared,   ///< two controller modules that take turns on the bus
+    Remote,   ///< one or two controller modules that reach remote racks through scanners
 };
 
 enum class Unit {
@@ -50,7 +65,84 @@ enum class Unit {
     Volt,        ///< the same signal as voltage
     Percent,     ///< the same signal as 0 to 100 % of 4 to 20 mA
     Pulses,      ///< counted since the controller last read them
+    Hertz,       ///< pulses that come steadily, in real time
+    Celsius,     ///< at a temperature sensor
+    Ohm,         ///< in the place of one
+    Millivolt,   ///< likewise
 };
+
+// --- HART devices --------------------------------------------------------------------------------
+
+/// The current loops of a HART module are this point of its groups.
+inline constexpr unsigned LOOP_POINT = 8;
+
+struct HartVariable {
+    std::uint8_t code = 0; ///< by which the controller asks for it
+    double value = 0;
+    std::uint16_t unit = 0; ///< a fieldbus unit code
+    std::uint8_t status = 0x80;
+};
+
+/// A change of it moves the device's identity change counter.
+struct HartIdentity {
+    using Text = std::array<char, 32>;
+    Text tag{};
+    double lowerRange = 0, upperRange = 100;
+    std::uint8_t protocolRevision = 7;
+    std::uint16_t manufacturer = 0x00A5, distributor = 0x00A6, deviceType = 0xE101;
+    std::uint8_t deviceRevision = 1, softwareRevision = 2, profile = 3;
+
+    bool operator==(const HartIdentity&) const = default;
+};
+
+struct HartDevice : HartIdentity {
+    Text message{};
+    std::array<HartVariable, 16> variables{};
+    std::uint8_t count = 0; ///< of the variables
+
+    static Text text(std::string_view letters); ///< cut, or padded with blanks
+    const HartVariable* variable(std::uint8_t code) const;
+    /// Replaces the variable of that code, or adds it; false when there is no room.
+    bool set(const HartVariable& next);
+};
+
+/// A loop of a HART module, as a person with a hand-held terminal sees it.
+struct HartLoopState {
+    std::optional<HartDevice> device;
+    std::array<std::uint8_t, 8> codes; ///< of the variables that the controller wants
+    std::uint8_t safeBehaviour;
+    unsigned commandFrames; ///< that the controller has sent
+};
+
+// --- faults --------------------------------------------------------------------------------------
+
+enum class Fault {
+    BrokenSensor,
+    WrongCheckByte,
+    AlteredReadBack,
+    MuteDevice,
+    BadPoint,
+    BothCardsActive,
+    LostLink,
+    SilentScanner,
+    SlowMailbox,
+    MuteMailbox,
+    NoGrant,
+};
+/// How much of a channel number tells where a fault is.
+enum class FaultPlace { Channel, Slot, Rack, Nowhere };
+struct FaultInfo {
+    Fault fault;
+    const char* name;
+    FaultPlace place;
+    const char* what;
+};
+std::vector<FaultInfo> faults();
+
+/// Of one card of a remote module.
+enum class CardState { Pulled, Failed, Idle, Passive, Active };
+
+// --- the rack ------------------------------------------------------------------------------------
 
 /// One write of a controller module to an I/O module.
 struct TracedWrite {
@@ -90,6 +182,9 @@ public:
     std::string setNoisy(unsigned rack, unsigned slot, bool noisy);
     std::string setSupply(unsigned rack, Supply supply);
     Supply supply(unsigned rack) const;
+    /// Pulls card 0 or 1 of a remote module, or plugs a new one.
+    std::string setCard(unsigned rack, unsigned slot, unsigned card, bool plugged);
+    CardState card(unsigned rack, unsigned slot, unsigned card) const;
 
     // A terminal is named as the controller's blocks name it, by its channel number: rack x 1000 +
     // slot x 100 + group x 10 + point.
@@ -100,6 +195,13 @@ public:
     /// The unit in which the terminal is best shown; none when there is no such terminal.
     std::optional<Unit> unitOf(unsigned channel) const;
     bool isOutput(unsigned channel) const;
+
+    /// Puts a device on the HART loop, changes the one that is there, or takes it away.
+    std::string setDevice(unsigned channel, const std::optional<HartDevice>& device);
+    std::optional<HartLoopState> loop(unsigned channel) const;
+
+    std::string setFault(Fault fault, unsigned channel, bool on);
+    bool hasFault(Fault fault, unsigned channel) const;
 
     bool failLineUp() const;
     ControllerState controller(unsigned number) const; ///< 1 or 2
