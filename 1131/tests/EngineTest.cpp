@@ -385,7 +385,7 @@ TEST_F(EngineTest, PointsAreReachedByTheirChannelNumbers) {
     EXPECT_EQ(pLadder->ReadIO(1218), BOOL_OFF) << "there is no point 8";
 }
 
-TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
+TEST_F(EngineTest, TakesPulses) {
     start();
     SPulseChannel& pulses = nvol1131.sDataPulse[2].channel[8 + 3];
     pulses.count = 5;
@@ -396,20 +396,6 @@ TEST_F(EngineTest, TakesPulsesAndConfiguresTemperatureChannels) {
     EXPECT_EQ(pulses.taken, 1);
     EXPECT_EQ(getPulseVal(2, 1, 3, &time), 0);
     EXPECT_EQ(time, 0);
-
-    const SConfigTemp configuration{1, 2, 3, 0, 4, {9, 9, 9}, -1.0f, 2.0f};
-    const std::uint64_t before = rack->writes();
-    std::uint8_t address = 20;
-    std::uint8_t check = WriteSConfigTempOnIMB(configuration, 0, 1, &address, 0);
-    EXPECT_EQ(address, 33);
-    std::vector<std::uint8_t> sent;
-    for (const backplane::TracedWrite& write : rack->writesSince(before)) {
-        EXPECT_EQ(write.offset, 20 + sent.size());
-        sent.push_back(write.value);
-        check ^= write.value;
-    }
-    EXPECT_EQ(sent, (std::vector<std::uint8_t>{1, 2, 3, 0, 4, 0xBF, 0x80, 0, 0, 0x40, 0, 0, 0}));
-    EXPECT_EQ(check, 0);
 }
 
 TEST_F(EngineTest, CheckSum) {

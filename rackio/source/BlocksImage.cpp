@@ -1,6 +1,9 @@
 #include <rackio/BlocksImage.h>
 
 #include <bsp/KeptMemory.h>
+#include <rackio/HartImage.h>
+
+#include <algorithm>
 
 namespace {
 
@@ -35,6 +38,22 @@ const Image4AO ksData4AO = {.faultValues = all<4>(NO_SIGNAL),
                             .outputs = all<4>(NO_SIGNAL),
                             .faults = IO_FAULT};
 const std::array<ImagePul, 2> ksData16Pul = {PULSES_UNTIL_SCANNED, PULSES_UNTIL_SCANNED};
+
+constinit const ImageTemp ksData8Temp = [] {
+    ImageTemp image{
+        .configurable = 0xFF, .configuring = 1, .block = NO_BLOCK_POSITION, .failed = IO_FAULT};
+    std::ranges::fill(image.channel, SConfigTemp{0, 4, 3, 1, 2, {}, -200.0f, 850.0f});
+    return image;
+}();
+
+constinit const ImageHart ksWiredHart = [] {
+    HartLoop loop{.device = NO_HART_DEVICE, .safeBehaviour = 1, .block = NO_BLOCK_POSITION};
+    loop.variables.fill({HART_OUT_OF_SERVICE, 0.0f});
+    loop.codes.fill(HART_NO_VARIABLE);
+    ImageHart image{};
+    image.loops.fill(loop);
+    return image;
+}();
 
 NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
 NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;

@@ -6,6 +6,7 @@ namespace {
 
 std::uint8_t noModuleIds[IO_RACKS * IO_LOCAL_SLOTS];
 std::uint8_t noRemoteModuleIds[32];
+constexpr std::uint8_t NO_SAFE_OUTPUTS[32] = {};
 
 } // namespace
 
@@ -20,6 +21,8 @@ LadderSide ladderSide = {
     .getTypeOfRack = [] { return std::uint32_t{1}; },
     .ucModuleIdHW = noModuleIds,
     .ucIORModuleIdHW = noRemoteModuleIds,
+    .ucSaveMode = NO_SAFE_OUTPUTS,
+    .ucSaveIORSafeBehavior = NO_SAFE_OUTPUTS,
 };
 BlocksSide blocksSide = {
     .downloadInProgress = [] { return std::uint8_t{0}; },

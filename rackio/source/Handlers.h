@@ -1,22 +1,101 @@
-// The read and write handlers of the module types, for the table ksIoServerInfo.
+// The read and write handlers of the module types, for the table ksIoServerInfo, and what they
+// share.
 //
 // A handler exchanges one module's data with the images of the clients it serves. It makes one bus
 // access for both.
 #pragma once
 
+#include <rackio/Debug.h>
+#include <rackio/HartImage.h>
+#include <rackio/LadderRecords.h>
+#include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 
-std::uint8_t IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t groups);
-std::uint8_t IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t groups);
-std::uint8_t IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                         std::uint8_t slot, std::uint8_t groups);
-std::uint8_t IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                         std::uint8_t slot, std::uint8_t groups);
-std::uint8_t IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t groups);
-std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                      std::uint8_t slot, std::uint8_t groups);
-std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                      std::uint8_t slot, std::uint8_t groups);
+#include <optional>
+#include <span>
+
+Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSWr8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;
+Handler IOSRdTemp, RdTemp;
+Handler IOSRdHart, IOSWrHart, RdHart, WrHart;
+Handler IOSRdDIRed, IOSWrDORed, IOSRdAIRed, IOSWrAORed;
+
+/// Execute the transducer blocks that are bound to the module.
+void CallTempExe(const ConfModule& module);
+void CallTbhExe(const ConfModule& module);
+
+inline void executeBlock(std::uint8_t position) {
+    if (position < NO_BLOCK_POSITION)
+        blocksSide.FbkApExecuteFunctionBlock(position);
+}
+
+// --- the clients ---------------------------------------------------------------------------------
+
+inline constexpr std::uint8_t TOLERATED = 3; ///< times that an analog module may be missed
+
+template <typename Record>
+Record* imageOfBlocks(std::uint8_t users, const ConfModule& module) {
+    return users & IO_BLOCKS ? module.blocks.as<Record>() : nullptr;
+}
+template <typename Record>
+Record* recordOfLadder(std::uint8_t users, const ConfModule& module, std::size_t count = 1) {
+    return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
+}
+
+/// The users that take part in this scan-in and scan-out.
+inline std::uint8_t readersOf(std::uint8_t users) {
+    const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
+    return users & (blocks | ladder);
+}
+inline std::uint8_t writersOf(std::uint8_t users) {
+    const std::uint8_t blocks = ucBlkOutScanType != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
+    return users & (blocks | ladder);
+}
+
+/// The points of the blocks that take their fault-state values in this scan-out; `selected` are
+/// those that do when the module starts again.
+inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
+    if (ucBlkOutScanType == OutScanFault)
+        return 0xFF;
+    return ucBlkOutScanType == OutScanPowerUp ? selected : 0;
+}
+
+/// Milliseconds from one scan to the next.
+inline std::uint32_t passDuration() {
+    return ucCallMIOScan == IO_BLOCKS ? blocksSide.SmGetTargetFbMacrocycle() / 32
+                                      : ladderSide.ladderGetActualMacrocyle();
+}
+
+/// A record as it goes over the bus.
+template <typename Record>
+std::span<std::uint8_t> bytesOf(Record& record) {
+    static_assert(alignof(Record) == 1);
+    return {reinterpret_cast<std::uint8_t*>(&record), sizeof record};
+}
+
+// --- discrete points -----------------------------------------------------------------------------
+
+inline void takeInputs(SPoint& group, std::uint8_t inputs) {
+    if (group.input == FLAG_ON && group.configured == FLAG_ON)
+        group.bits = inputs;
+}
+
+/// One group of outputs with the images of the clients that use the module.
+struct OutputGroup {
+    std::uint8_t offset; ///< in the module's window
+    std::uint8_t points;
+    const std::uint8_t* owners;
+    ImageDO* blocks;
+    SPoint* ladder;
+
+    std::uint8_t writers() const {
+        return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
+    }
+    /// What the module is to get, which both images then hold; none when these writers own no
+    /// point. Every point follows its owner; those of a client that is stopped or frozen keep what
+    /// was written last.
+    std::optional<std::uint8_t> compose(std::uint8_t clients, std::uint8_t rack,
+                                        std::uint8_t slot) const;
+};
+OutputGroup outputGroup(std::uint8_t clients, const ConfModule& module, std::uint8_t group);

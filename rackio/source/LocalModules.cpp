@@ -6,44 +6,9 @@
 
 #include "Handlers.h"
 
-#include <Platform/Log.h>
-#include <rackio/Debug.h>
-#include <rackio/LadderRecords.h>
-#include <rackio/ModuleBus.h>
-
 namespace {
 
 constexpr std::uint8_t IDENTIFICATION = 63;
-constexpr std::uint8_t TOLERATED = 3; ///< times that an analog module may be missed
-
-template <typename Record>
-Record* imageOfBlocks(std::uint8_t users, const ConfModule& module) {
-    return users & IO_BLOCKS ? module.blocks.as<Record>() : nullptr;
-}
-template <typename Record>
-Record* recordOfLadder(std::uint8_t users, const ConfModule& module, std::size_t count = 1) {
-    return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
-}
-
-/// The users that take part in this scan-in and scan-out.
-std::uint8_t readersOf(std::uint8_t users) {
-    const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
-    const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
-    return users & (blocks | ladder);
-}
-std::uint8_t writersOf(std::uint8_t users) {
-    const std::uint8_t blocks = ucBlkOutScanType != BlockStop ? IO_BLOCKS : 0;
-    const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
-    return users & (blocks | ladder);
-}
-
-/// The points of the blocks that take their fault-state values in this scan-out; `selected` are
-/// those that do when the module starts again.
-std::uint8_t pointsInFaultState(std::uint8_t selected) {
-    if (ucBlkOutScanType == OutScanFault)
-        return 0xFF;
-    return ucBlkOutScanType == OutScanPowerUp ? selected : 0;
-}
 
 /// Keeps the identification of a module for the ladder.
 void identify(bool ready, std::uint8_t rack, std::uint8_t slot) {
@@ -75,9 +40,8 @@ std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std:
             blocks[group].faults = ready ? 0 : IO_FAULT;
         if (blocks && ready)
             blocks[group].inputs = inputs;
-        if (ladder && ready && ladder[group].input == FLAG_ON &&
-            ladder[group].configured == FLAG_ON)
-            ladder[group].bits = inputs;
+        if (ladder && ready)
+            takeInputs(ladder[group], inputs);
         if (DBG_IOS_SCAN_IN)
             UdpLogMsg("IOSRdDI[%d,%d,%d,%d] RdySt=%d InData=%d ucClient=%d", rack, slot, group,
                       groups, !ready, inputs, (ladder ? IO_LADDER : 0) + (blocks ? IO_BLOCKS : 0));
@@ -88,19 +52,6 @@ std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std:
 }
 
 // --- discrete outputs ----------------------------------------------------------------------------
-
-/// One group of outputs with the images of the clients that use the module.
-struct OutputGroup {
-    std::uint8_t offset; ///< in the module's window
-    std::uint8_t points;
-    const std::uint8_t* owners;
-    ImageDO* blocks;
-    SPoint* ladder;
-
-    std::uint8_t writers() const {
-        return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
-    }
-};
 
 void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
     const std::uint8_t points = pointsInFaultState(image.faultSelection);
@@ -113,38 +64,6 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
                   slot, offset, image.outputs);
 }
 
-/// Every point follows its owner. The points of a client that is stopped or frozen keep what was
-/// written last, which its image holds.
-void writeOutputs(const OutputGroup& group, std::uint8_t writers, std::uint8_t rack,
-                  std::uint8_t slot) {
-    std::uint8_t outputs = 0;
-    if (group.blocks && ucBlkOutScanType == BlockStop)
-        outputs = group.blocks->outputs;
-    if (group.ladder && ladderSide.getLadOutScanType() >= LadFreeze)
-        outputs = group.ladder->bits;
-
-    bool any = false;
-    for (std::uint8_t point = 0; point < group.points; ++point) {
-        const std::uint8_t owner = group.owners[point] & writers;
-        if (owner == 0)
-            continue;
-        const std::uint8_t source = owner == IO_LADDER ? group.ladder->bits : group.blocks->outputs;
-        const auto bit = static_cast<std::uint8_t>(1 << point);
-        outputs = (outputs & ~bit) | (source & bit);
-        any = true;
-    }
-    if (!any)
-        return;
-    IMBPutByte(outputs, rack, slot, group.offset);
-    if (DBG_IOS_SCAN_OUT)
-        UdpLogMsg("WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, group.offset, outputs,
-                  group.points, writers);
-    if (group.ladder)
-        group.ladder->bits = outputs;
-    if (group.blocks)
-        group.blocks->outputs = outputs;
-}
-
 std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
                          std::uint8_t slot) {
     const std::uint8_t writers = groups[0].writers();
@@ -154,11 +73,8 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
     for (const OutputGroup& group : groups) {
         if (writers & IO_BLOCKS)
             group.blocks->faults = ready ? 0 : IO_FAULT;
-        if (!ready)
-            continue;
-        if (writers & IO_BLOCKS)
-            applyFaultState(*group.blocks, rack, slot, group.offset);
-        writeOutputs(group, writers, rack, slot);
+        if (const auto outputs = ready ? group.compose(writers, rack, slot) : std::nullopt)
+            IMBPutByte(*outputs, rack, slot, group.offset);
     }
     if (writers & IO_LADDER)
         identify(ready, rack, slot);
@@ -235,6 +151,46 @@ void addPulses(Pulses& pulses, Time& time, std::uint8_t& taken, bool drivesScan,
 
 } // namespace
 
+// --- discrete outputs, for the remote modules too ------------------------------------------------
+
+std::optional<std::uint8_t> OutputGroup::compose(std::uint8_t clients, std::uint8_t rack,
+                                                 std::uint8_t slot) const {
+    if (clients & IO_BLOCKS)
+        applyFaultState(*blocks, rack, slot, offset);
+    std::uint8_t outputs = 0;
+    if (blocks && ucBlkOutScanType == BlockStop)
+        outputs = blocks->outputs;
+    if (ladder && ladderSide.getLadOutScanType() >= LadFreeze)
+        outputs = ladder->bits;
+
+    bool any = false;
+    for (std::uint8_t point = 0; point < points; ++point) {
+        const std::uint8_t owner = owners[point] & clients;
+        if (owner == 0)
+            continue;
+        const std::uint8_t source = owner == IO_LADDER ? ladder->bits : blocks->outputs;
+        const auto bit = static_cast<std::uint8_t>(1 << point);
+        outputs = (outputs & ~bit) | (source & bit);
+        any = true;
+    }
+    if (!any)
+        return std::nullopt;
+    logIf(DBG_IOS_SCAN_OUT, "WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, offset,
+          outputs, points, clients);
+    if (ladder)
+        ladder->bits = outputs;
+    if (blocks)
+        blocks->outputs = outputs;
+    return outputs;
+}
+
+OutputGroup outputGroup(std::uint8_t clients, const ConfModule& module, std::uint8_t group) {
+    auto* blocks = imageOfBlocks<ImageDO>(clients, module);
+    auto* ladder = recordOfLadder<SPoint>(clients, module, group + 1);
+    return {group, 8, module.owners + 8 * group, blocks ? blocks + group : nullptr,
+            ladder ? ladder + group : nullptr};
+}
+
 // --- handlers ------------------------------------------------------------------------------------
 
 void parkModuleSelect() {
@@ -269,12 +225,7 @@ std::uint8_t IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t 
 
 std::uint8_t IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                      std::uint8_t groups) {
-    auto* blocks = imageOfBlocks<ImageDO>(clients, module);
-    auto* ladder = recordOfLadder<SPoint>(clients, module, groups);
-    std::array<OutputGroup, 2> all;
-    for (std::uint8_t group = 0; group < groups; ++group)
-        all[group] = {group, 8, module.owners + 8 * group, blocks ? blocks + group : nullptr,
-                      ladder ? ladder + group : nullptr};
+    const std::array all = {outputGroup(clients, module, 0), outputGroup(clients, module, 1)};
     return writeGroups(std::span(all).first(groups), rack, slot);
 }
 
@@ -367,9 +318,7 @@ std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rac
 
     const bool ready = !IMBCheckReadyStatus(rack, slot);
     const bool blocksDrive = ucCallMIOScan == IO_BLOCKS;
-    const std::uint32_t elapsed = !ready        ? 0
-                                  : blocksDrive ? blocksSide.SmGetTargetFbMacrocycle() / 32
-                                                : ladderSide.ladderGetActualMacrocyle();
+    const std::uint32_t elapsed = ready ? passDuration() : 0;
     if (ladder)
         identify(ready, rack, slot);
     for (std::uint8_t number = 0; number < groups * 8; ++number) {

@@ -6,6 +6,7 @@
 #include <rackio/Debug.h>
 #include <rackio/LadderRecords.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/RemoteIo.h>
 
 #include <algorithm>
 #include <bit>
@@ -33,9 +34,6 @@ std::uint8_t numberOfBackup() {
 constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
 constexpr std::uint8_t WHOLE_MODULE = 255;
 
-bool isHart(std::uint8_t type) {
-    return type == IO_8HARTIN || type == IO_8HARTOUT;
-}
 bool isRemoteDiscrete(std::uint8_t type) {
     return type == IO_16DI_IOR || type == IO_16DO_IOR;
 }
@@ -154,17 +152,15 @@ bool hasPlaceForHart(const ConfModule& module, std::uint8_t type, std::uint8_t c
     if (client == IO_LADDER)
         return !full || module.type == type;
     const bool areaFree = std::countr_one(ulAllocHartModule) < IO_HART_MODULES;
-    const bool replaces = module.clients == IO_BLOCKS && isHart(module.type);
+    const bool replaces = module.clients == IO_BLOCKS && isHartType(module.type);
     return full ? replaces || (areaFree && module.type == type) : areaFree;
 }
 
 BlocksRef takeBlocksArea(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
-    if (!isHart(type))
+    if (!isHartType(type))
         return BlocksRef::slotArea(rack, slot);
     const auto number = static_cast<std::uint8_t>(std::countr_one(ulAllocHartModule));
     ulAllocHartModule |= 1u << number;
-    const be16 stored = number;
-    std::memcpy(&sWiredHart[number][IO_HART_SIZE - sizeof stored], &stored, sizeof stored);
     return BlocksRef::hartArea(number);
 }
 
@@ -189,12 +185,13 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
     const ConfModule& active = *IOSgetMIOAreaRS(1, rack, slot);
     if (const IOSSetModuleResult result = admit(module, active, type, client); result != iIOSDone)
         return result;
-    if (isHart(type) && !hasPlaceForHart(module, type, client))
+    if (isHartType(type) && !hasPlaceForHart(module, type, client))
         return iIOSNumOfModulesExceeded;
     if (client == IO_BLOCKS && isModule(module.blocksType) &&
         ReleaseChannel(rack, slot, module.blocksType) != 0)
         return iIOSInvalidType;
 
+    resetModuleState(rack, slot);
     removeClient(module, client);
     if (module.clients == 0 || client == IO_LADDER)
         setType(module, type);
@@ -234,7 +231,9 @@ void IOSInitPointerMioAreas(std::uint8_t kind) {
     if (kind == 0) {
         ucActiveMioArea = ucNextMioArea = 1;
         ucCurrentReadsInterval = 2;
+        ucMaxPagePerCard = 1;
     }
+    IOSEnableDebug();
 }
 
 void IOSInitMIOArea(std::uint8_t area) {
@@ -314,7 +313,7 @@ std::uint8_t IOSCountHartModule(std::uint8_t client) {
     std::uint8_t count = 0;
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
-            count += isHart(IOSgetMIOCfgRS(rack, slot, client)->type);
+            count += isHartType(IOSgetMIOCfgRS(rack, slot, client)->type);
     return count;
 }
 
@@ -438,6 +437,10 @@ struct ChannelUser {
 constexpr ChannelUser AO = {2, 22}, AI = {3, 15}, DO = {10, 18}, DI = {11, 15}, STEP = {13, 28},
                       PUL = {14, 17}, TEMP = {16, 7}, SMDO = {39, 7}, SMAO = {40, 7},
                       SMDI = {41, 7}, SMAI = {42, 7}, EAI = {45, 15};
+/// A TBH block names its channel in RRSGP, or with 19999 there in STRATEGY.
+constexpr ChannelUser TBH = {46, 70};
+constexpr std::uint16_t BY_STRATEGY = 19999;
+constexpr std::uint8_t STRATEGY_INDEX = 3;
 
 constexpr std::array<std::array<ChannelUser, 5>, IO_TYPES> ksIoConfigInfo = {{
     {},
@@ -451,29 +454,36 @@ constexpr std::array<std::array<ChannelUser, 5>, IO_TYPES> ksIoConfigInfo = {{
     {SMAO, AO},
     {SMAI, AI, EAI, TEMP},
     {PUL},
+    {SMAI, AI, EAI, TBH},
+    {SMAO, AO, TBH},
 }};
+
+/// False when the block is bound to the slot and stays so.
+bool releaseBlock(std::uint8_t position, const ChannelUser& user, std::uint8_t rack,
+                  std::uint8_t slot) {
+    std::uint16_t channel = 0;
+    if (!blocksSide.readChannel(position, user.relativeIndex, &channel))
+        return true;
+    if (channel == BY_STRATEGY && user.relativeIndex == TBH.relativeIndex)
+        return releaseBlock(position, {TBH.blockType, STRATEGY_INDEX}, rack, slot);
+    const IOChannel at(channel);
+    return channel == 0 || at.rack != rack || at.slot != slot ||
+           blocksSide.releaseChannel(position, user.relativeIndex) == 0;
+}
 
 } // namespace
 
 std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType) {
-    constexpr std::uint8_t BLOCK_POSITIONS = 100;
     if (oldType >= IO_TYPES)
         return 0;
     std::uint8_t refused = 0;
-    for (std::uint8_t position = 0; position < BLOCK_POSITIONS; ++position) {
+    for (std::uint8_t position = 0; position < NO_BLOCK_POSITION; ++position) {
         const std::uint8_t blockType = blocksSide.blockType(position);
         if (blockType == 0)
             continue;
-        for (const ChannelUser& user : ksIoConfigInfo[oldType]) {
-            std::uint16_t channel = 0;
-            if (user.blockType != blockType ||
-                !blocksSide.readChannel(position, user.relativeIndex, &channel))
-                continue;
-            const IOChannel at(channel);
-            if (channel != 0 && at.rack == rack && at.slot == slot &&
-                blocksSide.releaseChannel(position, user.relativeIndex) != 0)
+        for (const ChannelUser& user : ksIoConfigInfo[oldType])
+            if (user.blockType == blockType && !releaseBlock(position, user, rack, slot))
                 refused = 1;
-        }
     }
     return refused;
 }
@@ -550,6 +560,7 @@ void IOSChkNewDownload() {
 
 void IOSSwapMIOArea() {
     ucNextMioArea = numberOfBackup();
+    updateIORState();
     bsp::orderStores();
     ucActiveMioArea = ucNextMioArea;
     if (DBG_IOS_MIOCFG)

@@ -1,12 +1,12 @@
 #include <rackio/ModuleScan.h>
 
 #include "Handlers.h"
-#include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
-#include <rackio/Debug.h>
-#include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/RemoteIo.h>
+
+#include <utility>
 
 namespace {
 
@@ -15,21 +15,33 @@ constexpr IoServerInfo row(ScanHandler read, ScanHandler write, std::uint8_t inG
                            std::uint8_t inPoints, std::uint8_t outGroups, std::uint8_t outPoints,
                            IODirection direction, const Image& image) {
     return {read,      write,     inGroups,      inPoints, outGroups,
-            outPoints, direction, sizeof(Image), &image,   nullptr};
+            outPoints, direction, sizeof(Image), &image};
 }
 
-/// A type whose handlers are not there yet: the scan passes it over.
-constexpr IoServerInfo counts(std::uint8_t inGroups, std::uint8_t inPoints, std::uint8_t outGroups,
-                              std::uint8_t outPoints, IODirection direction) {
-    return {nullptr,   nullptr,   inGroups, inPoints, outGroups,
-            outPoints, direction, 0,        nullptr,  nullptr};
+/// A module that speaks in commands, and has transducer blocks.
+constexpr IoServerInfo speaking(IoServerInfo info, ScanHandler readAll, ScanHandler writeAll,
+                                void (*executeBlocks)(const ConfModule&)) {
+    info.readAll = readAll;
+    info.writeAll = writeAll;
+    info.executeBlocks = executeBlocks;
+    return info;
+}
+
+constexpr std::uint8_t kIORInputLstDwnCmd[] = {1, IOR_START_EXCHANGE};
+constexpr std::uint8_t kIOROutputLstDwnCmd[] = {3, IOR_SAFE_BEHAVIOURS, IOR_SAFE_VALUES,
+                                                IOR_START_EXCHANGE};
+
+constexpr IoServerInfo remoteRow(IoServerInfo info) {
+    info.commands = info.direction == IO_INPUT ? kIORInputLstDwnCmd : kIOROutputLstDwnCmd;
+    return info;
 }
 
 } // namespace
 
-const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
-    /* none     */ counts(0, 0, 0, 0, IO_INPUT),
-    /* NoIO     */ counts(0, 0, 0, 0, IO_INPUT),
+// clang-format off
+constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
+    /* none     */ {},
+    /* NoIO     */ {},
     /* 8DI      */ row(IOSRdDI, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8DI),
     /* 16DI     */ row(IOSRdDI, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI),
     /* 8DO      */ row(nullptr, IOSWrDO, 0, 0, 1, 8, IO_OUTPUT, ksData8DO),
@@ -37,15 +49,19 @@ const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
     /* 8DI4DO   */ row(IOSRd8DI4DO, IOSWr8DI4DO, 1, 8, 1, 4, IO_MIXED, ksData8DI4DO),
     /* 8AI      */ row(IOSRdAI, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8AI),
     /* 4AO      */ row(nullptr, IOSWr4AO, 0, 0, 1, 4, IO_OUTPUT, ksData4AO),
-    /* 8Temp    */ counts(1, 8, 0, 0, IO_INPUT),
+    /* 8Temp    */ speaking(row(IOSRdTemp, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8Temp),
+                            RdTemp, nullptr, CallTempExe),
     /* 16Pul    */ row(IOSRdPul, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16Pul),
-    /* 8HartIn  */ counts(8, 9, 8, 0, IO_INPUT),
-    /* 8HartOut */ counts(8, 9, 8, 9, IO_OUTPUT),
-    /* 16DI_IOR */ counts(2, 8, 0, 0, IO_INPUT),
-    /* 16DO_IOR */ counts(0, 0, 2, 8, IO_OUTPUT),
-    /* 8AI_IOR  */ counts(1, 8, 0, 0, IO_INPUT),
-    /* 8AO_IOR  */ counts(0, 0, 1, 8, IO_OUTPUT),
+    /* 8HartIn  */ speaking(row(IOSRdHart, nullptr, 8, 9, 8, 0, IO_INPUT, ksWiredHart),
+                            RdHart, nullptr, CallTbhExe),
+    /* 8HartOut */ speaking(row(nullptr, IOSWrHart, 8, 9, 8, 9, IO_OUTPUT, ksWiredHart),
+                            nullptr, WrHart, CallTbhExe),
+    /* 16DI_IOR */ remoteRow(row(IOSRdDIRed, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI)),
+    /* 16DO_IOR */ remoteRow(row(nullptr, IOSWrDORed, 0, 0, 2, 8, IO_OUTPUT, ksData16DO)),
+    /* 8AI_IOR  */ remoteRow({IOSRdAIRed, nullptr, 1, 8, 0, 0, IO_INPUT}),
+    /* 8AO_IOR  */ remoteRow({nullptr, IOSWrAORed, 0, 0, 1, 8, IO_OUTPUT}),
 }};
+// clang-format on
 
 std::uint8_t ucIO_RunScan;
 std::uint8_t ucScanType;
@@ -55,38 +71,71 @@ namespace {
 
 std::uint8_t ucDigitalScanCnt;
 
-bool isLocal(std::uint8_t type) {
-    return type < IO_16DI_IOR;
+/// A scan may wait, for the remote-I/O mailbox or in a block, and the other client may be given the
+/// scan meanwhile.
+class OneScan {
+public:
+    OneScan() : _first(!std::exchange(running, true)) {}
+    ~OneScan() { running = !_first; }
+    explicit operator bool() const { return _first; }
+
+private:
+    static inline bool running = false;
+    const bool _first;
+};
+
+/// The clients whose records are those of the module in the active area. A download of the blocks
+/// may have put another module's record into their image already, or given a HART area to another
+/// slot.
+std::uint8_t clientsOf(const ConfModule& module, std::size_t place) {
+    const ModuleInfo& declared = sModuleInfo[place];
+    const bool same = declared.type == module.type && declared.area == module.blocks;
+    const bool leftAlone =
+        declared.type <= IO_NOIO && module.blocks.hartNumber() >= IO_HART_MODULES;
+    return usersOf(module) & (same || leftAlone ? IO_BOTH : IO_LADDER);
+}
+
+std::uint8_t exchange(ScanHandler handler, std::uint8_t clients, ConfModule& module,
+                      std::size_t place, std::uint8_t groups) {
+    const auto rack = static_cast<std::uint8_t>(place / IO_SLOTS);
+    const auto slot = static_cast<std::uint8_t>(place % IO_SLOTS);
+    if (isRemoteType(module.type))
+        return handler(clients, module, rack, slot, groups);
+    const processor::Undivided undivided("in the exchange with a module");
+    const std::uint8_t result = handler(clients, module, rack, slot, groups);
+    parkModuleSelect();
+    return result;
 }
 
 /// Calls the handlers of one direction for every module of the active area that a client uses.
-void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups) {
-    const bool parks = IMBRackType() != RACK_REMOTE_IO;
+void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups,
+                 const std::uint8_t& blocksScanType) {
+    const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
     ModuleArea& area = IOSgetMIOArea(1);
-    for (std::size_t i = 0; i < area.size(); ++i) {
-        ConfModule& module = area[i];
+    for (std::size_t place = 0; place < area.size(); ++place) {
+        ConfModule& module = area[place];
         if (module.clients == 0 || module.type >= IO_TYPES ||
-            (isLocal(module.type) && !ucIO_RunScan))
+            !(scansLocal || isRemoteType(module.type)))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
-        if (!(info.*handler) || info.*groups == 0)
+        if (!(info.*handler))
             continue;
-        // A download may have put another module's record into the blocks' image already.
-        const std::uint8_t declared = sModuleInfo[i].type;
-        const bool replaced = declared > IO_NOIO && declared != module.type;
-        const processor::Undivided exchange("in the exchange with a module");
-        (info.*handler)(usersOf(module) & (replaced ? IO_LADDER : IO_BOTH), module,
-                        static_cast<std::uint8_t>(i / IO_SLOTS),
-                        static_cast<std::uint8_t>(i % IO_SLOTS), info.*groups);
-        if (parks)
-            parkModuleSelect();
+        const std::uint8_t clients = clientsOf(module, place);
+        exchange(info.*handler, clients, module, place, info.*groups);
+        if (info.executeBlocks && (clients & IO_BLOCKS) && blocksScanType != BlockStop)
+            info.executeBlocks(module);
     }
+}
+
+bool usesRemoteIo() {
+    return ladderSide.getTypeOfRack() == REMOTE_RACK && IMBRackType() == RACK_REMOTE_IO;
 }
 
 /// The local modules are scanned only where the configuration and the hardware agree on a local
 /// rack.
-void chooseScan() {
-    ucIO_RunScan = ladderSide.getTypeOfRack() <= 1 && IMBRackType() != RACK_REMOTE_IO;
+void chooseLocalScan() {
+    ucIO_RunScan = ladderSide.getTypeOfRack() <= LOCAL_RACK && IMBRackType() != RACK_REMOTE_IO;
+    IOS_SetSMStateInit();
     if (!ucIO_RunScan && DBG_IOS_MIOCFG)
         UdpLogMsg("Config nao compativel com hardware!!! Scan nao será Realizado!!! ");
 }
@@ -104,17 +153,47 @@ void alternateHartScan() {
 } // namespace
 
 void IOSMIOScanIn() {
+    const OneScan scan;
+    if (!scan)
+        return;
     IOSChkNewDownload();
-    chooseScan();
+    if (usesRemoteIo())
+        IOSTreatSM();
+    else
+        chooseLocalScan();
     getRackStatusAndTakeAction();
     if (!IsRackStatusPS_EnableInOut())
         return;
-    scanModules(&IoServerInfo::read, &IoServerInfo::inGroups);
+    scanModules(&IoServerInfo::read, &IoServerInfo::inGroups, ucBlkInScanType);
     alternateHartScan();
 }
 
 void IOSMIOScanOut() {
-    chooseScan(); // the scan-out that ends a restart comes before any scan-in
+    const OneScan scan;
+    if (!scan)
+        return;
+    if (!usesRemoteIo())
+        chooseLocalScan(); // the scan-out that ends a restart comes before any scan-in
     if (IsRackStatusPS_EnableInOut())
-        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups);
+        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType);
+}
+
+std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {
+    ConfModule& module = IOSgetMIOArea(1)[place];
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    const bool reads = type == InScan;
+    const ScanHandler atOnce = reads ? info.readAll : info.writeAll;
+    const ScanHandler handler = atOnce ? atOnce : reads ? info.read : info.write;
+    if (!handler || sModuleInfo[place].type != module.type ||
+        !(clientsOf(module, place) & IO_BLOCKS) || module.type == IO_16PUL ||
+        isRemoteType(module.type))
+        return IOS_DONE;
+    std::uint8_t& scanType = reads ? ucBlkInScanType : ucBlkOutScanType;
+    const std::uint8_t usual = std::exchange(scanType, type);
+    const std::uint8_t result =
+        exchange(handler, IO_BLOCKS, module, place, reads ? info.inGroups : info.outGroups);
+    scanType = usual;
+    if (info.executeBlocks)
+        info.executeBlocks(module);
+    return result;
 }

@@ -20,6 +20,8 @@ const LadderSide ladder = {
     .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
     .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
     .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
+    .ucSaveMode = nvol1131.ucSaveMode.data(),
+    .ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data(),
 };
 
 const BlocksSide blocks = {
@@ -42,7 +44,8 @@ const BlocksSide blocks = {
                 clients.channels[position] = 0;
             return clients.releaseResult;
         },
-    .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
+    .FbkApExecuteFunctionBlock =
+        [](std::uint8_t position) { clients.executed.push_back(position); },
 };
 
 struct Redundancy : redund::StandAlone {

@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 #include <map>
 #include <memory>
+#include <vector>
 
 /// What the stand-ins answer.
 struct TestClients {
@@ -29,6 +30,7 @@ struct TestClients {
     std::map<std::uint8_t, std::uint8_t> blockTypes; ///< by position
     std::map<std::uint8_t, std::uint16_t> channels;  ///< of these blocks
     std::uint8_t releaseResult = 0;
+    std::vector<int> executed; ///< positions, by the scan
 
     bool primary = true; ///< the redundancy's answers
     bool standAlone = true;

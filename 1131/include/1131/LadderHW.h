@@ -144,10 +144,6 @@ void setFlagLadderNewDownload(std::uint8_t value);
 /// Takes the pulses that a channel has counted since the last call; their time in `delta`, in ms.
 std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
                           std::uint32_t* delta);
-/// Writes a channel's configuration to a temperature module, from byte `*address` on, which moves
-/// behind it. Answers the check sum continued over the bytes.
-std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
-                                   std::uint8_t slot, std::uint8_t* address, std::uint8_t check);
 
 // --- maintenance console -------------------------------------------------------------------------
 

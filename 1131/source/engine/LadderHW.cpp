@@ -52,6 +52,8 @@ const LadderSide side = {
     .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
     .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
     .ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data(),
+    .ucSaveMode = nvol1131.ucSaveMode.data(),
+    .ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data(),
 };
 
 } // namespace

@@ -156,15 +156,3 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
     pulses.elapsed = 0;
     return count;
 }
-
-std::uint8_t WriteSConfigTempOnIMB(const SConfigTemp& configuration, std::uint8_t rack,
-                                   std::uint8_t slot, std::uint8_t* address, std::uint8_t check) {
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&configuration);
-    for (std::size_t i = 0; i < sizeof configuration; ++i) {
-        if (i >= offsetof(SConfigTemp, spare) && i < offsetof(SConfigTemp, fLowRange))
-            continue;
-        IMBPutByte(bytes[i], rack, slot, (*address)++);
-        check ^= bytes[i];
-    }
-    return check;
-}

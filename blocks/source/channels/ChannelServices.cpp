@@ -197,38 +197,14 @@ std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type
     return HC_DONE;
 }
 
-namespace {
-
-/// Moves one module's data. Pulses stay in their module until the scan counts them.
-std::uint8_t scanModule(std::size_t place, Direction direction) {
-    ConfModule& module = IOSgetMIOArea(1)[place];
-    const IoServerInfo& info = ksIoServerInfo[module.type];
-    const bool reads = direction == Direction::In;
-    const ScanHandler handler = reads ? info.read : info.write;
-    if (sModuleInfo[place].type != module.type || !handler || module.type == IO_16PUL)
-        return IOS_DONE;
-    const std::uint8_t result = handler(IO_BLOCKS, module, place / IO_SLOTS, place % IO_SLOTS,
-                                        reads ? info.inGroups : info.outGroups);
-    parkModuleSelect();
-    return result;
-}
-
-} // namespace
-
 std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t direction) {
     const bool all = rack == 255;
     if (!all && !IOSgetMIOAreaRS(1, rack, slot))
         return HC_NO_MODULE;
-    // Whatever the blocks' part in the module scan is.
-    const std::uint8_t inScan = std::exchange(ucBlkInScanType, std::uint8_t{InScan});
-    const std::uint8_t outScan = std::exchange(ucBlkOutScanType, direction);
     std::uint8_t worst = IOS_DONE;
     for (std::size_t place = 0; place < sModuleInfo.size(); ++place)
         if (all || place == std::size_t{rack} * IO_SLOTS + slot)
-            worst =
-                std::max(worst, scanModule(place, direction == 0 ? Direction::In : Direction::Out));
-    ucBlkInScanType = inScan;
-    ucBlkOutScanType = outScan;
+            worst = std::max(worst, IOSExchangeForBlocks(place, ScanType{direction}));
     return worst;
 }
 

@@ -7,6 +7,7 @@
 
 #include <Platform/Records.h>
 #include <rackio/IoTypes.h>
+#include <rackio/LadderRecords.h>
 
 #include <array>
 #include <cstddef>
@@ -82,6 +83,26 @@ struct ImagePul { ///< one group of 8 pulse channels
     std::uint8_t spare2[3];
 };
 
+/// In the place of a transducer block's position: none.
+inline constexpr std::uint8_t NO_BLOCK_POSITION = 100;
+
+struct ImageTemp {
+    std::uint8_t inUse;        ///< channels that input blocks are bound to
+    std::uint8_t transducer;   ///< channels that the TEMP block is bound to
+    std::uint8_t configurable; ///< channels whose range it may change
+    std::uint8_t spare;
+    SConfigTemp channel[8];
+    std::uint8_t pending[4];  ///< commands for the module, 0 is free
+    std::uint8_t configuring; ///< not 0: the TEMP block is out of service, no values are read
+    std::uint8_t differs[2];  ///< not 0: the module has not that half of the configuration
+    std::uint8_t block;       ///< position of the TEMP block
+    befloat value[8];
+    std::uint8_t failed;
+    std::uint8_t notReady;
+    std::uint8_t spare2[2];
+};
+
+static_assert(sizeof(ImageTemp) == 176);
 static_assert(sizeof(ImageDI) == 3 && sizeof(ImageDO) == 6 && sizeof(Image8DI4DO) == 9);
 static_assert(sizeof(Image8AI) == 36 && offsetof(Image8AI, raw) == 18);
 static_assert(sizeof(Image4AO) == 30 && offsetof(Image4AO, outputs) == 20);
@@ -96,6 +117,7 @@ extern const std::array<ImageDO, 2> ksData16DO;
 extern const Image8DI4DO ksData8DI4DO;
 extern const Image8AI ksData8AI;
 extern const Image4AO ksData4AO;
+extern const ImageTemp ksData8Temp;
 extern const std::array<ImagePul, 2> ksData16Pul;
 
 // --- the image -----------------------------------------------------------------------------------
@@ -114,6 +136,7 @@ public:
         return static_cast<Record*>(place());
     }
     explicit operator bool() const { return _area != 0; }
+    bool operator==(const BlocksRef&) const = default;
     /// The number of the HART area it names, or IO_HART_MODULES for another area.
     std::uint8_t hartNumber() const;
 

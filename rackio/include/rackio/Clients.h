@@ -40,6 +40,10 @@ struct LadderSide {
     /// Identification bytes of the modules, 0 while one does not answer; the server writes them.
     std::uint8_t* ucModuleIdHW;    ///< 64, index rack x 4 + slot
     std::uint8_t* ucIORModuleIdHW; ///< 32, index rack x 8 + slot of the remote racks
+    /// For each group of remote outputs, at rack x 8 + pair x 2 + group: their safe values, and
+    /// those that keep their last value instead.
+    const std::uint8_t* ucSaveMode;
+    const std::uint8_t* ucSaveIORSafeBehavior;
 };
 void IOSConnectLadder(const LadderSide& side);
 

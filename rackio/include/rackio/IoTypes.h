@@ -34,6 +34,13 @@ enum IOType : std::uint8_t {
     IO_8AO_IOR = 16,
 };
 inline constexpr std::uint8_t IO_TYPES = 17;
+
+constexpr bool isHartType(std::uint8_t type) {
+    return type == IO_8HARTIN || type == IO_8HARTOUT;
+}
+constexpr bool isRemoteType(std::uint8_t type) {
+    return type >= IO_16DI_IOR;
+}
 inline constexpr const char* IO_TYPE_NAMES[IO_TYPES] = {
     "none",  "NoIO",  "8DI",     "16DI",     "8DO",      "16DO",     "8DI4DO",  "8AI",    "4AO",
     "8Temp", "16Pul", "8HartIn", "8HartOut", "16DI_IOR", "16DO_IOR", "8AI_IOR", "8AO_IOR"};

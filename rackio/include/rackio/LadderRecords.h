@@ -72,7 +72,7 @@ struct SAnalogOutX {
     befloat safe[8];
     std::uint8_t behaviour[8];
     be16 code;
-    std::uint8_t status;
+    std::uint8_t status; ///< bit n: channel n is bad
     std::uint8_t spare;
     be32 present;
     std::uint8_t rack, slot;
@@ -84,10 +84,10 @@ struct SHart {
     std::uint8_t status[9]; ///< of the eight variables and the loop current
     std::uint8_t spare[3];
     befloat value[9];
-    befloat f0, f100;
-    std::uint8_t VarC[8];
-    std::uint8_t enabled;
-    std::uint8_t sb;
+    befloat f0, f100;     ///< what 4 and 20 mA stand for
+    std::uint8_t VarC[8]; ///< codes of the variables; 0xFF none
+    std::uint8_t enabled; ///< not 0: codes and safe behaviour are to be sent to the module
+    std::uint8_t sb;      ///< safe behaviour of an output
     std::uint8_t spare2[2];
 };
 struct SAnalogHart {
@@ -96,7 +96,7 @@ struct SAnalogHart {
     std::uint8_t rack, slot;
     std::uint8_t present;
     std::uint8_t failures;
-    std::uint8_t status;
+    std::uint8_t status; ///< 0xFF while the module does not answer
     std::uint8_t spare;
 };
 static_assert(sizeof(SHart) == 68 && sizeof(SAnalogHart) == 552);
@@ -115,10 +115,10 @@ struct STemperatureIn {
     std::uint8_t served;
     std::uint8_t notReady;
     SConfigTemp channel[8];
-    std::uint8_t pending[4]; ///< commands for the module, 0 is free
-    std::uint8_t differs[2];
-    std::uint8_t failed; ///< bit n: channel n
-    std::uint8_t queued;
+    std::uint8_t pending[4];  ///< commands for the module, 0 is free
+    std::uint8_t differs[2];  ///< not 0: the module has not that half of the configuration
+    std::uint8_t failed;      ///< bit n: channel n
+    std::uint8_t configuring; ///< not 0: no values are read until the commands have been sent
     befloat value[8];
     std::uint8_t rack, slot;
     std::uint8_t spare[2];

@@ -11,14 +11,16 @@
 #include <array>
 #include <cstdint>
 
-/// Reads or writes one module for the clients of the set that are not stopped: 0 done, 7 not ready.
-using ScanHandler = std::uint8_t (*)(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                                     std::uint8_t slot, std::uint8_t groups);
+/// Reads or writes one module for the clients of the set that are not stopped.
+using Handler = std::uint8_t(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                             std::uint8_t slot, std::uint8_t groups);
+using ScanHandler = Handler*;
 inline constexpr std::uint8_t IOS_DONE = 0;
+inline constexpr std::uint8_t IOS_WRONG_CHECK = 5;
 inline constexpr std::uint8_t IOS_NOT_READY = 7;
 
 struct IoServerInfo {
-    ScanHandler read; ///< null: nothing to read, or the type has no handler yet
+    ScanHandler read; ///< null: nothing to read
     ScanHandler write;
     std::uint8_t inGroups;
     std::uint8_t inPoints; ///< per group
@@ -29,16 +31,24 @@ struct IoServerInfo {
     const void* image;
     const std::uint8_t*
         commands; ///< configuration commands of a remote module: their number, then they
+    /// Where the handlers spread a module's data over several scans, these move them at once.
+    ScanHandler readAll, writeAll;
+    /// Executes the blocks that follow every exchange with the module.
+    void (*executeBlocks)(const ConfModule& module);
 };
 extern const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo; ///< index IOType
 
+/// While one of them waits for the remote-I/O mailbox, the other client's calls do nothing.
 void IOSMIOScanIn();
 void IOSMIOScanOut();
 
-extern std::uint8_t ucIO_RunScan; ///< 1 while the local modules are scanned
+extern std::uint8_t ucIO_RunScan; ///< 1 while the modules exchange data
 
-/// Rests the module select on a place where no module's reading changes anything. Follows every use
-/// of a handler.
+/// Reads (InScan) or writes the module in a place of the active area for the blocks alone, all of
+/// it, whatever their part in the scan is. Pulses stay in their module until the scan counts them.
+std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type);
+
+/// Rests the module select on a place where no module's reading changes anything.
 void parkModuleSelect();
 
 // For the handlers of further module types.
@@ -50,3 +60,4 @@ void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot);
 /// times 1.
 extern std::uint8_t ucScanType;
 extern std::uint8_t ucCurrentReadsInterval; ///< battery-backed, 2 after a cold start
+extern std::uint8_t ucMaxPagePerCard;       ///< devices that a pass visits; likewise, 1

@@ -1,0 +1,364 @@
+// The scan's exchange with the temperature modules.
+//
+// Each pass takes the module's answer to the last command and gives the next: one that a client has
+// queued, or the request for values. A configuration that the module has acknowledged is read back
+// and compared. In configuration mode no values are asked for.
+
+#include <rackio/Temperature.h>
+
+#include "Handlers.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Offset : std::uint8_t {
+    ANSWER = 0,
+    COMMAND = 1, ///< the module clears it when it has answered
+    FAULTS = 2,
+    REPORT = 3, ///< the download of a half that the module has lost
+    DATA = 4,
+    START = 62,
+};
+
+constexpr std::uint8_t READ_VALUES = 0x93;
+constexpr std::uint8_t TEMP_UPLOAD[2] = {0x50, 0x5F};
+constexpr std::uint8_t DIFFERS = 0xFF;
+constexpr std::uint32_t INTERVAL_MS = 500; ///< between two sets of values that are taken
+
+/// A channel's configuration in the module's window.
+struct BusChannel {
+    std::uint8_t Damping, SensorClass, Connection, BurnoutSt, EngUnit;
+    befloat fLowRange, fHighRange;
+
+    bool operator==(const BusChannel&) const = default;
+};
+using BusHalf = std::array<BusChannel, 4>;
+static_assert(sizeof(BusHalf) == 52);
+
+BusChannel onBus(const SConfigTemp& channel) {
+    return {channel.Damping, channel.SensorClass, channel.Connection, channel.BurnoutSt,
+            channel.EngUnit, channel.fLowRange,   channel.fHighRange};
+}
+
+/// The half that the command of the two is for.
+std::optional<std::size_t> halfOf(const std::uint8_t (&commands)[2], std::uint8_t command) {
+    if (command != commands[0] && command != commands[1])
+        return std::nullopt;
+    return command == commands[1];
+}
+
+/// Milliseconds since the values of the module in a slot were taken.
+std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulDeltaRdTemp;
+
+/// One step with a module that is ready. A client that does not use it has no record.
+class Exchange {
+public:
+    Exchange(std::uint8_t clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
+        : _blocks(imageOfBlocks<ImageTemp>(clients, module)),
+          _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
+          _slot(slot), _configuring(_blocks ? _blocks->configuring : _ladder->configuring) {}
+
+    std::uint8_t ScanTemp() {
+        _command = get(COMMAND);
+        _report = get(REPORT);
+        if (_configuring)
+            suspendValues();
+        if (_command || _report)
+            cancel();
+        else if (takeAnswer())
+            return IOS_DONE;
+        if (!_configuring)
+            issueNext();
+        else if (!_command && !_report)
+            configureNext();
+        return _result;
+    }
+
+private:
+    std::uint8_t get(int offset) const { return IMBGetByte(_rack, _slot, offset); }
+    void put(int offset, std::uint8_t value) const { IMBPutByte(value, _rack, _slot, offset); }
+    std::uint32_t& sinceValues() const { return ulDeltaRdTemp[_rack * IO_SLOTS + _slot]; }
+
+    template <typename Visit>
+    void forBoth(Visit visit) const {
+        if (_blocks)
+            visit(*_blocks);
+        if (_ladder)
+            visit(*_ladder);
+    }
+    /// Of the client that configures the module.
+    TempCommands pending() const { return _blocks ? _blocks->pending : _ladder->pending; }
+    BusHalf configuration(std::size_t half) const {
+        const SConfigTemp* channels = (_blocks ? _blocks->channel : _ladder->channel) + 4 * half;
+        BusHalf wanted;
+        std::transform(channels, channels + wanted.size(), wanted.begin(), onBus);
+        return wanted;
+    }
+
+    /// Answers the check byte of what it has read.
+    template <typename Data>
+    std::uint8_t readData(Data& data) const {
+        std::uint8_t offset = DATA, check = 0;
+        for (std::uint8_t& byte : bytesOf(data))
+            check ^= byte = get(offset++);
+        return check;
+    }
+
+    void logStep(int number, std::uint8_t answer) const {
+        logIf(DBG_IOS_SCAN_IN, "ScanTemp %d --> PlcCmd=%2x TmReport=%2x TmResponse=%2x ucClient=%d",
+              number, _command, _report, answer, _clients);
+    }
+
+    // --- answers ---------------------------------------------------------------------------------
+
+    /// The ladder's values would stand still for as long as the blocks like.
+    void suspendValues() const {
+        sinceValues() = INTERVAL_MS;
+        if (_blocks && _ladder)
+            _ladder->failed = IO_FAULT;
+    }
+
+    /// The module has not taken the last command, or has lost a half of its configuration. With the
+    /// command goes its answer, so both halves are sent again.
+    void cancel() const {
+        const std::uint8_t answer = get(ANSWER);
+        if (_configuring)
+            logIf(DBG_IOS_SCAN_IN, "ScanTemp 4 --> ucPlcCmd=%d ucTmReport=%d ucClient=%d", _command,
+                  _report, _clients);
+        else
+            logStep(9, answer);
+        const auto lost = halfOf(TEMP_DOWNLOAD, _configuring && _report ? answer : _report);
+        forBoth([&](auto& client) {
+            if (lost)
+                client.differs[*lost] = DIFFERS;
+            if (_configuring || _report || _command != READ_VALUES)
+                queueTempConfiguration(client.pending);
+            client.failed = IO_FAULT;
+        });
+        if (_configuring && _ladder) {
+            std::ranges::fill(_ladder->differs, DIFFERS);
+            _ladder->configuring = 0;
+        }
+        put(REPORT, 0);
+        put(COMMAND, 0);
+        put(ANSWER, 0);
+    }
+
+    /// True when the answer has led to the next command.
+    bool takeAnswer() {
+        const std::uint8_t answer = get(ANSWER);
+        const auto downloaded = halfOf(TEMP_DOWNLOAD, answer);
+        const auto uploaded = halfOf(TEMP_UPLOAD, answer);
+        if ((downloaded || uploaded) && _configuring)
+            logIf(DBG_IOS_SCAN_IN, "ScanTemp %d --> tm_resp=%d plc_cmd=%d", uploaded ? 1 : 0,
+                  answer, _command);
+        else if (downloaded || uploaded)
+            logStep(uploaded ? 7 : 8, answer);
+
+        if (downloaded)
+            issue(TEMP_UPLOAD[*downloaded]);
+        else if (uploaded)
+            compare(*uploaded);
+        else if (answer == READ_VALUES && !_configuring)
+            takeValuesWhenDue();
+        return downloaded.has_value();
+    }
+
+    void compare(std::size_t half) const {
+        BusHalf found;
+        readData(found);
+        const std::uint8_t differs = found == configuration(half) ? 0 : DIFFERS;
+        forBoth([&](auto& client) { client.differs[half] = differs; });
+        put(COMMAND, 0);
+        logIf(DBG_IOS_SCAN_IN, "Upload%sBlkTemp -->  cmd=%d ucAuxRet=%d", _blocks ? "Cfg" : "Lad",
+              TEMP_UPLOAD[half], differs);
+    }
+
+    void takeValuesWhenDue() {
+        logIf(DBG_IOS_MIOCFG, "IOSRdTemp --> [%d,%d] DeltaRdTemp=%d", _rack, _slot, sinceValues());
+        if (sinceValues() >= INTERVAL_MS) {
+            sinceValues() = 0;
+            takeValues();
+        }
+        sinceValues() += passDuration();
+    }
+
+    void takeValues() {
+        const std::uint8_t faults = get(FAULTS);
+        befloat values[8];
+        const std::uint8_t check = readData(values);
+        if (check != get(DATA + sizeof values)) {
+            forBoth([](auto& client) { client.failed = IO_FAULT; });
+            _result = IOS_WRONG_CHECK;
+            return logStep(5, READ_VALUES);
+        }
+        forBoth([&](auto& client) {
+            std::ranges::copy(values, client.value);
+            client.failed = faults;
+        });
+        logIf(DBG_IOS_SCAN_IN,
+              "ScanTemp 6 --> fData[0]=%4.2f  fData[4]=%4.2f fLadData[0]=%4.2f ucStatus=%d ",
+              values[0].get(), values[4].get(), _ladder ? values[0].get() : 0.0f, faults);
+    }
+
+    // --- commands --------------------------------------------------------------------------------
+
+    void issue(std::uint8_t command) const {
+        put(ANSWER, 0);
+        put(COMMAND, command);
+        if (const auto half = halfOf(TEMP_DOWNLOAD, command)) {
+            BusHalf wanted = configuration(*half);
+            std::uint8_t offset = DATA, check = 0;
+            for (const std::uint8_t byte : bytesOf(wanted)) {
+                put(offset++, byte);
+                check ^= byte;
+            }
+            put(offset, check);
+        }
+        put(START, 0xFF);
+    }
+
+    /// 0 when there is none.
+    std::uint8_t issuePending() const {
+        const TempCommands list = pending();
+        const std::uint8_t command = GetCmdTemp(list);
+        if (command == 0)
+            return 0;
+        logIf(DBG_IOS_SCAN_IN,
+              _blocks ? "ChkPendingBlkCommand -->[%d,%d] GetCmdTemp=%2x Pending [%2x %2x %2x %2x]"
+                      : "ChkPendingLadCommand -->[%d,%d] GetCmdTemp=%2x Pending[%2x %2x %2x %2x]",
+              _rack, _slot, command, list[0], list[1], list[2], list[3]);
+        issue(command);
+        return command;
+    }
+
+    void issueNext() const {
+        if (!issuePending())
+            issue(READ_VALUES);
+    }
+
+    /// The ladder's configuration mode ends with its commands, that of the blocks by their word.
+    void configureNext() const {
+        const std::uint8_t command = issuePending();
+        logIf(DBG_IOS_SCAN_IN, "ScanTemp 3 --> cmd=%d ucClient=%d", command, _clients);
+        if (command)
+            return;
+        put(COMMAND, 0);
+        put(ANSWER, 0);
+        if (_ladder)
+            _ladder->configuring = 0;
+    }
+
+    ImageTemp* const _blocks;
+    STemperatureIn* const _ladder;
+    const std::uint8_t _clients, _rack, _slot;
+    const bool _configuring;
+    std::uint8_t _command = 0, _report = 0; ///< as the step found them
+    std::uint8_t _result = IOS_DONE;
+};
+
+/// Counts a pass in which the module does not answer. It may come back without its configuration.
+std::uint8_t missModule(ImageTemp* blocks, STemperatureIn* ladder) {
+    if (ladder && ladder->notReady == TOLERATED) {
+        queueTempConfiguration(ladder->pending);
+        ladder->failed = IO_FAULT;
+        ladder->configuring = 1;
+    }
+    if (ladder && ladder->notReady <= TOLERATED)
+        ++ladder->notReady;
+    const bool blocksGiveUp = blocks && blocks->notReady >= TOLERATED;
+    if (blocksGiveUp)
+        blocks->failed = IO_FAULT;
+    else if (blocks)
+        ++blocks->notReady;
+    return blocksGiveUp || (ladder && ladder->notReady > TOLERATED) ? IOS_NOT_READY : IOS_DONE;
+}
+
+void logDifference(int number, const SConfigTemp& blocks, const SConfigTemp& ladder) {
+    UdpLogMsg(" TempCfg --> Damping[%d]    - Blk=%d Lad=%d ", number, blocks.Damping,
+              ladder.Damping);
+    UdpLogMsg(" TempCfg --> SensorClass[%d]- Blk=%d Lad=%d ", number, blocks.SensorClass,
+              ladder.SensorClass);
+    UdpLogMsg(" TempCfg --> Connection[%d] - Blk=%d Lad=%d ", number, blocks.Connection,
+              ladder.Connection);
+    UdpLogMsg(" TempCfg --> BurnoutSt[%d]  - Blk=%d Lad=%d ", number, blocks.BurnoutSt,
+              ladder.BurnoutSt);
+    UdpLogMsg(" TempCfg --> EngUnit[%d]  - Blk=%d Lad=%d ", number, blocks.EngUnit, ladder.EngUnit);
+    UdpLogMsg(" TempCfg --> fLowRange[%d]  - Blk=%4.2f Lad=%4.2f ", number, blocks.fLowRange.get(),
+              ladder.fLowRange.get());
+    UdpLogMsg(" TempCfg --> fHighRange[%d]  - Blk=%4.2f Lad=%4.2f ", number,
+              blocks.fHighRange.get(), ladder.fHighRange.get());
+}
+
+TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& ladder) {
+    for (int number = 0; number < 8; ++number) {
+        BusChannel ofLadder = onBus(ladder.channel[number]);
+        ofLadder.Damping = blocks.channel[number].Damping;
+        if (ofLadder == onBus(blocks.channel[number]))
+            continue;
+        if (DBG_IOS_MIOCFG)
+            logDifference(number, blocks.channel[number], ladder.channel[number]);
+        return TEMP_DIFFERENT;
+    }
+    return TEMP_EQUAL;
+}
+
+} // namespace
+
+std::uint8_t IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                       std::uint8_t slot, std::uint8_t) {
+    const std::uint8_t readers = readersOf(clients);
+    auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
+    auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
+    if (!blocks && !ladder)
+        return IOS_DONE;
+    if (IMBCheckReadyStatus(rack, slot)) {
+        GetModuleIDNotReady(rack, slot);
+        ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
+        return missModule(blocks, ladder);
+    }
+    if (ladder) {
+        GetModuleIDReady(rack, slot);
+        ladder->notReady = 0;
+    }
+    return Exchange(clients, module, rack, slot).ScanTemp();
+}
+
+std::uint8_t RdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                    std::uint8_t groups) {
+    ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
+    return IOSRdTemp(clients, module, rack, slot, groups);
+}
+
+void CallTempExe(const ConfModule& module) {
+    executeBlock(module.blocks.as<ImageTemp>()->block);
+}
+
+std::uint8_t PutCmdTemp(std::uint8_t command, TempCommands pending) {
+    const auto free = std::ranges::find(pending, 0);
+    if (free == pending.end())
+        return 1;
+    if (free == pending.begin() || free[-1] != command)
+        *free = command;
+    return 0;
+}
+
+std::uint8_t GetCmdTemp(TempCommands pending) {
+    const std::uint8_t oldest = pending[0];
+    *std::shift_left(pending.begin(), pending.end(), 1) = 0;
+    return oldest;
+}
+
+void queueTempConfiguration(TempCommands pending) {
+    std::ranges::fill(pending, 0);
+    std::ranges::copy(TEMP_DOWNLOAD, pending.begin());
+}
+
+TempComparison IOSchkTempCfg(const ImageTemp* blocks, const STemperatureIn* ladder) {
+    const TempComparison result =
+        blocks && ladder ? compareChannels(*blocks, *ladder) : TEMP_ONE_SIDE;
+    logIf(DBG_IOS_MIOCFG, "IOSchkTempCfg-->pvBlkIO=%x pvLadIO=%x ucret=%d", blocks != nullptr,
+          ladder != nullptr, result);
+    return result;
+}

@@ -1,0 +1,392 @@
+// Handlers of the remote modules.
+//
+// Each card of a pair is a module of its own here, and both use the same record of the ladder. A
+// card gets the commands of its type, one step in each scan, and then exchanges data. Every error
+// sends it back to its first command. The cards take turns at the mailbox; while the scan waits for
+// it, other threads run and may change the card's state.
+//
+// Every point has a status byte, which counts once it has been the same five times in a row.
+
+#include "Handlers.h"
+#include "remote/Pages.h"
+
+#include <bsp/KeptMemory.h>
+
+#include <algorithm>
+
+using namespace remote;
+
+namespace {
+
+NV_COLDZ std::array<ModuleState, CARDS> asModuleSt;
+/// Of each pair, bit group x 8 + point: the last status that counted was bad.
+NV_COLDZ std::array<be16, CARDS / 2> auiBadPoints;
+
+struct StatusFilter {
+    std::uint8_t last = 5; ///< no status that a card sends
+    std::uint8_t repeats = 0;
+
+    bool accepts(std::uint8_t status) {
+        constexpr std::uint8_t ENOUGH = 3;
+        if (status == last && repeats == ENOUGH)
+            return true;
+        repeats = status == last ? repeats + 1 : 0;
+        last = status;
+        return false;
+    }
+};
+std::array<std::array<StatusFilter, 16>, CARDS> filters;
+
+std::optional<std::uint8_t> suspendedPair; ///< rack x 4 + pair
+
+constexpr std::uint16_t ALL_POINTS = 0xFFFF;
+
+/// One step with one card.
+class Card {
+public:
+    Card(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot)
+        : _module(module), _info(ksIoServerInfo[module.type]), _clients(clients), _rack(rack),
+          _slot(slot), _place(rack * IO_SLOTS + slot) {}
+
+    std::uint8_t step() {
+        if (!isCard(_rack, _slot)) {
+            showBad(ALL_POINTS);
+            return IOS_NOT_READY;
+        }
+        if (const IORResult result = IOR_CheckModuleReady(_rack, _slot)) {
+            miss(result);
+            return IOS_NOT_READY;
+        }
+        ModuleState& card = state();
+        card.notReady = 0;
+        const bool configured = card.state == iIORExchange || card.state == iIORSafe;
+        if (configured && IOR_CheckStatusModule(_rack, _slot) != IOR_DONE) {
+            logIf(DBG_IOR_MAO, " Reset State Machine%s", name() + 2);
+            resetModuleState(_rack, _slot);
+        }
+        proceed();
+        return IOS_DONE;
+    }
+
+private:
+    ModuleState& state() const { return asModuleSt[_place]; }
+    bool isDiscrete() const { return _module.type <= IO_16DO_IOR; }
+    int points() const { return isDiscrete() ? 16 : 8; }
+    const char* name() const {
+        constexpr const char* NAMES[] = {"RdDI", "WrDO", "RdAI", "WrAO"};
+        return NAMES[_module.type - IO_16DI_IOR];
+    }
+    template <typename Record>
+    Record* ladder(std::size_t count = 1) const {
+        return recordOfLadder<Record>(_clients, _module, count);
+    }
+
+    void proceed() {
+        const bool safeMode = _module.type == IO_8AO_IOR && (_clients & IO_LADDER) &&
+                              ladderSide.getLadOutScanType() == LadSafeMode;
+        switch (state().state) {
+        case iIORExchange:
+            if (ucIO_RunScan)
+                safeMode ? switchSafeMode(IOR_ENTER_SAFE_MODE, iIORSafe) : exchange();
+            break;
+        case iIORSafe:
+            if (!safeMode)
+                switchSafeMode(IOR_LEAVE_SAFE_MODE, iIORExchange);
+            break;
+        case iIORSendRes:
+            return IOSSendCmdRes();
+        case iIORSendReq:
+            return IOSSendCmdReq("iIORSendReq");
+        default:
+            state().position = 1;
+            return IOSSendCmdReq("iIORInit");
+        }
+    }
+
+    // --- failures --------------------------------------------------------------------------------
+
+    /// Tells the ladder which points are bad.
+    void showBad(std::uint16_t bad) const {
+        const auto low = static_cast<std::uint8_t>(bad);
+        if (SPoint* statuses = _module.ladderStatus.as<SPoint>(2)) {
+            statuses[0].bits = low;
+            statuses[1].bits = static_cast<std::uint8_t>(bad >> 8);
+        } else if (_module.type == IO_8AI_IOR && _module.ladder) {
+            _module.ladder.as<SAnalogIn>()->failures = low;
+        } else if (_module.type == IO_8AO_IOR && _module.ladder) {
+            _module.ladder.as<SAnalogOutX>()->status = low;
+        }
+    }
+
+    void forgetStatuses() const { std::fill_n(&ucIORPointStatus[_place / 2 * 16], points(), 0); }
+    bool otherCardCarries() const {
+        const std::uint8_t other = asModuleSt[_place ^ 1].state;
+        return other == iIORExchange || other == iIORSafe;
+    }
+
+    /// The card begins again.
+    void IOSSetIORErrorMsg(std::uint8_t result) const {
+        const ModuleState card = state();
+        logIf(DBG_IOS_MIOCFG, "IOSSetIORErrorMsg [%d,%d] MIOState=%d Sendcmd=%d iret=%d", _rack,
+              _slot, card.state, card.command, result);
+        if (card.state != iIORInit && !otherCardCarries()) {
+            forgetStatuses();
+            showBad(ALL_POINTS);
+        }
+        resetModuleState(_rack, _slot);
+        state().notReady = card.notReady;
+    }
+
+    /// The card does not answer. Its outputs are still written: the other one may.
+    void miss(IORResult result) const {
+        constexpr std::uint8_t TOLERATED_SCANS = 2;
+        IOSSetIORErrorMsg(result);
+        if (state().notReady < TOLERATED_SCANS) {
+            ++state().notReady;
+            return;
+        }
+        if (otherCardCarries())
+            return;
+        showBad(ALL_POINTS);
+        forgetStatuses();
+        if (!ucIO_RunScan || _info.direction != IO_OUTPUT)
+            return;
+        logIf(DBG_IOR_MAO, "iIORExchangeSafe -->[%d,%d] ", _rack, _slot);
+        isDiscrete() ? IOSDoDOExchange() : IOSDoAOExchange();
+    }
+
+    // --- commands --------------------------------------------------------------------------------
+
+    /// The safe behaviours or the safe values of the outputs; other commands have no data.
+    void putData(std::uint8_t command, ByteWriter& data) const {
+        constexpr std::uint8_t SAFE_VALUE = 2, LAST_VALUE = 3;
+        const std::size_t group = _place & ~1;
+        const auto* analog = isDiscrete() ? nullptr : _module.ladder.as<SAnalogOutX>();
+        if (command == IOR_SAFE_BEHAVIOURS && isDiscrete())
+            for (int point = 0; point < points(); ++point)
+                data.put(ladderSide.ucSaveIORSafeBehavior[group + point / 8] >> point % 8 & 1
+                             ? LAST_VALUE
+                             : SAFE_VALUE);
+        else if (command == IOR_SAFE_VALUES && isDiscrete())
+            data.bytes({&ladderSide.ucSaveMode[group], 2});
+        else if (command == IOR_SAFE_BEHAVIOURS && analog)
+            data.put(analog->behaviour);
+        else if (command == IOR_SAFE_VALUES && analog)
+            for (const std::uint16_t value : analog->safeValue)
+                data.put(le16{value});
+    }
+
+    std::uint8_t request(std::uint8_t command) const {
+        if (!ScanCommand::allowed())
+            return IOR_CMD_RESP_NOT_READY;
+        std::array<std::uint8_t, 16> room;
+        ByteWriter data(room);
+        putData(command, data);
+        logIf(DBG_IOS_MIOCFG, "IOSSendCmdReq [%d,%d] Iotype=%d cmd=%d len=%d", _rack, _slot,
+              _module.type, command, static_cast<int>(data.size()));
+        const ScanCommand sent;
+        return sent.ended(IOR_SendModuleCommandRequest(_rack, _slot, command, data.written()));
+    }
+
+    std::uint8_t response(std::uint8_t command) const {
+        IORResponse answer;
+        const ScanCommand asked;
+        return asked.ended(IOR_GetModuleCommandResponse(_rack, _slot, command, answer));
+    }
+
+    /// True when the mailbox has done its part; a failure sends the card back.
+    bool went(std::uint8_t result, const char* stateName) const {
+        logIf(DBG_IOS_MIOCFG, "IOS%sRed [%d,%d] %s Cmd=%d MioState=%d Ret=%d", name(), _rack, _slot,
+              stateName, state().command, state().state, result);
+        if (result != IOR_CMD_RESP_OK && result != IOR_CMD_RESP_NOT_READY)
+            IOSSetIORErrorMsg(result);
+        return result == IOR_CMD_RESP_OK;
+    }
+
+    void IOSSendCmdReq(const char* stateName) const {
+        const std::uint8_t position = std::min(state().position, _info.commands[0]);
+        const std::uint8_t command = _info.commands[position];
+        if (went(request(command), stateName))
+            state() = {iIORSendRes, command, position};
+    }
+
+    void IOSSendCmdRes() const {
+        const ModuleState card = state();
+        if (!went(response(card.command), "iIORSendRes"))
+            return;
+        const auto next = static_cast<std::uint8_t>(card.position + 1);
+        state() = next <= _info.commands[0] ? ModuleState{iIORSendReq, 0, next}
+                                            : ModuleState{iIORExchange};
+    }
+
+    /// Request and response in one step.
+    void switchSafeMode(IORCommand command, IORCardState next) const {
+        if (!went(request(command), "iIORSafe"))
+            return;
+        const std::uint8_t result = response(command);
+        IOR_Release_State_Machine(_rack, _slot);
+        if (result == IOR_CMD_RESP_OK)
+            state().state = next;
+        else
+            IOSSetIORErrorMsg(result);
+    }
+
+    // --- data ------------------------------------------------------------------------------------
+
+    void exchange() const {
+        const bool inputs = _info.direction == IO_INPUT;
+        IORResult result = isDiscrete() ? inputs ? IOSDoDIExchange() : IOSDoDOExchange()
+                           : inputs ? IOSDoAIExchange()
+                                        : IOSDoAOExchange();
+        if (result == IOR_DONE)
+            result = filterStatuses();
+        if (result == IOR_DONE)
+            return showBad(auiBadPoints[_place / 2]);
+        IOSSetIORErrorMsg(result);
+        showBad(ALL_POINTS); // the other card has the same window
+    }
+
+    IORResult IOSDoDIExchange() const {
+        for (std::uint8_t group = 0; group < _info.inGroups; ++group) {
+            std::uint8_t inputs;
+            if (const IORResult result = IOR_GetModuleBytes(_rack, _slot, group, {&inputs, 1}))
+                return result;
+            if (auto* image = imageOfBlocks<ImageDI>(_clients, _module))
+                image[group] = {image[group].inUse, inputs, 0};
+            if (SPoint* groups = ladder<SPoint>(_info.inGroups))
+                takeInputs(groups[group], inputs);
+            logIf(DBG_IOS_SCAN_IN, "IOSRdDIRed [%d,%d,%d] val=%x", _rack, _slot, group, inputs);
+        }
+        return IOR_DONE;
+    }
+
+    IORResult IOSDoDOExchange() const {
+        for (std::uint8_t number = 0; number < _info.outGroups; ++number) {
+            const OutputGroup group = outputGroup(usersOf(_module), _module, number);
+            const std::uint8_t writers = group.writers() & _clients;
+            if (const auto outputs = group.compose(writers, _rack, _slot))
+                if (const IORResult result =
+                        IOR_PutModuleBytes(_rack, _slot, group.offset, {&*outputs, 1}))
+                    return result;
+            if (writers & IO_BLOCKS)
+                group.blocks->faults = 0;
+        }
+        return IOR_DONE;
+    }
+
+    IORResult IOSDoAIExchange() const {
+        le16 values[8];
+        const IORResult result = IOR_GetModuleBytes(_rack, _slot, 0, bytesOf(values));
+        auto* record = ladder<SAnalogIn>();
+        for (int point = 0; result == IOR_DONE && record && record->bIsThere && point < points();
+             ++point) {
+            record->value[point] = values[point].get();
+            logIf(DBG_IOS_SCAN_IN, "IOSDoAIExchange [%d,%d,%d,%d] Val=%d", _rack, _slot, 0, point,
+                  values[point].get());
+        }
+        return result;
+    }
+
+    IORResult IOSDoAOExchange() const {
+        constexpr unsigned LOGGED_EVERY = 50;
+        static unsigned writes = 0;
+        const auto* record = ladder<SAnalogOutX>();
+        for (std::uint8_t point = 0; record && point < points(); ++point) {
+            if (_module.owners[point] != IO_LADDER)
+                continue;
+            le16 value = record->value[point].get();
+            if (const IORResult result =
+                    IOR_PutModuleBytes(_rack, _slot, 2 * point, bytesOf(value)))
+                return result;
+            logIf(DBG_IOS_MAO_V && ++writes % LOGGED_EVERY == 0,
+                  "IOSDoAOExchange [%d,%d,%d] Val=%d", _rack, _slot, point, value.get());
+        }
+        return IOR_DONE;
+    }
+
+    /// The points' statuses stand behind the data.
+    IORResult filterStatuses() const {
+        constexpr std::uint8_t SWITCHED_OFF = 3, LAST_OWN_CODE = 2;
+        std::array<std::uint8_t, 16> statuses;
+        const auto read = std::span(statuses).first(points());
+        if (const IORResult result = IOR_GetModuleBytes(_rack, _slot, isDiscrete() ? 2 : 16, read))
+            return result;
+        be16& bad = auiBadPoints[_place / 2];
+        for (int point = 0; point < points(); ++point) {
+            const std::uint8_t status = statuses[point];
+            if (!filters[_place][point].accepts(status))
+                continue;
+            const bool passes = status == YES || (!isDiscrete() && status <= LAST_OWN_CODE);
+            ucIORPointStatus[_place / 2 * 16 + point] = status == 0 ? SWITCHED_OFF
+                                                        : passes    ? status
+                                                                    : 0;
+            bad = (bad & ~(1 << point)) | (status != YES) << point;
+        }
+        return IOR_DONE;
+    }
+
+    ConfModule& _module;
+    const IoServerInfo& _info;
+    const std::uint8_t _clients; ///< that take part
+    const std::uint8_t _rack, _slot;
+    const std::uint8_t _place; ///< in the tables of the cards
+};
+
+std::uint8_t serve(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
+    return clients ? Card(clients, module, rack, slot).step() : IOS_DONE;
+}
+
+/// The analog modules are the ladder's alone.
+std::uint8_t ladderWithRecord(std::uint8_t clients, const ConfModule& module) {
+    return module.ladder ? clients & IO_LADDER : 0;
+}
+
+} // namespace
+
+std::uint8_t IOSRdDIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                        std::uint8_t slot, std::uint8_t) {
+    return serve(readersOf(clients), module, rack, slot);
+}
+
+std::uint8_t IOSWrDORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                        std::uint8_t slot, std::uint8_t) {
+    return serve(writersOf(clients), module, rack, slot);
+}
+
+std::uint8_t IOSRdAIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                        std::uint8_t slot, std::uint8_t) {
+    const bool suspended = suspendedPair == rack * IOR_PAIRS + slot / 2;
+    return serve(suspended ? 0 : ladderWithRecord(readersOf(clients), module), module, rack, slot);
+}
+
+std::uint8_t IOSWrAORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
+                        std::uint8_t slot, std::uint8_t) {
+    const bool rests = ladderSide.getLadOutScanType() >= LadFreeze;
+    return serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
+}
+
+ModuleState getModuleState(std::uint8_t rack, std::uint8_t slot) {
+    return isCard(rack, slot) ? asModuleSt[rack * IO_SLOTS + slot] : ModuleState{};
+}
+
+void resetModuleState(std::uint8_t rack, std::uint8_t slot) {
+    if (!isCard(rack, slot))
+        return;
+    ModuleState& card = asModuleSt[rack * IO_SLOTS + slot];
+    if (card.state == iIORSendRes)
+        IOR_Release_State_Machine(rack, slot);
+    card = {};
+    filters[rack * IO_SLOTS + slot] = {};
+}
+
+void updateIORState() {
+    for (std::uint8_t card = 0; card < CARDS; ++card)
+        resetModuleState(card / IO_SLOTS, card % IO_SLOTS);
+}
+
+SuspendedInputs::SuspendedInputs(std::uint8_t rack, std::uint8_t slot) {
+    suspendedPair = rack * IOR_PAIRS + slot / 2;
+}
+SuspendedInputs::~SuspendedInputs() {
+    suspendedPair.reset();
+}

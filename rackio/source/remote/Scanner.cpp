@@ -1,0 +1,221 @@
+// The master scanner: its configuration, its start and stop, and its status.
+//
+// It takes a configuration only while it stands, and loses the one before with its stop. The
+// STANDBY of a pair keeps its scanner configured and standing.
+
+#include "Handlers.h"
+#include "remote/Pages.h"
+
+#include <Redund/Redundancy.h>
+
+#include <algorithm>
+
+using namespace remote;
+
+std::uint8_t ucSMState = IOR_INIT;
+std::array<std::uint8_t, IOR_RACKS * IOR_PAIRS * 16> ucIORPointStatus;
+
+namespace {
+
+// Bytes of a slave scanner, which is slot 0 of its rack.
+constexpr std::uint8_t SLAVE_RUN = 33, SLAVE_CODES = 34;
+
+using ModuleCodes = std::array<std::uint8_t, IOR_RACKS * IOR_PAIRS>;
+ModuleCodes configuredCodes;
+
+struct {
+    std::uint8_t master;
+    std::array<std::uint8_t, IOR_RACKS> slaves;
+    std::array<std::uint8_t, CARDS> cards;
+} ucIORModuleStatus;
+
+// --- configuration, start and stop ---------------------------------------------------------------
+
+ModuleCodes codesOfActiveArea() {
+    constexpr std::uint8_t CODES[] = {41, 42, 61, 62}; // from IO_16DI_IOR on
+    ModuleCodes codes;
+    const ModuleArea& area = IOSgetMIOArea(1);
+    for (std::size_t pair = 0; pair < codes.size(); ++pair) {
+        const auto index = static_cast<std::size_t>(area[2 * pair].type - IO_16DI_IOR);
+        codes[pair] = index < std::size(CODES) ? CODES[index] : 0;
+    }
+    return codes;
+}
+
+IORResult checkConfigurable() {
+    constexpr std::uint8_t READY_FOR_COMMANDS = 0x20;
+    if (IOR_CheckMSReady() != IOR_DONE)
+        return IOR_SILENT;
+    return MASTER_STATUS.get() & READY_FOR_COMMANDS ? IOR_DONE : IOR_NOT_CONFIGURABLE;
+}
+
+IORResult IOR_WriteHWConfig(const ModuleCodes& codes) {
+    if (const IORResult result = checkConfigurable())
+        return result;
+    if (CONFIGURED.get())
+        return IOR_CONFIGURED_ALREADY;
+    for (std::uint8_t pair = 0; pair < codes.size(); ++pair) {
+        MODULE_CODES.put(codes[pair], pair);
+        IMBPutByte(codes[pair], pair / IOR_PAIRS, 0, SLAVE_CODES + pair % IOR_PAIRS);
+    }
+    CONFIGURED.put(YES);
+    return IOR_DONE;
+}
+
+IORResult IOR_CheckHWConfig(const ModuleCodes& codes) {
+    ModuleCodes found;
+    IORResult result = IOR_GetMSBytes(MODULE_CODES.page, MODULE_CODES.offset, found);
+    if (result == IOR_DONE && found != codes)
+        result = IOR_CHECK_FAILED;
+    logIf(DBG_IOR_SCAN, "IOR_CheckHWConfig = %d", result);
+    return result;
+}
+
+/// Starts or stops the master and the slaves.
+IORResult switchScan(bool on) {
+    if (const IORResult result = checkConfigurable())
+        return result;
+    const std::uint8_t run = on ? YES : 0;
+    MASTER_RUN.put(run);
+    for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
+        IMBPutByte(run, rack, 0, SLAVE_RUN);
+    bool obeyed = MASTER_RUN.get() == run;
+    for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
+        obeyed = IMBGetByte(rack, 0, SLAVE_RUN) == run && obeyed;
+    return obeyed ? IOR_DONE : on ? IOR_NOT_STARTED : IOR_NOT_STOPPED;
+}
+
+IORResult IOR_StartScan() {
+    const IORResult result = switchScan(true);
+    ucIO_RunScan = result == IOR_DONE;
+    ucSMState = ucIO_RunScan ? IOR_EXCHANGE : IOR_INIT;
+    logIf(DBG_IOR_SCAN, " ++ IOSTreatSM Init--> StartScan %s ", ucIO_RunScan ? "OK" : "FAILED");
+    return result;
+}
+
+IORResult IOR_StopScan() {
+    ucIO_RunScan = 0;
+    ucSMState = IOR_INIT;
+    return switchScan(false);
+}
+
+/// Leaves the scanner standing.
+IORResult configure(const ModuleCodes& codes) {
+    IORResult result = IOR_StopScan();
+    if (result == IOR_DONE) {
+        result = IOR_WriteHWConfig(codes);
+        logIf(DBG_IOR_SCAN,
+              " IOSTreatSM Init--> IOR_WriteHWConfig = [%x %x %x %x] ucRet=%d DevRole=%d", codes[0],
+              codes[1], codes[2], codes[3], result, RedDeviceRoleIsPrimary());
+    }
+    if (result == IOR_DONE)
+        result = IOR_CheckHWConfig(codes);
+    if (result == IOR_DONE) {
+        configuredCodes = codes;
+        ucSMState = IOR_STANDBY;
+    }
+    return result;
+}
+
+// --- status --------------------------------------------------------------------------------------
+
+bool isActive(std::uint8_t status) {
+    return (status & 0x30) == 0x10;
+}
+
+/// Two active cards of a pair would both drive the terminals: the first one has to go.
+void separateActiveCards() {
+    constexpr std::uint8_t EVERY = 10;
+    static std::uint8_t findings = 0;
+    const auto& cards = ucIORModuleStatus.cards;
+    for (std::uint8_t first = 0; first < CARDS; first += 2) {
+        if (!isActive(cards[first]) || !isActive(cards[first + 1]))
+            continue;
+        UdpLogMsg(" -+- IOR - pair with both cards Active found: %d  and %d ", first, first + 1);
+        if (findings == 0 && ScanCommand::allowed()) {
+            IORResponse response;
+            const ScanCommand command;
+            command.ended(IOR_DoSendcmd(IOR_FORCE_FAIL_PERMANENT, first / IO_SLOTS,
+                                        first % IO_SLOTS, {}, response));
+            UdpLogMsg(" -+- IOR - IOR_DoSendcmd Force Fail PERMANENT ");
+        }
+        findings = (findings + 1) % EVERY;
+    }
+}
+
+bool readTable(Register first, std::span<std::uint8_t> bytes, const char* name) {
+    const IORResult result = IOR_GetMSBytes(first.page, first.offset, bytes);
+    if (result != IOR_DONE) {
+        logIf(ucIOSLogLevel, "ERROR!!! IOSUpdateIORStatus %s IOR_GetMSBytes=%d", name, result);
+        ucSMState = IOR_INIT;
+    }
+    return result == IOR_DONE;
+}
+
+void IOSUpdateIORStatus() {
+    auto& status = ucIORModuleStatus;
+    const bool read = readTable(MASTER_STATUS, {&status.master, 1}, "MS_STATUS") &&
+                      readTable(SLAVE_STATUSES, status.slaves, "SS_STATUS") &&
+                      readTable(CARD_STATUSES, status.cards, "IO_MODULE_STATUS") &&
+                      readTable(IDENTIFICATIONS, {ladderSide.ucIORModuleIdHW, CARDS}, "MODULE_ID");
+    if (read && RedDeviceRoleIsPrimary())
+        separateActiveCards();
+}
+
+} // namespace
+
+IORResult IOSTreatSM() {
+    if (const IORResult result = IOR_CheckMSReady()) {
+        logIf(DBG_IOR_SCAN, "IOS_TreatSM --> ERROR = iRet= %d", result);
+        ucIORModuleStatus = {};
+        ucIORPointStatus = {};
+        std::fill_n(ladderSide.ucIORModuleIdHW, CARDS, 0);
+        ucSMState = IOR_INIT;
+        return IOR_DONE;
+    }
+    const ModuleCodes codes = codesOfActiveArea();
+    const bool active = RedDeviceRoleIsPrimary();
+    if (ucSMState == IOR_INIT || codes != configuredCodes || (ucSMState == IOR_EXCHANGE && !active))
+        if (const IORResult result = configure(codes))
+            return result;
+    if (ucSMState == IOR_STANDBY && active)
+        return IOR_StartScan();
+    IOSUpdateIORStatus();
+    return IOR_DONE;
+}
+
+void IOS_SetSMStateInit() {
+    ucSMState = IOR_INIT;
+}
+
+std::uint8_t IOR_GetRemoteStatus(std::span<std::uint8_t, 6> status) {
+    constexpr std::uint8_t ANY_LINK = 0x0F, REPORTED = 4, RUNS = 5, NO = 2;
+    std::ranges::fill(status, 0);
+    if (IOR_CheckMSReady() != IOR_DONE)
+        return status[REPORTED] = NO;
+    const std::uint8_t links = LINKS.get();
+    const auto tell = [&](std::uint8_t bit) { return status[bit] = links >> bit & 1 ? 1 : NO; };
+    for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
+        tell(rack);
+    if (!(links & ANY_LINK))
+        return 0;
+    return tell(REPORTED) == NO ? NO : tell(RUNS);
+}
+
+void IOR_GetLocalScannersStatus(std::span<std::uint8_t, 5> status) {
+    std::ranges::fill(status, 0);
+    if (IOR_CheckMSReady() != IOR_DONE)
+        return;
+    for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
+        status[rack] = (SLAVE_STATUSES.get(rack) & STATUS_GOOD) != 0;
+    status[IOR_RACKS] = (MASTER_STATUS.get() & STATUS_GOOD) != 0;
+}
+
+bool GetIORStatus(unsigned index, std::uint8_t* status) {
+    constexpr unsigned FIRST = 4;
+    const auto bytes = bytesOf(ucIORModuleStatus);
+    if (index - FIRST >= bytes.size())
+        return false;
+    *status = bytes[index - FIRST];
+    return true;
+}
