@@ -1,9 +1,10 @@
-// How fast the interpreter is: 1,000 boolean instructions against the same logic compiled from C++
-// in the same run, and a whole scan of a long program.
+// How fast the interpreter is: 1,000 boolean instructions and 100 controllers against the same
+// compiled from C++ in the same run, and a whole scan of a long program.
 //
 // The logic is a table made at compile time. The interpreter runs it as word code; a template turns
 // every row into a C++ statement, which the compiler optimises like any other code.
 
+#include "CompiledPid.h"
 #include <1131/Assembler.h>
 #include <1131/LadderHW.h>
 #include <Measure.h>
@@ -183,6 +184,45 @@ void compareBooleanLogic() {
                 compiled, interpreted / compiled);
 }
 
+/// Controller n has the elements from n x 60 on, each at the number of its operand.
+void compareControllers() {
+    constexpr int CONTROLLERS = 100, WORDS = 58, ROOM = 60, DELTA = 100;
+    constexpr int EN = 1, AUTOMATIC = 43, OUT = 57;
+    std::vector<CompiledPid> pids(CONTROLLERS);
+    const CompiledPid& pid = pids[0];
+    const std::pair<int, float> parameters[] = {{5, pid.gain},           {6, pid.integralTime},
+                                                {7, pid.derivativeTime}, {9, pid.high},
+                                                {11, pid.high},          {21, pid.rangeHigh},
+                                                {30, pid.deviationBand}, {31, pid.deviationDelay},
+                                                {53, pid.setpoint},      {54, pid.measurement}};
+    nvol1131.B.fill(BOOL_OFF);
+    std::string text;
+    for (int first = 0; first < CONTROLLERS * ROOM; first += ROOM) {
+        text += "\n_EPID";
+        for (int operand = 1; operand <= WORDS; ++operand)
+            text += ' ' + std::to_string(first + operand);
+        nvol1131.B[first + EN] = nvol1131.B[first + AUTOMATIC] = BOOL_ON;
+        for (const auto& [operand, value] : parameters)
+            nvol1131.FS[first + operand] = value;
+    }
+    const std::vector<std::uint16_t> words = ladder::assemble(text + "\n_END").words;
+    load({words.begin(), words.end()});
+    const auto engine = std::make_unique<CLadder>();
+    engine->lScanDelta = DELTA;
+
+    const double interpreted = microseconds(ROUNDS, 200, [&] { engine->Execute_opcode(); });
+    const double compiled = microseconds(ROUNDS, 200, [&] {
+        for (CompiledPid& each : pids)
+            each.run(engine->lScanDelta);
+    });
+    if (std::fabs(pid.out - nvol1131.FD[OUT]) > 0.01f) {
+        std::printf("The interpreter and the compiled controller disagree.\n");
+        std::exit(1);
+    }
+    std::printf("100 _EPID: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted, compiled,
+                interpreted / compiled);
+}
+
 /// A program as tools write them, mostly contacts and coils, with timers, counters, arithmetic and
 /// comparisons between them, in an order and on data that do not repeat.
 std::vector<be16> makeLongProgram() {
@@ -259,5 +299,6 @@ int main() {
     // Never left: no other thread runs while the program ends.
     new processor::Visitor("Benchmark", 16);
     compareBooleanLogic();
+    compareControllers();
     measureLongProgram();
 }
