@@ -1,6 +1,7 @@
 // Downloads and general commands as the configuration tool sends them, up to the running program.
 
 #include "TestProgram.h"
+#include "Wire.h"
 #include <1131/HostProtocol.h>
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
@@ -14,8 +15,6 @@
 using namespace ladder;
 
 namespace {
-
-using Bytes = std::vector<std::uint8_t>;
 
 struct Reply {
     std::uint32_t kind, result, count;
@@ -33,28 +32,6 @@ std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t
 }
 
 namespace {
-
-/// Fields one behind the other, as on the link.
-template <typename... Fields>
-Bytes wire(const Fields&... fields) {
-    Bytes bytes((0 + ... + sizeof fields));
-    ByteWriter writer(bytes);
-    (writer.put(fields), ...);
-    return bytes;
-}
-template <typename Field>
-Bytes wireList(const std::vector<typename Field::value_type>& values) {
-    Bytes bytes;
-    for (auto value : values) {
-        Bytes field = wire(Field(value));
-        bytes.insert(bytes.end(), field.begin(), field.end());
-    }
-    return bytes;
-}
-Bytes operator+(Bytes first, const Bytes& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 
 class DownloadTest : public testing::Test {
 protected:
@@ -402,6 +379,7 @@ TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
     EXPECT_EQ(nvol1131.LS[1], 10);
 
     blocksSide.downloadInProgress = [] { return std::uint8_t{0}; };
+    RTOS_Sleep(100);
     EXPECT_EQ(session("A"), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[1], 11) << "a commit that was confirmed comes into force";
 }

@@ -1,6 +1,7 @@
 // A host in the test's own process, which finds the module and talks to it over the loopback.
 #pragma once
 
+#include "Wire.h"
 #include <1131/ConfigurationService.h>
 #include <1131/HostFrames.h>
 #include <Platform/Rtos.h>
@@ -10,8 +11,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 #include <vector>
-
-using Bytes = std::vector<std::uint8_t>;
 
 /// Addresses of this process alone, so that tests can run side by side. 0 and 1 are the module's.
 inline HostAddress testAddress(int number) {

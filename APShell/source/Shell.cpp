@@ -85,6 +85,7 @@ void connectToBlocks() {
         .FbsPreProcessingTask = FbsPreProcessingTask,
         .FbsPostProcessingTask = FbsPostProcessingTask,
         .FbsCheckInputLinked = FbsCheckInputLinked,
+        .removeLinks = removeLinks,
         .FbsAlertNotifyReq = FbsAlertNotifyReq,
         .FbsAlertAck = FbsAlertAck,
         .FbsClrAllBlkAlerts = FbsClrAllBlkAlerts,

@@ -126,6 +126,12 @@ std::uint32_t RedGetTimeInMsToSync1131() {
 std::uint32_t Red1131DifRef() {
     return machinery->difRef1131();
 }
+std::uint8_t RedForward1131WriteToPrimary(const Write1131& write) {
+    return machinery->forward1131Write(write) ? RED_TRUE : RED_FALSE;
+}
+std::uint8_t Red1131Write(const Write1131& write) {
+    return machinery->mirror1131Write(write) ? RED_TRUE : RED_FALSE;
+}
 void RedSetLS_TransferencePending() {
     machinery->lsTransferencePending();
 }

@@ -11,6 +11,7 @@
 #include "ProductCommands.h"
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
+#include <1131/Supervision.h>
 #include <APShell/Shell.h>
 #include <CommLib/Stack.h>
 #include <Platform/Console.h>
@@ -114,7 +115,7 @@ void NonCriticalInit() {
     using enum AppThread;
     if (HrdwGetBatteryState() == 0)
         UdpLogMsg("The battery-backed memory is not kept.");
-    // Next: the supervision service of the ladder engine.
+    TaskManager_Initiate();
 
     const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
     AssemblyDeviceID();
@@ -125,9 +126,9 @@ void NonCriticalInit() {
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
     }
+    connectToBlocks(); // a download that the ladder takes over may change the 1131 block's links
     pLadder = new CLadderHW;
     pLadder->InitLadder(cold ? 0 : 0xFF);
-    connectToBlocks();
     if (cold ? blocks::FBFirstTime() == 0 : blocks::FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
     APShellInit(cold ? COLD_START : WARM_START);

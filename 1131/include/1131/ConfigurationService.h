@@ -30,8 +30,8 @@ public:
     /// Ends a request that gets no reply.
     void DeleteDrvClient(std::uint32_t key);
 
-    /// Makes a host one that gets publications. Its bit in the users' masks, or 0 when all are
-    /// taken.
+    /// Makes a host one that holds IDs and gets publications. Its bit in the users' masks, or 0
+    /// when it has no link.
     std::uint16_t RegisterSupUser(const HostAddress& host);
     /// The links call this when a host's link ends. Answers its bit, or 0.
     std::uint16_t UnregisterSupUser(const HostAddress& host);

@@ -47,6 +47,7 @@ public:
     void connect(const HostAddress& host, const std::uint8_t* own, std::uint8_t interface);
     /// Notes a sign of life; false when the host has no link.
     bool keepAlive(const HostAddress& host);
+    bool isConnected(const HostAddress& host) { return Get_Socket(host) != nullptr; }
 
     /// One pass of thread "DEVTCPCL": waits for the hosts for a moment, makes links, receives.
     void OnTCPReceive();

@@ -187,6 +187,63 @@ struct SVRHEADER {
 };
 static_assert(sizeof(SVRHEADER) == 21);
 
+// --- supervision by ID ---------------------------------------------------------------------------
+
+enum SupervisionError : std::uint32_t {
+    ID_NOT_ALLOCATED = 0x80048018, ///< or its tag is of an earlier download
+    ID_NOT_WRITABLE = 0x80048021,  ///< or no ID at all
+    NOTHING_RESOLVED = 0x8004802C, ///< such a reply is not sent
+};
+
+enum CyclicOperation : std::uint8_t { CYCLIC_STOP = 0, CYCLIC_START = 1, CYCLIC_RELEASE = 2 };
+
+inline constexpr std::size_t MOST_NAMES = 6; ///< or views, in a request
+inline constexpr std::size_t MOST_CYCLIC_IDS = 241;
+
+/// A name that a host asks an ID for: the flexible block's tag, a middle part and the tag's name,
+/// with a "." behind each part that is not full, and padded with blanks.
+struct SupervisedName {
+    le16 length = 64;
+    std::array<char, 64> text;
+    le16 zero = 0; ///< otherwise the name is passed over
+};
+
+struct STagID2 {
+    SupervisedName name;
+    le16 id;
+    le16 objectCode = 7;
+    le16 dataType; ///< FF: Boolean, Integer32 or Floating Point
+    std::uint8_t size;
+    le32 zero = 0;
+};
+static_assert(sizeof(SupervisedName) == 68 && sizeof(STagID2) == 79);
+
+struct SViewTagID {
+    le16 length = 32;
+    std::array<char, 32> blockTag;
+    le16 view;
+    le16 id;
+    std::uint8_t one = 1;
+};
+static_assert(sizeof(SViewTagID) == 39);
+
+/// Begins a publication's data, and counts as one of its records.
+struct PublicationHead {
+    le16 kind = 0x8002;
+    le16 zero = 0;
+    le16 one = 1;
+    std::uint8_t role; ///< of the module in its pair
+};
+static_assert(sizeof(PublicationHead) == 7);
+
+/// Each further record. The supervision hands it to the configuration service behind a le16 with a
+/// bit for each user that reads it.
+struct PublishedValue {
+    le16 id;
+    le16 zero = 0;
+    le16 size; ///< of the value that follows
+};
+
 /// Sends a reply to the host that asked: 0, or 0x80004005 when it cannot be queued. The length in
 /// the head is set from the data. Callable from every thread.
 std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);

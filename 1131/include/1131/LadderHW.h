@@ -4,9 +4,8 @@
 // Thread "Ladder" runs the scans and activates downloads; thread "Fcpi" calls the download entries,
 // general commands and mode operations, one at a time. Results are 0 or LADDER_FAILED.
 //
-// Locks: "CYCLE_1131" is held for a whole pass against the 1131 flexible block's exchange,
-// "FFB_1131" guards the block's image and counts, "DW_1131" the I/O configuration against the
-// module scan. Who needs more than one takes "CYCLE_1131" first.
+// Locks: "CYCLE_1131" is held for a whole pass, and "DW_1131" guards the I/O configuration against
+// the module scan. Who needs both takes "CYCLE_1131" first. The 1131 flexible block takes neither.
 #pragma once
 
 #include <1131/Ladder.h>
@@ -81,8 +80,9 @@ public:
     /// without one the program in force, cannot run. Without a session only the tool's stamp is
     /// kept.
     std::uint32_t commitDownload(std::uint32_t hostStamp);
-    /// Waits for a scan to take a committed download over; false when that lasts too long. Until
-    /// then the staging record takes nothing else.
+    /// Waits for a scan to take a committed download over; false when it has not. Until then the
+    /// staging record takes nothing else. Only the first second after the commit is waited, so that
+    /// one host's refused requests do not hold up the others'.
     bool awaitActivation() const;
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
@@ -104,7 +104,6 @@ public:
     std::uint8_t ucLadderDownloadInProgress = 0;
 
     RtosCriticalSection* cycle;   ///< "CYCLE_1131"
-    RtosSemaphore* blockImage;    ///< "FFB_1131"
     RtosSemaphore* configuration; ///< "DW_1131"
 
 private:
@@ -123,6 +122,7 @@ private:
     std::uint32_t ulStopRequest = FLAG_OFF; ///< the next pass is the last scan of a stopped program
     std::uint32_t _scanStart = 0;           ///< tick
     std::uint32_t _previousScanStart = 0;
+    std::uint32_t _committed = 0; ///< tick
 };
 
 /// The engine, or null before it exists.

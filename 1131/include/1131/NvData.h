@@ -12,6 +12,7 @@
 #pragma once
 
 #include <Platform/Records.h>
+#include <blocks/LadderBlock.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/LadderRecords.h>
 
@@ -61,16 +62,8 @@ constexpr bool isInArea(std::uint8_t kind, std::uint16_t index) {
 
 // --- configuration of the 1131 flexible block ----------------------------------------------------
 
-struct SNumIO {
-    be16 DI, DO, AI, AO; ///< discrete and analog inputs and outputs
-    be16 uiFFBProfNr;
-    be16 uiFFBProfRev;
-    be16 uiFFBDevType; ///< 0 and 0xCDCD mean none
-    std::uint8_t aucResource[2];
-    be32 ulFFBManuf;
-    be16 MDI, MDO, MAI, MAO; ///< 64-bit discrete and 16-value analog ones
-};
-static_assert(sizeof(SNumIO) == 28);
+using blocks::SMirrorVars;
+using blocks::SNumIO;
 
 struct SIOLocator {
     be16 address;
@@ -78,16 +71,22 @@ struct SIOLocator {
     std::uint8_t spare;
 };
 
-/// The ladder's copy of the flexible block's image.
-struct SMirrorVars {
-    std::uint8_t mode; ///< actual mode of the block
-    std::uint8_t discrete[256][2];
-    std::uint8_t spare[3];
-    std::uint8_t analog[256][8];
-    std::uint8_t multipleDiscrete[16][12];
-    std::uint8_t multipleAnalog[16][84];
+/// Where the kinds of locators begin in their list. Inputs come before outputs in each.
+struct LocatorLayout {
+    static constexpr std::size_t OF_64_BITS = 65; ///< the status, then the bits
+    static constexpr std::size_t OF_16_VALUES = 16;
+
+    explicit LocatorLayout(const SNumIO& io)
+        : discreteStatuses(io.DI + io.DO), multipleDiscrete(2 * discreteStatuses),
+          analog(multipleDiscrete + OF_64_BITS * (io.MDI + io.MDO)),
+          analogStatuses(analog + io.AI + io.AO), multipleAnalog(analogStatuses + io.AI + io.AO),
+          multipleStatuses(multipleAnalog + OF_16_VALUES * (io.MAI + io.MAO)),
+          end(multipleStatuses + OF_16_VALUES * (io.MAI + io.MAO)) {}
+
+    /// The discrete values begin the list.
+    std::size_t discreteStatuses, multipleDiscrete, analog, analogStatuses, multipleAnalog,
+        multipleStatuses, end;
 };
-static_assert(sizeof(SMirrorVars) == 4100);
 
 // --- digital points ------------------------------------------------------------------------------
 

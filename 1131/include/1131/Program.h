@@ -32,7 +32,9 @@ inline constexpr std::uint16_t FIRST_EXTENDED_CHANNEL = 16384;
 /// The index into sChannel of a point's channel number, which is rack x 1000 + slot x 100 +
 /// group x 10 + point, or an extended number. None when no point has the number.
 std::optional<std::uint16_t> channelIndex(std::uint16_t number);
-/// The same for the points of the local digital groups alone: group x 8 + point.
+/// A number of the point with that index.
+std::uint16_t channelNumber(std::uint16_t index);
+/// As channelIndex, for the points of the local digital groups alone: group x 8 + point.
 std::optional<std::size_t> localPoint(std::uint16_t channel);
 /// The index into sPoint of a local digital group. Its code is the channel number of its points
 /// without the last digit.

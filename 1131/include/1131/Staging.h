@@ -59,6 +59,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     bool ready;
     /// It began with a session, which declares the modules anew.
     bool declaresModules;
+    /// Its I/O counts are meant for the 1131 flexible block.
+    bool declaresBlock;
     /// A block with the number of the one before is a repetition.
     std::array<std::uint8_t, NUM_DOWNLOAD_KINDS> aucLastDwBlock;
     std::array<HalfNumber, NUM_DOWNLOAD_KINDS> half;

@@ -10,6 +10,7 @@
 
 #include <1131/LadderHW.h>
 
+#include <1131/Supervision.h>
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
@@ -83,6 +84,8 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
         return LADDER_FAILED;
     }
     staged.ulHostStamp = hostStamp;
+    if (!staged.ready)
+        _committed = RTOS_GetTicks();
     bsp::orderStores();
     staged.ready = true;
     return LADDER_DONE;
@@ -90,7 +93,7 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
 
 bool CLadderHW::awaitActivation() const {
     constexpr std::uint32_t PATIENCE_MS = 1000, ROUND_MS = 10;
-    for (std::uint32_t waited = 0; staged.ready && waited < PATIENCE_MS; waited += ROUND_MS)
+    while (staged.ready && RTOS_GetTicks() - _committed < PATIENCE_MS)
         RTOS_Sleep(ROUND_MS);
     return !staged.ready;
 }
@@ -131,8 +134,14 @@ void CLadderHW::activate() {
     nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
     nvol1131.sVar1131up.uiNumIntBool =
         static_cast<std::uint16_t>(staged.internalBools.given.count());
+    if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
+        nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
+    if (staged.declaresBlock)
+        blocks::FB1131TakeNumIO(staged.sNumIO);
+    if (staged.aucLastDwBlock[ladder::TAG_BLOCKS] != ladder::NO_BLOCK_TAKEN)
+        ladder::tagsReplaced();
 }
 
 /// Prepares the program that came and lets it run from the next scan on; without one the program in

@@ -52,10 +52,18 @@ std::uint32_t readModuleErrors(Command& command) {
 
 // --- what the tool keeps in the module -----------------------------------------------------------
 
+/// While there is no flexible block the project's identity stands in the place of its tag too.
 std::uint32_t readIdentity(Command& command) {
-    const char(&identity)[32] = pLadder->shown<SExtent>().aucIdentity;
-    for (int i = 0; i < 2; ++i) // in the place of the flexible block's tag, while there is no block
-        command.reply.put(identity);
+    const auto identity = std::to_array(pLadder->shown<SExtent>().aucIdentity);
+    command.reply.put(identity).put(blocks::getFFBTag().value_or(identity));
+    return LADDER_DONE;
+}
+
+std::uint32_t writeBlockTag(Command& command) {
+    const auto tag = command.data.take<blocks::BlockTag>();
+    if (!blocks::setFFBTag(tag))
+        return LADDER_FAILED;
+    UdpLogMsg("FFB tag1 = %.32s", tag.data());
     return LADDER_DONE;
 }
 
@@ -196,6 +204,7 @@ constexpr Row ROWS[] = {
     read(COMMAND_READ_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS, uploadFunctionBools),
     read(COMMAND_READ_MODULE_IDS, REPLY_MODULE_IDS, readModuleIds),
     download(COMMAND_RETENTIVE_BOOLS, DwBoolRet, Use::EveryBlock),
+    act(COMMAND_BLOCK_TAG, sizeof(blocks::BlockTag), writeBlockTag),
     act(COMMAND_MODBUS_SETTINGS, 6, DwMBSettings),
     read(COMMAND_READ_48, REPLY_48, [](Command& c) { return c.answer<le32>(2); }),
     read(COMMAND_MODULE_ERRORS, REPLY_MODULE_ERRORS, readModuleErrors),

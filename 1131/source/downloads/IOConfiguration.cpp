@@ -37,13 +37,6 @@ void declareGroups(StagedDownload& staged, std::span<const le16> codes, std::uin
 /// How many inputs and outputs of each kind the flexible block's image has room for.
 constexpr std::size_t MOST_SINGLE = 256, MOST_MULTIPLE = 16;
 
-std::size_t digitalLocators(const SNumIO& io) {
-    return 2 * (io.DI + io.DO) + 65 * (io.MDI + io.MDO);
-}
-std::size_t analogLocators(const SNumIO& io) {
-    return 2 * (io.AI + io.AO) + 32 * (io.MAI + io.MAO);
-}
-
 bool isThere(const SIOLocator& locator) {
     return locator.kind == DATA_POINT ? localPoint(locator.address).has_value()
                                       : isInArea(locator.kind, locator.address);
@@ -75,18 +68,18 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
 std::uint32_t E_IOAddrress(Command& command) {
     StagedDownload& staged = command.staged;
     return takeLocators(command,
-                        std::span(staged.sIOLocator).first(digitalLocators(staged.sNumIO)));
+                        std::span(staged.sIOLocator).first(LocatorLayout(staged.sNumIO).analog));
 }
 
 std::uint32_t E_IOAddrressAna(Command& command) {
     StagedDownload& staged = command.staged;
-    return takeLocators(
-        command, std::span(staged.sIOLocator)
-                     .subspan(digitalLocators(staged.sNumIO), analogLocators(staged.sNumIO)));
+    const LocatorLayout layout(staged.sNumIO);
+    return takeLocators(command,
+                        std::span(staged.sIOLocator).first(layout.end).subspan(layout.analog));
 }
 
 std::uint32_t DownloadNumIO(Command& command) {
-    constexpr std::uint32_t PROFILE = 0x8500;
+    constexpr std::uint32_t PROFILE = 0x8500, NO_DEVICE_TYPE = 0xCDCD;
     ByteReader& data = command.data;
     const auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
     const auto byte = [&] { return static_cast<std::uint8_t>(data.take<le32>()); };
@@ -106,10 +99,12 @@ std::uint32_t DownloadNumIO(Command& command) {
     }
     if (!data.good() || io.DI + io.DO > MOST_SINGLE || io.AI + io.AO > MOST_SINGLE ||
         io.MDI + io.MDO > MOST_MULTIPLE || io.MAI + io.MAO > MOST_MULTIPLE ||
-        digitalLocators(io) + analogLocators(io) > NUM_LOCATORS)
+        LocatorLayout(io).end > NUM_LOCATORS)
         return LADDER_FAILED;
 
     command.staged.sNumIO = io;
+    command.staged.declaresBlock = io.uiFFBDevType != 0 && io.uiFFBDevType != NO_DEVICE_TYPE &&
+                                   (profile == PROFILE || profile == PROFILE + 1);
     UdpLogMsg("uiFFBProfNr= %d, uiFFBProfRev= %d, uiFFBDevType= %d, ulFFBManuf= %d",
               io.uiFFBProfNr.get(), io.uiFFBProfRev.get(), io.uiFFBDevType.get(),
               static_cast<int>(io.ulFFBManuf.get()));

@@ -38,7 +38,7 @@ void StagedDownload::begin() {
     ready = false;
     bsp::orderStores();
     open = true;
-    declaresModules = false;
+    declaresModules = declaresBlock = false;
     aucLastDwBlock.fill(NO_BLOCK_TAKEN);
     half.fill({});
     programWords = 0;

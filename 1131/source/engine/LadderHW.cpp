@@ -60,13 +60,13 @@ const LadderSide side = {
 
 CLadderHW::CLadderHW()
     : cycle(RTOS_CreateCriticalSection("CYCLE_1131")),
-      blockImage(RTOS_CreateBinarySemaphore("FFB_1131")),
       configuration(RTOS_CreateBinarySemaphore("DW_1131")) {
     lScanDelta = static_cast<std::int32_t>(nvol1131.sVar1131.ulBackgroundTime.get());
 }
 
 void CLadderHW::InitLadder(int start) {
     IOSConnectLadder(side);
+    blocks::ladderEngine = {&nvol1131.sNumIO, &nvol1131.sMirrorVars, FfbCallLadderExecution};
     if (start == 0)
         coldStart();
     else

@@ -123,6 +123,14 @@ std::optional<std::uint16_t> channelIndex(std::uint16_t number) {
     return static_cast<std::uint16_t>(group * 8 + channel.point);
 }
 
+std::uint16_t channelNumber(std::uint16_t index) {
+    const unsigned group = index / 8;
+    if (group >= NUM_LOCAL_GROUPS)
+        return static_cast<std::uint16_t>(FIRST_EXTENDED_CHANNEL + index - 8 * NUM_LOCAL_GROUPS);
+    return static_cast<std::uint16_t>(group / 8 * 1000 + group / 2 % 4 * 100 + group % 2 * 10 +
+                                      index % 8);
+}
+
 std::optional<std::size_t> localPoint(std::uint16_t channel) {
     const auto index = channelIndex(channel);
     return index && *index < NUM_LOCAL_GROUPS * 8 ? std::optional<std::size_t>(*index)

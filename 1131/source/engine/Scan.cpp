@@ -2,6 +2,7 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/BlockImage.h"
 #include "engine/SaveValues.h"
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
@@ -103,6 +104,9 @@ void CLadderHW::runningScan() {
     if (var.ulFirstScan || newProgram)
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
+    ucMIOClients |= IO_LADDER; // also when the flexible block was deleted
+    if (!modes.ulFreezeIn)
+        ladder::Blk1131_IN();
     MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);
     Execute_opcode();
     mirrorDynamicData();
@@ -111,6 +115,8 @@ void CLadderHW::runningScan() {
         ladder::saveAnalogOutputs();
     }
     MioScanOut(modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror);
+    if (!modes.ulFreezeOut)
+        ladder::Blk1131_OUT();
 
     const std::uint32_t end = HrdwGet1msTickCounter();
     if (!var.ulFirstScan)

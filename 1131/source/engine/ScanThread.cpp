@@ -5,6 +5,7 @@
 
 #include "engine/ScanThread.h"
 
+#include "engine/BlockImage.h"
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
@@ -18,8 +19,7 @@ constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
 bool bWaitForFFBExecution = false;
 
 bool blockExists() {
-    constexpr std::uint8_t SLOT = 99, TYPE = 29;
-    return blocksSide.blockType(SLOT) == TYPE;
+    return blocksSide.blockType(blocks::LADDER_BLOCK_SLOT) == blocks::LADDER_BLOCK_TYPE;
 }
 
 void reducedPass() {
@@ -27,6 +27,7 @@ void reducedPass() {
     if (remote)
         pLadder->MioScanIn(InScan);
     pLadder->Execute_MOV_opcode();
+    ladder::Blk1131_OUT();
     if (remote)
         pLadder->MioScanOut(OutScanMirror);
 }

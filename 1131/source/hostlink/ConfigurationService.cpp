@@ -6,6 +6,7 @@
 
 #include "hostlink/HostServices.h"
 #include <1131/LadderHW.h>
+#include <1131/Supervision.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>
 
@@ -19,28 +20,10 @@ namespace {
 constexpr int REQUESTS_IN_A_PASS = 16;
 constexpr std::uint32_t LONGEST_WAIT_MS = 60'000; ///< for a reply
 constexpr std::uint32_t HANDLE_BITS = 0xFFFF;
-constexpr std::uint32_t NOTHING_RESOLVED = 0x8004802C;
 
 constexpr std::size_t LONGEST_REPLY = LONGEST_MESSAGE - sizeof(FcpiFrame);
 constexpr std::size_t FRAMES_OF_LONGEST_REPLY =
     (LONGEST_REPLY + MOST_FRAME_DATA - 1) / MOST_FRAME_DATA;
-
-/// Tells in a publication whose values they are.
-struct PublicationHead {
-    le16 kind = 0x8002;
-    le16 zero = 0;
-    le16 one = 1;
-    std::uint8_t role;
-};
-static_assert(sizeof(PublicationHead) == 7);
-
-/// One value of a publication as the supervision hands it over. The host gets what follows `users`.
-struct PublishedValue {
-    le16 users; ///< a bit for each who reads it
-    le16 id;
-    le16 zero;
-    le16 size; ///< of the value that follows
-};
 
 FcpiFrame replyHead(const HostAddress& to, std::uint32_t client) {
     return {.host = to, .handle = client & HANDLE_BITS, .service = 1};
@@ -81,7 +64,7 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
     const std::optional<std::uint32_t> client = SaveDrvClient(head.handle, head.host);
     std::uint32_t result = LADDER_FAILED;
     if (client && whole)
-        result = serveHost(head.service, *client, ByteReader(message.data()));
+        result = serveHost(head.service, head.host, *client, ByteReader(message.data()));
     if (result == LADDER_DONE)
         return;
     const std::uint8_t status[] = {0, static_cast<std::uint8_t>(client ? 0 : 1)};
@@ -181,12 +164,13 @@ void CFcpi::TrySendReadIDCnf(std::size_t user, SVRHEADER head,
     publication.put(head).put(PublicationHead{.role = RedGetRole()});
     std::uint32_t count = 0;
     for (ByteReader in(values); in.left() > 0;) {
+        const std::uint16_t users = in.take<le16>();
         const auto value = in.take<PublishedValue>();
         const auto bytes = in.bytes(value.size);
         if (!in.good())
             break;
-        if (value.users >> user & 1) {
-            publication.put(value.id).put(value.zero).put(value.size).bytes(bytes);
+        if (users >> user & 1) {
+            publication.put(value).bytes(bytes);
             ++count;
         }
     }
@@ -208,6 +192,8 @@ std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t
 // --- users of the supervision --------------------------------------------------------------------
 
 std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
+    if (!links.isConnected(host))
+        return 0; // its request has outlived the link, whose end would have freed the user
     auto user = std::ranges::find_if(
         asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
     if (user == asSupUser.end())
@@ -224,8 +210,9 @@ std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
     if (user == asSupUser.end())
         return 0;
     user->inUse = false;
-    // Next: the supervision stops the user's cyclic reads.
-    return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
+    const auto bit = static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
+    ladder::UnregisterUserTargets_1131(bit);
+    return bit;
 }
 
 // --- threads -------------------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
+#include <1131/Supervision.h>
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
 #include <Platform/Rtos.h>
@@ -17,6 +18,7 @@ constexpr std::size_t MOST_RECORDS = 1024; ///< in one field
 constexpr std::uint32_t TIME_FOR_LAST_REPLY_MS = 1000;
 
 struct Request {
+    HostAddress host;
     std::uint32_t client;
     ByteReader data;
 
@@ -104,6 +106,86 @@ std::uint32_t GeneralCommand(Request& request) {
                                           : noReply(request);
 }
 
+// --- supervision ---------------------------------------------------------------------------------
+
+/// The supervision's refusals are confirmations too, without status bytes.
+std::uint32_t confirm(const Request& request, std::uint32_t result) {
+    return OnDataChangeKT({.kind = REPLY_ACKNOWLEDGE, .client = request.client, .result = result},
+                          {});
+}
+
+/// Answers with the records that `resolve` writes for the host's user.
+template <typename Record, typename Resolve>
+std::uint32_t answerIds(const Request& request, FcpiReplyKind kind, std::size_t asked,
+                        Resolve resolve) {
+    const std::uint16_t user = pFcpi->RegisterSupUser(request.host);
+    if (!request.data.good() || asked > MOST_NAMES || user == 0)
+        return LADDER_FAILED;
+    std::array<std::uint8_t, MOST_NAMES * sizeof(Record)> room;
+    ByteWriter records(room);
+    resolve(user, records);
+    const auto count = static_cast<std::uint32_t>(records.size() / sizeof(Record));
+    return OnDataChangeKT({.kind = kind,
+                           .client = request.client,
+                           .result = count ? LADDER_DONE : NOTHING_RESOLVED,
+                           .count = count},
+                          records.written());
+}
+
+std::uint32_t tagIds(Request& request) {
+    const auto names = request.counted<SupervisedName>();
+    return answerIds<STagID2>(request, REPLY_TAG_IDS, names.size(), [&](auto user, auto& records) {
+        for (const SupervisedName& name : names)
+            if (const auto record = ladder::GetIDReq2_1131(name, user))
+                records.put(*record);
+    });
+}
+
+std::uint32_t viewIds(Request& request) {
+    const auto blockTag = request.data.take<blocks::BlockTag>();
+    const auto views = request.counted<le16>();
+    return answerIds<SViewTagID>(
+        request, REPLY_VIEW_IDS, views.size(), [&](auto user, auto& records) {
+            for (const std::uint16_t view : views)
+                if (const auto record = ladder::GetViewIDReq_1131(blockTag, view, user))
+                    records.put(*record);
+        });
+}
+
+std::uint32_t cyclicRead(Request& request) {
+    const std::size_t count = request.data.take<le16>();
+    const CyclicOperation operation{request.data.byte()};
+    const auto ids = request.data.records<le16>(count);
+    const std::uint16_t user = pFcpi->RegisterSupUser(request.host);
+    if (!request.data.good() || count > MOST_CYCLIC_IDS || user == 0)
+        return LADDER_FAILED;
+    return confirm(request, ladder::CyclicReadIDReq_1131(ids, operation, user));
+}
+
+std::uint32_t writeId(Request& request) {
+    const std::uint16_t id = request.data.take<le16>();
+    request.data.skip(1);
+    const auto value = request.counted<std::uint8_t>();
+    return request.data.good() ? confirm(request, ladder::WriteIDReq_1131(id, value))
+                               : LADDER_FAILED;
+}
+
+/// `takeValue` reads what follows the ID and the element's index.
+template <typename TakeValue>
+std::uint32_t writeElement(Request& request, TakeValue takeValue) {
+    const std::uint16_t id = request.data.take<le16>();
+    const std::uint16_t element = request.data.take<le16>();
+    const auto value = takeValue();
+    return request.data.good() ? confirm(request, ladder::WriteViewIDReq_1131(id, element, value))
+                               : LADDER_FAILED;
+}
+std::uint32_t writeViewBit(Request& request) {
+    return writeElement(request, [&] { return request.data.bytes(1); });
+}
+std::uint32_t writeView(Request& request) {
+    return writeElement(request, [&] { return request.counted<std::uint8_t>(); });
+}
+
 // --- module --------------------------------------------------------------------------------------
 
 std::uint32_t Firmware_ResetReq(Request& request) {
@@ -140,7 +222,6 @@ struct Service {
     std::uint32_t (*serve)(Request& request);
 };
 
-// The supervision by ID has codes from SERVICE_WRITE_ID to SERVICE_WRITE_VIEW_2.
 constexpr Service SERVICES[] = {
     {SERVICE_CHECK_FUNCTIONALITY, CheckFuncionality},
     {SERVICE_CHOOSE_MODE, ChooseMode},
@@ -153,15 +234,22 @@ constexpr Service SERVICES[] = {
     {SERVICE_MONITOR_COMMAND, monitorCommand},
     {SERVICE_END_OF_CLIENT, noReply},
     {SERVICE_ACCEPTED, noReply},
+    {SERVICE_WRITE_ID, writeId},
+    {SERVICE_CYCLIC_READ, cyclicRead},
+    {SERVICE_VIEW_IDS, viewIds},
+    {SERVICE_WRITE_VIEW, writeViewBit},
+    {SERVICE_TAG_IDS, tagIds},
+    {SERVICE_WRITE_VIEW_2, writeView},
     {SERVICE_ECHO, echo},
 };
 
 } // namespace
 
-std::uint32_t serveHost(std::uint16_t code, std::uint32_t client, ByteReader data) {
+std::uint32_t serveHost(std::uint16_t code, const HostAddress& host, std::uint32_t client,
+                        ByteReader data) {
     const auto* service = std::ranges::find(SERVICES, code, &Service::code);
     if (service == std::end(SERVICES) || !pLadder)
         return LADDER_FAILED;
-    Request request{client, data};
+    Request request{host, client, data};
     return service->serve(request);
 }

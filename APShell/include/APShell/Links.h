@@ -43,6 +43,9 @@ extern LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
                                std::span<const std::uint8_t> data);
 
+/// Removes every link with an end at one of these OD indexes, whose parameters are gone.
+void removeLinks(std::uint16_t firstIndex, std::size_t count);
+
 /// Not 0: links or blocks changed, which is taken over before the next block runs.
 extern std::uint8_t ucUpdateFbInfo;
 /// Takes the internal links of all blocks from the link objects; answers the last link's result.

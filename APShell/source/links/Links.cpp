@@ -273,6 +273,14 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
     return 0;
 }
 
+void removeLinks(std::uint16_t firstIndex, std::size_t count) {
+    const auto isGone = [=](std::uint32_t index) { return index - firstIndex < count; };
+    const std::array<std::uint8_t, sizeof(LinkObject)> none{};
+    for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i)
+        if (isGone(asLinkObject[i].localIndex) || isGone(inputOf(asLinkObject[i])))
+            FBWriteLinkObject(FIRST_LINK_INDEX + i, SUB_WHOLE, none);
+}
+
 std::uint8_t RebuildInternalLink() {
     removeInternalLinks();
     std::uint8_t result = 0;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <Redund/PartnerCommands.h>
+#include <Redund/Redundancy.h>
 
 #include <cstdint>
 #include <span>
@@ -42,6 +43,8 @@ public:
     virtual void fsTransferencePending() {}
     virtual void startOf1131Download() {}
     virtual void endOf1131Download() {}
+    virtual bool forward1131Write(const Write1131&) { return false; }
+    virtual bool mirror1131Write(const Write1131&) { return false; }
 
     virtual void askPartner(PartnerCommand command, std::span<const std::uint8_t> /*values*/) {
         answerStack(command, COMMAND_FAILED,

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 inline constexpr std::uint8_t RED_TRUE = 0xFF;
 inline constexpr std::uint8_t RED_FALSE = 0;
@@ -61,3 +62,16 @@ void RedSetLS_TransferencePending();
 void RedSetFS_TransferencePending();
 void RedSetStartOf1131Download();
 void RedSetEndOf1131Download();
+
+/// A host's write into the 1131 data, as it goes to the partner.
+struct Write1131 {
+    static constexpr std::uint8_t VIEW = 8;
+
+    std::uint8_t kind;     ///< of the tag, or VIEW
+    std::uint16_t address; ///< the tag's index, or the view's number
+    std::uint16_t offset;  ///< the view's element
+    std::span<const std::uint8_t> value;
+};
+/// From the STANDBY to the ACTIVE, and back. RED_FALSE when it could not be sent.
+std::uint8_t RedForward1131WriteToPrimary(const Write1131& write);
+std::uint8_t Red1131Write(const Write1131& write);

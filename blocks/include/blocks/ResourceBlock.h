@@ -6,6 +6,10 @@
 
 namespace blocks {
 
+inline constexpr std::uint32_t PRODUCT_MANUFAC_ID = 0x00A5E1;
+inline constexpr std::uint16_t PRODUCT_DEV_TYPE = 0x002B;
+inline constexpr std::uint8_t PRODUCT_DEV_REV = 4, PRODUCT_DD_REV = 1;
+
 // MANUFAC_ID and DEV_TYPE; the downloaded ladder configuration may replace them.
 extern be32 ulRManufId;
 extern be16 uiRDevType;

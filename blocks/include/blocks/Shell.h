@@ -5,6 +5,7 @@
 // is linked or scheduled, and no alert is reported.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace blocks {
@@ -23,6 +24,7 @@ struct ShellSide {
 
     std::uint8_t (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) =
         [](auto, auto) { return std::uint8_t{0}; };
+    void (*removeLinks)(std::uint16_t firstIndex, std::size_t count) = [](auto, auto) {};
 
     void (*FbsAlertNotifyReq)(AlertMessage message, std::uint16_t relativeIndex,
                               std::uint8_t slot) = [](auto, auto, auto) {};

@@ -75,9 +75,6 @@ namespace {
 
 using namespace names;
 
-constexpr std::uint32_t MANUFACTURER = 0x00A5E1;
-constexpr std::uint16_t DEVICE_TYPE = 0x002B;
-
 /// FEATURES: what may be selected in FEATURE_SEL
 constexpr std::uint16_t SUPPORTED_FEATURES = 0x838E;
 constexpr std::uint16_t SELECTED_FEATURES = 0x8100;
@@ -100,8 +97,8 @@ enum Restart : std::uint8_t {
 
 struct ResourceStatic : BlockStatic {
     Text<32> ddResource = Text<32>::of("");
-    std::uint8_t devRev = 4;
-    std::uint8_t ddRev = 1;
+    std::uint8_t devRev = PRODUCT_DEV_REV;
+    std::uint8_t ddRev = PRODUCT_DD_REV;
     bits16 hardTypes = 0;
     bits16 features = SUPPORTED_FEATURES;
     bits16 featureSel = SELECTED_FEATURES;
@@ -313,8 +310,8 @@ struct Resource {
 
     static void initialised(Run& run, FBInitKind kind) {
         if (kind == FBInitKind::New || kind == FBInitKind::DefaultsKeepingHeader) {
-            ulRManufId = MANUFACTURER;
-            uiRDevType = DEVICE_TYPE;
+            ulRManufId = PRODUCT_MANUFAC_ID;
+            uiRDevType = PRODUCT_DEV_TYPE;
         }
         run.d.rsState = RS_START;
         run.d.restart = RESTART_RUN;

@@ -9,6 +9,7 @@
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <blocks/FBAccess.h>
+#include <blocks/LadderBlock.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
@@ -17,6 +18,7 @@ namespace blocks {
 NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
+NV_GLOBAL_STATIC SNumIO sFfbNumIO;
 
 std::uint16_t uiBlockPosTransfX = 0xFFFF;
 std::uint8_t ucNeedTransfNVGStat = 0;
@@ -72,16 +74,20 @@ std::uint8_t chooseSlot(std::uint8_t number, const BlockType& type) {
     const auto instances = std::ranges::count(sBlockInfoStatic, number, &BlockInfoStatic::type);
     if (type.maximum != NO_LIMIT && instances >= type.maximum)
         return NO_SLOT;
-    for (std::uint8_t i = 0; i < BLOCK_SLOTS; ++i) {
-        const auto slot = static_cast<std::uint8_t>(
-            type.blockClass == BlockClass::FlexFB ? BLOCK_SLOTS - 1 - i : i);
+    // Only the last slot has the indexes that a flexible block needs.
+    if (type.blockClass == BlockClass::FlexFB)
+        return isOccupied(LADDER_BLOCK_SLOT) ? NO_SLOT : LADDER_BLOCK_SLOT;
+    const std::uint8_t end = isLadderBlockDeclared() ? LADDER_BLOCK_SLOT : BLOCK_SLOTS;
+    for (std::uint8_t slot = 0; slot < end; ++slot)
         if (!isOccupied(slot))
             return slot;
-    }
     return NO_SLOT;
 }
 
+/// Of a flexible block, as many as it can ever be given.
 std::uint16_t numberOfInputs(const BlockType& type) {
+    if (type.blockClass == BlockClass::FlexFB)
+        return MOST_LADDER_PARAMETERS;
     std::uint16_t inputs = 0;
     for (std::uint16_t i = 0; const Parameter* parameter = type.find(i); ++i)
         inputs += parameter->role == Role::Input;

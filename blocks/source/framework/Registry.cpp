@@ -63,7 +63,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("ECHAR", 0x011D, 0x00020685),
     coreless("EAALM", 0x012A, 0x0002067E),
     coreless("ESPG", 0x0125, 0x0002068D),
-    coreless("1131", 0x8501, 0x00020695, FlexFB, 1),
+    &k1131Block,
     coreless("SARTH", 0x0127, 0x80020890), // 30
     coreless("SSPLT", 0x011C, 0x80020730),
     coreless("SCHAR", 0x011D, 0x80020750),

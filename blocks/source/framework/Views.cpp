@@ -51,7 +51,9 @@ std::uint16_t readView(const Block& block, unsigned view, std::span<std::uint8_t
 
 std::uint8_t configureView(std::uint8_t slot, const ConfiguredView* view, ViewBuffer* buffer) {
     if (view) {
-        const auto isParameter = [](std::uint16_t i) { return i < PARAMETER_ROOM; };
+        const auto isParameter = [slot](std::uint16_t i) {
+            return i < blockAt(slot).type.parameterRoom();
+        };
         if (view->count == 0 || !std::ranges::all_of(listOf(*view), isParameter))
             return 1;
         std::array<std::uint8_t, sizeof(ViewBuffer::values)> values;

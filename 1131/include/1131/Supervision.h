@@ -1,0 +1,43 @@
+// The supervision service: hosts read and write the ladder's data by ID.
+//
+// A host asks for the ID of a tag, or of a view: a fixed block of a data area. With the ID it
+// writes, and has the value published to it once a second. A user is a host's bit in a mask.
+//
+// An ID means the same for as long as any host holds it. It is freed when every host that was told
+// it, or reads it, has released it or gone. IDs do not survive a restart.
+//
+// No request waits for anything, so each is served in the thread that brings it. Thread
+// "1131 KT Supervision" publishes.
+#pragma once
+
+#include <1131/HostProtocol.h>
+#include <blocks/LadderBlock.h>
+
+#include <optional>
+#include <span>
+
+/// Starts the thread.
+void TaskManager_Initiate();
+
+namespace ladder {
+
+/// None without a flexible block of that tag, without such a tag or view, or without a free ID.
+std::optional<STagID2> GetIDReq2_1131(const SupervisedName& name, std::uint16_t user);
+std::optional<SViewTagID> GetViewIDReq_1131(const blocks::BlockTag& blockTag, std::uint16_t view,
+                                            std::uint16_t user);
+
+// These answer 0, LADDER_FAILED or a SupervisionError. A value is one byte for a point or bool,
+// otherwise four, little-endian. A write reaches both modules of a pair.
+
+std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation operation,
+                                   std::uint16_t user);
+std::uint32_t WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value);
+std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
+                                  std::span<const std::uint8_t> value);
+
+/// Releases all that the users hold.
+void UnregisterUserTargets_1131(std::uint16_t users);
+/// A download has brought other tags: the IDs that hosts hold name nothing any more.
+void tagsReplaced();
+
+} // namespace ladder

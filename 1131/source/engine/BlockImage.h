@@ -1,0 +1,11 @@
+// The ladder's side of the exchange with the 1131 flexible block (blocks/LadderBlock.h).
+#pragma once
+
+namespace ladder {
+
+/// Copies the block's inputs from the image into the data areas, while the block is in Auto.
+void Blk1131_IN();
+/// Copies the block's outputs into the image, then and on a synchronised STANDBY.
+void Blk1131_OUT();
+
+} // namespace ladder
