@@ -183,11 +183,13 @@ TEST_F(NmibTest, AStandbyTakesOverTheEntriesThatDiffer) {
     EXPECT_FALSE(_theNma->UpdateSecondaryDevice());
 }
 
-TEST_F(NmibTest, TheStoredRecordsHaveTheirPlacesAndABadOneIsNoticed) {
+TEST_F(NmibTest, AChangeIsStoredInItsPlaceAndABadRecordIsNoticed) {
+    RTOS_Sleep(2000); // what the start has changed is saved
     configurePublisher();
+    RTOS_Sleep(1000);
     std::vector<std::uint8_t> file(18'520);
-    ASSERT_TRUE(InitiateWrite() && CNmaAgent::SaveConfig() && TerminateWrite());
-    ASSERT_TRUE(InitiateRead() && ReadSegment(file.data(), 18'520) == 18'520 && TerminateRead());
+    ASSERT_TRUE(InitiateRead() && ReadSegment(file.data(), sizeof "HSE 02.00" - 1));
+    ASSERT_TRUE(ReadSegment(file.data(), 18'520) == 18'520 && TerminateRead());
     const auto at = [&](std::size_t offset, std::size_t length) {
         return digits(Bytes(file).subspan(offset, length));
     };
