@@ -49,6 +49,9 @@ struct BlockDynamic {
     DiscreteAlarm blockAlm{};
     ModeCalcInput modeInput;
     bits16 pendingErrors = 0; ///< changes of BLOCK_ERR that BLOCK_ALM has still to report
+    /// ACTUAL at the end of the last execution. MODE_BLK does not tell: a write may have changed
+    /// it.
+    std::uint8_t lastMode = OOS;
 };
 
 /// An instance, as it is handed to its block type's functions.

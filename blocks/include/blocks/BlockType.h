@@ -249,6 +249,16 @@ consteval BlockType blockType(Registration registration) {
 
 // --- rows that blocks share ----------------------------------------------------------------------
 
+/// An input and an output as most are: linkable, and in the views of the dynamic values.
+template <auto Member>
+constexpr Parameter inputRow(ParameterName name, WriteRule write = rules::input) {
+    return parameter<Member>(name, write, VIEW_1 | VIEW_3).as(Role::Input);
+}
+template <auto Member>
+constexpr Parameter outputRow(ParameterName name, WriteRule write = rules::readOnly) {
+    return parameter<Member>(name, write, VIEW_1 | VIEW_3).as(Role::Output);
+}
+
 inline constexpr Parameter kGrantDeny =
     parameter<&BlockDynamic::grantDeny>(names::GRANT_DENY, rules::grantDeny, VIEW_2);
 inline constexpr Parameter kUpdateEvent =

@@ -120,6 +120,7 @@ std::uint16_t execute(const Block& block) {
     if constexpr (CORE_HAS(after))
         Core::after(run);
     run.d.modeInput.previousTarget = run.s.mode.target;
+    run.d.lastMode = run.s.mode.actual;
     bool quiet = false;
     if constexpr (CORE_HAS(quietOutOfService))
         quiet = Core::quietOutOfService && resting;

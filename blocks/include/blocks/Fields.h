@@ -112,6 +112,7 @@ struct ModeBlock {
 /// A status: quality in the two high bits, substatus, and limits in the two low bits. Not a bit
 /// string.
 enum Status : std::uint8_t {
+    BAD = 0x00,
     BAD_CONFIGURATION_ERROR = 0x04,
     BAD_NOT_CONNECTED = 0x08,
     BAD_DEVICE_FAILURE = 0x0C,
@@ -165,6 +166,15 @@ constexpr std::array<T, Count> allOf(const T& value) {
     std::array<T, Count> all;
     all.fill(value);
     return all;
+}
+
+/// Neither infinite nor NaN.
+constexpr bool isNumber(float value) {
+    return value > -INFINITE && value < INFINITE;
+}
+/// The status to go by: what is no number is bad, whatever its source says.
+constexpr std::uint8_t judged(const FloatStatus& input) {
+    return input.status < UNCERTAIN || isNumber(input.value) ? input.status : std::uint8_t{BAD};
 }
 
 struct Scale {

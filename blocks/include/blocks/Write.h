@@ -57,6 +57,10 @@ struct BlockWrite {
     /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an
     /// element.
     std::uint8_t store() const { return storeInto(place()); }
+    /// The same if the value is acceptable.
+    std::uint8_t storeIf(bool acceptable, FBWriteResult refusal = WRITE_OUT_OF_RANGE) const {
+        return acceptable ? store() : std::uint8_t{refusal};
+    }
     /// The same in a copy of the parameter.
     std::uint8_t storeInto(void* copy) const;
 };
@@ -87,6 +91,17 @@ std::uint8_t range(BlockWrite& write) {
     return value < Low || value > High ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
 }
 
+/// The same two for 16 bits.
+template <std::uint16_t... Values>
+std::uint8_t wordOneOf(BlockWrite& write) {
+    return write.storeIf(((write.value<be16>() == Values) || ...));
+}
+template <std::uint16_t Low, std::uint16_t High>
+std::uint8_t wordRange(BlockWrite& write) {
+    const std::uint16_t value = write.value<be16>();
+    return write.storeIf(value >= Low && value <= High);
+}
+
 /// A float from 0 to High; NaN is refused.
 template <int High>
 std::uint8_t upTo(BlockWrite& write) {
@@ -106,6 +121,9 @@ template <WriteRule Rule>
 std::uint8_t whileTargetOos(BlockWrite& write) {
     return write.block.staticArea.mode.target == OOS ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
 }
+/// STATUS_OPTS and its like: the given bits, changed only out of service.
+template <std::uint16_t Mask>
+inline constexpr WriteRule options = whileTargetOos<masked<Mask>>;
 /// Another rule, obeyed only while the target includes OOS or Man.
 template <WriteRule Rule>
 std::uint8_t whileTargetManual(BlockWrite& write) {

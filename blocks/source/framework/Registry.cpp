@@ -39,7 +39,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kAoBlock,
     &kAiBlock,
     &kPidBlock,
-    coreless("DENS", 0x8015, 0x000201F1),
+    &kDensBlock,
     coreless("OSDL", 0x8016, 0x000201F7),
     &kApidBlock,
     coreless("DIAG", 0x8018, 0x000201EA, Trd, 1),
@@ -55,7 +55,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
     coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
     &kAequBlock, // 20
-    coreless("LCF", 0x8066, 0x000203FB),
+    &kLcfBlock,
     &kFmthBlock,
     coreless("PRED", 0x8078, 0x0002063C),
     coreless("TF", 0x807A, 0x00020636),
