@@ -65,6 +65,17 @@ struct Registration {
     std::uint32_t viewItem = 0;
 };
 
+/// The maker's registration of a standard block's core, which shows all its parameters.
+constexpr Registration enhanced(Registration standard, const char* mnemonic, std::uint32_t ddItem,
+                                std::uint16_t alarmsDisabled = 0) {
+    standard.mnemonic = mnemonic;
+    standard.ddItem = ddItem;
+    standard.profileRevision = 0x0101;
+    standard.alarmsDisabled = alarmsDisabled;
+    standard.numberOfParameters = 0;
+    return standard;
+}
+
 /// Every block begins with the same seven parameters; its own follow.
 inline constexpr std::uint16_t COMMON_PARAMETERS = 7;
 /// Room for the relative indexes of a block; those of its views follow.

@@ -47,6 +47,14 @@ struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
 /// Marks the instance's static data as changed, so that it reaches the partner.
 void markStaticChange(const Block& block);
 
+/// Sets a static value that the block itself decides; the partner is told only of a change.
+inline void keepStatic(const Block& block, befloat& kept, float value) {
+    if (std::bit_cast<std::uint32_t>(kept.get()) != std::bit_cast<std::uint32_t>(value)) {
+        kept = value;
+        markStaticChange(block);
+    }
+}
+
 /// The block's ALARM_SUM, or null.
 AlarmSummary* alarmSummaryOf(const Block& block);
 

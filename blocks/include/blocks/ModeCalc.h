@@ -32,6 +32,16 @@ constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
     return status >= ((statusOpts & USE_UNCERTAIN_AS_GOOD) ? UNCERTAIN : GOOD);
 }
 
+/// An uncertain status becomes good where the block uses it as good.
+constexpr std::uint8_t trusted(std::uint8_t status, std::uint16_t statusOpts) {
+    return status < GOOD && isUsable(status, statusOpts) ? std::uint8_t{GOOD} : status;
+}
+
+/// A discrete input that is usable and not 0.
+constexpr bool isOn(const DiscreteStatus& input, std::uint16_t statusOpts = 0) {
+    return input.value != 0 && isUsable(input.status, statusOpts);
+}
+
 /// The status of an output that an operator sets.
 constexpr std::uint8_t manualStatus(std::uint16_t statusOpts = 0) {
     return (statusOpts & UNCERTAIN_IF_MAN ? UNCERTAIN : GOOD) | CONSTANT;

@@ -114,19 +114,11 @@ constexpr Registration kPid{
     .keepsBlockAlarmState = true,
     .numberOfParameters = 66,
 };
-constexpr Registration kEpid = [] {
-    Registration epid = kPid;
-    epid.mnemonic = "EPID";
-    epid.ddItem = 0x000201E0;
-    epid.profileRevision = 0x0101;
-    epid.numberOfParameters = 69;
-    return epid;
-}();
 
 } // namespace
 
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
-constinit const BlockType kEpidBlock = blockType<Pid>(kEpid);
-static_assert(COMMON_PARAMETERS + Pid::parameters.size() == kEpid.numberOfParameters);
+constinit const BlockType kEpidBlock =
+    blockType<Pid>(enhanced(kPid, "EPID", 0x000201E0, kPid.alarmsDisabled));
 
 } // namespace blocks

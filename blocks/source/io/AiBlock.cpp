@@ -224,20 +224,10 @@ constexpr Registration kAi{
     .alarmsDisabled = ALARMS,
     .numberOfParameters = 37,
 };
-constexpr Registration kEai = [] {
-    Registration eai = kAi;
-    eai.mnemonic = "EAI";
-    eai.ddItem = 0x00020961;
-    eai.profileRevision = 0x0101;
-    eai.alarmsDisabled = 0;
-    eai.numberOfParameters = 41;
-    return eai;
-}();
 
 } // namespace
 
 constinit const BlockType kAiBlock = blockType<Ai>(kAi);
-constinit const BlockType kEaiBlock = blockType<Ai>(kEai);
-static_assert(7 + Ai::parameters.size() == kEai.numberOfParameters);
+constinit const BlockType kEaiBlock = blockType<Ai>(enhanced(kAi, "EAI", 0x00020961));
 
 } // namespace blocks

@@ -1,0 +1,241 @@
+// Arithmetic: a measurement, compensated or combined with up to three others by one of nine
+// equations.
+//
+// PV is blended from two transmitters, IN_LO for the low range and IN for the high one. The
+// equation's result gets a gain, a bias and limits. After Man, OUT returns to it within BAL_TIME.
+
+#include <blocks/Balance.h>
+#include <blocks/ModeCalc.h>
+#include <blocks/Types.h>
+#include <blocks/names/Calculation.h>
+
+namespace blocks {
+
+namespace {
+
+using namespace names;
+
+enum Equation : std::uint8_t {
+    FLOW_LINEAR = 1,
+    FLOW_SQUARE_ROOT,
+    FLOW_APPROXIMATE,
+    HEAT_FLOW,
+    MULTIPLY_DIVIDE,
+    AVERAGE,
+    SUM,
+    POLYNOMIAL,
+    LEVEL,
+};
+
+/// INPUT_OPTS. IN_2 and IN_3 have the two of IN_1, each two bits further on.
+enum InputOption : std::uint16_t {
+    IN_UNCERTAIN = 1 << 0,
+    IN_LO_UNCERTAIN = 1 << 1,
+    IN_1_UNCERTAIN = 1 << 2,
+    IN_1_BAD = 1 << 3,
+};
+
+constexpr std::size_t TERMS = 3;
+using Terms = std::array<float, TERMS>;
+
+struct ArthStatic : BlockStatic {
+    Scale pvScale = PERCENT_SCALE;
+    Scale outRange = PERCENT_SCALE;
+    bits16 inputOpts = 0;
+    befloat rangeHi = 0.0f;
+    befloat rangeLo = 0.0f;
+    std::array<befloat, TERMS> termBias{};
+    std::array<befloat, TERMS> termGain{};
+    befloat compHiLim = 0.0f;
+    befloat compLoLim = 0.0f;
+    std::uint8_t arithType = 0;
+    befloat balTime = 0.0f;
+    befloat bias = 0.0f;
+    befloat gain = 0.0f;
+    befloat outHiLim = 100.0f;
+    befloat outLoLim = 0.0f;
+};
+
+struct ArthDynamic : BlockDynamic {
+    FloatStatus pv = NO_VALUE;
+    FloatStatus out = NO_VALUE;
+    FloatStatus preOut = NO_VALUE;
+    FloatStatus in = NO_VALUE;
+    FloatStatus inLo = NO_VALUE;
+    std::array<FloatStatus, TERMS> terms{NO_VALUE, NO_VALUE, NO_VALUE};
+    Balance balance;
+};
+
+struct Arth {
+    using Static = ArthStatic;
+    using Dynamic = ArthDynamic;
+    using Run = blocks::Run<Arth>;
+    static constexpr bool quietOutOfService = true;
+
+    static constexpr Rows parameters{
+        parameter<&ArthDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
+        outputRow<&ArthDynamic::out>(OUT, rules::floatValue<MAN>),
+        parameter<&ArthDynamic::preOut>(PRE_OUT, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&ArthStatic::pvScale>(PV_SCALE, rules::scale<MAN>, VIEW_2),
+        parameter<&ArthStatic::outRange>(OUT_RANGE, rules::scale<AUTO>, VIEW_2),
+        kGrantDeny,
+        parameter<&ArthStatic::inputOpts>(INPUT_OPTS, rules::any, VIEW_4),
+        inputRow<&ArthDynamic::in>(IN).in(VIEW_3),
+        inputRow<&ArthDynamic::inLo>(IN_LO).in(VIEW_3),
+        elements<&ArthDynamic::terms>({IN_1, IN_2, IN_3}, rules::input, VIEW_3, Role::Input),
+        parameter<&ArthStatic::rangeHi>(RANGE_HI, rules::any, VIEW_4),
+        parameter<&ArthStatic::rangeLo>(RANGE_LO, rules::any, VIEW_4),
+        element<&ArthStatic::termBias, 0>(BIAS_IN_1, rules::any, VIEW_4),
+        element<&ArthStatic::termGain, 0>(GAIN_IN_1, rules::any, VIEW_4),
+        element<&ArthStatic::termBias, 1>(BIAS_IN_2, rules::any, VIEW_4),
+        element<&ArthStatic::termGain, 1>(GAIN_IN_2, rules::any, VIEW_4),
+        element<&ArthStatic::termBias, 2>(BIAS_IN_3, rules::any, VIEW_4),
+        element<&ArthStatic::termGain, 2>(GAIN_IN_3, rules::any, VIEW_4),
+        parameter<&ArthStatic::compHiLim>(COMP_HI_LIM, rules::any, VIEW_4),
+        parameter<&ArthStatic::compLoLim>(COMP_LO_LIM, rules::any, VIEW_4),
+        parameter<&ArthStatic::arithType>(ARITH_TYPE, rules::range<FLOW_LINEAR, LEVEL>, VIEW_4),
+        parameter<&ArthStatic::balTime>(BAL_TIME, rules::notNegative, VIEW_4),
+        parameter<&ArthStatic::bias>(BIAS, rules::any, VIEW_4),
+        parameter<&ArthStatic::gain>(GAIN, rules::any, VIEW_4),
+        parameter<&ArthStatic::outHiLim>(OUT_HI_LIM, rules::any, VIEW_4),
+        parameter<&ArthStatic::outLoLim>(OUT_LO_LIM, rules::any, VIEW_4),
+        kUpdateEvent,
+        kBlockAlarm,
+    };
+
+    static void makerDefaults(Run& run) { run.s.arithType = FLOW_LINEAR; }
+    static bool mayRun(Run& run) { return run.s.arithType != 0; }
+    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
+    static void run(Run& run);
+};
+
+FloatStatus blended(const ArthStatic& s, const FloatStatus& high, const FloatStatus& low) {
+    const float top = s.rangeHi, bottom = s.rangeLo;
+    if (top == INFINITE || bottom == INFINITE)
+        return high;
+    if (top == -INFINITE || bottom == -INFINITE)
+        return low;
+    const bool hasHigh = high.status >= (s.inputOpts & IN_UNCERTAIN ? UNCERTAIN : GOOD);
+    const bool hasLow = low.status >= (s.inputOpts & IN_LO_UNCERTAIN ? UNCERTAIN : GOOD);
+    if (hasHigh && !hasLow && high.value >= bottom)
+        return high;
+    if ((hasLow && !hasHigh && low.value <= top) || high.value <= bottom)
+        return low;
+    if (high.value >= top)
+        return high;
+    const float g = (high.value - bottom) / (top - bottom);
+    return {g < 0.5f ? low.status : high.status, g * high.value + (1 - g) * low.value};
+}
+
+struct Limited {
+    float value;
+    std::uint8_t limits;
+};
+
+/// An infinite limit is none, whatever its sign.
+Limited limited(float value, float low, float high) {
+    if (!std::isinf(high) && value > high)
+        return {high, HIGH_LIMITED};
+    if (!std::isinf(low) && value < low)
+        return {low, LOW_LIMITED};
+    return {value, 0};
+}
+
+float signedRoot(float x) {
+    return std::copysign(std::sqrt(std::abs(x)), x);
+}
+
+float infinityLike(float dividend) {
+    return dividend > 0 ? INFINITE : -INFINITE;
+}
+
+/// PV and those terms whose inputs count.
+float summed(const ArthStatic& s, const ArthDynamic& d, const Terms& terms) {
+    float sum = d.pv.value;
+    int count = 1;
+    for (std::size_t i = 0; i < TERMS; ++i) {
+        const std::uint8_t status = d.terms[i].status;
+        const int option = (status >= UNCERTAIN ? IN_1_UNCERTAIN : IN_1_BAD) << 2 * i;
+        if (!isUnconnected(status) && (status >= GOOD || (s.inputOpts & option))) {
+            sum += terms[i];
+            ++count;
+        }
+    }
+    return s.arithType == AVERAGE ? sum / static_cast<float>(count) : sum;
+}
+
+float solved(const ArthStatic& s, const ArthDynamic& d) {
+    Terms terms;
+    for (std::size_t i = 0; i < TERMS; ++i)
+        terms[i] = (d.terms[i].value + s.termBias[i]) * s.termGain[i];
+    const auto [t1, t2, t3] = terms;
+    const float pv = d.pv.value;
+    const auto compensated = [&](float f) {
+        return limited(f, s.compLoLim, s.compHiLim).value * pv;
+    };
+    switch (s.arithType) {
+    case FLOW_LINEAR:
+        return t2 == 0 ? infinityLike(t1 * pv) : compensated(t1 / t2);
+    case FLOW_SQUARE_ROOT:
+        return t2 == 0 || t3 == 0 ? infinityLike(t1 * pv) : compensated(signedRoot(t1 / t2 / t3));
+    case FLOW_APPROXIMATE:
+        return compensated(signedRoot(t1 * t2 * t3 * t3));
+    case HEAT_FLOW:
+        return compensated(t1 - t2);
+    case MULTIPLY_DIVIDE:
+        return t2 == 0 ? infinityLike((t1 + t3) * pv) : compensated(t1 / t2 + t3);
+    case POLYNOMIAL:
+        return t1 * t1 + pv + t2 * t2 * t2 + t3 * t3 * t3 * t3;
+    case LEVEL:
+        if (pv - t2 == 0)
+            return pv - t1 >= 0 ? INFINITE : -INFINITE;
+        return (pv - t1) / (pv - t2);
+    default:
+        return summed(s, d, terms);
+    }
+}
+
+/// PV's, or while that is good, the status of the first of the worst terms that are connected.
+std::uint8_t resultStatus(const ArthDynamic& d) {
+    std::uint8_t status = d.pv.status;
+    if (status >= GOOD)
+        for (const FloatStatus& term : d.terms)
+            if (term.status < GOOD && term.status < (status & QUALITY) &&
+                !isUnconnected(term.status))
+                status = term.status;
+    return status;
+}
+
+void Arth::run(Run& run) {
+    const ArthStatic& s = run.s;
+    ArthDynamic& d = run.d;
+    d.pv = blended(s, d.in, d.inLo);
+    const float solution = solved(s, d);
+    const auto [result, limits] = limited(
+        std::isinf(solution) ? solution : solution * s.gain + s.bias, s.outLoLim, s.outHiLim);
+    d.preOut = {std::isnan(result) ? std::uint8_t{BAD} : resultStatus(d), result};
+    setLimits(d.preOut.status, limits);
+
+    if (std::isinf(result)) {
+        d.out = d.preOut;
+    } else if (s.mode.actual == AUTO) {
+        d.preOut.value += d.balance.difference;
+        d.out = d.preOut;
+        d.balance.decay(run.dt());
+    } else {
+        d.balance.start(d.out.value, result, s.balTime);
+        d.out.status = manualStatus();
+    }
+}
+
+} // namespace
+
+constinit const BlockType kSarthBlock = blockType<Arth>({
+    .mnemonic = "SARTH",
+    .ddItem = 0x80020890,
+    .profile = 0x0127,
+    .executionTime = 32,
+    .modes = OOS | MAN | AUTO,
+});
+
+} // namespace blocks

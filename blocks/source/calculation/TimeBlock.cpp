@@ -1,0 +1,337 @@
+// The timer: up to four discrete inputs are combined into PV_D, which is measured, delayed,
+// extended, debounced or made into a pulse.
+//
+// OUT_EXP counts up and OUT_REM down, each while its own flag is set. A delay ends when the
+// remaining time is below 0, a pulse already when it is 0. The timer goes on in Man, where only
+// OUT_D is the operator's.
+
+#include <blocks/ModeCalc.h>
+#include <blocks/Types.h>
+#include <blocks/names/Logic.h>
+
+namespace blocks {
+
+namespace {
+
+using namespace names;
+
+enum Combination : std::uint8_t {
+    ALL = 0,
+    ANY = 1,
+    ANY_2,
+    ANY_3,
+    EXACTLY_1 = 21,
+    EXACTLY_2,
+    EXACTLY_3,
+    EVEN = 40,
+    ODD,
+};
+
+/// QUIES_OPT: what becomes of the two times when the timer has done.
+enum Quiescence : std::uint8_t { CLEAR = 1, HOLD = 2 };
+
+/// INVERT_OPTS, behind the bits of the four inputs.
+constexpr std::uint16_t INVERT_OUT_D = 1 << 4;
+constexpr std::uint16_t INVERT_OPTIONS = 0x3F;
+
+struct TimeStatic : BlockStatic {
+    befloat timerSp = 0.0f;
+    be16 pvState = 0;
+    be16 outState = 0;
+    bits16 invertOpts = 0;
+    bits16 statusOpts = 0;
+    std::uint8_t combType = ANY;
+    std::uint8_t timerType = 0;
+    std::uint8_t quiesOpt = 0;
+    std::uint8_t timeUnits = 0; ///< for hosts: all times are seconds
+};
+
+struct TimeDynamic : BlockDynamic {
+    DiscreteStatus pv = NO_DISCRETE_VALUE;
+    DiscreteStatus out = NO_DISCRETE_VALUE;
+    std::array<DiscreteStatus, 4> in{NO_DISCRETE_VALUE, NO_DISCRETE_VALUE, NO_DISCRETE_VALUE,
+                                     NO_DISCRETE_VALUE};
+    DiscreteStatus preOut = NO_DISCRETE_VALUE;
+    be16 nStart = 0;
+    FloatStatus elapsed = NO_VALUE;
+    FloatStatus remaining = NO_VALUE;
+    DiscreteStatus resetIn = NO_DISCRETE_VALUE;
+    std::uint8_t previousResetIn = 0;
+    std::uint8_t elapsedRuns = 0;
+    std::uint8_t remainingRuns = 0;
+    std::uint8_t fellDuringPulse = 0;
+};
+
+// --- the behaviours ------------------------------------------------------------------------------
+
+/// One step of the timer. PV_D is still that of the step before.
+struct Step {
+    const TimeStatic& s;
+    TimeDynamic& d;
+    bool pv;
+
+    bool rises() const { return pv && !d.pv.value; }
+    bool falls() const { return !pv && d.pv.value; }
+    bool clears() const { return s.quiesOpt == CLEAR; }
+    bool hasExpired() const { return d.remaining.value < 0; }
+
+    /// Without a time nothing runs, and the answer is false.
+    bool start() const {
+        d.elapsed.value = 0.0f;
+        d.remaining.value = s.timerSp;
+        if (s.timerSp != 0)
+            d.elapsedRuns = d.remainingRuns = true;
+        return s.timerSp != 0;
+    }
+    void stopElapsed() const {
+        d.elapsedRuns = false;
+        if (clears())
+            d.elapsed.value = 0.0f;
+    }
+    void endRemaining() const {
+        d.remainingRuns = false;
+        d.remaining.value = 0.0f;
+    }
+    void abandon() const {
+        stopElapsed();
+        d.remainingRuns = false;
+        if (clears())
+            d.remaining.value = 0.0f;
+    }
+};
+
+void measure(const Step& step) {
+    TimeDynamic& d = step.d;
+    if (d.elapsedRuns && !step.pv)
+        step.stopElapsed();
+    else if (!d.elapsedRuns && step.pv)
+        d.elapsed.value = 0.0f;
+    d.preOut.value = d.elapsedRuns = step.pv;
+}
+
+void accumulate(const Step& step) {
+    step.d.preOut.value = step.d.elapsedRuns = step.pv;
+}
+
+/// PV passes late when it goes to `Level`, and at once when it leaves it.
+template <bool Level>
+void delay(const Step& step) {
+    TimeDynamic& d = step.d;
+    if (!d.elapsedRuns) {
+        if (step.pv == Level && !step.start())
+            d.preOut.value = Level;
+        d.elapsedRuns = step.pv == Level;
+    } else if (step.pv != Level) {
+        step.abandon();
+        d.preOut.value = !Level;
+    } else if (step.hasExpired()) {
+        step.endRemaining();
+        d.preOut.value = Level;
+    }
+}
+
+void debounce(const Step& step) {
+    TimeDynamic& d = step.d;
+    const bool changed = step.rises() || step.falls();
+    if (step.pv == d.preOut.value) {
+        if (changed)
+            step.abandon();
+    } else if (changed) {
+        if (!step.start())
+            d.preOut.value = step.pv;
+    } else if (step.hasExpired()) {
+        if (step.pv)
+            d.elapsed.value = step.s.timerSp;
+        step.stopElapsed();
+        step.endRemaining();
+        d.preOut.value = step.pv;
+    }
+}
+
+/// The elapsed time runs on after the pulse until PV has fallen.
+template <bool Retriggers>
+void pulse(const Step& step) {
+    TimeDynamic& d = step.d;
+    if (step.rises() && (Retriggers || !d.elapsedRuns)) {
+        if (!d.elapsedRuns)
+            d.fellDuringPulse = false;
+        d.elapsed.value = 0.0f;
+        if (step.s.timerSp != 0)
+            d.preOut.value = step.start();
+        return;
+    }
+    if (!d.elapsedRuns)
+        return;
+    d.fellDuringPulse |= step.falls();
+    if (d.remaining.value > 0)
+        return;
+    d.preOut.value = 0;
+    if (std::exchange(d.fellDuringPulse, 0)) {
+        if (step.hasExpired())
+            d.elapsed.value = step.s.timerSp;
+        step.stopElapsed();
+    }
+    step.endRemaining();
+}
+
+/// What a restart leaves.
+enum StartState : std::uint8_t {
+    IDLE = 0,
+    RUNNING = 0x03, ///< from a remaining time of TIMER_SP
+    DONE = 0x04,    ///< the elapsed time is TIMER_SP, if times are held
+    OUTPUT_ON = 0x08,
+};
+
+struct Behaviour {
+    void (*advance)(const Step&);
+    std::uint8_t startStates[2]; ///< with PV 0, and with PV 1
+};
+
+/// By TIMER_TYPE.
+constexpr Behaviour kBehaviours[] = {
+    {measure, {IDLE, OUTPUT_ON}},
+    {accumulate, {IDLE, OUTPUT_ON}},
+    {delay<true>, {DONE, RUNNING}},
+    {delay<true>, {DONE, RUNNING}},
+    {delay<false>, {OUTPUT_ON | RUNNING, OUTPUT_ON | DONE}},
+    {debounce, {DONE, OUTPUT_ON | DONE}},
+    {pulse<false>, {IDLE, DONE}},
+    {pulse<true>, {IDLE, DONE}},
+};
+
+// --- the block -----------------------------------------------------------------------------------
+
+constexpr WriteRule combination = rules::whileSettledManual<
+    rules::oneOf<ALL, ANY, ANY_2, ANY_3, EXACTLY_1, EXACTLY_2, EXACTLY_3, EVEN, ODD>>;
+constexpr WriteRule behaviour =
+    rules::whileSettledManual<rules::range<0, std::size(kBehaviours) - 1>>;
+
+struct Time {
+    using Static = TimeStatic;
+    using Dynamic = TimeDynamic;
+    using Run = blocks::Run<Time>;
+
+    static constexpr Rows parameters{
+        parameter<&TimeDynamic::pv>(PV_D, rules::readOnly, VIEW_1 | VIEW_3),
+        outputRow<&TimeDynamic::out>(
+            OUT_D, rules::whileSettledManual<rules::noSuchElement<WRITE_DONE, rules::any>>),
+        parameter<&TimeStatic::timerSp>(TIMER_SP, rules::notNegative, VIEW_1 | VIEW_3),
+        parameter<&TimeStatic::pvState>(PV_STATE, rules::any, VIEW_2),
+        parameter<&TimeStatic::outState>(OUT_STATE, rules::any, VIEW_2),
+        kGrantDeny,
+        parameter<&TimeStatic::invertOpts>(INVERT_OPTS, rules::options<INVERT_OPTIONS>, VIEW_4),
+        parameter<&TimeStatic::statusOpts>(STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD>,
+                                           VIEW_4),
+        elements<&TimeDynamic::in>({IN_D1, IN_D2, IN_D3, IN_D4}, rules::input, VIEW_1 | VIEW_3,
+                                   Role::Input),
+        parameter<&TimeStatic::combType>(COMB_TYPE, combination, VIEW_4),
+        parameter<&TimeStatic::timerType>(TIMER_TYPE, behaviour, VIEW_4),
+        parameter<&TimeDynamic::preOut>(PRE_OUT_D, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&TimeDynamic::nStart>(N_START, rules::readOnly, VIEW_3),
+        outputRow<&TimeDynamic::elapsed>(OUT_EXP),
+        outputRow<&TimeDynamic::remaining>(OUT_REM),
+        inputRow<&TimeDynamic::resetIn>(RESET_IN),
+        parameter<&TimeStatic::quiesOpt>(QUIES_OPT,
+                                         rules::whileActualOos<rules::range<CLEAR, HOLD>>, VIEW_4),
+        parameter<&TimeStatic::timeUnits>(TIME_UNITS, rules::range<1, 5>, VIEW_4),
+        kUpdateEvent,
+        kBlockAlarm,
+    };
+
+    static void makerDefaults(Run& run) {
+        run.s.quiesOpt = CLEAR;
+        run.s.timeUnits = 1;
+    }
+    static bool mayRun(Run& run) { return run.s.quiesOpt != 0 && run.s.timeUnits != 0; }
+    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void run(Run& run);
+};
+
+/// Of the inputs that are connected. Only a value of 1 is true.
+bool combined(const TimeStatic& s, const TimeDynamic& d) {
+    int connected = 0, on = 0;
+    for (std::size_t i = 0; i < d.in.size(); ++i) {
+        if (!isUnconnected(d.in[i].status)) {
+            ++connected;
+            on += (d.in[i].value == 1) != (s.invertOpts >> i & 1);
+        }
+    }
+    if (s.combType == ALL)
+        return on == connected && on != 0;
+    if (s.combType >= EVEN)
+        return on % 2 == s.combType - EVEN;
+    return s.combType >= EXACTLY_1 ? on == s.combType - EXACTLY_1 + 1 : on >= s.combType;
+}
+
+void restart(const TimeStatic& s, TimeDynamic& d, bool pv) {
+    if (isUnconnected(d.resetIn.status)) // written by a host: it counts once
+        d.resetIn.value = 0;
+    d.nStart = 0;
+    const std::uint8_t state = kBehaviours[s.timerType].startStates[pv];
+    d.preOut.value = (state & OUTPUT_ON) != 0;
+    d.elapsed = {GOOD, (state & DONE) && s.quiesOpt == HOLD ? s.timerSp.get() : 0};
+    d.remaining.value = state & RUNNING ? s.timerSp.get() : 0;
+    d.elapsedRuns = d.remainingRuns = (state & RUNNING) != 0;
+}
+
+void advance(const Step& step, float dt) {
+    TimeDynamic& d = step.d;
+    if (step.rises()) {
+        ++d.nStart;
+        d.elapsed.status = GOOD;
+    }
+    if (d.elapsedRuns)
+        d.elapsed.value += dt;
+    if (d.remainingRuns)
+        d.remaining.value -= dt;
+    kBehaviours[step.s.timerType].advance(step);
+    d.pv.value = step.pv;
+    if (step.s.mode.actual == AUTO)
+        d.out = {d.preOut.status,
+                 (d.preOut.value != 0) != ((step.s.invertOpts & INVERT_OUT_D) != 0)};
+}
+
+/// After an input has failed, the times are uncertain until they begin anew.
+void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
+    const bool complete = isUsable(d.elapsed.status) || isUnconnected(d.elapsed.status);
+    d.elapsed.status = d.remaining.status = complete ? GOOD : UNCERTAIN;
+    if (d.elapsed.value >= s.timerSp)
+        d.elapsed.status |= HIGH_LIMITED;
+    if (d.remaining.value == 0)
+        d.remaining.status |= LOW_LIMITED;
+}
+
+void Time::run(Run& run) {
+    const TimeStatic& s = run.s;
+    TimeDynamic& d = run.d;
+    const auto fails = [&s](const DiscreteStatus& input) {
+        return !isUsable(input.status, s.statusOpts) && !isUnconnected(input.status);
+    };
+    if (fails(d.resetIn) || std::ranges::any_of(d.in, fails)) {
+        d.out.status = d.elapsed.status = d.remaining.status = d.pv.status = d.preOut.status = BAD;
+    } else {
+        const bool pv = combined(s, d);
+        if ((d.resetIn.value == 1 && d.previousResetIn == 0) ||
+            (s.mode.actual == AUTO && d.lastMode != AUTO))
+            restart(s, d, pv);
+        else
+            advance({s, d, pv}, run.dt());
+        judgeTimes(s, d);
+        d.previousResetIn = d.resetIn.value;
+        d.pv.status = d.preOut.status = GOOD;
+    }
+    if (s.mode.actual == MAN)
+        d.out.status = manualStatus();
+}
+
+} // namespace
+
+constinit const BlockType kStimeBlock = blockType<Time>({
+    .mnemonic = "STIME",
+    .ddItem = 0x800208D0,
+    .profile = 0x0129,
+    .executionTime = 32,
+    .modes = OOS | MAN | AUTO,
+});
+
+} // namespace blocks

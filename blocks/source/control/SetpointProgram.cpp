@@ -1,0 +1,178 @@
+// The position is the segment and the time in it. Slope and time left follow from it whenever it is
+// moved; only the start of the first segment gives them other values.
+
+#include "control/SetpointProgram.h"
+
+#include <blocks/ModeCalc.h>
+
+#include <cmath>
+
+namespace blocks::spg {
+
+namespace {
+
+/// What is left of a time after rounding errors alone, in seconds.
+constexpr double NO_TIME = 1e-6;
+
+} // namespace
+
+float Program::durationOf(int segment) const {
+    return segment >= 1 && segment <= SEGMENTS ? _s.duration[segment - 1].get() : 0;
+}
+
+double Program::slopeOf(int segment) const {
+    const double duration = durationOf(segment);
+    return duration > 0 ? (_s.startVal[segment] - _s.startVal[segment - 1]) / duration : 0;
+}
+
+std::optional<float> Program::value() const {
+    const int segment = _d.stepPosn.value;
+    const float duration = durationOf(segment);
+    if (!(duration > 0))
+        return std::nullopt;
+    const float from = _s.startVal[segment - 1],
+                time = std::min<float>(_d.timePosn.value, duration);
+    const float value = (_s.startVal[segment] - from) * time / duration + from;
+    return isNumber(value) ? std::optional(value) : std::nullopt;
+}
+
+double Program::GetElapsedTime() const {
+    const bool finished = _d.state == FINISHED;
+    const int present = finished ? SEGMENTS + 1 : _d.stepPosn.value;
+    double sum = finished ? 0 : _d.inSegment.get();
+    for (int segment = 1; segment < present && durationOf(segment) != 0; ++segment)
+        sum += durationOf(segment);
+    return sum;
+}
+
+void Program::setTimes(double inSegment, double inProgram) {
+    _d.timePosn.value = static_cast<float>(_d.inSegment = inSegment);
+    _d.timePosnT.value = static_cast<float>(_d.inProgram = inProgram);
+}
+
+void Program::setTimeInSegment(double seconds) {
+    _d.inSegment = seconds;
+    setTimes(seconds, GetElapsedTime());
+}
+
+/// What is no number leaves the outputs where they are.
+void Program::show(double value) {
+    if (isNumber(static_cast<float>(value)))
+        _d.preOut.value = static_cast<float>(value);
+    _d.out.value = _d.preOut.value;
+}
+
+void Program::moveTo(std::uint8_t segment, double seconds) {
+    _d.stepPosn.value = segment;
+    setTimeInSegment(seconds);
+    _d.slope = slopeOf(segment);
+    _d.segmentLeft = std::max(0.0, durationOf(segment) - seconds);
+}
+
+void Program::CalcStepTime(float secondsInProgram) {
+    std::uint8_t segment = 1;
+    float rest = secondsInProgram;
+    while (durationOf(segment) != 0 && rest > durationOf(segment))
+        rest -= durationOf(segment++);
+    if (segment > SEGMENTS)
+        moveTo(SEGMENTS, durationOf(SEGMENTS));
+    else
+        moveTo(segment);
+    setTimes(_d.inSegment, secondsInProgram);
+}
+
+void Program::rejoin() {
+    if (const auto onProfile = value()) {
+        _d.preOut.value = *onProfile;
+        _d.slope = slopeOf(_d.stepPosn.value);
+    }
+}
+
+/// The first segment from another value than its own.
+void Program::beginAt(float from) {
+    const double duration = durationOf(1), way = _s.startVal[1] - from;
+    if (_s.startType == KEEPING_DURATION) {
+        _d.slope = way / duration;
+    } else if (_d.slope != 0) {
+        _d.slope = std::copysign(_d.slope.get(), way);
+        _d.segmentLeft = way / _d.slope;
+        setTimes(duration - _d.segmentLeft, duration - _d.segmentLeft);
+    } else {
+        return; // a level segment leads nowhere
+    }
+    show(from);
+}
+
+bool Program::FindOutStartOption() {
+    if (durationOf(1) == 0)
+        return false;
+    moveTo(1);
+    setTimes(0, 0);
+    const float first = _s.startVal[0];
+    if (_s.startType == AT_START_VAL && _d.balancing) {
+        rejoin();
+        SetBalTime(first, _d.out.value);
+        return true;
+    }
+    _d.balancing = false;
+    show(first);
+    if (_s.startType != AT_START_VAL && durationOf(1) > 0 &&
+        isUsable(judged(_d.bkcalIn), _s.statusOpts))
+        beginAt(_d.bkcalIn.value);
+    return true;
+}
+
+/// What a segment has overrun is taken off the next.
+void Program::UpdateTimer() {
+    _d.segmentLeft -= _dt;
+    if (_d.segmentLeft > NO_TIME)
+        return setTimes(_d.inSegment + _dt, _d.inProgram + _dt);
+    const std::uint8_t segment = _d.stepPosn.value;
+    const float next = durationOf(segment + 1);
+    if (next != 0 && isNumber(next)) {
+        const double left = _d.segmentLeft + next;
+        moveTo(segment + 1);
+        _d.segmentLeft = left;
+    } else {
+        _d.state = FINISHED;
+        setTimeInSegment(durationOf(segment));
+    }
+}
+
+void Program::SetBalTime(float target, float present) {
+    _d.balancing = _s.balTime > 0 && target != present && isNumber((target - present) / _s.balTime);
+    _d.balanceLeft = _s.balTime.get();
+    _d.balanceRate = _d.balancing ? (target - present) / _s.balTime : 0;
+}
+
+/// Its last step is one along the segment.
+void Program::BalTime() {
+    double rate = _d.balanceRate;
+    _d.balanceLeft = std::min<double>(_d.balanceLeft, _s.balTime) - _dt;
+    if (!(_d.balanceLeft > NO_TIME)) {
+        _d.balancing = false;
+        if (durationOf(_d.stepPosn.value) > 0) {
+            const double inProgram = _d.inProgram;
+            moveTo(_d.stepPosn.value, _d.inSegment);
+            setTimes(_d.inSegment, inProgram);
+        } else {
+            moveTo(1);
+        }
+        rate = _d.slope;
+    }
+    if (const auto out = static_cast<float>(_d.out.value + rate * _dt); isNumber(out))
+        _d.out.value = out;
+}
+
+void Program::advance() {
+    if (_d.balancing)
+        return BalTime();
+    UpdateTimer();
+    _d.started = true;
+    if (_d.stepPosn.value == 1 && _d.state != FINISHED)
+        show(_s.startVal[1] - _d.slope * _d.segmentLeft);
+    else
+        show(value().value_or(_d.preOut.value));
+}
+
+} // namespace blocks::spg

@@ -1,0 +1,54 @@
+// What blocks share that hand one setpoint on to two blocks downstream.
+#pragma once
+
+#include <blocks/Balance.h>
+#include <blocks/Cascade.h>
+#include <blocks/Types.h>
+#include <blocks/names/Control.h>
+
+namespace blocks {
+
+/// The block puts its options into modeInput.statusOpts before it asks anything here.
+struct TwoPathsDynamic : BlockDynamic {
+    FloatStatus casIn = NO_VALUE;
+    FloatStatus sp = NO_VALUE;
+    FloatStatus bkcalOut = NO_VALUE;
+    std::array<FloatStatus, 2> out{NO_VALUE, NO_VALUE};
+    std::array<FloatStatus, 2> bkcalIn{NO_VALUE, NO_VALUE};
+    std::array<Balance, 2> balance;
+
+    Downstream state(std::size_t path) const {
+        return downstream(judged(bkcalIn[path]), modeInput.statusOpts);
+    }
+    /// For the mode calculation: the block goes on while either path is ready.
+    std::uint8_t betterAnswer() const {
+        return judged(bkcalIn[state(0) != Downstream::Ready && state(1) == Downstream::Ready]);
+    }
+    std::uint8_t casInStatus() const { return cascadeStatus(judged(casIn), bkcalOut.status); }
+
+    void markPaths(std::uint8_t status) { out[0].status = out[1].status = status; }
+    /// In IMan.
+    void followDownstream() {
+        out[0].value = bkcalIn[0].value;
+        out[1].value = bkcalIn[1].value;
+    }
+
+    /// Takes the setpoint from CAS_IN in Cas. Otherwise invites the block upstream, if `ready`.
+    void takeSetpoint(const ModeBlock& mode, bool ready = true) {
+        if (mode.actual == CAS) {
+            sp = casIn;
+            bkcalOut.status = GOOD_CASCADE;
+        } else {
+            sp.status = GOOD;
+            bkcalOut.status =
+                answerCascade(mode, ready && acceptsCascade(judged(casIn), modeInput.statusOpts));
+        }
+    }
+    /// Whether the block upstream, or its failure, sends those downstream into fault state.
+    bool passesFaultState(const ModeBlock& mode) const {
+        const bool fails = judged(casIn) < UNCERTAIN && (modeInput.statusOpts & IFS_IF_BAD_CAS_IN);
+        return mode.target == (CAS | AUTO) && (fails || asksForFaultState(casIn.status));
+    }
+};
+
+} // namespace blocks

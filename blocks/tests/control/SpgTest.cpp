@@ -1,0 +1,175 @@
+#include "CoreTest.h"
+#include <blocks/names/Control.h>
+
+namespace {
+
+using namespace names;
+
+enum : std::uint8_t { RESET_PROGRAM = 1, START_PROGRAM, NEXT_SEGMENT, REPEAT_SEGMENT };
+enum : std::uint8_t { READY = 1, RUNNING, PAUSED, FINISHED };
+
+/// From 0 to 100 in 4 s, level for 2 s, and to 200 in 10 s.
+class Spg : public CoreTest<kEspgBlock> {
+protected:
+    Spg() {
+        setPoints(START_VAL, {0, 100, 100, 200});
+        setPoints(DURATION, {4, 2, 10});
+        feed(BKCAL_IN, 0, GOOD_CASCADE);
+        block.start();
+    }
+    void command(std::uint8_t value) {
+        choose(OP_CMD_SPG, value);
+        block.execute();
+    }
+    /// The next execution is the first that moves again.
+    void resume() {
+        block.execute();
+        block.mode().target = AUTO;
+        block.execute();
+    }
+    int state() { return block.at<std::uint8_t>(SPG_STATE); }
+    Values position() { return {value(OUT_1), value(TIME_POSN), value(TIME_POSN_T)}; }
+};
+
+TEST_F(Spg, RunsItsProfileFromARisingStart) {
+    EXPECT_EQ(state(), READY);
+    signal(START, 1);
+    expectCourse(OUT, {0, 25, 50, 75, 100});
+    EXPECT_EQ(position(), (Values{2, 0, 4}));
+    expectCourse(OUT, {100, 100, 110});
+    block.execute(12);
+    EXPECT_EQ(state(), FINISHED);
+    EXPECT_EQ(position(), (Values{3, 10, 16}));
+    EXPECT_EQ(value(OUT), 200);
+
+    choose(AUTO_CYCLE, 1);
+    expectCourse(OUT, {0, 25});
+    command(RESET_PROGRAM);
+    expectCourse(OUT, {0, 0});
+    EXPECT_EQ(state(), READY);
+}
+
+TEST_F(Spg, CarriesAnOverrunAndEndsOnItsLastValue) {
+    setPeriod(3);
+    command(START_PROGRAM);
+    expectCourse(TIME_POSN_T, {3, 4, 6, 9, 12, 16});
+
+    setPoints(DURATION, {4, 0});
+    command(RESET_PROGRAM);
+    command(START_PROGRAM);
+    expectCourse(OUT, {75, 100});
+    signal(PAUSE, 1);
+    block.execute();
+    signal(PAUSE, 0);
+    expectCourse(OUT, {100, 100, 100});
+}
+
+TEST_F(Spg, PausesForItsInputAndForADeviation) {
+    command(START_PROGRAM);
+    block.execute();
+    signal(PAUSE, 1);
+    expectCourse(OUT, {25, 25});
+    EXPECT_EQ(block.at<std::uint8_t>(PAUSE_CAUSE), 2);
+    signal(PAUSE, 0);
+    accept(ALARM_SUM, 4, bits16{0});
+    set(DV_LO_LIM, -30);
+    expectCourse(OUT, {25, 50, 50, 50});
+    EXPECT_EQ(block.at<std::uint8_t>(PAUSE_CAUSE), 4);
+    feed(BKCAL_IN, 50, GOOD_CASCADE);
+    expectCourse(OUT, {50, 75});
+}
+
+TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
+    set(BAL_TIME, 4);
+    command(START_PROGRAM);
+    block.execute(7);
+    feed(BKCAL_IN, 30, INITIALIZATION_REQUEST);
+    expectCourse(OUT, {30});
+    EXPECT_EQ(status(OUT), INITIALIZATION_ACKNOWLEDGE);
+    feed(BKCAL_IN, 30, GOOD_CASCADE);
+    expectCourse(OUT, {30, 50, 70, 90, 100, 120, 130});
+    EXPECT_EQ(position(), (Values{3, 3, 9}));
+}
+
+TEST_F(Spg, AFirstStartBalancesToTheFirstValue) {
+    setPoints(START_VAL, {60});
+    set(BAL_TIME, 2);
+    block.start(MAN);
+    setValue(OUT, 20);
+    resume();
+    command(START_PROGRAM);
+    expectCourse(OUT, {40, 50, 70, 80});
+}
+
+TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
+    command(START_PROGRAM);
+    block.execute();
+    EXPECT_EQ(block.write(OP_CMD_SPG, std::uint8_t{NEXT_SEGMENT}), WRITE_WRONG_MODE);
+    block.start(MAN);
+    for (int i = 0; i < 3; ++i)
+        command(NEXT_SEGMENT);
+    EXPECT_EQ(position(), (Values{3, 0, 6}));
+    resume();
+    expectCourse(OUT, {110, 120, 130, 140, 150});
+
+    block.start(MAN);
+    command(REPEAT_SEGMENT);
+    EXPECT_EQ(value(PRE_OUT), 100);
+    EXPECT_EQ(block.write(STEP_POSN, 2, std::uint8_t{11}), WRITE_BAD_INDEX);
+    accept(STEP_POSN, 2, std::uint8_t{1});
+    setValue(TIME_POSN, 2);
+    resume();
+    expectCourse(OUT, {75, 100, 100, 100, 110});
+}
+
+TEST_F(Spg, FindsTheSegmentOfAWrittenTime) {
+    block.start(MAN);
+    const auto at = [this](float seconds) {
+        setValue(TIME_POSN_T, seconds);
+        block.execute();
+        return position();
+    };
+    EXPECT_EQ(at(5), (Values{2, 0, 5}));
+    EXPECT_EQ(at(40), (Values{4, 0, 40}));
+    setPoints(DURATION, Values(10, 2));
+    EXPECT_EQ(at(1e9f), (Values{10, 2, 1e9f}));
+}
+
+TEST_F(Spg, StartsAtTheProcessValue) {
+    const auto startAt = [this](std::uint8_t type, float measured, std::uint8_t quality = GOOD) {
+        choose(START_TYPE, type);
+        feed(BKCAL_IN, measured, quality);
+        command(RESET_PROGRAM);
+        command(START_PROGRAM);
+    };
+    startAt(2, 60);
+    expectCourse(OUT, {70, 80, 90, 100, 100});
+    startAt(2, 60, BAD);
+    expectCourse(OUT, {25, 50});
+    EXPECT_EQ(status(OUT), GOOD);
+    startAt(3, 25);
+    EXPECT_EQ(position(), (Values{1, 1, 1}));
+    expectCourse(OUT, {50, 75, 100, 100});
+    startAt(3, 150);
+    expectCourse(OUT, {125, 100, 100});
+}
+
+TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {
+    setPoints(DURATION, {4e6f});
+    setPeriod(0.1f);
+    command(START_PROGRAM);
+    block.start(MAN);
+    setValue(TIME_POSN, 3e6f);
+    resume();
+    block.execute(4000);
+    EXPECT_EQ(position(), (Values{1, 3000400, 3000400}));
+    EXPECT_FLOAT_EQ(value(OUT), 75.01f);
+}
+
+TEST_F(Spg, HasItsViews) {
+    EXPECT_EQ(views(), "1 5 6 7 15 17 18 20 21 22 23 24 25 26 31 | 1 8 9 11 12 19 | "
+                       "1 5 6 7 14 15 17 18 20 21 22 23 24 25 26 31 | "
+                       "1 3 4 10 13 16 27 28 32 33 34 35 36 37");
+}
+
+} // namespace

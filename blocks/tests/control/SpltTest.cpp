@@ -1,0 +1,119 @@
+#include "CoreTest.h"
+#include <blocks/ModeCalc.h>
+#include <blocks/names/Control.h>
+
+namespace {
+
+using namespace names;
+
+/// OUT_1 falls from 100 over the first half of SP, OUT_2 rises over the second.
+class Splt : public CoreTest<kSspltBlock> {
+protected:
+    Splt() {
+        options(STATUS_OPTS, PROPAGATE_FAULT_BACKWARD);
+        feed(BKCAL_IN_1, 0, GOOD_CASCADE);
+        feed(BKCAL_IN_2, 0, GOOD_CASCADE);
+        block.start();
+    }
+    Values at(float setpoint) {
+        setValue(SP, setpoint);
+        block.execute();
+        return {value(OUT_1), value(OUT_2)};
+    }
+};
+
+TEST_F(Splt, SplitsItsRange) {
+    EXPECT_EQ(at(25), (Values{50, 0}));
+    EXPECT_EQ(at(75), (Values{0, 50}));
+    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED);
+    EXPECT_EQ(at(0), (Values{100, 0}));
+    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
+    EXPECT_EQ(at(110), (Values{0, 100}));
+    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | HIGH_LIMITED);
+    feed(BKCAL_IN_1, 0, GOOD_CASCADE | LOW_LIMITED);
+    feed(BKCAL_IN_2, 0, GOOD_CASCADE | LOW_LIMITED);
+    at(50);
+    EXPECT_EQ(status(BKCAL_OUT), NOT_INVITED | LOW_LIMITED);
+}
+
+TEST_F(Splt, TheFirstOutputFallsBackOrLocksWithAHysteresis) {
+    setPoints(OUT_ARRAY, {0, 100, 0, 100});
+    set(HYST_VAL, 5);
+    EXPECT_EQ(at(48)[0], 96);
+    EXPECT_EQ(at(60)[0], 0);
+    EXPECT_EQ(at(48)[0], 0);
+    EXPECT_EQ(at(45)[0], 90);
+    choose(LOCKVAL, 2);
+    EXPECT_EQ(at(60)[0], 100);
+    EXPECT_EQ(at(48)[0], 100);
+}
+
+TEST_F(Splt, NeedsOrderedRanges) {
+    for (const auto& [ranges, mode] :
+         {std::pair(Values{0, 50, 40, 100}, AUTO), std::pair(Values{0, 50, -10, 100}, OOS),
+          std::pair(Values{0, 0, 50, 100}, OOS), std::pair(Values{0, 50, 50, NAN}, OOS)}) {
+        setPoints(IN_ARRAY, ranges);
+        block.execute();
+        EXPECT_EQ(actual(), mode);
+    }
+}
+
+TEST_F(Splt, GoesOnWithOnePathAndBalancesTheOtherIn) {
+    set(BAL_TIME, 2);
+    feed(BKCAL_IN_1, 33, BAD_DEVICE_FAILURE);
+    EXPECT_EQ(at(25), (Values{33, 0}));
+    EXPECT_EQ(value(BKCAL_OUT), 50);
+    feed(BKCAL_IN_1, 30, INITIALIZATION_REQUEST);
+    EXPECT_EQ(at(25), (Values{30, 0}));
+    EXPECT_EQ(status(OUT_1), INITIALIZATION_ACKNOWLEDGE);
+    feed(BKCAL_IN_1, 30, GOOD_CASCADE);
+    expectCourse(OUT_1, {40, 50, 50});
+
+    feed(BKCAL_IN_2, 10, INITIALIZATION_REQUEST);
+    EXPECT_EQ(at(75), (Values{0, 10}));
+    EXPECT_EQ(status(OUT_2), INITIALIZATION_ACKNOWLEDGE);
+    feed(BKCAL_IN_2, 10, GOOD_CASCADE);
+    expectCourse(OUT_2, {30, 50, 50});
+}
+
+TEST_F(Splt, FindsItsSetpointFromThePathThatAsks) {
+    feed(BKCAL_IN_1, 20, NOT_INVITED);
+    feed(BKCAL_IN_2, 30, INITIALIZATION_REQUEST);
+    expectCourse(BKCAL_OUT, {65});
+    EXPECT_EQ(actual(), IMAN);
+    EXPECT_EQ(status(OUT_2), INITIALIZATION_ACKNOWLEDGE);
+    feed(BKCAL_IN_1, 20, INITIALIZATION_REQUEST);
+    expectCourse(SP, {40});
+    setPoints(OUT_ARRAY, {70, 70});
+    expectCourse(SP, {40});
+    setPoints(OUT_ARRAY, {0, 100});
+    choose(LOCKVAL, 3);
+    expectCourse(SP, {40});
+
+    feed(BKCAL_IN_1, 0, BAD);
+    feed(BKCAL_IN_2, 0, UNCERTAIN);
+    block.execute();
+    EXPECT_EQ(status(BKCAL_OUT), BAD_DEVICE_FAILURE);
+}
+
+TEST_F(Splt, ClosesTheCascadeAndPassesFaultStateOn) {
+    feed(CAS_IN, 75, GOOD_CASCADE);
+    block.start(AUTO | CAS);
+    EXPECT_EQ(status(BKCAL_OUT) & WITHOUT_LIMITS, INITIALIZATION_REQUEST);
+    feed(CAS_IN, 75, INITIALIZATION_ACKNOWLEDGE);
+    expectCourse(OUT_2, {50});
+    EXPECT_EQ(actual(), CAS);
+    feed(CAS_IN, 75, INITIATE_FAULT_STATE);
+    block.execute();
+    EXPECT_EQ(status(OUT_1), INITIATE_FAULT_STATE);
+    feed(CAS_IN, NAN, GOOD_CASCADE);
+    expectCourse(OUT_2, {50});
+    EXPECT_EQ(actual(), AUTO);
+}
+
+TEST_F(Splt, HasItsViews) {
+    EXPECT_EQ(views(), "1 5 6 7 8 9 14 | 1 10 11 12 | 1 5 6 7 8 9 14 15 19 20 | "
+                       "1 3 4 13 16 17 18 21 22");
+}
+
+} // namespace
