@@ -13,6 +13,7 @@
 #include <Platform/Rtos.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
+#include <blocks/names/Measurement.h>
 #include <bsp/Processor.h>
 
 #include <cstdio>
@@ -108,6 +109,37 @@ void measureTypes(std::uint8_t pid) {
         }
     }
     std::printf("\n");
+}
+
+/// LCF runs only with links, here from a block that rests. Its tables search for the base density.
+void measureCorrection(std::uint8_t source) {
+    const std::uint8_t slot = FBInstantiate(kLcfBlock.ddItem);
+    const auto write = [slot](ParameterName name, std::uint8_t subindex, const auto& value) {
+        writeParameter(slot, kLcfBlock.indexOf(name), subindex, value);
+    };
+    const std::pair<ParameterName, float> inputs[] = {
+        {TEMPERATURE_METER, 40}, {PRESSURE_METER, 1000}, {DENSITY_METER, 832}};
+    for (std::size_t link = 0; const auto& [name, value] : inputs) {
+        write(name, SUB_WHOLE, FloatStatus{GOOD, value});
+        asLinkObject[link++] = {
+            .localIndex = FbsGetIdxFromPosAndRelIdx(source, kPidBlock.indexOf(OUT)),
+            .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, kLcfBlock.indexOf(name)),
+            .service = LinkService::Local};
+    }
+    FbLinkTrendInit();
+    write(DENSITY_TYPE, SUB_WHOLE, std::uint8_t{2});
+    write(MODE_BLK, 1, bits8{AUTO});
+
+    const Block block = blockAt(slot);
+    const std::size_t before = allocations;
+    const double time = microseconds(10, 5000, [&] { block.type.execute(block); });
+    FloatStatus ccf = NO_VALUE;
+    readParameter(slot, kLcfBlock.indexOf(CCF_OUT), SUB_WHOLE, ccf);
+    std::printf("LCF from an observed density, with pressure: %.2f us (under 10), %zu allocations, "
+                "CCF %.5f\n\n",
+                time, allocations - before, ccf.value.get());
+    std::fill_n(&asLinkObject[0], std::size(inputs), LinkObject{});
+    FbLinkTrendInit();
 }
 
 // --- the schedule --------------------------------------------------------------------------------
@@ -210,6 +242,7 @@ int main() {
                 nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); }));
     compareWithCopy(slot, algorithm);
     measureTypes(slot);
+    measureCorrection(slot);
     std::remove(rack.plant.path.c_str());
     FBFirstTime();
     measureSchedule();

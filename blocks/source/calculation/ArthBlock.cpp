@@ -62,7 +62,7 @@ struct ArthDynamic : BlockDynamic {
     FloatStatus preOut = NO_VALUE;
     FloatStatus in = NO_VALUE;
     FloatStatus inLo = NO_VALUE;
-    std::array<FloatStatus, TERMS> terms{NO_VALUE, NO_VALUE, NO_VALUE};
+    std::array<FloatStatus, TERMS> terms = allOf<TERMS>(NO_VALUE);
     Balance balance;
 };
 

@@ -26,9 +26,8 @@ struct IselStatic : BlockStatic {
 
 struct IselDynamic : BlockDynamic {
     FloatStatus out = NO_VALUE;
-    std::array<FloatStatus, INPUTS> in{NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE};
-    std::array<DiscreteStatus, INPUTS> disable{NO_DISCRETE_VALUE, NO_DISCRETE_VALUE,
-                                               NO_DISCRETE_VALUE, NO_DISCRETE_VALUE};
+    std::array<FloatStatus, INPUTS> in = allOf<INPUTS>(NO_VALUE);
+    std::array<DiscreteStatus, INPUTS> disable = allOf<INPUTS>(NO_DISCRETE_VALUE);
     DiscreteStatus selected = NO_DISCRETE_VALUE;
     DiscreteStatus opSelect = NO_DISCRETE_VALUE;
 };

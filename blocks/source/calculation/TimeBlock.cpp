@@ -49,8 +49,7 @@ struct TimeStatic : BlockStatic {
 struct TimeDynamic : BlockDynamic {
     DiscreteStatus pv = NO_DISCRETE_VALUE;
     DiscreteStatus out = NO_DISCRETE_VALUE;
-    std::array<DiscreteStatus, 4> in{NO_DISCRETE_VALUE, NO_DISCRETE_VALUE, NO_DISCRETE_VALUE,
-                                     NO_DISCRETE_VALUE};
+    std::array<DiscreteStatus, 4> in = allOf<4>(NO_DISCRETE_VALUE);
     DiscreteStatus preOut = NO_DISCRETE_VALUE;
     be16 nStart = 0;
     FloatStatus elapsed = NO_VALUE;
