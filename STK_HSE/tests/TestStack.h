@@ -172,7 +172,7 @@ protected:
     }
     ~StackTest() override {
         RTOS_Sleep(1);
-        EXPECT_EQ(msgPool.Count(), CMsgPool::GENERAL + CMsgPool::RESERVED);
+        EXPECT_EQ(msgPool.InUse(), 0u);
         for (std::uint32_t session = 0; session < CTransactionManager::SESSIONS; ++session)
             EXPECT_EQ(xactionManager.Outstanding(CTransactionManager::FIRST_SESSION + session), 0u);
     }

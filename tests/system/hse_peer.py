@@ -71,11 +71,11 @@ class Message:
 
 
 class Peer:
-    """A socket at a loopback address of its own, or in a group."""
+    """A socket at an address, unless told a loopback address of its own; or in a group there."""
 
-    def __init__(self, test, group=None, port=0):
+    def __init__(self, test, group=None, port=0, address=None):
         self.seen = test.seen
-        self.address = loopback_addresses()[0]
+        self.address = address or loopback_addresses()[0]
         self.socket = socket.socket(type=socket.SOCK_DGRAM)
         test.addCleanup(self.socket.close)
         if group:

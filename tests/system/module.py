@@ -1,7 +1,7 @@
 """Starts the real program and talks to it as its peers do.
 
-Every module gets a state directory, two loopback addresses and a group of its own, so that any number
-of tests can run side by side on the standard ports.
+Every module gets a state directory, two loopback addresses and a group of its own, so that any
+number of tests can run side by side on the standard ports.
 """
 
 import os

@@ -29,11 +29,6 @@ struct ErrorDescription {
 inline constexpr ErrorDescription ERROR_DESCRIPTIONS[] = {
     {4, 1,  "No free session."},
     {4, 3,  "Mem Unavailable."},
-    {4, 4,  "Odw get OD req."},
-    {4, 5,  "Odw read req."},
-    {4, 6,  "Odw write req."},
-    {4, 7,  "Odw ack ev. req."},
-    {4, 8,  "Odw gen down req"},
     {4, 9,  "Max Outstanding."},
     {4, 11, "BldTrans sesTran"},
     {4, 13, "PMQ Attach faild"},
@@ -48,7 +43,6 @@ inline constexpr ErrorDescription ERROR_DESCRIPTIONS[] = {
     {5, 13, "Opts: no match."},
     {5, 14, "Bad connect opt."},
     {5, 15, "Subindex zeroed."},
-    {5, 16, "Contract violat."},
     {6, 1,  "Update refused."},
     {6, 2,  "Unexpected oper."},
     {6, 3,  "PD Tag: no match"},
@@ -107,7 +101,6 @@ inline constexpr SCommonError UPDATE_REFUSED = FillCommonError(6, 3, 1);
 // The object server.
 inline constexpr SCommonError SUBINDEX_ZERO = FillCommonError(5, 4, 15);
 inline constexpr SCommonError RESPONSE_TOO_LONG = FillCommonError(5, 2, 4);
-inline constexpr SCommonError CONTRACT_VIOLATION = FillCommonError(5, 0, 16);
 inline constexpr SCommonError DESCRIPTION_TOO_LONG = FillCommonError(7, 5, 5);
 
 } // namespace errors

@@ -9,23 +9,21 @@
 
 #include <cstdint>
 
+namespace kernel {
+class Mutex;
+}
+
 namespace hse {
 
 inline constexpr std::uint32_t STACK_PRIORITY = 8; ///< of its threads
 inline constexpr std::int32_t WAIT_FOREVER = -1;
 
-/// A mutex that its owner may take again; without priority inheritance.
-struct PlwSemaphore {
-    HseHandle free;
-    std::uint32_t owner = 0;
-    std::uint32_t depth = 0;
-};
+/// A mutex that its owner may take again, and that lives as long as the module.
+kernel::Mutex* PLW_CreateSemaphore();
+int PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout); ///< HSE_OK when taken
+bool PLW_ReleaseSemaphore(kernel::Mutex* semaphore); ///< false for another than the owner
 
-PlwSemaphore PLW_CreateSemaphore(const char* name);
-int PLW_WaitForSemaphore(PlwSemaphore& semaphore, std::int32_t timeout); ///< HSE_OK when taken
-bool PLW_ReleaseSemaphore(PlwSemaphore& semaphore); ///< false for another than the owner
-
-PlwSemaphore& stackSemaphore();
+kernel::Mutex* stackSemaphore();
 
 /// Holds the lock for the life of the object.
 class StackLock {

@@ -89,6 +89,7 @@ public:
     Message GetMsg() { return _pool.Get(); }
     Message GetGeneralMsg() { return Count() > RESERVED ? GetMsg() : nullptr; }
     std::size_t Count() const { return _pool.Count(); } ///< how many are free
+    std::size_t InUse() const { return GENERAL + RESERVED - Count(); }
 
 private:
     CHsePool<CMessage, GENERAL + RESERVED> _pool;

@@ -23,14 +23,11 @@ enum class Log : std::uint32_t {
     RefusedDispatch = 0x8000,
     Aborts = 0x10000,
     Queueing = 0x20000,
-    Convey = 0x40000,
     Timers = 0x100000,
     Subscriptions = 0x200000,
     NmaCommands = 0x400000,
-    Endpoints = 0x800000,
     SessionCleanUp = 0x1000000,
     SendingCheck = 0x20000000,
-    Buffering = 0x80000000,
 };
 
 /// The gate: a line is written when the level is 1 and its bit is set in the mask.

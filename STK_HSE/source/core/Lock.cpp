@@ -1,36 +1,26 @@
-// A semaphore of one place that knows who has it, and how often.
+// The stack's mutex is the kernel's, so a more urgent thread that waits at the door hurries the one
+// inside.
 
 #include <CommLib/Lock.h>
 
-#include <Platform/Traceback.h>
+#include <bsp/Kernel.h>
 
 namespace hse {
 
-PlwSemaphore PLW_CreateSemaphore(const char* name) {
-    return {.free = HseCreateSemaphore(name, 1)};
+kernel::Mutex* PLW_CreateSemaphore() {
+    return new kernel::Mutex;
 }
 
-int PLW_WaitForSemaphore(PlwSemaphore& semaphore, std::int32_t timeout) {
-    const std::uint32_t caller = HrdwGetThreadID();
-    if (semaphore.depth == 0 || semaphore.owner != caller) {
-        if (const int result = HseWaitForSemaphore(semaphore.free, timeout); result != HSE_OK)
-            return result;
-        semaphore.owner = caller;
-    }
-    ++semaphore.depth;
-    return HSE_OK;
+int PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout) {
+    return semaphore->enter(timeout) == kernel::Wait::Done ? HSE_OK : HSE_TIMEOUT;
 }
 
-bool PLW_ReleaseSemaphore(PlwSemaphore& semaphore) {
-    if (semaphore.depth == 0 || semaphore.owner != HrdwGetThreadID())
-        return false;
-    if (--semaphore.depth == 0)
-        HseReleaseSemaphore(semaphore.free);
-    return true;
+bool PLW_ReleaseSemaphore(kernel::Mutex* semaphore) {
+    return semaphore->leave();
 }
 
-PlwSemaphore& stackSemaphore() {
-    static PlwSemaphore semaphore = PLW_CreateSemaphore("Protect");
+kernel::Mutex* stackSemaphore() {
+    static kernel::Mutex* const semaphore = PLW_CreateSemaphore();
     return semaphore;
 }
 

@@ -43,9 +43,8 @@ bool HseDebugGetStatistics(int connection, char* const*) {
     std::size_t transactions = 0;
     for (std::uint32_t session = 0; session < CTransactionManager::SESSIONS; ++session)
         transactions += xactionManager.Outstanding(CTransactionManager::FIRST_SESSION + session);
-    std::map<std::string_view, std::size_t> values{
-        {"messagesInUse", CMsgPool::GENERAL + CMsgPool::RESERVED - msgPool.Count()},
-        {"transactionsInUse", transactions}};
+    std::map<std::string_view, std::size_t> values{{"messagesInUse", msgPool.InUse()},
+                                                   {"transactionsInUse", transactions}};
     for (const Counter* counter = Counter::first; counter; counter = counter->next)
         values[counter->name] += counter->value;
     for (const auto& [name, value] : values)

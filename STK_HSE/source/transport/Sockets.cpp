@@ -6,6 +6,7 @@
 
 #include <CommLib/Lock.h>
 #include <CommLib/Trace.h>
+#include <bsp/Kernel.h>
 
 #include <algorithm>
 
@@ -14,6 +15,9 @@ namespace {
 
 /// Two for each configured session, and those of the automatic endpoints and connections.
 constexpr std::size_t SOCKETS = 160;
+/// With more messages under way the queues have their turn first. A burst then waits in the
+/// sockets, which have room for it.
+constexpr std::size_t BACKLOG = 8;
 
 struct Receiver {
     SocketSet set;
@@ -25,6 +29,8 @@ struct Receiver {
 
     static void run(std::uintptr_t self) {
         for (;;) {
+            if (msgPool.InUse() > BACKLOG)
+                kernel::relinquish();
             auto* ready = reinterpret_cast<Receiver*>(self)->set.await(WAIT_FOREVER);
             const StackLock lock;
             if (auto* socket = static_cast<HseSocket*>(ready); socket && socket->user)

@@ -12,8 +12,8 @@ struct HseSocket;
 
 class SocketUser {
 public:
-    /// The socket may have something. Runs in the receive thread, under the stack's lock; it should
-    /// take one datagram, so that the other threads have their turn before the next.
+    /// The socket may have something. Runs in the receive thread, under the stack's lock; takes one
+    /// datagram.
     virtual void readable(HseSocket& socket) = 0;
 
 protected:

@@ -84,6 +84,20 @@ TEST_F(EndpointsTest, AMalformedOpenSessionIsRefusedWithItsInvokeId) {
     EXPECT_EQ(opened.from, (Peer{ownAddress(1), FMS_PORT}));
 }
 
+TEST_F(EndpointsTest, ABurstLongerThanAQueueIsServedWhole) {
+    startOperational();
+    constexpr int BURST = 100;
+    {
+        const StackLock busy;
+        for (int sent = 0; sent < BURST; ++sent)
+            host.send(request(SM_IDENTIFY, {}, SMK_FDA_ADDRESS), {ownAddress(0), SM_PORT});
+    }
+    int answers = 0;
+    while (host.receive())
+        ++answers;
+    EXPECT_EQ(answers, BURST);
+}
+
 TEST_F(EndpointsTest, TheDeviceAnnouncesItselfWhileTheNetworkHoldsAllItsMessages) {
     startOperational();
     Collector hoarder;
