@@ -12,6 +12,7 @@ import re
 import signal
 import subprocess
 import tempfile
+import time
 
 from module import PATIENCE, ModuleTest, wait_for
 
@@ -37,9 +38,17 @@ class ExampleTest(ModuleTest):
 
     def setUp(self):
         super().setUp()
-        self.addresses = {"127.0.0.1": self.module.address}  # in the texts, and in this test
+        self.places = {"127.0.0.1": self.module.address}  # in the texts, and in this test
         self.shell("qkrm-rack furnish")
         self.module.power_on()
+
+    def second_module(self):
+        """The one that the texts start with a directory and addresses of its own."""
+        second = self.another_module(hse_group=self.module.settings["hse_group"])
+        self.places |= {"127.0.0.2": second.address, "/tmp/second": second.state}
+        self.shell(f"qkrm-rack --rack={second.state}/rack furnish")
+        second.power_on()
+        return second
 
     def options(self):
         environment = self.module.environment() | {"PATH": TOOLS + os.pathsep + os.environ["PATH"]}
@@ -80,6 +89,19 @@ class ExampleTest(ModuleTest):
         """Repeats a command until it prints these lines."""
         self.await_rows(line, rows, lambda: self.shell(line))
 
+    def await_steady(self, line, value, tolerance):
+        """Waits until the last number that a command prints has stayed at a value for a while."""
+        last_away = time.monotonic()
+
+        def steady():
+            nonlocal last_away
+            if abs(float(re.findall(r"-?\d[\d.]*", self.shell(line))[-1]) - value) > tolerance:
+                last_away = time.monotonic()
+            time.sleep(0.2)
+            return time.monotonic() - last_away > 3
+
+        wait_for(steady, f"{line} to stay at {value}")
+
     def expect_in_time(self, line, rows):
         """Lets a command run until it has printed these lines, and interrupts it."""
         with tempfile.NamedTemporaryFile() as output:
@@ -89,7 +111,7 @@ class ExampleTest(ModuleTest):
             self.assertEqual(process.wait(PATIENCE), 0)
 
     def follow(self, text):
-        text = re.sub(r"127\.0\.0\.\d+", lambda m: self.addresses.get(m[0], m[0]), text)
+        text = re.sub("|".join(map(re.escape, self.places)), lambda m: self.places[m[0]], text)
         for line, rows in dialogue(text):
             line, _, comment = (part.strip() for part in line.partition("  #"))
             if line.endswith("&"):

@@ -269,14 +269,14 @@ std::vector<TracedWrite> Rack::writesSince(std::uint64_t number) const {
     return found;
 }
 
-std::string FirstOrderLag::step(Rack& rack, double seconds) {
-    const std::optional<double> signal = rack.get(_output, Unit::Percent);
-    if (!signal || !rack.isOutput(_output))
+std::string FirstOrderLag::step(const Rack& outputs, Rack& inputs, double seconds) {
+    const std::optional<double> signal = outputs.get(_output, Unit::Percent);
+    if (!signal || !outputs.isOutput(_output))
         return "channel " + std::to_string(_output) + " is no analog output";
     // A signal below the live zero moves nothing.
     const double target = std::max(0.0, *signal) * gain + bias;
     _value += (target - _value) * (timeConstant > 0 ? 1 - std::exp(-seconds / timeConstant) : 1);
-    return rack.set(_input, _value, Unit::Percent);
+    return inputs.set(_input, _value, Unit::Percent);
 }
 
 } // namespace backplane

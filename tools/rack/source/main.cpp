@@ -384,8 +384,15 @@ std::string simulate(Rack& rack, Arguments arguments) {
     FirstOrderLag process(*output, *input);
     const std::map<std::string_view, double*> parameters = {
         {"lag", &process.timeConstant}, {"gain", &process.gain}, {"bias", &process.bias}};
+    std::unique_ptr<Rack> other;
+    std::string error;
     for (const std::string_view text : arguments.subspan(2)) {
         const std::size_t sign = text.find('=');
+        if (text.starts_with("output-rack=")) {
+            if (!(other = Rack::open(std::string(text.substr(sign + 1)), error)))
+                return error;
+            continue;
+        }
         const auto parameter = parameters.find(text.substr(0, sign));
         char* end = nullptr;
         if (parameter != parameters.end() && sign != std::string_view::npos)
@@ -394,18 +401,19 @@ std::string simulate(Rack& rack, Arguments arguments) {
             return "\"" + std::string(text) + "\" is not lag=SECONDS, gain=FACTOR or bias=PERCENT";
     }
 
-    std::string error = process.step(rack, 0);
+    const Rack& outputs = other ? *other : rack;
+    error = process.step(outputs, rack, 0);
     if (!error.empty())
         return error;
     auto last = std::chrono::steady_clock::now();
     auto nextReport = last;
     do { // the process goes on while a module is pulled
         const auto now = std::chrono::steady_clock::now();
-        error = process.step(rack, std::chrono::duration<double>(now - last).count());
+        error = process.step(outputs, rack, std::chrono::duration<double>(now - last).count());
         last = now;
         if (now >= nextReport) {
             std::printf("output %6.1f %%   input %6.1f %%   %s\n",
-                        rack.get(*output, Unit::Percent).value_or(NAN), process.value(),
+                        outputs.get(*output, Unit::Percent).value_or(NAN), process.value(),
                         error.c_str());
             nextReport += std::chrono::seconds(1);
         }
@@ -443,9 +451,11 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"fault", "NAME [PLACE] on|off", 2, 3, causeFault, "Causes a fault (see below), or ends it."},
     {"trace", "", 0, 0, trace,
      "Prints every byte that controllers write to modules, until Ctrl-C."},
-    {"simulate", "OUTPUT INPUT [lag=SECONDS] [gain=FACTOR] [bias=PERCENT]", 2, 5, simulate,
+    {"simulate", "OUTPUT INPUT [lag=SECONDS] [gain=FACTOR] [bias=PERCENT] [output-rack=FILE]", 2, 6,
+     simulate,
      "Runs a process between two analog channels, until Ctrl-C: the input follows gain x output\n"
-     "+ bias with a first-order lag. Without parameters: lag 5 s, gain 1, bias 0."},
+     "+ bias with a first-order lag. Without parameters: lag 5 s, gain 1, bias 0.\n"
+     "With output-rack, the output is one of another module's rack."},
     {"new", "standard|shared|remote [REVISION]", 1, 2, rebuild,
      "Empties the rack and makes it one for one controller module, one that two redundant\n"
      "modules share (interface revision 1 or 2), or remote I/O: racks 0 to 3 with slots 0 to 3.\n"

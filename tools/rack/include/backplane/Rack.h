@@ -228,7 +228,9 @@ public:
     double bias = 0; ///< percent
 
     /// Lets that much time pass; answers what the rack refuses.
-    std::string step(Rack& rack, double seconds);
+    std::string step(Rack& rack, double seconds) { return step(rack, rack, seconds); }
+    /// The same where the two terminals are in the racks of two controllers.
+    std::string step(const Rack& outputs, Rack& inputs, double seconds);
     double value() const { return _value; }
 
 private:

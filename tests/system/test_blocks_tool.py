@@ -1,0 +1,118 @@
+"""Function blocks from text files: what a person does with qkrm-hse."""
+
+import random
+import re
+import textwrap
+import time
+import unittest
+
+from examples import ExampleTest, section
+
+LEVEL = "qkrm-hse download examples/level.blocks"
+
+
+class BlocksTool(ExampleTest):
+    def refusal(self, line, text=""):
+        result = self.try_shell(line, text)
+        self.assertEqual(result.returncode, 1, (line, text))
+        self.assertEqual(result.stderr.count("\n"), 1, result.stderr)
+        return result.stderr
+
+    def test_readme_loop_settles_and_goes_on_after_power_losses(self):
+        self.follow(section("README.md", "A first control loop"))
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 60, 0.5)
+        self.shell("qkrm-hse write LIC.SP.VALUE=25")
+        for _ in range(5):
+            self.module.power_off()
+            self.module.power_on()
+            time.sleep(random.random() / 2)
+        # No host has spoken since. 25 % are 8 mA.
+        self.await_steady("qkrm-rack get 1", 8, 0.05)
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
+
+    def test_download_is_stored_when_the_tool_ends_and_replaces_the_one_before(self):
+        self.shell("qkrm-hse download -", "device OLD 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
+        self.shell(LEVEL)
+        self.module.power_off()
+        self.module.power_on()
+        self.expect("qkrm-hse show", ["...TANK, index 7, operational", "...ms"])
+        shown = self.shell("qkrm-hse show")
+        self.assertEqual(re.findall(r"block (\w+) +(?:HC|AI|PID|AO) ", shown), ["RACK", "LT", "LIC", "LV"])
+        self.assertEqual(len(re.findall("(?m)^link ", shown)), 3)
+        self.assertIn("link LT.OUT LIC.IN\n", shown)
+        self.assertIn("macrocycle 200 ms", shown)
+        self.expect("qkrm-hse find", [f"Module {self.module.address}: TANK, index 7, operational"])
+
+        self.shell("qkrm-hse clear")
+        self.assertIn("no tag", self.shell("qkrm-hse show"))
+        self.assertIn("no tag yet", self.refusal("qkrm-hse read LIC.GAIN"))
+
+    def test_help_example(self):
+        help = self.shell("qkrm-hse --help")
+        example = re.search(r"(?ms)^  device .*?\n\n", help)[0]
+        self.shell("qkrm-hse download -", textwrap.dedent(example))
+        self.follow(help)
+
+    def test_every_type_is_made_and_every_parameter_read_by_name(self):
+        types = [line.split()[0] for line in self.shell("qkrm-hse blocks").splitlines()]
+        blocks = "".join(f"block X{type} {type} at 0\n" for type in types)
+        self.shell("qkrm-hse download -", f"device ALL 9\n{blocks}")
+        for type in types:
+            listed = self.shell(f"qkrm-hse blocks {type}").splitlines()
+            names = [f"X{type}.{line.split()[1]}" for line in listed]
+            values = self.shell(f"qkrm-hse read {' '.join(names)}").splitlines()
+            self.assertEqual([line.split()[0] for line in values], names)
+            self.assertIn(f'= "X{type}" ', values[0])
+
+    def test_values_come_back_as_they_were_written(self):
+        self.shell("qkrm-hse download -", "device T 1\nblock C PID\nblock R HC\n")
+        for name, value in {
+            "C.GAIN": "-0.125",
+            "C.HI_LIM": "inf",
+            "C.OUT_SCALE": "250 -50 1001 -1",
+            "C.TAG_DESC": '"a \\"level\\""',
+            "C.MODE_BLK.NORMAL": "Cas+Auto",
+            "C.IN": "Uncertain(0x44) 3.5",
+            "C.ACK_OPTION": "0x0082",
+            "R.IO_TYPE_R1": "16DI none 8AI none",
+        }.items():
+            self.shell(f"qkrm-hse write '{name}={value}'")
+            self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {value}\n")
+        self.shell("qkrm-hse write 350.5=00007D00")
+        self.assertEqual(self.shell("qkrm-hse read 350.5"), "350.5 = 00007D00\n")
+
+    def test_mistakes_in_a_file_name_their_line_and_change_nothing(self):
+        self.shell(LEVEL)
+        for text, reason in {
+            "block C PIDD": "line 2: there is no block type",
+            "block C PID\nGAINN = 1": "line 3: a PID block has no parameter GAINN",
+            "block C PID\nSP = 60": "line 3: SP is STATUS, VALUE",
+            "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
+            "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
+            "block C PID at 1000": "line 2: the macrocycle is over",
+            "block C PID on 10": "line 2: write it so: block TAG TYPE [at MS]",
+            "block C PID\nblock C AI": "line 3: there is a block C already",
+            "link C.IN C.OUT\nblock C PID": "line 2: C.IN is no output",
+            "block C PID\nlink C.OUT C.TRK_IN_D": "line 3: OUT and TRK_IN_D carry different",
+            "block C PID\nlink C.OUT C.IN\nlink C.OUT C.IN": "line 4: C.IN has a source already",
+            "block C PID\nsubscribe C.IN NONE/A.OUT": "line 3: no module has the tag NONE",
+        }.items():
+            self.assertIn(reason, self.refusal("qkrm-hse download -", f"device X 1\n{text}"))
+        self.assertRegex(self.shell("qkrm-hse show"), "(?s)TANK.*LIC.*schedule 1 runs")
+
+    def test_refusals_name_their_cause_and_leave_no_session_behind(self):
+        for _ in range(7):  # more than there are sessions
+            told = self.refusal("qkrm-hse download -", "device X 1\nblock A AI\nL_TYPE = 9")
+            self.assertIn("line 3: the module refuses it: out of range", told)
+        self.shell(LEVEL)
+        for _ in range(7):
+            self.try_shell("qkrm-hse watch LIC.SP | head -1")
+        self.assertIn("present mode", self.refusal("qkrm-hse write LT.CHANNEL=2"))
+        self.assertIn("no block LX", self.refusal("qkrm-hse write LIC.GAIN=7 LX.GAIN=1"))
+        self.assertEqual(self.shell("qkrm-hse read LIC.GAIN"), "LIC.GAIN = 2\n")
+        self.module.power_off()
+        self.assertIn("no module answers", self.refusal("qkrm-hse show"))
+
+
+if __name__ == "__main__":
+    unittest.main()

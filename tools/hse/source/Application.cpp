@@ -1,0 +1,144 @@
+#include "Application.h"
+
+#include <APShell/BlockVfd.h>
+#include <bsp/Text.h>
+
+namespace hsehost {
+namespace {
+
+using shell::ActionObject;
+
+constexpr std::string_view APPLICATION_PREFIX = "fb:";
+
+/// 600, 600.3 or fb:1024; none for another text.
+std::optional<Object> parseObject(std::string_view name) {
+    const bool inApplication = name.starts_with(APPLICATION_PREFIX);
+    if (inApplication)
+        name.remove_prefix(APPLICATION_PREFIX.size());
+    const std::size_t dot = name.find('.');
+    const auto index = bsp::parseNumber<std::uint32_t>(name.substr(0, dot));
+    const auto element =
+        dot == name.npos ? 0 : bsp::parseNumber<std::uint32_t>(name.substr(dot + 1));
+    if (!index || !element)
+        return std::nullopt;
+    return (inApplication ? application : management)(*index, *element);
+}
+
+const blocks::BlockType& typeWithItem(std::uint32_t ddItem) {
+    for (const blocks::BlockType* type : blockTypes())
+        if (type->ddItem == ddItem)
+            return *type;
+    throw Failure("the module has a block of a type that this tool does not know");
+}
+
+} // namespace
+
+std::string Variable::read(Session& session) const {
+    const Buffer value = session.read(object);
+    return item ? textOf(*item, value) : hexOf(value);
+}
+
+void Variable::write(Session& session, const Buffer& value) const {
+    Buffer whole = item && value.size() < item->size() ? session.read(object) : value;
+    std::copy_n(value.begin(), std::min(value.size(), whole.size()), whole.begin());
+    session.write(object, whole);
+}
+
+/// The indexes of all blocks. The directory lists them behind its head, whose third word tells in
+/// how many objects it lies.
+std::vector<std::uint16_t> Application::readDirectory() const {
+    Buffer directory = _session.read(application(shell::FIRST_DIRECTORY_INDEX));
+    const std::uint32_t objects = answered<std::array<be32, 3>>(directory).back();
+    for (std::uint32_t i = 1; i < objects; ++i)
+        directory = joined(directory, _session.read(application(shell::FIRST_DIRECTORY_INDEX + i)));
+    ByteReader in(directory);
+    const auto head = in.take<shell::DirectoryHead>();
+    std::vector<std::uint16_t> indexes;
+    for (const shell::DirectoryEntry& list : head.blocks)
+        for (const shell::DirectoryEntry& block : in.records<shell::DirectoryEntry>(list.count))
+            indexes.push_back(static_cast<std::uint16_t>(block.start));
+    if (!in.good() || indexes.empty())
+        throw Failure("the module's directory is not understood");
+    std::ranges::sort(indexes);
+    return indexes;
+}
+
+void Application::refresh() {
+    _blocks.clear();
+    for (const std::uint16_t index : readDirectory()) {
+        const auto header = _session.read<blocks::BlockHeader>(application(index));
+        const std::string tag = unpadded(header.tag.characters);
+        _blocks.push_back(
+            {index, tag.empty() ? std::to_string(index) : tag, &typeWithItem(header.ddItem)});
+    }
+}
+
+const Block& Application::find(std::string_view tag) const {
+    const auto block = std::ranges::find(_blocks, tag, &Block::tag);
+    if (block == _blocks.end())
+        throw Failure("the module has no block " + std::string(tag));
+    return *block;
+}
+
+const Block* Application::owner(std::uint32_t index) const {
+    for (const Block& block : _blocks)
+        if (index >= block.index && index - block.index < block.type->parameterRoom())
+            return &block;
+    return nullptr;
+}
+
+Variable Application::parseVariable(const std::string& name) const {
+    if (const auto object = parseObject(name))
+        return {*object, std::nullopt};
+    const std::size_t dot = name.find('.');
+    if (dot == name.npos)
+        throw Failure("name a value as BLOCK.PARAMETER, or an object by its index");
+    const Block& block = find(name.substr(0, dot));
+    const Item item = parseItem(*block.type, name.substr(dot + 1));
+    return {block.objectOf(item), item};
+}
+
+std::string Application::nameOf(std::uint32_t index) const {
+    const Block* block = owner(index);
+    const auto* parameter =
+        block ? block->type->find(static_cast<std::uint16_t>(index - block->index)) : nullptr;
+    return parameter ? block->tag + "." + parameter->name.text
+                     : std::string(APPLICATION_PREFIX) + std::to_string(index);
+}
+
+std::vector<std::pair<std::uint16_t, LinkObject>> Application::readLinks() const {
+    std::vector<std::pair<std::uint16_t, LinkObject>> links;
+    for (std::uint16_t index = FIRST_LINK_INDEX; index < FIRST_LINK_INDEX + LINK_OBJECTS; ++index) {
+        const auto link = _session.read<LinkObject>(application(index));
+        if (link.service != LinkService::None)
+            links.emplace_back(index, link);
+    }
+    return links;
+}
+
+Block Application::create(const blocks::BlockType& type) {
+    _session.write(application(shell::ACTION_INDEX),
+                   ActionObject{ActionObject::INSTANTIATE, type.ddItem, 0});
+    for (const std::uint16_t index : readDirectory())
+        if (!owner(index)) {
+            const auto place = std::ranges::lower_bound(_blocks, index, {}, &Block::index);
+            return *_blocks.insert(place, {index, std::to_string(index), &type});
+        }
+    throw Failure("the module does not list the new block");
+}
+
+void Application::deleteBlocks() {
+    const auto goes = [](const Block& block) { return !block.isPermanent(); };
+    for (const Block& block : _blocks)
+        if (goes(block))
+            _session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{blocks::OOS});
+    constexpr std::uint16_t FIRST_OF_ITS_TYPE = 1;
+    for (const Block& block : _blocks)
+        if (goes(block))
+            _session.write(
+                application(shell::ACTION_INDEX),
+                ActionObject{ActionObject::DELETE, block.type->ddItem, FIRST_OF_ITS_TYPE});
+    std::erase_if(_blocks, goes);
+}
+
+} // namespace hsehost

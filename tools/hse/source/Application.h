@@ -1,0 +1,71 @@
+// The blocks that a module has, and their parameters by name.
+#pragma once
+
+#include "Notation.h"
+#include "Session.h"
+#include <APShell/Links.h>
+
+namespace hsehost {
+
+inline constexpr std::uint32_t TICKS_PER_MS = 32; ///< of all times in the dictionaries
+
+struct Block {
+    std::uint16_t index; ///< in the dictionary
+    std::string tag;     ///< its index while it has none
+    const blocks::BlockType* type;
+
+    Object objectOf(const Item& item) const {
+        return application(index + item.relativeIndex, item.element);
+    }
+    Object objectOf(std::string_view name) const { return objectOf(parseItem(*type, name)); }
+    /// The module makes it by itself, and it stays.
+    bool isPermanent() const {
+        return type->atFirstStart > 0 || type->blockClass == blocks::BlockClass::FlexFB;
+    }
+};
+
+/// What a person can read and write: a block's parameter, or any object as its bytes.
+struct Variable {
+    Object object;
+    std::optional<Item> item;
+
+    Buffer parse(const std::string& text) const {
+        return item ? parseValue(*item, text) : parseHex(text);
+    }
+    std::string read(Session& session) const;
+    /// What the value lacks at the end of an array stays as it is.
+    void write(Session& session, const Buffer& value) const;
+};
+
+class Application {
+public:
+    /// Reads which blocks there are.
+    explicit Application(Session& session) : _session(session) { refresh(); }
+
+    const std::vector<Block>& blocks() const { return _blocks; }
+    const Block& resource() const { return _blocks.front(); }
+    const Block& find(std::string_view tag) const;
+    /// The block whose parameter has the index, or null.
+    const Block* owner(std::uint32_t index) const;
+
+    /// LIC.GAIN, LIC.SP.VALUE, 600 or fb:1024.2
+    Variable parseVariable(const std::string& name) const;
+    /// LIC.OUT, or the index where that is no block's.
+    std::string nameOf(std::uint32_t index) const;
+
+    /// The link objects that are in use, by their indexes.
+    std::vector<std::pair<std::uint16_t, LinkObject>> readLinks() const;
+
+    Block create(const blocks::BlockType& type);
+    /// Takes all blocks that are not permanent out of service and deletes them.
+    void deleteBlocks();
+
+private:
+    void refresh();
+    std::vector<std::uint16_t> readDirectory() const;
+
+    Session& _session;
+    std::vector<Block> _blocks; ///< in the order of their indexes
+};
+
+} // namespace hsehost

@@ -1,0 +1,78 @@
+#include "Devices.h"
+
+namespace hsehost {
+namespace {
+
+constexpr std::chrono::milliseconds FIND_TIME(1000);
+
+void askSmk(const Address& module, hse::ServiceWord service, Bytes parameters) {
+    Endpoint::to(module, hse::SM_PORT).ask(service, hse::SMK_FDA_ADDRESS, parameters);
+}
+
+/// Asks the group, and gives `take` every module that answers until it says that it has enough.
+template <typename Take>
+void askAll(const Address& near, std::chrono::milliseconds time, Take take) {
+    Endpoint all = Endpoint::toGroup(near, hse::SM_PORT);
+    all.send(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
+    for (const auto end = Clock::now() + time; const auto answer = all.receive(end);) {
+        const auto identity = hse::recordOf<hse::SDevAnnunMsgPar>(answer->parameters);
+        if (identity && take(Device{answer->sender, *identity}))
+            return;
+    }
+}
+
+} // namespace
+
+Device identify(const Address& module) {
+    const Message answer =
+        Endpoint::to(module, hse::SM_PORT).ask(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
+    return {module, answered<hse::SDevAnnunMsgPar>(answer.parameters)};
+}
+
+std::vector<Device> findDevices(const Address& near) {
+    std::vector<Device> devices;
+    askAll(near, FIND_TIME, [&](const Device& device) {
+        devices.push_back(device);
+        return false;
+    });
+    std::ranges::sort(devices, {}, &Device::address);
+    return devices;
+}
+
+Device findDevice(const Address& near, const std::string& tag) {
+    std::optional<Device> found;
+    askAll(near, 3 * FIND_TIME, [&](const Device& device) {
+        if (device.tag() == tag && device.identity.redundancyState != hse::D3_SECONDARY)
+            found = device;
+        return found.has_value();
+    });
+    if (!found)
+        throw Failure("no module has the tag " + tag + ": download its file first");
+    return *found;
+}
+
+void clearAssignment(const Device& device) {
+    askSmk(device.address, hse::SM_CLEAR_ASSIGNMENT_INFO,
+           bytesOf(hse::SClearAssignReqMsgPar{device.identity.deviceId, device.identity.pdTag}));
+}
+
+Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
+    const Device device = identify(module);
+    const hse::SDevAnnunMsgPar& present = device.identity;
+    if (device.tag() == tag && present.deviceIndex == index)
+        return device;
+    if (!device.tag().empty() && device.tag() != tag)
+        clearAssignment(device);
+    askSmk(module, hse::SM_SET_ASSIGNMENT_INFO,
+           bytesOf(hse::SSetAssignReqMsgPar{.deviceId = present.deviceId,
+                                            .pdTag = hse::padded<32>(tag),
+                                            .redundancyState = hse::D3_P_NO_CHANGE,
+                                            .lanRedundancyPort = hse::LAN_REDUNDANCY_PORT,
+                                            .repeatTime = hse::MAX_REPEAT_TIME,
+                                            .deviceIndex = index,
+                                            .maxDeviceIndex = hse::MAX_DEVICE_INDEX,
+                                            .operationalAddress = present.operationalAddress}));
+    return identify(module);
+}
+
+} // namespace hsehost

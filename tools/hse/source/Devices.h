@@ -1,0 +1,33 @@
+// Modules as system management knows them: finding them, and giving them tag and index.
+#pragma once
+
+#include "Requests.h"
+#include <HseSmk/SmPdus.h>
+
+namespace hsehost {
+
+inline constexpr std::uint16_t LAST_DEVICE_INDEX = hse::MAX_DEVICE_INDEX - 1;
+
+struct Device {
+    Address address;
+    hse::SDevAnnunMsgPar identity;
+
+    std::string tag() const { return unpadded(identity.pdTag); }
+    /// The FDA address under which it sends an object to the group.
+    std::uint32_t fdaAddressOf(std::uint16_t odIndex) const {
+        return static_cast<std::uint32_t>(identity.deviceIndex) << 16 | odIndex;
+    }
+};
+
+Device identify(const Address& module);
+/// All modules in the network of that address, in the order of their addresses.
+std::vector<Device> findDevices(const Address& near);
+/// The module that has the tag. Of a pair it is the one that acts.
+Device findDevice(const Address& near, const std::string& tag);
+
+/// Takes tag and index away. The module forgets its schedule, sessions and VCRs with them.
+void clearAssignment(const Device& device);
+/// Gives a module tag and index, unless it has them.
+Device assign(const Address& module, const std::string& tag, std::uint16_t index);
+
+} // namespace hsehost

@@ -1,0 +1,376 @@
+#include "Notation.h"
+
+#include <bsp/Text.h>
+#include <rackio/IoTypes.h>
+
+#include <iomanip>
+#include <sstream>
+
+namespace hsehost {
+
+using namespace blocks;
+
+namespace {
+
+// --- elements ------------------------------------------------------------------------------------
+
+/// The names of the elements of the common records; those of the others are their numbers.
+struct Structure {
+    std::uint16_t index;
+    std::array<const char*, 13> elements;
+};
+template <typename Record>
+constexpr std::uint16_t INDEX_OF = TypeOf<Record>::value.index;
+constexpr Structure STRUCTURES[] = {
+    {INDEX_OF<BlockHeader>,
+     {"TAG", "DD_MEMBER", "DD_ITEM", "DD_REVISION", "PROFILE", "PROFILE_REVISION", "EXECUTION_TIME",
+      "PERIOD_OF_EXECUTION", "NUM_OF_PARAMS", "NEXT_FB_TO_EXECUTE", "VIEWS_INDEX", "NUMBER_VIEW_3",
+      "NUMBER_VIEW_4"}},
+    {INDEX_OF<FloatStatus>, {"STATUS", "VALUE"}},
+    {INDEX_OF<DiscreteStatus>, {"STATUS", "VALUE"}},
+    {INDEX_OF<Scale>, {"EU_100", "EU_0", "UNITS_INDEX", "DECIMAL"}},
+    {INDEX_OF<ModeBlock>, {"TARGET", "ACTUAL", "PERMITTED", "NORMAL"}},
+    {INDEX_OF<Permissions>, {"GRANT", "DENY"}},
+    {INDEX_OF<FloatAlarm>, {"UNACKNOWLEDGED", "ALARM_STATE", "TIME_STAMP", "SUBCODE", "VALUE"}},
+    {INDEX_OF<DiscreteAlarm>, {"UNACKNOWLEDGED", "ALARM_STATE", "TIME_STAMP", "SUBCODE", "VALUE"}},
+    {INDEX_OF<UpdateEvent>,
+     {"UNACKNOWLEDGED", "UPDATE_STATE", "TIME_STAMP", "STATIC_REVISION", "RELATIVE_INDEX"}},
+    {INDEX_OF<AlarmSummary>, {"CURRENT", "UNACKNOWLEDGED", "UNREPORTED", "DISABLED"}},
+    {INDEX_OF<FloatSimulation>,
+     {"SIMULATE_STATUS", "SIMULATE_VALUE", "TRANSDUCER_STATUS", "TRANSDUCER_VALUE", "ENABLE"}},
+    {INDEX_OF<DiscreteSimulation>,
+     {"SIMULATE_STATUS", "SIMULATE_VALUE", "TRANSDUCER_STATUS", "TRANSDUCER_VALUE", "ENABLE"}},
+};
+
+std::string nameOfElement(const DataType& type, std::size_t number) {
+    const auto* structure = std::ranges::find(STRUCTURES, type.index, &Structure::index);
+    return structure == std::end(STRUCTURES) ? std::to_string(number)
+                                             : structure->elements.at(number - 1);
+}
+
+/// How one simple value is written.
+enum class Form { Unsigned, Signed, Float, Text, Bits, Modes, Status, Module, Hex };
+constexpr const char* FORM_NAMES[] = {"whole number", "signed number", "number",
+                                      "text",         "bits",          "modes",
+                                      "status",       "module type",   "bytes"};
+struct Field {
+    Form form;
+    std::size_t size;
+};
+
+Form formOfType(unsigned type) {
+    switch (type) {
+    case TYPE_INTEGER8:
+    case TYPE_INTEGER16:
+    case TYPE_INTEGER32:
+        return Form::Signed;
+    case TYPE_BOOLEAN:
+    case TYPE_UNSIGNED8:
+    case TYPE_UNSIGNED16:
+    case TYPE_UNSIGNED32:
+    case TYPE_TIME_VALUE:
+        return Form::Unsigned;
+    case TYPE_FLOAT:
+        return Form::Float;
+    case TYPE_VISIBLE_STRING:
+    case TYPE_OCTET_STRING:
+        return Form::Text;
+    case TYPE_BIT_STRING:
+        return Form::Bits;
+    default:
+        return Form::Hex;
+    }
+}
+
+Form formOfElement(const Parameter& parameter, std::size_t number) {
+    const DataType& type = *parameter.type;
+    if (type.index == INDEX_OF<ModeBlock>)
+        return Form::Modes;
+    if (nameOfElement(type, number).ends_with("STATUS"))
+        return Form::Status;
+    if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
+        return Form::Module;
+    return formOfType(type.elementTypes[number - 1]);
+}
+
+std::vector<Field> fieldsOf(const Item& item) {
+    const DataType& type = *item.parameter->type;
+    if (type.elements.empty())
+        return {{formOfType(type.index), type.size}};
+    std::vector<Field> fields;
+    for (std::size_t number = 1; number <= type.elements.size(); ++number)
+        if (item.element == 0 || item.element == number)
+            fields.push_back({formOfElement(*item.parameter, number), type.elements[number - 1]});
+    return fields;
+}
+
+// --- simple values -------------------------------------------------------------------------------
+
+struct Word {
+    std::uint8_t value;
+    std::string_view text;
+};
+constexpr Word MODES[] = {{ROUT, "ROut"}, {RCAS, "RCas"}, {CAS, "Cas"},   {AUTO, "Auto"},
+                          {MAN, "Man"},   {LO, "LO"},     {IMAN, "IMan"}, {OOS, "OOS"}};
+constexpr std::string_view QUALITIES[] = {"Bad", "Uncertain", "Good", "Good"};
+constexpr unsigned QUALITY_SHIFT = 6;
+
+bool sameWord(std::string_view one, std::string_view other) {
+    const auto lower = [](unsigned char letter) { return std::tolower(letter); };
+    return std::ranges::equal(one, other, {}, lower, lower);
+}
+
+/// Decimal, or hexadecimal behind 0x.
+std::optional<std::uint64_t> parseUnsigned(std::string_view text) {
+    return text.starts_with("0x") ? bsp::parseNumber<std::uint64_t>(text.substr(2), 16)
+                                  : bsp::parseNumber<std::uint64_t>(text);
+}
+
+/// Cas+Auto
+std::optional<std::uint64_t> parseModes(const std::string& text) {
+    std::uint64_t modes = 0;
+    std::istringstream words(text);
+    for (std::string word; std::getline(words, word, '+');) {
+        const auto* mode =
+            std::ranges::find_if(MODES, [&](const Word& m) { return sameWord(m.text, word); });
+        if (mode == std::end(MODES))
+            return std::nullopt;
+        modes |= mode->value;
+    }
+    return modes;
+}
+
+/// Good, or Bad(0x1C), or the number alone.
+std::optional<std::uint64_t> parseStatus(std::string_view text) {
+    for (std::uint64_t quality = 0; quality < std::size(QUALITIES); ++quality)
+        if (sameWord(QUALITIES[quality], text))
+            return quality << QUALITY_SHIFT;
+    if (const auto open = text.find('('); open != text.npos && text.ends_with(')'))
+        text = text.substr(open + 1, text.size() - open - 2);
+    return parseUnsigned(text);
+}
+
+std::optional<std::uint64_t> parseModule(std::string_view text) {
+    for (std::uint64_t type = 0; type < IO_TYPES; ++type)
+        if (sameWord(IO_TYPE_NAMES[type], text))
+            return type;
+    return std::nullopt;
+}
+
+/// The number that the field's bytes are, if it is one that fits.
+std::optional<std::uint64_t> parseNumber(const Field& field, const std::string& text) {
+    switch (field.form) {
+    case Form::Signed: {
+        const std::int64_t half = std::int64_t{1} << (8 * field.size - 1);
+        const auto number = bsp::parseNumber<std::int64_t>(text);
+        if (!number || *number < -half || *number >= half)
+            return std::nullopt;
+        return *number & (2 * half - 1);
+    }
+    case Form::Float:
+        if (const auto number = bsp::parseNumber<float>(text))
+            return std::bit_cast<std::uint32_t>(*number);
+        return std::nullopt;
+    case Form::Modes:
+        return parseModes(text);
+    case Form::Status:
+        return parseStatus(text);
+    case Form::Module:
+        return parseModule(text);
+    default:
+        return parseUnsigned(text);
+    }
+}
+
+/// On the wire, bit 0 of a bit string is the leftmost; a number has its highest bit there.
+Buffer mirrored(Buffer bytes) {
+    std::ranges::reverse(bytes);
+    std::ranges::transform(bytes, bytes.begin(), InvBitString);
+    return bytes;
+}
+bool isBitString(Form form) {
+    return form == Form::Bits || form == Form::Modes;
+}
+
+Buffer parseField(const Field& field, const std::string& text) {
+    const bool isHex = text.starts_with("0x") && text.size() == 2 + 2 * field.size;
+    if (isHex && (field.form == Form::Text || field.form == Form::Hex))
+        return parseHex(text.substr(2));
+    if (field.form == Form::Text && text.size() <= field.size) {
+        Buffer bytes(text.begin(), text.end());
+        bytes.resize(field.size, ' ');
+        return bytes;
+    }
+    auto number = field.form == Form::Text ? std::nullopt : parseNumber(field, text);
+    Buffer bytes(field.size);
+    for (auto byte = bytes.rbegin(); number && byte != bytes.rend(); ++byte, *number >>= 8)
+        *byte = static_cast<std::uint8_t>(*number);
+    if (number != 0u)
+        throw Failure("\"" + text + "\" does not fit: " + FORM_NAMES[static_cast<int>(field.form)] +
+                      " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte"));
+    return isBitString(field.form) ? mirrored(bytes) : bytes;
+}
+
+std::string textOfModes(std::uint64_t modes) {
+    std::string text;
+    for (const Word& mode : MODES)
+        if (modes & mode.value)
+            text.append(text.empty() ? "" : "+").append(mode.text);
+    return text.empty() ? "\"\"" : text;
+}
+
+std::string textOfCharacters(Bytes bytes) {
+    const std::string text = unpadded({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+    if (!std::ranges::all_of(text, [](unsigned char letter) { return std::isprint(letter); }))
+        return "0x" + hexOf(bytes);
+    return (std::ostringstream() << std::quoted(text)).str();
+}
+
+std::string textOfField(const Field& field, Bytes wire) {
+    const Buffer bytes = isBitString(field.form) ? mirrored(joined(wire)) : joined(wire);
+    std::uint64_t number = 0;
+    for (const std::uint8_t byte : bytes)
+        number = number << 8 | byte;
+    switch (field.form) {
+    case Form::Signed: {
+        const std::size_t unused = 64 - 8 * field.size;
+        return std::to_string(static_cast<std::int64_t>(number << unused) >> unused);
+    }
+    case Form::Float:
+        return (std::ostringstream()
+                << std::setprecision(7) << std::bit_cast<float>(static_cast<std::uint32_t>(number)))
+            .str();
+    case Form::Text:
+        return textOfCharacters(bytes);
+    case Form::Bits:
+    case Form::Hex:
+        return "0x" + hexOf(bytes);
+    case Form::Modes:
+        return textOfModes(number);
+    case Form::Status:
+        return std::string(QUALITIES[number >> QUALITY_SHIFT]) +
+               (number == GOOD ? "" : "(0x" + hexOf(bytes) + ")");
+    case Form::Module:
+        if (number < IO_TYPES)
+            return IO_TYPE_NAMES[number];
+        break;
+    case Form::Unsigned:
+        break;
+    }
+    return std::to_string(number);
+}
+
+/// The words of a value; one that has blanks stands in quotes.
+std::vector<std::string> wordsOf(const std::string& text) {
+    std::vector<std::string> words;
+    std::istringstream in(text);
+    for (std::string word; in >> std::quoted(word);)
+        words.push_back(word);
+    return words;
+}
+
+} // namespace
+
+std::vector<const BlockType*> blockTypes() {
+    std::vector<const BlockType*> types;
+    for (std::uint8_t number = 0; number < BLOCK_TYPES; ++number)
+        if (const BlockType* type = FunctionInfoAccess(number); type->execute)
+            types.push_back(type);
+    return types;
+}
+
+const BlockType& parseType(std::string_view mnemonic) {
+    for (const BlockType* type : blockTypes())
+        if (type->mnemonic == mnemonic)
+            return *type;
+    throw Failure("there is no block type \"" + std::string(mnemonic) +
+                  "\"; \"qkrm-hse blocks\" lists them");
+}
+
+std::size_t Item::size() const {
+    return element ? parameter->type->elements[element - 1] : parameter->type->size;
+}
+
+Item parseItem(const BlockType& type, std::string_view name) {
+    const std::string_view first = name.substr(0, name.find('.'));
+    for (std::uint16_t index = 0; index < type.parameterRoom(); ++index) {
+        const Parameter* parameter = type.find(index);
+        if (!parameter || parameter->name.text != first)
+            continue;
+        if (first == name)
+            return {parameter, index};
+        const std::string_view element = name.substr(first.size() + 1);
+        for (std::uint8_t number = 1; number <= parameter->type->elements.size(); ++number)
+            if (element == std::to_string(number) ||
+                element == nameOfElement(*parameter->type, number))
+                return {parameter, index, number};
+        throw Failure(std::string(first) + " has no element " + std::string(element) + ": it is " +
+                      formOf(*parameter));
+    }
+    throw Failure(std::string("a ") + type.mnemonic + " block has no parameter " +
+                  std::string(first) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
+}
+
+Buffer parseValue(const Item& item, const std::string& text) {
+    const std::vector<Field> fields = fieldsOf(item);
+    const bool bareText =
+        fields.size() == 1 && fields[0].form == Form::Text && !text.starts_with('"');
+    const std::vector<std::string> words = bareText ? std::vector{text} : wordsOf(text);
+    const bool isArray = item.parameter->type->code == ObjectCode::Array;
+    if (words.empty() || words.size() > fields.size() || (words.size() < fields.size() && !isArray))
+        throw Failure(
+            std::string(item.parameter->name.text) +
+            (item.element ? "'s element is one value" : " is " + formOf(*item.parameter)));
+    Buffer value;
+    for (std::size_t i = 0; i < words.size(); ++i)
+        value = joined(value, parseField(fields[i], words[i]));
+    return value;
+}
+
+std::string textOf(const Item& item, Bytes value) {
+    if (value.size() != item.size())
+        return "0x" + hexOf(value);
+    std::string text;
+    ByteReader in(value);
+    for (const Field& field : fieldsOf(item))
+        text.append(text.empty() ? "" : " ").append(textOfField(field, in.bytes(field.size)));
+    return text;
+}
+
+std::string formOf(const Parameter& parameter) {
+    const std::vector<Field> fields = fieldsOf({&parameter, 0});
+    const auto nameOf = [](const Field& field) { return FORM_NAMES[static_cast<int>(field.form)]; };
+    if (parameter.type->code == ObjectCode::Simple)
+        return nameOf(fields[0]);
+    if (parameter.type->code == ObjectCode::Array)
+        return std::to_string(fields.size()) + " x " + nameOf(fields[0]);
+    std::string text;
+    for (std::size_t number = 1; number <= fields.size(); ++number) {
+        const std::string name = nameOfElement(*parameter.type, number);
+        text.append(number > 1 ? ", " : "").append(name);
+        if (name == std::to_string(number))
+            text.append(" ").append(nameOf(fields[number - 1]));
+    }
+    return text;
+}
+
+Buffer parseHex(std::string_view text) {
+    Buffer bytes;
+    for (std::size_t i = 0; i < text.size(); i += 2) {
+        const auto byte = bsp::parseNumber<std::uint8_t>(text.substr(i, 2), 16);
+        if (!byte || text.size() % 2 != 0)
+            throw Failure("\"" + std::string(text) + "\" are no bytes such as 00FF");
+        bytes.push_back(*byte);
+    }
+    return bytes;
+}
+
+std::string hexOf(Bytes bytes) {
+    constexpr char DIGITS[] = "0123456789ABCDEF";
+    std::string text;
+    for (const std::uint8_t byte : bytes)
+        text += {DIGITS[byte >> 4], DIGITS[byte & 0xF]};
+    return text;
+}
+
+} // namespace hsehost

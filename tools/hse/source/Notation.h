@@ -1,0 +1,34 @@
+// Block types, parameters and their values as people write them. All of it follows from the
+// module's own tables, so a new block type needs no line here.
+#pragma once
+
+#include "Requests.h"
+#include <blocks/BlockType.h>
+
+namespace hsehost {
+
+/// The types of which a block can be made.
+std::vector<const blocks::BlockType*> blockTypes();
+const blocks::BlockType& parseType(std::string_view mnemonic);
+
+/// A parameter of a block type, or one of its elements.
+struct Item {
+    const blocks::Parameter* parameter;
+    std::uint16_t relativeIndex;
+    std::uint8_t element = 0; ///< from 1 on; 0 is the whole
+
+    std::size_t size() const;
+};
+/// GAIN, SP.VALUE or OUT_SCALE.2
+Item parseItem(const blocks::BlockType& type, std::string_view name);
+
+/// The bytes of a value. Of an array, the first elements will do.
+Buffer parseValue(const Item& item, const std::string& text);
+std::string textOf(const Item& item, Bytes value);
+/// What a parameter's value is made of.
+std::string formOf(const blocks::Parameter& parameter);
+
+Buffer parseHex(std::string_view text);
+std::string hexOf(Bytes bytes);
+
+} // namespace hsehost

@@ -1,0 +1,131 @@
+#include "Requests.h"
+
+#include <Ethernet/Group.h>
+#include <blocks/Write.h>
+#include <tools/UsualModule.h>
+
+namespace hsehost {
+namespace {
+
+constexpr std::uint8_t OTHER_ERROR = 8; ///< the class whose codes are the answers of blocks
+
+struct Reason {
+    std::uint8_t errorClass, code;
+    const char* text;
+};
+constexpr Reason REASONS[] = {
+    {4, 3, "it has all the sessions that it can serve"},
+    {6, 3, "the object does not allow it"},
+    {6, 7, "there is no such object"},
+    {6, 8, "the object has another length or other elements"},
+    {6, 11, "another host is configuring it"},
+    {7, 3, "the object can only be read"},
+    {OTHER_ERROR, blocks::WRITE_BAD_INDEX, "not this value, or not while the input is linked"},
+    {OTHER_ERROR, blocks::WRITE_OUT_OF_RANGE, "out of range"},
+    {OTHER_ERROR, blocks::WRITE_WRONG_MODE, "not in the block's present mode"},
+    {OTHER_ERROR, blocks::WRITE_REFUSED, "writing is locked, or not possible now"},
+    {OTHER_ERROR, blocks::WRITE_READ_ONLY, "the parameter can only be read"},
+    {OTHER_ERROR, blocks::WRITE_BUSY, "the block is busy"},
+};
+
+std::string textOf(const hse::SCommonError& error) {
+    std::string text = "the module refuses it";
+    for (const Reason& reason : REASONS)
+        if (reason.errorClass == error.errorClass && reason.code == error.errorCode)
+            text += std::string(": ") + reason.text;
+    std::string description = unpadded(error.description);
+    std::erase_if(description, [](unsigned char letter) { return !std::isprint(letter); });
+    return text + " (error " + std::to_string(error.errorClass) + "/" +
+           std::to_string(error.errorCode) + (description.empty() ? "" : ", " + description) + ")";
+}
+
+} // namespace
+
+std::string unpadded(std::span<const char> text) {
+    const std::string_view all(text.data(), text.size());
+    return std::string(all.substr(0, all.find_last_not_of(std::string_view(" \0", 2)) + 1));
+}
+
+Refusal::Refusal(const hse::SCommonError& answer) : Failure(textOf(answer)), error(answer) {}
+
+Address group() {
+    tools::loadSettings();
+    return hse::hseGroup.value();
+}
+
+Endpoint Endpoint::to(const Address& module, std::uint16_t port) {
+    Endpoint endpoint({module, port});
+    if (!endpoint._socket.connect(endpoint._peer))
+        tools::failBy("there is no way to " + tools::textOf(module));
+    return endpoint;
+}
+
+Endpoint Endpoint::toGroup(const Address& module, std::uint16_t port) {
+    Endpoint endpoint({group(), port});
+    // The own address chooses the network: without one the machine would take its default route.
+    if (!endpoint._socket.bind(tools::ownAddressToward(module)))
+        tools::failBy("there is no way to the group");
+    return endpoint;
+}
+
+Endpoint Endpoint::inGroup(const Address& module, std::uint16_t port) {
+    Endpoint endpoint({group(), port});
+    const tools::Descriptor& socket = endpoint._socket;
+    socket.set(SOL_SOCKET, SO_REUSEADDR, 1);
+    socket.set(IPPROTO_IP, IP_MULTICAST_ALL, 0);
+    socket.set(
+        IPPROTO_IP, IP_ADD_MEMBERSHIP,
+        ip_mreq{endpoint._peer.sin_addr, tools::Place(tools::ownAddressToward(module)).sin_addr});
+    if (!socket.bind(endpoint._peer))
+        tools::failBy("the group cannot be heard");
+    return endpoint;
+}
+
+void Endpoint::send(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters) {
+    std::array<std::uint8_t, hse::MAX_MESSAGE_LENGTH> room;
+    ByteWriter out(room);
+    hse::putPdu(out,
+                {{.options = hse::WITH_INVOKE_ID, .service = service, .fdaAddress = fdaAddress},
+                 parameters,
+                 {.invokeId = ++_invokeId}});
+    if (!out.good())
+        throw Failure("that is more than a message takes");
+    if (sendto(_socket, room.data(), out.written().size(), 0, _peer.generic(), sizeof _peer) < 0)
+        tools::failBy("nothing can be sent to " + tools::textOf(_peer.address()));
+}
+
+std::optional<Message> Endpoint::receive(Clock::time_point end) {
+    for (;;) {
+        ByteReader in(_rest);
+        const hse::Pdu pdu = hse::takePdu(in);
+        if (in.good()) {
+            Message message{_sender, pdu.header, pdu.trailer.invokeId, joined(pdu.params)};
+            _rest = joined(in.rest());
+            return message;
+        }
+        if (!_socket.await(end))
+            return std::nullopt;
+        std::array<std::uint8_t, hse::MAX_MESSAGE_LENGTH> room;
+        tools::Place sender;
+        socklen_t size = sizeof sender;
+        const auto length = recvfrom(_socket, room.data(), room.size(), 0, sender.generic(), &size);
+        if (length < 0) // the machine knows that nobody has the port
+            return std::nullopt;
+        _rest.assign(room.begin(), room.begin() + length);
+        _sender = sender.address();
+    }
+}
+
+Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters) {
+    send(service, fdaAddress, parameters);
+    for (const auto end = Clock::now() + tools::PATIENCE; const auto message = receive(end);) {
+        if (message->invokeId != _invokeId || message->header.type() == hse::MessageType::Request)
+            continue;
+        if (message->header.type() == hse::MessageType::Error)
+            throw Refusal(answered<hse::SCommonError>(message->parameters));
+        return *message;
+    }
+    throw Failure("no module answers at " + tools::textOf(_peer.address()));
+}
+
+} // namespace hsehost

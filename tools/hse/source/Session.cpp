@@ -1,0 +1,82 @@
+#include "Session.h"
+
+#include <HseNma/NmibRecords.h>
+#include <HseOd/FmsPdus.h>
+
+namespace hsehost {
+namespace {
+
+constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
+
+Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
+    return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
+                                             .configurationUse = static_cast<std::uint8_t>(use),
+                                             .inactivityCloseTime = CLOSE_TIME,
+                                             .pdTag = tag});
+}
+
+Buffer addressOf(const Object& object) {
+    return object.element ? joined(be32(object.index), be32(object.element))
+                          : joined(be32(object.index));
+}
+
+} // namespace
+
+Session::Session(const Device& device, Use use)
+    : _tag(device.identity.pdTag), _module(Endpoint::to(device.address, hse::FMS_PORT)) {
+    if (device.tag().empty())
+        throw Failure("the module at " + tools::textOf(device.address) +
+                      " has no tag yet: download a file first");
+    tools::holdSignals();
+    _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, use));
+}
+
+Session::~Session() {
+    try { // a second Open Session closes; a wrong fixed word keeps it from opening another
+        _module.send(hse::FDA_OPEN_SESSION, 0, bytesOf(hse::OpenSessionParameters{.fixedWord = 0}));
+        const auto end = Clock::now() + std::chrono::seconds(1);
+        while (const auto message = _module.receive(end))
+            if (message->header.protocol() == hse::Protocol::Fda)
+                break;
+    } catch (const Failure&) { // the module is gone, and the session with it
+    }
+}
+
+std::uint32_t Session::vcrOf(hse::Vfd vfd) {
+    if (_vcrs[vfd] == 0) {
+        const hse::InitiateParameters initiate{
+            .connectOption = vfd == hse::MANAGEMENT_VFD ? hse::ConnectOption::NmaVfd
+                                                        : hse::ConnectOption::VfdReference,
+            .pdTag = _tag};
+        _vcrs[vfd] = _module.ask(hse::FMS_INITIATE, vfd, bytesOf(initiate)).header.fdaAddress;
+    }
+    return _vcrs[vfd];
+}
+
+Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters) {
+    return _module.ask(service, vcrOf(vfd), parameters).parameters;
+}
+
+Buffer Session::read(const Object& object) {
+    return ask(object.vfd, object.element ? hse::FMS_READ_WITH_SUBINDEX : hse::FMS_READ,
+               addressOf(object));
+}
+
+void Session::writeBytes(const Object& object, Bytes value) {
+    ask(object.vfd, object.element ? hse::FMS_WRITE_WITH_SUBINDEX : hse::FMS_WRITE,
+        joined(addressOf(object), value));
+}
+
+void Session::download(std::uint32_t domain, Bytes contents) {
+    ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_INITIATE_DOWNLOAD, bytesOf(be32(domain)));
+    while (!contents.empty()) {
+        const Bytes segment = contents.first(std::min(contents.size(), hse::LONGEST_SEGMENT));
+        contents = contents.subspan(segment.size());
+        const hse::SegmentParameters head{
+            .index = domain, .moreFollows = static_cast<std::uint8_t>(contents.empty() ? 0 : 0xFF)};
+        ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_DOWNLOAD_SEGMENT, joined(head, segment));
+    }
+    ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_TERMINATE_DOWNLOAD, bytesOf(be32(domain)));
+}
+
+} // namespace hsehost

@@ -1,0 +1,58 @@
+// A host's session with a module, and the objects that it reaches through it.
+//
+// A module serves five sessions, one of them a configurator's, so a session is closed whatever ends
+// its work: Ctrl-C and a closed pipe included.
+#pragma once
+
+#include "Devices.h"
+#include <HseOd/MibRecords.h>
+
+namespace hsehost {
+
+/// An object of one of the two dictionaries, or one of its elements.
+struct Object {
+    hse::Vfd vfd;
+    std::uint32_t index;
+    std::uint32_t element = 0; ///< from 1 on; 0 is the whole
+};
+inline Object management(std::uint32_t index, std::uint32_t element = 0) {
+    return {hse::MANAGEMENT_VFD, index, element};
+}
+inline Object application(std::uint32_t index, std::uint32_t element = 0) {
+    return {hse::FUNCTION_BLOCK_VFD, index, element};
+}
+
+class Session {
+public:
+    /// Only a configurator may write to the management VFD.
+    enum class Use : std::uint8_t { Operator = 0, Configurator = 1 };
+
+    explicit Session(const Device& device, Use use = Use::Operator);
+    ~Session();
+
+    /// Asks for an FMS service, and answers the parameters of the answer.
+    Buffer ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters);
+
+    Buffer read(const Object& object);
+    template <typename Record>
+    Record read(const Object& object) {
+        return answered<Record>(read(object));
+    }
+    template <typename Value>
+    void write(const Object& object, const Value& value) {
+        writeBytes(object, joined(value));
+    }
+    /// Loads a domain of the management VFD.
+    void download(std::uint32_t domain, Bytes contents);
+
+private:
+    std::uint32_t vcrOf(hse::Vfd vfd);
+    void writeBytes(const Object& object, Bytes value);
+
+    hse::Tag _tag;
+    Endpoint _module;
+    /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
+    std::array<std::uint32_t, hse::VFDS> _vcrs{};
+};
+
+} // namespace hsehost

@@ -1,0 +1,216 @@
+#include "Strategy.h"
+
+#include "Devices.h"
+#include <HseNma/NmibRecords.h>
+#include <blocks/Instances.h>
+#include <tools/TextFile.h>
+
+#include <iterator>
+
+namespace hsehost {
+namespace {
+
+using blocks::Role;
+using Words = std::vector<std::string>;
+
+constexpr std::uint32_t LONGEST_MACROCYCLE = 3'600'000; ///< ms
+constexpr std::uint8_t USUAL_STALE_LIMIT = 3;
+
+std::uint32_t parseNumber(const std::string& text, std::uint32_t least, std::uint32_t most) {
+    const auto number = bsp::parseNumber<std::uint32_t>(text);
+    if (!number || *number < least || *number > most)
+        throw Failure("\"" + text + "\" is no number from " + std::to_string(least) + " to " +
+                      std::to_string(most));
+    return *number;
+}
+
+std::string parseTag(const std::string& text) {
+    if (text.size() > sizeof(hse::Tag) || text.find_first_of("./=:") != text.npos ||
+        !std::isalpha(static_cast<unsigned char>(text[0])))
+        throw Failure("a tag begins with a letter, has at most 32 characters, and none of . / = :");
+    return text;
+}
+
+class Parser {
+public:
+    Strategy parse(const std::string& text);
+
+private:
+    struct Statement {
+        std::string_view form; ///< words in brackets may be left out
+        void (Parser::*take)(const Words& words);
+        bool joins; ///< names blocks, which may come later in the file
+    };
+    static const Statement STATEMENTS[6];
+
+    static const Statement& statementOf(const Words& words);
+    void takeLine(const std::string& line, bool joining);
+    void takeSetting(const std::string& name, const std::string& value);
+    void takeDevice(const Words& words);
+    void takeMacrocycle(const Words& words);
+    void takeBlock(const Words& words);
+    void takeLink(const Words& words);
+    void takePublication(const Words& words);
+    void takeSubscription(const Words& words);
+    Strategy::End parseEnd(const std::string& name, Role role);
+    void checkRoomForVcr() const;
+
+    Strategy _strategy;
+    std::vector<Strategy::End> _fedInputs;
+    int _line = 0;
+};
+
+const Parser::Statement Parser::STATEMENTS[] = {
+    {"device TAG INDEX", &Parser::takeDevice, false},
+    {"macrocycle MS", &Parser::takeMacrocycle, false},
+    {"block TAG TYPE [at MS]", &Parser::takeBlock, false},
+    {"link BLOCK.OUTPUT BLOCK.INPUT", &Parser::takeLink, true},
+    {"publish BLOCK.OUTPUT", &Parser::takePublication, true},
+    {"subscribe BLOCK.INPUT DEVICE/BLOCK.OUTPUT [stale EXECUTIONS]", &Parser::takeSubscription,
+     true},
+};
+
+Words wordsOf(std::string_view text) {
+    std::istringstream in{std::string(text)};
+    return {std::istream_iterator<std::string>(in), {}};
+}
+
+const Parser::Statement& Parser::statementOf(const Words& words) {
+    for (const Statement& statement : STATEMENTS) {
+        const Words form = wordsOf(statement.form);
+        if (form[0] != words[0])
+            continue;
+        const std::size_t needed =
+            wordsOf(statement.form.substr(0, statement.form.find('['))).size();
+        if (words.size() != needed &&
+            (words.size() != form.size() || words[needed] != form[needed].substr(1)))
+            throw Failure("write it so: " + std::string(statement.form));
+        return statement;
+    }
+    throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
+}
+
+void Parser::takeLine(const std::string& line, bool joining) {
+    if (const auto equals = line.find('='); equals != line.npos) {
+        if (!joining)
+            takeSetting(std::string(bsp::trimmed(line.substr(0, equals))),
+                        std::string(bsp::trimmed(line.substr(equals + 1))));
+    } else if (const Words words = wordsOf(line); !words.empty()) {
+        if (const Statement& statement = statementOf(words); statement.joins == joining)
+            (this->*statement.take)(words);
+    }
+}
+
+void Parser::takeSetting(const std::string& name, const std::string& value) {
+    if (_strategy.blocks.empty())
+        throw Failure("a parameter stands behind the line of its block");
+    Strategy::Block& block = _strategy.blocks.back();
+    const Item item = parseItem(*block.type, name);
+    if (item.parameter->write == blocks::rules::readOnly)
+        throw Failure(name + " can only be read");
+    block.settings.push_back({_line, item, parseValue(item, value)});
+}
+
+void Parser::takeDevice(const Words& words) {
+    if (!_strategy.tag.empty())
+        throw Failure("a file is for one device");
+    _strategy.tag = parseTag(words[1]);
+    _strategy.deviceIndex = static_cast<std::uint16_t>(parseNumber(words[2], 1, LAST_DEVICE_INDEX));
+}
+
+void Parser::takeMacrocycle(const Words& words) {
+    _strategy.macrocycle = parseNumber(words[1], 1, LONGEST_MACROCYCLE);
+}
+
+void Parser::takeBlock(const Words& words) {
+    std::vector<Strategy::Block>& all = _strategy.blocks;
+    Strategy::Block block{_line, parseTag(words[1]), &parseType(words[2])};
+    if (words.size() > 3)
+        block.offset = parseNumber(words[4], 0, LONGEST_MACROCYCLE);
+    if (std::ranges::count(all, block.tag, &Strategy::Block::tag) > 0)
+        throw Failure("there is a block " + block.tag + " already");
+    if (std::ranges::count(all, block.type, &Strategy::Block::type) >= block.type->maximum ||
+        all.size() >= blocks::BLOCK_SLOTS)
+        throw Failure("a module has no room for another " + words[2] + " block");
+    all.push_back(block);
+}
+
+Strategy::End Parser::parseEnd(const std::string& name, Role role) {
+    const std::string tag = name.substr(0, name.find('.'));
+    const auto block = std::ranges::find(_strategy.blocks, tag, &Strategy::Block::tag);
+    if (block == _strategy.blocks.end() || tag == name)
+        throw Failure("\"" + name + "\" is no parameter of a block in this file");
+    const Item item = parseItem(*block->type, name.substr(tag.size() + 1));
+    if (item.parameter->role != role || item.element != 0)
+        throw Failure(name + (role == Role::Input ? " is no input" : " is no output"));
+    const Strategy::End end{static_cast<std::size_t>(block - _strategy.blocks.begin()),
+                            item.relativeIndex};
+    if (role == Role::Input) {
+        if (std::ranges::count(_fedInputs, end) > 0)
+            throw Failure(name + " has a source already");
+        _fedInputs.push_back(end);
+    }
+    return end;
+}
+
+void Parser::takeLink(const Words& words) {
+    const Strategy::Link link{_line, parseEnd(words[1], Role::Output),
+                              parseEnd(words[2], Role::Input)};
+    checkFit(_strategy.parameterAt(link.output), _strategy.parameterAt(link.input));
+    _strategy.links.push_back(link);
+}
+
+/// Each value between modules takes a VCR, and the alerts take one.
+void Parser::checkRoomForVcr() const {
+    if (_strategy.publications.size() + _strategy.subscriptions.size() + 1 >=
+        hse::CONFIGURED_VCRS.capacity)
+        throw Failure("a module has no room for more published and subscribed values");
+}
+
+void Parser::takePublication(const Words& words) {
+    checkRoomForVcr();
+    const Strategy::End output = parseEnd(words[1], Role::Output);
+    if (std::ranges::count(_strategy.publications, output, &Strategy::Publication::output) > 0)
+        throw Failure(words[1] + " is published already");
+    _strategy.publications.push_back({_line, output});
+}
+
+void Parser::takeSubscription(const Words& words) {
+    checkRoomForVcr();
+    const std::size_t slash = words[2].find('/');
+    if (slash == std::string::npos || words[2].substr(0, slash) == _strategy.tag)
+        throw Failure("name another module's output, as DEVICE/BLOCK.OUTPUT");
+    const auto staleLimit = static_cast<std::uint8_t>(
+        words.size() > 3 ? parseNumber(words[4], 0, UINT8_MAX) : USUAL_STALE_LIMIT);
+    _strategy.subscriptions.push_back({_line, parseEnd(words[1], Role::Input),
+                                       words[2].substr(0, slash), words[2].substr(slash + 1),
+                                       staleLimit});
+}
+
+Strategy Parser::parse(const std::string& text) {
+    for (const bool joining : {false, true})
+        tools::forEachLine(text, [&](const std::string& line, int number) {
+            _line = number;
+            takeLine(line, joining);
+        });
+    if (_strategy.tag.empty())
+        throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
+    for (const Strategy::Block& block : _strategy.blocks)
+        if (block.offset >= _strategy.macrocycle)
+            throw Failure(tools::atLine(block.line, "the macrocycle is over by then"));
+    return _strategy;
+}
+
+} // namespace
+
+Strategy parseStrategy(const std::string& text) {
+    return Parser().parse(text);
+}
+
+void checkFit(const blocks::Parameter& output, const blocks::Parameter& input) {
+    if (output.type->index != input.type->index)
+        throw Failure(std::string(output.name.text) + " and " + input.name.text +
+                      " carry different kinds of values");
+}
+
+} // namespace hsehost

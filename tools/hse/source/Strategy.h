@@ -1,0 +1,69 @@
+// What a module's blocks are to do, as a text file tells it:
+//
+//     device TANK 7           # tag, device index
+//     macrocycle 1000         # ms
+//     block LT AI at 0        # ms into the macrocycle
+//       CHANNEL = 1
+//     link LT.OUT LIC.IN
+//     publish LT.OUT
+//     subscribe LIC.IN TANK/LT.OUT stale 3
+#pragma once
+
+#include "Notation.h"
+
+namespace hsehost {
+
+struct Strategy {
+    struct Setting {
+        int line;
+        Item item;
+        Buffer value;
+    };
+    struct Block {
+        int line;
+        std::string tag;
+        const blocks::BlockType* type;
+        std::optional<std::uint32_t> offset; ///< ms; a block without one is not in the schedule
+        std::vector<Setting> settings;
+    };
+    /// An input or an output.
+    struct End {
+        std::size_t block;
+        std::uint16_t relativeIndex;
+        bool operator==(const End&) const = default;
+    };
+    struct Link {
+        int line;
+        End output, input;
+    };
+    struct Publication {
+        int line;
+        End output;
+    };
+    struct Subscription {
+        int line;
+        End input;
+        std::string device, output; ///< as the publisher's file names them
+        std::uint8_t staleLimit;    ///< executions
+    };
+
+    std::string tag;
+    std::uint16_t deviceIndex = 0;
+    std::uint32_t macrocycle = 1000; ///< ms
+    std::vector<Block> blocks;
+    std::vector<Link> links;
+    std::vector<Publication> publications;
+    std::vector<Subscription> subscriptions;
+
+    const blocks::Parameter& parameterAt(const End& end) const {
+        return *blocks[end.block].type->find(end.relativeIndex);
+    }
+};
+
+/// Reads a file's text and checks all that can be checked without the module.
+Strategy parseStrategy(const std::string& text);
+
+/// Fails unless the output's value can be the input's.
+void checkFit(const blocks::Parameter& output, const blocks::Parameter& input);
+
+} // namespace hsehost

@@ -1,0 +1,255 @@
+// qkrm-hse: a module's function blocks in a person's hands.
+
+#include "Alerts.h"
+#include "Application.h"
+#include "Download.h"
+#include <HseNma/NmibRecords.h>
+#include <tools/TextFile.h>
+#include <tools/UsualModule.h>
+
+using namespace hsehost;
+using tools::ANY;
+using tools::Arguments;
+
+namespace {
+
+// --- finding and showing -------------------------------------------------------------------------
+
+void print(const Device& device) {
+    const hse::SDevAnnunMsgPar& identity = device.identity;
+    const auto state = static_cast<hse::SmkState>(identity.stateCode & ~hse::TIME_SYNCHRONISED);
+    std::string text = device.tag().empty()
+                           ? "no tag"
+                           : device.tag() + ", index " + std::to_string(identity.deviceIndex);
+    const std::pair<bool, const char*> remarks[] = {
+        {state == hse::SmkState::Operational, "operational"},
+        {state > hse::SmkState::Operational, "waits for its partner"},
+        {identity.redundancyState == hse::D3_SECONDARY, "standby"},
+        {identity.stateCode & hse::TIME_SYNCHRONISED, "follows a time server"},
+        {identity.duplicateState & hse::DUPLICATE_PD_TAG, "ANOTHER HAS ITS TAG"},
+        {identity.duplicateState & hse::DUPLICATE_DEVICE_INDEX, "ANOTHER HAS ITS INDEX"},
+    };
+    for (const auto& [holds, remark] : remarks)
+        if (holds)
+            text.append(", ").append(remark);
+    std::printf("Module %s: %s\n", tools::textOf(device.address).c_str(), text.c_str());
+}
+
+void find(const Address& module, Arguments) {
+    const std::vector<Device> devices = findDevices(module);
+    if (devices.empty())
+        throw Failure("no module answers in the network of " + tools::textOf(module));
+    std::ranges::for_each(devices, print);
+}
+
+void showBlock(Session& session, const Application& blocks, const Block& block) {
+    const auto read = [&](const char* name) {
+        return blocks.parseVariable(block.tag + name).read(session);
+    };
+    std::printf("block %-12s %-6s target %-9s actual %-5s errors %s\n", block.tag.c_str(),
+                block.type->mnemonic, read(".MODE_BLK.TARGET").c_str(),
+                read(".MODE_BLK.ACTUAL").c_str(), read(".BLOCK_ERR").c_str());
+}
+
+void showLink(Session& session, const Application& blocks, const LinkObject& link) {
+    const std::string local = blocks.nameOf(link.localIndex);
+    if (link.service == LinkService::Local) {
+        std::printf("link %s %s\n", local.c_str(), blocks.nameOf(link.remoteIndex).c_str());
+    } else if (link.service == LinkService::Publisher) {
+        std::printf("publish %s\n", local.c_str());
+    } else if (link.service == LinkService::Subscriber) {
+        const auto vcr = session.read<hse::SHseVcrEntry>(management(link.vcr));
+        std::printf("subscribe %s %s/fb:%u stale %u\n", local.c_str(),
+                    tools::textOf(std::bit_cast<Address>(vcr.RemoteAddress.ipv4)).c_str(),
+                    link.remoteIndex.get(), link.staleCountLimit);
+    }
+}
+
+void showSchedule(Session& session) {
+    const auto list =
+        session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST));
+    if (list.activeDomain == 0) {
+        std::printf("no schedule runs\n");
+        return;
+    }
+    const auto descriptor = session.read<hse::ScheduleDescriptor>(management(
+        list.activeDomain - hse::od::FIRST_SCHEDULE_DOMAIN + hse::od::FIRST_SCHEDULE_DESCRIPTOR));
+    std::printf("schedule %u runs", list.activeVersion.get());
+    if (descriptor.word != 0)
+        std::printf(", macrocycle %u ms", descriptor.word / TICKS_PER_MS);
+    std::printf("\n");
+}
+
+void show(const Address& module, Arguments) {
+    const Device device = identify(module);
+    print(device);
+    if (device.tag().empty())
+        return;
+    Session session(device);
+    const Application blocks(session);
+    for (const Block& block : blocks.blocks())
+        showBlock(session, blocks, block);
+    for (const auto& [index, link] : blocks.readLinks())
+        showLink(session, blocks, link);
+    showSchedule(session);
+}
+
+void listParameters(const blocks::BlockType& type) {
+    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index) {
+        const char* use = parameter->role == blocks::Role::Input        ? "input"
+                          : parameter->role == blocks::Role::Output     ? "output"
+                          : parameter->write == blocks::rules::readOnly ? "read only"
+                                                                        : "";
+        std::printf("%3u %-22s %-9s %s\n", index, parameter->name.text, use,
+                    formOf(*parameter).c_str());
+    }
+}
+
+void listBlocks(const Address&, Arguments arguments) {
+    if (!arguments.empty())
+        return listParameters(parseType(arguments[0]));
+    for (const blocks::BlockType* type : blockTypes())
+        std::printf("%-6s %u parameters\n", type->mnemonic, type->numberOfParameters);
+}
+
+// --- values --------------------------------------------------------------------------------------
+
+std::string readValue(Session& session, const Application& blocks, const std::string& name) {
+    return tools::about(name, [&] { return blocks.parseVariable(name).read(session); });
+}
+
+void readValues(const Address& module, Arguments names) {
+    Session session(identify(module));
+    const Application blocks(session);
+    for (const char* name : names)
+        std::printf("%s = %s\n", name, readValue(session, blocks, name).c_str());
+}
+
+void watchValues(const Address& module, Arguments names) {
+    Session session(identify(module));
+    const Application blocks(session);
+    do {
+        std::string line;
+        for (const std::string name : names)
+            line += (line.empty() ? "" : "   ") + name + " = " + readValue(session, blocks, name);
+        std::printf("%s\n", line.c_str());
+    } while (tools::pause(std::chrono::seconds(1)));
+}
+
+/// Nothing is written unless all of it is understood.
+void writeValues(const Address& module, Arguments arguments) {
+    const bool manages = std::ranges::any_of(arguments, [](const char* text) {
+        return std::isdigit(static_cast<unsigned char>(*text));
+    });
+    Session session(identify(module),
+                    manages ? Session::Use::Configurator : Session::Use::Operator);
+    const Application blocks(session);
+    std::vector<std::pair<Variable, Buffer>> values;
+    for (const std::string argument : arguments)
+        tools::about(argument, [&] {
+            const std::size_t equals = argument.find('=');
+            if (equals == argument.npos)
+                throw Failure("write it as NAME=VALUE");
+            const Variable variable = blocks.parseVariable(argument.substr(0, equals));
+            values.emplace_back(variable, variable.parse(argument.substr(equals + 1)));
+        });
+    for (std::size_t i = 0; i < values.size(); ++i)
+        tools::about(arguments[i], [&] { values[i].first.write(session, values[i].second); });
+    if (manages)
+        awaitStorage();
+}
+
+// --- changing ------------------------------------------------------------------------------------
+
+void loadStrategy(const Address& module, Arguments arguments) {
+    const std::string text = tools::readFile(arguments[0]);
+    tools::forFile(arguments[0], [&] {
+        const Strategy strategy = parseStrategy(text);
+        download(module, strategy);
+        std::printf("Module %s, device %s: %zu blocks, the schedule runs\n",
+                    tools::textOf(module).c_str(), strategy.tag.c_str(), strategy.blocks.size());
+    });
+}
+
+void clear(const Address& module, Arguments) {
+    clearAssignment(identify(module));
+    awaitStorage();
+}
+
+// --- commands ------------------------------------------------------------------------------------
+
+constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMANDS[] = {
+    {"find", "", 0, 0, find, "Lists the modules in the module's network."},
+    {"show", "", 0, 0, show, "Shows the module's blocks with their modes, its links and schedule."},
+    {"download", "FILE", 1, 1, loadStrategy,
+     "Replaces the module's blocks, links and schedule; \"-\" reads the standard input."},
+    {"read", "NAME...", 1, ANY, readValues, "Prints values."},
+    {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
+    {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
+    {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(identify(module)); },
+     "Prints alarms and events as they come and confirms them, until Ctrl-C. A module sends them\n"
+     "with Reports (0x0002) in FEATURE_SEL of its RES block, for priorities from 2 on."},
+    {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
+    {"clear", "", 0, 0, clear,
+     "Takes tag and index from the module; its schedule stops. The blocks stay."},
+};
+
+constexpr char NOTES[] = R"(
+A file is a text. Example, for the rack that ./run furnishes:
+
+  device TANK 7            # the module's tag, and its index: 1 to 511, each once in a network
+  macrocycle 1000          # ms
+  block RACK HC            # a tag and a type; the rack is scanned at each macrocycle's start
+    IO_TYPE_R0 = 8AI 4AO
+    MODE_BLK.TARGET = Auto
+  block LT AI at 0         # runs so many ms into the macrocycle
+    XD_SCALE = 20 4 1211 2
+    L_TYPE = 2
+    CHANNEL = 1
+    MODE_BLK.TARGET = Auto
+  block LIC PID at 100
+    SP.VALUE = 60
+  link LT.OUT LIC.IN
+  publish LT.OUT           # for other modules
+
+When it has been downloaded:
+
+  $ qkrm-rack set 1 12mA
+  $ qkrm-hse read LT.OUT.STATUS LIC.MODE_BLK.ACTUAL
+  LT.OUT.STATUS = Good
+  LIC.MODE_BLK.ACTUAL = OOS
+  $ qkrm-hse write LIC.GAIN=1.5 'LIC.OUT_SCALE=80 20 1342 1'
+  $ qkrm-hse read LIC.OUT_SCALE.2 300
+  LIC.OUT_SCALE.2 = 20
+  300 = 10200000
+
+Another module's file takes the published value with "subscribe LIC.IN TANK/LT.OUT stale 3": the
+input turns Bad after 3 executions without a new one. Download the publisher's file first, and the
+subscriber's again when the publisher's blocks have changed their order.
+
+NAME is BLOCK.PARAMETER, with .ELEMENT by name or number for a part of it; or the index of an object
+in the management dictionary (600, 350.5) or in that of the blocks (fb:1024), whose VALUE is its
+bytes in hexadecimal. The VALUE of a record is its elements with blanks between them. Modes are
+OOS, IMan, LO, Man, Auto, Cas, RCas and ROut, joined by +. In a bit string, bit n has the value 2^n.
+
+)";
+
+void printHelp() {
+    std::printf("Usage: qkrm-hse [--module=ADDRESS] COMMAND ...\n\n"
+                "Handles the function blocks of a QKRM module, as an HSE host.\n\n");
+    tools::printCommands(COMMANDS);
+    std::printf("%s%sThe group is the setting hse-group.\n", NOTES, tools::WHICH_MODULE);
+}
+
+void execute(Arguments arguments) {
+    tools::Option module{"--module", "ADDRESS"};
+    tools::takeOptions({&module, 1}, arguments);
+    const auto& command = tools::takeCommand(COMMANDS, arguments);
+    command.run(tools::moduleAt(module), arguments);
+}
+
+} // namespace
+
+int main(int count, char** values) {
+    return tools::run(execute, printHelp, count, values);
+}
