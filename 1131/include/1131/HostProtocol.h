@@ -150,6 +150,9 @@ enum LadderCommandCode : std::uint8_t {
     LAST_LADDER_COMMAND = 170,
 };
 
+/// Of each block but the last of a list of locators.
+inline constexpr std::size_t LOCATOR_BLOCK_BYTES = 949;
+
 /// What a reply is.
 enum FcpiReplyKind : std::uint32_t {
     REPLY_ACKNOWLEDGE = 6,

@@ -45,11 +45,11 @@ bool isThere(const SIOLocator& locator) {
 /// Takes a block of a list of locators. The list is one stream of three bytes for each locator; a
 /// block can begin within one. A locator of a datum that is not there maps nothing.
 std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
-    constexpr std::size_t BLOCK_BYTES = 949, LOCATOR_BYTES = 3;
+    constexpr std::size_t LOCATOR_BYTES = 3;
     // The low byte of the address comes first; in memory the high one does.
     constexpr std::size_t PLACE_IN_MEMORY[LOCATOR_BYTES] = {1, 0, 2};
     auto* memory = reinterpret_cast<std::uint8_t*>(list.data());
-    std::size_t position = command.block.place * BLOCK_BYTES;
+    std::size_t position = command.block.place * LOCATOR_BLOCK_BYTES;
     for (const std::uint8_t byte : command.data.rest()) {
         const std::size_t locator = position / LOCATOR_BYTES;
         if (locator >= list.size())

@@ -96,7 +96,8 @@ Module askModule(const HostAddress& address) {
     return module;
 }
 
-Link::Link(const HostAddress& module, HostAddress own) {
+Link::Link(const HostAddress& module, HostAddress own)
+    : _module(module), _datagrams(datagramSocket()) {
     if (own == HostAddress{})
         own = ownAddressFor(module);
     const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -105,11 +106,10 @@ Link::Link(const HostAddress& module, HostAddress own) {
         failBy("port " + std::to_string(HOST_LINK_PORT) + " at " + textOf(own) +
                ", where the module would connect to, cannot be had");
 
-    const Descriptor datagrams = datagramSocket();
-    if (!datagrams.bind(own) || !datagrams.connect({module, HOST_DISCOVERY_PORT}))
+    if (!_datagrams.bind(own) || !_datagrams.connect({module, HOST_DISCOVERY_PORT}))
         failBy("there is no way to " + textOf(module));
-    sendCode(datagrams, HOST_CONNECT, module);
-    pollfd waiting[] = {{listener, POLLIN, 0}, {datagrams, POLLIN, 0}};
+    sendCode(_datagrams, HOST_CONNECT, module);
+    pollfd waiting[] = {{listener, POLLIN, 0}, {_datagrams, POLLIN, 0}};
     poll(waiting, 2, static_cast<int>(PATIENCE.count()));
     if (waiting[1].revents != 0) // the machine tells when nobody has the datagram's port
         throw Failure("no module answers at " + textOf(module));
@@ -133,13 +133,13 @@ void Link::send(std::span<const std::uint8_t> bytes) {
     }
 }
 
-JoinedMessage& Link::receive() {
-    for (const auto end = Clock::now() + PATIENCE;;) {
+bool Link::receive(Clock::time_point end) {
+    for (;;) {
         const FoundFrame found = findFrame(_received);
         if (found.what == FoundFrame::Incomplete) {
             std::uint8_t buffer[4096];
             if (!_link.await(end))
-                throw Failure("the module does not answer");
+                return false;
             const ssize_t size = recv(_link, buffer, sizeof buffer, 0);
             if (size <= 0)
                 throw Failure("the module has ended the link");
@@ -151,25 +151,59 @@ JoinedMessage& Link::receive() {
         const auto joined = _message.add(std::span(_received).first(found.used));
         _received.erase(_received.begin(), _received.begin() + found.length);
         if (joined == JoinedMessage::Result::Whole)
-            return _message;
+            return true;
     }
 }
 
-Bytes Link::ask(FcpiServiceCode service, const Bytes& data) {
+std::uint16_t Link::request(FcpiServiceCode service, const Bytes& data) {
     if (++_handle == 0)
         ++_handle;
     std::array<std::uint8_t, LONGEST_FRAME> frame;
     for (MessageCutter cutter({.handle = _handle, .service = service}, data);
          cutter.framesLeft() > 0;)
         send(cutter.next(frame));
-    while (receive().head().handle != _handle) {
-    }
+    return _handle;
+}
+
+std::uint32_t Link::handleOfNextReply() {
+    if (!receive(Clock::now() + PATIENCE))
+        throw Failure("the module does not answer");
+    return _message.head().handle;
+}
+
+Bytes Link::replyData() const {
     ByteReader reply(_message.data());
     const auto head = reply.take<SVRHEADER>();
     const auto rest = reply.rest();
     if (!reply.good() || head.result != 0)
         throw Failure("the module refuses it");
     return {rest.begin(), rest.end()};
+}
+
+Bytes Link::ask(FcpiServiceCode service, const Bytes& data) {
+    for (const std::uint16_t handle = request(service, data); handleOfNextReply() != handle;) {
+    }
+    return replyData();
+}
+
+/// The module serves in order: what has no reply before that of an echo behind it gets none.
+std::optional<Bytes> Link::askPerhaps(FcpiServiceCode service, const Bytes& data) {
+    const std::uint16_t own = request(service, data), echo = request(SERVICE_ECHO, counted({}, 0));
+    for (std::uint32_t handle; (handle = handleOfNextReply()) != echo;)
+        if (handle == own)
+            return replyData();
+    return std::nullopt;
+}
+
+std::optional<Bytes> Link::awaitPublication(Clock::time_point end) {
+    while (receive(end))
+        if (ByteReader(_message.data()).take<SVRHEADER>().kind == REPLY_PUBLICATION)
+            return replyData();
+    return std::nullopt;
+}
+
+void Link::keepAlive() const {
+    sendCode(_datagrams, HOST_KEEP_ALIVE, _module);
 }
 
 Bytes Link::command(LadderCommandCode code, const Bytes& data, std::uint8_t block) {

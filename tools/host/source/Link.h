@@ -5,6 +5,7 @@
 #include <1131/HostFrames.h>
 #include <tools/Network.h>
 
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -49,23 +50,57 @@ public:
 
     /// Sends a request and answers the data of its reply.
     Bytes ask(FcpiServiceCode service, const Bytes& data = {});
-    /// The same for a general command.
+    /// The same for a request that the module may pass over in silence.
+    std::optional<Bytes> askPerhaps(FcpiServiceCode service, const Bytes& data);
+    /// As `ask`, for a general command.
     Bytes command(LadderCommandCode code, const Bytes& data = {}, std::uint8_t block = ONLY_BLOCK);
     /// Reads so many bytes with a command that answers them in parts. `what` names them for a
     /// person.
     Bytes readBack(LadderCommandCode code, std::size_t size, const std::string& what);
+
+    /// The data of the next publication, if one comes in time.
+    std::optional<Bytes> awaitPublication(tools::Clock::time_point end);
+    /// The module ends a link whose host gives no sign of life for half a minute.
+    void keepAlive() const;
 
     /// The number of a list's last block, which is also its first if there is only one.
     static constexpr std::uint8_t ONLY_BLOCK = 255;
 
 private:
     void send(std::span<const std::uint8_t> bytes);
-    JoinedMessage& receive();
+    std::uint16_t request(FcpiServiceCode service, const Bytes& data); ///< answers its handle
+    bool receive(tools::Clock::time_point end);                        ///< into `_message`
+    std::uint32_t handleOfNextReply();
+    Bytes replyData() const;
 
+    HostAddress _module;
+    tools::Descriptor _datagrams;
     tools::Descriptor _link;
     std::uint16_t _handle = 0;
     Bytes _received;
     JoinedMessage _message;
 };
+
+/// The blocks of a list are numbered from 0 on, and again from 0 when the numbers are used up. The
+/// last one has a number of its own.
+inline std::uint8_t numberOf(std::size_t block, bool last) {
+    constexpr std::size_t NUMBERS = 254;
+    return last ? Link::ONLY_BLOCK : static_cast<std::uint8_t>(block % NUMBERS);
+}
+
+inline constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request
+
+/// Cuts a list into blocks of that size and gives `sendBlock` the number and the bytes of each.
+template <typename Send>
+void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock, std::size_t size = MOST_BYTES) {
+    std::size_t block = 0;
+    for (; list.size() > size; list = list.subspan(size))
+        sendBlock(numberOf(block++, false), list.first(size));
+    sendBlock(numberOf(block, true), list);
+}
+
+inline Bytes counted(const Bytes& list, std::size_t count) {
+    return Bytes().put(le16(static_cast<std::uint16_t>(count))).add(list);
+}
 
 } // namespace host

@@ -18,7 +18,6 @@ namespace {
 
 constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the module
 constexpr std::size_t LONGEST_NAME = sizeof(SExtent::aucIdentity);
-constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request; a multiple of every element
 constexpr std::size_t MOST_VALUES = 160;
 
 void addGroups(std::istream& words, Group group, Project& project) {
@@ -51,6 +50,10 @@ bool parseLine(const std::string& line, int number, Project& project) {
                           " characters");
     } else if (first == "inputs" || first == "outputs")
         addGroups(words, {first == "outputs", number}, project);
+    else if (first == "tag")
+        parseTag(words, project.tags);
+    else if (first == "block")
+        parseBlockLine(words, project.block);
     else
         return false;
     return true;
@@ -62,19 +65,19 @@ void noteBools(Project& project) {
             project.used[ladder::Kind::Bool].insert(variable.index);
 }
 
-/// The blocks of a list are numbered from 0 on, and again from 0 when the numbers are used up. The
-/// last one has a number of its own.
-std::uint8_t numberOf(std::size_t block, bool last) {
-    constexpr std::size_t NUMBERS = 254;
-    return last ? Link::ONLY_BLOCK : static_cast<std::uint8_t>(block % NUMBERS);
-}
-
-template <typename Send>
-void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock) {
-    std::size_t block = 0;
-    for (; list.size() > MOST_BYTES; list = list.subspan(MOST_BYTES))
-        sendBlock(numberOf(block++, false), list.first(MOST_BYTES));
-    sendBlock(numberOf(block, true), list);
+/// What only a host or the 1131 block uses keeps its value too.
+void noteNamedData(Project& project) {
+    using ladder::Kind;
+    const std::map<std::uint8_t, Kind> kept = {{DATA_POINT, Kind::Channel},
+                                               {DATA_BOOL, Kind::Bool},
+                                               {DATA_LD, Kind::LongD},
+                                               {DATA_FD, Kind::FloatD}};
+    std::vector<ladder::Datum> data = dataOf(project.block);
+    for (const auto& [name, datum] : project.tags)
+        data.push_back(datum);
+    for (const ladder::Datum& datum : data)
+        if (kept.contains(datum.kind))
+            project.used[kept.at(datum.kind)].insert(datum.index);
 }
 
 template <typename Numbers>
@@ -83,10 +86,6 @@ Bytes listOf(const Numbers& numbers) {
     for (const std::uint16_t number : numbers)
         result.put(le16(number));
     return result;
-}
-
-Bytes counted(const Bytes& list, std::size_t count) {
-    return Bytes().put(le16(static_cast<std::uint16_t>(count))).add(list);
 }
 
 Bytes listOfGroups(const Project& project, bool outputs) {
@@ -165,12 +164,12 @@ void send(Link& link, const Project& project, Program program) {
     if (program == Program::New) {
         sendProgram(link, project.program);
         sendText(link, project.text);
+        sendTags(link, project.tags);
     }
     for (const Area* area : {&LS, &FS, &B})
         sendValues(link, *area, project.values);
     sendKeepLists(link, project);
-    constexpr std::size_t NO_BLOCK_IO = 40; // counts of the 1131 flexible block
-    link.command(COMMAND_IO_COUNTS, Bytes(NO_BLOCK_IO));
+    sendBlockIo(link, project.block);
     link.command(COMMAND_COMMIT, Bytes().put(le32(0)));
     std::this_thread::sleep_for(TIME_OF_SCANS); // the next one takes the download over
 }
@@ -221,6 +220,7 @@ Project parseProject(const std::string& text, const std::string& name) {
     for (const Operand& operand : operandsOf(project))
         project.used[operand.kind].insert(operand.index);
     noteBools(project);
+    noteNamedData(project);
     return project;
 }
 
@@ -257,6 +257,7 @@ bool hasProgram(Link& link) {
 
 void download(Link& link, const Project& project) {
     send(link, project, Program::New);
+    sendBlockTag(link, project.block);
 }
 
 void write(Link& link, const std::map<Variable, std::uint32_t>& values) {

@@ -4,6 +4,8 @@
 //     inputs 20             # groups of eight points: rack x 100 + slot x 10 + group
 //     outputs 30
 //     LS0 = 1000            # values to begin with
+//     tag ELAPSED LD0       # names for hosts (Tags.h)
+//     block DO B1           # the 1131 block (BlockLines.h)
 //     LDC 200; STM 0        # all other lines are the program
 //     _TONr 0,1,0,0
 //     _END
@@ -11,7 +13,8 @@
 // The text goes along with the download, so the module can be asked for it.
 #pragma once
 
-#include "Values.h"
+#include "BlockLines.h"
+#include "Tags.h"
 #include <1131/Instructions.h>
 
 #include <map>
@@ -35,6 +38,8 @@ struct Project {
     std::map<std::uint16_t, Group> groups; ///< by their numbers
     std::vector<be16> program;
     std::map<Variable, std::uint32_t> values;
+    Tags tags;
+    BlockLines block;
     std::map<ladder::Kind, std::set<std::uint16_t>> used; ///< indexes that the project names
 
     bool drives(std::uint16_t group) const {

@@ -26,6 +26,25 @@ std::string textOf(const Variable& variable) {
     return std::string(variable.area->name) + std::to_string(variable.index);
 }
 
+std::optional<ladder::Datum> findDatum(std::string_view text) {
+    constexpr std::pair<std::string_view, DataKind> PREFIXES[] = {
+        {"", DATA_POINT}, {"B", DATA_BOOL}, {"LS", DATA_LS},
+        {"LD", DATA_LD},  {"FS", DATA_FS},  {"FD", DATA_FD}};
+    for (const auto& [prefix, kind] : PREFIXES)
+        if (text.starts_with(prefix))
+            if (const auto index = bsp::parseNumber<std::uint16_t>(text.substr(prefix.size())))
+                return ladder::Datum{kind, *index};
+    return std::nullopt;
+}
+
+ladder::Datum parseDatum(std::string_view text) {
+    const auto datum = findDatum(text);
+    if (!datum || !(datum->isBit() || datum->isWord()))
+        throw Failure("\"" + std::string(text) +
+                      "\" is no datum such as B5, LS0, LD0, FS0, FD0 or the point 200");
+    return *datum;
+}
+
 std::uint32_t parseValue(const Area& area, const std::string& text) {
     char* end = nullptr;
     std::uint32_t result = 0;
@@ -41,8 +60,7 @@ std::uint32_t parseValue(const Area& area, const std::string& text) {
             result = BOOL_ON;
     }
     if (!end || end == text.c_str() || *end != '\0')
-        throw Failure("\"" + text + "\" is not one of the " + std::string(area.name) +
-                      " values, which are " + std::string(area.holds));
+        throw Failure("\"" + text + "\" is not " + std::string(area.holds));
     return result;
 }
 

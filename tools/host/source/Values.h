@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Link.h"
-#include <1131/NvData.h>
+#include <1131/Datum.h>
 
 #include <compare>
 #include <string_view>
@@ -18,17 +18,13 @@ struct Area {
     LadderCommandCode count, read;
     std::string_view holds;
 };
-inline constexpr Area LS{"LS",           0, NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS,
-                         "whole numbers"};
+inline constexpr Area LS{
+    "LS", 0, NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "a whole number"};
 inline constexpr Area FS{
-    "FS", 0, NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "floating-point numbers"};
-inline constexpr Area B{"B",
-                        FIRST_FUNCTION_BOOL,
-                        FIRST_TEMPORARY_BOOL,
-                        1,
-                        COMMAND_COUNT_FUNCTION_BOOLS,
-                        COMMAND_READ_FUNCTION_BOOLS,
-                        "0 or 1, from B10240 on"};
+    "FS", 0, NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "a floating-point number"};
+inline constexpr Area B{"B",     FIRST_FUNCTION_BOOL,          FIRST_TEMPORARY_BOOL,
+                        1,       COMMAND_COUNT_FUNCTION_BOOLS, COMMAND_READ_FUNCTION_BOOLS,
+                        "0 or 1"};
 
 struct Variable {
     const Area* area;
@@ -37,6 +33,10 @@ struct Variable {
 };
 Variable parseVariable(std::string_view text);
 std::string textOf(const Variable& variable);
+
+/// Any datum of the ladder: B5, LS0, LD0, FS0, FD0, or the channel number of a point.
+std::optional<ladder::Datum> findDatum(std::string_view text);
+ladder::Datum parseDatum(std::string_view text);
 
 /// Values are kept as the 32 bits that the module keeps; bools are 0 or 0xFF.
 std::uint32_t parseValue(const Area& area, const std::string& text);

@@ -200,34 +200,60 @@ void switchMode(const Place& place, Arguments arguments) {
     throw Failure(std::string("there is no mode \"") + arguments[0] + "\"");
 }
 
+// --- values: by their place, or by their tag -----------------------------------------------------
+
+void printValue(const std::string& name, const std::string& value) {
+    std::printf("%s = %s\n", name.c_str(), value.c_str());
+}
+
+/// `areas` are those that have been read.
+std::string readVariable(Link& link, const Variable& variable,
+                         std::map<const Area*, std::vector<std::uint32_t>>& areas) {
+    const Area& area = *variable.area;
+    if (!areas.contains(&area))
+        areas[&area] = readAll(link, area);
+    const std::size_t position = variable.index - area.first;
+    if (position >= areas[&area].size())
+        throw Failure("the module's project does not use " + textOf(variable));
+    return textOf(area, areas[&area][position]);
+}
+
 void read(const Place& place, Arguments arguments) {
-    std::vector<Variable> variables;
-    for (const char* name : arguments)
-        variables.push_back(parseVariable(name));
     Link link = place.link();
+    std::vector<std::string> names(arguments.begin(), arguments.end());
+    std::erase_if(names, [](const std::string& name) { return findDatum(name).has_value(); });
+    const auto tagged = Supervised(link, names).read();
     std::map<const Area*, std::vector<std::uint32_t>> areas;
-    for (const Variable& variable : variables) {
-        const Area& area = *variable.area;
-        if (!areas.contains(&area))
-            areas[&area] = readAll(link, area);
-        const std::size_t position = variable.index - area.first;
-        if (position >= areas[&area].size())
-            throw Failure("the module's project does not use " + textOf(variable));
-        std::printf("%s = %s\n", textOf(variable).c_str(),
-                    textOf(area, areas[&area][position]).c_str());
-    }
+    for (const std::string name : arguments)
+        printValue(name, findDatum(name) ? readVariable(link, parseVariable(name), areas)
+                                         : tagged.at(name));
+}
+
+void watch(const Place& place, Arguments arguments) {
+    Link link = place.link();
+    Supervised(link, {arguments.begin(), arguments.end()}).watch(printValue);
 }
 
 void writeValues(const Place& place, Arguments arguments) {
     std::map<Variable, std::uint32_t> values;
-    for (const std::string_view argument : arguments) {
+    std::map<std::string, std::string> tagged;
+    std::vector<std::string> names;
+    for (const std::string argument : arguments) {
         const auto equals = std::min(argument.find('='), argument.size());
-        const Variable variable = parseVariable(argument.substr(0, equals));
-        values[variable] = parseValue(
-            *variable.area, std::string(argument.substr(std::min(equals + 1, argument.size()))));
+        const std::string name = argument.substr(0, equals);
+        const std::string text = argument.substr(std::min(equals + 1, argument.size()));
+        if (findDatum(name)) {
+            const Variable variable = parseVariable(name);
+            values[variable] = parseValue(*variable.area, text);
+        } else {
+            tagged[name] = text;
+            names.push_back(name);
+        }
     }
     Link link = place.link();
-    write(link, values);
+    Supervised(link, names).write(tagged);
+    if (!values.empty())
+        write(link, values);
 }
 
 // --- commands ------------------------------------------------------------------------------------
@@ -240,6 +266,7 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram, "Stops it: outputs take their save values."},
     {"read", "VALUE...", 1, ANY, read, "Prints values of the program."},
+    {"watch", "TAG...", 1, ANY, watch, "Prints values and then their changes, until Ctrl-C."},
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
      "Changes values of a project that this tool has downloaded; the program goes on."},
     {"mode", "freeze-inputs|freeze-outputs|save|force on|off", 2, 2, switchMode,
@@ -284,6 +311,14 @@ VALUE has its kind before the number: read B10240. Numbers are decimal, also wit
   FD0 to FD12287       floating-point results        clears   keeps       no
 
 A seal-in on a bool that is kept starts its motor by itself when the program runs again.
+
+With a 1131 block among the module's function blocks, a VALUE may also be a tag, which can name
+any datum or point; and values pass between the ladder and other blocks (docs/ladder.md):
+
+  tag ELAPSED LD0    # read, write and watch ELAPSED
+  block tag LOGIC    # the block's own tag
+  block AI FS3 B7    # its next analog input goes to FS3; B7 is on while that is not good
+  block DO B1        # its next discrete output; also DI, AO, and MDI, MDO, MAI, MAO
 
 )";
 

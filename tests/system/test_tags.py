@@ -1,0 +1,74 @@
+"""Values by name, and the 1131 block between a ladder program and a host of the function blocks."""
+
+import struct
+import subprocess
+import unittest
+
+from examples import ExampleTest
+from hse_peer import BLOCK_VFD, HseTest
+
+ACTION, INSTANTIATE, LADDER_BLOCK = 1100, 1, 0x00020695
+
+PROJECT = """
+project TAGGED
+inputs 20
+block tag LOGIC
+block DI B5 B6
+block AO LS1
+block MAI FD16 B100
+block MDO B200
+tag START 200
+tag PRESET LS0
+tag ELAPSED LD0
+tag DONE B1
+tag LAST_OF_SIXTEEN_ FD31
+tag LOST B6
+LS0 = 300
+LS1 = 7
+LDC 200; STM 0
+_TONr 0,1,0,0
+LDM 5; STM 263
+_END
+"""
+
+
+class Tags(ExampleTest, HseTest):
+    def make_block(self):
+        self.host.assign().accepted()
+        self.host.connect(BLOCK_VFD)
+        self.host.write(ACTION, struct.pack(">BIH", INSTANTIATE, LADDER_BLOCK, 0)).accepted()
+
+    def test_two_tools_read_write_and_watch(self):
+        self.assertIn("no 1131 block", self.try_shell("qkrm-host download -", PROJECT).stderr)
+        self.assertIn("needs a 1131 block", self.try_shell("qkrm-host read DONE").stderr)
+        self.make_block()
+        self.shell("qkrm-host download - && qkrm-host run", PROJECT)
+        watcher = self.background("qkrm-host watch ELAPSED", subprocess.PIPE)
+        self.addCleanup(watcher.stdout.close)
+        self.assertEqual(watcher.stdout.readline(), "ELAPSED = 0\n")
+
+        self.shell("qkrm-rack set 200 on && qkrm-host write PRESET=1 LAST_OF_SIXTEEN_=-2.5")
+        self.expect(
+            "qkrm-host read START DONE LS0 LAST_OF_SIXTEEN_",
+            ["START = 1", "DONE = 1", "LS0 = 1", "LAST_OF_SIXTEEN_ = -2.5"],
+        )
+        self.assertIn("DONE: ", self.try_shell("qkrm-host write PRESET=5 DONE=2").stderr)
+        self.assertEqual(self.shell("qkrm-host read PRESET"), "PRESET = 1\n")
+
+        self.shell("qkrm-host download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
+        self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")
+
+    def test_mistakes_are_explained(self):
+        for line, reason in {
+            "tag LS5 LD0": "no name of a tag",
+            "tag A LD12288": "no datum",
+            "tag A B1\ntag A B2": "line 2: there is a tag A already",
+            "block AI B1": "AI takes an LS",
+            "block MAO FS12280": "pass the end",
+            "block DO B1\n" * 257: "line 257: the 1131 block has no room",
+        }.items():
+            self.assertIn(reason, self.try_shell("qkrm-host download -", line + "\n_END").stderr)
+
+
+if __name__ == "__main__":
+    unittest.main()

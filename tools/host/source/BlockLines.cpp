@@ -1,0 +1,153 @@
+#include "BlockLines.h"
+
+#include <blocks/ResourceBlock.h>
+
+#include <numeric>
+
+namespace host {
+namespace {
+
+using ladder::Datum;
+
+struct Kind {
+    std::string_view name;
+    std::uint16_t values, failures; ///< data that follow one another
+    bool (*takes)(const Datum& value);
+    const char* what;
+};
+
+constexpr auto isBit = [](const Datum& datum) { return datum.isBit(); };
+constexpr auto isWord = [](const Datum& datum) { return datum.isWord(); };
+template <DataKind Only>
+bool is(const Datum& datum) {
+    return datum.kind == Only;
+}
+
+enum { DI, DO, AI, AO, MDI, MDO, MAI, MAO };
+constexpr Kind KINDS[] = {
+    {"DI", 1, 1, isBit, "a bool or point"},
+    {"DO", 1, 1, isBit, "a bool or point"},
+    {"AI", 1, 1, isWord, "an LS, LD, FS or FD"},
+    {"AO", 1, 1, isWord, "an LS, LD, FS or FD"},
+    {"MDI", 64, 1, is<DATA_BOOL>, "the first of 64 bools"},
+    {"MDO", 64, 1, is<DATA_BOOL>, "the first of 64 bools"},
+    {"MAI", 16, 16, is<DATA_FD>, "the first of 16 FD"},
+    {"MAO", 16, 16, is<DATA_FS>, "the first of 16 FS"},
+};
+
+void append(std::vector<Datum>& list, Datum first, std::size_t count) {
+    for (; count > 0; --count, ++first.index)
+        list.push_back(first);
+}
+
+/// The values of the inputs and outputs of one kind, then their flags.
+void appendPair(std::vector<Datum>& list, const BlockLines& block, std::size_t inputs) {
+    for (const std::size_t group : {inputs, inputs + 1})
+        for (const auto& parameter : block.groups[group])
+            append(list, parameter.value, KINDS[group].values);
+    for (const std::size_t group : {inputs, inputs + 1})
+        for (const auto& parameter : block.groups[group])
+            append(list, parameter.failure, KINDS[group].failures);
+}
+
+std::vector<Datum> digitalLocators(const BlockLines& block) {
+    std::vector<Datum> list;
+    appendPair(list, block, DI);
+    for (const std::size_t group : {MDI, MDO})
+        for (const auto& parameter : block.groups[group]) {
+            list.push_back(parameter.failure);
+            append(list, parameter.value, KINDS[group].values);
+        }
+    return list;
+}
+
+std::vector<Datum> analogLocators(const BlockLines& block) {
+    std::vector<Datum> list;
+    appendPair(list, block, AI);
+    appendPair(list, block, MAI);
+    return list;
+}
+
+std::size_t parametersOf(const BlockLines& block) {
+    return std::transform_reduce(block.groups.begin(), block.groups.end(), std::size_t{0},
+                                 std::plus{}, std::ranges::size);
+}
+
+void checkRoom(const BlockLines& block) {
+    constexpr std::size_t MOST_RECORDS = std::tuple_size_v<decltype(SMirrorVars::multipleAnalog)>;
+    const auto& n = block.groups;
+    const std::vector<Datum> data = dataOf(block);
+    if (parametersOf(block) > blocks::MOST_LADDER_PARAMETERS || data.size() > NUM_LOCATORS ||
+        std::max(n[MDI].size() + n[MDO].size(), n[MAI].size() + n[MAO].size()) > MOST_RECORDS)
+        throw Failure("the 1131 block has no room for more inputs and outputs");
+    if (!std::ranges::all_of(data, [](const Datum& one) { return isInArea(one.kind, one.index); }))
+        throw Failure("its data pass the end of their area");
+}
+
+void sendLocators(Link& link, LadderCommandCode code, const std::vector<Datum>& locators) {
+    Bytes list;
+    for (const Datum& datum : locators)
+        list.put(le16(datum.index)).put(datum.kind);
+    const auto send = [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+        link.command(code, Bytes().add(part), block);
+    };
+    sendBlocks(list, send, LOCATOR_BLOCK_BYTES);
+}
+
+} // namespace
+
+void parseBlockLine(std::istream& words, BlockLines& block) {
+    std::string name, value, failure, more;
+    words >> name >> value >> failure >> more;
+    if (name == "tag" && !value.empty() && failure.empty()) {
+        if (value.size() > sizeof(blocks::BlockTag) || value.find('.') != value.npos)
+            throw Failure("a block's tag has at most 32 characters and no \".\"");
+        block.tag = value;
+        return;
+    }
+    const Kind* kind = std::ranges::find(KINDS, name, &Kind::name);
+    if (kind == std::end(KINDS) || value.empty() || !more.empty())
+        throw Failure(
+            "say \"block tag NAME\" or \"block DI|DO|AI|AO|MDI|MDO|MAI|MAO DATUM [BOOL]\"");
+    const BlockLines::Parameter parameter{parseDatum(value),
+                                          failure.empty() ? Datum{} : parseDatum(failure)};
+    if (!kind->takes(parameter.value) || !(failure.empty() || is<DATA_BOOL>(parameter.failure)))
+        throw Failure(name + " takes " + kind->what + ", and a bool for its failure");
+    block.groups[kind - KINDS].push_back(parameter);
+    checkRoom(block);
+}
+
+std::vector<Datum> dataOf(const BlockLines& block) {
+    std::vector<Datum> data = digitalLocators(block);
+    std::ranges::copy(analogLocators(block), std::back_inserter(data));
+    return data;
+}
+
+/// Without a device type the block keeps the inputs and outputs that it has, and its links.
+void sendBlockIo(Link& link, const BlockLines& block) {
+    const bool declared = parametersOf(block) > 0 || !block.tag.empty();
+    const blocks::BlockType& type = blocks::k1131Block;
+    const auto& n = block.groups;
+    Bytes counts;
+    for (const std::size_t field : std::initializer_list<std::size_t>{
+             n[DI].size(), n[DO].size(), n[AI].size(), n[AO].size(), type.profile,
+             type.profileRevision, declared ? blocks::PRODUCT_DEV_TYPE : 0u,
+             blocks::PRODUCT_MANUFAC_ID, blocks::PRODUCT_DEV_REV, blocks::PRODUCT_DD_REV,
+             n[MDI].size(), n[MDO].size(), n[MAI].size(), n[MAO].size(), type.profile})
+        counts.put(le32(static_cast<std::uint32_t>(field)));
+    link.command(COMMAND_IO_COUNTS, counts);
+    sendLocators(link, COMMAND_DIGITAL_LOCATORS, digitalLocators(block));
+    sendLocators(link, COMMAND_ANALOG_LOCATORS, analogLocators(block));
+}
+
+void sendBlockTag(Link& link, const BlockLines& block) {
+    if (block.tag.empty())
+        return;
+    try {
+        link.command(COMMAND_BLOCK_TAG, Bytes().put(blocks::Text<32>::of(block.tag)));
+    } catch (const Failure&) {
+        tools::warn("the module has no 1131 block yet to be called " + block.tag);
+    }
+}
+
+} // namespace host

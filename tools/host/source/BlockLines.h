@@ -1,0 +1,34 @@
+// What a project says of the 1131 block, which joins the ladder to the function blocks:
+//
+//     block tag LOGIC
+//     block AI FS3 B7       # an analog input goes to FS3; B7 is on while its status is not good
+//     block DO B1
+#pragma once
+
+#include "Values.h"
+
+#include <array>
+#include <istream>
+
+namespace host {
+
+struct BlockLines {
+    /// One input or output: the first of its values, and of its failure flags if it has any.
+    struct Parameter {
+        ladder::Datum value, failure;
+    };
+
+    std::string tag;
+    std::array<std::vector<Parameter>, 8> groups; ///< in the order of SNumIO's counts
+};
+
+/// Takes the words behind "block".
+void parseBlockLine(std::istream& words, BlockLines& block);
+/// Every datum that the lines name.
+std::vector<ladder::Datum> dataOf(const BlockLines& block);
+/// Counts and locators, in a download.
+void sendBlockIo(Link& link, const BlockLines& block);
+/// Warns when the module has no block to give it to.
+void sendBlockTag(Link& link, const BlockLines& block);
+
+} // namespace host
