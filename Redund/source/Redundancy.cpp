@@ -62,6 +62,9 @@ std::uint8_t RedGetRole() {
 std::uint32_t RedGetRemoteSerialNumber() {
     return machinery->remoteSerialNumber();
 }
+redund::PairStatus RedGetPairStatus() {
+    return machinery->pairStatus();
+}
 
 std::uint8_t RedGetHasJustTakenOver() {
     return hasJustTakenOver;

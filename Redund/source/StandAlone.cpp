@@ -1,5 +1,7 @@
 #include <Redund/Machinery.h>
 
+#include <Platform/Eeprom.h>
+#include <Platform/HostInterface.h>
 #include <Platform/Rtos.h>
 
 namespace redund {
@@ -37,6 +39,15 @@ bool StandAlone::isPrimary() const {
 
 Readiness StandAlone::readiness() const {
     return started && hasTheBus ? Readiness::ActiveWithBus : Readiness::None;
+}
+
+PairStatus StandAlone::pairStatus() const {
+    if (!started)
+        return {};
+    static const auto address = std::to_array(hostInterface(0).address);
+    return {
+        RedSyncStatus::StandAlone,
+        {.serialNumber = static_cast<std::uint16_t>(HrdwGetSerialNumber()), .address = address}};
 }
 
 } // namespace redund

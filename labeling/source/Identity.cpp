@@ -109,8 +109,5 @@ void AssemblyDeviceID() {
 }
 
 void IDSHTrdGetSoftwareName(char* text) {
-    copyPadded(text, 32, versionOf(firmwareIdTable()));
-}
-void IDSInitIDSTrdTag(char* tag) {
-    copyPadded(tag, 32, "");
+    copyPadded(text, 32, FIRMWARE_VERSION);
 }

@@ -6,6 +6,7 @@
 // means.
 #pragma once
 
+#include <Redund/PairStatus.h>
 #include <Redund/PartnerCommands.h>
 #include <Redund/Redundancy.h>
 
@@ -34,6 +35,7 @@ public:
     virtual bool isStandAlone() const { return isPrimary(); }
     virtual bool isCommunicatingWithPartner() const { return false; }
     virtual std::uint32_t remoteSerialNumber() const { return 0; }
+    virtual PairStatus pairStatus() const;
 
     virtual bool is1131CyclicTransferAllowed(bool /*run*/) const { return false; }
     virtual bool make1131CyclicTransfer() { return false; }

@@ -4,6 +4,8 @@
 // until the machinery of a pair connects itself (Machinery.h).
 #pragma once
 
+#include <Redund/PairStatus.h>
+
 #include <cstdint>
 #include <span>
 
@@ -35,6 +37,7 @@ std::uint8_t RedIsCommunicatingWithPartner();
 /// The role as the configuration interface shows it: 2 ACTIVE, 1 STANDBY.
 std::uint8_t RedGetRole();
 std::uint32_t RedGetRemoteSerialNumber();
+redund::PairStatus RedGetPairStatus();
 
 /// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first
 /// scan.

@@ -37,6 +37,10 @@ extern std::uint32_t ulMinMCycleCalculated;
 /// Whether the Ethernet ports are protected against floods of requests.
 extern std::uint8_t ucDoSProtectionActive;
 
+/// The bit of RES_STATUS, beside those of ScheduleOverload, that announces a download of blocks.
+inline constexpr std::uint16_t DOWNLOADING = 1 << 1;
+/// Seconds since it was last announced.
+extern std::uint32_t ulTimeoutDownlInProgress;
 /// Lets the time pass while a download of the block configuration is announced: 1 when it ran out,
 /// which ends the download.
 std::uint8_t TimerDownloadInProgress(std::uint32_t seconds);

@@ -33,15 +33,13 @@ NV_GLOBAL_STATIC std::uint8_t ucNumBlksSeq;
 NV_GLOBAL_STATIC std::uint8_t ucDoSProtectionActive;
 
 std::uint8_t ucLinkSetState = RS_ONLINE;
+std::uint32_t ulTimeoutDownlInProgress;
 
 namespace {
 
 settings::Number simulateJumper(
     "simulate-jumper", "0",
     "1 when the jumper is fitted that lets hosts simulate the inputs of function blocks");
-
-/// Seconds since a download of the block configuration was last announced.
-std::uint32_t ulTimeoutDownlInProgress;
 
 /// TEST_RW: a value of each simple data type, for hosts to try reading and writing with.
 struct TestValues {
@@ -80,8 +78,6 @@ constexpr std::uint16_t SUPPORTED_FEATURES = 0x838E;
 constexpr std::uint16_t SELECTED_FEATURES = 0x8100;
 /// RES_OPTS
 constexpr std::uint16_t FAST_SCHEDULE = 1 << 0;
-/// RES_STATUS, beside the bits of ScheduleOverload
-constexpr std::uint16_t DOWNLOADING = 1 << 1;
 
 constexpr std::uint8_t MAXIMUM_NOTIFY = 4;
 constexpr std::uint32_t TWENTY_SECONDS = 640000; // 1/32 ms

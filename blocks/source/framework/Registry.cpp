@@ -42,7 +42,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kDensBlock,
     &kOsdlBlock,
     &kApidBlock,
-    coreless("DIAG", 0x8018, 0x000201EA, Trd, 1),
+    &kDiagBlock,
     &kEpidBlock,
     &kDoBlock, // 10
     &kDiBlock,
@@ -51,7 +51,7 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     coreless("PUL", 0x8025, 0x00020247, FBIo),
     &kHcBlock,
     coreless("TEMP", 0x8028, 0x0002027E, TrdConfigIo),
-    coreless("IDSH", 0x8083, 0x0002090B, Trd, 1),
+    &kIdshBlock,
     coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
     coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
     &kAequBlock, // 20

@@ -45,4 +45,3 @@ extern char aaucSmPdTag[32]; ///< battery-backed, blank-padded, no terminating z
 
 /// The version text of the firmware, padded with blanks to 32 characters.
 void IDSHTrdGetSoftwareName(char* text);
-void IDSInitIDSTrdTag(char* tag); ///< 32 blanks
