@@ -9,7 +9,6 @@
 std::vector<Execution> executions;
 std::function<void(std::uint8_t slot)> duringExecution;
 std::vector<int> announced;
-RtosEventGroup* blockQueuedEvent;
 
 namespace {
 
@@ -67,16 +66,6 @@ constexpr BlockType kHc = blockType<Plain>({.ddItem = HC, .blockClass = Trd});
 constexpr BlockType kTransducer = blockType<Plain>({.ddItem = TRANSDUCER, .blockClass = Trd});
 constexpr BlockType kFlexible = blockType<Flexible>({.ddItem = FLEXIBLE, .blockClass = FlexFB});
 
-/// Makes a thread of the shell and its event, as the application start does.
-RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
-                            ShellWakeUpEvent event) {
-    RtosEventGroup* group = RTOS_CreateEventGroup(name);
-    registerWakeUpEvent(event, group);
-    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
-                      true, true);
-    return group;
-}
-
 } // namespace
 
 // The registry of these tests.
@@ -96,20 +85,6 @@ const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
         return &kFlexible;
     }
     return type < BLOCK_TYPES ? &kFree : nullptr;
-}
-
-void startShell(std::uint8_t mode) {
-    RedundancyFirstStartUp();
-    connectToBlocks();
-    if (mode == COLD_START)
-        FBFirstTime();
-    else
-        FBPowerUp();
-    APShellInit(mode);
-    blockQueuedEvent = startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
-    startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
-    startThread("ApShellChangeMacroIndTask", ApShellChangeMacrocycleTask, 8,
-                EVENT_MACROCYCLE_CHANGED);
 }
 
 ShellTest::ShellTest() {

@@ -1,6 +1,7 @@
 // Small blocks for tests of the shell, and the shell running on them as the module runs it.
 #pragma once
 
+#include "StartShell.h"
 #include <APShell/Schedule.h>
 #include <blocks/FBAccess.h>
 
@@ -33,10 +34,6 @@ enum TestType : std::uint32_t { ///< DD items
     FLEXIBLE = 106, ///< in slot 99; its parameters from 10 on are 259 inputs
 };
 extern std::vector<int> announced;
-
-/// Starts the blocks, the shell and its threads.
-void startShell(std::uint8_t mode);
-extern struct RtosEventGroup* blockQueuedEvent; ///< of "FB-TSK"
 
 /// After a cold start, with the resource block in slot 0.
 class ShellTest : public testing::Test {

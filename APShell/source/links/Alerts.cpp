@@ -9,6 +9,7 @@
 
 #include "Log.h"
 #include "links/AlertObjects.h"
+#include "links/LinkLists.h"
 #include <APShell/ApplicationTime.h>
 #include <HseNma/NmibRecords.h>
 #include <HseOd/ObjectServer.h>
@@ -158,10 +159,9 @@ void FbsAlertStateMachine(Alarm& alarm, AlertMessage mark) {
 /// Makes the alert in its object; false while the block cannot be read.
 bool EvNotification2Nbo(const Alarm& alarm) {
     std::array<std::uint8_t, sizeof(DeviceStatusAlert)> room;
-    const std::uint16_t length = readParameter(alarm.slot, alarm.parameter, SUB_WHOLE, room);
-    if (length == 0)
+    ByteReader in(readValue(alarm.index(), room));
+    if (in.left() == 0)
         return false;
-    ByteReader in({room.data(), length});
     in.skip(2); // acknowledged, and its state
     const AlertHead head{.block = FbsGetIdxFromPosAndRelIdx(alarm.slot, 0),
                          .alertKey = blockAt(alarm.slot).staticArea.alertKey,

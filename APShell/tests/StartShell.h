@@ -1,0 +1,34 @@
+// The blocks, the shell and its threads, started as the module starts them.
+#pragma once
+
+#include <APShell/Shell.h>
+#include <Platform/Hardware.h>
+#include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
+
+inline RtosEventGroup* blockQueuedEvent; ///< of "FB-TSK"
+
+/// Makes a thread of the shell and its event.
+inline RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority,
+                                   ShellWakeUpEvent event) {
+    RtosEventGroup* group = RTOS_CreateEventGroup(name);
+    registerWakeUpEvent(event, group);
+    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
+                      true, true);
+    return group;
+}
+
+inline void startShell(std::uint8_t mode) {
+    RedundancyFirstStartUp();
+    connectToBlocks();
+    if (mode == COLD_START)
+        blocks::FBFirstTime();
+    else
+        blocks::FBPowerUp();
+    APShellInit(mode);
+    blockQueuedEvent = startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
+    startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
+    startThread("ApShellChangeMacroIndTask", ApShellChangeMacrocycleTask, 8,
+                EVENT_MACROCYCLE_CHANGED);
+}

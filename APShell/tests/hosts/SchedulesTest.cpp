@@ -1,0 +1,147 @@
+// Schedules as hosts download, activate and delete them.
+
+#include "Module.h"
+
+#include <APShell/ApplicationTime.h>
+#include <APShell/Schedule.h>
+#include <APShell/Shell.h>
+#include <HseOd/ShellSide.h>
+#include <blocks/Shell.h>
+
+namespace {
+
+using Starts = std::vector<std::uint64_t>;
+Starts executions; ///< of the block in slot 3, in ms of application time
+
+class Schedules : public ModuleTest {
+protected:
+    Schedules() {
+        make(blocks::kPidBlock);
+        blocks::shellSide.FbsPostProcessingTask = [](std::uint8_t slot) {
+            if (slot == 3)
+                executions.push_back(ReadAppTime() / TICKS_PER_MS);
+        };
+    }
+
+    /// When the block runs in the second after the next one, in ms from its start.
+    static Starts starts() {
+        RTOS_Sleep(1999 - ReadAppTime() / TICKS_PER_MS % 1000);
+        executions.clear();
+        RTOS_Sleep(1000);
+        for (std::uint64_t& time : executions)
+            time %= 1000;
+        return executions;
+    }
+    std::string activate(std::uint32_t version) { return management.write(500, words({version})); }
+    std::string initiate(std::uint32_t domain) {
+        return management.ask(FMS_GENERIC_INITIATE_DOWNLOAD, words({domain}));
+    }
+    std::string terminate(std::uint32_t domain) {
+        return management.ask(FMS_GENERIC_TERMINATE_DOWNLOAD, words({domain}));
+    }
+    int state(std::uint32_t domain) { return hex(management.describe(domain)).at(16); }
+};
+
+TEST_F(Schedules, ABlockRunsAtItsOffsetUntilAnotherScheduleOrNoneIsActivated) {
+    EXPECT_EQ(
+        download(505, "FE0001000000000000000000000000007D00000100000C80000006CC0000000100000000"),
+        DOWNLOADED);
+    EXPECT_EQ(starts(), Starts{});
+    EXPECT_EQ(activate(1), "ok");
+    EXPECT_EQ(management.read(501), "00010001000001F9");
+    EXPECT_EQ(management.read(500), words({1}));
+    EXPECT_EQ(starts(), Starts{100});
+    EXPECT_EQ(initiate(505), "5/1/0");
+    EXPECT_EQ(management.write(502, "0000", 1), "6/3/0");
+
+    EXPECT_EQ(download(507, schedule(2, 500, {NO_BLOCK_INDEX, FIRST_BLOCK})), DOWNLOADED);
+    EXPECT_EQ(activate(3), "6/7/0");
+    EXPECT_EQ(management.read(500), words({0}));
+    EXPECT_EQ(starts(), Starts{100});
+    EXPECT_EQ(activate(2), "ok");
+    EXPECT_EQ(starts(), (Starts{200, 700}));
+    EXPECT_EQ(management.read(501), "00020002000001FB");
+    EXPECT_EQ(state(507), 6);
+    EXPECT_EQ(download(505, schedule(3, 1000, {})), DOWNLOADED) << "the old domain is free";
+
+    EXPECT_EQ(activate(0), "ok");
+    EXPECT_EQ(starts(), Starts{});
+    EXPECT_EQ(management.read(501), "0002000000000000");
+    EXPECT_EQ(state(507), 5);
+}
+
+TEST_F(Schedules, ADownloadThatBreaksOffLeavesNoScheduleAndCanBeRepeated) {
+    const std::string second = schedule(2, 1000, {FIRST_BLOCK});
+    ASSERT_EQ(download(506, schedule(1, 1000, {})), DOWNLOADED);
+    ASSERT_EQ(initiate(506), "ok");
+    RTOS_Sleep(20000);
+    ASSERT_EQ(segment(506, second.substr(0, 20), true), "ok");
+    EXPECT_EQ(activate(1), "6/7/0");
+    EXPECT_EQ(activate(2), "6/7/0");
+    EXPECT_EQ(terminate(506), "5/1/0");
+    RTOS_Sleep(29900);
+    EXPECT_EQ(initiate(506), "5/1/0");
+    RTOS_Sleep(200);
+    EXPECT_EQ(state(506), 1);
+    EXPECT_EQ(download(506, second), DOWNLOADED);
+    RTOS_Sleep(31000);
+    EXPECT_EQ(state(506), 5);
+}
+
+TEST_F(Schedules, TheSameVersionIsRefusedAndVersionZeroDeletes) {
+    const std::string data = schedule(1, 1000, {FIRST_BLOCK});
+    ASSERT_EQ(download(505, data), DOWNLOADED);
+    EXPECT_EQ(management.read(502), words({0x10000, 0, 505}));
+    EXPECT_EQ(download(505, data), "8/0/7");
+    EXPECT_EQ(state(505), 1);
+    EXPECT_EQ(download(505, "FE0000"), DOWNLOADED);
+    EXPECT_EQ(management.read(502), words({0, 0, 505}));
+
+    ASSERT_EQ(download(505, data), DOWNLOADED);
+    EXPECT_EQ(management.write(502, words({9}), 4), "ok");
+    EXPECT_EQ(management.write(502, "0002", 1), "6/3/0");
+    EXPECT_EQ(management.read(502), words({0x10000, 0, 505}));
+    EXPECT_EQ(management.write(502, "0000", 1), "ok");
+    EXPECT_EQ(activate(1), "6/7/0");
+    EXPECT_EQ(management.read(501), words({0, 0}));
+}
+
+TEST_F(Schedules, WhatDoesNotFitIsRefused) {
+    EXPECT_EQ(initiate(255), "6/3/0");
+    EXPECT_EQ(initiate(305), "7/3/0");
+    EXPECT_EQ(initiate(500), "6/8/0");
+    EXPECT_EQ(segment(505, "FE"), "5/1/0");
+    const std::string longest = schedule(1, 20000, std::vector<std::uint16_t>(150, FIRST_BLOCK));
+    EXPECT_EQ(download(505, longest + "00000000000000"), "8/0/0");
+    EXPECT_EQ(download(505, longest + "000000000000"), DOWNLOADED);
+    EXPECT_EQ(activate(1), "ok");
+
+    const std::string head = digitsOf(ScheduleHead{SCHEDULE_MARK, 2});
+    for (const std::string& rest :
+         {"0000" + digitsOf(ScheduleCycle{0, 32000, 151}),
+          std::string(200, '1') + "0000" + digitsOf(ScheduleCycle{0, 32000, 150}),
+          std::string(2 * 841, '1')}) {
+        ASSERT_EQ(management.write(503, "0000", 1), "ok");
+        ASSERT_EQ(download(506, head + rest), DOWNLOADED);
+        EXPECT_EQ(activate(2), "6/5/0");
+    }
+    EXPECT_EQ(state(505), 6);
+    ASSERT_EQ(initiate(507), "ok");
+    EXPECT_EQ(segment(507, std::string(2 * 256, '1')), "5/4/0");
+}
+
+TEST_F(Schedules, AStartKeepsThemAndTheDefaultsEndThem) {
+    run({FIRST_BLOCK});
+    stopSchedule(); // as if the power had failed in the middle of the activation
+    shellSide.initializeSchedules(Restore::Stored);
+    APShellInit(WARM_START);
+    EXPECT_EQ(starts(), Starts{100});
+    EXPECT_EQ(state(505), 6);
+
+    shellSide.initializeSchedules(Restore::Defaults);
+    EXPECT_EQ(starts(), Starts{});
+    EXPECT_EQ(management.read(501), words({0, 0}));
+    EXPECT_EQ(state(505), 1);
+}
+
+} // namespace
