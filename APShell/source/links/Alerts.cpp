@@ -103,6 +103,14 @@ void freeObject(const Alarm& alarm) {
     reportDue = true;
 }
 
+/// Keeps only what the block has marked.
+void forget(Alarm& alarm) {
+    freeObject(alarm);
+    alarm.state = State::Idle;
+    alarm.message = AlertMessage::None;
+    alarm.unacknowledged = false;
+}
+
 /// Tells the block that its alarm is reported, unless the block has said something newer.
 bool tellReported(const Alarm& alarm) {
     if (alarm.mark != AlertMessage::None)
@@ -138,7 +146,7 @@ void FbsAlertStateMachine(Alarm& alarm, AlertMessage mark) {
     const bool cleared = mark == AlertMessage::Cleared;
     if (priorityOf(alarm) < LOWEST_REPORTED_PRIORITY) {
         if (cleared)
-            alarm = {alarm.slot, alarm.parameter, alarm.priority, alarm.kind};
+            forget(alarm);
         return;
     }
     const bool atRest = alarm.state == State::Idle || alarm.state == State::Unacknowledged;
@@ -241,7 +249,8 @@ void FbsAlertReport() {
 void routeAlerts(const AlertVcrs& linked) {
     ucAlertCounter = 0;
     if (std::exchange(vcrs, linked) != linked)
-        FbAlertInit();
+        for (auto& alarms : aasFbsAlert)
+            std::ranges::for_each(alarms, forget);
 }
 
 bool hasAlerts(std::uint8_t slot) {

@@ -135,9 +135,8 @@ TEST_F(Alerts, AnAlarmThatComesAndGoesWhileItWaitsIsReleasedAsClear) {
 
 TEST_F(Alerts, ALinkWithoutAnObjectTakesAllAndUpdatesSayWhatChanged) {
     ASSERT_EQ(link(0, LinkService::Alert, 0), "ok");
-    RTOS_Sleep(1000);
     for (const blocks::ParameterName name : {GAIN, RATE}) {
-        set(PID, name, "40000000");
+        set(PID, name, "40000000"); // the first one before any block has run with the link
         if (name == RATE) {
             EXPECT_EQ(heard(2000), "");
             EXPECT_EQ(confirm(last), "ok");
