@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <vector>
 
 inline double seconds(clockid_t clock) {
     timespec time;
@@ -22,6 +23,23 @@ double microseconds(int rounds, int runs, Work work) {
         best = std::min(best, (seconds(CLOCK_THREAD_CPUTIME_ID) - start) * 1e6 / runs);
     }
     return best;
+}
+
+inline double median(std::vector<double> values) {
+    std::ranges::sort(values);
+    return values.at(values.size() / 2);
+}
+
+/// Microseconds that a run which waits for others usually takes.
+template <typename Work>
+double medianMicroseconds(int runs, Work work) {
+    std::vector<double> times;
+    for (int run = 0; run < runs; ++run) {
+        const double start = seconds(CLOCK_MONOTONIC);
+        work();
+        times.push_back((seconds(CLOCK_MONOTONIC) - start) * 1e6);
+    }
+    return median(times);
 }
 
 /// Percent of one core that the program takes while the calling thread sleeps.
