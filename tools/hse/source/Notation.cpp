@@ -201,11 +201,12 @@ Buffer parseField(const Field& field, const std::string& text) {
         bytes.resize(field.size, ' ');
         return bytes;
     }
-    auto number = field.form == Form::Text ? std::nullopt : parseNumber(field, text);
+    const auto number = parseNumber(field, text);
+    std::uint64_t rest = number.value_or(0);
     Buffer bytes(field.size);
-    for (auto byte = bytes.rbegin(); number && byte != bytes.rend(); ++byte, *number >>= 8)
-        *byte = static_cast<std::uint8_t>(*number);
-    if (number != 0u)
+    for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte, rest >>= 8)
+        *byte = static_cast<std::uint8_t>(rest);
+    if (!number || rest != 0 || field.form == Form::Text)
         throw Failure("\"" + text + "\" does not fit: " + FORM_NAMES[static_cast<int>(field.form)] +
                       " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte"));
     return isBitString(field.form) ? mirrored(bytes) : bytes;
