@@ -4,6 +4,7 @@
 #include <1131/ConfigurationService.h>
 #include <APShell/Shell.h>
 #include <APShell/SoftTimers.h>
+#include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
@@ -29,7 +30,6 @@ constexpr WakeUp WAKE_UPS[] = {
     {"SendIR", EVENT_BLOCK_EXECUTED, SendReports},
 };
 
-/// A thread without a body is not created: it comes with its subsystem.
 struct ApplicationThread {
     AppThread id;
     const char* name;
@@ -54,12 +54,12 @@ constexpr ApplicationThread THREADS[] = {
     {HostDiscovery,       "DEVQKICL",                      8,  5000,  10, false, DiscoveryTask},
     {HostLinks,           "DEVTCPCL",                      8, 18000,  10, false, LinksTask},
     {HostAnnunciation,    "KT_ANNUN",                      8, 16000,  10, true,  AnnunTask},
-    {RedundancyStatus,    "RedSOTask",                     7, 16000,   0, false, nullptr},
-    {Redundancy,          "Redundancy",                    8, 16000,  10, true,  nullptr},
-    {RedundancySerial,    "Redund Rx Ser Link",            8, 16000,  30, true,  nullptr, 2},
-    {RedundancyEthernet1, "Redund RxEth1 Link",            8, 16000,  30, false, nullptr, 0},
-    {RedundancyEthernet2, "Redund RxEth2 Link",            8, 16000,  30, false, nullptr, 1},
-    {RedundancyTransmit,  "Redund Tx Link",                8, 16000,  30, true,  nullptr},
+    {RedundancyStatus,    "RedSOTask",                     7, 16000,   0, false, redund::RedSOTask},
+    {Redundancy,          "Redundancy",                    8, 16000,  10, true,  redund::RedAppTask},
+    {RedundancySerial,    "Redund Rx Ser Link",            8, 16000,  30, true,  redund::RedRxLinkTask, SYNC_PATH_SERIAL},
+    {RedundancyEthernet1, "Redund RxEth1 Link",            8, 16000,  30, false, redund::RedRxLinkTask, SYNC_PATH_ETH1},
+    {RedundancyEthernet2, "Redund RxEth2 Link",            8, 16000,  30, false, redund::RedRxLinkTask, SYNC_PATH_ETH2},
+    {RedundancyTransmit,  "Redund Tx Link",                8, 16000,  30, true,  redund::RedTxLinkTask},
 };
 // clang-format on
 
@@ -99,10 +99,9 @@ void applicationStart() {
     SoftTimerInit();
     for (const ApplicationThread& thread : THREADS) {
         const std::uintptr_t argument = argumentOf(thread);
-        if (thread.body)
-            suspended[rowOf(thread.id)] =
-                RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack, thread.slice,
-                                  thread.priority, true, false);
+        suspended[rowOf(thread.id)] =
+            RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack, thread.slice,
+                              thread.priority, true, false);
     }
     resumeThreads({Father});
 }

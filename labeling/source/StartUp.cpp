@@ -14,6 +14,7 @@
 #include <1131/Supervision.h>
 #include <APShell/Shell.h>
 #include <CommLib/Stack.h>
+#include <HotStandby/HotStandby.h>
 #include <Platform/Console.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
@@ -106,7 +107,14 @@ void platformStart(bool pushButtonHeld) {
 
 namespace {
 
+void ResumeRedundancyThreads() {
+    using enum AppThread;
+    resumeThreads({RedundancyStatus, Redundancy, RedundancySerial, RedundancyEthernet1,
+                   RedundancyEthernet2, RedundancyTransmit});
+}
+
 void CriticalInit() {
+    redund::connectHotStandby(syncPath(), ResumeRedundancyThreads);
     connectToStack();
     RecoveryHsePersistency();
 }

@@ -1,6 +1,7 @@
 #include <Platform/HostInterface.h>
 
 #include "InterfaceSetting.h"
+#include <bsp/KeptMemory.h>
 
 #include <arpa/inet.h>
 #include <bit>
@@ -51,11 +52,16 @@ const settings::Address& interfaceSetting(std::uint32_t interface) {
     return interface == 0 ? settings::interfaceA : settings::interfaceB;
 }
 
+bool isUnplugged(std::uint32_t interface) {
+    static const std::span<std::uint8_t> plugs = bsp::keptChip(PLUGS_FILE, 2);
+    return plugs[interface != 0] != 0;
+}
+
 HostInterface hostInterface(std::uint32_t interface) {
     const auto address = std::bit_cast<in_addr>(interfaceSetting(interface).value());
     const auto [mask, up, loopback] = networkOf(address.s_addr);
     in_addr_t broadcast = loopback ? address.s_addr : address.s_addr | ~mask;
-    HostInterface result{.up = up};
+    HostInterface result{.up = up && !isUnplugged(interface)};
     std::memcpy(result.address, &address.s_addr, 4);
     std::memcpy(result.mask, &mask, 4);
     std::memcpy(result.broadcast, &broadcast, 4);

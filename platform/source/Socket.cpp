@@ -6,6 +6,8 @@
 
 #include <Platform/Socket.h>
 
+#include "InterfaceSetting.h"
+#include <Platform/HostInterface.h>
 #include <bsp/Descriptor.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
@@ -15,6 +17,7 @@
 #include <cstring>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <optional>
 #include <poll.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
@@ -26,6 +29,7 @@ struct Socket::Connection {
     int type;
     bool blocking = true;
     std::int32_t receiveTimeout = -1;
+    std::optional<std::uint32_t> interface; ///< through which its datagrams go
 
     Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {
         // Peers wait for answers: what is sent leaves at once, however little it is.
@@ -34,6 +38,7 @@ struct Socket::Connection {
             setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &atOnce, sizeof atOnce);
     }
     bool closed() const { return descriptor < 0; }
+    bool unplugged() const { return interface && isUnplugged(*interface); }
 };
 
 namespace {
@@ -64,6 +69,13 @@ const sockaddr* generic(const sockaddr_in& address) {
 }
 sockaddr* generic(sockaddr_in& address) {
     return reinterpret_cast<sockaddr*>(&address);
+}
+
+std::optional<std::uint32_t> interfaceWith(const std::uint8_t* address) {
+    for (const std::uint32_t interface : {0, 1})
+        if (std::memcmp(interfaceSetting(interface).value().data(), address, 4) == 0)
+            return interface;
+    return std::nullopt;
 }
 
 int failed(int error) {
@@ -106,6 +118,8 @@ int Socket::attempt(short event, Call call) {
         if (connection->closed())
             return failed(EBADF);
         const auto result = static_cast<int>(call(connection->descriptor));
+        if (result >= 0 && event == POLLIN && connection->unplugged())
+            continue;
         if (result >= 0 || (errno != EAGAIN && errno != EINTR))
             return result;
         if (errno == EINTR)
@@ -138,17 +152,20 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
     if (type == Stream || shared)
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
     // Otherwise it would hear every group that anybody on the machine has joined, on any cable.
-    if (type == Datagram)
+    if (type == Datagram) {
         setOption(descriptor, IPPROTO_IP, IP_MULTICAST_ALL, 0);
+        _connection->interface = interfaceWith(own.ip);
+    }
     return ::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0 ? 1
                                                                                    : giveUp(*this);
 }
 
 int Socket::createInGroup(std::uint16_t port, const std::uint8_t* group,
                           const std::uint8_t* interfaceAddress) {
-    return create(port, Datagram, true, group, true) && joinMulticast(group, interfaceAddress) == 0
-               ? 1
-               : giveUp(*this);
+    if (!create(port, Datagram, true, group, true) || joinMulticast(group, interfaceAddress) != 0)
+        return giveUp(*this);
+    _connection->interface = interfaceWith(interfaceAddress);
+    return 1;
 }
 
 int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
@@ -217,6 +234,8 @@ int Socket::send(const void* data, std::size_t length) {
 }
 
 int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to) {
+    if (_connection && _connection->unplugged())
+        return static_cast<int>(length);
     sockaddr_in address = hostAddress(to);
     const int sent = attempt(POLLOUT, [&](int descriptor) {
         return ::sendto(descriptor, data, length, MSG_NOSIGNAL, generic(address), sizeof address);

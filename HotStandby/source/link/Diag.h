@@ -23,7 +23,7 @@ bool unpackDiag(const RedSyncFrame& frame, const Description& into);
 /// An indication gets the next number; an analysis that is sent clears ucCA_Pending.
 void PackRedDIMsgs(DiagService service);
 
-/// Treats at most one of the messages that have arrived.
+/// Treats the oldest of the messages that have arrived, if any.
 void DiagServicesTreatment();
 
 } // namespace redund

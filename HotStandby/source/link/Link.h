@@ -31,6 +31,11 @@ extern std::array<RedFrameSlot, 2> sDIAGQueueRx;
 extern RedFrameSlot sHSECMDQueueRx;
 extern RedFrameSlot sModCMDQueueRx;
 
+/// Opens the media. False when the module has no sync line.
+bool SYP_Init(SyncPath& path);
+/// The media that were opened.
+SyncPath& media();
+
 /// One pass over the slots.
 void RedundSendSyncChannel();
 /// Waits for one frame on the medium, checks it and hands it on.

@@ -18,14 +18,18 @@ void RedGoToStateSynchronizing();
 void RedGoToStateSyncActive();
 void RedGoToStateSyncStandby();
 
+void RedGoToStateStandAlone();
+/// The partner is gone: this module goes on alone, if it is able to. The event is recorded with
+/// the words of the way in which that was found.
+void RedGoToStateStandAloneOrUpdSecFail(const char* before = "", const char* after = "");
+/// The partner is there, and the pair is broken: the roles stay.
+void RedGoToStateSyncCableFail();
+
+/// Whether a block of that type may execute now.
+bool canExecute(std::uint8_t blockType);
+
 /// Lets the comparison rest for 8 s and start again, while a configuration is being changed.
 void RedundDisableCheckOfConfiguration();
-
-/// Asks for the module bus, and keeps the answer in ucAbleToAccessIMB.
-bool acquireBus();
-/// The STANDBY's way: gives the bus up and waits behind the ACTIVE, so that the fail line stays up
-/// when that one goes.
-bool queueForBus();
 
 /// Whether the rack shows another controller module. On a shared rack, one beat of the heartbeat.
 bool RedCheckPartnerPresence();

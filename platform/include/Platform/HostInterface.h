@@ -13,7 +13,7 @@ struct HostInterface {
     std::uint8_t address[4];
     std::uint8_t mask[4];
     std::uint8_t broadcast[4]; ///< the loopback has none: there it is the address itself
-    bool up;                   ///< the machine has the address, and the link that carries it works
+    bool up;                   ///< the machine has the address, its link works, and the plug is in
 
     bool holds(const std::uint8_t* peer) const; ///< whether the peer's address is in the subnet
 };
@@ -21,3 +21,8 @@ struct HostInterface {
 /// Interface 0 (A) or 1 (B). Mask and broadcast address are those of the machine's network that
 /// holds the address, or else those of the single address.
 HostInterface hostInterface(std::uint32_t interface);
+
+/// The loopback never loses its link, so each port has a plug: one byte of this file in the state
+/// directory, not 0 while it is pulled. The port has no link then, and its datagrams vanish.
+inline constexpr char PLUGS_FILE[] = "plugs";
+bool isUnplugged(std::uint32_t interface);

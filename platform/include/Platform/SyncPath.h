@@ -24,8 +24,8 @@ public:
     virtual void setPartner(SyncMedium medium, const Address& address) = 0;
     /// The length, or negative when the frame was not sent.
     virtual int transmit(std::span<const std::uint8_t> frame, SyncMedium medium) = 0;
-    /// Waits for a frame and answers its length; negative when one was refused. A longer one than
-    /// the buffer is cut.
+    /// Waits for a frame and answers its length; negative when one was refused. One on the serial
+    /// line that is longer than the buffer is cut.
     virtual int receive(std::span<std::uint8_t> buffer, SyncMedium medium) = 0;
 };
 

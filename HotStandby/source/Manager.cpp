@@ -1,0 +1,120 @@
+// The answers that the machinery gives to the subsystems below it, and to those who show it.
+
+#include <HotStandby/HotStandby.h>
+
+#include "mirror/Mirror.h"
+#include "roles/Roles.h"
+#include "roles/StartUp.h"
+#include "state/State.h"
+#include <Platform/Rtos.h>
+#include <Redund/Machinery.h>
+#include <rackio/PowerSupply.h>
+
+namespace redund {
+namespace {
+
+/// A trouble of either module shows on both.
+RedSyncStatus RedGetSyncStatus() {
+    const RedSyncStatus partners = RedRSO.ucSyncStatus;
+    const bool trouble =
+        partners >= RedSyncStatus::RoleConflict && partners <= RedSyncStatus::UpdateFailed;
+    return trouble ? partners : RedLSO.ucSyncStatus;
+}
+
+std::uint16_t serialNumberOf(std::uint8_t role) {
+    return static_cast<std::uint16_t>(RedLSO.ucRole == role   ? RedL.ulRedSN
+                                      : RedRSO.ucRole == role ? RedR.ulRedSN
+                                                              : 0);
+}
+
+IpAddress addressOf(std::uint8_t role, std::uint32_t interface) {
+    const Identity& identity = RedLSO.ucRole == role ? RedL : RedR;
+    return interface < identity.aucIpAddr.size() ? identity.aucIpAddr[interface] : IpAddress {};
+}
+
+class CHotStandbyRed final : public StandAlone {
+public:
+    CHotStandbyRed(SyncPath& media, void (*resumeThreads)())
+        : _media(media), _resumeThreads(resumeThreads) {}
+
+    void startUp(bool cold) override { RedundancyInit(cold, _media, _resumeThreads); }
+    void waitSynchronismComplete() override {
+        while (!ucAllDBs_Sync && localState() != STAND_ALONE)
+            RTOS_Sleep(50);
+    }
+    void endOfInitHseStack() override { redund::endOfInitHseStack(); }
+
+    bool canExecuteBlock(std::uint8_t blockType) const override {
+        return localState() != NO_STATE && canExecute(blockType);
+    }
+    bool isPrimary() const override { return isActive(); }
+    bool isSecondary() const override { return isStandby(); }
+    bool isStandAlone() const override { return localState() == STAND_ALONE; }
+    bool isCommunicatingWithPartner() const override {
+        return redund::isSynchronised() || localState() == SYNCHRONIZING;
+    }
+    std::uint32_t remoteSerialNumber() const override { return RedR.ulRedSN; }
+
+    Readiness readiness() const override {
+        if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))
+            return Readiness::ActiveWithBus;
+        const bool complete =
+            RedCL.uc1131DownloadComplete && ucAllDBs_Sync && ucFB_Sync && ucFB_Sch_Sync;
+        return localState() == SYNC_STANDBY && complete ? Readiness::SynchronisedStandby
+                                                        : Readiness::None;
+    }
+
+    PairStatus pairStatus() const override {
+        PairStatus pair{
+            RedGetSyncStatus(),
+            {serialNumberOf(ACTIVE_RED), addressOf(ACTIVE_RED, 0), 0, ucRedPrimaryWDG},
+            {serialNumberOf(STANDBY_RED), addressOf(STANDBY_RED, 0), 0, ucRedSecondaryWDG},
+        };
+        if (isActive() || RedRSO.ucRole == ACTIVE_RED) {
+            pair.primary.badConditions = (isActive() ? RedLSO : RedRSO).ucBadCondit;
+            pair.secondary.badConditions =
+                (RedRSO.ucRole == ACTIVE_RED ? RedLSO : RedRSO).ucBadCondit;
+        }
+        return pair;
+    }
+
+private:
+    SyncPath& _media;
+    void (*const _resumeThreads)();
+};
+
+} // namespace
+
+void connectHotStandby(SyncPath& media, void (*resumeThreads)()) {
+    static CHotStandbyRed manager(media, resumeThreads);
+    connect(manager);
+}
+
+const char* textOf(RedSyncStatus status) {
+    constexpr std::array TEXTS{"Not defined",     "Stand Alone",   "Synchronizing",
+                               "Upd. Secondary",  "Synchronized",  "Role Conflict",
+                               "Sync Cable Fail", "Upd. Sec. Fail"};
+    return TEXTS.at(static_cast<std::size_t>(status));
+}
+
+IpAddress RedGetPrimaryIpAddress(std::uint32_t interface) {
+    return addressOf(ACTIVE_RED, interface);
+}
+
+IpAddress RedGetSecondaryIpAddress(std::uint32_t interface) {
+    return addressOf(STANDBY_RED, interface);
+}
+
+std::uint16_t RedGetLocalBadConditions() {
+    return RedLSO.ucBadCondit;
+}
+
+std::uint8_t RedGetNoSwitchOvers() {
+    return statistics.states.ucCntSwitchOver;
+}
+
+std::uint8_t RedGetNoStandAlones() {
+    return statistics.states.ucCntAlone;
+}
+
+} // namespace redund

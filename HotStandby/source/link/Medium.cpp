@@ -1,0 +1,185 @@
+#include "link/Medium.h"
+
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <Platform/Log.h>
+
+#include <bit>
+
+namespace redund {
+namespace {
+
+// Times in ms.
+constexpr std::uint32_t FORCED_SERIAL = 30000;
+constexpr std::uint32_t SERIAL_IDLE = 3000;
+constexpr std::uint32_t SERIAL_UNTIL_SAFE_LIMIT = 15000;
+constexpr int uEth_MediaSwitchOver_Timeout = 1000; ///< of silence, after which a medium is left
+
+struct Timeouts {
+    int idle;         ///< period of idle frames
+    int badCondition; ///< of silence
+};
+constexpr Timeouts IN_USE{250, 2500};
+constexpr Timeouts IN_RESERVE{750, 5000};
+
+struct Ethernet {
+    bool validated = false; ///< the partner's address is known
+    bool status = true;     ///< its datagrams arrive
+    Timeouts timeouts = IN_USE;
+    IpAddress partner{};
+    RedTimer lastReceived;
+    RedTimer lastSent;
+
+    bool usable() const { return validated && !lastReceived.timeout(uEth_MediaSwitchOver_Timeout); }
+};
+std::array<Ethernet, 2> ethernet;
+
+SyncPath* openMedia;
+SyncMedium uiMediaRet = SYNC_PATH_SERIAL;
+RedTimer SYPForceSerial;
+RedTimer SerialTestTimer;       ///< since the last frame was sent on the serial line
+RedTimer AssumeSafeSyncTimeout; ///< since that line has been the medium
+
+void use(SyncMedium medium) {
+    if (medium == uiMediaRet)
+        return;
+    uiMediaRet = medium;
+    ++statistics.media.ulChangeTo[medium];
+    ++statistics.media.ulAllMediaChange;
+    if (medium == SYNC_PATH_SERIAL)
+        return AssumeSafeSyncTimeout.start();
+    ethernet[medium].timeouts = IN_USE;
+    ethernet[1 - medium].timeouts = IN_RESERVE;
+}
+
+SyncMedium bestMedium() {
+    if (SYPForceSerial.timeout(FORCED_SERIAL))
+        for (const SyncMedium medium : {SYNC_PATH_ETH1, SYNC_PATH_ETH2})
+            if (ethernet[medium].usable())
+                return medium;
+    return SYNC_PATH_SERIAL;
+}
+
+void sendIdleFrame(SyncMedium medium) {
+    RedundSendPacket({FrameClass::Idle, medium == SYNC_PATH_ETH2}, medium);
+}
+
+std::uint32_t number(const IpAddress& address) {
+    return std::bit_cast<be32>(address);
+}
+
+void takePartnersAddress(SyncMedium medium) {
+    Ethernet& own = ethernet[medium];
+    const IpAddress address = RedR.aucIpAddr[medium];
+    const int port = medium + 1;
+    own.validated = false;
+    if (address == RedL.aucIpAddr[medium])
+        return UdpLogMsg("Warning!!!! Remote IP is equal Local IP%d = %08X", port, number(address));
+    if (address != own.partner)
+        UdpLogMsg("UpdateSyncPathRemoteIPs: oldIP%d=%08X, newIP%d=%08X", port, number(own.partner),
+                  port, number(address));
+    own.partner = address;
+    openMedia->setPartner(medium, address);
+    own.validated = address != IpAddress{};
+    if (!own.validated)
+        UdpLogMsg("Warning!!!! Remote IP%d null", port);
+}
+
+} // namespace
+
+bool SYP_Init(SyncPath& path) {
+    openMedia = &path;
+    SerialTestTimer.start();
+    return path.open();
+}
+
+SyncPath& media() {
+    return *openMedia;
+}
+
+void SYP_UpdateSyncPathRemoteIPs() {
+    takePartnersAddress(SYNC_PATH_ETH1);
+    takePartnersAddress(SYNC_PATH_ETH2);
+}
+
+SyncMedium RedGetMedia() {
+    return uiMediaRet;
+}
+
+bool RedCheckEthStatus(SyncMedium medium) {
+    return ethernet[medium].status;
+}
+
+void RedForceSerial() {
+    use(SYNC_PATH_SERIAL);
+    SYPForceSerial.start();
+}
+
+void ReinitRedDll() {
+    RedForceSerial();
+    AssumeSafeSyncTimeout.start(); // so that the start's own silence limit holds
+    for (Ethernet& medium : ethernet)
+        medium.validated = false;
+}
+
+void chooseMedium() {
+    use(bestMedium());
+    if (!ucEthSync() && AssumeSafeSyncTimeout.timeout(SERIAL_UNTIL_SAFE_LIMIT) &&
+        uiSyncTimeout != SAFE_SYNC_TIMEOUT) {
+        uiSyncTimeout = SAFE_SYNC_TIMEOUT;
+        trace(DBG_RDSM_EVS, " SYNC_PATH_SERIAL: uiSyncTimeout = SAFE_SYNC_TIMEOUT  ");
+    }
+    for (Ethernet& medium : ethernet)
+        if (medium.lastReceived.timeout(medium.timeouts.badCondition))
+            medium.status = false;
+}
+
+void keepSerialAlive() {
+    if (isOn(DBG_SER) && SerialTestTimer.timeout(SERIAL_IDLE))
+        sendIdleFrame(SYNC_PATH_SERIAL);
+}
+
+void keepEthernetAlive() {
+    for (const SyncMedium medium : {SYNC_PATH_ETH2, SYNC_PATH_ETH1})
+        if (ethernet[medium].lastSent.timeout(ethernet[medium].timeouts.idle))
+            sendIdleFrame(medium);
+}
+
+bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
+    const bool serial = medium == SYNC_PATH_SERIAL;
+    if (!serial && !ethernet[medium].validated)
+        return false;
+    const bool sent = openMedia->transmit(frame.bytes(), medium) == frame.uiPackSize;
+    if (sent) {
+        (serial ? SerialTestTimer : ethernet[medium].lastSent).start();
+    } else if (!serial) {
+        // An interface that stays down fails every idle frame: once in the log is enough.
+        if (SYPForceSerial.timeout(FORCED_SERIAL))
+            recordEvent("R: sendtoerror ForceSerial");
+        RedForceSerial();
+    }
+    return sent;
+}
+
+int receivePacket(RedSyncFrame& frame, SyncMedium medium) {
+    const int length =
+        openMedia->receive({reinterpret_cast<std::uint8_t*>(&frame), sizeof frame}, medium);
+    if (length > 0 && medium != SYNC_PATH_SERIAL) {
+        ethernet[medium].lastReceived.start();
+        ethernet[medium].status = true;
+    }
+    return length;
+}
+
+void PrintRedDllTimeouts() {
+    const auto& [a, b] = ethernet;
+    UdpLogMsg(" uEthA_Idle_Timeout    = %7d   uEthB_Idle_Timeout    = %7d ", a.timeouts.idle,
+              b.timeouts.idle);
+    UdpLogMsg(" uEthA_BadCond_Timeout = %7d   uEthB_BadCond_Timeout = %7d ",
+              a.timeouts.badCondition, b.timeouts.badCondition);
+    UdpLogMsg(" ucEth1Status          = %7d   ucEth2Status          = %7d ", a.status, b.status);
+    UdpLogMsg(" uEth_MediaSwitchOver_Timeout       = %7d ", uEth_MediaSwitchOver_Timeout);
+}
+
+} // namespace redund

@@ -1,0 +1,22 @@
+// Which medium carries the slots' frames: Ethernet 1 while it is alive, else Ethernet 2, else the
+// serial line. For the two halves of the link layer.
+#pragma once
+
+#include "link/Link.h"
+
+namespace redund {
+
+inline constexpr std::uint8_t SET_CLOCK = 181; ///< the one service of FrameClass::Clock
+
+/// The step of a send pass that chooses the medium and watches the others.
+void chooseMedium();
+/// Sends idle frames on the Ethernet media that have been quiet, and on the serial line.
+void keepEthernetAlive();
+void keepSerialAlive();
+
+/// Whether the whole frame went out.
+bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium);
+/// Waits for a frame: its length, or negative.
+int receivePacket(RedSyncFrame& frame, SyncMedium medium);
+
+} // namespace redund

@@ -1,0 +1,43 @@
+#include "roles/Bus.h"
+
+#include "state/State.h"
+#include "state/Timers.h"
+#include <rackio/ModuleBus.h>
+#include <rackio/PowerSupply.h>
+
+namespace redund {
+namespace {
+
+/// The last words of an ACTIVE are treated after its end. Giving the bus up for them would drop the
+/// fail line, so the ACTIVE must be heard that long after the bus was found here.
+constexpr std::uint32_t PROOF_OF_LIFE = 500;
+RedTimer sinceBusWasFound;
+
+} // namespace
+
+bool acquireBus() {
+    return ucAbleToAccessIMB = IMBTryAcquireBus() == 1;
+}
+
+bool queueForBus() {
+    IMBReleaseBus();
+    sinceBusWasFound.start();
+    return acquireBus();
+}
+
+void releaseBus() {
+    IMBReleaseBus();
+    ucAbleToAccessIMB = false;
+}
+
+void leaveBusToActive() {
+    if (IMBRackType() != RACK_SHARED || IsRackProblemPSDetected())
+        return;
+    const bool foundBefore = ucAbleToAccessIMB;
+    if (!acquireBus() || !foundBefore)
+        sinceBusWasFound.start();
+    else if (sinceBusWasFound.timeout(PROOF_OF_LIFE))
+        queueForBus();
+}
+
+} // namespace redund

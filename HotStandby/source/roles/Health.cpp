@@ -1,0 +1,188 @@
+#include "roles/Health.h"
+
+#include "link/Link.h"
+#include "roles/Roles.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <Platform/Hardware.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/RemoteIo.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+namespace redund {
+
+std::array<std::uint8_t, 5> aucScStatus{1, 1, 1, 1, 1};
+
+namespace {
+
+// After a change of role, in ms.
+constexpr std::uint32_t TAKE_OVER_HOLD_OFF = 6000;
+constexpr std::uint32_t GIVE_UP_HOLD_OFF = 30000;
+
+[[gnu::format(printf, 1, 0)]] void recordNumbered(const char* format, int number) {
+    char text[32];
+    std::snprintf(text, sizeof text, format, number);
+    recordEvent(text);
+}
+
+// --- the sync path's Ethernet media: shown, but no reason for a switch-over
+// -----------------------
+
+constexpr std::uint32_t CHECK_DELAY = 15000; ///< ms after the start
+constexpr BadCondition BAD_ETH[] = {BAD_ETH1, BAD_ETH2};
+
+RedTimer ETHsCheckDelay;
+bool ucAbleToCheckEths;
+std::array<bool, 2> ucEthBadCond;
+
+void watchMedium(SyncMedium medium) {
+    const bool silent = !RedCheckEthStatus(medium);
+    if (silent == ucEthBadCond[medium] || (silent && !ucAbleToCheckEths))
+        return;
+    ucEthBadCond[medium] = silent;
+    setBadCondition(BAD_ETH[medium], silent);
+    const int port = medium + 1;
+    if (silent) {
+        recordNumbered("R: Eth%d Bad Cond", port);
+        trace(DBG_ETH_EVS, " SET ETH%d Bad Cond n.%d ", port,
+              ++statistics.badConditions.ucCntEthBadCond[medium]);
+    } else {
+        recordNumbered("R: Eth%d Clear Bad Cond", port);
+        trace(DBG_ETH_EVS, " CLEAR ETH%d Bad Cond ", port);
+    }
+}
+
+void watchMedia() {
+    if (ETHsCheckDelay.timeout(CHECK_DELAY) && !IsSomeInInitialState())
+        ucAbleToCheckEths = true;
+    if (localState() == STAND_ALONE)
+        return;
+    watchMedium(SYNC_PATH_ETH1);
+    watchMedium(SYNC_PATH_ETH2);
+}
+
+// --- the criteria
+// ---------------------------------------------------------------------------------
+
+struct Criterion {
+    SwitchOverReason reason;
+    const char* lost;  ///< the ACTIVE's event
+    const char* taken; ///< the STANDBY's
+};
+constexpr Criterion ETHERNET{REASON_ETHERNET, "R: ETHS Bad Cond", "R: ETHS Best Cond"};
+constexpr Criterion SCANNERS{REASON_SCANNERS, "R: Scanners Bad Cond", "R: Scanners Best Cond"};
+constexpr Criterion MODBUS{REASON_MODBUS, nullptr, "R: Mod Best Cond"};
+
+/// The STANDBY's side. Answers whether it has just taken the best condition.
+bool takeBestCondition(const Criterion& criterion) {
+    if (!isStandby() || RedRSO.ucBestCond || RedRSO.ucSwitchOverReason != criterion.reason)
+        return false;
+    RedLSO.ucSwitchOverReason = REASON_NONE;
+    if (std::exchange(RedLSO.ucBestCond, RED_TRUE))
+        return false;
+    recordEvent(criterion.taken);
+    return true;
+}
+
+/// Both sides. False when this module, as the ACTIVE, gives up.
+bool weigh(const Criterion& criterion, bool worseThanPartner) {
+    if (!isActive()) {
+        takeBestCondition(criterion);
+    } else if (!worseThanPartner) {
+        RedLSO.ucSwitchOverReason = REASON_NONE;
+    } else if (SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF)) {
+        if (std::exchange(RedLSO.ucBestCond, RED_FALSE))
+            recordEvent(criterion.lost);
+        RedLSO.ucSwitchOverReason = criterion.reason;
+        return false;
+    }
+    return true;
+}
+
+/// A criterion counts only between modules that are equal in the others.
+bool equalIn(std::uint8_t StatusObject::*value) {
+    return RedLSO.ucNoH1WithFail == RedRSO.ucNoH1WithFail && RedLSO.*value == RedRSO.*value;
+}
+
+bool RedEthernetAnalysis() {
+    const auto linksDown = static_cast<std::uint8_t>(HrdwGetEthernetLinkStatus());
+    if (std::exchange(RedLSO.ucEthernetStatus, linksDown) != linksDown) {
+        ++RedLSO.ulInvokeId;
+        if (isActive() && !SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF))
+            SwitchOverTimer.start();
+    }
+    return !equalIn(&StatusObject::ucNoScannersWithFail) ||
+           weigh(ETHERNET, linksDown && !RedRSO.ucEthernetStatus);
+}
+
+void countFailedScanners() {
+    std::array<std::uint8_t, 5> working{};
+    IOR_GetLocalScannersStatus(working);
+    for (int scanner = 0; scanner < std::ssize(working); ++scanner) {
+        if (std::exchange(aucScStatus[scanner], working[scanner]) == working[scanner])
+            continue;
+        recordNumbered(working[scanner] ? "R: Scanner-%d OK" : "R: Scanner-%d failed", scanner);
+        trace(DBG_INTERF_EVS, " Scanner-%d %s ", scanner, working[scanner] ? "OK" : "failed");
+    }
+    RedLSO.ucNoScannersWithFail = static_cast<std::uint8_t>(std::ranges::count(working, 0));
+}
+
+bool RedIO_R_Analysis() {
+    if (IMBRackType() != RACK_REMOTE_IO)
+        return true;
+    countFailedScanners();
+    return !equalIn(&StatusObject::ucModbusBadComm) ||
+           weigh(SCANNERS, RedLSO.ucNoScannersWithFail > RedRSO.ucNoScannersWithFail);
+}
+
+/// This module never gives up for that reason, but honours a partner that does.
+void ModBusChannelAnalysis() {
+    if (equalIn(&StatusObject::ucNoScannersWithFail) && takeBestCondition(MODBUS))
+        trace(DBG_MOD_EVS, " MC BestCond RED_TRUE ");
+}
+
+bool NoBestConditions() {
+    return !RedLSO.ucBestCond && RedRSO.ucBestCond;
+}
+
+} // namespace
+
+void startHealthAnalysis() {
+    ETHsCheckDelay.start();
+    SwitchOverTimer.start();
+}
+
+void RedEvaluateInterfaces() {
+    watchMedia();
+    if (!isSynchronised())
+        return;
+    if (!RedEthernetAnalysis())
+        trace(DBG_INTERF_EVS, " Ethernet DOWN ");
+    else if (RedIO_R_Analysis())
+        ModBusChannelAnalysis();
+}
+
+void RedSOStateMachine() {
+    if (localState() == SYNC_ACTIVE && NoBestConditions()) {
+        RedGoToStateSyncStandby();
+        recordEvent("R: Pri => Sec");
+        trace(DBG_RDSM_EVS, " => SYNC_STANDBY by NoBestConditions ");
+    } else if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY &&
+               SwitchOverTimer.timeout(TAKE_OVER_HOLD_OFF)) {
+        RedGoToStateSyncActive();
+        recordEvent("R: Sec => Pri");
+        trace(DBG_RDSM_EVS, " => SYNC_ACTIVE by NoBestConditions ");
+    }
+}
+
+void forgetEthernetFailures() {
+    ucAbleToCheckEths = false;
+    ucEthBadCond = {};
+    setBadCondition(BAD_ETH1 | BAD_ETH2, false);
+}
+
+} // namespace redund

@@ -1,0 +1,19 @@
+// Which module of a synchronised pair is the better one, and the switch-over that follows.
+//
+// The ACTIVE holds the best condition. When it finds itself worse than its partner it gives that
+// up, and names the reason; the STANDBY sees the reason and takes the best condition; the ACTIVE
+// sees that and steps down; the STANDBY sees two of its kind and takes over.
+#pragma once
+
+namespace redund {
+
+/// Once, before the threads run.
+void startHealthAnalysis();
+/// In every pass.
+void RedEvaluateInterfaces();
+/// The partner's status object has arrived.
+void RedSOStateMachine();
+
+void forgetEthernetFailures();
+
+} // namespace redund

@@ -1,0 +1,229 @@
+#include "roles/RoleSolving.h"
+
+#include "link/Link.h"
+#include "mirror/Mirror.h"
+#include "roles/Roles.h"
+#include "state/State.h"
+#include "state/Trace.h"
+
+#include <utility>
+
+namespace redund {
+namespace {
+
+// --- whether the two can be a pair
+// ----------------------------------------------------------------
+
+constexpr int VERSIONS_IN_A_FAMILY = 20;
+
+/// What speaks against the partner, or null.
+const char* objectionToPartner() {
+    const int own = RedL.ucRdsmVersion, partners = RedR.ucRdsmVersion;
+    if (RedR.ulDevType == 0)
+        trace(DBG_RDSM_EVS,
+              " RdsmVersion: RedR.ulDevType Null - ignore and go ahead as partner is legacy ");
+    else if (RedR.ulDevType != RedL.ulDevType)
+        return " RdsmVersion: incompatible DevType:  ";
+    if (partners == RED_RDSM_VERSION_INVALID ||
+        own / VERSIONS_IN_A_FAMILY != partners / VERSIONS_IN_A_FAMILY)
+        return " 3 RdsmVersion: fully INcompatible versions ";
+    if ((RedRSO.ucRole == ACTIVE_RED && own < partners) || (isActive() && partners < own))
+        return " RdsmVersion: downgrade is not allowed  ";
+    if (RedR.ulIcRes1 != RedL.ulIcRes1)
+        return " RdsmVersion: the mirrored data have another layout ";
+    return nullptr;
+}
+
+bool RdsmVersionAnalysis() {
+    const char* objection = objectionToPartner();
+    const char* agreement = RedL.ucRdsmVersion == RedR.ucRdsmVersion
+                                ? " 1 RdsmVersion: fully compatible versions "
+                                : " 2 RdsmVersion: compatible versions with treatment ";
+    setBadCondition(BAD_UNABLE_SYNC, objection);
+    trace(DBG_RDSM_EVS, "%s", objection ? objection : agreement);
+    return !objection;
+}
+
+// --- which role
+// -----------------------------------------------------------------------------------
+
+/// Beside the two roles, and NO_ROLE for a decision that has to wait.
+constexpr std::uint8_t CONFLICT = 0xFF;
+
+/// Where a module comes from.
+enum Origin { FACT, RESET, OPER };
+
+Origin originOf(RedState state) {
+    return state == INITIAL_FACT ? FACT : state == INITIAL_RESET ? RESET : OPER;
+}
+
+std::uint8_t oppositeOf(std::uint8_t role) {
+    return role == ACTIVE_RED ? STANDBY_RED : ACTIVE_RED;
+}
+
+const char* nameOf(std::uint8_t role) {
+    return role == ACTIVE_RED ? "ACTIVE_RED" : "STANDBY_RED";
+}
+
+// The rules. Each logs its decision behind the name of the scenario.
+
+std::uint8_t waitForPartner(const char*) {
+    return NO_ROLE;
+}
+
+std::uint8_t bySerialNumber(const char* scenario) {
+    const std::uint8_t role = RedL.ulRedSN > RedR.ulRedSN ? ACTIVE_RED : STANDBY_RED;
+    const char* arrow = localState() == INITIAL_FACT ? "->" : ">";
+    trace(DBG_ROLE_EVS, "%s Solve by SN %s%s", scenario, arrow, nameOf(role));
+    return role;
+}
+
+std::uint8_t byPartnersRole(const char* scenario) {
+    const std::uint8_t role = oppositeOf(RedRSO.ucRole);
+    trace(DBG_ROLE_EVS, "%s Solve by Remote Role >%s", scenario, nameOf(role));
+    return role;
+}
+
+/// Who has none takes the one that the partner leaves.
+std::uint8_t byLastRoles(const char* scenario) {
+    if (RedL.ucLastRole == RedR.ucLastRole)
+        return bySerialNumber(scenario);
+    const std::uint8_t role =
+        RedL.ucLastRole != NO_ROLE ? RedL.ucLastRole : oppositeOf(RedR.ucLastRole);
+    trace(DBG_ROLE_EVS, "%s Assume last Role =%d", scenario, role);
+    return role;
+}
+
+/// A module that has none waits until the partner has chosen.
+std::uint8_t keepRole(const char* scenario) {
+    trace(DBG_ROLE_EVS, "%s Keep the same role =%d", scenario, RedLSO.ucRole);
+    return RedLSO.ucRole;
+}
+
+std::uint8_t afterRunningApart(const char* scenario) {
+    if (RedLSO.ucRole == NO_ROLE)
+        return RedRSO.ucRole == NO_ROLE ? byLastRoles(scenario) : byPartnersRole(scenario);
+    if (RedLSO.ucRole != RedRSO.ucRole)
+        return keepRole(scenario);
+    if (RedL.ucLastRole != RedR.ucLastRole)
+        return byLastRoles(scenario);
+    trace(DBG_ROLE_EVS, "[RoleSolving]- Somehow two Primary modules had wrongly the serial sync "
+                        "cable connected late");
+    return CONFLICT;
+}
+
+struct Scenario {
+    const char* name;
+    std::uint8_t (*rule)(const char* scenario);
+};
+/// By the own origin and the partner's.
+constexpr Scenario SCENARIOS[3][3] = {
+    {
+        {"Cen.1 [FACT,FACT]>", bySerialNumber},
+        {"", waitForPartner},
+        {"Cen.2 [FACT,OPER]>", byPartnersRole},
+    },
+    {
+        {"Cen.3 [RESET,FACT]>", byLastRoles},
+        {"Cen.4 [RESET,RESET]>", byLastRoles},
+        {"Cen.5 [RESET,OPER]>", byPartnersRole},
+    },
+    {
+        {"Cen.6 [OPER,FACT]>", keepRole},
+        {"Cen.7 [OPER,RESET]>", keepRole},
+        {"Cen.8 [OPER,OPER]>", afterRunningApart},
+    },
+};
+
+/// A module that takes the partner's place must come without a past. Remembers its number.
+bool acceptPartner() {
+    const std::uint32_t before = std::exchange(RedL.ulLastRemoteSN, RedR.ulRedSN);
+    if (before == RedR.ulRedSN)
+        return true;
+    if (before != 0 && partnerState() != INITIAL_FACT) {
+        trace(DBG_ROLE_EVS, "[RoleSolving]- Replaced a module without perform the Fact Init");
+        return false;
+    }
+    trace(DBG_ROLE_EVS, "[RoleSolving]- %s SN=%u",
+          before == 0 ? "First partner" : "Change partner, new", RedR.ulRedSN);
+    return true;
+}
+
+/// The role, NO_ROLE or CONFLICT.
+std::uint8_t RoleSolving() {
+    if (!acceptPartner())
+        return CONFLICT;
+    if (RedCL.ucCAPhase != PHASE_INITIAL || localState() == ROLE_CONFLICT)
+        return NO_ROLE;
+    const Scenario& scenario = SCENARIOS[originOf(localState())][originOf(partnerState())];
+    return scenario.rule(scenario.name);
+}
+
+void traceBothSides(const char* heading) {
+    trace(DBG_ROLE, "%s", heading);
+    trace(DBG_ROLE, " Role          L: %10d  R: %10d ", RedLSO.ucRole, RedRSO.ucRole);
+    trace(DBG_ROLE, " LastRole      L: %10d  R: %10d ", RedL.ucLastRole, RedR.ucLastRole);
+    trace(DBG_ROLE, " SN            L: %10u  R: %10u ", RedL.ulRedSN, RedR.ulRedSN);
+    trace(DBG_ROLE, " LastRemoteSN  L: %10u  R: %10u ", RedL.ulLastRemoteSN, RedR.ulLastRemoteSN);
+    trace(DBG_ROLE, " RedState      L: %10d  R: %10d ", localState(), partnerState());
+}
+
+// --- what follows
+// ---------------------------------------------------------------------------------
+
+void startSynchronising(std::uint8_t role) {
+    SetRedundRole(role);
+    uiSyncTimeout = SAFE_SYNC_TIMEOUT;
+    // A pair that was synchronised before sends the block configuration once more.
+    ucFB_ForceSync = ucFB_NeedUpdate = ucFB_Sch_Sync && ucFB_Sync;
+    ucFBConnectingEnd = true;
+    mirrorFindsPartner();
+    SYP_UpdateSyncPathRemoteIPs();
+    if (isStandby())
+        RedCL.ucApp = RED_NONE;
+    RedGoToStateSynchronizing();
+    if (isActive()) {
+        RedSetLS_TransferencePending();
+        RedSetFS_TransferencePending();
+        RtcTime now;
+        GetRtcTmTimeGmt(&now);
+        SetRtcRedundSync(now);
+    }
+    recordEvent("R: RoleSolving finished");
+    trace(DBG_RDSM_EVS, " 1 => SYNCHRONIZING by RoleSolving ");
+}
+
+void enterConflict() {
+    setState(ROLE_CONFLICT);
+    RedCR.ucCAPhase = PHASE_INITIAL;
+    RedSetLedBehaviour();
+    trace(DBG_RDSM_EVS, " => ROLE_CONFLICT by RoleSolving ");
+    recordEvent("R: => RoleConflict");
+}
+
+/// A partner that begins the initial check again has left the pair, though it was never silent for
+/// long: it has restarted, or it has not heard this module.
+void followPartnerOutOfThePair() {
+    if (originOf(partnerState()) != OPER)
+        RedGoToStateStandAloneOrUpdSecFail();
+    else if (RedCR.ucCAPhase == PHASE_INITIAL)
+        RedGoToStateSyncCableFail();
+}
+
+} // namespace
+
+void RedInitialCheckStateMachine() {
+    if (!IsSomeInInitialState())
+        return followPartnerOutOfThePair();
+    if (!RdsmVersionAnalysis())
+        return;
+    ReinitAll_TransactionControls();
+    traceBothSides(" -- BEFORE SOLVING ------");
+    if (const std::uint8_t role = RoleSolving(); role == CONFLICT)
+        enterConflict();
+    else if (role != NO_ROLE)
+        startSynchronising(role);
+    traceBothSides(" -- AFTER SOLVING ------");
+}
+
+} // namespace redund

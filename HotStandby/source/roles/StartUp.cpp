@@ -1,0 +1,106 @@
+#include "roles/StartUp.h"
+
+#include "console/Options.h"
+#include "link/Link.h"
+#include "mirror/Mirror.h"
+#include "roles/Bus.h"
+#include "roles/Health.h"
+#include "roles/Roles.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <Platform/Eeprom.h>
+#include <Platform/Hardware.h>
+#include <Platform/HostInterface.h>
+#include <Platform/Rtos.h>
+#include <bsp/KeptMemory.h>
+#include <rackio/ModuleBus.h>
+
+#include <random>
+
+namespace redund {
+namespace {
+
+constexpr std::uint32_t POLL = 50; ///< ms
+
+NV_REDUNDANCY std::uint32_t iRSeed;
+bool syncLine;
+
+/// A cold start has erased all that is battery-backed.
+void fillRecords(bool cold) {
+    RedL.ulRedSN = HrdwGetSerialNumber();
+    if (RedL.ulDevType == 0)
+        iRSeed = RedL.ulRedSN;
+    RedL.ulDevType = RED_DEVICE_TYPE;
+    RedL.ucRdsmVersion = RED_RDSM_VERSION;
+    RedL.ulIcRes1 = mirroredLayouts();
+    for (std::uint32_t interface = 0; interface < RedL.aucIpAddr.size(); ++interface)
+        RedL.aucIpAddr[interface] = std::to_array(hostInterface(interface).address);
+    RedCL = {.ulLvnCrc = RedCL.ulLvnCrc,
+             .ulMvcCrc = RedCL.ulMvcCrc,
+             .uc1131DownloadComplete = RedCL.uc1131DownloadComplete,
+             .ucSetLS_FS_Transf = RedCL.ucSetLS_FS_Transf};
+    RedR.ucRdsmVersion = RED_RDSM_VERSION_INVALID;
+    RedCR.ucCAPhase = PHASE_INITIAL;
+    setState(cold ? INITIAL_FACT : INITIAL_RESET);
+}
+
+/// How long the module listens for a partner. The former ACTIVE is the first to give up.
+std::uint16_t drawStartWindow() {
+    return static_cast<std::uint16_t>(GenerateRandomNumber(
+        RedL.ucLastRole == STANDBY_RED ? 6000 : 3500, RedL.ucLastRole == ACTIVE_RED ? 5000 : 8000));
+}
+
+bool RedIsRoleSolved() {
+    if (localState() == ROLE_CONFLICT || partnerState() == ROLE_CONFLICT)
+        return false;
+    return isActive() || (isStandby() && RedRSO.ucRole == ACTIVE_RED);
+}
+
+void settleBus() {
+    if (isActive())
+        trace(DBG_RDSM_EVS, " _**** IMB_Calls - Pri RoleSolving/Init TryAcquire: %d ",
+              acquireBus());
+    else if (localState() != UPDATING_SECONDARY_FAIL)
+        trace(DBG_RDSM_EVS, " _**** IMB_Calls - Sec RoleSolving/Init Rel/TryAcquire: %d ",
+              queueForBus());
+    if (isStandby() && IMBRackType() == RACK_REMOTE_IO)
+        IMBRaiseFail();
+}
+
+} // namespace
+
+std::uint32_t GenerateRandomNumber(std::uint32_t minimum, std::uint32_t maximum) {
+    std::mt19937 generator(iRSeed++);
+    return std::uniform_int_distribution(minimum, maximum)(generator);
+}
+
+bool hasSyncLine() {
+    return syncLine;
+}
+
+void RedundancyInit(bool cold, SyncPath& path, void (*resumeThreads)()) {
+    defaultDebugOption();
+    trace(DBG_RDSM_EVS, "RED %sFIRST START UP ", cold ? "" : "NOT ");
+    syncLine = SYP_Init(path);
+    fillRecords(cold);
+    SetStandbyStatus(false);
+    startHealthAnalysis();
+    startMirror();
+    ReinitRedDll();
+    registerConsoleCommands();
+    setPartnerClockSetter(SetRtcRedundSync);
+
+    uiSyncTimeout = drawStartWindow();
+    ChangeSyncTimeout.start();
+    LastSyncTimer.start();
+    SerialSyncTimer.start();
+    if (!syncLine)
+        RedGoToStateStandAlone();
+    resumeThreads();
+    while (!RedIsRoleSolved())
+        RTOS_Sleep(POLL);
+    settleBus();
+}
+
+} // namespace redund

@@ -1,0 +1,107 @@
+#include "roles/Supervision.h"
+
+#include "link/Link.h"
+#include "roles/Roles.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <rackio/ModuleBus.h>
+#include <rackio/RemoteIo.h>
+
+namespace redund {
+namespace {
+
+constexpr std::uint32_t SERIAL_SILENCE = 8000; ///< ms
+constexpr unsigned SILENT_PASSES = 101;        ///< beyond the silence limit, until the cables fail
+
+bool ucSerSyncCableFail;
+unsigned uiNSyncCableFail;
+
+enum RemotePartner : std::uint8_t { PARTNER_RUNS = 1, PARTNER_FAILED = 2 };
+
+/// What the remote-I/O interface knows of the other controller.
+std::uint8_t remotePartner() {
+    std::array<std::uint8_t, 6> status{};
+    IOR_GetRemoteStatus(status);
+    return status[5];
+}
+
+bool bothSynchronised() {
+    return RedLSO.ucSyncStatus == RedSyncStatus::Synchronized &&
+           RedRSO.ucSyncStatus == RedSyncStatus::Synchronized;
+}
+
+void superviseSerialCable() {
+    const RedState state = localState();
+    const bool noPartner = state == INITIAL_RESET || state == INITIAL_FACT ||
+                           state == STAND_ALONE || state == UPDATING_SECONDARY_FAIL;
+    if (!isOn(DBG_SER) || noPartner || ucSerSyncCableFail ||
+        !SerialSyncTimer.timeout(SERIAL_SILENCE))
+        return;
+    SerialSyncTimer.start();
+    ucSerSyncCableFail = true;
+    setBadCondition(BAD_SERIAL_SYNC, true);
+    showOnLed(SYNC_CABLE_FAIL);
+    recordEvent("SerialSyncCable Fail");
+    trace(DBG_RDSM_EVS, " !!! SER CABLE FAIL !!!  No %3d ",
+          ++statistics.badConditions.ucCntSerCableFail);
+}
+
+void superviseRack() {
+    RedCL.ucRackType = IMBRackType();
+    // The heartbeat also carries the state of the supplies, so it beats in every state of a pair.
+    if (RedCL.ucRackType == RACK_SHARED && RedCR.ucRackType == RACK_SHARED &&
+        !IMBIsAnotherCPUModulePresent() && bothSynchronised())
+        RedGoToStateStandAloneOrUpdSecFail("Fast ", " HC");
+    if (RedCL.ucRackType == RACK_REMOTE_IO && bothSynchronised() &&
+        remotePartner() == PARTNER_FAILED) {
+        RedGoToStateStandAloneOrUpdSecFail("Fast ", " IO_R");
+        trace(DBG_RDSM_EVS, " !!! IOR_GetRemoteStatus remote cpu failed ");
+    }
+}
+
+void superviseSilence() {
+    if (!LastSyncTimer.timeout(uiSyncTimeout)) {
+        uiNSyncCableFail = 0;
+    } else if (!RedCheckPartnerPresence()) {
+        uiNSyncCableFail = 0;
+        if (isActive() || localState() != SYNC_CABLE_FAIL)
+            RedGoToStateStandAloneOrUpdSecFail();
+    } else if (localState() != SYNC_CABLE_FAIL) {
+        if (++uiNSyncCableFail == 1)
+            RedForceSerial();
+        if (uiNSyncCableFail == SILENT_PASSES) {
+            uiNSyncCableFail = 0;
+            RedGoToStateSyncCableFail();
+        }
+    }
+}
+
+} // namespace
+
+bool RedCheckPartnerPresence() {
+    return IMBRackType() == RACK_REMOTE_IO ? remotePartner() == PARTNER_RUNS
+                                           : IMBIsAnotherCPUModulePresent();
+}
+
+void RedSynchronismAnalysis() {
+    superviseSerialCable();
+    superviseRack();
+    superviseSilence();
+}
+
+void serialCableWorks() {
+    SerialSyncTimer.start();
+    if (!ucSerSyncCableFail)
+        return;
+    forgetSerialFailure();
+    RedSetLedBehaviour();
+    trace(DBG_RDSM_EVS, " *** SER CABLE Connected *** ");
+}
+
+void forgetSerialFailure() {
+    ucSerSyncCableFail = false;
+    setBadCondition(BAD_SERIAL_SYNC, false);
+}
+
+} // namespace redund

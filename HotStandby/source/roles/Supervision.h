@@ -1,0 +1,16 @@
+// Watches the partner: on the rack, and by its silence.
+//
+// A partner that has left the rack is gone. One that is silent and still there is not: then the
+// cables have failed, and the roles stay.
+#pragma once
+
+namespace redund {
+
+/// In every pass.
+void RedSynchronismAnalysis();
+
+/// A good frame has come on the serial line.
+void serialCableWorks();
+void forgetSerialFailure();
+
+} // namespace redund

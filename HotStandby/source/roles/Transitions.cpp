@@ -1,0 +1,216 @@
+// The entries into the states.
+//
+// A log line lets other threads run, and the blocks and the ladder act as soon as they find the
+// role ACTIVE. So a take-over sets the role when everything else is ready.
+
+#include "link/Link.h"
+#include "mirror/Mirror.h"
+#include "roles/Bus.h"
+#include "roles/Health.h"
+#include "roles/Roles.h"
+#include "roles/Supervision.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <HseSmk/Partner.h>
+#include <blocks/LadderBlock.h>
+#include <rackio/ModuleBus.h>
+#include <rackio/PowerSupply.h>
+
+#include <cstdio>
+#include <utility>
+
+namespace redund {
+namespace {
+
+// ms between identity messages
+constexpr std::uint16_t IC_CYCLE_SYNCHRONIZING = 1000;
+constexpr std::uint16_t IC_CYCLE_LOST = 5000;
+
+/// After a take-over the 1131 block must be the first to execute.
+bool ucTakeOverFFBPending;
+
+void tellSmkSynchronised() {
+    if (!std::exchange(ucStk_HSE_FF_UnSync, false))
+        return;
+    RedundDeviceIsSynchronizedInd();
+    trace(DBG_CA_EVS, " [DBG_CA_EVS] !!! DeviceIsSynchronizEDInd ");
+}
+
+void forgetPartner() {
+    RedR = {.ucRdsmVersion = RED_RDSM_VERSION_INVALID};
+    RedCR = {.ucCAPhase = PHASE_INITIAL};
+    RedRSO = {};
+}
+
+/// Identities are exchanged again, on the serial line.
+void RedCommonLostOfSync() {
+    ucTakeOverFFBPending = false;
+    ucInitialStateGone = false;
+    uc1131Mirror = false;
+    ucCA_Pending = false;
+    uiSyncTimeout = SAFE_SYNC_TIMEOUT;
+    uiIC_Cycle = IC_CYCLE_LOST;
+    ChangeSyncTimeout.start();
+    RedCL.ucApp = RED_NONE;
+    RedCL.ucServConf = 0;
+    RedLSO.ucSwitchOverReason = REASON_NONE;
+    RedLSO.ucBestCond = RED_FALSE;
+    setBadCondition(BAD_UNABLE_SYNC, false);
+    forgetEthernetFailures();
+    forgetSerialFailure();
+    forgetPartner();
+    ReinitAll_TransactionControls();
+    ReinitRedDll();
+    mirrorLosesPartner();
+}
+
+/// The inputs can only be read with the bus.
+void takeOver() {
+    acquireBus();
+    if (isStandby())
+        mirrorTakesOver();
+    SetRedundRole(ACTIVE_RED);
+}
+
+void RedGoToStateUpdating_Secondary_Fail() {
+    releaseBus();
+    setState(UPDATING_SECONDARY_FAIL);
+    RedCommonLostOfSync();
+    RedSetLedBehaviour();
+    trace(DBG_RDSM_EVS, " => UPDATING_SECONDARY_FAIL ");
+}
+
+bool mayActAlone() {
+    const bool supplyFails = IMBRackType() == RACK_SHARED && IsRackProblemPSDetected();
+    return !isStandby() || (ucAllDBs_Sync && !supplyFails);
+}
+
+void countRoleChange() {
+    SwitchOverTimer.start();
+    ChangeSyncTimeout.start();
+    uiSyncTimeout = SAFE_SYNC_TIMEOUT;
+    ++statistics.states.ucCntSwitchOver;
+    ReinitAll_TransactionControls();
+}
+
+void endComparison() {
+    if (ucEthSync())
+        uiSyncTimeout = FAST_SYNC_TIMEOUT;
+}
+
+void showSynchronised(RedState before) {
+    RedSetLedBehaviour();
+    raiseStatusEvents(SEND_STATUS);
+    trace(DBG_RDSM_EVS, " ucCntSwitchOver  = %.3d", statistics.states.ucCntSwitchOver);
+    trace(DBG_RDSM_EVS, " ucRed_LastStateL = %.3d", before);
+}
+
+} // namespace
+
+void SetRedundRole(std::uint8_t role) {
+    const bool active = role == ACTIVE_RED;
+    if (active && isStandby())
+        RedSetHasJustTakenOver(RED_TRUE);
+    RedLSO.ucRole = RedL.ucLastRole = role;
+    RedCL.ucCAKind = active ? CA_CONFIRMATION : CA_INDICATION;
+    trace(DBG_RDSM_EVS, " SetRedundRole %s ", active ? "ACTIVE_RED" : "STANDBY_RED");
+    RestartHSEAnnunciation();
+}
+
+void RedGoToStateSynchronizing() {
+    setState(SYNCHRONIZING);
+    RedSetLedBehaviour();
+    RedLSO.ucBestCond = RedRSO.ucBestCond = RED_FALSE;
+    RedCL.ucConfConclusion = CONF_WAIT;
+    RedCL.ucServConf = 0;
+    LastCmdTimer.start();
+    uiIC_Cycle = IC_CYCLE_SYNCHRONIZING;
+}
+
+void RedGoToStateSyncActive() {
+    const RedState before = localState();
+    setState(SYNC_ACTIVE);
+    LVNSync.start();
+    RedLSO.ucBestCond = RED_TRUE;
+    uc1131Mirror = true;
+    if (before == SYNC_STANDBY) {
+        countRoleChange();
+        ucTakeOverFFBPending = blocks::FB1131Exist();
+        takeOver();
+        trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncActive TryAcquire: %d ", ucAbleToAccessIMB);
+    } else {
+        endComparison();
+    }
+    showSynchronised(before);
+}
+
+void RedGoToStateSyncStandby() {
+    const RedState before = localState();
+    setState(SYNC_STANDBY);
+    RedRSO.ucRedState = NO_STATE;
+    RedLSO.ucBestCond = RED_FALSE;
+    if (before == SYNC_ACTIVE) {
+        countRoleChange();
+        SetRedundRole(STANDBY_RED);
+        trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncStandby Rel/TryAcquire: %d ", queueForBus());
+    } else {
+        endComparison();
+    }
+    showSynchronised(before);
+    tellSmkSynchronised();
+}
+
+void RedGoToStateStandAlone() {
+    setState(STAND_ALONE);
+    LastSyncTimer.start();
+    RedCommonLostOfSync();
+    RedSetLedBehaviour();
+    takeOver();
+    tellSmkSynchronised();
+    trace(DBG_RDSM_EVS, " => STAND_ALONE  No %3d ", ++statistics.states.ucCntAlone);
+}
+
+void RedGoToStateStandAloneOrUpdSecFail(const char* before, const char* after) {
+    if (localState() == STAND_ALONE)
+        return LastSyncTimer.start();
+    if (localState() == UPDATING_SECONDARY_FAIL)
+        return;
+    const bool alone = mayActAlone();
+    alone ? RedGoToStateStandAlone() : RedGoToStateUpdating_Secondary_Fail();
+    char event[32];
+    std::snprintf(event, sizeof event, "R: %s%s%s", before, alone ? "StandAlone" : "UpdSecFail",
+                  after);
+    recordEvent(event);
+}
+
+void RedGoToStateSyncCableFail() {
+    setState(SYNC_CABLE_FAIL);
+    RedCommonLostOfSync();
+    if (!isActive())
+        ucAllDBs_Sync = false;
+    RedSetLedBehaviour();
+    recordEvent("SyncCable Fail");
+    trace(DBG_RDSM_EVS, " !!! SYNC CABLE FAIL !!!  No %3d ",
+          ++statistics.states.ucCntSyncCableFail);
+}
+
+bool canExecute(std::uint8_t blockType) {
+    constexpr std::uint8_t IDSH_BLOCK = 17, LADDER_BLOCK = 29;
+    if (blockType == IDSH_BLOCK)
+        return true;
+    if (isActive() && blockType == LADDER_BLOCK)
+        ucTakeOverFFBPending = false;
+    return isActive() && !ucTakeOverFFBPending;
+}
+
+void RedundDisableCheckOfConfiguration() {
+    if (!isSynchronised() && (localState() != SYNCHRONIZING || RedCL.ucApp == RED_NONE))
+        return;
+    RedCL.ucApp = RED_NONE;
+    RedCL.ucConfConclusion = CONF_WAIT;
+    LastCmdTimer.start();
+    trace(DBG_RDSM_EVS, " DisableCheckOfConfiguration for a while ");
+}
+
+} // namespace redund

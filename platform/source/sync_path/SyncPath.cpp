@@ -1,0 +1,121 @@
+#include <Platform/SyncPath.h>
+
+#include "sync_path/Slip.h"
+#include "sync_path/SyncLine.h"
+#include <Platform/HostInterface.h>
+#include <Platform/Log.h>
+#include <Platform/Rtos.h>
+#include <Platform/Service.h>
+#include <Platform/Traceback.h>
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+constexpr std::size_t LONGEST_FRAME = 1024;
+constexpr std::uint32_t PAUSE_AFTER_NOTHING_MS = 10;
+
+settings::Path syncLine("sync-line", "",
+                        "the serial line to the other module of a hot-standby pair; without it the "
+                        "module is alone");
+Service service({.name = "Sync path", .type = Socket::Datagram, .port = 50000, .optional = true});
+
+std::uint32_t number(const std::uint8_t* address) {
+    return records::load<std::uint32_t, std::endian::big>(address);
+}
+
+class BoardSyncPath final : public SyncPath {
+public:
+    bool open() override {
+        const std::string device = syncLine.value();
+        if (device.empty())
+            return false;
+        openEthernet(SYNC_PATH_ETH1);
+        openEthernet(SYNC_PATH_ETH2);
+        const bool lineIsThere = _line.open(device);
+        std::printf("%-20s %s%s\n", "Sync line", device.c_str(),
+                    SoftAssertion(lineIsThere) ? "" : " is no serial line that can be opened now");
+        return _bIsReady = true;
+    }
+
+    void setPartner(SyncMedium medium, const Address& address) override {
+        std::ranges::copy(address, _remote[medium].ip);
+    }
+
+    int transmit(std::span<const std::uint8_t> frame, SyncMedium medium) override {
+        if (!_bIsReady)
+            return -1;
+        return medium == SYNC_PATH_SERIAL ? SYP_Transmit(frame) : SYP_Eth_Transmit(frame, medium);
+    }
+
+    int receive(std::span<std::uint8_t> buffer, SyncMedium medium) override {
+        if (!_bIsReady)
+            return -1;
+        if (medium == SYNC_PATH_SERIAL)
+            return static_cast<int>(slip::decode(buffer, [this] { return _line.SerGetByte(); }));
+        const int length = SYP_Eth_Receive(buffer, medium);
+        if (length < 1)
+            RTOS_Sleep(PAUSE_AFTER_NOTHING_MS);
+        return length;
+    }
+
+private:
+    /// One socket sends and receives: the partner accepts only this interface's address.
+    void openEthernet(SyncMedium medium) {
+        _remote[medium].port = service.port();
+        if (SoftAssertion(service.listen(_local[medium], medium)))
+            _local[medium].setBlocking(true);
+        UdpLogMsg("SYP_Init: LOCAL (%d)=%08X:%d,1", medium, number(hostInterface(medium).address),
+                  service.port());
+    }
+
+    int SYP_Transmit(std::span<const std::uint8_t> frame) {
+        if (!SoftAssertion(frame.size() <= LONGEST_FRAME))
+            return -1;
+        std::array<std::uint8_t, 2 * LONGEST_FRAME + 2> aucTxBuffer;
+        ByteWriter out(aucTxBuffer);
+        slip::encode(frame, out);
+        _line.write(out.written());
+        return static_cast<int>(frame.size());
+    }
+
+    int SYP_Eth_Transmit(std::span<const std::uint8_t> frame, SyncMedium medium) {
+        const SocketAddress& partner = _remote[medium];
+        const int sent = _local[medium].sendto(frame.data(), frame.size(), partner);
+        if (sent < 0)
+            UdpLogMsg("SYP_Eth_Transmit %d: sendto error, %08X:%d", medium, number(partner.ip),
+                      partner.port);
+        return sent;
+    }
+
+    int SYP_Eth_Receive(std::span<std::uint8_t> buffer, SyncMedium medium) {
+        SocketAddress sender{};
+        const int length = _local[medium].recvfrom(buffer.data(), buffer.size(), sender);
+        if (length >= 0)
+            return isPartner(sender) ? length : -1;
+        UdpLogMsg("SYP_Eth_Receive: recvfrom error, media = %d", medium);
+        return -1;
+    }
+
+    bool isPartner(const SocketAddress& sender) const {
+        const std::uint32_t address = number(sender.ip);
+        if (address != 0 && sender.port != 0)
+            return address == number(_remote[0].ip) || address == number(_remote[1].ip);
+        LogTracebackEvent(TRACEBACK_SOFT_ASSERTION, GetCurPC(), HrdwGetThreadID(),
+                          address == 0 ? "s_addr null" : "sin_port null", __LINE__);
+        return false;
+    }
+
+    bool _bIsReady = false;
+    std::array<Socket, 2> _local;
+    std::array<SocketAddress, 2> _remote{};
+    SyncLine _line;
+};
+
+} // namespace
+
+SyncPath& syncPath() {
+    static auto& board = *new BoardSyncPath; // its threads wait in it until the end
+    return board;
+}
