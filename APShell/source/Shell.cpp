@@ -118,6 +118,7 @@ void APShellInit(std::uint8_t mode) {
 void apsCycle_1s_Routine() {
     SetRedTrdExeBlock();
     shell::FbsAlertTimeout();
+    shell::superviseLinks();
 }
 
 void Cyclic1sTask(std::uintptr_t, std::uintptr_t) {

@@ -1,7 +1,7 @@
-// A domain holds a schedule exactly while its descriptor has a version: the version goes before the
-// first byte is overwritten and comes after the last one. Which domain is in use is said in one
-// place, the list characteristics. So a download that breaks off, or a power loss, never leaves a
-// half-written schedule that could be activated.
+// A domain holds a schedule exactly while it begins with the mark: the mark goes before the first
+// byte is overwritten and comes after the last one. The descriptors follow from that, and only the
+// list characteristics say which domain is in use. So neither a download that breaks off nor a
+// power loss leaves a half-written schedule that could be activated, here or in the partner.
 
 #include "dictionary/ScheduleDomains.h"
 
@@ -15,8 +15,8 @@ using namespace hse;
 namespace shell {
 
 NV_COLDZ ScheduleListCharacteristics sHseFbScheduleListCharacteristics;
-NV_COLDZ ScheduleDescriptor sHseFbScheduleDescriptor[SCHEDULE_DOMAINS];
 NV_COLDZ std::array<std::uint8_t, SCHEDULE_DOMAIN_SIZE> aaucFbDomain[SCHEDULE_DOMAINS];
+ScheduleDescriptor sHseFbScheduleDescriptor[SCHEDULE_DOMAINS];
 be32 uiHseFbScheduleActivationVariable;
 
 namespace {
@@ -29,6 +29,7 @@ constexpr auto SAME_VERSION = applicationError(0, 7);
 struct Transfer {
     DomainState state = DomainState::Existent;
     std::size_t offset = 0;
+    std::uint8_t mark = 0; ///< the first byte, held back until the end
 };
 Transfer transfers[SCHEDULE_DOMAINS];
 
@@ -38,18 +39,30 @@ std::uint16_t indexOf(std::size_t domain) {
     return static_cast<std::uint16_t>(SCHEDULE_DOMAIN_INDEXES.first + domain);
 }
 
-void describe(std::size_t domain, const ScheduleHead& head) {
-    bsp::orderStores();
+void describe(std::size_t domain) {
+    auto head = ByteReader(aaucFbDomain[domain]).take<ScheduleHead>();
+    if (head.mark != SCHEDULE_MARK || head.version == 0)
+        head = {};
     sHseFbScheduleDescriptor[domain] = {head.version, 0, head.word, indexOf(domain)};
     sHseFbScheduleListCharacteristics.loadedSchedules =
         static_cast<std::uint16_t>(std::ranges::count_if(
             sHseFbScheduleDescriptor, [](auto& one) { return one.version != 0; }));
-    bsp::orderStores();
 }
 
 void erase(std::size_t domain) {
-    describe(domain, {});
+    aaucFbDomain[domain][0] = 0;
+    bsp::orderStores();
     aaucFbDomain[domain].fill(0);
+    describe(domain);
+}
+
+/// Ends every download, and describes the domains as they are.
+void describeDomains() {
+    for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain) {
+        describe(domain);
+        const bool loaded = sHseFbScheduleDescriptor[domain].version != 0;
+        transfers[domain] = {loaded ? DomainState::Ready : DomainState::Existent};
+    }
 }
 
 struct LoadedSchedule {
@@ -122,16 +135,18 @@ void FBDomainRecoverTimeExp(std::uint8_t timer) {
 
 Refusal takeSegment(std::size_t domain, Bytes segment) {
     std::size_t& offset = transfers[domain].offset;
-    if (offset == 0) {
+    if (offset == 0 && !segment.empty()) {
         ByteReader in(segment);
-        const bool marked = in.byte() == SCHEDULE_MARK;
+        const std::uint8_t mark = in.byte();
         const std::uint16_t version = in.take<be16>();
-        const bool versioned = marked && in.good();
+        const bool versioned = mark == SCHEDULE_MARK && in.good();
         if (versioned && version != 0 && version == sHseFbScheduleDescriptor[domain].version)
             return SAME_VERSION;
         erase(domain);
         if (versioned && version == 0)
             return DONE;
+        transfers[domain].mark = mark;
+        segment = segment.subspan(++offset);
     }
     if (segment.size() > SCHEDULE_DOMAIN_SIZE - offset)
         return DOMAIN_FULL;
@@ -163,10 +178,10 @@ Refusal load(std::size_t domain, DomainState state, const OdRequest& request) {
 Refusal terminate(std::size_t domain, DomainState state) {
     if (state != DomainState::Complete)
         return STATE_CONFLICT;
-    transfers[domain] = {DomainState::Ready};
-    const auto head = ByteReader(aaucFbDomain[domain]).take<ScheduleHead>();
-    if (head.mark == SCHEDULE_MARK && head.version != 0)
-        describe(domain, head);
+    const Transfer done = std::exchange(transfers[domain], {DomainState::Ready});
+    if (done.offset != 0)
+        aaucFbDomain[domain][0] = done.mark;
+    describe(domain);
     HrdwSoftTimerStop(timerOf(domain));
     return DONE;
 }
@@ -215,20 +230,26 @@ Refusal HseFBScheduleDescriptorAccess(const Access& access) {
 
 void initializeSchedules(Restore kind) {
     uiHseFbScheduleActivationVariable = 0;
-    if (kind != Restore::Stored && sHseFbScheduleListCharacteristics.activeDomain != 0)
-        DeactivateFBSchedule();
-    for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain) {
-        if (kind != Restore::Stored)
+    if (kind != Restore::Stored) {
+        if (sHseFbScheduleListCharacteristics.activeDomain != 0)
+            DeactivateFBSchedule();
+        for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain)
             erase(domain);
-        const bool loaded = sHseFbScheduleDescriptor[domain].version != 0;
-        transfers[domain] = {loaded ? DomainState::Ready : DomainState::Existent};
     }
+    describeDomains();
 }
 
 void InitFBSchedStart() {
+    describeDomains();
     const std::uint32_t active = sHseFbScheduleListCharacteristics.activeDomain;
     if (SCHEDULE_DOMAIN_INDEXES.has(active))
         ActivateFBSchedule(active - SCHEDULE_DOMAIN_INDEXES.first);
+}
+
+void takeOverSchedules() {
+    if (sHseFbScheduleListCharacteristics.activeDomain == 0)
+        stopSchedule();
+    InitFBSchedStart();
 }
 
 } // namespace shell

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "dictionary/Objects.h"
+#include <APShell/Mirrored.h>
 
 namespace shell {
 
@@ -19,10 +20,7 @@ enum class DomainState : std::uint8_t {
 /// Of any domain, by its OD index.
 DomainState domainState(std::uint16_t index);
 
-// Battery-backed.
-extern hse::ScheduleListCharacteristics sHseFbScheduleListCharacteristics;
 extern hse::ScheduleDescriptor sHseFbScheduleDescriptor[hse::SCHEDULE_DOMAINS];
-
 extern be32 uiHseFbScheduleActivationVariable;
 
 /// One step of a download into a schedule domain.

@@ -5,6 +5,7 @@
 
 #include "Log.h"
 #include "links/LinkLists.h"
+#include <APShell/Mirrored.h>
 #include <HseOd/ObjectServer.h>
 #include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
@@ -12,20 +13,6 @@
 using namespace blocks;
 
 namespace shell {
-
-struct MVCObject {
-    be16 kind;
-    be16 revision;
-    be16 period;
-    be16 spare;
-    be16 entries;
-    std::array<be16, CONTAINER_LIST_LENGTH> lengths;
-};
-struct VariableList {
-    std::array<be16, CONTAINER_LIST_LENGTH> entries;
-    be16 spare;
-};
-static_assert(sizeof(MVCObject) == 510 && sizeof(VariableList) == 502);
 
 NV_COLDZ MVCObject asMVCObject[CONTAINERS];
 NV_COLDZ VariableList auiConfVarList[CONTAINERS];

@@ -11,7 +11,7 @@
 #include "links/LinkLists.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Schedule.h>
-#include <HseNma/NmibRecords.h>
+#include <HseNma/NmibImages.h>
 #include <HseOd/ObjectServer.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>
@@ -94,6 +94,14 @@ bool subscribes(const LinkObject& link) {
     if (link.service == LinkService::ContainerSubscriber)
         return CONTAINER_NAMES.has(link.localIndex);
     return link.service == LinkService::Subscriber && inputOf(link) != 0;
+}
+
+bool lacksVcr(const LinkObject& link) {
+    if (publishedBy(link) == 0 && !subscribes(link))
+        return false;
+    return !hse::CONFIGURED_VCRS.hasEntry(link.vcr) ||
+           hse::sNonVolVcrs[link.vcr - hse::CONFIGURED_VCRS.first()].VcrType ==
+               hse::VcrKind::Unconfigured;
 }
 
 bool isLinked(std::uint16_t input) {
@@ -326,6 +334,10 @@ void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot) {
             publish(asLinkObject[publisherLinks.of(slot)[i].link]);
     if (!ucUpdateFbInfo)
         FbsAlertProcessingTask(slot);
+}
+
+void superviseLinks() {
+    ucLinkSetState = std::ranges::any_of(asLinkObject, lacksVcr) ? RS_LINKING : RS_ONLINE;
 }
 
 void FmsUserInformationReportInd(const hse::SInfoReport& report) {

@@ -3,6 +3,7 @@
 #include "Peer.h"
 
 #include <HseOd/ShellSide.h>
+#include <blocks/names/Device.h>
 
 using namespace blocks::names;
 using namespace shell;
@@ -44,6 +45,18 @@ TEST_F(Publications, AnOutputLeavesAfterEachExecutionWhileItIsLinked) {
     }
     ASSERT_EQ(application.write(19200, words({0, 0, 0, 0})), "ok");
     EXPECT_EQ(heard(3000), "");
+}
+
+TEST_F(Publications, TheResourceIsLinkingWhileALinkLacksItsVcr) {
+    const auto state = [this] {
+        RTOS_Sleep(2000);
+        return application.read(at(1200, RS_STATE));
+    };
+    run({PID});
+    ASSERT_EQ(link(0, LinkService::Publisher, at(PID, OUT)), "ok");
+    EXPECT_EQ(state(), "03");
+    connect(SessionKind::Publisher, VcrKind::LocalPublisher);
+    EXPECT_EQ(state(), "04");
 }
 
 TEST_F(Publications, AnInputTakesWhatFitsAndTurnsBadWhenThePublisherIsSilent) {

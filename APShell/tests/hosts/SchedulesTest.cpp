@@ -3,6 +3,7 @@
 #include "Module.h"
 
 #include <APShell/ApplicationTime.h>
+#include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <APShell/Shell.h>
 #include <HseOd/ShellSide.h>
@@ -128,6 +129,26 @@ TEST_F(Schedules, WhatDoesNotFitIsRefused) {
     EXPECT_EQ(state(505), 6);
     ASSERT_EQ(initiate(507), "ok");
     EXPECT_EQ(segment(507, std::string(2 * 256, '1')), "5/4/0");
+}
+
+TEST_F(Schedules, TheMirroredBytesAreAllThatAPartnerNeeds) {
+    run({FIRST_BLOCK});
+    ASSERT_EQ(initiate(506), "ok");
+    ASSERT_EQ(segment(506, schedule(2, 1000, {}), true), "ok");
+    const auto characteristics = shell::sHseFbScheduleListCharacteristics;
+    const auto domains = std::to_array(shell::aaucFbDomain);
+    shellSide.initializeSchedules(Restore::Defaults);
+
+    shell::sHseFbScheduleListCharacteristics = characteristics;
+    std::ranges::copy(domains, shell::aaucFbDomain);
+    shell::takeOverSchedules();
+    EXPECT_EQ(starts(), Starts{100});
+    EXPECT_EQ(management.read(501), digitsOf(characteristics));
+    EXPECT_EQ(activate(2), "6/7/0") << "its download had not ended";
+
+    shell::sHseFbScheduleListCharacteristics = {};
+    shell::takeOverSchedules();
+    EXPECT_EQ(starts(), Starts{});
 }
 
 TEST_F(Schedules, AStartKeepsThemAndTheDefaultsEndThem) {
