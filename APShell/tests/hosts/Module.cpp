@@ -57,7 +57,10 @@ ModuleTest::ModuleTest() {
     startThread("OdTask", ApInterfaceTask, 8, EVENT_REQUEST_QUEUED);
     RTOS_CreateThread(Cyclic1sTask, 0, 0, "Cyclic1s Task", 8000, 0, 8, true, true);
     startOperational();
+    openSession();
+}
 
+void ModuleTest::openSession() {
     const OpenSessionParameters session{
         .maxBufferSize = 1460, .configurationUse = 1, .inactivityCloseTime = 600, .pdTag = TAG};
     EXPECT_EQ(host.ask(request(FDA_OPEN_SESSION, bytesOf(session)), FMS_PORT).outcome(), "ok");

@@ -35,6 +35,8 @@ struct VfdOfHost {
 class ModuleTest : public StackTest {
 protected:
     ModuleTest();
+    /// Makes the host the configurator, with a VCR to each VFD.
+    void openSession();
 
     /// Of the first block that a test makes.
     static constexpr std::uint16_t FIRST_BLOCK = 1740;

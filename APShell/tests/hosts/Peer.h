@@ -10,6 +10,7 @@ protected:
     static constexpr std::uint16_t PID = FIRST_BLOCK;
     static constexpr std::uint16_t VCR = CONFIGURED_VCRS.first();
     static constexpr std::uint16_t SUBSCRIBED_PORT = 4090;
+    static constexpr std::uint32_t FDA_ADDRESS = 0x12345;
 
     PeerTest() { make(blocks::kPidBlock); }
 
@@ -52,6 +53,5 @@ protected:
     Host peer;
 
 private:
-    static constexpr std::uint32_t FDA_ADDRESS = 0x12345;
     std::uint32_t _messageNumber = 0;
 };
