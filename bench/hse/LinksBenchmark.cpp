@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int VALUES = 190, PER_BLOCK = 4;
+constexpr int VALUES = 190, PER_BLOCK = 16;
 constexpr auto DURATION = 60s;
 
 /// A file with transfer blocks, and a line for each value, which is made from block and number.

@@ -16,8 +16,8 @@ namespace {
 using tools::forLine;
 
 constexpr blocks::bits16 DOWNLOAD_ANNOUNCED = 1 << 1; ///< in RES_STATUS
-/// In which values of one moment gather in a datagram. With 0 each leaves at once.
-constexpr std::uint32_t TRANSMIT_DELAY = 0;
+/// Up to so many published values leave at once. More wait a millisecond to share datagrams.
+constexpr std::size_t FEW_VALUES = 16;
 
 /// A value that another module publishes.
 struct Source {
@@ -135,15 +135,17 @@ private:
         const auto [known, isNew] =
             _sessions.emplace(kind, hse::CONFIGURED_SESSIONS.first() + _sessions.size());
         if (isNew)
-            _session.write(management(known->second),
-                           hse::SSessionEpEntry{.remoteAddress = {.ipv4 = fieldOf(group()).ipv4},
-                                                .kind = kind,
-                                                .options = hse::WITH_MESSAGE_NUMBER,
-                                                .transport = hse::SessionTransport::Udp,
-                                                .remotePort = hse::FMS_PORT,
-                                                .maxBufferSize = hse::MAX_MESSAGE_LENGTH,
-                                                .transmitDelay = TRANSMIT_DELAY,
-                                                .fixedWord = hse::FIXED_SESSION_WORD});
+            _session.write(
+                management(known->second),
+                hse::SSessionEpEntry{.remoteAddress = {.ipv4 = fieldOf(group()).ipv4},
+                                     .kind = kind,
+                                     .options = hse::WITH_MESSAGE_NUMBER,
+                                     .transport = hse::SessionTransport::Udp,
+                                     .remotePort = hse::FMS_PORT,
+                                     .maxBufferSize = hse::MAX_MESSAGE_LENGTH,
+                                     .transmitDelay =
+                                         _strategy.publications.size() > FEW_VALUES ? 1u : 0u,
+                                     .fixedWord = hse::FIXED_SESSION_WORD});
         return known->second;
     }
 
