@@ -59,6 +59,10 @@ class Module:
 
     def power_on(self, *arguments):
         """Starts the program and answers what it says until it runs."""
+        self.start(*arguments)
+        return self.said(RUNNING)
+
+    def start(self, *arguments):
         self.output = os.path.join(self.state, "output")
         with open(self.output, "w") as output:
             self.process = subprocess.Popen(
@@ -69,7 +73,6 @@ class Module:
                 stderr=output,
                 start_new_session=True,  # no terminal, as under a service manager
             )
-        return self.said(RUNNING)
 
     def said(self, text, times=1):
         """Waits until the program has said the text so many times, and answers all that it said."""

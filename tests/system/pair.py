@@ -1,0 +1,91 @@
+"""Two modules that are a hot-standby pair: a shared rack, the serial cable, and a shell beside them.
+
+The modules' time runs ten times as fast as the machine's, so these tests hold order and outcome;
+exact times are the business of HotStandby/tests.
+"""
+
+import os
+import re
+import shutil
+import subprocess
+import tempfile
+
+from examples import ExampleTest
+from module import RUNNING, wait_for
+
+ACTIVE, STANDBY = "ACTIVE", "STANDBY"
+
+
+def history(module):
+    """Every role and status that the module has shown since its power on."""
+    with open(module.output) as output:
+        return re.findall(r"(?m)^Redundancy +(.*), (.*)$", output.read())
+
+
+def shows(module, role, status):
+    """Waits until that is what the module shows."""
+    try:
+        wait_for(lambda: history(module)[-1:] == [(role, status)], f"{role}, {status}")
+    except AssertionError as failure:
+        raise AssertionError(f"{failure}; the module has shown {history(module)}") from None
+
+
+class PairTest(ExampleTest):
+    """`first` becomes ACTIVE when both are new. The shell's tools reach `module`."""
+
+    speed = 10
+    kind_of_rack = "shared"
+
+    def setUp(self):
+        self.directory = tempfile.mkdtemp(prefix="qkrm-test-")
+        self.addCleanup(shutil.rmtree, self.directory)
+        self.cable = f"{self.directory}/cable"
+        self.first = self.module = self.module_at(1)
+        self.second = self.module_at(2, hse_group=self.first.settings["hse_group"])
+        self.places = {
+            "127.0.0.1": self.first.address,
+            "127.0.0.2": self.second.address,
+            "/tmp/pair/1": self.first.state,
+            "/tmp/pair/2": self.second.state,
+            "/tmp/pair/cable": self.cable,
+        }
+        self.shell(f"qkrm-rack new {self.kind_of_rack}")
+        if self.kind_of_rack == "shared":
+            self.shell("qkrm-rack furnish")
+        cable = self.background(f"qkrm-cable lay {self.cable} {self.speed}", subprocess.PIPE)
+        with cable.stdout:
+            cable.stdout.readline()
+
+    def module_at(self, position, **settings):
+        return self.another_module(
+            rack=f"{self.directory}/rack",
+            controller=position,
+            serial_number=1003 - position,
+            sync_line=os.path.join(self.cable, str(position)),
+            time=self.speed,
+            **settings,
+        )
+
+    def partner_of(self, module):
+        return self.second if module is self.first else self.first
+
+    def start_alone(self):
+        """The first module runs, for a test to configure it."""
+        self.first.power_on()
+
+    def start_pair(self):
+        """One after the other, or a busy machine would decide who is ACTIVE."""
+        self.start_alone()
+        self.join(self.second)
+
+    def join(self, standby):
+        standby.start()
+        self.synchronised(active=self.partner_of(standby))
+
+    def synchronised(self, active):
+        """Waits for that, and turns the shell's tools to the ACTIVE."""
+        standby = self.partner_of(active)
+        shows(standby, STANDBY, "Synchronized")
+        shows(active, ACTIVE, "Synchronized")
+        standby.said(RUNNING)
+        self.module = active

@@ -1,0 +1,77 @@
+"""Two real modules find their roles over the cable, and keep them."""
+
+import os
+import re
+import signal
+import unittest
+
+from examples import PROJECT, TOOLS
+from module import PATIENCE, PROGRAM, wait_for
+from pair import ACTIVE, STANDBY, PairTest, shows
+
+
+class Roles(PairTest):
+    def test_newcomer_is_standby_and_never_acts_while_it_is_incomplete(self):
+        self.second.power_on()
+        self.first.start()
+        shows(self.first, STANDBY, "Synchronizing")
+        self.second.power_off()
+        shows(self.first, STANDBY, "Upd. Sec. Fail")
+        self.assertNotIn("has the bus", self.shell("qkrm-rack show"))
+        self.second.power_on()
+        self.assertIn("Controller 2: running, has the bus", self.shell("qkrm-rack show"))
+
+    def test_cable_that_is_connected_late_joins_modules_that_waited_for_it(self):
+        self.shell(f"qkrm-cable cut {self.cable}")
+        self.first.power_on()
+        self.second.start()
+        shows(self.second, "no role yet", "Sync Cable Fail")
+        shows(self.first, ACTIVE, "Sync Cable Fail")
+        self.shell(f"qkrm-cable mend {self.cable}")
+        shows(self.second, STANDBY, "Synchronizing")
+
+    def test_run_starts_a_pair_and_ends_it(self):
+        for n, module in enumerate((self.first, self.second), 1):
+            os.makedirs(f"{self.directory}/run/{n}")
+            own = module.settings | {
+                "rack": f"{self.directory}/run/rack",
+                "sync_line": f"{self.directory}/run/cable/{n}",
+            }
+            with open(f"{self.directory}/run/{n}/qkrm.conf", "w") as file:
+                for name in own.keys() - {"state"}:
+                    print(name.replace("_", "-"), "=", own[name], file=file)
+        output = f"{self.directory}/output"
+        script = f"{PROJECT}/tools/pair.sh {PROGRAM} {TOOLS} --pair --state={self.directory}/run"
+        with open(output, "w") as file:
+            run = self.background(script, file)
+        self.addCleanup(run.wait)
+        self.addCleanup(run.terminate)
+
+        def roles():
+            with open(output) as file:
+                found = set(re.findall(r"(\d)\| Redundancy +(\w+), Synchronizing", file.read()))
+            return len(found) == 2 and found
+
+        self.assertEqual({role for _, role in wait_for(roles, "two roles")}, {ACTIVE, STANDBY})
+        run.send_signal(signal.SIGTERM)
+        run.wait(PATIENCE)
+        self.expect(
+            f"qkrm-rack --rack={self.directory}/run/rack show | grep Controller",
+            ["Controller 1: not running", "Controller 2: not running"],
+        )
+
+    def test_mistakes_with_the_cables(self):
+        for line, answer in {
+            f"qkrm-cable lay {self.cable}": "a cable lies there already",
+            f"qkrm-cable lay {self.directory}/other fast": "no factor",
+            f"qkrm-cable cut {self.directory}": "no cable lies in",
+            f"qkrm-cable unplug {self.directory}": "no module has run in",
+            f"qkrm-cable unplug {self.directory} C": "the ports are A and B",
+        }.items():
+            result = self.try_shell(line)
+            self.assertEqual(result.returncode, 1, line)
+            self.assertIn(answer, result.stderr)
+
+
+if __name__ == "__main__":
+    unittest.main()
