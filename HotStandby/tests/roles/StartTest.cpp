@@ -2,15 +2,17 @@
 
 #include "PairTest.h"
 
-#include <rackio/ModuleBus.h>
+#include <HotStandby/HotStandby.h>
+#include <Platform/Hardware.h>
 
 namespace redund {
 namespace {
 
-using StartTest = PairTest;
+using PairStart = PairTest;
 
-TEST_F(StartTest, WithoutASyncLineTheModuleIsAloneAtOnce) {
+TEST_F(PairStart, WithoutASyncLineTheModuleIsAloneAtOnce) {
     partner.hasLine = false;
+    EXPECT_FALSE(RedCanExecuteBlock(17));
     powerOn();
     EXPECT_TRUE(started);
     EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
@@ -19,10 +21,227 @@ TEST_F(StartTest, WithoutASyncLineTheModuleIsAloneAtOnce) {
     EXPECT_TRUE(partner.heard.empty());
 }
 
-TEST_F(StartTest, BothRolesAreReached) {
-    synchroniseAs(STANDBY_RED);
-    EXPECT_EQ(localState(), SYNC_STANDBY);
-    EXPECT_EQ(RedGetMedia(), SYNC_PATH_ETH1);
+TEST_F(PairStart, AModuleAloneOnASharedRackGetsTheBusWhenItIsFree) {
+    partner.hasLine = false;
+    shareRack();
+    partnersBoard->write(backplane::FAIL_LINE, 1);
+    powerOn();
+    RTOS_Sleep(20000);
+    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0);
+    partnersBoard.reset();
+    waitFor([] { return RedDeviceRoleIsPrimaryAndHasTheBus() == 2; }, 2 * PASS);
+}
+
+TEST_F(PairStart, AColdModuleCallsOnTheSerialLineUntilItsWindowEnds) {
+    powerOn();
+    EXPECT_EQ(RedGetRole(), 0);
+    EXPECT_EQ(RedundGetDeviceRedundancyState(), 255);
+    const std::uint32_t window = uiSyncTimeout;
+    EXPECT_NEAR(waitFor([] { return started; }), window + 50, 50);
+
+    ASSERT_GE(partner.heard.size(), 6u);
+    for (std::size_t i = 0; i < 6; ++i) {
+        const auto& [tick, medium, frame] = partner.heard[i];
+        EXPECT_EQ(medium, SYNC_PATH_SERIAL);
+        EXPECT_EQ(frame.uiPackSize, 64);
+        EXPECT_EQ(hex(frame.bytes().subspan(6, 20)), "01010000000000000018010000002b64000003e8");
+        EXPECT_NEAR(tick - partner.heard[0].tick, 540 * i, 10);
+    }
+    EXPECT_EQ(localState(), STAND_ALONE);
+    EXPECT_EQ(recorded("R: StandAlone"), 1);
+    EXPECT_FALSE(RedGetHasJustTakenOver());
+    RTOS_Sleep(30000);
+    EXPECT_EQ(RedGetNoStandAlones(), 1);
+    EXPECT_EQ(RedGetPairStatus().primary.serialNumber, OWN_SERIAL_NUMBER);
+    EXPECT_EQ(RedGetPairStatus().secondary.serialNumber, 0);
+}
+
+struct Window {
+    std::uint8_t lastRole;
+    std::uint32_t least, most;
+};
+struct StartWindow : PairTest, testing::WithParamInterface<Window> {};
+
+TEST_P(StartWindow, FollowsTheLastRole) {
+    RedL.ucLastRole = GetParam().lastRole;
+    powerOn(false);
+    const std::uint32_t waited = waitFor(STAND_ALONE);
+    EXPECT_GE(waited, GetParam().least);
+    EXPECT_LE(waited, GetParam().most + 2 * PASS);
+}
+INSTANTIATE_TEST_SUITE_P(Pair, StartWindow,
+                         testing::Values(Window{ACTIVE_RED, 3500, 5000},
+                                         Window{STANDBY_RED, 6000, 8000}));
+
+// --- role solving --------------------------------------------------------------------------------
+
+struct Side {
+    RedState state;
+    std::uint8_t role, lastRole;
+};
+struct Meeting {
+    const char* what;
+    Side own, partners;
+    std::uint32_t partnersNumber; ///< the own one is 1000, and the last partner's 2000 or 500
+    RedState state;
+    std::uint8_t role;
+};
+
+constexpr std::uint8_t A = ACTIVE_RED, S = STANDBY_RED;
+constexpr Side NEW{INITIAL_FACT};
+constexpr Side reset(std::uint8_t lastRole) {
+    return {INITIAL_RESET, NO_ROLE, lastRole};
+}
+constexpr Side in(RedState state, std::uint8_t role) {
+    return {state, role, role};
+}
+
+// clang-format off
+constexpr Meeting MEETINGS[] = {
+    {"new, the smaller number",      NEW,                        NEW,                        2000, SYNCHRONIZING,   S},
+    {"new, the larger number",       NEW,                        NEW,                         500, SYNCHRONIZING,   A},
+    {"new, equal numbers",           NEW,                        NEW,                        1000, SYNCHRONIZING,   S},
+    {"new waits for a restarted",    NEW,                        reset(S),                    500, INITIAL_FACT,    0},
+    {"new beside a STANDBY",         NEW,                        in(SYNCHRONIZING, S),       2000, SYNCHRONIZING,   A},
+    {"restarted beside a new",       reset(S),                   NEW,                         500, SYNCHRONIZING,   S},
+    {"no last role beside a new",    reset(0),                   NEW,                         500, SYNCHRONIZING,   A},
+    {"both restarted",               reset(A),                   reset(S),                   2000, SYNCHRONIZING,   A},
+    {"both were ACTIVE",             reset(A),                   reset(A),                   2000, SYNCHRONIZING,   S},
+    {"no last role, partner ACTIVE", reset(0),                   reset(A),                    500, SYNCHRONIZING,   S},
+    {"no last role, partner STANDBY",reset(0),                   reset(S),                   2000, SYNCHRONIZING,   A},
+    {"restarted beside an ACTIVE",   reset(A),                   in(STAND_ALONE, A),          500, SYNCHRONIZING,   S},
+    {"alone beside a new",           in(STAND_ALONE, A),         NEW,                        2000, SYNCHRONIZING,   A},
+    {"alone beside a restarted",     in(STAND_ALONE, A),         reset(A),                   2000, SYNCHRONIZING,   A},
+    {"incomplete",                   in(UPDATING_SECONDARY_FAIL, S), reset(A),                500, SYNCHRONIZING,   S},
+    {"cables back",                  in(SYNC_CABLE_FAIL, S),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
+    {"cables at last, one role",     in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
+    {"cables at last, no role",      in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, 0),      500, SYNCHRONIZING,   A},
+    {"no role to keep",              in(SYNC_CABLE_FAIL, 0),     reset(A),                    500, SYNC_CABLE_FAIL, 0},
+    {"both ran alone",               in(STAND_ALONE, A),         in(STAND_ALONE, A),          500, ROLE_CONFLICT,   A},
+    {"a conflict stays",             in(ROLE_CONFLICT, A),       NEW,                         500, ROLE_CONFLICT,   A},
+};
+// clang-format on
+
+TEST_F(PairStart, RolesAreSolvedFromWhereBothComeFrom) {
+    partner.alive = true;
+    powerOn();
+    for (const Meeting& meeting : MEETINGS) {
+        SCOPED_TRACE(meeting.what);
+        setState(meeting.own.state);
+        RedLSO.ucRole = meeting.own.role;
+        RedL.ucLastRole = meeting.own.lastRole;
+        RedL.ulLastRemoteSN = partner.identity.ulRedSN = meeting.partnersNumber;
+        partner.become(meeting.partners.role, meeting.partners.state);
+        partner.identity.ucLastRole = meeting.partners.lastRole;
+        partner.tell(DIAG_IDENTITY);
+        EXPECT_EQ(localState(), meeting.state);
+        EXPECT_EQ(RedLSO.ucRole, meeting.role);
+    }
+}
+
+TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
+    RedL.ulLastRemoteSN = 77;
+    powerOn(false);
+    partner.alive = true;
+    partner.become(ACTIVE_RED, STAND_ALONE);
+    partner.tell(DIAG_IDENTITY);
+    partner.tell(DIAG_IDENTITY);
+    RTOS_Sleep(20000);
+    EXPECT_EQ(localState(), ROLE_CONFLICT);
+    EXPECT_EQ(recorded("R: => RoleConflict"), 1);
+    EXPECT_EQ(RedL.ulLastRemoteSN, 2000u);
+    EXPECT_FALSE(started);
+    partner.alive = false;
+    waitFor([] { return started && localState() == STAND_ALONE; });
+}
+
+TEST_F(PairStart, AnIncompatiblePartnerIsNeverPaired) {
+    const struct {
+        std::uint32_t type;
+        std::uint8_t ownVersion, version;
+        std::uint32_t layoutDifference;
+        bool pairs;
+    } cases[] = {
+        {44, 100, 100, 0, false}, {43, 100, 0xFF, 0, false}, {43, 100, 99, 0, false},
+        {43, 100, 119, 0, false}, {43, 100, 100, 1, false},  {43, 119, 100, 0, true},
+        {0, 100, 100, 0, true},
+    };
+    powerOn();
+    partner.become(ACTIVE_RED, STAND_ALONE);
+    for (const auto& one : cases) {
+        SCOPED_TRACE(&one - cases);
+        setState(INITIAL_FACT);
+        RedL.ucRdsmVersion = one.ownVersion;
+        partner.identity.ulDevType = one.type;
+        partner.identity.ucRdsmVersion = one.version;
+        partner.identity.ulIcRes1 = RedL.ulIcRes1 + one.layoutDifference;
+        partner.tell(DIAG_IDENTITY);
+        EXPECT_EQ(localState(), one.pairs ? SYNCHRONIZING : INITIAL_FACT);
+        EXPECT_EQ(RedGetLocalBadConditions() & BAD_UNABLE_SYNC, one.pairs ? 0 : BAD_UNABLE_SYNC);
+    }
+}
+
+TEST_F(PairStart, TheActiveSetsThePartnersClockAndShowsThePair) {
+    solveAs(ACTIVE_RED);
+    ASSERT_EQ(partner.heardOf(FrameClass::Clock, 181).size(), 1u);
+    EXPECT_EQ(RedGetRole(), 2);
+    EXPECT_EQ(uiSyncTimeout, 7000);
+    EXPECT_EQ(RedGetPairStatus().secondary.serialNumber, 2000);
+    EXPECT_EQ(RedGetSecondaryIpAddress(1), partner.identity.aucIpAddr[1]);
+    EXPECT_EQ(RedGetPrimaryIpAddress(0), (IpAddress{127, 0, 0, 1}));
+}
+
+TEST_F(PairStart, AnAnalysisIsNotAnsweredBeforeTheRoleIsSolved) {
+    powerOn();
+    partner.become(STANDBY_RED, SYNCHRONIZING);
+    partner.tell(DIAG_ANALYSIS);
+    RTOS_Sleep(1000);
+    EXPECT_TRUE(partner.heardOf(FrameClass::Diag, DIAG_ANALYSIS).empty());
+}
+
+TEST_F(PairStart, AStandbyStartsWhenItKnowsThatThePartnerIsActive) {
+    powerOn();
+    partner.tell(DIAG_IDENTITY);
+    RTOS_Sleep(1000);
+    EXPECT_TRUE(isStandby());
+    EXPECT_FALSE(started);
+    partner.become(ACTIVE_RED, SYNCHRONIZING);
+    partner.tell(DIAG_ANALYSIS); // and no identity any more
+    waitFor([] { return started; }, 60);
+    EXPECT_FALSE(RedCanExecuteBlock(2));
+    EXPECT_TRUE(RedCanExecuteBlock(17));
+}
+
+TEST_F(PairStart, TheLedCountsOutStateAndRole) {
+    const struct {
+        RedState state;
+        std::uint8_t role;
+        std::uint32_t period;
+        int flashes;
+        std::uint32_t lit;
+    } programmes[] = {
+        {STAND_ALONE, A, 1000, 0, 0},       {SYNCHRONIZING, S, 1750, 1, 1000},
+        {SYNC_ACTIVE, A, 3000, 1, 80},      {SYNC_STANDBY, S, 1000, 1, 1000},
+        {ROLE_CONFLICT, A, 3800, 10, 1000}, {SYNC_CABLE_FAIL, A, 2760, 2, 320},
+        {SYNC_CABLE_FAIL, S, 3520, 4, 640}, {UPDATING_SECONDARY_FAIL, S, 3140, 3, 480},
+    };
+    for (const auto& programme : programmes) {
+        SCOPED_TRACE(&programme - programmes);
+        setState(programme.state);
+        RedLSO.ucRole = programme.role;
+        RedSetLedBehaviour();
+        RTOS_Sleep(5);
+        int flashes = 0;
+        std::uint32_t lit = 0;
+        for (std::uint32_t time = 0, before = 0; time < programme.period; time += 10) {
+            const bool on = HrdwGetLed(Led::Standby);
+            flashes += !std::exchange(before, on) && on;
+            lit += on ? 10 : 0;
+            RTOS_Sleep(10);
+        }
+        EXPECT_EQ(flashes, programme.flashes);
+        EXPECT_EQ(lit, programme.lit);
+    }
 }
 
 } // namespace

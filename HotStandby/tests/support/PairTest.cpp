@@ -116,10 +116,10 @@ int ScriptedPartner::receive(std::span<std::uint8_t> buffer, SyncMedium medium) 
 // --- the module
 // -----------------------------------------------------------------------------------
 
-void PairTest::shareRack() {
-    std::string error = rack->rebuild(backplane::Kind::Shared);
+void PairTest::shareRack(backplane::Kind kind) {
+    std::string error = rack->rebuild(kind);
     partnersBoard = backplane::Board::plug(backplane::Rack::open(rack.path, error), 2, error);
-    partner.analysis.ucRackType = RACK_SHARED;
+    partner.analysis.ucRackType = kind == backplane::Kind::Shared ? RACK_SHARED : RACK_REMOTE_IO;
     ASSERT_EQ(error, "");
 }
 

@@ -72,7 +72,7 @@ protected:
     static constexpr std::uint32_t PASS = 30; ///< ms
 
     /// Before power on: the rack is a shared one, with the partner in it.
-    void shareRack();
+    void shareRack(backplane::Kind kind = backplane::Kind::Shared);
     /// Starts the redundancy as the start-up does, in a thread of its own, and returns at once.
     void powerOn(bool cold = true);
     /// Powers on, and meets a living partner that takes the other role: the module is SYNCHRONIZING

@@ -90,6 +90,7 @@ std::string Rack::rebuild(Kind newKind, unsigned revision) {
     access->kind = newKind;
     access->revision = static_cast<std::uint8_t>(revision);
     access->supplies = {};
+    access->failLineFalls = 0;
     access->remote = {};
     for (auto& slots : access->modules)
         for (Module& module : slots)
@@ -237,6 +238,12 @@ std::optional<HartLoopState> Rack::loop(unsigned channel) const {
         return std::nullopt;
     return HartLoopState{found->attached ? std::optional(found->device) : std::nullopt,
                          found->codes, found->safeBehaviour, found->frames};
+}
+
+unsigned Rack::failLineFalls() const {
+    Access access(*_mapping);
+    access.settle();
+    return access->failLineFalls;
 }
 
 bool Rack::failLineUp() const {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr char MAGIC[8] = {'Q', 'K', 'R', 'M', 'R', 'A', 'C', 'K'};
 /// Changes with the meaning of SharedRack; its size takes part in the check too.
-constexpr std::uint32_t LAYOUT = 2;
+constexpr std::uint32_t LAYOUT = 3;
 /// The byte of the file that stands for a controller's position lies beyond the contents.
 constexpr off_t POSITION_LOCKS = sizeof(SharedRack) + 1;
 
@@ -144,6 +144,7 @@ void Access::settle() {
 
     // On a shared rack a request keeps the line up but does not raise it.
     const bool asked = asks(1) || asks(2);
+    rack.failLineFalls += rack.failLineUp && !asked;
     rack.failLineUp = asked && (rack.failLineUp || rack.kind != Kind::Shared);
 }
 

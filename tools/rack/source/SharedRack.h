@@ -68,6 +68,7 @@ struct SharedRack {
     std::uint8_t revision;
     std::uint8_t boardVersion;
     bool failLineUp;
+    std::uint32_t failLineFalls;
     std::uint8_t busHolder; ///< 0 nobody, else the controller's number
     std::array<ControllerPosition, 2> controllers;
     std::array<Supply, RACKS> supplies;

@@ -189,6 +189,8 @@ std::string show(Rack& rack, Arguments) {
                         controller.hasBus ? ", has the bus" : "",
                         controller.forceLed ? ", FORCE LED on" : "");
     }
+    if (const unsigned falls = rack.failLineFalls(); falls > 0 && rack.kind() == Kind::Shared)
+        std::printf("Falls of the fail line: %u\n", falls);
     static const char* const supplies[] = {"no supply", "supply good", "supply failed"};
     for (unsigned number = 0; number < RACKS; ++number) {
         if (rack.supply(number) == Supply::Absent)

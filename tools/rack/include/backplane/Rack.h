@@ -204,6 +204,7 @@ public:
     bool hasFault(Fault fault, unsigned channel) const;
 
     bool failLineUp() const;
+    unsigned failLineFalls() const; ///< since the rack was rebuilt, however short they were
     ControllerState controller(unsigned number) const; ///< 1 or 2
 
     /// The writes from that number on, as far as the rack still knows them.
