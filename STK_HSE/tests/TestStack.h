@@ -35,6 +35,14 @@ inline Datagram hex(std::string digits) {
     return bytes;
 }
 
+/// The bytes in hexadecimal digits.
+inline std::string digits(Bytes bytes) {
+    std::string text;
+    for (const std::uint8_t byte : bytes)
+        text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    return text;
+}
+
 inline Datagram encoded(const Pdu& pdu) {
     Datagram datagram(2 * MAX_MESSAGE_LENGTH);
     ByteWriter out(datagram);

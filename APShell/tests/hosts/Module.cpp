@@ -4,13 +4,6 @@
 #include <APShell/ApplicationTime.h>
 #include <APShell/SoftTimers.h>
 
-std::string digits(Bytes bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes)
-        text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-    return text;
-}
-
 std::string words(std::initializer_list<std::uint32_t> values) {
     std::string text;
     for (const be32 value : values)

@@ -11,7 +11,6 @@
 using namespace hse;
 using namespace hse::test;
 
-std::string digits(Bytes bytes);
 template <typename Record>
 std::string digitsOf(const Record& record) {
     return digits(bytesOf(record));

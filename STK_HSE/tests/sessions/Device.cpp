@@ -4,13 +4,6 @@
 
 namespace hse::test {
 
-std::string digits(Bytes bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes)
-        text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-    return text;
-}
-
 // --- hosts ---------------------------------------------------------------------------------------
 
 FmsHost::FmsHost(Socket::Type type) : _type(type) {

@@ -10,9 +10,6 @@
 
 namespace hse::test {
 
-/// The bytes in hexadecimal digits.
-std::string digits(Bytes bytes);
-
 inline constexpr OpenSessionParameters USUAL_SESSION{
     .maxBufferSize = 1460, .inactivityCloseTime = 600, .pdTag = TAG};
 
