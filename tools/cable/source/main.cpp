@@ -71,7 +71,8 @@ constexpr tools::Command<void(Arguments)> COMMANDS[] = {
 
 void printHelp() {
     std::printf("Usage: qkrm-cable COMMAND ...\n\n"
-                "The cables of two QKRM modules that are a hot-standby pair on this machine.\n\n");
+                "The cables of two QKRM modules that are a hot-standby pair on this machine.\n"
+                "./run --pair lays the serial one by itself.\n\n");
     tools::printCommands(COMMANDS);
 }
 
