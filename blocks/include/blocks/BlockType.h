@@ -58,6 +58,7 @@ struct Registration {
     bool fixedPeriod = false;         ///< keeps its period and next block, whatever a host writes
     /// Entering OOS leaves BLOCK_ALM's ALARM_STATE as it is, instead of clearing it.
     bool keepsBlockAlarmState = false;
+    bool blockAlarmInSummary = true; ///< else ALARM_SUM neither shows nor disables it
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;
     /// The device description's item for VIEW_1, before those of the other views; 0: the one behind

@@ -91,7 +91,8 @@ void reportErrors(const Block& block, std::uint16_t errors) {
     if (block.type.blockAlm)
         tellHosts(
             block, names::BLOCK_ALM,
-            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm, alarmSummaryOf(block)));
+            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm,
+                             block.type.blockAlarmInSummary ? alarmSummaryOf(block) : nullptr));
     if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
         return;
     if (errors & ERR_OUT_OF_SERVICE)

@@ -153,8 +153,9 @@ constexpr Polynomial fPlatoPolynomium{-0.0058381f, 258.3159f, 28.53143f};
 constexpr Polynomial fINPMPolynomium{-79.0326f, 787.55f, -710.184f};
 
 float onScale(std::uint8_t scale, float density) {
+    constexpr float NO_LIQUID = 0.5f; // far below, the parabola turns: an empty tank would be sweet
     if (scale == PLATO)
-        return fPlatoPolynomium(1 - 1 / density);
+        return fPlatoPolynomium(1 - 1 / std::max(density, NO_LIQUID));
     return scale == INPM ? fINPMPolynomium(density) : density - 1;
 }
 
@@ -211,6 +212,7 @@ constinit const BlockType kDensBlock = blockType<Dens>({
     .profile = 0x8015,
     .modes = OOS | MAN | AUTO,
     .alarmsDisabled = ALARMS,
+    .blockAlarmInSummary = false,
 });
 
 } // namespace blocks

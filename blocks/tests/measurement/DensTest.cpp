@@ -34,6 +34,15 @@ TEST_F(Dens, ShowsDegreesPlato) {
     expectCourse(DENS_OUT, {1.0832f * 1.00207f});
 }
 
+TEST_F(Dens, AnEmptyTankShowsTheLowLimit) {
+    block.start();
+    for (const float density : {0.0f, 0.01f, -0.01f}) {
+        fill(density);
+        expectCourse(OUT, {0});
+        EXPECT_EQ(status(OUT), GOOD | LOW_LIMITED);
+    }
+}
+
 TEST_F(Dens, ShowsAlcoholByThePresentTemperature) {
     choose(EU_SEL, 3);
     fill(0.81797f);
