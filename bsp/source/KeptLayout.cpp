@@ -1,7 +1,7 @@
 // The build reads the layout from the program's debug information and writes its fingerprint into
 // the finished program (tools/layout). Nothing has to be declared or counted up by hand.
 
-#include "KeptLayout.h"
+#include <bsp/KeptLayout.h>
 
 #include <bsp/ProgramFile.h>
 

@@ -9,8 +9,8 @@
 
 #include <bsp/KeptMemory.h>
 
-#include "KeptLayout.h"
 #include <bsp/Guard.h>
+#include <bsp/KeptLayout.h>
 
 #include <algorithm>
 #include <array>

@@ -493,6 +493,7 @@ std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t o
 namespace {
 
 std::optional<std::uint32_t> lastHcExecution; ///< tick
+int heldExecutions = 0; ///< of the HC block, until the blocks' outputs are written again
 
 /// Whether the HC block is executed: it has not missed its turn twice.
 bool hcBlockRuns() {
@@ -578,5 +579,41 @@ void IOSchkMIOScanOwner() {
 
 void IOSHcBlockExecutes() {
     lastHcExecution = HrdwGet1msTickCounter();
+    if (heldExecutions > 0)
+        --heldExecutions;
     IOSchkMIOScanOwner();
+}
+
+// --- in a pair -----------------------------------------------------------------------------------
+
+bool IOSAreasAreSettled() {
+    if (downloadUnderWay() && ladderSide.getLadInScanType() == LadStop && !hcBlockRuns())
+        IOSChkNewDownload();
+    return !downloadUnderWay();
+}
+
+bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
+    const auto isSound = [](const ConfModule& module) {
+        return module.type < IO_TYPES && module.blocksType < IO_TYPES && module.clients <= IO_BOTH;
+    };
+    if ((active != 1 && active != 2) || !std::ranges::all_of(first, isSound) ||
+        !std::ranges::all_of(second, isSound))
+        return false;
+    asConfModule1 = first;
+    asConfModule2 = second;
+    ucActiveMioArea = active == 1 ? 2 : 1;
+    IOSSwapMIOArea();
+    ucFlagDownloadPending = 0;
+    IOS_SetSMStateInit();
+    return true;
+}
+
+void IOSHoldOutputsOfBlocks() {
+    // The first execution begins the macrocycle, the second one writes what it has computed.
+    heldExecutions = 2;
+    lastHcExecution = HrdwGet1msTickCounter();
+}
+
+bool IOSOutputsAreHeld(const ConfModule& module) {
+    return heldExecutions > 0 && hcBlockRuns() && std::ranges::count(module.owners, IO_BLOCKS) != 0;
 }

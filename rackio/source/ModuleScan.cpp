@@ -118,7 +118,7 @@ void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::
             !(scansLocal || isRemoteType(module.type)))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
-        if (!(info.*handler))
+        if (!(info.*handler) || (handler == &IoServerInfo::write && IOSOutputsAreHeld(module)))
             continue;
         const std::uint8_t clients = clientsOf(module, place);
         exchange(info.*handler, clients, module, place, info.*groups);

@@ -1,12 +1,44 @@
-// The ladder's part of the mirror: its configuration, its dynamic data and single writes.
+// The ladder's part of the mirror: when its configuration and its dynamic data travel.
+//
+// Both go through one transaction object and one slot. The configuration is sent by "Redundancy"
+// while the partner is updated, the dynamic data by "Ladder" in the middle of a scan.
 #pragma once
 
-#include "link/Frame.h"
+#include "mirror/DataSeg.h"
+
+#include <cstdint>
 
 namespace redund {
 
-/// One step of the transfer of a part of its configuration, when one is due. In every pass.
+/// An application of the ladder's configuration travels as this service.
+constexpr std::uint8_t serviceOf1131(std::uint8_t application) {
+    return application + 105;
+}
+inline constexpr std::uint8_t FIRST_1131_SERVICE = 111;
+inline constexpr std::uint8_t RED_1131_DYNAMIC = 122; ///< the last one
+
+/// 0 for an application that is not the ladder's.
+std::uint32_t RedCalculateCrcOver1131Config(std::uint8_t application);
+
+// --- on the ACTIVE -------------------------------------------------------------------------------
+
+/// Segments of an image are still to be sent.
+bool is1131TransferInProgress();
+/// The update of that application begins.
+void RedRestart1131ConfigService(std::uint8_t application);
+/// In every pass: one step of that update, which ends by setting ucServConf, and the writes that
+/// the partner lacks.
 void RedTransfer1131Config();
+
+/// Abandons the transaction of either side, and frees its slot.
+void reinit1131Transactions();
+
+// --- on the STANDBY ------------------------------------------------------------------------------
+
+/// Takes a segment of one of the ladder's services, and counts it. True when it has completed a
+/// part of the configuration, which is then in force. In the receive threads, one at a time.
+bool treat1131Segment(const RedSyncFrame& segment);
+
 /// A supervision write or its confirmation has arrived. In the receive threads, one at a time.
 void Red1131CmdsServicesTreatment(const RedSyncFrame& frame);
 

@@ -1,38 +1,58 @@
+// What the changes of state and role mean for the mirror.
+
 #include "mirror/Mirror.h"
 
-#include "link/Diag.h"
+#include "ladder/LadderMirror.h"
+#include "link/Link.h"
+#include "mirror/BlockTransfer.h"
+#include "mirror/Comparison.h"
+#include "mirror/Diagnostics.h"
+#include "mirror/Services.h"
 #include "state/State.h"
-#include "state/Timers.h"
+#include <blocks/Mirrored.h>
+#include <bsp/KeptLayout.h>
 
 namespace redund {
-namespace {
-
-RedTimer DI_CycleTimer;
-
-} // namespace
 
 void startMirror() {
-    DI_CycleTimer.start();
+    startSending();
 }
 
+/// All that travels raw is battery-backed, or a record of asserted size.
 std::uint32_t mirroredLayouts() {
-    return 0;
+    static const std::uint64_t kept = bsp::keptLayoutFingerprint();
+    return static_cast<std::uint32_t>(kept ^ kept >> 32);
 }
 
-void RedServicesMachine() {
-    if (IsSomeInInitialState() && DI_CycleTimer.timeout(uiIC_Cycle)) {
-        DI_CycleTimer.start();
-        PackRedDIMsgs(DIAG_IDENTITY);
-    }
+void ReinitAll_TransactionControls() {
+    stopSending();
+    stopReceiving();
+    dataSeg.ReinitTransactionControls();
+    sDBQueueTx.free();
+    reinit1131Transactions();
 }
 
-void endOfInitHseStack() {}
-void treatConfigurationAnalysis() {}
-void DbServicesTreatment(const RedSyncFrame&) {}
-void ReinitAll_TransactionControls() {}
-void RedResetDataSegStats() {}
-void mirrorFindsPartner() {}
-void mirrorLosesPartner() {}
-void mirrorTakesOver() {}
+void RedResetDataSegStats() {
+    transferCounters = {};
+}
+
+void mirrorFindsPartner() {
+    // A pair that was synchronised before may have run apart in what no CRC covers.
+    ucFB_NeedUpdate = ucFB_Sync && ucFB_Sch_Sync;
+    ucFB_ForceSync = ucFB_NeedUpdate && isStandby();
+    ucFBConnectingEnd = true;
+    ucConFinished = 0;
+}
+
+void mirrorLosesPartner() {
+    resetComparison();
+    RedResetDataSegStats();
+}
+
+void mirrorTakesOver() {
+    TransfAppInit(TransferPhase::Mirroring);
+    blocks::publishResource();
+    blocks::ClearIOBeforeMakeActive();
+}
 
 } // namespace redund

@@ -30,7 +30,7 @@ void RedResetDataSegStats();
 void mirrorFindsPartner();
 /// Forgets transfers, counters and statistics.
 void mirrorLosesPartner();
-/// This module has become ACTIVE and has asked for the bus; no block has executed yet. Reads the
+/// This STANDBY is about to become ACTIVE and has asked for the bus. Reads the
 /// inputs, rebuilds what does not travel, and starts the round over the blocks.
 void mirrorTakesOver();
 

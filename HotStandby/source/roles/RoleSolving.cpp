@@ -174,9 +174,6 @@ void traceBothSides(const char* heading) {
 void startSynchronising(std::uint8_t role) {
     SetRedundRole(role);
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
-    // A pair that was synchronised before sends the block configuration once more.
-    ucFB_ForceSync = ucFB_NeedUpdate = ucFB_Sch_Sync && ucFB_Sync;
-    ucFBConnectingEnd = true;
     mirrorFindsPartner();
     SYP_UpdateSyncPathRemoteIPs();
     if (isStandby())

@@ -40,8 +40,6 @@ extern BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 /// Slot of the HC block, 255 when there is none.
 extern std::uint8_t ucHC_position;
 
-/// The slot that is being copied to the partner; set to 0xFFFF when its values change meanwhile.
-extern std::uint16_t uiBlockPosTransfX;
 /// Not 0: the global static variables have to go to the partner again.
 extern std::uint8_t ucNeedTransfNVGStat;
 /// Set by every deletion of a block, for the Modbus configuration block.

@@ -8,6 +8,7 @@
 #include <Platform/NvRam.h>
 #include <blocks/Alarms.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Mirrored.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
@@ -369,6 +370,13 @@ constinit const BlockType kResourceBlock = blockType<Resource>({
     .viewItem = 0x80020311,
 });
 static_assert(7 + std::size(Resource::parameters) == 46);
+
+void publishResource() {
+    Resource::Run run{blockAt(0)};
+    run.d.resStatus.set(DOWNLOADING, sRsPrmUsed.downloadInProgress);
+    Resource::updateState(run);
+    Resource::publish(run);
+}
 
 void SetOptimLevel(std::uint8_t level, std::uint8_t options) {
     struct Tuning {

@@ -34,12 +34,6 @@ private:
     const std::uint8_t _before;
 };
 
-/// A copy of the slot that the partner transfer is taking no longer holds.
-void spoilTransfer(std::uint8_t slot) {
-    if (uiBlockPosTransfX == slot)
-        uiBlockPosTransfX = 0xFFFF;
-}
-
 bool isFrameworks(std::uint8_t subindex) {
     return subindex == SUB_LINK_ANNOUNCED || subindex == SUB_ADDRESS || subindex == SUB_INTERNAL ||
            subindex == SUB_LINKED_VALUE;
@@ -53,7 +47,6 @@ std::uint16_t execute(const Block& block) {
     BusyMark busy(block.slot);
     std::uint16_t next = 0;
     if (RedCanExecuteBlock(sBlockInfoStatic[block.slot].type)) {
-        spoilTransfer(block.slot);
         if (ucFastSchedule)
             copyInternalLinks(block.slot);
         next = block.type.execute(block);
@@ -95,7 +88,6 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     const std::uint8_t result = parameter->write(write);
     if (result != WRITE_DONE)
         return result;
-    spoilTransfer(block.slot);
     if (parameter->isStatic)
         countStaticChange(write);
     if (block.type.written)

@@ -8,8 +8,10 @@
 #include "framework/Views.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
+#include <Platform/Rtos.h>
 #include <blocks/FBAccess.h>
 #include <blocks/LadderBlock.h>
+#include <blocks/Mirrored.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
@@ -20,7 +22,6 @@ NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
 NV_GLOBAL_STATIC SNumIO sFfbNumIO;
 
-std::uint16_t uiBlockPosTransfX = 0xFFFF;
 std::uint8_t ucNeedTransfNVGStat = 0;
 std::uint8_t ucFlagStopModbusSupervision = 0;
 
@@ -177,6 +178,49 @@ std::uint8_t FBDelete(std::uint8_t slot) {
     drop(slot);
     return 0;
 }
+
+// --- copies of the partner's instances -----------------------------------------------------------
+
+BlockAreas areasOf(std::uint8_t slot) {
+    const BlockInfoStatic& info = sBlockInfoStatic[slot];
+    return {{reinterpret_cast<std::uint8_t*>(info.staticArea.get()), info.staticSize},
+            {reinterpret_cast<std::uint8_t*>(sBlockInfoNonStatic[slot].dynamicArea.get()),
+             info.dynamicSize}};
+}
+
+void dropCopies() {
+    ucFlagStopModbusSupervision = 1;
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        while (sBlockInfoNonStatic[slot].busy)
+            RTOS_Sleep(1);
+        if (isOccupied(slot) && sBlockInfoStatic[slot].type != RESOURCE_TYPE)
+            drop(slot);
+    }
+}
+
+bool takeCopy(const BlockCopy& copy) {
+    const bool isNew = !isOccupied(copy.slot);
+    if (!isNew && sBlockInfoStatic[copy.slot].type != copy.type)
+        return false;
+    if (isNew && !allocateAreas(copy.slot, *FunctionInfoAccess(copy.type))) {
+        freeAreas(copy.slot);
+        return false;
+    }
+    const BlockAreas areas = areasOf(copy.slot);
+    std::ranges::copy(copy.staticArea, areas.staticArea.begin());
+    std::ranges::copy(copy.dynamicArea, areas.dynamicArea.begin());
+    if (isNew)
+        setType(copy.slot, copy.type);
+    if (copy.type == RESOURCE_TYPE)
+        publishResource();
+    return true;
+}
+
+void globalsWereCopied() {
+    findHcBlock();
+}
+
+// --- starts --------------------------------------------------------------------------------------
 
 std::uint8_t FBFirstTime() {
     connectToRack();

@@ -12,6 +12,8 @@
 
 #include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
+#include <blocks/Instances.h>
+#include <blocks/Mirrored.h>
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
@@ -19,6 +21,8 @@
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
+
+#include <utility>
 
 namespace blocks {
 
@@ -52,6 +56,12 @@ template <typename... Values>
 void log(const char* format, Values... values) {
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg(format, values...);
+}
+
+void takePartInScan(bool stopped) {
+    ucStopScanningIO = stopped;
+    ucBlkInScanType = stopped ? BlockStop : InScan;
+    ucBlkOutScanType = stopped ? BlockStop : OutScanMirror;
 }
 
 // --- declaring modules ---------------------------------------------------------------------------
@@ -97,6 +107,7 @@ std::uint8_t writeIoTypes(BlockWrite& write) {
             result = WRITE_BAD_INDEX;
     }
     ucHcBlkChangeIO = 1;
+    ucNeedTransfNVGStat = 1; // also when the write counts as refused
     return result;
 }
 
@@ -241,9 +252,7 @@ struct Hc {
             run.errors = ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE;
         }
         const bool stopped = run.s.mode.actual == OOS;
-        ucStopScanningIO = stopped;
-        ucBlkInScanType = stopped ? BlockStop : InScan;
-        ucBlkOutScanType = stopped ? BlockStop : OutScanMirror;
+        takePartInScan(stopped);
         IOSHcBlockExecutes();
         if (ucCallMIOScan == IO_BLOCKS)
             scan();
@@ -253,6 +262,16 @@ struct Hc {
 };
 
 } // namespace
+
+void ClearIOBeforeMakeActive() {
+    if (!isOccupied(ucHC_position))
+        return;
+    takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);
+    IOSHoldOutputsOfBlocks();
+    HcInOutScan(255, 0, 0);
+    if (!std::exchange(_ucFirstScanDone, true))
+        IMBRaiseFail();
+}
 
 constinit const BlockType kHcBlock = blockType<Hc>({
     .mnemonic = "HC",

@@ -83,12 +83,10 @@ TEST_F(FBAccessTest, CountsChangesOfStaticParameters) {
     EXPECT_EQ(s.stRev, 0);
     EXPECT_EQ(changes(), 0);
 
-    uiBlockPosTransfX = slot;
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 1);
     EXPECT_EQ(changes(), 1);
     EXPECT_EQ(ucNeedTransfNVGStat, 1);
-    EXPECT_EQ(uiBlockPosTransfX, 0xFFFF) << "the copy for the partner is old";
     EXPECT_EQ(read(UPDATE, 5), (Bytes{0, 0})) << "out of service, no event";
 
     blockAt(slot).staticArea.mode.actual = AUTO;

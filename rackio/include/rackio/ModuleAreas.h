@@ -125,3 +125,17 @@ void IOSSwapMIOArea();
 void IOSchkMIOScanOwner();
 /// The same for the HC block, which thereby says that it is executed.
 void IOSHcBlockExecutes();
+
+// --- in a pair -----------------------------------------------------------------------------------
+
+/// Whether no download is under way, so that the areas can go to the partner. One that is complete
+/// is taken into use here if nobody scans.
+bool IOSAreasAreSettled();
+/// Makes the partner's areas this module's; `active` is the number of the one in use. False, and
+/// nothing is changed, when they are not sound.
+bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active);
+/// After a take-over the blocks' image is old: modules in which they own outputs are not written
+/// until they have run for a whole macrocycle, or are seen not to run.
+void IOSHoldOutputsOfBlocks();
+/// Whether the scan-out has to leave the module alone for that reason.
+bool IOSOutputsAreHeld(const ConfModule& module);

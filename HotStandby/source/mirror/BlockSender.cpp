@@ -1,0 +1,223 @@
+// The ACTIVE's side of the block transfer. A message is built without a kernel call, so it shows
+// one moment; only a block that was interrupted in its execution or a write is busy then.
+
+#include "mirror/BlockTransfer.h"
+
+#include "mirror/Diagnostics.h"
+#include "mirror/Services.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <Platform/Crc.h>
+#include <blocks/Instances.h>
+#include <blocks/Mirrored.h>
+#include <bsp/KeptMemory.h>
+
+#include <algorithm>
+#include <optional>
+#include <ranges>
+
+using namespace blocks;
+
+namespace redund {
+namespace {
+
+constexpr std::uint32_t PAUSE_MS = 1000;
+constexpr std::size_t VARIABLES_IN_MESSAGE =
+    LONGEST_ITEM - sizeof(BlockMessageHead) - sizeof(VariablesHead);
+constexpr std::uint8_t DIAG_TYPE = 8, TBH_TYPE = 46;
+
+TransferPhase ucTransfPhase = TransferPhase::Mirroring;
+std::uint8_t uiActualBlockPosTransf = 0;  ///< the next slot to look at
+std::optional<std::size_t> nextVariables; ///< offset, while the global variables are being sent
+bool sentVariablesLast = false;
+/// Blocks to be sent before the variables go again: writes without end must not starve them.
+int blocksOwed = 0;
+/// Of each static area as it was sent last: actual modes and alarm summaries change unmarked.
+std::array<std::uint32_t, BLOCK_SLOTS> sentCrc;
+RedTimer PauseTimer;
+
+auto occupiedSlots() {
+    return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
+}
+
+bool goesRound(std::uint8_t slot) {
+    const std::uint8_t type = sBlockInfoStatic[slot].type;
+    return type != FREE_SLOT && type != RESOURCE_TYPE && type != DIAG_TYPE && type != HC_TYPE &&
+           type != TBH_TYPE;
+}
+
+std::uint32_t crcOfStaticArea(std::uint8_t slot) {
+    const Bytes area = areasOf(slot).staticArea;
+    return crc32_calculate(area.data(), area.size());
+}
+
+void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
+    const BlockAreas areas = areasOf(slot);
+    if (storage == Storage::StaticAndDynamic) {
+        message.bytes(areas.staticArea);
+        sentCrc[slot] = crcOfStaticArea(slot);
+        sBlockInfoNonStatic[slot].staticChanged = sBlockInfoNonStatic[slot].busy;
+    }
+    message.bytes(areas.dynamicArea);
+}
+
+void putHeads(ByteWriter& message, std::size_t number, std::uint8_t type = 0,
+              Storage storage = Storage::None) {
+    message.put(BlockMessageHead{BlockData::Blocks, ucTransfPhase})
+        .put(BlocksHead{static_cast<std::uint16_t>(number), type, storage});
+}
+
+// --- the global variables ------------------------------------------------------------------------
+
+/// A write from now on asks for them again.
+void beginVariables() {
+    nextVariables = 0;
+    ucNeedTransfNVGStat = 0;
+    blocksOwed = static_cast<int>(std::ranges::count_if(occupiedSlots(), goesRound));
+}
+
+void sendVariables(ByteWriter& message) {
+    const Bytes rest = globalStaticVariables().subspan(*nextVariables);
+    const Bytes part = rest.first(std::min(rest.size(), VARIABLES_IN_MESSAGE));
+    message.put(BlockMessageHead{BlockData::StaticVariables, ucTransfPhase})
+        .put(VariablesHead{BlockData::StaticVariables, static_cast<std::uint32_t>(*nextVariables),
+                           static_cast<std::uint32_t>(part.size())})
+        .bytes(part);
+    ucUpdFinished = ucTransfPhase == TransferPhase::Mirroring;
+    *nextVariables += part.size();
+    if (part.size() < rest.size())
+        return;
+    nextVariables.reset();
+    if (ucTransfPhase == TransferPhase::FullCopy)
+        ucConFinished = 1;
+    ucTransfPhase = TransferPhase::Mirroring;
+}
+
+// --- the three phases ----------------------------------------------------------------------------
+
+void sendList(ByteWriter& message) {
+    putHeads(message, static_cast<std::size_t>(std::ranges::distance(occupiedSlots())));
+    for (const std::uint8_t slot : occupiedSlots())
+        message.put(be32{blockAt(slot).type.ddItem});
+    markAllBlocksChanged();
+    ucTransfPhase = TransferPhase::FullCopy;
+    PauseTimer.start();
+}
+
+void sendFullCopy(ByteWriter& message) {
+    std::size_t length = sizeof(BlockMessageHead) + sizeof(BlocksHead), count = 0;
+    std::uint8_t end = uiActualBlockPosTransf;
+    for (; end < BLOCK_SLOTS; ++end) {
+        if (!isOccupied(end))
+            continue;
+        const BlockInfoStatic& info = sBlockInfoStatic[end];
+        length += sizeof(BlockEntry) + info.staticSize + info.dynamicSize;
+        if (length >= LONGEST_ITEM)
+            break;
+        ++count;
+    }
+    putHeads(message, count);
+    for (std::uint8_t slot = uiActualBlockPosTransf; slot < end; ++slot)
+        if (isOccupied(slot))
+            putAreas(message.put(BlockEntry{slot, sBlockInfoStatic[slot].type}), slot,
+                     Storage::StaticAndDynamic);
+    uiActualBlockPosTransf = end % BLOCK_SLOTS;
+    PauseTimer.start();
+    if (end == BLOCK_SLOTS)
+        beginVariables();
+}
+
+std::optional<std::uint8_t> nextInRound() {
+    for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
+        const std::uint8_t slot = uiActualBlockPosTransf;
+        uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
+        if (goesRound(slot) && !sBlockInfoNonStatic[slot].busy)
+            return slot;
+    }
+    return std::nullopt;
+}
+
+void sendNextBlock(ByteWriter& message) {
+    if (const std::optional<std::uint8_t> slot = nextInRound()) {
+        const bool changed =
+            sBlockInfoNonStatic[*slot].staticChanged || crcOfStaticArea(*slot) != sentCrc[*slot];
+        const Storage storage = changed ? Storage::StaticAndDynamic : Storage::Dynamic;
+        putHeads(message, *slot, sBlockInfoStatic[*slot].type, storage);
+        putAreas(message, *slot, storage);
+    } else {
+        ++transferCounters.uiCntFblk_Er;
+    }
+    blocksOwed = std::max(blocksOwed - 1, 0);
+    if (ucNeedTransfNVGStat && blocksOwed == 0)
+        beginVariables();
+    ucUpdFinished = !nextVariables;
+}
+
+} // namespace
+
+std::span<std::uint8_t> globalStaticVariables() {
+    const std::span<std::byte> section = bsp::keptSection(".NVGStatVars");
+    return {reinterpret_cast<std::uint8_t*>(section.data()), section.size()};
+}
+
+std::uint32_t CalculateCrcOverInstantiatedBlocks() {
+    const auto count = static_cast<std::uint8_t>(std::ranges::distance(occupiedSlots()));
+    std::uint32_t crc = crc32_byte_update(count, 0);
+    const auto add = [&crc](const auto& field) {
+        crc = crc32_buffer_update(&field, sizeof field, crc);
+    };
+    for (const std::uint8_t slot : occupiedSlots()) {
+        const BlockHeader& header = blockAt(slot).staticArea.header;
+        add(sBlockInfoStatic[slot].type);
+        add(header.tag);
+        add(header.ddMember);
+        add(header.ddItem);
+        add(header.profile);
+    }
+    return crc;
+}
+
+void TransfAppInit(TransferPhase phase) {
+    ucTransfPhase = phase;
+    uiActualBlockPosTransf = 0;
+    nextVariables.reset();
+    blocksOwed = 0;
+    ucNeedTransfNVGStat = phase == TransferPhase::List;
+    for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
+        info.staticChanged = 0;
+    trace(DBG_FB_EVS, "TransfAppInit : ucAppMode = %s",
+          phase == TransferPhase::List ? "FIRST_TIME_CONNECTING" : "JUST_UPDATING");
+    trace(DBG_FB_EVS, "TransfAppInit : ulSizeOfNVGStatVars = %zu", globalStaticVariables().size());
+}
+
+bool blockMessageIsDue() {
+    return ucTransfPhase != TransferPhase::FullCopy || nextVariables ||
+           PauseTimer.timeout(PAUSE_MS);
+}
+
+void TransfAppSender(ByteWriter& message) {
+    ucUpdFinished = false;
+    sentVariablesLast = nextVariables.has_value();
+    if (nextVariables)
+        sendVariables(message);
+    else if (ucTransfPhase == TransferPhase::List)
+        sendList(message);
+    else if (ucTransfPhase == TransferPhase::FullCopy)
+        sendFullCopy(message);
+    else
+        sendNextBlock(message);
+}
+
+void abandonBlockMessages() {
+    if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
+        ucNeedTransfNVGStat = 1;
+    nextVariables.reset();
+    ucTransfPhase = TransferPhase::Mirroring;
+}
+
+void markAllBlocksChanged() {
+    for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
+        info.staticChanged = 1;
+}
+
+} // namespace redund

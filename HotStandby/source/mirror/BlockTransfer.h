@@ -1,0 +1,69 @@
+// The function blocks on their way to the STANDBY, as the messages of one service.
+//
+// A full copy is the list of the blocks, all their areas, and the global static variables in
+// segments. After it the blocks go round, one in each message: the dynamic area always, the static
+// one when it has changed. The global variables follow every write of a static parameter.
+#pragma once
+
+#include "link/Frame.h"
+
+#include <cstdint>
+#include <span>
+
+namespace redund {
+
+// --- the messages --------------------------------------------------------------------------------
+
+enum class BlockData : std::uint8_t { Blocks = 0, DynamicVariables = 2, StaticVariables = 3 };
+enum class TransferPhase : std::uint8_t { List = 1, FullCopy = 2, Mirroring = 3 };
+enum class Storage : std::uint8_t { None = 0, Dynamic = 1, StaticAndDynamic = 2 };
+
+struct BlockMessageHead {
+    BlockData ucTransfTypeOfData;
+    TransferPhase ucTransPhase;
+};
+/// In the list a DD item follows for each block, in the full copy a BlockEntry and its areas.
+struct BlocksHead {
+    be16 uiBlockPos;         ///< how many follow; while mirroring, the slot of the only one
+    std::uint8_t ucFunction; ///< its type
+    Storage ucStorage;       ///< its areas that follow
+};
+struct BlockEntry {
+    be16 slot;
+    std::uint8_t type;
+};
+struct VariablesHead {
+    BlockData ucSegType;
+    be32 ulSegAddress; ///< from the start of the variables
+    be32 ulSegSize;
+};
+static_assert(sizeof(BlockMessageHead) + sizeof(BlocksHead) == 6 &&
+              sizeof(BlockMessageHead) + sizeof(VariablesHead) == 11);
+
+std::span<std::uint8_t> globalStaticVariables();
+/// Over type, tag and identity of all blocks. Their values are no part of it.
+std::uint32_t CalculateCrcOverInstantiatedBlocks();
+
+// --- the ACTIVE ----------------------------------------------------------------------------------
+
+/// Begins a full copy (List) or the rounds (Mirroring).
+void TransfAppInit(TransferPhase phase);
+/// False during the pause before a message of the full copy.
+bool blockMessageIsDue();
+/// Builds the next message, which may be none, and sets ucUpdFinished and ucConFinished for it.
+void TransfAppSender(ByteWriter& message);
+/// What was being sent will not arrive.
+void abandonBlockMessages();
+/// Every block's static area travels again.
+void markAllBlocksChanged();
+
+// --- the STANDBY ---------------------------------------------------------------------------------
+
+/// From now on the blocks are incomplete, over a restart too, until a whole full copy has arrived.
+void expectFullCopy();
+/// Applies a message that is sound, and nothing of another. True when it ends a full copy.
+bool TransfAppAddressee(Bytes message);
+/// Whether this module knows that it differs from its partner in a way that only a full copy mends.
+bool needsFullCopy();
+
+} // namespace redund

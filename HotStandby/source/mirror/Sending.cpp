@@ -1,0 +1,224 @@
+// The services machine: at most one message for the partner in each pass of "Redundancy".
+//
+// A service that has been chosen is finished before the next one is, and only a confirmation that
+// waits goes between its segments. An item is a copy, made when its first segment is due.
+
+#include "mirror/Services.h"
+
+#include "link/Diag.h"
+#include "link/Link.h"
+#include "mirror/BlockTransfer.h"
+#include "mirror/Comparison.h"
+#include "mirror/Diagnostics.h"
+#include "mirror/IoServerImage.h"
+#include "mirror/Mirror.h"
+#include "mirror/Tables.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
+#include <rackio/ModuleAreas.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace redund {
+namespace {
+
+// In ms.
+constexpr std::uint32_t CA_CYCLE = 2000;
+constexpr std::uint32_t BLOCK_CYCLE = 500;
+constexpr std::uint32_t SILENT_INTERVAL = 15'000;
+constexpr std::uint32_t VERSIONS_DELAY = 120'000;
+
+RedTimer DI_CycleTimer, CA_CycleTimer, FBPMirror_Cycle;
+RedTimer MVCCheckTimer; ///< since a silent transfer began
+
+RedDbService ucRedService = NO_SERVICE;
+LoopWatch serviceWatch("ulMaxCntRedService: %d WARNING: LOOP SERVICE");
+
+void showLife() {
+    constexpr int PASSES = 41;
+    static int ucRedCount = 0;
+    ucRedCount = (ucRedCount + 1) % PASSES;
+    if (ucRedCount == 0 && isActive())
+        ++ucRedPrimaryWDG;
+    if (ucRedCount == 0 && isStandby())
+        ++ucRedSecondaryWDG;
+}
+
+// --- choosing ------------------------------------------------------------------------------------
+
+bool isDue(RedTimer& timer, std::uint32_t period) {
+    const bool due = timer.timeout(period);
+    if (due)
+        timer.start();
+    return due;
+}
+
+/// False when none is due.
+bool sendDiagMessage() {
+    const bool indicates =
+        isStandby() && (localState() == SYNCHRONIZING || localState() == SYNC_STANDBY);
+    if (ucCA_Pending) {
+        trace(DBG_SERV, " => CA by CA_Pending ");
+        PackRedDIMsgs(DIAG_ANALYSIS);
+    } else if (IsSomeInInitialState() && isDue(DI_CycleTimer, uiIC_Cycle)) {
+        trace(DBG_SERV, " => IC by timer ");
+        PackRedDIMsgs(DIAG_IDENTITY);
+    } else if (indicates && isDue(CA_CycleTimer, CA_CYCLE)) {
+        trace(DBG_SERV, " => CA by timer ");
+        PackRedDIMsgs(DIAG_ANALYSIS);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+RedDbService firstOf(Group group) {
+    return tablesOf(group).front().service;
+}
+
+RedDbService chooseUpdate() {
+    switch (RedCL.ucApp) {
+    case RED_STK_HSE_FF:
+        return firstOf(Group::Stack);
+    case IO_S:
+        return IOSAreasAreSettled() ? RED_IO_SERVER : NO_SERVICE;
+    case RED_FB_CONFIG:
+        return RED_FB_PARAMETERS;
+    case RED_FB_SCHEDULE:
+        return firstOf(Group::Schedule);
+    default: // the ladder sends its own
+        return NO_SERVICE;
+    }
+}
+
+RedDbService chooseSilentGroup() {
+    if (std::exchange(ucMVC_Pending, false))
+        ucMVC_OnProgress = true;
+    else if (localState() == SYNC_ACTIVE && LVNSync.timeout(VERSIONS_DELAY))
+        ucLVN_OnProgress = std::exchange(ucLVN_Pending, false);
+    if (!RedSilentSyncOnProgress())
+        return NO_SERVICE;
+    MVCCheckTimer.start();
+    return firstOf(ucMVC_OnProgress ? Group::Links : Group::Versions);
+}
+
+RedDbService chooseService() {
+    if (!isActive() || ucDisableFBP)
+        return NO_SERVICE;
+    if (localState() == UPDATING_SECONDARY)
+        return RedCL.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
+    // A partner that has found a difference waits for the line to be free.
+    if (!ucAllDBs_Sync || RedCR.ucConfConclusion == CONF_DIFFERENT ||
+        (localState() != SYNCHRONIZING && localState() != SYNC_ACTIVE))
+        return NO_SERVICE;
+    if (const RedDbService silent = chooseSilentGroup())
+        return silent;
+    return localState() == SYNC_ACTIVE && isDue(FBPMirror_Cycle, BLOCK_CYCLE) ? RED_FB_PARAMETERS
+                                                                              : NO_SERVICE;
+}
+
+// --- sending -------------------------------------------------------------------------------------
+
+/// Answers its length.
+std::size_t buildItem() {
+    ByteWriter item(dataSeg.buffer());
+    if (ucRedService == RED_FB_PARAMETERS)
+        TransfAppSender(item);
+    else if (ucRedService == RED_IO_SERVER)
+        for (const Bytes piece : ioServerImage())
+            item.bytes(piece);
+    else
+        item.bytes(findTable(ucRedService)->place);
+    return item.size();
+}
+
+/// After the last segment of an item: the service that goes on, if any.
+RedDbService followingService() {
+    if (ucRedService == RED_FB_PARAMETERS) {
+        if (ucConFinished != 1)
+            return ucUpdFinished ? NO_SERVICE : RED_FB_PARAMETERS;
+        ucConFinished = 2;
+        ucFBConnectingEnd = true;
+    }
+    const MirroredTable* table = findTable(ucRedService);
+    return table && table != &tablesOf(table->group).back() ? table[1].service : NO_SERVICE;
+}
+
+void endItem() {
+    const RedDbService next = followingService();
+    if (next != ucRedService)
+        trace(DBG_SERV, " Serv: %d => %d ", ucRedService, next);
+    ucRedService = next;
+    if (next != NO_SERVICE)
+        return;
+    ucMVC_OnProgress = ucLVN_OnProgress = false;
+    if (localState() == UPDATING_SECONDARY)
+        RedCL.ucServConf = RedCL.ucApp;
+}
+
+void PackRedDBMsgs() {
+    if (!dataSeg.inProgress()) {
+        if (ucDisableFBP || (ucRedService == RED_FB_PARAMETERS && !blockMessageIsDue()))
+            return;
+        dataSeg.begin(buildItem());
+    }
+    if (dataSeg.inProgress())
+        sDBQueueTx.put(dataSeg.GenerateTransaction(ucRedService));
+    if (!dataSeg.inProgress())
+        endItem();
+}
+
+std::array<std::uint8_t, LONGEST_ITEM> aucTransBuffer;
+
+} // namespace
+
+constinit CDataSeg dataSeg(aucTransBuffer);
+bool ucMVC_Pending = false, ucLVN_Pending = false;
+
+void LoopWatch::see(std::uint8_t value, bool warns) {
+    constexpr std::uint32_t LIMIT = 10000;
+    _count = std::exchange(_last, value) == value ? _count + 1 : 0;
+    if (_count <= _longest || !warns)
+        return;
+    _longest = std::min(std::exchange(_count, 0), LIMIT);
+    trace(DBG_SERV, _format, _longest);
+}
+
+bool maySendSilently() {
+    return MVCCheckTimer.timeout(SILENT_INTERVAL);
+}
+
+bool RedSilentSyncOnProgress() {
+    return ucMVC_OnProgress || ucLVN_OnProgress;
+}
+
+void startSending() {
+    DI_CycleTimer.start();
+    CA_CycleTimer.start();
+}
+
+void stopSending() {
+    abandonBlockMessages();
+    dataSeg.abandon();
+    ucRedService = NO_SERVICE;
+    ucMVC_OnProgress = ucLVN_OnProgress = false;
+}
+
+void RedServicesMachine() {
+    showLife();
+    serviceWatch.see(ucRedService, localState() == SYNC_ACTIVE);
+    superviseComparison();
+    superviseReceiving();
+    if (!RedSilentSyncOnProgress() && sendDiagMessage())
+        return;
+    if (ucRedService == NO_SERVICE)
+        ucRedService = chooseService();
+    if (ucRedService != NO_SERVICE && !sDBQueueTx.full()) {
+        trace(DBG_SERV, " Gen Msg RedService:%d ", ucRedService);
+        PackRedDBMsgs();
+    }
+}
+
+} // namespace redund
