@@ -129,6 +129,9 @@ std::uint32_t RedGetTimeInMsToSync1131() {
 std::uint32_t Red1131DifRef() {
     return machinery->difRef1131();
 }
+bool RedLogs1131Commands() {
+    return machinery->logs1131Commands();
+}
 std::uint8_t RedForward1131WriteToPrimary(const Write1131& write) {
     return machinery->forward1131Write(write) ? RED_TRUE : RED_FALSE;
 }

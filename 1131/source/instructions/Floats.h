@@ -20,6 +20,13 @@ constexpr float raisedThenLowered(float value, float low, float high) {
     return value > high ? high : value;
 }
 
+/// The place keeps its last value when the new one is not a finite number.
+template <typename Place>
+void storeFinite(Place& place, float value) {
+    if (std::isfinite(value))
+        place = value;
+}
+
 /// The integer part. What lies outside the integer's range takes the nearest end of it; what is not
 /// a number takes the highest value with its sign clear and the lowest with its sign set.
 template <typename Integer>

@@ -10,31 +10,14 @@
 namespace ladder {
 namespace {
 
+/// Names that the tool knows and no engine has ever run.
 constexpr Row ROWS[] = {
-    bodiless(120, "_MAO", 11, 21.6e-6),
-    bodiless(121, "_MAI", 11, 20.85e-6),
-    bodiless(132, "_ACC", 10, 14.7e-6),
-    bodiless(133, "_ACC_N", 27, 65.8e-6),
-    bodiless(179, "_AI", 12, 177e-6),
-    bodiless(185, "_MAOx", 12, 21.6e-6),
-    bodiless(186, "_MAIx", 12, 20.85e-6),
-    bodiless(192, "_AIh", 12, 21.6e-6),
-    bodiless(193, "_AOh", 13, 20.85e-6),
-    bodiless(194, "_AIx", 12, 177e-6),
-    bodiless(195, "_STSh", 18, 177e-6),
-    // Names that the tool knows and no engine has ever run.
-    bodiless(196, "_eMath", 1, 1.42e-6),
-    bodiless(197, "_LDFD", 1, 1.42e-6),
-    bodiless(198, "_LDFS", 1, 1.42e-6),
-    bodiless(199, "_STFD", 1, 1.42e-6),
-    bodiless(200, "_STFS", 1, 1.42e-6),
-    bodiless(201, "_ADDM", 1, 1.42e-6),
-    bodiless(202, "_SUBM", 1, 1.42e-6),
-    bodiless(203, "_MULM", 1, 1.42e-6),
-    bodiless(204, "_DIVM", 1, 1.42e-6),
-    bodiless(205, "_POWM", 1, 1.42e-6),
-    bodiless(206, "_FCNBEGIN", 1, 1.42e-6),
-    bodiless(207, "_FCNEND", 1, 1.42e-6),
+    bodiless(196, "_eMath", 1, 1.42e-6),    bodiless(197, "_LDFD", 1, 1.42e-6),
+    bodiless(198, "_LDFS", 1, 1.42e-6),     bodiless(199, "_STFD", 1, 1.42e-6),
+    bodiless(200, "_STFS", 1, 1.42e-6),     bodiless(201, "_ADDM", 1, 1.42e-6),
+    bodiless(202, "_SUBM", 1, 1.42e-6),     bodiless(203, "_MULM", 1, 1.42e-6),
+    bodiless(204, "_DIVM", 1, 1.42e-6),     bodiless(205, "_POWM", 1, 1.42e-6),
+    bodiless(206, "_FCNBEGIN", 1, 1.42e-6), bodiless(207, "_FCNEND", 1, 1.42e-6),
 };
 
 /// The opcodes without a meaning, each range from its first to its last.
@@ -56,12 +39,26 @@ std::vector<Row> reservedRows() {
 std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
     const std::vector<Row> reserved = reservedRows();
     const Family families[] = {
-        programFlow(), bitLogic(),      timersAndCounters(),
-        valueLogic(),  severalInputs(), analogProcessing(),
-        totalisers(),  ramps(),         setpointProgram(),
-        alarms(),      fifo(),          realTimeAlarm(),
-        pid(),         enhancedPid(),   rackReadings(),
-        ROWS,          reserved,
+        programFlow(),
+        bitLogic(),
+        timersAndCounters(),
+        valueLogic(),
+        severalInputs(),
+        analogProcessing(),
+        totalisers(),
+        ramps(),
+        setpointProgram(),
+        alarms(),
+        fifo(),
+        realTimeAlarm(),
+        pid(),
+        enhancedPid(),
+        rackReadings(),
+        analogModules(),
+        inputConditioning(),
+        pulseAccumulators(),
+        ROWS,
+        reserved,
     };
     if (const std::string misfit = findMisfit(families); !misfit.empty())
         wrongRow(misfit.c_str());

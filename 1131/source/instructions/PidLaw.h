@@ -4,6 +4,7 @@
 // for that scan and goes on with the next sound values.
 #pragma once
 
+#include "instructions/Floats.h"
 #include <1131/Operands.h>
 
 #include <bit>
@@ -44,11 +45,6 @@ struct PidMemory {
         integral = derivative = 0;
     }
 };
-
-inline void storeFinite(const FloatD& place, float value) {
-    if (std::isfinite(value))
-        place = value;
-}
 
 /// The algorithm's choices, as operands.
 struct PidForm {

@@ -209,6 +209,9 @@ Family realTimeAlarm();
 Family pid();
 Family enhancedPid();
 Family rackReadings();
+Family analogModules();
+Family inputConditioning();
+Family pulseAccumulators();
 
 /// Why the families do not make up the table: an opcode or a name twice, or an opcode without a
 /// row. Empty when they do.

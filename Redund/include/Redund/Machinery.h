@@ -45,6 +45,7 @@ public:
     virtual void fsTransferencePending() {}
     virtual void startOf1131Download() {}
     virtual void endOf1131Download() {}
+    virtual bool logs1131Commands() const { return false; }
     virtual bool forward1131Write(const Write1131&) { return false; }
     virtual bool mirror1131Write(const Write1131&) { return false; }
 

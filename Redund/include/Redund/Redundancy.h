@@ -65,6 +65,8 @@ void RedSetLS_TransferencePending();
 void RedSetFS_TransferencePending();
 void RedSetStartOf1131Download();
 void RedSetEndOf1131Download();
+/// The redundancy's log switch DBG_1131_CMDS, which the ladder's HART and remote modules obey too.
+bool RedLogs1131Commands();
 
 /// A host's write into the 1131 data, as it goes to the partner.
 struct Write1131 {
