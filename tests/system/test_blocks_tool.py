@@ -59,7 +59,7 @@ class BlocksTool(ExampleTest):
         self.shell("qkrm-hse download -", f"device ALL 9\n{blocks}")
         for type in types:
             listed = self.shell(f"qkrm-hse blocks {type}").splitlines()
-            names = [f"X{type}.{line.split()[1]}" for line in listed]
+            names = [f"X{type}.{line.split()[1]}" for line in listed if line[:3] != "..."]
             values = self.shell(f"qkrm-hse read {' '.join(names)}").splitlines()
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])

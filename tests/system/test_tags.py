@@ -4,7 +4,7 @@ import struct
 import subprocess
 import unittest
 
-from examples import ExampleTest
+from examples import ExampleTest, section
 from hse_peer import BLOCK_VFD, HseTest
 
 ACTION, INSTANTIATE, LADDER_BLOCK = 1100, 1, 0x00020695
@@ -57,6 +57,16 @@ class Tags(ExampleTest, HseTest):
 
         self.shell("qkrm-host download -", PROJECT.replace("ELAPSED LD0", "ELAPSED LS1"))
         self.assertIn("ELAPSED = 7\n", watcher.stdout, "the name is asked for again")
+
+    def test_values_pass_between_ladder_and_blocks_also_after_a_power_loss(self):
+        early = self.try_shell("qkrm-hse download examples/joined.blocks")
+        self.assertIn("gives the 1131 block 0 FFB_AO", early.stderr)
+        self.follow(section("docs/ladder.md", "The 1131 block"))
+        self.module.power_off()
+        self.module.power_on()
+        self.shell("qkrm-host write LEVEL=12")
+        self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Good 12"])
+        self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-hse show"))
 
     def test_mistakes_are_explained(self):
         for line, reason in {

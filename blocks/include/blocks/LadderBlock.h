@@ -65,6 +65,10 @@ struct SMirrorVars {
 };
 static_assert(sizeof(SMirrorVars) == 4100);
 
+struct Parameter;
+/// What the inputs and outputs of each of the eight counts are.
+std::span<const Parameter> ladderParameterKinds();
+
 /// The engine connects itself at every start. Without it the block stays out of service.
 struct LadderEngine {
     const SNumIO* sNumIO; ///< in force

@@ -315,6 +315,10 @@ void FB1131TakeNumIO(const SNumIO& declared) {
     countsChange = 0;
 }
 
+std::span<const Parameter> ladderParameterKinds() {
+    return GROUPS;
+}
+
 bool FB1131Exist() {
     return sBlockInfoStatic[LADDER_BLOCK_SLOT].type == LADDER_BLOCK_TYPE;
 }

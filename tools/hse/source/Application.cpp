@@ -1,11 +1,14 @@
 #include "Application.h"
 
 #include <APShell/BlockVfd.h>
+#include <HseOd/FmsPdus.h>
+#include <blocks/LadderBlock.h>
 #include <bsp/Text.h>
 
 namespace hsehost {
 namespace {
 
+using blocks::FIRST_LADDER_PARAMETER;
 using shell::ActionObject;
 
 constexpr std::string_view APPLICATION_PREFIX = "fb:";
@@ -31,7 +34,40 @@ const blocks::BlockType& typeWithItem(std::uint32_t ddItem) {
     throw Failure("the module has a block of a type that this tool does not know");
 }
 
+/// The long description of a 1131 block's input or output tells its record type and which it is.
+const blocks::Parameter& askKind(Session& session, std::uint32_t index) {
+    struct Description {
+        hse::GetOdAnswer answer;
+        hse::DescriptionHeader header;
+        be32 type, spare;
+        be32 addresses[2][2];
+        be32 protection, extensionLength;
+        char use; ///< 'I' or 'O'
+    };
+    const auto told = answered<Description>(
+        session.ask(hse::FUNCTION_BLOCK_VFD, hse::FMS_GET_OD,
+                    joined(hse::GetOdParameters{.longForm = 0xFF, .index = index})));
+    for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
+        if (kind.type->index == told.type &&
+            told.use == (kind.role == blocks::Role::Input ? 'I' : 'O'))
+            return kind;
+    throw Failure("the module's 1131 block has a parameter that this tool does not know");
+}
+
 } // namespace
+
+Object Block::objectOf(const Item& item) const {
+    if (item.ordinal == 0)
+        return application(index + item.relativeIndex, item.element);
+    const std::size_t first = std::ranges::find(declared, item.parameter) - declared.begin();
+    const auto count = std::ranges::count(declared, item.parameter);
+    if (item.ordinal > count)
+        throw Failure("the ladder's project gives the 1131 block " + std::to_string(count) + " " +
+                      item.parameter->name.text + ": download that first");
+    return application(
+        static_cast<std::uint32_t>(index + FIRST_LADDER_PARAMETER + first + item.ordinal - 1),
+        item.element);
+}
 
 std::string Variable::read(Session& session) const {
     const Buffer value = session.read(object);
@@ -63,14 +99,20 @@ std::vector<std::uint16_t> Application::readDirectory() const {
     return indexes;
 }
 
+Block Application::readBlock(std::uint16_t index) const {
+    const auto header = _session.read<blocks::BlockHeader>(application(index));
+    const std::string tag = unpadded(header.tag.characters);
+    Block block{index, tag.empty() ? std::to_string(index) : tag, &typeWithItem(header.ddItem)};
+    if (block.type->atRunTime)
+        for (std::uint32_t i = FIRST_LADDER_PARAMETER; i < header.numberOfParameters; ++i)
+            block.declared.push_back(&askKind(_session, index + i));
+    return block;
+}
+
 void Application::refresh() {
     _blocks.clear();
-    for (const std::uint16_t index : readDirectory()) {
-        const auto header = _session.read<blocks::BlockHeader>(application(index));
-        const std::string tag = unpadded(header.tag.characters);
-        _blocks.push_back(
-            {index, tag.empty() ? std::to_string(index) : tag, &typeWithItem(header.ddItem)});
-    }
+    for (const std::uint16_t index : readDirectory())
+        _blocks.push_back(readBlock(index));
 }
 
 const Block& Application::find(std::string_view tag) const {
@@ -100,10 +142,15 @@ Variable Application::parseVariable(const std::string& name) const {
 
 std::string Application::nameOf(std::uint32_t index) const {
     const Block* block = owner(index);
-    const auto* parameter =
-        block ? block->type->find(static_cast<std::uint16_t>(index - block->index)) : nullptr;
-    return parameter ? block->tag + "." + parameter->name.text
-                     : std::string(APPLICATION_PREFIX) + std::to_string(index);
+    const auto relativeIndex = static_cast<std::uint16_t>(block ? index - block->index : 0);
+    if (const auto* parameter = block ? block->type->find(relativeIndex) : nullptr)
+        return block->tag + "." + parameter->name.text;
+    const std::size_t place = relativeIndex - FIRST_LADDER_PARAMETER;
+    if (!block || place >= block->declared.size())
+        return std::string(APPLICATION_PREFIX) + std::to_string(index);
+    const auto* kind = block->declared[place];
+    return block->tag + "." + kind->name.text + "_" +
+           std::to_string(std::ranges::count(std::span(block->declared).first(place + 1), kind));
 }
 
 std::vector<std::pair<std::uint16_t, LinkObject>> Application::readLinks() const {
@@ -122,7 +169,7 @@ Block Application::create(const blocks::BlockType& type) {
     for (const std::uint16_t index : readDirectory())
         if (!owner(index)) {
             const auto place = std::ranges::lower_bound(_blocks, index, {}, &Block::index);
-            return *_blocks.insert(place, {index, std::to_string(index), &type});
+            return *_blocks.insert(place, readBlock(index));
         }
     throw Failure("the module does not list the new block");
 }

@@ -13,10 +13,10 @@ struct Block {
     std::uint16_t index; ///< in the dictionary
     std::string tag;     ///< its index while it has none
     const blocks::BlockType* type;
+    /// The kind of each input and output of a 1131 block.
+    std::vector<const blocks::Parameter*> declared = {};
 
-    Object objectOf(const Item& item) const {
-        return application(index + item.relativeIndex, item.element);
-    }
+    Object objectOf(const Item& item) const;
     Object objectOf(std::string_view name) const { return objectOf(parseItem(*type, name)); }
     /// The module makes it by itself, and it stays.
     bool isPermanent() const {
@@ -62,6 +62,7 @@ public:
 
 private:
     void refresh();
+    Block readBlock(std::uint16_t index) const;
     std::vector<std::uint16_t> readDirectory() const;
 
     Session& _session;

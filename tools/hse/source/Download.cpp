@@ -49,7 +49,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
                 };
                 if (!output.item || std::ranges::none_of(links, publishes))
                     throw Failure(tag + " does not publish " + wanted.output);
-                checkFit(*output.item->parameter, strategy.parameterAt(wanted.input));
+                checkFit(*output.item->parameter, *wanted.input.item.parameter);
                 sources[i] = {device.address, device.fdaAddressOf(index), index};
             });
     }
@@ -127,7 +127,7 @@ private:
     }
 
     std::uint16_t indexOf(const Strategy::End& end) const {
-        return static_cast<std::uint16_t>(_blocks[end.block].index + end.relativeIndex);
+        return static_cast<std::uint16_t>(_blocks[end.block].objectOf(end.item).index);
     }
 
     /// The index of the session of that kind, which is made when it is first needed.

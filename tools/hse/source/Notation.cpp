@@ -1,5 +1,6 @@
 #include "Notation.h"
 
+#include <blocks/LadderBlock.h>
 #include <bsp/Text.h>
 #include <rackio/IoTypes.h>
 
@@ -270,6 +271,19 @@ std::vector<std::string> wordsOf(const std::string& text) {
     return words;
 }
 
+Item findParameter(const BlockType& type, std::string_view name) {
+    for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index)
+        if (parameter->name.text == name)
+            return {parameter, index};
+    const std::size_t last = name.rfind('_');
+    const auto ordinal = bsp::parseNumber<std::uint16_t>(name.substr(last + 1));
+    for (const Parameter& kind : ladderParameterKinds())
+        if (type.atRunTime && ordinal > 0 && kind.name.text == name.substr(0, last))
+            return {.parameter = &kind, .ordinal = *ordinal};
+    throw Failure(std::string("a ") + type.mnemonic + " block has no parameter " +
+                  std::string(name) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
+}
+
 } // namespace
 
 std::vector<const BlockType*> blockTypes() {
@@ -294,22 +308,16 @@ std::size_t Item::size() const {
 
 Item parseItem(const BlockType& type, std::string_view name) {
     const std::string_view first = name.substr(0, name.find('.'));
-    for (std::uint16_t index = 0; index < type.parameterRoom(); ++index) {
-        const Parameter* parameter = type.find(index);
-        if (!parameter || parameter->name.text != first)
-            continue;
-        if (first == name)
-            return {parameter, index};
-        const std::string_view element = name.substr(first.size() + 1);
-        for (std::uint8_t number = 1; number <= parameter->type->elements.size(); ++number)
-            if (element == std::to_string(number) ||
-                element == nameOfElement(*parameter->type, number))
-                return {parameter, index, number};
-        throw Failure(std::string(first) + " has no element " + std::string(element) + ": it is " +
-                      formOf(*parameter));
-    }
-    throw Failure(std::string("a ") + type.mnemonic + " block has no parameter " +
-                  std::string(first) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
+    Item item = findParameter(type, first);
+    if (first == name)
+        return item;
+    const std::string_view element = name.substr(first.size() + 1);
+    const DataType& data = *item.parameter->type;
+    for (item.element = 1; item.element <= data.elements.size(); ++item.element)
+        if (element == std::to_string(item.element) || element == nameOfElement(data, item.element))
+            return item;
+    throw Failure(std::string(first) + " has no element " + std::string(element) + ": it is " +
+                  formOf(*item.parameter));
 }
 
 Buffer parseValue(const Item& item, const std::string& text) {

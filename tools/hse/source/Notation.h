@@ -16,8 +16,12 @@ struct Item {
     const blocks::Parameter* parameter;
     std::uint16_t relativeIndex;
     std::uint8_t element = 0; ///< from 1 on; 0 is the whole
+    /// Of the 1131 block's inputs and outputs, which are FFB_AI_1, FFB_AI_2 and so on: which of its
+    /// kind it is. Its relative index is the module's to tell.
+    std::uint16_t ordinal = 0;
 
     std::size_t size() const;
+    bool operator==(const Item&) const = default;
 };
 /// GAIN, SP.VALUE or OUT_SCALE.2
 Item parseItem(const blocks::BlockType& type, std::string_view name);

@@ -143,8 +143,7 @@ Strategy::End Parser::parseEnd(const std::string& name, Role role) {
     const Item item = parseItem(*block->type, name.substr(tag.size() + 1));
     if (item.parameter->role != role || item.element != 0)
         throw Failure(name + (role == Role::Input ? " is no input" : " is no output"));
-    const Strategy::End end{static_cast<std::size_t>(block - _strategy.blocks.begin()),
-                            item.relativeIndex};
+    const Strategy::End end{static_cast<std::size_t>(block - _strategy.blocks.begin()), item};
     if (role == Role::Input) {
         if (std::ranges::count(_fedInputs, end) > 0)
             throw Failure(name + " has a source already");
@@ -156,7 +155,7 @@ Strategy::End Parser::parseEnd(const std::string& name, Role role) {
 void Parser::takeLink(const Words& words) {
     const Strategy::Link link{_line, parseEnd(words[1], Role::Output),
                               parseEnd(words[2], Role::Input)};
-    checkFit(_strategy.parameterAt(link.output), _strategy.parameterAt(link.input));
+    checkFit(*link.output.item.parameter, *link.input.item.parameter);
     _strategy.links.push_back(link);
 }
 

@@ -29,7 +29,7 @@ struct Strategy {
     /// An input or an output.
     struct End {
         std::size_t block;
-        std::uint16_t relativeIndex;
+        Item item;
         bool operator==(const End&) const = default;
     };
     struct Link {
@@ -54,10 +54,6 @@ struct Strategy {
     std::vector<Link> links;
     std::vector<Publication> publications;
     std::vector<Subscription> subscriptions;
-
-    const blocks::Parameter& parameterAt(const End& end) const {
-        return *blocks[end.block].type->find(end.relativeIndex);
-    }
 };
 
 /// Reads a file's text and checks all that can be checked without the module.

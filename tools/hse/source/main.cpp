@@ -4,6 +4,7 @@
 #include "Application.h"
 #include "Download.h"
 #include <HseNma/NmibRecords.h>
+#include <blocks/LadderBlock.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
 
@@ -94,15 +95,21 @@ void show(const Address& module, Arguments) {
     showSchedule(session);
 }
 
+void listParameter(const std::string& index, const std::string& name,
+                   const blocks::Parameter& parameter) {
+    const char* use = parameter.role == blocks::Role::Input        ? "input"
+                      : parameter.role == blocks::Role::Output     ? "output"
+                      : parameter.write == blocks::rules::readOnly ? "read only"
+                                                                   : "";
+    std::printf("%3s %-22s %-9s %s\n", index.c_str(), name.c_str(), use, formOf(parameter).c_str());
+}
+
 void listParameters(const blocks::BlockType& type) {
-    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index) {
-        const char* use = parameter->role == blocks::Role::Input        ? "input"
-                          : parameter->role == blocks::Role::Output     ? "output"
-                          : parameter->write == blocks::rules::readOnly ? "read only"
-                                                                        : "";
-        std::printf("%3u %-22s %-9s %s\n", index, parameter->name.text, use,
-                    formOf(*parameter).c_str());
-    }
+    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index)
+        listParameter(std::to_string(index), parameter->name.text, *parameter);
+    if (type.atRunTime)
+        for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
+            listParameter("...", kind.name.text + std::string("_1"), kind);
 }
 
 void listBlocks(const Address&, Arguments arguments) {
