@@ -19,6 +19,8 @@ namespace {
 
 class PairTakeOver : public PairTest {
 protected:
+    PairTakeOver() { blocks::FBFirstTime(); }
+
     void onSharedRackAs(std::uint8_t role) {
         shareRack();
         synchroniseAs(role);
@@ -261,7 +263,6 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isStandby());
     RTOS_Sleep(200);
-    blocks::FBFirstTime();
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isActive());
