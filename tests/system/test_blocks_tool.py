@@ -7,6 +7,7 @@ import time
 import unittest
 
 from examples import ExampleTest, section
+from module import wait_for
 
 LEVEL = "qkrm-hse download examples/level.blocks"
 
@@ -53,10 +54,12 @@ class BlocksTool(ExampleTest):
         self.shell("qkrm-hse download -", textwrap.dedent(example))
         self.follow(help)
 
-    def test_every_type_is_made_and_every_parameter_read_by_name(self):
+    def test_every_type_is_made_executed_and_read_by_name(self):
         types = [line.split()[0] for line in self.shell("qkrm-hse blocks").splitlines()]
-        blocks = "".join(f"block X{type} {type} at 0\n" for type in types)
+        blocks = "".join(f"block X{type} {type} at 0\nMODE_BLK.TARGET = Auto\n" for type in types)
         self.shell("qkrm-hse download -", f"device ALL 9\n{blocks}")
+        never_executed = re.compile("actual OOS +errors 0x0000")
+        wait_for(lambda: not never_executed.search(self.shell("qkrm-hse show")), "the executions")
         for type in types:
             listed = self.shell(f"qkrm-hse blocks {type}").splitlines()
             names = [f"X{type}.{line.split()[1]}" for line in listed if line[:3] != "..."]
@@ -90,6 +93,7 @@ class BlocksTool(ExampleTest):
             "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
             "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
             "block C PID at 1000": "line 2: the macrocycle is over",
+            "block A INTG at 998\nblock B INTG at 998": "line 3: the blocks before this one fill",
             "block C PID on 10": "line 2: write it so: block TAG TYPE [at MS]",
             "block C PID\nblock C AI": "line 3: there is a block C already",
             "link C.IN C.OUT\nblock C PID": "line 2: C.IN is no output",

@@ -1,11 +1,13 @@
 #include "Strategy.h"
 
+#include "Application.h"
 #include "Devices.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
 #include <tools/TextFile.h>
 
 #include <iterator>
+#include <map>
 
 namespace hsehost {
 namespace {
@@ -54,6 +56,7 @@ private:
     void takeSubscription(const Words& words);
     Strategy::End parseEnd(const std::string& name, Role role);
     void checkRoomForVcr() const;
+    void checkSchedule() const;
 
     Strategy _strategy;
     std::vector<Strategy::End> _fedInputs;
@@ -186,6 +189,24 @@ void Parser::takeSubscription(const Words& words) {
                                        staleLimit});
 }
 
+/// A module starts no block before the one before it has had its execution time, and drops in
+/// silence what then lies beyond the macrocycle.
+void Parser::checkSchedule() const {
+    std::multimap<std::uint32_t, const Strategy::Block*> starts;
+    for (const Strategy::Block& block : _strategy.blocks)
+        if (block.offset)
+            starts.emplace(*block.offset * TICKS_PER_MS, &block);
+    std::uint32_t free = 0;
+    for (const auto& [offset, block] : starts) {
+        const std::uint32_t start = std::max(offset, free);
+        if (start >= _strategy.macrocycle * TICKS_PER_MS)
+            throw Failure(tools::atLine(
+                block->line, start == offset ? "the macrocycle is over by then"
+                                             : "the blocks before this one fill the macrocycle"));
+        free = start + block->type->executionTime;
+    }
+}
+
 Strategy Parser::parse(const std::string& text) {
     for (const bool joining : {false, true})
         tools::forEachLine(text, [&](const std::string& line, int number) {
@@ -194,9 +215,7 @@ Strategy Parser::parse(const std::string& text) {
         });
     if (_strategy.tag.empty())
         throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
-    for (const Strategy::Block& block : _strategy.blocks)
-        if (block.offset >= _strategy.macrocycle)
-            throw Failure(tools::atLine(block.line, "the macrocycle is over by then"));
+    checkSchedule();
     return _strategy;
 }
 
