@@ -31,7 +31,7 @@ settings::Text timeSetting(
     "\"real\", or the factor by which the module's time runs faster than the machine's");
 
 void printHelp() {
-    std::printf("qkrm [--setting=value...] [%s]\n\n"
+    std::printf("Usage: qkrm [--setting=value...] [%s]\n\n"
                 "Starts a controller module. A setting is taken from the command line, or else\n"
                 "from the environment (QKRM_TELNET_PORT=2323), or else from the file qkrm.conf in\n"
                 "the state directory (telnet-port = 2323).\n\n"

@@ -93,7 +93,7 @@ class BlocksTool(ExampleTest):
             "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
             "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
             "block C PID at 1000": "line 2: the macrocycle is over",
-            "block A INTG at 998\nblock B INTG at 998": "line 3: the blocks before this one fill",
+            "block A TF at 999\nblock B TF at 999": "line 3: the blocks before this one fill",
             "block C PID on 10": "line 2: write it so: block TAG TYPE [at MS]",
             "block C PID\nblock C AI": "line 3: there is a block C already",
             "link C.IN C.OUT\nblock C PID": "line 2: C.IN is no output",

@@ -45,7 +45,7 @@ class FirstHour(ExampleTest):
         programs += [os.path.join(TOOLS, tool) for tool in os.listdir(TOOLS)]
         for program in programs:
             self.assertRegex(self.shell(f"{program} --version"), r"\A.*QKRM \d.*\n\Z")
-            self.assertIn("--", self.shell(f"{program} -h"))
+            self.assertIn("Usage:", self.shell(f"{program} -h"))
             self.assertEqual(self.shell(f"{program} -h"), self.shell(f"{program} --help"))
         self.assertIn("Usage:", self.shell("qkrm-host download --help"))
 
