@@ -14,6 +14,7 @@
 #include <Platform/HostInterface.h>
 #include <Platform/Rtos.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/MeasuringSupply.h>
 #include <rackio/ModuleBus.h>
 
 #include <random>
@@ -101,6 +102,7 @@ void RedundancyInit(bool cold, SyncPath& path, void (*resumeThreads)()) {
     while (!RedIsRoleSolved())
         RTOS_Sleep(POLL);
     settleBus();
+    presetSupplySetup();
 }
 
 } // namespace redund

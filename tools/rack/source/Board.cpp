@@ -51,10 +51,17 @@ struct Address {
     }
 };
 
+/// With remote I/O, all but the supplies.
+bool isScanners(const SharedRack& shared, Address at) {
+    return shared.kind == Kind::Remote &&
+           (at.slot == POWER_SUPPLY_SLOT ||
+            shared.modules[at.rack][at.slot].type != ModuleType::SUPPLY);
+}
+
 // `controller` is its index.
 
 std::uint8_t readBus(SharedRack& shared, unsigned controller, Address at, std::uint8_t offset) {
-    if (shared.kind == Kind::Remote)
+    if (isScanners(shared, at))
         return ScannerPort(shared, controller).read(at.rack, at.slot, offset);
     if (at.slot == POWER_SUPPLY_SLOT)
         return offset == 0 ? supplyByte(shared.supplies[at.rack], at.rack) : 0;
@@ -73,7 +80,7 @@ void writeBus(SharedRack& shared, unsigned controller, Address at, std::uint8_t 
         at.slot,
         offset,
         value};
-    if (shared.kind == Kind::Remote)
+    if (isScanners(shared, at))
         ScannerPort(shared, controller).write(at.rack, at.slot, offset, value);
     else if (at.slot != POWER_SUPPLY_SLOT)
         writeModule(shared.modules[at.rack][at.slot], offset, value);

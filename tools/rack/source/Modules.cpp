@@ -39,6 +39,7 @@ constexpr TypeInfo TYPES[] = {
     {ModuleType::TEMP8, "8Temp", 19, {{8, false, Unit::Celsius}, NOTHING}},
     {ModuleType::HART_IN8, "8HartIn", 21, {{1, false, Unit::Milliampere, LOOP_POINT}}, 8},
     {ModuleType::HART_OUT8, "8HartOut", 22, {{1, true, Unit::Milliampere, LOOP_POINT}}, 8},
+    {ModuleType::SUPPLY, "Supply", 0, {NOTHING, NOTHING}},
     {ModuleType::DI16_REMOTE, "16DI_IOR", 41, {INPUTS, INPUTS}},
     {ModuleType::DO16_REMOTE, "16DO_IOR", 42, {OUTPUTS, OUTPUTS}},
     {ModuleType::AI8_REMOTE, "8AI_IOR", 61, {{8, false, Unit::Milliampere}, NOTHING}},
@@ -195,7 +196,7 @@ std::optional<ModuleType> typeNamed(std::string_view name) {
 
 std::optional<ModuleType> typeIdentifiedBy(std::uint8_t identification) {
     for (const TypeInfo& info : TYPES)
-        if (identification == info.identification && info.type != ModuleType::None)
+        if (identification == info.identification && identification != 0)
             return info.type;
     return std::nullopt;
 }
@@ -218,6 +219,7 @@ void powerOn(Module& module, ModuleType type) {
     std::ranges::fill(module.staged, 2048);
     module.temperature.powerOn();
     module.hart.powerOn();
+    module.supply.report = {};
     module.type = type;
 }
 
@@ -248,6 +250,8 @@ std::uint8_t readModule(Module& module, std::uint8_t offset) {
     case ModuleType::HART_IN8:
     case ModuleType::HART_OUT8:
         return module.hart.read(offset);
+    case ModuleType::SUPPLY:
+        return module.supply.read(offset);
     default:
         return offset < 2 ? module.points[offset] : 0;
     }
@@ -264,6 +268,8 @@ void writeModule(Module& module, std::uint8_t offset, std::uint8_t value) {
     case ModuleType::HART_IN8:
     case ModuleType::HART_OUT8:
         return module.hart.write(offset, value, module.type == ModuleType::HART_OUT8);
+    case ModuleType::SUPPLY:
+        return module.supply.write(offset, value);
     default:
         if (const TerminalGroup group = terminalGroup(module.type, offset); group.output)
             module.points[offset] = static_cast<std::uint8_t>(value & ((1 << group.points) - 1));

@@ -110,7 +110,8 @@ std::string Rack::plug(unsigned rack, unsigned slot, ModuleType type) {
     if (std::string error = slotError(rack, slot); !error.empty())
         return error;
     Access access(*_mapping);
-    const bool remote = access->kind == Kind::Remote;
+    const bool besideInterface = type == ModuleType::SUPPLY && rack == INTERFACE_RACK && slot < 2;
+    const bool remote = access->kind == Kind::Remote && !besideInterface;
     if (type != ModuleType::None && isRemote(type) != remote)
         return std::string("a ") + nameOf(type) + " module does not fit into " +
                (remote ? "a remote rack" : "a local rack");
@@ -159,6 +160,19 @@ std::string Rack::setSupply(unsigned rack, Supply supply) {
 
 Supply Rack::supply(unsigned rack) const {
     return rack < RACKS ? Access(*_mapping)->supplies[rack] : Supply::Absent;
+}
+
+std::string Rack::setReport(unsigned rack, unsigned slot, const SupplyReport& next) {
+    if (!report(rack, slot))
+        return "there is no such measuring supply";
+    Access(*_mapping)->modules[rack][slot].supply.report = next;
+    return {};
+}
+
+std::optional<SupplyReport> Rack::report(unsigned rack, unsigned slot) const {
+    if (plugged(rack, slot) != ModuleType::SUPPLY)
+        return std::nullopt;
+    return Access(*_mapping)->modules[rack][slot].supply.report;
 }
 
 std::string Rack::setCard(unsigned rack, unsigned slot, unsigned number, bool plugged) {

@@ -15,7 +15,7 @@ namespace {
 
 constexpr char MAGIC[8] = {'Q', 'K', 'R', 'M', 'R', 'A', 'C', 'K'};
 /// Changes with the meaning of SharedRack; its size takes part in the check too.
-constexpr std::uint32_t LAYOUT = 3;
+constexpr std::uint32_t LAYOUT = 4;
 /// The byte of the file that stands for a controller's position lies beyond the contents.
 constexpr off_t POSITION_LOCKS = sizeof(SharedRack) + 1;
 

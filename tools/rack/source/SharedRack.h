@@ -10,6 +10,7 @@
 
 #include "HartModule.h"
 #include "RemoteIo.h"
+#include "SupplyModule.h"
 #include "TemperatureModule.h"
 #include <backplane/Rack.h>
 
@@ -48,6 +49,7 @@ struct Module {
     TemperatureModule temperature;
     CardPair pair;
     HartModule hart;
+    SupplyModule supply;
 };
 
 struct ControllerPosition {

@@ -91,6 +91,25 @@ std::optional<unsigned> parsePlace(FaultPlace place, std::string_view text) {
     return slot->rack * 1000 + slot->slot * 100;
 }
 
+// As SupplyReport has them.
+constexpr std::array<std::string_view, 5> MEASUREMENTS = {"vin", "vout", "iout", "ripple", "temp"};
+constexpr std::array<std::string_view, 4> STATE_BITS = {"warning-low", "warning-high", "fail-low",
+                                                        "fail-high"};
+
+/// "ok", or the names of bits with commas between them.
+std::optional<std::uint8_t> parseState(std::string_view text) {
+    unsigned state = 0;
+    for (std::size_t next = 0; text != "ok" && next <= text.size();) {
+        const std::string_view word = text.substr(next, text.find(',', next) - next);
+        const auto bit = std::ranges::find(STATE_BITS, word);
+        if (bit == STATE_BITS.end())
+            return std::nullopt;
+        state |= 1u << (bit - STATE_BITS.begin());
+        next += word.size() + 1;
+    }
+    return static_cast<std::uint8_t>(state);
+}
+
 // --- showing -------------------------------------------------------------------------------------
 
 /// What follows a number of that unit.
@@ -145,6 +164,17 @@ void showLoop(const Rack& rack, unsigned channel, const HartLoopState& loop) {
     std::printf("\n");
 }
 
+void showReport(const SupplyReport& report) {
+    std::printf(", kind=%u", report.kind);
+    for (std::size_t i = 0; i < MEASUREMENTS.size(); ++i) {
+        std::string state;
+        for (std::size_t bit = 0; bit < STATE_BITS.size(); ++bit)
+            if (report.states[i] >> bit & 1)
+                state.append(state.empty() ? "" : ",").append(STATE_BITS[bit]);
+        std::printf(" %s=%s", MEASUREMENTS[i].data(), state.empty() ? "ok" : state.c_str());
+    }
+}
+
 void showModule(const Rack& rack, unsigned number, unsigned slot) {
     static const char* const cards[] = {"pulled", "failed", "not started", "passive", "active"};
     const ModuleType type = rack.plugged(number, slot);
@@ -153,6 +183,8 @@ void showModule(const Rack& rack, unsigned number, unsigned slot) {
     for (unsigned card = 0; isRemote(type) && card < 2; ++card)
         std::printf(", card %c %s", 'A' + card,
                     cards[static_cast<int>(rack.card(number, slot, card))]);
+    if (const auto report = rack.report(number, slot))
+        showReport(*report);
     std::printf("\n");
     for (unsigned group = 0; group < 8; ++group) {
         const unsigned first = number * 1000 + slot * 100 + group * 10;
@@ -278,6 +310,23 @@ std::string setSupply(Rack& rack, Arguments arguments) {
     if (supply == supplies.end())
         return "a supply is \"good\", \"failed\" or \"absent\"";
     return rack.setSupply(*number, supply->second);
+}
+
+std::string setReport(Rack& rack, Arguments arguments) {
+    const auto slot = parseSlot(arguments[0]);
+    auto report = slot ? rack.report(slot->rack, slot->slot) : std::nullopt;
+    if (!report)
+        return std::string("there is no Supply module in slot ") + arguments[0];
+    for (const std::string_view change : arguments.subspan(1)) {
+        const std::string_view name = change.substr(0, change.find('='));
+        const std::string_view text = change.substr(std::min(name.size() + 1, change.size()));
+        const auto found = std::ranges::find(MEASUREMENTS, name);
+        const auto value = name == "kind" ? bsp::parseNumber<std::uint8_t>(text) : parseState(text);
+        if (!value || (name != "kind" && found == MEASUREMENTS.end()))
+            return "\"" + std::string(change) + "\" is nothing like kind=3 or vin=warning-low";
+        (name == "kind" ? report->kind : report->states[found - MEASUREMENTS.begin()]) = *value;
+    }
+    return rack.setReport(slot->rack, slot->slot, *report);
 }
 
 std::string set(Rack& rack, Arguments arguments) {
@@ -431,6 +480,7 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
      "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO, 16Pul, 8Temp, 8HartIn or 8HartOut;\n"
      "into remote I/O both cards of a 16DI_IOR, 16DO_IOR, 8AI_IOR or 8AO_IOR.\n"
+     "Supply is a power supply that measures; with remote I/O it goes into 15.0 or 15.1.\n"
      "A rack that had no power supply gets one."},
     {"furnish", "", 0, 0, furnish,
      "Plugs an 8AI, a 4AO, a 16DI and a 16DO module into rack 0 if there is no module yet."},
@@ -441,6 +491,10 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
      "for steady ones; on a temperature module 21.5C, 100ohm or 15mV."},
     {"get", "CHANNEL", 1, 1, get, "Prints the signal on an input or an output."},
     {"supply", "RACK good|failed|absent", 2, 2, setSupply, "Changes a rack's power supply."},
+    {"report", "RACK.SLOT NAME=VALUE...", 2, 7, setReport,
+     "Sets what a Supply module reports: its kind (a number), and vin, vout, iout, ripple and "
+     "temp:\n"
+     "ok, warning-low, warning-high, fail-low, fail-high, or several with commas between them."},
     {"silence", "RACK.SLOT on|off", 2, 2, silence,
      "Makes a plugged module stop answering the controller (on), or answer again (off)."},
     {"card", "RACK.SLOT A|B in|out", 3, 3, changeCard,

@@ -36,6 +36,7 @@ enum class ModuleType : std::uint8_t {
     TEMP8,
     HART_IN8,
     HART_OUT8,
+    SUPPLY,      ///< a power supply that measures
     DI16_REMOTE, ///< from here on pairs of cards, for a rack of kind Remote
     DO16_REMOTE,
     AI8_REMOTE,
@@ -52,6 +53,16 @@ constexpr bool isRemote(ModuleType type) {
 }
 
 enum class Supply : std::uint8_t { Absent, Good, Failed };
+
+/// What a module of type SUPPLY says of itself.
+struct SupplyReport {
+    std::uint8_t kind = 2; ///< from 3 on, it also judges itself as a whole
+    /// Of input voltage, output voltage, output current, ripple and temperature. Bit 0 is warning
+    /// low, 1 warning high, 2 fail low, 3 fail high.
+    std::array<std::uint8_t, 5> states{};
+};
+/// With remote I/O, the supplies stand beside the two interfaces: in slots 0 and 1 of this rack.
+inline constexpr unsigned INTERFACE_RACK = 15;
 
 enum class Kind : std::uint8_t {
     Standard, ///< one controller module
@@ -182,6 +193,8 @@ public:
     std::string setNoisy(unsigned rack, unsigned slot, bool noisy);
     std::string setSupply(unsigned rack, Supply supply);
     Supply supply(unsigned rack) const;
+    std::string setReport(unsigned rack, unsigned slot, const SupplyReport& report);
+    std::optional<SupplyReport> report(unsigned rack, unsigned slot) const;
     /// Pulls card 0 or 1 of a remote module, or plugs a new one.
     std::string setCard(unsigned rack, unsigned slot, unsigned card, bool plugged);
     CardState card(unsigned rack, unsigned slot, unsigned card) const;
