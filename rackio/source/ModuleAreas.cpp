@@ -587,7 +587,11 @@ void IOSHcBlockExecutes() {
 // --- in a pair -----------------------------------------------------------------------------------
 
 bool IOSAreasAreSettled() {
-    if (downloadUnderWay() && ladderSide.getLadInScanType() == LadStop && !hcBlockRuns())
+    if (!downloadUnderWay() || blocksSide.downloadInProgress() || ladderSide.getLadDownInProg())
+        return !downloadUnderWay();
+    if (!(ucMIOClients & IO_BLOCKS) && !ladderSide.getFlagLadderNewDownload())
+        IOSSwapMIOArea(); // one of the blocks that has brought no HC block to confirm it
+    else if (ladderSide.getLadInScanType() == LadStop && !hcBlockRuns())
         IOSChkNewDownload();
     return !downloadUnderWay();
 }

@@ -47,14 +47,17 @@ bool isSilent(Group group) {
     return group == Group::Links || group == Group::Versions;
 }
 
-void logRefusal(const MirroredTable& table, std::size_t length) {
-    if (table.group == Group::Stack && !isH1Table(table))
-        return;
-    const char* name = isSilent(table.group)         ? "MVCAndLinkObject"
-                       : table.group == Group::Stack ? "FFStackDatabases"
-                                                     : "FBSchDatabases";
-    UdpLogMsg(" !!! Error Update%s Serv:%d  length mismatch !!! ", name, table.service);
+void logMismatch(const char* databases, std::uint8_t service, std::size_t length) {
+    UdpLogMsg(" !!! Error Update%s Serv:%d  length mismatch !!! ", databases, service);
     UdpLogMsg(" !!! DiLength:%zu ", length);
+}
+
+void logRefusal(const MirroredTable& table, std::size_t length) {
+    if (isH1Table(table))
+        logMismatch("FFStackDatabases", table.service, length);
+    else if (table.group != Group::Stack)
+        logMismatch(isSilent(table.group) ? "MVCAndLinkObject" : "FBSchDatabases", table.service,
+                    length);
 }
 
 /// Puts the item into the table's backup. True when the group has no gap up to here.
@@ -115,6 +118,14 @@ void receiveTable(const MirroredTable& table, const RedSyncFrame& segment) {
         takeTable(table, dataSeg.item());
 }
 
+/// The tables of the bridge and of the H1 ports have services, and are not mirrored.
+void refuseH1Table(const RedSyncFrame& segment) {
+    if (!completes(segment, counters.uiCntH1Stk_Tr_Er))
+        return;
+    UdpLogMsg(" !!! UpdateFFStackDatabases default: %d ", segment.ucService);
+    logMismatch("FFStackDatabases", segment.ucService, dataSeg.item().size());
+}
+
 void receiveBlocks(const RedSyncFrame& segment) {
     if (!completes(segment, counters.uiCntFBP_Tr_Er, counters.ulCntFBP_TidRecFAIL))
         return;
@@ -159,7 +170,7 @@ void DbServicesTreatment(const RedSyncFrame& segment) {
     else if (service >= FIRST_1131_SERVICE && service <= RED_1131_DYNAMIC)
         receiveLadder(segment);
     else if (service > RED_SYNC_AND_SCHEDULING && service < RED_VCR_STATIC)
-        UdpLogMsg(" !!! UpdateFFStackDatabases default: %d ", service);
+        refuseH1Table(segment);
 }
 
 void stopReceiving() {

@@ -147,15 +147,13 @@ RedDbService followingService() {
 }
 
 void endItem() {
-    const RedDbService next = followingService();
-    if (next != ucRedService)
-        trace(DBG_SERV, " Serv: %d => %d ", ucRedService, next);
-    ucRedService = next;
-    if (next != NO_SERVICE)
+    const RedDbService done = std::exchange(ucRedService, followingService());
+    if (ucRedService != NO_SERVICE)
         return;
     ucMVC_OnProgress = ucLVN_OnProgress = false;
     if (localState() == UPDATING_SECONDARY)
         RedCL.ucServConf = RedCL.ucApp;
+    trace(DBG_SERV, " Serv: %d => NO_MSG ", done);
 }
 
 void PackRedDBMsgs() {
@@ -215,10 +213,10 @@ void RedServicesMachine() {
         return;
     if (ucRedService == NO_SERVICE)
         ucRedService = chooseService();
-    if (ucRedService != NO_SERVICE && !sDBQueueTx.full()) {
+    if (ucRedService != NO_SERVICE)
         trace(DBG_SERV, " Gen Msg RedService:%d ", ucRedService);
+    if (ucRedService != NO_SERVICE && !sDBQueueTx.full()) // the role may have changed meanwhile
         PackRedDBMsgs();
-    }
 }
 
 } // namespace redund

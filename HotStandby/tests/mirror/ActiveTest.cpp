@@ -1,0 +1,290 @@
+// The module as the ACTIVE: what it answers and sends, and how it begins after a take-over.
+
+#include "MirrorTest.h"
+#include <APShell/Mirrored.h>
+#include <APShell/Schedule.h>
+#include <HseOd/Smib.h>
+#include <blocks/ChannelServices.h>
+#include <blocks/Mirrored.h>
+#include <blocks/Resource.h>
+#include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
+#include <rackio/ModuleScan.h>
+
+using namespace blocks;
+using namespace blocks::names;
+
+namespace redund {
+namespace {
+
+struct ActiveTest : MirrorTest {
+    /// The messages of the next ms: "slot" for a dynamic area, "slot+" for both, "V" for variables.
+    std::string rounds(std::uint32_t ms) {
+        partner.heard.clear();
+        RTOS_Sleep(ms);
+        std::string text;
+        for (const Sent& one : sent())
+            if (one.service == RED_FB_PARAMETERS)
+                text += one.item[0] == 3
+                            ? "V "
+                            : std::to_string(one.item[3]) + (one.item[5] == 2 ? "+ " : " ");
+        return text;
+    }
+    std::vector<int> services() const {
+        std::vector<int> numbers;
+        for (const Sent& one : sent())
+            if (one.service != RED_FB_PARAMETERS)
+                numbers.push_back(one.service);
+        return numbers;
+    }
+    void agreeOnSilentGroups() {
+        partner.analysis.ulMvcCrc = crcOf(Group::Links);
+        partner.analysis.ulLvnCrc = crcOf(Group::Versions);
+    }
+    static int count(const std::string& text, char one) {
+        return static_cast<int>(std::ranges::count(text, one));
+    }
+    static int variableMessages() {
+        return static_cast<int>(globalStaticVariables().size() / 24989 + 1);
+    }
+};
+
+TEST_F(ActiveTest, ItFollowsItsPartnerThroughATransferIntoTheSynchronisedState) {
+    solveAs(ACTIVE_RED);
+    const ConfigurationAnalysis answer = indicate(RED_STK_HSE_FF);
+    EXPECT_EQ(answer.ulCAId, partner.analysis.ulCAId);
+    EXPECT_EQ(answer.ulAppCrc, crcOf(Group::Stack));
+    EXPECT_EQ(indicate(FAKE_APP + 1).ucConfConclusion, CONF_NOT_READY);
+
+    askFor(RED_STK_HSE_FF);
+    EXPECT_EQ(services(), (std::vector{31, 32, 33, 34, 35, 36, 37, 41, 43, 44, 46, 47}));
+    const auto frames = partner.heardOf(FrameClass::Database);
+    ASSERT_EQ(frames.size(), 28u);
+    EXPECT_EQ(frames[26].frame.uiPackSize, 20);
+    EXPECT_EQ(hex(frames[26].frame.bytes().subspan(9, 2)), "0003");
+
+    partner.analysis.ucServConf = RED_STK_HSE_FF;
+    indicate(RED_STK_HSE_FF, CONF_DIFFERENT);
+    EXPECT_EQ(localState(), SYNCHRONIZING);
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    indicate(FAKE_APP, BOTH_READY_TO_SYNC);
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+    EXPECT_EQ(recorded("R: PriSynchronized"), 1);
+}
+
+TEST_F(ActiveTest, NeitherRackNorBlocksAreReadyDuringTheirDownload) {
+    solveAs(ACTIVE_RED);
+    const std::uint8_t hc = make(kHcBlock);
+    write(0, RES_STATUS, bits16{2});
+    EXPECT_EQ(indicate(IO_S, CONF_DIFFERENT).ucConfConclusion, CONF_NOT_READY);
+    EXPECT_EQ(indicate(RED_FB_CONFIG, CONF_DIFFERENT).ucConfConclusion, CONF_NOT_READY);
+    write(0, RES_STATUS, bits16{0});
+    for (int i = 0; i < 4; ++i)
+        FbkApExecuteFunctionBlock(hc);
+    askFor(IO_S);
+    ASSERT_EQ(services(), std::vector{91});
+    EXPECT_EQ(sent()[0].item.size(), 23554u);
+}
+
+TEST_F(ActiveTest, ADownloadOfBlocksWithoutAnHcBlockEndsWithItsAnnouncement) {
+    solveAs(ACTIVE_RED);
+    write(0, RES_STATUS, bits16{2});
+    EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_NOT_READY);
+    write(0, RES_STATUS, bits16{0});
+    EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_EQUAL);
+}
+
+TEST_F(ActiveTest, AFullCopyIsCutBetweenBlocksWithAPauseBeforeEachPart) {
+    while (make(kPidBlock) != 255) {
+    }
+    solveAs(ACTIVE_RED);
+    askFor(RED_FB_CONFIG);
+    const std::vector<Sent> all = sent();
+    int blocks = 0, parts = 0;
+    std::size_t variables = 0;
+    for (std::size_t i = 1; i < all.size(); ++i) {
+        ByteReader in(all[i].item);
+        if (in.take<BlockMessageHead>().ucTransfTypeOfData == BlockData::Blocks) {
+            blocks += in.take<BlocksHead>().uiBlockPos;
+            ++parts;
+            EXPECT_LT(all[i].item.size(), 25000u);
+            EXPECT_GE(all[i].tick - all[i - 1].tick, 1000u);
+        } else {
+            EXPECT_EQ(in.take<VariablesHead>().ulSegAddress, variables);
+            variables += in.left();
+        }
+    }
+    EXPECT_EQ(hex(Bytes(all[0].item).first(10)), "00010064000080020af0");
+    EXPECT_EQ(blocks, 100);
+    EXPECT_GT(parts, 1);
+    EXPECT_EQ(variables, globalStaticVariables().size());
+    EXPECT_TRUE(ucFBConnectingEnd);
+}
+
+TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
+    make(kHcBlock);
+    const std::uint8_t pid = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    ASSERT_EQ(pid, 4) << "behind the resource, DIAG, IDSH and HC blocks";
+    rounds(1500);
+    const std::string steady = rounds(5400);
+    EXPECT_TRUE(steady == "2 4 2 4 2 4 2 4 2 4 " || steady == "4 2 4 2 4 2 4 2 4 2 ") << steady;
+
+    write(pid, GAIN, befloat{2.5f});
+    const std::string written = rounds(10000);
+    EXPECT_EQ(count(written, '+'), 1) << written;
+    EXPECT_EQ(count(written, 'V'), variableMessages()) << written;
+
+    blockAt(pid).staticArea.mode.actual = MAN;
+    EXPECT_EQ(count(rounds(2000), '+'), 1) << "an execution changes it without a mark";
+
+    partner.heard.clear();
+    indicate(RED_1131_LAST);
+    RTOS_Sleep(2000);
+    EXPECT_EQ(std::ranges::count_if(sent(), [](auto& one) { return one.item[5] == 2; }), 2)
+        << "at the end of a cycle all go, in case one was lost";
+
+    indicate(RED_FB_SCHEDULE, CONF_DIFFERENT);
+    EXPECT_EQ(rounds(2000), "");
+}
+
+TEST_F(ActiveTest, WritesWithoutEndDoNotStarveTheBlocks) {
+    std::uint8_t pid = 0;
+    for (int i = 0; i < 5; ++i)
+        pid = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    std::set<int> slots;
+    for (int i = 0; i < 40; ++i) {
+        write(pid, GAIN, befloat{static_cast<float>(i + 1)});
+        RTOS_Sleep(250);
+    }
+    for (const Sent& one : sent())
+        if (one.item[0] == 0)
+            slots.insert(one.item[3]);
+    EXPECT_EQ(slots.size(), 6u);
+}
+
+TEST_F(ActiveTest, AnIoTypeWriteWithARefusedSlotSendsTheVariablesToo) {
+    const std::uint8_t hc = make(kHcBlock);
+    synchroniseAs(ACTIVE_RED);
+    EXPECT_NE(write(hc, IO_TYPE_R0, std::array<std::uint8_t, 4>{IO_8AI, 200}), WRITE_DONE);
+    EXPECT_EQ(count(rounds(10000), 'V'), variableMessages());
+}
+
+TEST_F(ActiveTest, WithoutABlockToSendTheMachineGoesOn) {
+    dropCopies();
+    synchroniseAs(ACTIVE_RED);
+    EXPECT_EQ(rounds(2000), "");
+    write(0, SHED_RCAS, be32{777});
+    EXPECT_EQ(count(rounds(10000), 'V'), variableMessages());
+}
+
+TEST_F(ActiveTest, LinksGoAtOnceAndVersionNumbersAfterACycleAndTwoMinutes) {
+    synchroniseAs(ACTIVE_RED);
+    agreeOnSilentGroups();
+    indicate(RED_MVC_LINK_OBJ);
+    EXPECT_EQ(services(), std::vector<int>{});
+
+    ++asLinkObject[0].staleCountLimit;
+    ++hse::aulListOfVersionNumbers.applicationChanges;
+    indicate(RED_MVC_LINK_OBJ);
+    RTOS_Sleep(8000);
+    indicate(RED_1131_LAST);
+    RTOS_Sleep(100000);
+    EXPECT_EQ(services(), (std::vector{48, 50, 51}));
+    RTOS_Sleep(15000);
+    EXPECT_EQ(services(), (std::vector{48, 50, 51, 49}));
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+}
+
+TEST_F(ActiveTest, ASwitchOverInTheMiddleOfTheLinksLeavesNothingStuck) {
+    synchroniseAs(ACTIVE_RED);
+    indicate(RED_MVC_LINK_OBJ);
+    waitFor([] { return ucMVC_OnProgress; });
+    RedGoToStateSyncStandby();
+    RedGoToStateSyncActive();
+    EXPECT_NE(rounds(2000), "");
+}
+
+TEST_F(ActiveTest, AfterSteppingDownItAsksForAFullCopyIfAWriteHadNotGoneOut) {
+    synchroniseAs(ACTIVE_RED);
+    write(0, SHED_RCAS, be32{777});
+    RTOS_Sleep(2000);
+    RedGoToStateSyncStandby();
+    confirmIndications();
+    waitFor(MAINTENANCE, 40000);
+    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
+}
+
+TEST_F(ActiveTest, ItTakesItsRoleBackFromAPartnerThatHasBegunATransfer) {
+    synchroniseAs(ACTIVE_RED);
+    RedGoToStateSyncStandby();
+    partner.become(STANDBY_RED, MAINTENANCE);
+    indicate(RED_FB_SCHEDULE, CONF_DIFFERENT);
+    EXPECT_TRUE(isActive());
+    EXPECT_EQ(localState(), UPDATING_SECONDARY);
+}
+
+TEST_F(ActiveTest, StaticLadderDataThatChangeOnTheirWayAreSentAgain) {
+    synchroniseAs(ACTIVE_RED);
+    for (const bool changed : {false, true}) {
+        RedCL.ucSetLS_FS_Transf = RED_TRUE;
+        partner.become(STANDBY_RED, SYNCHRONIZING);
+        indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
+        partner.become(STANDBY_RED, MAINTENANCE);
+        indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
+        RedCL.ucSetLS_FS_Transf |= changed;
+        RedCL.ucServConf = partner.analysis.ucServConf = RED_1131_STATIC_DATA;
+        indicate(RED_1131_STATIC_DATA, CONF_DIFFERENT);
+        EXPECT_EQ(localState(), SYNCHRONIZING);
+        EXPECT_EQ(RedCL.ucSetLS_FS_Transf != 0, changed);
+    }
+}
+
+TEST_F(ActiveTest, SegmentsOfThePartnerAreNotTaken) {
+    synchroniseAs(ACTIVE_RED);
+    send(RED_LIST_OF_VERSION_NUMBERS, Item(44, 7));
+    EXPECT_EQ(hse::aulListOfVersionNumbers.all, 0u);
+}
+
+TEST_F(ActiveTest, AfterATakeOverNoOutputIsWrittenBeforeItsBlockHasComputedIt) {
+    constexpr std::uint16_t LEVEL = 1, VALVE = 100;
+    rack->plug(0, 0, backplane::ModuleType::AI8);
+    rack->plug(0, 1, backplane::ModuleType::AO4);
+    synchroniseAs(ACTIVE_RED);
+    const std::uint8_t hc = make(kHcBlock);
+    write(hc, IO_TYPE_R0, std::array<std::uint8_t, 4>{IO_8AI, IO_4AO});
+    write(hc, MODE_BLK, bits8{AUTO}, 1);
+    const auto macrocycle = [hc](std::optional<float> computed) {
+        FbkApExecuteFunctionBlock(hc);
+        if (computed)
+            WrAo({GOOD, *computed}, VALVE);
+    };
+    for (int i = 0; i < 4; ++i)
+        macrocycle({});
+    IOSAddMIOPoint(0, 1, 0, 0, IO_BLOCKS);
+    macrocycle(13.6f);
+    macrocycle(13.6f);
+    const auto valve = [&] { return rack->get(VALVE, backplane::Unit::Milliampere).value_or(-1); };
+
+    // As a STANDBY has them: of the time of the last static write.
+    RedGoToStateSyncStandby();
+    WrAo({GOOD, 6.7f}, VALVE);
+    ucStopScanningIO = 1;
+    rack->set(LEVEL, 9, backplane::Unit::Milliampere);
+    RedGoToStateSyncActive();
+
+    FloatStatus level;
+    EXPECT_EQ(RdAi(level, LEVEL), HC_DONE);
+    EXPECT_NEAR(level.value, 9, 0.01);
+    IOSMIOScanOut(); // the ladder's
+    EXPECT_NEAR(valve(), 13.6, 0.01);
+    macrocycle(13.7f);
+    EXPECT_NEAR(valve(), 13.6, 0.01);
+    macrocycle(13.8f);
+    EXPECT_NEAR(valve(), 13.7, 0.01);
+}
+
+} // namespace
+} // namespace redund

@@ -1,0 +1,97 @@
+"""The function blocks of a pair: they reach the STANDBY by themselves, and go on there."""
+
+import re
+import tempfile
+import time
+import unittest
+
+from module import wait_for
+from pair import STANDBY, PairTest, history, shows
+
+LEVEL = "qkrm-hse download examples/level.blocks"
+
+
+class Blocks(PairTest):
+    def on(self, module, line):
+        return f"qkrm-hse --module={module.address} {line}"
+
+    def settle_at(self, level):
+        self.shell(f"qkrm-hse write LIC.SP.VALUE={level}")
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", level, 0.05)
+
+    def valve_during(self, event):
+        """The controller and the converter counts of every write to the valve."""
+        with tempfile.NamedTemporaryFile("r") as output:
+            self.background("qkrm-rack trace", output)
+
+            def writes():
+                output.seek(0)
+                found = re.findall(r"controller (\d)  module 0.1  byte  0 <- 0x(..)\n", output.read())
+                pairs = zip(found[::2], found[1::2])
+                return [(who, int(high + low, 16)) for (who, high), (_, low) in pairs]
+
+            first = wait_for(writes, "a write")[0][0]
+            event()
+            wait_for(lambda: sum(who != first for who, _ in writes()) > 25, "the other's writes")
+            return writes()
+
+    def assert_no_bump(self, event, level):
+        writes = self.valve_during(event)
+        writers = [who for who, _ in writes]
+        self.assertEqual(sum(a != b for a, b in zip(writers, writers[1:])), 1, "one at a time")
+        counts = [value for _, value in writes]
+        self.assertLessEqual(max(abs(a - b) for a, b in zip(counts, counts[1:])), 1, writes)
+        self.module = self.partner_of(self.module)
+        self.assertEqual(
+            self.shell("qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL LIC.SP.VALUE"),
+            f"LIC.MODE_BLK.ACTUAL = Auto\nLV.MODE_BLK.ACTUAL = Cas\nLIC.SP.VALUE = {level}\n",
+        )
+
+    def start_loop(self):
+        self.start_alone()
+        self.shell(LEVEL)
+        self.background("qkrm-rack simulate 100 1 lag=0.2")
+        self.join(self.second)
+
+    def test_empty_standby_gets_the_loop_which_goes_on_after_a_kill_there_and_back(self):
+        self.start_loop()
+        # The setpoint is no static parameter: the STANDBY's image of the rack stays as it was.
+        for level in (25, 70):
+            active = self.module
+            self.settle_at(level)
+            self.assert_no_bump(active.power_off, level)
+            self.join(active)
+
+    def test_ladder_that_was_never_run_does_not_keep_the_pair_apart(self):
+        self.start_alone()
+        self.shell("qkrm-host download examples/motor.ladder")
+        self.join(self.second)
+
+    def test_download_to_the_active_reaches_the_standby_and_is_kept_there(self):
+        self.start_pair()
+        for download, text in (
+            ("qkrm-hse download -", "device OLD 3\nblock A PID at 0\npublish A.OUT"),
+            (LEVEL, ""),
+        ):
+            self.shell(download, text)
+            shows(self.second, STANDBY, "Synchronizing")
+            self.synchronised(active=self.first)
+        self.shell("qkrm-hse write LIC.GAIN=1.25")
+        self.expect(self.on(self.second, "read LIC.GAIN"), ["LIC.GAIN = 1.25"])
+        self.assertIn("TANK, index 8", self.shell(self.on(self.second, "show")))
+
+        seen = history(self.second)
+        time.sleep(90 / self.speed)
+        self.assertEqual(history(self.second), seen, "two more cycles find no difference")
+
+        self.second.power_off()
+        self.first.power_off()
+        self.second.power_on()
+        self.module = self.second
+        self.expect("qkrm-hse show", ["...TANK, index ...link LT.OUT LIC.IN...macrocycle 200 ms..."])
+        self.background("qkrm-rack simulate 100 1 lag=0.2")
+        self.settle_at(35)
+
+
+if __name__ == "__main__":
+    unittest.main()
