@@ -251,6 +251,8 @@ void Smk::EvDeviceSynchStarting(SmkEvent&) {
 void Smk::EvDeviceSynchFinished(SmkEvent&) {
     Se_Set_SmkFromNonVolArea();
     _lre.restart();
+    if (CoAssignmentInfo_Set()) // without a tag, the news of its time servers went unheard
+        AcSetSntpClient();
     if (_stored)
         return complete(std::move(_stored));
     settle();

@@ -4,6 +4,7 @@
 
 #include "time/SntpClient.h"
 #include <HseOd/ShellSide.h>
+#include <HseSmk/Partner.h>
 #include <HseSmk/State.h>
 #include <Platform/RealTimeClock.h>
 
@@ -85,6 +86,13 @@ TEST_F(TimeTest, FallsBackToTheSecondaryAndAnnouncesTheLoss) {
     EXPECT_TRUE(synchronised());
     Host annunciations({ownGroup(), ANNUNCIATION_PORT});
     EXPECT_EQ(annunciations.receive(101).params<SDevAnnunMsgPar>().stateCode, 4);
+}
+
+TEST_F(TimeTest, FollowsTheServersThatASynchronisationBroughtAlongWithTheTag) {
+    RedundantDeviceIsSynchronizingInd();
+    RedundDeviceIsSynchronizedInd();
+    serve(primary, 100);
+    EXPECT_TRUE(synchronised());
 }
 
 TEST_F(TimeTest, StopsWhenBothServersAreCleared) {
