@@ -153,6 +153,10 @@ void SetRedTrdExeBlock() {
     HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
 }
 
+bool isBlockAccessed() {
+    return blocksAccessed;
+}
+
 BlockAccess::BlockAccess() {
     blocksAccessed = true;
 }

@@ -32,7 +32,6 @@ std::uint8_t numberOfBackup() {
 }
 
 constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
-constexpr std::uint8_t WHOLE_MODULE = 255;
 
 bool isRemoteDiscrete(std::uint8_t type) {
     return type == IO_16DI_IOR || type == IO_16DO_IOR;
@@ -198,7 +197,7 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
     if (isModule(type))
         join(module, rack, slot, type, client, record);
     const bool differ = module.clients == IO_BOTH && module.blocksType != module.type;
-    IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE, differ ? SlotUsedBlock : NoErr, client);
+    IOSSetErrorModule(rack, slot, 0, IO_WHOLE_MODULE, differ ? SlotUsedBlock : NoErr, client);
     return iIOSDone;
 }
 
@@ -326,7 +325,7 @@ std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t typ
         module ? setModule(*module, rack, slot, type, client, record) : iIOSInvalidType;
     if (result != iIOSDone) {
         const Refusal& refusal = REFUSALS[result];
-        IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE,
+        IOSSetErrorModule(rack, slot, 0, IO_WHOLE_MODULE,
                           client == IO_LADDER ? refusal.ladderError : refusal.blocksError, client);
         if (DBG_IOS_MIOCFG)
             UdpLogMsg(refusal.text, rack, slot, type, client);
@@ -348,7 +347,7 @@ std::uint8_t IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t cli
 void IOSDelAllModule(std::uint8_t client) {
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
         for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot) {
-            IOSSetErrorModule(rack, slot, 0, WHOLE_MODULE, NoErr, client);
+            IOSSetErrorModule(rack, slot, 0, IO_WHOLE_MODULE, NoErr, client);
             IOSDelModule(rack, slot, client);
         }
     }

@@ -55,3 +55,4 @@ public:
     BlockAccess(const BlockAccess&) = delete;
     BlockAccess& operator=(const BlockAccess&) = delete;
 };
+bool isBlockAccessed();

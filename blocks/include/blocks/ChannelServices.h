@@ -11,6 +11,7 @@
 
 #include <blocks/Fields.h>
 #include <rackio/Clients.h>
+#include <rackio/LadderRecords.h>
 
 namespace blocks {
 
@@ -54,8 +55,8 @@ struct PulseCount {
     float milliseconds; ///< over which they were counted
 };
 
-/// The same for as many values as the channel names points: one, or all of its group. Those of an
-/// analog group are in percent of 4 to 20 mA.
+/// The same for as many values as the channel names points: one, or all of its group. Eight values
+/// fit every group, as far as both go. Those of an 8AI or 4AO group are in percent of 4 to 20 mA.
 std::uint8_t HcConvIn(std::uint16_t channel, std::span<FloatStatus> values);
 std::uint8_t HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values);
 std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values);
@@ -67,19 +68,45 @@ std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> va
 /// Binds the point to the calling block (1; for a whole group a mask of its points) or releases it
 /// (0). Anything but HC_DONE is a refusal that changed nothing.
 std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t value);
+inline constexpr std::uint8_t ALL_POINTS = 0xFF; ///< as that mask
 
 // --- the module's configuration of a point -------------------------------------------------------
 
-/// Items of the analog and discrete modules. The temperature and HART modules add their own.
+/// A type of module has those items that mean something to it.
 enum HcItem : std::uint8_t {
     HC_POINTS_IN_USE = 0,
+    HC_TRANSDUCER = 1, ///< the points that a TEMP or TBH block is bound to
     HC_FAULT_VALUE = 2,  ///< what an output takes in fault state: befloat in the channel's units,
                          ///< limited like an output, or a byte, 0 off
     HC_FAULT_SELECT = 3, ///< a byte, 1 when the output takes it at a restart
     HC_HELD = 4,
     HC_UNITS = 7, ///< be16, an FF unit code: 1211 mA or 1240 V, in a whole group 1342 percent
     HC_OUTPUT = 9,
-    HC_TEMP_BLOCK = 11, ///< a byte, the slot of the TEMP block that serves the module, 100 none
+    HC_CONFIGURING = 10,      ///< a byte, 1 while that block is out of service
+    HC_TRANSDUCER_BLOCK = 11, ///< a byte, its slot, 100 none
+
+    // Of a temperature module.
+    HC_FIRST_HALF = 5, ///< TempChannels, of which 0 to 3 go to the module
+    HC_SECOND_HALF = 6,
+    HC_DIFFERS = 8,       ///< a byte, not 0 while the module has another configuration
+    HC_CONFIGURABLE = 12, ///< the points that no input block has taken
+
+    // Of a HART loop, as rackio/HartImage.h has them.
+    HC_REQUESTS = 13, ///< be32; a write adds to them
+    HC_VARIABLE_CODES = 14,
+    HC_SAFE_BEHAVIOUR = 15,
+    HC_COMMAND_STATUS = 16,
+    HC_COMMAND = 17, ///< the frame is written, the answer read
+    HC_COUNTERS = 18,
+};
+
+/// The channels of a temperature module as its TEMP block has them.
+struct TempChannels {
+    std::array<Scale, 8> ranges;
+    std::array<std::uint8_t, 8> connections;
+    std::array<std::uint8_t, 8> sensors;
+
+    SConfigTemp forModule(std::size_t channel) const;
 };
 
 /// HC_DONE, also when nobody has registered the slot and nothing was written; or HC_REFUSED,

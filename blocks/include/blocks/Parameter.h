@@ -56,7 +56,7 @@ struct DataType {
     ObjectCode code;
     std::uint16_t index; ///< FF data type or data structure
     std::uint16_t size;
-    std::span<const std::uint8_t> elements; ///< sizes of elements 1..n; none for a simple variable
+    std::span<const std::uint16_t> elements; ///< sizes of elements 1..n; none for a simple variable
     std::span<const std::uint8_t> elementTypes; ///< their FF data types
     bool wholeByDefault = false; ///< a subindex that names no element names the whole
 
@@ -113,7 +113,7 @@ struct TypeOf<Opaque<Index, N>> : SimpleType<Index, Opaque<Index, N>> {};
 /// Of a record T, by the types of its members.
 template <std::uint16_t Index, typename T, typename... Elements>
 struct RecordType {
-    static constexpr std::uint8_t sizes[] = {sizeof(Elements)...};
+    static constexpr std::uint16_t sizes[] = {sizeof(Elements)...};
     static constexpr std::uint8_t types[] = {TypeOf<Elements>::value.index...};
     static constexpr DataType value{ObjectCode::Record, Index, sizeof(T), sizes, types};
     static_assert((sizeof(Elements) + ...) == sizeof(T));
@@ -154,7 +154,7 @@ struct TypeOf<DiscreteSimulation> : RecordType<83, DiscreteSimulation, std::uint
 template <typename T, std::size_t N, bool WholeByDefault>
 struct ArrayType {
     static_assert(TypeOf<T>::value.code == ObjectCode::Simple);
-    static constexpr auto sizes = allOf<N, std::uint8_t>(sizeof(T));
+    static constexpr auto sizes = allOf<N, std::uint16_t>(sizeof(T));
     static constexpr auto types = allOf<N, std::uint8_t>(TypeOf<T>::value.index);
     static constexpr DataType value{ObjectCode::Array, types[0], sizeof(T) * N, sizes, types,
                                     WholeByDefault};

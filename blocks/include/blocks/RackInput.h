@@ -10,6 +10,10 @@
 
 namespace blocks {
 
+/// STATUS_OPTS of the inputs that can be limited
+inline constexpr std::uint16_t UNCERTAIN_IF_LIMITED = 1 << 6;
+inline constexpr std::uint16_t BAD_IF_LIMITED = 1 << 7;
+
 template <class Core>
 struct RackInput {
     static constexpr bool quietOutOfService = true;

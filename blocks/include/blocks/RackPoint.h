@@ -18,8 +18,33 @@ template <HcChannelType Type, FBWriteResult WholeGroup = WRITE_BAD_INDEX>
 std::uint8_t pointChannel(BlockWrite& write) {
     return bindPoints(write, Type, WholeGroup, 1);
 }
+/// CHANNEL of a block with a whole group, of which it marks the points of the mask as taken.
+std::uint8_t bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask);
+/// Why CHANNEL may not be written like this, or WRITE_DONE.
+std::uint8_t checkChannelWrite(const BlockWrite& write);
 /// What a block's `remove` answers.
 std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type);
+
+/// The BLOCK_ERR of a conversion's HcResult.
+constexpr std::uint16_t errorOf(std::uint8_t result, BlockError failure) {
+    return result == HC_DONE ? 0 : result == HC_FAULTY ? failure : ERR_CONFIGURATION;
+}
+
+template <typename Value, std::size_t Count>
+void markAll(std::span<Value, Count> values, std::uint8_t status) {
+    for (Value& value : values)
+        value.status = status;
+}
+
+/// Reads a whole group, and answers its BLOCK_ERR. Where there is none, the statuses say so.
+template <typename Value, std::size_t Count>
+std::uint16_t readGroup(std::uint16_t channel, std::span<Value, Count> values) {
+    const std::uint8_t result =
+        channel != 0 ? HcConvIn(channel, std::span<Value>(values)) : std::uint8_t{HC_NOT_ALLOWED};
+    if (result == HC_NOT_ALLOWED)
+        markAll(values, BAD_CONFIGURATION_ERROR);
+    return errorOf(result, ERR_INPUT_FAILURE);
+}
 
 /// A status by which the module says that the point or its sensor is broken.
 constexpr bool isSensorFault(std::uint8_t status) {
@@ -37,9 +62,15 @@ enum FaultStateOption : std::uint16_t {
     TARGET_TO_MAN_AFTER_FAULT = 1 << 8,
 };
 
+/// The output that a channel stands for in the I/O server; of a whole group the one with that
+/// number. On a HART module it is the current of a loop.
+IOChannel outputOf(std::uint16_t channel, std::uint8_t number = 0);
+
 /// Makes a bound output point the blocks' in the I/O server, until it is released. `name` is the
 /// block type as log lines have it.
-void ownPoint(const char* name, std::uint16_t channel);
+void ownPoint(const char* name, const IOChannel& output);
+/// The same when a link to its input is announced; the end of the link gives it back.
+void followLink(const char* name, const IOChannel& output, bool linked);
 
 // The point of AO and DO belongs to the blocks while the cascade input is linked.
 

@@ -19,6 +19,8 @@ struct ShellSide {
     float (*GetElapsed25nsTimerClock)(std::uint64_t stamp) = [](auto) { return 0.0f; };
 
     std::uint32_t (*SmGetTargetFbMacrocycle)() = [] { return std::uint32_t{0}; };
+    /// Whether a host's request is inside a block, and none may execute.
+    bool (*isBlockAccessed)() = [] { return false; };
     void (*FbsPreProcessingTask)(std::uint8_t slot) = [](auto) {};
     void (*FbsPostProcessingTask)(std::uint8_t slot) = [](auto) {};
 

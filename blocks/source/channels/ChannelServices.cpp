@@ -2,8 +2,10 @@
 
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/Temperature.h>
 
 #include <algorithm>
 #include <cstring>
@@ -50,11 +52,11 @@ std::uint8_t convert(std::uint16_t number, std::span<Value> values, Direction di
     const IOChannel at(number);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at, direction);
-    const auto convertPoint = ksIoTypeInfo[module.type].*conversion;
-    if (!convertPoint || points.count == 0 || points.count != values.size() || ucStopScanningIO)
+    const auto convertPoint = ksIoTypeInfo[module.type]->*conversion;
+    if (!convertPoint || points.count == 0 || !fits(points, values.size()) || ucStopScanningIO)
         return HC_NOT_ALLOWED;
     bool works = true;
-    for (std::uint8_t i = 0; i < points.count; ++i)
+    for (std::uint8_t i = 0; i < points.count && i < values.size(); ++i)
         works &= convertPoint(points, static_cast<std::uint8_t>(points.first + i), values[i]);
     return works ? HC_DONE : HC_FAULTY;
 }
@@ -63,21 +65,24 @@ std::uint8_t convert(std::uint16_t number, std::span<Value> values, Direction di
 
 /// Whether modules of the type have points of that kind.
 bool serves(std::uint8_t moduleType, HcChannelType type) {
-    const IoTypeInfo& info = ksIoTypeInfo[moduleType];
+    const IoTypeInfo& info = *ksIoTypeInfo[moduleType];
     switch (type) {
     case HcChannelType::Ao:
         return info.writeAnalog;
     case HcChannelType::Ai:
-        return info.readAnalog;
+        return info.readAnalog && !info.writeAnalog;
     case HcChannelType::Do:
         return info.writeDiscrete;
     case HcChannelType::Di:
         return info.readDiscrete;
     case HcChannelType::Pulse:
         return info.readPulses;
-    default:
-        return false;
+    case HcChannelType::Temperature:
+        return moduleType == IO_8TEMP;
+    case HcChannelType::Hart:
+        return isHartType(moduleType);
     }
+    return false;
 }
 
 /// Shows in the slot that a block is bound to an output that the ladder drives.
@@ -86,6 +91,26 @@ void noteConflict(const IOChannel& at, const IoPoints& points) {
     for (std::uint8_t point = points.first; point < points.first + points.count; ++point)
         if (chkPointAvailable(at.rack, at.slot, at.group, point, IO_BLOCKS) == THE_LADDERS)
             IOSSetErrorModule(at.rack, at.slot, at.group, point, PointUsedBlock, IO_BLOCKS);
+}
+
+/// The outputs of a HART module are the currents of one loop, or of all.
+void disown(const IOChannel& at, const ModuleInfo& module) {
+    if (module.type != IO_8HARTOUT)
+        return void(IOSDelMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS));
+    for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop)
+        if (loop == at.group || at.point == IO_WHOLE_GROUP)
+            IOSDelMIOPoint(at.rack, at.slot, loop, HART_CURRENT, IO_BLOCKS);
+}
+
+/// Shows in the slot whether the ladder has configured a temperature module otherwise.
+void noteTemperatureConflict(const IOChannel& at, const ModuleInfo& module) {
+    const ConfModule& slot = *IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS);
+    if (module.type != IO_8TEMP || slot.type != IO_8TEMP)
+        return;
+    const bool differ = IOSchkTempCfg(module.area.as<ImageTemp>(),
+                                      slot.ladder.as<STemperatureIn>()) == TEMP_DIFFERENT;
+    IOSSetErrorModule(at.rack, at.slot, 0, IO_WHOLE_MODULE, differ ? TempUsedBlock : NoErr,
+                      IO_BLOCKS);
 }
 
 /// Whether the I/O server serves the blocks' module in the slot.
@@ -104,11 +129,13 @@ std::uint8_t bind(const IOChannel& at, HcChannelType type, std::uint8_t value) {
     const IoPoints points = find(module, at, direction);
     if (!serves(module.type, type) || points.count == 0 || (value != 0 && !isServed(at, module)))
         return HC_REFUSED;
-    if (direction == Direction::Out && value != 0)
+    if (direction == Direction::Out && value != 0 && module.type != IO_8HARTOUT)
         noteConflict(at, points);
-    else if (direction == Direction::Out)
-        IOSDelMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS);
-    return ksIoTypeInfo[module.type].WrCfg(points, HC_POINTS_IN_USE, std::span(&value, 1));
+    else if (direction == Direction::Out && value == 0)
+        disown(at, module);
+    const bool transducer = type == HcChannelType::Temperature || type == HcChannelType::Hart;
+    return ksIoTypeInfo[module.type]->WrCfg(points, transducer ? HC_TRANSDUCER : HC_POINTS_IN_USE,
+                                            std::span(&value, 1));
 }
 
 } // namespace
@@ -163,19 +190,21 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
     const IOChannel at(channel);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at);
-    const auto write = ksIoTypeInfo[module.type].WrCfg;
+    const auto write = ksIoTypeInfo[module.type]->WrCfg;
     if (!write || points.count == 0)
         return HC_NO_MODULE;
     if (IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS)->clients == 0)
         return HC_DONE;
-    return write(points, item, data);
+    const std::uint8_t result = write(points, item, data);
+    noteTemperatureConflict(at, module);
+    return result;
 }
 
 std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room) {
     const IOChannel at(channel);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at);
-    const auto read = ksIoTypeInfo[module.type].RdCfg;
+    const auto read = ksIoTypeInfo[module.type]->RdCfg;
     return read && points.count ? read(points, item, room) : std::uint8_t{HC_NO_MODULE};
 }
 
@@ -213,7 +242,7 @@ ModuleFailures HcGetModStatus() {
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
             const ModuleInfo& module = sModuleInfo[rack * IO_SLOTS + slot];
-            const auto faults = ksIoTypeInfo[module.type].faults;
+            const auto faults = ksIoTypeInfo[module.type]->faults;
             if (!faults || faults(module.area) == 0)
                 continue;
             failures.modules[rack / 4] |= static_cast<std::uint16_t>(1 << (rack % 4 * 4 + slot));

@@ -128,36 +128,6 @@ std::uint8_t* findBits(Record& image, std::uint8_t item) {
     return found == BIT_ITEMS<Record>.end() ? nullptr : &(image.*found->bits);
 }
 
-std::uint8_t maskOf(const IoPoints& points) {
-    return static_cast<std::uint8_t>(((1 << points.count) - 1) << points.first);
-}
-
-/// Takes a byte that switches the point, or for a whole group the points' bits.
-std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data) {
-    if (data.size() != 1)
-        return HC_REFUSED;
-    const std::uint8_t mask = maskOf(points);
-    const std::uint8_t wanted = points.wholeGroup ? data[0] & mask : data[0] ? mask : 0;
-    if (item == HC_POINTS_IN_USE && (bits & wanted)) // by another block
-        return HC_REFUSED;
-    bits = (bits & ~mask) | wanted;
-    return HC_DONE;
-}
-
-/// Has `store` take a T for each of the points; it answers an HcResult. One that is refused does
-/// not keep the others back.
-template <typename T, typename Store>
-std::uint8_t writeEach(const IoPoints& points, std::span<const std::uint8_t> data, Store store) {
-    if (data.size() != points.count * sizeof(T))
-        return HC_REFUSED;
-    ByteReader in(data);
-    std::uint8_t worst = HC_DONE;
-    for (int point = points.first; point < points.first + points.count; ++point)
-        worst = std::max<std::uint8_t>(worst, store(point, in.take<T>()));
-    return worst;
-}
-
 /// A point works in mA or V, a whole group in percent.
 template <std::size_t Size>
 std::uint8_t writeUnits(std::array<be16, Size>& units, const IoPoints& points,
@@ -277,29 +247,41 @@ constexpr IoTypeInfo PULSE_INPUTS{.readPulses = takePulses,
                                   .WrCfg = writeItem<inOrder<ImagePul>>,
                                   .RdCfg = readItem<inOrder<ImagePul>>,
                                   .faults = faultsOf<ImagePul, 2>};
-/// No module, or one that the function blocks cannot use yet.
+/// No module, or one that is the ladder's alone.
 constexpr IoTypeInfo UNUSED{};
 
 } // namespace
 
-constinit const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo = {{
-    /* none     */ UNUSED,
-    /* NoIO     */ UNUSED,
-    /* 8DI      */ DISCRETE_INPUTS<1>,
-    /* 16DI     */ DISCRETE_INPUTS<2>,
-    /* 8DO      */ DISCRETE_OUTPUTS<1>,
-    /* 16DO     */ DISCRETE_OUTPUTS<2>,
-    /* 8DI4DO   */ MIXED,
-    /* 8AI      */ ANALOG_INPUTS,
-    /* 4AO      */ ANALOG_OUTPUTS,
-    /* 8Temp    */ UNUSED,
-    /* 16Pul    */ PULSE_INPUTS,
-    /* 8HartIn  */ UNUSED,
-    /* 8HartOut */ UNUSED,
-    /* 16DI_IOR */ UNUSED,
-    /* 16DO_IOR */ UNUSED,
-    /* 8AI_IOR  */ UNUSED,
-    /* 8AO_IOR  */ UNUSED,
+std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
+                       std::span<const std::uint8_t> data) {
+    if (data.size() != 1)
+        return HC_REFUSED;
+    const std::uint8_t mask = maskOf(points);
+    const std::uint8_t wanted = points.wholeGroup ? data[0] & mask : data[0] ? mask : 0;
+    if (item == HC_POINTS_IN_USE && (bits & wanted)) // by another block
+        return HC_REFUSED;
+    bits = (bits & ~mask) | wanted;
+    return HC_DONE;
+}
+
+constinit const std::array<const IoTypeInfo*, IO_TYPES> ksIoTypeInfo = {{
+    /* none     */ &UNUSED,
+    /* NoIO     */ &UNUSED,
+    /* 8DI      */ &DISCRETE_INPUTS<1>,
+    /* 16DI     */ &DISCRETE_INPUTS<2>,
+    /* 8DO      */ &DISCRETE_OUTPUTS<1>,
+    /* 16DO     */ &DISCRETE_OUTPUTS<2>,
+    /* 8DI4DO   */ &MIXED,
+    /* 8AI      */ &ANALOG_INPUTS,
+    /* 4AO      */ &ANALOG_OUTPUTS,
+    /* 8Temp    */ &kTemperatureDriver,
+    /* 16Pul    */ &PULSE_INPUTS,
+    /* 8HartIn  */ &kHartInputDriver,
+    /* 8HartOut */ &kHartOutputDriver,
+    /* 16DI_IOR */ &UNUSED,
+    /* 16DO_IOR */ &UNUSED,
+    /* 8AI_IOR  */ &UNUSED,
+    /* 8AO_IOR  */ &UNUSED,
 }};
 
 } // namespace blocks

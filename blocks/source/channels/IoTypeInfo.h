@@ -7,6 +7,7 @@
 #include <blocks/ChannelServices.h>
 #include <rackio/BlocksImage.h>
 
+#include <algorithm>
 #include <array>
 
 namespace blocks {
@@ -37,6 +38,36 @@ struct IoTypeInfo {
 };
 
 /// Index IOType. Numbers of groups and points are those of ksIoServerInfo.
-extern const std::array<IoTypeInfo, IO_TYPES> ksIoTypeInfo;
+extern const std::array<const IoTypeInfo*, IO_TYPES> ksIoTypeInfo;
+extern const IoTypeInfo kTemperatureDriver, kHartInputDriver, kHartOutputDriver;
+
+// --- for the drivers -----------------------------------------------------------------------------
+
+inline std::uint16_t maskOf(const IoPoints& points) {
+    return static_cast<std::uint16_t>(((1 << points.count) - 1) << points.first);
+}
+
+/// Whether a block may bring so many values for the points.
+inline bool fits(const IoPoints& points, std::size_t values) {
+    constexpr std::size_t OF_A_MULTIPLE_BLOCK = 8;
+    return values == points.count || (points.wholeGroup && values == OF_A_MULTIPLE_BLOCK);
+}
+
+/// Takes a byte that switches the point, or for a whole group the points' bits.
+std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
+                       std::span<const std::uint8_t> data);
+
+/// Has `store` take a T for each of the points; it answers an HcResult. One that is refused does
+/// not keep the others back.
+template <typename T, typename Store>
+std::uint8_t writeEach(const IoPoints& points, std::span<const std::uint8_t> data, Store store) {
+    if (data.size() % sizeof(T) != 0 || !fits(points, data.size() / sizeof(T)))
+        return HC_REFUSED;
+    ByteReader in(data);
+    std::uint8_t worst = HC_DONE;
+    for (int point = points.first; point < points.first + points.count; ++point)
+        worst = std::max<std::uint8_t>(worst, store(point, in.take<T>()));
+    return worst;
+}
 
 } // namespace blocks

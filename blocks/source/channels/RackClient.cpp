@@ -7,7 +7,24 @@
 
 namespace blocks {
 
-void connectToRack() {
+namespace {
+
+bool started = false;
+
+/// The scan runs in whichever thread drives it. A block that it leaves out follows the next pass.
+void executeForScan(std::uint8_t slot) {
+    if (started && !shellSide.isBlockAccessed())
+        FbkApExecuteFunctionBlock(slot);
+}
+
+} // namespace
+
+RackStart::~RackStart() {
+    started = true;
+}
+
+RackStart::RackStart() {
+    started = false;
     IOSConnectBlocks({
         .downloadInProgress = [] { return sRsPrmUsed.downloadInProgress; },
         .featureSel = [] { return static_cast<std::uint8_t>(sRsPrmUsed.featureSel); },
@@ -25,7 +42,7 @@ void connectToRack() {
             [](std::uint8_t slot, std::uint16_t relativeIndex) {
                 return writeParameter(slot, relativeIndex, SUB_INTERNAL, be16{0});
             },
-        .FbkApExecuteFunctionBlock = FbkApExecuteFunctionBlock,
+        .FbkApExecuteFunctionBlock = executeForScan,
     });
 }
 

@@ -1,9 +1,13 @@
-// The function blocks as a client of the rack's I/O server.
+// The function blocks as a client of the I/O server.
 #pragma once
 
 namespace blocks {
 
-/// Connects them, before the first block is initialised.
-void connectToRack();
+/// Connects them. While the object lives the instances are being started, and the module scan
+/// executes none of them.
+struct RackStart {
+    RackStart();
+    ~RackStart();
+};
 
 } // namespace blocks

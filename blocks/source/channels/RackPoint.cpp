@@ -3,6 +3,7 @@
 #include <Platform/Log.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
+#include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
 
 namespace blocks {
@@ -51,7 +52,7 @@ bool bindAllBut(const Channels& wanted, const Channels& bound, HcChannelType typ
     const bool isOutput = type == HcChannelType::Ao || type == HcChannelType::Do;
     for (Channels taken(wanted.first, 0); wanted.has(taken.end); ++taken.end) {
         const auto channel = static_cast<std::uint16_t>(taken.end);
-        if ((isOutput && !mayTake(IOChannel(channel))) ||
+        if ((isOutput && !mayTake(outputOf(channel))) ||
             (!bound.has(channel) && HcChkCh(channel, type, 1) != HC_DONE)) {
             releaseAllBut(taken, bound, type);
             return false;
@@ -66,22 +67,44 @@ std::uint8_t moduleType(std::uint16_t number) {
     return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
 }
 
+std::uint8_t checkChannelWrite(const BlockWrite& write) {
+    if (write.data.size() != sizeof(be16))
+        return WRITE_BAD_INDEX;
+    if (write.subindex != SUB_INTERNAL && write.block.staticArea.mode.target != OOS)
+        return WRITE_WRONG_MODE;
+    return WRITE_DONE;
+}
+
 std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
                         std::uint8_t count) {
     be16& channel = write.target<be16>();
     const std::uint16_t old = channel;
     const std::uint16_t wanted = write.value<be16>();
-    if (write.data.size() != sizeof channel)
-        return WRITE_BAD_INDEX;
-    if (write.subindex != SUB_INTERNAL && write.block.staticArea.mode.target != OOS)
-        return WRITE_WRONG_MODE;
+    if (const std::uint8_t refusal = checkChannelWrite(write))
+        return refusal;
     constexpr int POINTS_OF_A_GROUP = 8;
     if (IOChannel(wanted).point == IO_WHOLE_GROUP)
         return wholeGroup;
-    if (IOChannel(wanted).point + count > POINTS_OF_A_GROUP ||
+    if ((count > 1 && IOChannel(wanted).point + count > POINTS_OF_A_GROUP) ||
         !bindAllBut({wanted, count}, {old, count}, type))
         return WRITE_BAD_INDEX;
     releaseAllBut({old, count}, {wanted, count}, type);
+    channel = wanted;
+    noteChange();
+    return WRITE_DONE;
+}
+
+std::uint8_t bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask) {
+    be16& channel = write.target<be16>();
+    const std::uint16_t wanted = write.value<be16>();
+    if (const std::uint8_t refusal = checkChannelWrite(write))
+        return refusal;
+    if (wanted == channel)
+        return WRITE_DONE;
+    if (wanted != 0 &&
+        (IOChannel(wanted).point != IO_WHOLE_GROUP || HcChkCh(wanted, type, mask) != HC_DONE))
+        return WRITE_BAD_INDEX;
+    releasePoint(channel, type);
     channel = wanted;
     noteChange();
     return WRITE_DONE;
@@ -103,8 +126,25 @@ std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
     return WRITE_DONE;
 }
 
-void ownPoint(const char* name, std::uint16_t number) {
-    const IOChannel channel(number);
+IOChannel outputOf(std::uint16_t channel, std::uint8_t number) {
+    IOChannel output(channel);
+    const bool loops = moduleType(channel) == IO_8HARTOUT;
+    if (output.point == IO_WHOLE_GROUP)
+        (loops ? output.group : output.point) = number;
+    if (loops)
+        output.point = HART_CURRENT;
+    return output;
+}
+
+void followLink(const char* name, const IOChannel& output, bool linked) {
+    if (linked)
+        ownPoint(name, output);
+    else
+        IOSDelMIOPoint(output.rack, output.slot, output.group, output.point, IO_BLOCKS);
+    noteChange();
+}
+
+void ownPoint(const char* name, const IOChannel& channel) {
     const bool claimed =
         IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
     if (DBG_BLOCKS_MIOCFG)
@@ -118,7 +158,7 @@ void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t numb
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("%sAddMioPoint --> uiChannel=%d ucRetLink=%d", point.name, number, linked);
     if (number != 0 && linked)
-        ownPoint(point.name, number);
+        ownPoint(point.name, outputOf(number));
 }
 
 void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel) {
@@ -132,14 +172,8 @@ void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t ch
 std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t number) {
     if (write.subindex != SUB_LINK_ANNOUNCED)
         return rules::input(write);
-    if (number == 0)
-        return WRITE_DONE;
-    const IOChannel channel(number);
-    if (write.value<std::uint8_t>() == 1)
-        claimPoint(write.block, point, number);
-    else
-        IOSDelMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS);
-    noteChange();
+    if (number != 0)
+        followLink(point.name, outputOf(number), write.value<std::uint8_t>() == 1);
     return WRITE_DONE;
 }
 

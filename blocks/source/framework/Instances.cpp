@@ -223,7 +223,7 @@ void globalsWereCopied() {
 // --- starts --------------------------------------------------------------------------------------
 
 std::uint8_t FBFirstTime() {
-    connectToRack();
+    const RackStart start;
     initHeapX();
     std::ranges::fill(sBlockInfoStatic, BlockInfoStatic{});
     std::ranges::fill(sBlockInfoNonStatic, BlockInfoNonStatic{});
@@ -248,7 +248,7 @@ bool checkBlocks() {
 }
 
 std::uint8_t FBPowerUp() {
-    connectToRack();
+    const RackStart start;
     sweepHeap();
     findHcBlock();
     std::uint8_t worst = 0;

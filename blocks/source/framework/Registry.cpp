@@ -48,9 +48,9 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kDiBlock,
     &kFfetBlock,
     &kStepBlock,
-    coreless("PUL", 0x8025, 0x00020247, FBIo),
+    &kPulBlock,
     &kHcBlock,
-    coreless("TEMP", 0x8028, 0x0002027E, TrdConfigIo),
+    &kTempBlock,
     &kIdshBlock,
     coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
     coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
@@ -73,14 +73,14 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kSspgBlock,
     &kStimeBlock,
     &kSllagBlock,
-    coreless("SMDO", 0x012F, 0x80020990, FBIo),
-    coreless("SMAO", 0x0131, 0x800209D0, FBIo), // 40
-    coreless("SMDI", 0x012E, 0x80020970, FBIo),
-    coreless("SMAI", 0x0130, 0x800209B0, FBIo),
+    &kSmdoBlock,
+    &kSmaoBlock, // 40
+    &kSmdiBlock,
+    &kSmaiBlock,
     &kAdtBlock,
     &kDdtBlock,
     &kEaiBlock,
-    coreless("TBH", 0x014C, 0x80023400, Trd),
+    &kTbhBlock,
     {}, // 47, a customer's block
 };
 

@@ -21,9 +21,6 @@ using namespace names;
 
 /// IO_OPTS
 constexpr std::uint16_t LOW_CUTOFF = 1 << 10;
-/// STATUS_OPTS, beside those that every input block has
-constexpr std::uint16_t UNCERTAIN_IF_LIMITED = 1 << 6;
-constexpr std::uint16_t BAD_IF_LIMITED = 1 << 7;
 /// INVERT_OPTS
 constexpr std::uint16_t INVERT_OUT_ALM = 1 << 5;
 
@@ -60,7 +57,7 @@ using AiBlock = BlockOf<AiStatic, AiDynamic>;
 /// The slot of the TEMP block that serves the channel's module, or NO_SLOT.
 std::uint8_t temperatureBlock(std::uint16_t channel) {
     std::uint8_t slot = NO_SLOT;
-    const bool known = HcRdConfig(channel, HC_TEMP_BLOCK, std::span{&slot, 1}) == HC_DONE;
+    const bool known = HcRdConfig(channel, HC_TRANSDUCER_BLOCK, std::span{&slot, 1}) == HC_DONE;
     return known && isOccupied(slot) ? slot : NO_SLOT;
 }
 

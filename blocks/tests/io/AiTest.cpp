@@ -207,7 +207,7 @@ TEST(AiOnATemperatureModule, SharesItsRangeWithTheTempBlock) {
 
     const Scale narrow{100.0f, 0.0f, 1001, 1};
     EXPECT_EQ(block.write(XD_SCALE, narrow), WRITE_DONE) << "no TEMP block is bound";
-    point.items[HC_TEMP_BLOCK] = {slot};
+    point.items[HC_TRANSDUCER_BLOCK] = {slot};
     EXPECT_EQ(block.write(XD_SCALE, narrow), WRITE_DONE);
     Scale range;
     ASSERT_TRUE(readParameter(slot, 19, SUB_WHOLE, range));

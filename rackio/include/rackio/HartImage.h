@@ -98,12 +98,11 @@ struct ImageHart {
     be32 requests;                               ///< HartRequest
     // A bit for each loop.
     std::uint8_t faultSelection;
-    std::uint8_t held;
     std::uint8_t devices; ///< it has a device
     std::uint8_t known;   ///< whose HartDeviceInfo has been read
     std::uint8_t faults;  ///< IO_FAULT while the module does not answer
 };
 static_assert(sizeof(HartIdentity) == 12 && sizeof(HartBurstControl) == 32);
-static_assert(sizeof(ImageHart) == 6465 && sizeof(ImageHart) <= IO_HART_SIZE);
+static_assert(sizeof(ImageHart) == 6464 && sizeof(ImageHart) <= IO_HART_SIZE);
 
 extern const ImageHart ksWiredHart;

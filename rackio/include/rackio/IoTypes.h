@@ -69,6 +69,8 @@ enum ErrorModule : std::uint8_t {
 
 /// Point number that names a whole group.
 inline constexpr std::uint8_t IO_WHOLE_GROUP = 9;
+/// The one that names a whole module, where an error is recorded.
+inline constexpr std::uint8_t IO_WHOLE_MODULE = 255;
 
 /// A `CHANNEL` number taken apart: rack x 1000 + slot x 100 + group x 10 + point. The parts of a
 /// number from outside may lie beyond the rack: check them with inRack() before use.

@@ -40,7 +40,7 @@ constexpr Row ROWS[] = {
       "a temperature module reads another configuration back"},
      TEMPERATURE,
      [](Site& at) -> bool& { return at.module.temperature.alteredReadBack; }},
-    {{Fault::MuteDevice, "device", Channel, "a HART device answers no command"},
+    {{Fault::MuteDevice, "device", Channel, "a HART device answers no command and sends no news"},
      HART,
      [](Site& at) -> bool& { return at.module.hart.loops[at.terminal.group].mute; }},
     {{Fault::BadPoint, "point", Channel, "a point of a remote module is bad"},

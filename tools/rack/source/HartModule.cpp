@@ -88,7 +88,7 @@ std::uint8_t* putFunction(std::uint8_t* to, const HartLoop& loop, std::uint8_t f
     switch (function) {
     case STATUS:
         return putVariables(putBytes(to, std::array{loop.commandStatus, loop.identityChanges,
-                                                    loop.messageChanges, loop.valueChanges}),
+                                                    loop.messageChanges, loop.updates}),
                             loop);
     case VARIABLES:
         return putVariables(to, loop);
@@ -133,7 +133,6 @@ bool HartDevice::set(const HartVariable& next) {
 void HartLoop::attach(const HartDevice& next) {
     identityChanges += !attached || static_cast<const HartIdentity&>(device) != next;
     messageChanges += !attached || device.message != next.message;
-    ++valueChanges;
     device = next;
     attached = true;
 }
@@ -170,8 +169,10 @@ void HartModule::write(std::uint8_t offset, std::uint8_t value, bool outputs) {
 
 /// Fills the stream of the selected function, and answers its end.
 std::uint8_t* HartModule::compose(std::uint8_t* stream) {
-    if (const HartLoop* loop = loopOf(LOOP))
+    if (HartLoop* loop = loopOf(LOOP)) {
+        loop->updates += _function == STATUS && loop->attached && !loop->mute;
         return putFunction(stream, *loop, _function);
+    }
     if (loopOf(BURST) && _function == STATUS)
         return putBurstRecords(stream);
     if (HartLoop* loop = loopOf(COMMAND); loop && _function == STATUS)

@@ -14,9 +14,10 @@ namespace backplane {
 struct HartLoop {
     double milliampere;
     bool attached; ///< a device is on the loop
-    bool mute;     ///< it answers no command frame
+    bool mute;     ///< it answers no command frame, and sends no news
     HartDevice device;
-    std::uint8_t identityChanges, messageChanges, valueChanges;
+    std::uint8_t identityChanges, messageChanges;
+    std::uint8_t updates; ///< moves with every look at a device that speaks
 
     // What the controller has set.
     std::array<std::uint8_t, 8> codes; ///< of the variables that it wants
