@@ -117,6 +117,7 @@ private:
 
     void activate();
     void takeProgram();
+    void followModuleRecords();
     void BuildIOSConfigTable();
 
     std::uint32_t ulStopRequest = FLAG_OFF; ///< the next pass is the last scan of a stopped program

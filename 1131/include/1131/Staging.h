@@ -11,7 +11,9 @@
 #pragma once
 
 #include <1131/HostProtocol.h>
+#include <1131/ModuleFormats.h>
 #include <1131/NvData.h>
+#include <rackio/IoTypes.h>
 
 #include <array>
 #include <bitset>
@@ -47,6 +49,21 @@ inline constexpr std::uint8_t LAST_BLOCK = 255;
 struct HalfNumber {
     bool waits;
     std::uint8_t low;
+};
+
+/// How far the modules of one general command have come.
+enum class FamilyState : std::uint8_t { Awaited, UnderWay, Complete, Refused };
+inline constexpr std::size_t NUM_MODULE_FAMILIES = 7;
+
+/// The joined blocks of the family that came last.
+struct ModuleBlocks {
+    std::array<FamilyState, NUM_MODULE_FAMILIES> state;
+    bool carried; ///< the staged records have the values of those in force
+    std::uint8_t code, count;
+    std::uint16_t size, firstBlock; ///< bytes
+    std::array<std::uint8_t,
+               1 + std::tuple_size_v<decltype(nvol1131.sDataPulse)> * sizeof(formats::Pulse)>
+        bytes;
 };
 
 /// The ranges and counts that the tool reads back (project stamp, extent, module counts) are
@@ -100,6 +117,32 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::array<SModBusBit, 6000> sModBusDO;
     std::array<SModBusRegister, 2000> sModBusAI;
     std::array<SModBusRegister, 5000> sModBusAO;
+    decltype(nvol1131.sAnalogIn) sAnalogIn;
+    decltype(nvol1131.sAnalogOut) sAnalogOut;
+    decltype(nvol1131.sAnalogOutX) sAnalogOutX;
+    decltype(nvol1131.sAnalogInX) sAnalogInX;
+    decltype(nvol1131.sAnalogOutHart) sAnalogOutHart;
+    decltype(nvol1131.sAnalogInHart) sAnalogInHart;
+    decltype(nvol1131.sTemperatureIn) sTemperatureIn;
+    decltype(nvol1131.sDataPulse) sDataPulse;
+    ModuleBlocks modules;
+
+    /// `visit(table in force, staged table, type of their modules)`
+    template <typename Visit>
+    void forEachModuleTable(Visit visit) {
+        visit(nvol1131.sAnalogIn, sAnalogIn, IO_8AI);
+        visit(nvol1131.sAnalogOut, sAnalogOut, IO_4AO);
+        visit(nvol1131.sAnalogOutX, sAnalogOutX, IO_8AO_IOR);
+        visit(nvol1131.sAnalogInX, sAnalogInX, IO_8AI_IOR);
+        visit(nvol1131.sAnalogOutHart, sAnalogOutHart, IO_8HARTOUT);
+        visit(nvol1131.sAnalogInHart, sAnalogInHart, IO_8HARTIN);
+        visit(nvol1131.sTemperatureIn, sTemperatureIn, IO_8TEMP);
+        visit(nvol1131.sDataPulse, sDataPulse, IO_16PUL);
+    }
+    /// Whether a family of modules has begun and not come to its end.
+    bool lacksModules() const;
+    /// Gives the modules that stay their signals and counts, so that no output jumps.
+    void carryLiveValues();
 
     /// Starts a session: forgets what is staged, and resets the ranges, counts and lists that every
     /// download brings anew.
@@ -113,6 +156,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
 
 private:
     void begin();
+    void declareNoModules();
 };
 
 extern StagedDownload stagedDownload;

@@ -71,6 +71,10 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;
     }
+    if (staged.lacksModules()) {
+        UdpLogMsg("Download refused: its modules have not all come");
+        return LADDER_FAILED;
+    }
     const std::uint16_t firstEdge = firstEdgeMemory(staged);
     std::optional<Fault> fault =
         staged.programWords == 0
@@ -115,7 +119,9 @@ void CLadderHW::activate() {
         ulModuleIdCheck = FLAG_ON;
     }
     takeProgram();
-    if (!isOfSameProject(staged))
+    if (isOfSameProject(staged))
+        staged.carryLiveValues();
+    else
         clearData(staged);
     takeValues(nvol1131.LS, staged.LS);
     takeValues(nvol1131.FS, staged.FS);
@@ -138,6 +144,7 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
+    followModuleRecords();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
     if (staged.aucLastDwBlock[ladder::TAG_BLOCKS] != ladder::NO_BLOCK_TAKEN)

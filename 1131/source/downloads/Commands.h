@@ -19,9 +19,10 @@ struct Block {
 };
 
 struct Command {
-    DownloadKind kind; ///< its code
-    Block block;       ///< of a download
-    ByteReader data;   ///< behind the code
+    DownloadKind kind;   ///< its code
+    std::uint8_t number; ///< that the tool gave the block
+    Block block;         ///< of a download
+    ByteReader data;     ///< behind the code
     StagedDownload& staged;
     ByteWriter reply;
     std::uint32_t count; ///< records in the reply
@@ -73,6 +74,11 @@ std::uint32_t E_IOAddrressAna(Command& command); ///< and the analog ones
 std::uint32_t DownloadIDModules(Command& command);
 std::uint32_t DwSaveMode(Command& command);    ///< outputs in save mode
 std::uint32_t DwSaveIORMode(Command& command); ///< those of remote I/O
+
+/// A block of the analog, HART, temperature or pulse modules.
+std::uint32_t DownloadModules(Command& command);
+/// Lets one family of them be sent again from its beginning.
+std::uint32_t ResetAnaCfg(Command& command);
 
 std::uint32_t DWModbusDI(Command& command);
 std::uint32_t DWModbusDO(Command& command);

@@ -8,6 +8,7 @@
 #include <Platform/Log.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/RemoteIo.h>
 
 #include <algorithm>
 
@@ -48,6 +49,19 @@ std::uint32_t readModuleErrors(Command& command) {
                 entry = {};
         }
     return command.answer({reinterpret_cast<const std::uint8_t*>(&list), sizeof list});
+}
+
+/// Makes the other card of a remote pair take over.
+std::uint32_t ForceFail(Command& command) {
+    constexpr std::uint32_t TAKE_OVER_MS = 1000;
+    const std::uint8_t rack = command.data.byte(), slot = command.data.byte();
+    UdpLogMsg("forcefail= %d, s2= %d", rack, slot);
+    const SuspendedInputs unread(rack, slot);
+    if (IORResponse response;
+        IOR_DoSendcmd(IOR_FORCE_FAIL, rack, slot, {}, response) != IOR_CMD_RESP_OK)
+        return LADDER_FAILED;
+    Ladder_Sleep(TAKE_OVER_MS);
+    return LADDER_DONE;
 }
 
 // --- what the tool keeps in the module -----------------------------------------------------------
@@ -116,17 +130,6 @@ std::uint32_t DwMBSettings(Command& command) {
     return LADDER_DONE;
 }
 
-// --- what is not there ---------------------------------------------------------------------------
-
-/// The engine has no configuration of its own for these modules: only an empty one is true.
-std::uint32_t emptyConfiguration(Command& command) {
-    return command.data.left() <= 1 ? LADDER_DONE : LADDER_FAILED;
-}
-
-std::uint32_t refuse(Command&) {
-    return LADDER_FAILED;
-}
-
 // --- the table -----------------------------------------------------------------------------------
 
 enum class Use {
@@ -158,7 +161,7 @@ constexpr Row read(LadderCommandCode code, FcpiReplyKind reply,
 constexpr Row ROWS[] = {
     read(COMMAND_SCAN_TIME, REPLY_SCAN_TIME,
          [](Command& c) { return c.answer<le32>(pLadder->Get_ScanTime()); }),
-    act(COMMAND_ANALOG_MODULES, 0, emptyConfiguration),
+    download(COMMAND_ANALOG_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_FLOAT_VALUES, DownloadFloat),
     download(COMMAND_PROJECT_IMAGE, DownloadCfg),
     read(COMMAND_PROJECT_IMAGE_SIZE, REPLY_PROJECT_IMAGE,
@@ -175,8 +178,8 @@ constexpr Row ROWS[] = {
     act(COMMAND_COMMIT, 4, [](Command& c) { return pLadder->commitDownload(c.data.take<le32>()); }),
     read(COMMAND_READ_STAMP, REPLY_STAMP,
          [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulHostStamp); }),
-    act(COMMAND_TEMPERATURE_MODULES, 0, refuse),
-    act(COMMAND_PULSE_MODULES, 0, refuse),
+    download(COMMAND_TEMPERATURE_MODULES, DownloadModules, Use::EveryBlock),
+    download(COMMAND_PULSE_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_MODULE_IDS, DownloadIDModules, Use::EveryBlock),
     read(COMMAND_READ_IDENTITY, REPLY_IDENTITY, readIdentity),
     download(COMMAND_INTERNAL_BOOLS, DownloadDownloadInternalBool),
@@ -197,6 +200,7 @@ constexpr Row ROWS[] = {
     act(COMMAND_FREEZE_OUTPUTS, 1, switchMode<&CLadderHW::FreezeOut>),
     act(COMMAND_SAVE_MODE, 1, switchMode<&CLadderHW::SaveMode>),
     act(COMMAND_FORCE_MODE, 1, switchMode<&CLadderHW::ForceMode>),
+    act(COMMAND_RESET_MODULES, 1, ResetAnaCfg),
     read(COMMAND_READ_MODES, REPLY_MODES, readModes),
     act(COMMAND_ONLINE_EDITION, 1, switchMode<&CLadderHW::OnlineEdition>),
     read(COMMAND_COUNT_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS,
@@ -208,15 +212,15 @@ constexpr Row ROWS[] = {
     act(COMMAND_MODBUS_SETTINGS, 6, DwMBSettings),
     read(COMMAND_READ_48, REPLY_48, [](Command& c) { return c.answer<le32>(2); }),
     read(COMMAND_MODULE_ERRORS, REPLY_MODULE_ERRORS, readModuleErrors),
-    act(COMMAND_REMOTE_ANALOG_OUT, 0, emptyConfiguration),
-    act(COMMAND_REMOTE_ANALOG_IN, 0, emptyConfiguration),
+    download(COMMAND_REMOTE_ANALOG_OUT, DownloadModules, Use::EveryBlock),
+    download(COMMAND_REMOTE_ANALOG_IN, DownloadModules, Use::EveryBlock),
     read(COMMAND_READ_RACK_KIND, REPLY_RACK_KIND, readRackKind),
     act(COMMAND_TYPE_OF_RACK, 4, setTypeOfRack),
-    act(COMMAND_HART_OUT, 0, emptyConfiguration),
-    act(COMMAND_HART_IN, 0, emptyConfiguration),
+    download(COMMAND_HART_OUT, DownloadModules, Use::EveryBlock),
+    download(COMMAND_HART_IN, DownloadModules, Use::EveryBlock),
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
-    act(COMMAND_FORCE_FAIL, 0, refuse),
+    act(COMMAND_FORCE_FAIL, 2, ForceFail),
 };
 
 constexpr bool hasOneRow(const Row& row) {
@@ -224,14 +228,14 @@ constexpr bool hasOneRow(const Row& row) {
 }
 static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two rows");
 
-std::uint32_t execute(const Row& row, std::uint8_t number, Command& command) {
+std::uint32_t execute(const Row& row, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;
     if (row.use == Use::AtOnce)
         return row.execute(command);
     if (row.use == Use::EveryBlock)
         return openStagingRecord() ? row.execute(command) : LADDER_FAILED;
-    return takeBlock(command.kind, number, [&](Block block) {
+    return takeBlock(command.kind, command.number, [&](Block block) {
         command.block = block;
         return row.execute(command);
     });
@@ -246,6 +250,7 @@ std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block
         return LADDER_FAILED;
     std::array<std::uint8_t, 950> room;
     ladder::Command command{.kind = ladder::DownloadKind{data[0]},
+                            .number = block,
                             .data = ByteReader(data.subspan(1)),
                             .staged = staged,
                             .reply = ByteWriter(room),
@@ -253,7 +258,7 @@ std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block
     SVRHEADER head{.kind = REPLY_ACKNOWLEDGE, .client = client, .result = LADDER_DONE};
     const auto* row = std::ranges::find(ladder::ROWS, data[0], &ladder::Row::code);
     if (row != std::end(ladder::ROWS)) {
-        head.result = ladder::execute(*row, block, command);
+        head.result = ladder::execute(*row, command);
         if (head.result == LADDER_DONE && row->reply != REPLY_ACKNOWLEDGE) {
             head.kind = row->reply;
             head.count = command.count;

@@ -26,6 +26,7 @@ void forEachTable(StagedDownload& staged, Visit visit) {
     visit(nvol1131.sModBusDO, staged.sModBusDO);
     visit(nvol1131.sModBusAI, staged.sModBusAI);
     visit(nvol1131.sModBusAO, staged.sModBusAO);
+    staged.forEachModuleTable([&](auto& inForce, auto& own, IOType) { visit(inForce, own); });
     visit(static_cast<SProjectStamp&>(nvol1131.sVar1131), static_cast<SProjectStamp&>(staged));
     visit(static_cast<SExtent&>(nvol1131.sVar1131), static_cast<SExtent&>(staged));
     visit(static_cast<SModuleCounts&>(nvol1131.sVar1131), static_cast<SModuleCounts&>(staged));
@@ -41,6 +42,8 @@ void StagedDownload::begin() {
     declaresModules = declaresBlock = false;
     aucLastDwBlock.fill(NO_BLOCK_TAKEN);
     half.fill({});
+    modules.state.fill(FamilyState::Awaited);
+    modules.carried = false;
     programWords = 0;
     tags = 0;
     ulPgxOffset = 0;
@@ -70,6 +73,7 @@ void StagedDownload::startSession() {
     begin();
     lastUse = HrdwGet1msTickCounter();
     declaresModules = true;
+    declareNoModules();
     aucRetainPointMask.fill(0);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
         sPoint[group].configured = FLAG_OFF;

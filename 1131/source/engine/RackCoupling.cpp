@@ -9,6 +9,7 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/Temperature.h>
 
 namespace {
 
@@ -56,27 +57,45 @@ void registerDigitalModule(std::uint8_t rack, std::uint8_t slot, const std::uint
     }
 }
 
-void registerAnalogModules() {
-    for (const SAnalogIn& module : nvol1131.sAnalogIn) {
-        if (!module.bIsThere)
+bool isRemoteAnalog(IOType type) {
+    return type == IO_8AI_IOR || type == IO_8AO_IOR;
+}
+
+/// Registers the module of a record, at both places of a remote pair, and claims all its outputs.
+template <typename Record>
+void registerModule(const Record& module, IOType type) {
+    if (DBG_LAD_MIOCFG)
+        UdpLogMsg("BuildIOSConfigTable Ana -> [%d,%d] ", module.rack, module.slot);
+    const std::uint8_t direction = getInOutType(type), places = isRemoteAnalog(type) ? 2 : 1;
+    for (std::uint8_t i = 0; i < places; ++i) {
+        const auto place = static_cast<std::uint8_t>(module.slot * places + i);
+        if (IOSSetModule(module.rack, place, type, direction, IO_LADDER, &module) != iIOSDone)
             continue;
-        if (DBG_LAD_MIOCFG)
-            UdpLogMsg("BuildIOSConfigTable --> sAnalogIn[%d].bIsThere=%d [%d,%d] %x",
-                      static_cast<int>(&module - nvol1131.sAnalogIn.data()), module.bIsThere,
-                      module.rack, module.slot, module.code.get());
-        IOSSetModule(module.rack, module.slot, IO_8AI, IO_INPUT, IO_LADDER, &module);
-    }
-    for (const SAnalogOut& module : nvol1131.sAnalogOut) {
-        if (!module.present)
-            continue;
-        if (DBG_LAD_MIOCFG)
-            UdpLogMsg("BuildIOSConfigTable Ana -> [%d,%d] ", module.rack, module.slot);
-        IOSSetModule(module.rack, module.slot, IO_4AO, IO_OUTPUT, IO_LADDER, &module);
-        IOSAddMIOPoint(module.rack, module.slot, 0, IO_WHOLE_GROUP, IO_LADDER);
+        if (direction == IO_OUTPUT)
+            IOSAddMIOPoint(module.rack, place, 0, IO_WHOLE_GROUP, IO_LADDER);
+        if constexpr (std::same_as<Record, STemperatureIn>) {
+            const ConfModule& slot = *IOSgetMIOCfgRS(module.rack, place, IO_LADDER);
+            if (usersOf(slot) == IO_BOTH &&
+                IOSchkTempCfg(slot.blocks.as<ImageTemp>(), &module) == TEMP_DIFFERENT)
+                IOSSetErrorModule(module.rack, place, 0, IO_WHOLE_MODULE, TempUsedBlock, IO_LADDER);
+        }
     }
 }
 
 } // namespace
+
+/// A download may move a module's record within its table. The configuration in use lasts until
+/// the areas change places: it has to find each record where it lies now, or none.
+void CLadderHW::followModuleRecords() {
+    staged.forEachModuleTable([](auto& table, auto&, IOType type) {
+        const unsigned places = isRemoteAnalog(type) ? 2 : 1;
+        for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+            for (std::uint8_t place = 0; place < IO_SLOTS; ++place)
+                if (ConfModule& slot = *IOSgetMIOAreaRS(1, rack, place);
+                    slot.type == type && (slot.clients & IO_LADDER))
+                    slot.ladder = findModule(table, rack * 1000 + place / places * 100);
+    });
+}
 
 /// Declares the modules of the download to the I/O server, which serves those before until the next
 /// scan-in.
@@ -87,7 +106,11 @@ void CLadderHW::BuildIOSConfigTable() {
     for (std::uint8_t rack = 0; rack <= nvol1131.sVar1131.ucMaxRackActive; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
             registerDigitalModule(rack, slot, &staged.aucRetainPointMask[rack * 8 + slot * 2]);
-    registerAnalogModules();
+    staged.forEachModuleTable([](const auto& table, auto&, IOType type) {
+        for (const auto& module : table)
+            if (isPresent(module))
+                registerModule(module, type);
+    });
     if (DBG_LAD_MIOCFG)
         UdpLogMsg("Ladder Config MIO --> End ");
     ucLadderNewDownload = 0xFF;

@@ -11,7 +11,7 @@ namespace ladder {
 
 inline constexpr float FULL_SCALE = 10000; ///< counts of a range
 
-inline constexpr std::uint8_t MODULE_FAILED = 2; ///< in bIsThere
+inline constexpr std::uint8_t MODULE_GOOD = 1, MODULE_FAILED = 2; ///< in bIsThere
 
 /// A scale from 0 to 1 leaves the scaling to the program, which then works in counts.
 inline bool isInCounts(const SChannelScale& scale) {
