@@ -75,7 +75,7 @@ inline constexpr std::uint8_t ALL_POINTS = 0xFF; ///< as that mask
 /// A type of module has those items that mean something to it.
 enum HcItem : std::uint8_t {
     HC_POINTS_IN_USE = 0,
-    HC_TRANSDUCER = 1, ///< the points that a TEMP or TBH block is bound to
+    HC_TRANSDUCER = 1,   ///< the points that a TEMP or TBH block is bound to
     HC_FAULT_VALUE = 2,  ///< what an output takes in fault state: befloat in the channel's units,
                          ///< limited like an output, or a byte, 0 off
     HC_FAULT_SELECT = 3, ///< a byte, 1 when the output takes it at a restart

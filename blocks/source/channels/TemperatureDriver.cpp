@@ -116,9 +116,8 @@ SConfigTemp TempChannels::forModule(std::size_t channel) const {
 }
 
 constinit const IoTypeInfo kTemperatureDriver{
-    .readAnalog = ConvInTemp,
-    .WrCfg = WrCfgTemp,
-    .RdCfg = RdCfgTemp,
-    .faults = [](BlocksRef area) { return area.as<ImageTemp>()->failed; }};
+    .readAnalog = ConvInTemp, .WrCfg = WrCfgTemp, .RdCfg = RdCfgTemp, .faults = [](BlocksRef area) {
+        return area.as<ImageTemp>()->failed;
+    }};
 
 } // namespace blocks

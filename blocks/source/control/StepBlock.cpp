@@ -197,8 +197,9 @@ struct Step {
 
     /// The points are the blocks' from the moment of their binding: no link decides that.
     static void ownPoints(const Run& run) {
-        forBothPoints(run.s, STOP,
-                      [](std::uint16_t channel, std::uint8_t) { ownPoint("Step", IOChannel(channel)); });
+        forBothPoints(run.s, STOP, [](std::uint16_t channel, std::uint8_t) {
+            ownPoint("Step", IOChannel(channel));
+        });
     }
 
     static void written(Run& run, std::uint16_t relativeIndex) {

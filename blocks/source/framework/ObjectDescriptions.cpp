@@ -65,7 +65,8 @@ void describe(ByteWriter& out, const BlockType& type, std::uint16_t relativeInde
     if (data.code == ObjectCode::Simple)
         out.put(be16{data.size});
     if (data.code == ObjectCode::Array)
-        out.put(static_cast<std::uint8_t>(data.elements[0])).put(static_cast<std::uint8_t>(data.elements.size()));
+        out.put(static_cast<std::uint8_t>(data.elements[0]))
+            .put(static_cast<std::uint8_t>(data.elements.size()));
     if (!longForm)
         return;
 

@@ -78,7 +78,8 @@ constexpr std::uint32_t COMMAND_PATIENCE_MS = 10000;
 struct TbhStatic : BlockStatic {
     HartIdentity expected{};
     u8 indicationPriority = 0;
-    std::array<u8, 32> diagnosticsMap{253, 1, 2, 6, 7, 8, 57, 59, 73, 77, 78, 105, 240, 255, 255, 255};
+    std::array<u8, 32> diagnosticsMap{253, 1,  2,  6,   7,   8,   57,  59,
+                                      73,  77, 78, 105, 240, 255, 255, 255};
     be16 badAfter = 0; ///< seconds; 0 never
     be16 uncertainAfter = 0;
     HartCodes codes = allOf<8>(HART_UNUSED_CODE);
@@ -271,7 +272,8 @@ std::uint8_t writeStrategy(BlockWrite& write) {
 
 std::uint8_t writeCommand(BlockWrite& write) {
     const TbhBlock tbh{write.block};
-    const bool busy = tbh.d.commandStatus == HART_WAITING || tbh.d.commandStatus == HART_IN_PROGRESS;
+    const bool busy =
+        tbh.d.commandStatus == HART_WAITING || tbh.d.commandStatus == HART_IN_PROGRESS;
     if (write.store() != WRITE_DONE || busy || tbh.s.bound == 0)
         return WRITE_BAD_INDEX;
     send(tbh.s, HC_COMMAND, write.value<HartFrame>(), HART_SEND_FRAME);

@@ -5,8 +5,8 @@
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <Platform/Rtos.h>
-#include <blocks/Shell.h>
 #include <blocks/ChannelServices.h>
+#include <blocks/Shell.h>
 #include <blocks/names/Io.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/HartImage.h>
@@ -64,10 +64,10 @@ struct OnModules : RackBlocks {
         const std::uint16_t index = blockAt(slot).type.indexOf(input);
         if (source == NO_SLOT)
             source = FBInstantiate(kPidBlock.ddItem);
-        const LinkObject object{
-            .localIndex = FbsGetIdxFromPosAndRelIdx(source, kPidBlock.indexOf(OUT)),
-            .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, index),
-            .service = LinkService::Local};
+        const LinkObject object{.localIndex =
+                                    FbsGetIdxFromPosAndRelIdx(source, kPidBlock.indexOf(OUT)),
+                                .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, index),
+                                .service = LinkService::Local};
         const LinkObject chosen = linked ? object : LinkObject{};
         EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + index, SUB_WHOLE,
                                     std::span{reinterpret_cast<const u8*>(&chosen), sizeof chosen}),
@@ -236,7 +236,8 @@ TEST_F(Tbh, ShowsItsDeviceAndServesInputBlocks) {
 
     write(tbh, HART_UNC_TMOUT, be16{2});
     write(tbh, HART_BAD_TMOUT, be16{5});
-    for (const auto& [mute, status] : {std::pair{false, 0x80}, {true, 0x44}, {true, 0x0C}, {false, 0x80}}) {
+    for (const auto& [mute, status] :
+         {std::pair{false, 0x80}, {true, 0x44}, {true, 0x0C}, {false, 0x80}}) {
         plant->setFault(Fault::MuteDevice, 3118, mute);
         cycle(20);
         EXPECT_EQ(value(tbh, HART_SV).first, status);
