@@ -1,0 +1,51 @@
+// The Modbus slave: masters read and write the ladder's data, over TCP and over a serial line.
+//
+// It runs while an MBCF block has applied its configuration. Every apply ends its threads, closes
+// all connections and the line, and starts anew. "MB_ACCEPTCP" takes connections, "MB_RECV_TCP"
+// serves all of them and "MB_SER_SLAV" the line. It keeps nothing over power loss: the maps are the
+// ladder's, the settings the block's.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// --- start-up and applies ------------------------------------------------------------------------
+
+/// Once, after the blocks have started and before any of them executes.
+void CreateModbusServices(bool firstStart);
+/// Prints the lines of the start that say where masters reach the slave.
+void announceModbus();
+
+/// The slave as a whole. Its callers have the processor and may wait.
+class CBlockManager {
+public:
+    /// Asks the MBCF block to apply its configuration again, and takes the partner's revision.
+    static void SetOnApply();
+    static bool exists();         ///< since the start-up
+    static bool threadsCreated(); ///< a configuration is in force
+};
+
+// --- the partner's writes ------------------------------------------------------------------------
+
+namespace modbus {
+
+/// How a request is framed: behind the TCP header, or behind the slave address and without a CRC.
+enum class Form : std::uint8_t { Rtu = 0, Tcp = 1 };
+
+/// Does a write that the partner has received, whatever its slave address: 0, or 1 when there is no
+/// 1131 engine or the request is not sound. A request that is no write does nothing and answers 0.
+std::uint8_t executeWrite(Form form, std::span<const std::uint8_t> request);
+
+} // namespace modbus
+
+// --- statistics of the line, since the last apply ------------------------------------------------
+
+struct ModbusSerialStats {
+    std::uint32_t reserved;
+    std::uint32_t bytesSent;        ///< with the CRC
+    std::uint32_t bytesReceived;    ///< without it, also of frames where it is wrong
+    std::uint32_t failedReceptions; ///< errors and single bytes
+};
+/// Slot 0 is the line; slot 1 is never opened.
+void getModbusStats(ModbusSerialStats* record, std::uint8_t slot);
+void resetModbusStats();
