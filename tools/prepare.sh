@@ -2,7 +2,7 @@
 # Sourced with `set -euo pipefail`.
 
 BUILD_PACKAGES=(cmake g++ libdw-dev libgtest-dev ninja-build)
-TEST_PACKAGES=(iproute2 python3 tshark)
+TEST_PACKAGES=(iproute2 libmodbus-dev mbpoll python3 tshark)
 PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 say() { printf '== %s\n' "$*"; }

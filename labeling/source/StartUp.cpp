@@ -15,6 +15,7 @@
 #include <APShell/Shell.h>
 #include <CommLib/Stack.h>
 #include <HotStandby/HotStandby.h>
+#include <Modbus/Modbus.h>
 #include <Platform/Console.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
@@ -141,10 +142,10 @@ void NonCriticalInit() {
         UdpLogMsg("Not every function block could start.");
     APShellInit(cold ? COLD_START : WARM_START);
     resumeThreads({ObjectRequests, MacrocycleChange});
+    CreateModbusServices(cold);
     if (cold)
         HrdwWriteNVRamSignature();
 
-    // Next: the Modbus services.
     resumeThreads(
         {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
@@ -162,6 +163,7 @@ void FatherTask(std::uintptr_t, std::uintptr_t) {
     registerProductCommands();
     requireAllThreadsResumed();
     announceServices();
+    announceModbus();
     UdpLogAnnounce();
     bsp::setStarting(false);
     UdpLogMsg("The module runs.");

@@ -51,9 +51,11 @@ bool Service::listen(Socket& socket, std::uint32_t interface, std::uint16_t othe
         _listensAt.at(interface) = wanted;
         return true;
     }
-    if (bsp::isStarting())
+    if (bsp::isStarting() && !_declaration.awaits)
         bsp::endForMistake("%s", objection(interface, wanted, errno).c_str());
+    const int error = errno;
     socket.close();
+    errno = error;
     return false;
 }
 
@@ -79,7 +81,7 @@ std::string servicesObjection() {
     std::list<Socket> probes; // all at once: two services at one port are found too
     for (const auto& [name, service] : declared())
         for (const std::uint32_t interface : INTERFACES)
-            if (!service->_declaration.optional &&
+            if (!service->_declaration.optional && !service->_declaration.awaits &&
                 !open(probes.emplace_back(), service->_declaration.type, interface,
                       service->port()))
                 return service->objection(interface, service->port(), errno);
@@ -91,11 +93,14 @@ void announceServices() {
         const Service::Declaration& declaration = service->_declaration;
         std::string places;
         for (const std::uint32_t interface : INTERFACES)
-            if (const std::uint16_t port = service->_listensAt[interface])
+            if (const std::uint16_t port =
+                    declaration.awaits ? service->port() : service->_listensAt[interface])
                 places += (places.empty() ? " " : ", or ") + interfaceSetting(interface).text() +
                           " " + std::to_string(port);
         const std::string how =
             declaration.how ? declaration.how : protocolOf(declaration.type) + " at";
+        if (declaration.awaits)
+            places += std::string("; waits for ") + declaration.awaits;
         if (!places.empty())
             std::printf("%-20s %s%s\n", declaration.name, how.c_str(), places.c_str());
         else if (!declaration.optional)

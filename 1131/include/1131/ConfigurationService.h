@@ -73,6 +73,8 @@ private:
 
 /// The service, or null before it exists.
 extern CFcpi* pFcpi;
+/// What "Fcpi" does behind each pass, for the Modbus slave.
+extern void (*afterFcpiPass)();
 
 // --- bodies of the service's threads -------------------------------------------------------------
 // Each does one pass of its work after the other.

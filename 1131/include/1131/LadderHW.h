@@ -87,6 +87,14 @@ public:
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 
+    // --- the data through the Modbus maps (ModbusAccess.h) ---------------------------------------
+
+    /// What is not mapped, and every other function, writes nothing and reads 0. A bit reads 0xFF
+    /// when it is on.
+    void Set_1131(std::uint16_t address, std::uint8_t function, std::uint16_t value);
+    void Get_1131(std::uint16_t address, std::uint8_t function, std::uint8_t* value) const;
+    void Get_1131(std::uint16_t address, std::uint8_t function, std::uint16_t* value) const;
+
     // --- rack I/O --------------------------------------------------------------------------------
 
     /// The two halves of the module scan, as far as the ladder drives it.

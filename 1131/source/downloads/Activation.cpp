@@ -10,6 +10,7 @@
 
 #include <1131/LadderHW.h>
 
+#include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>
@@ -145,6 +146,7 @@ void CLadderHW::activate() {
     bsp::orderStores();
     staged.putInForce();
     followModuleRecords();
+    ladder::modbusMapsReplaced();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
     if (staged.aucLastDwBlock[ladder::TAG_BLOCKS] != ladder::NO_BLOCK_TAKEN)

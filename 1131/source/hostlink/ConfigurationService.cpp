@@ -217,10 +217,12 @@ std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
 
 // --- threads -------------------------------------------------------------------------------------
 
+void (*afterFcpiPass)() = [] {};
+
 void FcpiTask(std::uintptr_t, std::uintptr_t) {
     for (;; RTOS_Sleep(10)) {
         pFcpi->run();
-        // Next: the Modbus settings that wait to be applied.
+        afterFcpiPass();
     }
 }
 

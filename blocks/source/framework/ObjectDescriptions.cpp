@@ -117,7 +117,7 @@ std::uint8_t FBGetOd(std::uint8_t number, std::span<std::uint8_t> room, std::uin
         return 0;
     ByteWriter out(room);
     const unsigned view = relativeIndex - type->parameterRoom();
-    if (type->find(relativeIndex))
+    if (type->find(relativeIndex) && relativeIndex < GetBlockNrParam(number))
         describe(out, *type, relativeIndex, subindex != 0);
     else if (view < type->ownViews.size())
         describeView(out, *type, base, view, subindex != 0);

@@ -52,8 +52,8 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kHcBlock,
     &kTempBlock,
     &kIdshBlock,
-    coreless("MBCF", 0x802A, 0x00020344, FBIo, 1),
-    coreless("MBSS", 0x802C, 0x00020346, FBIo, 16),
+    &kMbcfBlock,
+    &kMbssBlock,
     &kAequBlock, // 20
     &kLcfBlock,
     &kFmthBlock,

@@ -25,6 +25,8 @@ public:
         const char* setting = nullptr; ///< that moves the port; none when peers rely on it
         const char* how = nullptr;     ///< what reaches it, in the line; else "UDP at" or "TCP at"
         bool optional = false;         ///< the module's configuration may leave it closed
+        /// What it opens for, later, which its line says. It keeps no module from starting.
+        const char* awaits = nullptr;
     };
 
     explicit Service(const Declaration& declaration);

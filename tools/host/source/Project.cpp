@@ -54,6 +54,8 @@ bool parseLine(const std::string& line, int number, Project& project) {
         parseTag(words, project.tags);
     else if (first == "block")
         parseBlockLine(words, project.block);
+    else if (first == "modbus")
+        parseModbusLine(words, project.modbus);
     else
         return false;
     return true;
@@ -65,7 +67,7 @@ void noteBools(Project& project) {
             project.used[ladder::Kind::Bool].insert(variable.index);
 }
 
-/// What only a host or the 1131 block uses keeps its value too.
+/// What only a host, a Modbus master or the 1131 block uses keeps its value too.
 void noteNamedData(Project& project) {
     using ladder::Kind;
     const std::map<std::uint8_t, Kind> kept = {{DATA_POINT, Kind::Channel},
@@ -73,6 +75,7 @@ void noteNamedData(Project& project) {
                                                {DATA_LD, Kind::LongD},
                                                {DATA_FD, Kind::FloatD}};
     std::vector<ladder::Datum> data = dataOf(project.block);
+    std::ranges::copy(dataOf(project.modbus), std::back_inserter(data));
     for (const auto& [name, datum] : project.tags)
         data.push_back(datum);
     for (const ladder::Datum& datum : data)
@@ -165,6 +168,7 @@ void send(Link& link, const Project& project, Program program) {
         sendProgram(link, project.program);
         sendText(link, project.text);
         sendTags(link, project.tags);
+        sendModbusMaps(link, project.modbus);
     }
     for (const Area* area : {&LS, &FS, &B})
         sendValues(link, *area, project.values);
@@ -172,6 +176,23 @@ void send(Link& link, const Project& project, Program program) {
     sendBlockIo(link, project.block);
     link.command(COMMAND_COMMIT, Bytes().put(le32(0)));
     std::this_thread::sleep_for(TIME_OF_SCANS); // the next one takes the download over
+}
+
+/// A module has its settings up to the last one that it is given a value for. The last mapped one
+/// is therefore given the value that it would have anyway.
+void reachMappedSettings(Link& link, Project& project) {
+    for (const auto& [kind, area] : {std::pair{DATA_LS, &LS}, {DATA_FS, &FS}}) {
+        std::optional<std::uint16_t> last;
+        for (const ladder::Datum& datum : dataOf(project.modbus))
+            if (datum.kind == kind)
+                last = std::max(last.value_or(0), datum.index);
+        if (!last || project.values.contains({area, *last}))
+            continue;
+        std::vector<std::uint32_t> kept;
+        if (readProjectName(link) == project.name)
+            kept = readAll(link, *area);
+        project.values[{area, *last}] = *last < kept.size() ? kept[*last] : 0;
+    }
 }
 
 std::size_t readImageSize(Link& link) {
@@ -255,7 +276,8 @@ bool hasProgram(Link& link) {
     return readImageSize(link) > 0 || !readProjectName(link).empty();
 }
 
-void download(Link& link, const Project& project) {
+void download(Link& link, Project project) {
+    reachMappedSettings(link, project);
     send(link, project, Program::New);
     sendBlockTag(link, project.block);
 }

@@ -6,6 +6,7 @@
 //     LS0 = 1000            # values to begin with
 //     tag ELAPSED LD0       # names for hosts (Tags.h)
 //     block DO B1           # the 1131 block (BlockLines.h)
+//     modbus input 0 LD0    # for Modbus masters (ModbusLines.h)
 //     LDC 200; STM 0        # all other lines are the program
 //     _TONr 0,1,0,0
 //     _END
@@ -14,6 +15,7 @@
 #pragma once
 
 #include "BlockLines.h"
+#include "ModbusLines.h"
 #include "Tags.h"
 #include <1131/Instructions.h>
 
@@ -40,6 +42,7 @@ struct Project {
     std::map<Variable, std::uint32_t> values;
     Tags tags;
     BlockLines block;
+    ModbusMaps modbus;
     std::map<ladder::Kind, std::set<std::uint16_t>> used; ///< indexes that the project names
 
     bool drives(std::uint16_t group) const {
@@ -67,7 +70,7 @@ Project readProject(Link& link);
 bool hasProgram(Link& link);
 
 /// Puts a project into the module, which takes it over with its next scan.
-void download(Link& link, const Project& project);
+void download(Link& link, Project project);
 /// Gives some variables new values, and all other data and the program keep running.
 void write(Link& link, const std::map<Variable, std::uint32_t>& values);
 

@@ -320,6 +320,11 @@ any datum or point; and values pass between the ladder and other blocks (docs/la
   block AI FS3 B7    # its next analog input goes to FS3; B7 is on while that is not good
   block DO B1        # its next discrete output; also DI, AO, and MDI, MDO, MAI, MAO
 
+With an MBCF block, Modbus masters reach what is mapped to addresses from 0 on (docs/modbus.md):
+
+  modbus holding 0 LS0       # two registers; "input" the same for an LD or FD
+  modbus coil 1024 B10240    # below 1024 a point; "discrete" the same
+
 )";
 
 void printHelp() {

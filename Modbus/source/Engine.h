@@ -1,0 +1,24 @@
+// One request: its effect on the ladder's data, and its answer. The same for TCP and the line.
+#pragma once
+
+#include <Modbus/Modbus.h>
+#include <Platform/Records.h>
+
+namespace modbus {
+
+/// In front of every message over TCP.
+struct TcpHeader {
+    be16 transaction;
+    be16 protocol;
+    be16 length; ///< of the rest: the unit identifier, the function and its data
+};
+inline constexpr std::size_t LEAST_LENGTH = 2, MOST_LENGTH = 254;
+
+using Buffer = std::array<std::uint8_t, 500>;
+
+/// Serves a request, and answers how many bytes of `answer` go back: none when it is for another
+/// slave. A write waits for the partner of a synchronised pair.
+std::size_t respond(Form form, std::uint8_t slaveAddress, std::span<const std::uint8_t> request,
+                    Buffer& answer);
+
+} // namespace modbus

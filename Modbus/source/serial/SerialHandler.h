@@ -1,0 +1,53 @@
+// The serial device "/com/1": eight data bits, no flow control, frames that end with silence.
+//
+// The setting "modbus-line" names the machine's device. Without one it is a pseudo-terminal of the
+// module's own, which lasts as long as the module runs.
+#pragma once
+
+#include <blocks/ModbusBlocks.h>
+
+#include <span>
+#include <string>
+
+struct termios;
+
+namespace modbus {
+
+struct LineSettings {
+    std::uint32_t baudRate; ///< the index that BAUD_RATE has; 9600 for one that is none
+    std::uint32_t parity;
+    bool twoStopBits;
+
+    /// Makes a device's options these, and raw.
+    void applyTo(termios& options) const;
+    /// The time of four characters, in which the line is silent behind a frame; rounded up.
+    std::int32_t silenceMs() const;
+};
+
+/// Where a master opens the line, or which device it is. Empty when there is none.
+std::string linePath();
+
+} // namespace modbus
+
+class CSerialHandler {
+public:
+    CSerialHandler() = default;
+    ~CSerialHandler() { close(); }
+    CSerialHandler(const CSerialHandler&) = delete;
+    CSerialHandler& operator=(const CSerialHandler&) = delete;
+
+    /// Opens the line and drops what came before: 0, or -1.
+    int Init(const modbus::LineSettings& settings);
+    /// A thread that waits for the line returns.
+    void close();
+    bool isOpen() const { return _descriptor >= 0; }
+
+    /// Waits for a frame and answers its length: 0 after the time-out, negative for an error.
+    int SerialRead(std::span<std::uint8_t> buffer);
+    /// False when the line has not taken all of it within the time-out.
+    bool SerialWrite(std::span<const std::uint8_t> bytes);
+
+private:
+    int _descriptor = -1;
+    std::int32_t _silenceMs = 0;
+};

@@ -1,0 +1,165 @@
+// A request is what its header's length says, however the bytes come. TIME_TO_RESTART delays each
+// answer by a deadline of its connection, while the others go on.
+//
+// The server may be closed during any kernel call. Its sockets then fail, and nothing opens them.
+
+#include "tcp/TcpServer.h"
+
+#include "CommPort.h"
+#include <Platform/Log.h>
+#include <Platform/Rtos.h>
+#include <Platform/Service.h>
+#include <Redund/ModbusControls.h>
+#include <bsp/Clock.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+namespace modbus {
+namespace {
+
+using namespace std::chrono;
+
+Service service({.name = "Modbus TCP",
+                 .type = Socket::Stream,
+                 .port = 1502,
+                 .setting = "modbus-port",
+                 .awaits = "an MBCF block"});
+
+constexpr std::int32_t RETRY_MS = 2000; ///< after a failure to listen or to accept
+constexpr milliseconds LEAST_IDLE_LIMIT = 15s;
+constexpr milliseconds ATTENTION_PERIOD = 1s; ///< in which new connections and limits are noticed
+
+} // namespace
+
+void TcpServer::close() {
+    _closed = true;
+    for (Socket& socket : _listeners)
+        socket.close();
+    for (Socket& socket : _connections)
+        socket.close();
+    _listening.wake();
+    _receiving.wake();
+}
+
+// --- accepting -----------------------------------------------------------------------------------
+
+bool TcpServer::acceptNext() {
+    for (std::uint32_t interface = 0; interface < _listeners.size(); ++interface)
+        if (!_listeners[interface].isopen() && !_closed)
+            listen(interface);
+    Socket* const listener = _listening.await(RETRY_MS);
+    return listener && admit(*listener);
+}
+
+void TcpServer::listen(std::uint32_t interface) {
+    Listener& listener = _listeners[interface];
+    // After an apply all masters come back at once.
+    if (service.listen(listener, interface) && listener.listen(MOST_CONNECTIONS) == 0 &&
+        _listening.add(listener))
+        return;
+    const int error = errno;
+    listener.close();
+    if (!std::exchange(listener.failed, true))
+        UdpLogMsg("Modbus TCP cannot listen at port %u of interface %c (%s), and keeps trying.",
+                  service.port(), 'A' + interface, std::strerror(error));
+}
+
+bool TcpServer::admit(Socket& listener) {
+    const auto free = std::ranges::find_if_not(_connections, &Socket::isopen);
+    Socket surplus;
+    SocketAddress peer;
+    if (listener.accept(free == _connections.end() ? surplus : *free, peer) < 0) {
+        if (errno != EAGAIN && errno != ECONNABORTED && !_closed)
+            RTOS_Sleep(RETRY_MS);
+        return false;
+    }
+    if (free == _connections.end())
+        return false;
+    free->size = 0;
+    free->lastRequest = bsp::now();
+    free->answerDue.reset();
+    free->setBlocking(false);
+    if (!_receiving.add(*free))
+        free->close();
+    return free->isopen();
+}
+
+// --- serving -------------------------------------------------------------------------------------
+
+void TcpServer::serveNext() {
+    const milliseconds left = ceil<milliseconds>(_nextAttention - bsp::now());
+    if (left <= 0ms)
+        attendToTimes();
+    else if (Socket* const ready = _receiving.await(static_cast<std::int32_t>(left.count())))
+        receive(static_cast<SocketMod&>(*ready));
+}
+
+void TcpServer::receive(SocketMod& connection) {
+    const auto room = std::span(connection.received).subspan(connection.size);
+    const int count = connection.recv(room.data(), room.size());
+    if (count < 0)
+        return connection.close();
+    connection.size += static_cast<std::size_t>(count);
+    takeRequests(connection);
+}
+
+std::span<const std::uint8_t> TcpServer::SocketMod::firstRequest() {
+    ByteReader in({received.data(), size});
+    const std::size_t length = in.take<TcpHeader>().length;
+    if (in.good() && (length < LEAST_LENGTH || length > MOST_LENGTH))
+        close();
+    if (!isopen() || !in.good() || in.left() < length)
+        return {};
+    return {received.data(), sizeof(TcpHeader) + length};
+}
+
+/// Serves the whole requests that a connection has sent, or lets the first one wait.
+void TcpServer::takeRequests(SocketMod& connection) {
+    for (std::span<const std::uint8_t> request; !(request = connection.firstRequest()).empty();) {
+        if (const milliseconds delay{presentSettings().timeToRestart.get()}; delay > 0ms) {
+            connection.answerDue = bsp::now() + delay;
+            _nextAttention = std::min(_nextAttention, *connection.answerDue);
+            return _receiving.remove(connection);
+        }
+        Response(connection, request);
+    }
+}
+
+/// A master that does not take its answer is given up.
+void TcpServer::Response(SocketMod& connection, std::span<const std::uint8_t> request) {
+    connection.lastRequest = bsp::now();
+    RedCheckSlaveTCPCommunication();
+    Buffer answer;
+    const std::size_t size = respond(Form::Tcp, _slaveAddress, request, answer);
+    connection.size -= request.size();
+    std::memmove(connection.received.data(), request.data() + request.size(), connection.size);
+    if (size > 0 && connection.send(answer.data(), size) != static_cast<int>(size))
+        connection.close();
+}
+
+void TcpServer::attendToTimes() {
+    _nextAttention = bsp::now() + ATTENTION_PERIOD;
+    for (SocketMod& connection : _connections)
+        if (connection.isopen())
+            attendTo(connection);
+}
+
+/// Gives the answer that is due, and closes a connection that has been idle for too long.
+void TcpServer::attendTo(SocketMod& connection) {
+    const milliseconds timeout{presentSettings().timeout.get()};
+    const Time due = connection.answerDue.value_or(connection.lastRequest +
+                                                   std::max(timeout, LEAST_IDLE_LIMIT) + 1ms);
+    if (bsp::now() < due) {
+        _nextAttention = std::min(_nextAttention, due);
+    } else if (connection.answerDue && _receiving.add(connection)) {
+        connection.answerDue.reset();
+        Response(connection, connection.firstRequest());
+        takeRequests(connection);
+    } else {
+        connection.close();
+    }
+}
+
+} // namespace modbus

@@ -1,0 +1,60 @@
+// The masters' connections. One thread accepts them and another serves all of them; neither waits
+// for a single master.
+#pragma once
+
+#include "Engine.h"
+#include <Platform/Socket.h>
+
+#include <chrono>
+#include <optional>
+
+namespace modbus {
+
+class TcpServer {
+public:
+    /// One more is closed as soon as it is accepted.
+    static constexpr std::size_t MOST_CONNECTIONS = 128;
+
+    explicit TcpServer(std::uint8_t slaveAddress) : _slaveAddress(slaveAddress) {}
+
+    /// Listens where it does not yet, and waits a while for a master. True when one has connected.
+    bool acceptNext();
+    /// Waits for the next thing to do for a connection, and does it.
+    void serveNext();
+    /// Frees the port and ends every connection, for good. Wakes both threads.
+    void close();
+
+private:
+    using Time = std::chrono::nanoseconds;
+
+    struct SocketMod : Socket {
+        Buffer received;
+        std::size_t size = 0;
+        Time lastRequest{};
+        std::optional<Time> answerDue; ///< of its first request; it is not listened to meanwhile
+
+        /// The first request if it is whole. Closes a connection whose header cannot be one.
+        std::span<const std::uint8_t> firstRequest();
+    };
+    struct Listener : Socket {
+        bool failed = false; ///< which the log has been told
+    };
+
+    void listen(std::uint32_t interface);
+    bool admit(Socket& listener);
+
+    void receive(SocketMod& connection);
+    void takeRequests(SocketMod& connection);
+    void Response(SocketMod& connection, std::span<const std::uint8_t> request);
+    void attendToTimes();
+    void attendTo(SocketMod& connection);
+
+    const std::uint8_t _slaveAddress;
+    bool _closed = false;
+    std::array<Listener, 2> _listeners;
+    std::array<SocketMod, MOST_CONNECTIONS> _connections; ///< one that is not open is free
+    SocketSet _listening, _receiving;
+    Time _nextAttention{};
+};
+
+} // namespace modbus

@@ -1,0 +1,136 @@
+// A module with its ladder, its blocks and the slave, and masters that reach it over the loopback.
+#pragma once
+
+#include "RackBlocks.h"
+#include <1131/LadderHW.h>
+#include <Modbus/Modbus.h>
+#include <Platform/Socket.h>
+#include <Redund/ModbusControls.h>
+#include <blocks/ModbusBlocks.h>
+#include <blocks/names/Transfer.h>
+#include <bsp/Settings.h>
+
+#include <functional>
+#include <unistd.h>
+
+using namespace blocks::names;
+using Bytes = std::vector<std::uint8_t>;
+
+/// Blanks are for the reader.
+inline Bytes bytesOf(std::string digits) {
+    std::erase(digits, ' ');
+    Bytes bytes;
+    for (std::size_t i = 0; i < digits.size(); i += 2)
+        bytes.push_back(static_cast<std::uint8_t>(std::stoi(digits.substr(i, 2), nullptr, 16)));
+    return bytes;
+}
+
+/// Slave 1 is asked for its holding registers 0 and 1, and answers 100000.
+inline const Bytes READ_LS0 = bytesOf("0001 0000 0006 01 03 0000 0002");
+inline const Bytes LS0_IS_100000 = bytesOf("0001 0000 0007 01 03 04 86A0 0001");
+
+/// Of this process alone, so that tests can run side by side.
+inline SocketAddress slaveAt(int interface) {
+    const auto process = static_cast<unsigned>(getpid());
+    return {{127, static_cast<std::uint8_t>(24 + 128 * interface),
+             static_cast<std::uint8_t>(process >> 8), static_cast<std::uint8_t>(process)},
+            1502};
+}
+
+class Master : public Socket {
+public:
+    explicit Master(int interface = 0) {
+        create(0, Stream, false);
+        connected = connect(slaveAt(interface)) == 0;
+        setReceiveTimeout(1000);
+    }
+    void tell(const Bytes& bytes) { send(bytes.data(), bytes.size()); }
+    /// What comes next; nothing after a second, and when the slave has closed.
+    Bytes hear() {
+        Bytes bytes(1000);
+        bytes.resize(static_cast<std::size_t>(std::max(recv(bytes.data(), bytes.size()), 0)));
+        return bytes;
+    }
+    Bytes ask(const Bytes& request) {
+        tell(request);
+        return hear();
+    }
+    bool isServed() { return connected && ask(READ_LS0) == LS0_IS_100000; }
+    /// Whether the slave closes within a second.
+    bool isClosed() {
+        std::uint8_t byte;
+        return recv(&byte, 1) < 0;
+    }
+
+    bool connected;
+};
+
+/// The redundancy as a test wants it.
+struct Pair : redund::ModbusControls {
+    bool isSynchronised() const override { return synchronised; }
+    std::uint8_t forwardWrite(ModbusService service, std::span<const std::uint8_t> bytes) override {
+        forwarded.emplace_back(service, Bytes(bytes.begin(), bytes.end()));
+        RTOS_Sleep(partnerMs);
+        return partnersResult;
+    }
+    void serialReception(std::size_t length) override { receptions.push_back(length); }
+    void tcpRequest() override { ++tcpRequests; }
+    bool mayAnswerOnLine() override { return !standby; }
+    bool appliesAtOnce() override { return standby; }
+    void setStandbyCheck(std::uint8_t seconds) override { standbyCheck = seconds; }
+    void countRevision() override { ++revision; }
+    void applyBegins() override { ++applies; }
+
+    bool synchronised = false, standby = false;
+    std::uint8_t partnersResult = 0;
+    std::uint32_t partnerMs = 0;
+    std::vector<std::pair<ModbusService, Bytes>> forwarded;
+    std::vector<std::size_t> receptions;
+    int tcpRequests = 0, standbyCheck = 0, revision = 0, applies = 0;
+};
+
+class SlaveTest : public RackBlocks {
+protected:
+    /// Holding registers 0 and 1 are LS0, which is 100000.
+    SlaveTest() {
+        for (int i = 0; i < 2; ++i) {
+            const auto [ip, port] = slaveAt(i);
+            settings::set(i == 0 ? "interface-a" : "interface-b", "127." + std::to_string(ip[1]) +
+                                                                      "." + std::to_string(ip[2]) +
+                                                                      "." + std::to_string(ip[3]));
+        }
+        redund::connect(pair);
+        pLadder = new CLadderHW;
+        pLadder->InitLadder(0);
+        CreateModbusServices(true);
+        download([](auto& staged) {
+            mapValue(staged.sModBusAO, 0, DATA_LS, 0);
+            staged.LS.put(0, 100000);
+        });
+    }
+
+    static void download(const std::function<void(ladder::StagedDownload&)>& fill) {
+        pLadder->staged.startSession();
+        fill(pLadder->staged);
+        EXPECT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        EXPECT_TRUE(pLadder->awaitActivation());
+    }
+    static void mapValue(std::span<SModBusRegister> map, std::size_t address, DataKind kind,
+                         std::uint16_t index) {
+        map[address + 1] = map[address + 2] = {0, index, kind, 0};
+    }
+
+    /// Makes the MBCF block, which answers without a delay, and lets it execute.
+    void startSlave() {
+        mbcf = FBInstantiate(kMbcfBlock.ddItem);
+        write(mbcf, TIME_TO_RESTART, be16{0});
+        execute({0, mbcf});
+    }
+    void apply() {
+        EXPECT_EQ(write(mbcf, ON_APPLY, std::uint8_t{1}), WRITE_DONE);
+        execute({mbcf});
+    }
+
+    Pair& pair = *new Pair; ///< the slave's threads outlive the test
+    std::uint8_t mbcf = 0;
+};

@@ -1,0 +1,127 @@
+#include "SlaveTest.h"
+
+#include <Fuzzer.h>
+#include <Platform/Log.h>
+#include <list>
+
+namespace {
+
+Bytes operator+(Bytes first, const Bytes& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+struct TcpTest : SlaveTest {
+    TcpTest() { startSlave(); }
+};
+
+TEST_F(TcpTest, RequestsAreFramedByTheirHeaders) {
+    Master master;
+    for (const std::uint8_t byte : READ_LS0) {
+        RTOS_Sleep(10);
+        master.tell({byte});
+    }
+    EXPECT_EQ(master.hear(), LS0_IS_100000);
+
+    const Bytes ofAnother = bytesOf("0009 0000 00FE 02") + Bytes(253);
+    master.tell(READ_LS0 + ofAnother + ofAnother + bytesOf("0002000000020107 0001 0000"));
+    RTOS_Sleep(10);
+    EXPECT_EQ(master.hear(), LS0_IS_100000 + bytesOf("000200000003018701"));
+    EXPECT_EQ(master.ask(bytesOf("0006 01 03 0000 0002")), LS0_IS_100000);
+    EXPECT_EQ(pair.tcpRequests, 6);
+
+    for (const std::string length : {"0000", "0001", "00FF", "0106"}) {
+        Master lost;
+        lost.tell(bytesOf("0001 0000" + length));
+        EXPECT_TRUE(lost.isClosed()) << length;
+    }
+}
+
+TEST_F(TcpTest, ManyMastersAreServedAtOnceUpToTheLimit) {
+    const std::uint32_t start = RTOS_GetTicks();
+    std::list<Master> masters;
+    for (int i = 0; i < 128; ++i)
+        ASSERT_TRUE(masters.emplace_back(i % 2).isServed()) << i;
+    EXPECT_EQ(RTOS_GetTicks(), start);
+    EXPECT_TRUE(Master().isClosed());
+    masters.pop_front();
+    RTOS_Sleep(1);
+    EXPECT_TRUE(Master().isServed());
+}
+
+TEST_F(TcpTest, TheDelayOfAnAnswerHoldsUpNoOtherConnection) {
+    write(mbcf, TIME_TO_RESTART, be16{500});
+    Master first, second;
+    const std::uint32_t start = RTOS_GetTicks();
+    first.tell(READ_LS0 + READ_LS0);
+    RTOS_Sleep(100);
+    second.tell(READ_LS0);
+    for (const auto& [master, time] : {std::pair{&first, 500}, {&second, 600}, {&first, 1000}}) {
+        EXPECT_EQ(master->hear(), LS0_IS_100000);
+        EXPECT_NEAR(RTOS_GetTicks() - start, time, 2);
+    }
+    EXPECT_TRUE(first.isServed());
+}
+
+TEST_F(TcpTest, AnIdleConnectionIsClosed) {
+    for (const auto& [timeout, limit] : {std::pair{2000, 15000}, {20000, 20000}}) {
+        write(mbcf, TIMEOUT, be16(timeout));
+        Master master;
+        RTOS_Sleep(limit - 100);
+        EXPECT_TRUE(master.isServed());
+        RTOS_Sleep(limit - 1100);
+        master.tell({0}); // no request yet
+        EXPECT_FALSE(master.isClosed());
+        EXPECT_TRUE(master.isClosed());
+    }
+}
+
+TEST_F(TcpTest, AMasterThatNeverReadsIsClosedAndDelaysNobody) {
+    Bytes requests;
+    for (int i = 0; i < 100; ++i)
+        requests = requests + bytesOf("0001 0000 0006 01 03 0000 007D");
+    Master deaf, other;
+    const std::uint32_t start = RTOS_GetTicks();
+    while (deaf.send(requests.data(), requests.size()) > 0)
+        ASSERT_TRUE(other.isServed());
+    EXPECT_LT(RTOS_GetTicks() - start, 100u);
+}
+
+TEST_F(SlaveTest, APortThatIsTakenIsLoggedAndTriedAgain) {
+    Socket log, rival;
+    log.create(0, Socket::Datagram, true);
+    log.setReceiveTimeout(100);
+    settings::set("log-port", std::to_string(log.local().port));
+    UdpLogStart();
+    UdpLogEnable(true);
+    ASSERT_TRUE(rival.create(1502, Socket::Stream, true, slaveAt(0).ip));
+    rival.listen(1);
+    startSlave();
+    std::string lines;
+    for (char line[1500]; const int size = log.recv(line, sizeof line);)
+        lines.append(line, size);
+    EXPECT_NE(lines.find("port 1502 of interface A (Address already in use)"), lines.npos) << lines;
+    EXPECT_TRUE(Master(1).isServed());
+    rival.close();
+    RTOS_Sleep(2100);
+    EXPECT_TRUE(Master(0).isServed());
+}
+
+TEST_F(TcpTest, NonsenseHarmsNobody) {
+    Master witness;
+    for (Fuzzer fuzzer({READ_LS0, bytesOf("0001 0000 0006 01 01 1700 0060"),
+                        bytesOf("0001 0000 0006 01 05 0400 FF00"),
+                        bytesOf("0001 0000 0009 01 0F 1760 000E 02 FFFF"),
+                        bytesOf("0001 0000 000B 01 10 1384 0002 04 1111 2222")},
+                       3000);
+         fuzzer.more();) {
+        Master master;
+        for (int i = 0; i < 3 && fuzzer.more(); ++i)
+            master.tell(fuzzer.next());
+        RTOS_Sleep(1);
+        nvol1131.LS[0] = 100000;
+        ASSERT_TRUE(witness.isServed());
+    }
+}
+
+} // namespace

@@ -1,0 +1,77 @@
+"""Modbus masters that others wrote, and the maps of a project."""
+
+import socket
+import unittest
+
+from examples import ExampleTest, section
+
+POLL = "mbpoll -q -p 1502 -0 -1"
+BLOCKS = "qkrm-hse download examples/modbus.blocks"
+
+
+class Modbus(ExampleTest):
+    def setUp(self):
+        super().setUp()
+        self.places["STATE"] = self.module.state
+
+    def expect(self, line, rows):
+        """A master fails while the slave is not there yet."""
+        self.await_rows(line, rows, lambda: self.try_shell(line).stdout)
+
+    def test_the_guide_also_after_a_kill(self):
+        first = section("docs/modbus.md", "A first master")
+        self.follow(first)
+        self.expect("qkrm-hse read MODBUS.ON_APPLY", ["MODBUS.ON_APPLY = 0"])
+        self.module.power_off()
+        said = self.module.power_on()
+        for place in (f"{self.module.address} 1502", f"{self.module.state}/com1"):
+            self.assertRegex(said, f"Modbus .*{place}.*waits for an MBCF block")
+        self.follow(first[first.index("    $ mbpoll") :])
+        self.follow(section("docs/modbus.md", "Writing"))
+
+    def test_the_readme(self):
+        self.follow(section("README.md", "A first Modbus master"))
+
+    def test_what_is_mapped_is_kept_and_a_download_replaces_the_maps(self):
+        def download(*lines):
+            self.shell("qkrm-host download -", "\n".join(["project P", *lines, "_END\n"]))
+
+        maps = ["modbus holding 0 FS7", "modbus holding 4996 LD3", "modbus coil 5998 B10300"]
+        written = {"-r 0 -t 4:float": "2.5", "-r 4996 -t 4:int": "77", "-r 5998 -t 0": "1"}
+        download(*maps)
+        self.shell(BLOCKS)
+        for place, value in written.items():
+            self.expect(f"{POLL} {place} {self.module.address} {value}", ["...Written 1..."])
+        download(*maps)
+        self.assertEqual(self.shell("qkrm-host read FS7"), "FS7 = 2.5\n")
+        for place, value in written.items():
+            self.expect(f"{POLL} {place} {self.module.address}", [f"...\t{value}..."])
+        download("FS7 = 2.5")
+        self.expect(f"{POLL} -r 0 -t 4:float {self.module.address}", ["...\t0..."])
+
+    def test_mistakes_in_a_map(self):
+        for line, answer in {
+            "modbus register 0 LS0": "say holding, input, coil or discrete",
+            "modbus holding 1 LS0": "an even number from 0 to 4996",
+            "modbus discrete 2999 B1": "from 0 to 2998",
+            "modbus holding 0 B1": "an LS, FS, LD or FD",
+            "modbus input 0 LS0": "an LD or FD",
+            "modbus coil 1023 B1": "below 1024 show a point",
+            "modbus coil 1024 200": "below 1024 show a point",
+            "modbus coil 0 200\nmodbus coil 0 201": "mapped already",
+        }.items():
+            result = self.try_shell("qkrm-host download -", f"{line}\n_END\n")
+            self.assertEqual(result.returncode, 1, line)
+            self.assertIn(answer, result.stderr)
+
+    def test_a_taken_port_keeps_no_module_from_starting(self):
+        self.shell(BLOCKS)
+        self.module.power_off()
+        with socket.create_server((self.module.address, 1502)):
+            self.module.power_on()
+            self.expect(f"{POLL} -r 0 {self.module.settings['interface_b']}", ["...[0]:..."])
+        self.expect(f"{POLL} -r 0 {self.module.address}", ["...[0]:..."])
+
+
+if __name__ == "__main__":
+    unittest.main()
