@@ -103,7 +103,7 @@ Block Application::readBlock(std::uint16_t index) const {
     const auto header = _session.read<blocks::BlockHeader>(application(index));
     const std::string tag = unpadded(header.tag.characters);
     Block block{index, tag.empty() ? std::to_string(index) : tag, &typeWithItem(header.ddItem)};
-    if (block.type->atRunTime)
+    if (block.type->blockClass == blocks::BlockClass::FlexFB)
         for (std::uint32_t i = FIRST_LADDER_PARAMETER; i < header.numberOfParameters; ++i)
             block.declared.push_back(&askKind(_session, index + i));
     return block;

@@ -278,7 +278,8 @@ Item findParameter(const BlockType& type, std::string_view name) {
     const std::size_t last = name.rfind('_');
     const auto ordinal = bsp::parseNumber<std::uint16_t>(name.substr(last + 1));
     for (const Parameter& kind : ladderParameterKinds())
-        if (type.atRunTime && ordinal > 0 && kind.name.text == name.substr(0, last))
+        if (type.blockClass == blocks::BlockClass::FlexFB && ordinal > 0 &&
+            kind.name.text == name.substr(0, last))
             return {.parameter = &kind, .ordinal = *ordinal};
     throw Failure(std::string("a ") + type.mnemonic + " block has no parameter " +
                   std::string(name) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");

@@ -107,7 +107,7 @@ void listParameter(const std::string& index, const std::string& name,
 void listParameters(const blocks::BlockType& type) {
     for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index)
         listParameter(std::to_string(index), parameter->name.text, *parameter);
-    if (type.atRunTime)
+    if (type.blockClass == blocks::BlockClass::FlexFB)
         for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
             listParameter("...", kind.name.text + std::string("_1"), kind);
 }
@@ -173,8 +173,9 @@ void loadStrategy(const Address& module, Arguments arguments) {
     tools::forFile(arguments[0], [&] {
         const Strategy strategy = parseStrategy(text);
         download(module, strategy);
-        std::printf("Module %s, device %s: %zu blocks, the schedule runs\n",
-                    tools::textOf(module).c_str(), strategy.tag.c_str(), strategy.blocks.size());
+        std::printf("Module %s, device %s: %zu block%s, the schedule runs\n",
+                    tools::textOf(module).c_str(), strategy.tag.c_str(), strategy.blocks.size(),
+                    strategy.blocks.size() == 1 ? "" : "s");
     });
 }
 
