@@ -26,6 +26,7 @@
 #include <Platform/Service.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
+#include <WebMonitor/WebMonitor.h>
 #include <blocks/FBAccess.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
@@ -101,7 +102,8 @@ void platformStart(bool pushButtonHeld) {
     startConsole();
     HrdwStartWatchDog();
     HrdwStartTimers();
-    // Next: the web server.
+    web::WebMonInitData(HrdwVerifyNVRamSignature() != NvRamState::Valid);
+    web::startWebServer();
     RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
     // Next: the SNMP agent.
 }

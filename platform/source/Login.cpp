@@ -63,12 +63,17 @@ int HrdwSetPassword(const char* password) {
     return HrdwSetLogin(nullptr, password);
 }
 
-bool checkLogin(const char* name, const char* password) {
-    EepromParams record = eepromRecord();
-    std::string kept(record.passwordHash, strnlen(record.passwordHash, sizeof record.passwordHash));
+StoredLogin storedLogin() {
+    StoredLogin login;
+    std::memcpy(login.username, eepromRecord().username, sizeof login.username);
+    std::memcpy(login.passwordHash, eepromRecord().passwordHash, sizeof login.passwordHash);
+    return login;
+}
+
+bool checkLogin(const char* name, const char* password, const StoredLogin& login) {
+    std::string kept(login.passwordHash, strnlen(login.passwordHash, sizeof login.passwordHash));
     std::string given = hashOf(ShortText(password).text(), kept);
-    const bool nameRight =
-        same(ShortText(name).characters, record.username, sizeof record.username);
+    const bool nameRight = same(ShortText(name).characters, login.username, sizeof login.username);
     const bool passwordRight = !kept.empty() && given.size() == kept.size() &&
                                same(given.data(), kept.data(), kept.size());
     return nameRight && passwordRight;

@@ -24,6 +24,21 @@ std::string protocolOf(Socket::Type type) {
     return type == Socket::Stream ? "TCP" : "UDP";
 }
 
+/// What stands before the places in a service's line.
+std::string howOf(const Service::Declaration& declaration) {
+    if (declaration.scheme)
+        return {};
+    return (declaration.how ? declaration.how : protocolOf(declaration.type) + " at") + " ";
+}
+
+std::string placeOf(const Service::Declaration& declaration, std::uint32_t interface,
+                    std::uint16_t port) {
+    const std::string address = interfaceSetting(interface).text();
+    if (declaration.scheme)
+        return declaration.scheme + ("://" + address) + ":" + std::to_string(port) + "/";
+    return address + " " + std::to_string(port);
+}
+
 bool open(Socket& socket, Socket::Type type, std::uint32_t interface, std::uint16_t port) {
     return socket.create(port, type, true, interfaceSetting(interface).value().data()) &&
            socket.setBlocking(false) == 0 &&
@@ -95,14 +110,14 @@ void announceServices() {
         for (const std::uint32_t interface : INTERFACES)
             if (const std::uint16_t port =
                     declaration.awaits ? service->port() : service->_listensAt[interface])
-                places += (places.empty() ? " " : ", or ") + interfaceSetting(interface).text() +
-                          " " + std::to_string(port);
-        const std::string how =
-            declaration.how ? declaration.how : protocolOf(declaration.type) + " at";
+                places += (places.empty() ? "" : ", or ") + placeOf(declaration, interface, port);
         if (declaration.awaits)
             places += std::string("; waits for ") + declaration.awaits;
         if (!places.empty())
-            std::printf("%-20s %s%s\n", declaration.name, how.c_str(), places.c_str());
+            std::printf("%-20s %s%s\n", declaration.name, howOf(declaration).c_str(),
+                        places.c_str());
+        else if (service->_closed)
+            std::printf("%-20s %s\n", declaration.name, service->_closed);
         else if (!declaration.optional)
             bsp::endForMistake("The service \"%s\" is declared and does not listen",
                                declaration.name);

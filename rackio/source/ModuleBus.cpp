@@ -291,6 +291,11 @@ std::uint8_t IMBCanUseFastAddress() {
     return readRegister(INTERFACE_VERSION) > 1;
 }
 
+BusLogic IMBGetBusLogic() {
+    return {readRegister(backplane::LOGIC_VERSION), readRegister(INTERFACE_VERSION),
+            readRegister(backplane::LOGIC_DEVICE)};
+}
+
 void IMBRaiseFail() {
     if (holdsBus())
         bus.driver->RaiseFail();

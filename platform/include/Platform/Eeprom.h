@@ -70,5 +70,12 @@ int HrdwSetPassword(const char* password);
 /// Sets both in one change of the record; a null name keeps the present one.
 int HrdwSetLogin(const char* name, const char* password);
 
-/// Whether the name and password are those of the record; takes the same time for every wrong one.
-bool checkLogin(const char* name, const char* password);
+/// The login as the record has it at one moment.
+struct StoredLogin {
+    decltype(EepromParams::username) username;
+    decltype(EepromParams::passwordHash) passwordHash;
+};
+StoredLogin storedLogin();
+
+/// Whether the name and password are that login; takes the same time for every wrong one.
+bool checkLogin(const char* name, const char* password, const StoredLogin& login = storedLogin());

@@ -27,6 +27,7 @@ public:
         bool optional = false;         ///< the module's configuration may leave it closed
         /// What it opens for, later, which its line says. It keeps no module from starting.
         const char* awaits = nullptr;
+        const char* scheme = nullptr; ///< the line shows URLs that begin with it, and no `how`
     };
 
     explicit Service(const Declaration& declaration);
@@ -39,6 +40,8 @@ public:
     /// takes connections. The port is `otherPort` where a host has assigned one. False on failure,
     /// which ends a start.
     bool listen(Socket& socket, std::uint32_t interface, std::uint16_t otherPort = 0);
+    /// In the place of listening, for this run; the line tells why.
+    void stayClosed(const char* why) { _closed = why; }
 
 private:
     friend std::string servicesObjection();
@@ -51,6 +54,7 @@ private:
     const std::string _help;
     std::optional<settings::Port> _setting;
     std::array<std::uint16_t, 2> _listensAt{}; ///< by interface; 0: it has not listened
+    const char* _closed = nullptr;
 };
 
 /// What keeps a service from listening, with the settings that move it; empty when nothing does.

@@ -40,6 +40,12 @@ std::uint8_t IMBGetSlotNumber();   ///< identification value of the interface, 0
 const char* IMBGetInterfaceName(); ///< the driver in use
 std::uint8_t IMBCanUseFastAddress(); ///< 1 when the board's bus logic has the fast windows
 
+/// The identification registers of the board's programmable logic.
+struct BusLogic {
+    std::uint8_t program, interface, device;
+};
+BusLogic IMBGetBusLogic();
+
 /// The fail line: while it is low the output modules hold their outputs off.
 void IMBRaiseFail();
 void IMBLowerFail();

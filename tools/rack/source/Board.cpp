@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::uint8_t POWER_SUPPLY_SLOT = SLOTS;
 
+constexpr std::uint8_t LOGIC_CHIP = 10;
 constexpr std::uint8_t MODULE_ACCESS = 0x55; ///< control byte before a module access
 constexpr std::uint8_t FAIL_SEQUENCE = 0xAA; ///< and before the sequence that raises the fail line
 constexpr std::array<std::uint8_t, 5> RAISE_FAIL = {0xAA, 0x7F, 0x3F, 0x00, 0x55};
@@ -140,8 +141,10 @@ Board::~Board() {
 
 std::uint8_t Board::read(std::uint32_t address) {
     Access access(*_rack->_mapping);
-    if (address == INTERFACE_VERSION)
+    if (address == INTERFACE_VERSION || address == LOGIC_VERSION)
         return access->boardVersion;
+    if (address == LOGIC_DEVICE)
+        return LOGIC_CHIP;
     const std::optional<std::uint8_t> offset = windowOffset(address, access->boardVersion);
     if (address == BUS_STATUS)
         return notReady(*access, _controller, Address::ofLatch(_latch)) ? MODULE_NOT_READY : 0;

@@ -20,8 +20,10 @@ class Access;
 inline constexpr std::uint32_t FORCE_LED = 0x3100000;  ///< write
 inline constexpr std::uint32_t FAIL_LINE = 0x3200000;  ///< write; also the request of a shared bus
 inline constexpr std::uint32_t BUS_STATUS = 0x3300000; ///< read; of the selected module
+inline constexpr std::uint32_t LOGIC_VERSION = 0x3400000; ///< read; of the bus logic's program
 inline constexpr std::uint32_t INTERFACE_VERSION =
-    0x3500000; ///< read; above 1 there is a fast window
+    0x3500000;                                           ///< read; above 1 there is a fast window
+inline constexpr std::uint32_t LOGIC_DEVICE = 0x3600000; ///< read; the chip that it runs in
 inline constexpr std::uint32_t FAST_WINDOW = 0x3C00000;
 inline constexpr std::uint32_t SELECT_LATCH = 0x3D00000; ///< write: rack + 16 x slot
 inline constexpr std::uint32_t WINDOW = 0x3E00000;       ///< modules' bytes are inverted on the bus

@@ -1,0 +1,19 @@
+// The maintenance pages: a browser sees what the module is and does, and sets it up.
+//
+//   pages/           the site as a browser gets it, but for {{KEY}} and {{field NAME}}
+//   source/server/   the thread "Web Server": HTTP and the login
+//   source/site/     from a request to its answer: who may, which object, forms and their checks
+//   source/monitor/  what the keys show and the fields set; the restart and the FTP check
+//
+// That one thread does it all, one request at a time. The subsystem owns the FTP settings and the
+// flag that keeps the server from starting.
+#pragma once
+
+namespace web {
+
+/// Called once by the start-up, after the login is provided. `erased`: this start is a cold one.
+void WebMonInitData(bool erased);
+/// Starts the server, unless its restart page has disabled it. It keeps the present login.
+void startWebServer();
+
+} // namespace web

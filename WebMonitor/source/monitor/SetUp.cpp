@@ -1,0 +1,159 @@
+#include "monitor/SetUp.h"
+
+#include "monitor/FirmwareUpdate.h"
+#include <Platform/Eeprom.h>
+#include <Platform/RealTimeClock.h>
+
+#include <cctype>
+
+namespace web {
+namespace {
+
+/// Answers why it refuses the value, or null.
+using Setter = const char* (*)(Change& change, std::string_view value);
+
+// --- login ---------------------------------------------------------------------------------------
+
+constexpr char LOGIN_NOT_SET[] = "Could not set username/password. ";
+
+const char* setUser(Change&, std::string_view name) {
+    return HrdwSetUsername(std::string(name).c_str()) ? nullptr : LOGIN_NOT_SET;
+}
+
+const char* setPassword(Change&, std::string_view password) {
+    return password.empty() || HrdwSetPassword(std::string(password).c_str()) ? nullptr
+                                                                              : LOGIN_NOT_SET;
+}
+
+// --- network -------------------------------------------------------------------------------------
+
+std::uint32_t numberOf(const Ip& ip) {
+    return records::load<std::uint32_t, std::endian::big>(ip.data());
+}
+
+bool isOfAHost(const Ip& address) {
+    constexpr std::uint8_t FIRST_GROUP = 224;
+    return address[0] != 0 && address[0] < FIRST_GROUP;
+}
+
+bool isMask(const Ip& mask) {
+    const std::uint32_t hosts = ~numberOf(mask);
+    return mask[0] != 0 && (hosts & (hosts + 1)) == 0;
+}
+
+template <std::size_t INTERFACE>
+const char* setAddress(Change& change, std::string_view text) {
+    const std::optional<Ip> address = parseIp(text);
+    if (!address || !isOfAHost(*address))
+        return "Invalid IP address. ";
+    if (change.networks[1 - INTERFACE].holds(*address))
+        return "IP or network conflict. ";
+    change.networks[INTERFACE].address = *address;
+    return nullptr;
+}
+
+template <std::size_t INTERFACE>
+const char* setMask(Change& change, std::string_view text) {
+    const std::optional<Ip> mask = parseIp(text);
+    if (!mask || !isMask(*mask))
+        return "Invalid netmask. ";
+    change.networks[INTERFACE].mask = *mask;
+    return nullptr;
+}
+
+const char* setGateway(Change& change, std::string_view text) {
+    const std::optional<Ip> gateway = parseIp(text);
+    if (!gateway || (!change.networks[0].holds(*gateway) && !change.networks[1].holds(*gateway)))
+        return "Invalid gateway address. ";
+    HrdwSetDefaultGateway(gateway->data());
+    return nullptr;
+}
+
+// --- clock: the form's check has seen the values -------------------------------------------------
+
+/// The separator tells the date from the time of day.
+template <char SEPARATOR>
+const char* setClock(Change&, std::string_view text) {
+    const auto [first, second, third] = parseNumbers<std::uint16_t, 3>(text, SEPARATOR).value();
+    RtcTime time;
+    GetRtcTmTimeLocal(&time);
+    if (SEPARATOR == '/') {
+        time.month = first - 1;
+        time.day = second;
+        time.year = third - 1900;
+    } else {
+        time.hours = first;
+        time.minutes = second;
+        time.seconds = third;
+    }
+    SetRtcTmTimeLocal(time);
+    return nullptr;
+}
+
+// --- FTP -----------------------------------------------------------------------------------------
+
+/// A line end in a field would begin a command of its own at the server.
+template <auto FIELD>
+const char* setFtp(Change&, std::string_view text) {
+    if (std::ranges::any_of(text, [](unsigned char c) { return std::iscntrl(c); }))
+        return "An FTP field cannot hold control characters. ";
+    auto& field = fwftp.*FIELD;
+    std::ranges::fill(field, '\0');
+    text.copy(field, sizeof field - 1);
+    return nullptr;
+}
+
+const char* setFtpPassword(Change& change, std::string_view text) {
+    return text.empty() ? nullptr : setFtp<&FtpRecord::password>(change, text);
+}
+
+constexpr std::pair<std::string_view, Setter> SETTERS[] = {
+    {"HTTPUSER", setUser},
+    {"HTTPPASS", setPassword},
+    {"IP_A", setAddress<0>},
+    {"NETMASK_A", setMask<0>},
+    {"IP_B", setAddress<1>},
+    {"NETMASK_B", setMask<1>},
+    {"DEFGATE", setGateway},
+    {"RTCDATE", setClock<'/'>},
+    {"RTCTIME", setClock<':'>},
+    {"FTPSVRIP", setFtp<&FtpRecord::server>},
+    {"FTPSVRPATH", setFtp<&FtpRecord::path>},
+    {"FTPSVRFILENAME", setFtp<&FtpRecord::file>},
+    {"FTPSVRUSER", setFtp<&FtpRecord::user>},
+    {"FTPSVRPASS", setFtpPassword},
+};
+
+} // namespace
+
+bool Network::holds(const Ip& other) const {
+    return ((numberOf(other) ^ numberOf(address)) & numberOf(mask)) == 0;
+}
+
+Network storedNetwork(std::uint32_t interface) {
+    Network network;
+    HrdwGetIpAddress(network.address.data(), interface);
+    HrdwGetSubnetMask(network.mask.data(), interface);
+    return network;
+}
+
+std::string Change::finish() const {
+    for (std::uint32_t interface = 0; interface < networks.size(); ++interface)
+        if (const Network& network = networks[interface]; network != before[interface])
+            HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
+    return status;
+}
+
+void WebMonSetText(Change& change, std::string_view value, std::string_view key) {
+    for (const auto& [name, set] : SETTERS)
+        if (const char* objection = name == key ? set(change, value) : nullptr)
+            change.status += objection;
+}
+
+void WebMonSetInt(int value, std::string_view key) {
+    const std::uint16_t conditions = HrdwGetStartUpConditions();
+    if (key == "DHCP" && (value == 1) != ((conditions & START_DHCP) != 0))
+        HrdwSetStartUpConditions(conditions ^ START_DHCP);
+}
+
+} // namespace web

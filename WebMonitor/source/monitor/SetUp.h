@@ -1,0 +1,37 @@
+// What the fields of the forms set: login, network, clock and the FTP settings.
+#pragma once
+
+#include "monitor/Parsing.h"
+
+#include <string>
+
+namespace web {
+
+struct Network {
+    Ip address;
+    Ip mask;
+
+    bool holds(const Ip& other) const;
+    bool operator==(const Network&) const = default;
+};
+Network storedNetwork(std::uint32_t interface);
+
+/// One submission while its fields are applied.
+struct Change {
+    const std::array<Network, 2> before = {storedNetwork(0), storedNetwork(1)};
+    /// As the fields so far have left them. They are stored at the end, so that no power loss
+    /// leaves an address with another's mask.
+    std::array<Network, 2> networks = before;
+    std::string status; ///< why fields were refused
+
+    /// Stores the networks and answers the status text.
+    std::string finish() const;
+};
+
+/// Applies a text field, or refuses it and tells why in the status text. An unknown key sets
+/// nothing.
+void WebMonSetText(Change& change, std::string_view value, std::string_view key);
+/// Applies a check box: 1 is ticked.
+void WebMonSetInt(int value, std::string_view key);
+
+} // namespace web

@@ -1,0 +1,158 @@
+// HTTP by libmicrohttpd, which has no threads here: one firmware thread waits for the library's
+// descriptors and lets it work. The library never waits for a peer, so a slow one delays nobody,
+// and it holds each connection's header to a fixed size.
+
+#include <WebMonitor/WebMonitor.h>
+
+#include "monitor/Restart.h"
+#include "server/Login.h"
+#include "site/Page.h"
+#include "site/Site.h"
+#include <Platform/Rtos.h>
+#include <Platform/Service.h>
+#include <bsp/Descriptor.h>
+#include <bsp/Guard.h>
+#include <bsp/Processor.h>
+
+#include <algorithm>
+#include <cstring>
+#include <microhttpd.h>
+#include <poll.h>
+#include <utility>
+
+namespace web {
+namespace {
+
+Service pages({.name = "Web pages",
+               .type = Socket::Stream,
+               .port = 8088,
+               .setting = "web-port",
+               .scheme = "http"});
+
+constexpr char REALM[] = "WS Realm";
+constexpr unsigned CONNECTIONS = 100; ///< at each interface
+constexpr unsigned IDLE_SECONDS = 30;
+
+std::string_view header(MHD_Connection* connection, const char* name) {
+    const char* value = MHD_lookup_connection_value(connection, MHD_HEADER_KIND, name);
+    return value ? value : "";
+}
+
+MHD_Result send(MHD_Connection* connection, Response response) {
+    MHD_Response* reply = MHD_create_response_from_buffer(
+        response.body.size(), response.body.data(), MHD_RESPMEM_MUST_COPY);
+    if (!reply)
+        return MHD_NO;
+    for (const auto& [name, value] : response.headers)
+        MHD_add_response_header(reply, name, value.c_str());
+    const MHD_Result result =
+        response.status == Status::Unauthorized
+            ? MHD_queue_basic_auth_fail_response(connection, REALM, reply)
+            : MHD_queue_response(connection, static_cast<unsigned>(response.status), reply);
+    MHD_destroy_response(reply);
+    return result;
+}
+
+class Server {
+public:
+    Server() {
+        for (std::uint32_t interface = 0; interface < _daemons.size(); ++interface)
+            listen(interface);
+    }
+
+    [[noreturn]] void run() {
+        for (;;) {
+            processor::awaitDescriptors(_descriptors, POLLIN, timeToWait());
+            for (MHD_Daemon* daemon : _daemons)
+                MHD_run(daemon);
+        }
+    }
+
+private:
+    void listen(std::uint32_t interface) {
+        pages.listen(_sockets[interface], interface);
+        MHD_Daemon* daemon =
+            MHD_start_daemon(MHD_USE_EPOLL, 0, nullptr, nullptr, receive, this,          //
+                             MHD_OPTION_LISTEN_SOCKET, _sockets[interface].descriptor(), //
+                             MHD_OPTION_CONNECTION_LIMIT, CONNECTIONS,                   //
+                             MHD_OPTION_CONNECTION_TIMEOUT, IDLE_SECONDS,                //
+                             MHD_OPTION_NOTIFY_COMPLETED, forget, nullptr, MHD_OPTION_END);
+        if (!daemon)
+            bsp::endForMistake("The web server cannot start");
+        _daemons[interface] = daemon;
+        _descriptors[interface] = MHD_get_daemon_info(daemon, MHD_DAEMON_INFO_EPOLL_FD)->epoll_fd;
+    }
+
+    /// Milliseconds until the library has work that no descriptor announces.
+    std::int32_t timeToWait() const {
+        MHD_UNSIGNED_LONG_LONG shortest = IDLE_SECONDS * 1000;
+        for (MHD_Daemon* daemon : _daemons)
+            if (MHD_UNSIGNED_LONG_LONG ms; MHD_get_timeout(daemon, &ms) == MHD_YES)
+                shortest = std::min(shortest, ms);
+        return static_cast<std::int32_t>(shortest);
+    }
+
+    bool isLoggedIn(MHD_Connection* connection) {
+        char* password = nullptr;
+        char* name = MHD_basic_auth_get_username_password(connection, &password);
+        const bool accepted = name && password && _login.accepts(name, password);
+        if (password)
+            explicit_bzero(password, std::strlen(password));
+        MHD_free(password);
+        MHD_free(name);
+        return accepted;
+    }
+
+    /// Is called for the header of a request, for each piece of its body, and at its end. `kept`
+    /// is the body so far: enough of it to tell that it is too long.
+    static MHD_Result receive(void* server, MHD_Connection* connection, const char* path,
+                              const char* method, const char*, const char* piece,
+                              std::size_t* pieceSize, void** kept) {
+        processor::poll();
+        if (!*kept) {
+            *kept = new std::string;
+            return MHD_YES;
+        }
+        std::string& body = *static_cast<std::string*>(*kept);
+        if (const std::size_t size = std::exchange(*pieceSize, 0); size > 0) {
+            body.append(piece, std::min(size, LONGEST_FORM + 1 - body.size()));
+            return MHD_YES;
+        }
+        return send(connection,
+                    answer({.method = method,
+                            .path = path,
+                            .loggedIn = static_cast<Server*>(server)->isLoggedIn(connection),
+                            .host = header(connection, "Host"),
+                            .origin = header(connection, "Origin"),
+                            .referer = header(connection, "Referer"),
+                            .fetchSite = header(connection, "Sec-Fetch-Site"),
+                            .contentType = header(connection, "Content-Type"),
+                            .body = body}));
+    }
+
+    static void forget(void*, MHD_Connection*, void** kept, MHD_RequestTerminationCode) {
+        delete static_cast<std::string*>(std::exchange(*kept, nullptr));
+    }
+
+    Login _login;
+    std::array<Socket, 2> _sockets;
+    std::array<MHD_Daemon*, 2> _daemons;
+    std::array<int, 2> _descriptors;
+};
+
+Server* server; ///< lives as long as the program
+
+} // namespace
+
+void startWebServer() {
+    // Below everything that serves the plant.
+    constexpr std::uint32_t STACK = 16000, TIME_SLICE = 10, PRIORITY = 12;
+    if (!GetWebServerState())
+        return pages.stayClosed("disabled on the restart page; a factory start brings them back");
+    requireKnownKeys();
+    server = new Server;
+    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { server->run(); }, 0, 0, "Web Server",
+                      STACK, TIME_SLICE, PRIORITY, true, true);
+}
+
+} // namespace web

@@ -1,0 +1,16 @@
+// What a form must meet as a whole before any of it is stored. The pages' scripts
+// (pages/js/functions.js) tell the same, with the same texts, without a request.
+//
+// A check answers its objection, or an empty text.
+#pragma once
+
+#include "site/Submission.h"
+
+namespace web {
+
+std::string ValidateLogin(const Submission& form);
+std::string ValidateRTC(const Submission& form);
+/// The selections are known to hold listed options.
+std::string ValidatePowerSupply(const Submission& form);
+
+} // namespace web

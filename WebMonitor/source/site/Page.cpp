@@ -1,0 +1,110 @@
+#include "site/Page.h"
+
+#include "monitor/Html.h"
+#include "monitor/Keys.h"
+#include "site/Forms.h"
+#include <bsp/Guard.h>
+#include <bsp/Processor.h>
+
+#include <algorithm>
+
+namespace web {
+namespace {
+
+constexpr std::string_view ITEM_START = "{{", ITEM_END = "}}", FIELD = "field ";
+
+/// Some fixed text of a page, and the item that follows it; the last piece has none.
+struct Piece {
+    std::string_view text;
+    std::string_view item;
+};
+
+std::vector<Piece> piecesOf(const Object& page) {
+    std::vector<Piece> pieces;
+    std::string_view rest = page.content;
+    for (std::size_t start; (start = rest.find(ITEM_START)) != rest.npos;) {
+        const std::string_view text = rest.substr(0, start);
+        rest.remove_prefix(start + ITEM_START.size());
+        const std::string_view item = rest.substr(0, rest.find(ITEM_END));
+        rest.remove_prefix(std::min(rest.size(), item.size() + ITEM_END.size()));
+        pieces.push_back({text, item});
+    }
+    pieces.push_back({rest, {}});
+    return pieces;
+}
+
+/// The field that the item names, or null.
+const Field* fieldOf(const Object& page, std::string_view item) {
+    const auto form = std::ranges::find(forms(), page.path, &Form::page);
+    return item.starts_with(FIELD) && form != forms().end() ? form->field(item.substr(FIELD.size()))
+                                                            : nullptr;
+}
+
+// --- fields --------------------------------------------------------------------------------------
+
+std::string selection(const Field& field) {
+    std::string html;
+    for (const Option& option : field.options())
+        html += formatted("<option value=\"%u\"%s>%s</option>\n", option.value,
+                          option.value == *field.variable ? " selected" : "", option.text.c_str());
+    return html;
+}
+
+std::string listBox(const Field& field) {
+    const List list = field.list();
+    std::string html;
+    for (const std::string& row : list.rows)
+        html += (html.empty() && list.firstSelected ? "<option selected>" : "<option>") + row +
+                "</option>\n";
+    return html;
+}
+
+std::string markup(const Field& field, const Context& context) {
+    const std::string names = formatted("id=\"%s\" name=\"%s\"", field.name, field.name);
+    switch (field.kind) {
+    case Field::Text:
+    case Field::Password:
+        return formatted("<input type=\"%s\" %s size=\"%u\" maxlength=\"%u\" value=\"%s\">",
+                         field.kind == Field::Text ? "text" : "password", names.c_str(), field.size,
+                         field.longest, WebMonGetText(context, field.name).c_str());
+    case Field::CheckBox:
+        return "<input type=\"checkbox\" " + names + (WebMonGetInt(field.name) ? " checked>" : ">");
+    case Field::Selection:
+        return "<select " + names + ">\n" + selection(field) + "</select>";
+    case Field::ListBox:
+        return "<select " + names + " size=\"10\" class=\"fixedfont12\">\n" + listBox(field) +
+               "</select>";
+    }
+    return {};
+}
+
+} // namespace
+
+std::string buildPage(const Object& page, const Context& context) {
+    std::string html;
+    for (const auto& [text, item] : piecesOf(page)) {
+        const Field* field = fieldOf(page, item);
+        html.append(text).append(field ? markup(*field, context) : WebMonGetText(context, item));
+        processor::poll();
+    }
+    return html;
+}
+
+bool actsWhenShown(const Object& object) {
+    return object.isPage() && std::ranges::any_of(piecesOf(object), keyActs, &Piece::item);
+}
+
+void requireKnownKeys() {
+    for (const Object& page : objects())
+        for (const auto& [text, item] : page.isPage() ? piecesOf(page) : std::vector<Piece>{})
+            if (!item.empty() && !isKey(item) && !fieldOf(page, item))
+                bsp::endForMistake("The page %s has the unknown item \"%s\"", page.path.data(),
+                                   std::string(item).c_str());
+    for (const Form& form : forms())
+        for (const std::string_view path : {form.page, form.next})
+            if (!path.empty() &&
+                std::ranges::find(objects(), path, &Object::path) == objects().end())
+                bsp::endForMistake("The form %s has no page %s", form.path.data(), path.data());
+}
+
+} // namespace web

@@ -1,0 +1,106 @@
+#include "site/Site.h"
+
+#include "site/Forms.h"
+#include "site/Objects.h"
+#include "site/Page.h"
+
+#include <algorithm>
+
+namespace web {
+namespace {
+
+struct ContentType {
+    std::string_view ending;
+    const char* name;
+    bool needsLogin;
+};
+constexpr ContentType CONTENT_TYPES[] = {
+    {".html", "text/html; charset=utf-8", true},
+    {".css", "text/css", true},
+    {".js", "text/javascript", true},
+    {".gif", "image/gif", false},
+    {".jpg", "image/jpeg", false},
+    {".png", "image/png", false},
+};
+constexpr ContentType OTHER_CONTENT = {"", "application/octet-stream", true};
+
+const ContentType& typeOf(const Object& object) {
+    const auto found = std::ranges::find_if(
+        CONTENT_TYPES, [&](const ContentType& type) { return object.path.ends_with(type.ending); });
+    return found == std::end(CONTENT_TYPES) ? OTHER_CONTENT : *found;
+}
+
+const Object* objectAt(std::string_view path) {
+    const auto found =
+        std::ranges::find(objects(), path == "/" ? "/index.html" : path, &Object::path);
+    return found == objects().end() ? nullptr : &*found;
+}
+
+Response refusal(Status status, const char* why) {
+    return {status, {{"Content-Type", "text/plain"}}, std::string(why) + "\n"};
+}
+
+Response onlyBy(const char* methods) {
+    Response response = refusal(Status::MethodNotAllowed, "Method Not Allowed");
+    response.headers.emplace_back("Allow", methods);
+    return response;
+}
+
+/// "host:port" of an address such as "http://host:port/page".
+std::string_view authorityOf(std::string_view address) {
+    const std::size_t scheme = address.find("://");
+    if (scheme == address.npos)
+        return {};
+    address.remove_prefix(scheme + 3);
+    return address.substr(0, address.find('/'));
+}
+
+/// A browser adds the login to the requests that another site makes it send, too.
+bool comesFromAnotherSite(const Request& request) {
+    const auto foreign = [&](std::string_view address) {
+        return !address.empty() && (request.host.empty() || authorityOf(address) != request.host);
+    };
+    const std::string_view site = request.fetchSite;
+    return (!site.empty() && site != "same-origin" && site != "none") || foreign(request.origin) ||
+           foreign(request.referer);
+}
+
+Response show(const Object& object, const Context& context) {
+    return {Status::Ok,
+            {{"Content-Type", typeOf(object).name},
+             {"Cache-Control", typeOf(object).needsLogin ? "no-cache" : "max-age=3600"}},
+            object.isPage() ? buildPage(object, context) : std::string(object.content)};
+}
+
+Response submit(const Form& form, const Request& request) {
+    if (!request.contentType.starts_with("application/x-www-form-urlencoded"))
+        return refusal(Status::UnsupportedType, "A form must be URL-encoded.");
+    if (request.body.size() > LONGEST_FORM)
+        return refusal(Status::TooLarge, "The form is too long.");
+    Context context;
+    const bool accepted = applyForm(form, request.body, context);
+    return show(*objectAt(accepted && !form.next.empty() ? form.next : form.page), context);
+}
+
+} // namespace
+
+Response answer(const Request& request) {
+    const Object* object = objectAt(request.path);
+    const Form* form = formAt(request.path);
+    if (!request.loggedIn && (!object || typeOf(*object).needsLogin))
+        return refusal(Status::Unauthorized, "Protected Object");
+    if (!object && !form)
+        return refusal(Status::NotFound, "Object Not Found");
+    if ((form || actsWhenShown(*object)) && comesFromAnotherSite(request))
+        return refusal(Status::Forbidden, "Another site has asked for this. Nothing was done.");
+
+    if (form && request.method == "POST")
+        return submit(*form, request);
+    if (request.method != "GET" && request.method != "HEAD")
+        return onlyBy(form ? "GET, HEAD, POST" : "GET, HEAD");
+    if (form) // the address that a browser shows after a submission
+        return {Status::SeeOther, {{"Location", std::string(form->page)}}};
+    return show(*object, {.mayAct = request.method == "GET"});
+}
+
+} // namespace web

@@ -1,0 +1,127 @@
+"""The web server over the network: login, unkind clients, restarts and the FTP check."""
+
+import os
+import socket
+import subprocess
+import time
+import unittest
+
+from module import PASSWORD, PATIENCE, RUNNING, USER, ModuleTest, wait_for
+from web import PORT, FtpServer, fetch, status_of
+
+
+class Web(ModuleTest):
+    def fetch(self, path, form=None, **more):
+        return fetch(self.module.address, path, form, **more)
+
+    def restart_with(self, option):
+        """Answers what the next start says."""
+        starts = self.module.said(RUNNING).count(RUNNING)
+        self.assertIn("Restarting ...", self.fetch("/Forms/restartcnf", {"rstoptions": option}).text)
+        return self.module.said(RUNNING, times=starts + 1).split(RUNNING)[-2]
+
+    def test_login_opens_the_pages_at_both_interfaces(self):
+        said = self.module.power_on()
+        for address in (self.module.address, self.module.settings["interface_b"]):
+            self.assertIn(f"http://{address}:{PORT}/", said)
+            self.assertIn("<title>QKRM Web Server</title>", fetch(address, "/").text)
+            for login in (None, (USER, "wrong"), ("other", PASSWORD), ("", ""), (USER, "")):
+                response = fetch(address, "/devinfo.html", login=login)
+                self.assertEqual(response.status, 401, login)
+                self.assertEqual(response.headers["WWW-Authenticate"], 'Basic realm="WS Realm"')
+        image = self.fetch("/images/device.jpg", login=None)
+        self.assertEqual((image.status, image.headers["Content-Type"]), (200, "image/jpeg"))
+
+    def test_new_login_counts_from_the_next_start(self):
+        self.module.power_on()
+        self.module.power_off()
+        del self.module.settings["login_password"]  # the module keeps it
+        self.module.power_on()
+        form = {"HTTPUSER": "next", "HTTPPASS": "word_2", "HTTPPASSCNF": "word_2"}
+        self.assertEqual(status_of(self.fetch("/Forms/login", form).text), "")
+        self.assertEqual(self.fetch("/", login=("next", "word_2")).status, 401)
+        self.assertIn("warm start", self.restart_with(0))  # "Hold" only restarts
+        self.assertEqual(self.fetch("/").status, 401)
+        self.assertEqual(self.fetch("/", login=("next", "word_2")).status, 200)
+
+    def test_disabled_server_comes_back_by_a_factory_start(self):
+        self.module.power_on()
+        self.assertIn("cold start: factory start", self.restart_with(3))
+        self.assertRegex(self.restart_with(5), "Web pages +disabled")
+        self.assertRaises(ConnectionRefusedError, self.fetch, "/")
+        self.module.power_off()
+        self.module.power_on("--factory-start")
+        self.assertEqual(self.fetch("/").status, 200)
+
+    def test_unkind_clients_delay_nobody(self):
+        def connect(data):
+            client = socket.create_connection((self.module.address, PORT), timeout=PATIENCE)
+            self.addCleanup(client.close)
+            client.sendall(data)
+            return client
+
+        self.module.power_on()
+        post = b"POST /Forms/rtc HTTP/1.1\r\nHost: x\r\nContent-Length: 99\r\n\r\nRTC"
+        halves = [connect(half) for half in 8 * [b"GET / HTTP/1.1\r\nHo", post]]
+        self.assertEqual(self.fetch("/").status, 200)
+        halves[0].sendall(b"st: x\r\n\r\n")  # it was not thrown out for the other one
+        self.assertIn(b" 401 ", halves[0].recv(100))
+
+        with self.assertRaises(ConnectionError):
+            endless = connect(b"GET / HTTP/1.1\r\n")
+            for _ in range(100_000):
+                endless.sendall(b"Header: " + 1000 * b"x" + b"\r\n")
+        connect(bytes(range(256)) + b"\r\n\r\n")
+        self.assertEqual(self.fetch("/Forms/rtc", {"RTCDATE": 1_000_000 * "1"}).status, 413)
+        self.assertEqual(self.fetch("/").status, 200)
+
+    def test_pages_follow_rack_blocks_and_redundancy(self):
+        def tool(name, *arguments):
+            program = os.path.join(os.path.dirname(os.environ["RACK_TOOL"]), name)
+            subprocess.run([program, *arguments], env=self.module.environment(), check=True)
+
+        self.module.settings["serial_number"] = 4711
+        self.module.power_on()
+        tool("qkrm-rack", "plug", "0.0", "Supply")
+        tool("qkrm-rack", "report", "0.0", "kind=3", "ripple=warning-high,fail-high")
+        page = self.fetch("/pwr.html").text
+        self.assertEqual(page.count("<b>OK</b>"), 4)
+        self.assertRegex(page, "Ripple.*Warning High.*,.*Fail High")
+        self.assertRegex(self.fetch("/blk_list.html").text, r'\[00\] TYPE = 01 TAG = "[^ "]{32,}"')
+        self.assertRegex(
+            self.fetch("/redun.html").text,
+            f"(?s)>Primary<.*>Stand Alone    <.*>4711<.*>{self.module.address}<.*>0<.*>None  ",
+        )
+
+    def test_ftp_check(self):
+        def check(**changes):
+            form = {"IP": self.module.address, "PATH": "/pub", "FILENAME": "new.bin"}
+            form |= {"USER": "ftp", "PASS": "open sesame"} | changes
+            server.ended.clear()
+            page = self.fetch("/Forms/fwupdate", {"FTPSVR" + k: v for k, v in form.items()}).text
+            return page, wait_for(lambda: server.ended, "the connection to be closed")[0]
+
+        with FtpServer(self.module.address) as server:
+            self.module.settings["ftp_port"] = server.server_address[1]
+            self.module.power_on()
+            login = ["USER ftp", "PASS open sesame"]
+            for changes, text, commands in [
+                ({}, "FTP server and remote path seem OK.", login + ["CWD /pub"]),
+                ({"PASS": "shut"}, "Could not connect", ["USER ftp", "PASS shut"]),
+                ({"PATH": "/other"}, "remote path specified does not", login + ["CWD /other"]),
+                ({"PATH": ""}, "remote path specified does not", login),
+                ({"FILENAME": ""}, "Firmware file not found.", login + ["CWD /pub"]),
+            ]:
+                page, heard = check(**changes)
+                self.assertIn(text, page)
+                self.assertEqual(heard, commands + ["QUIT"])
+
+            server.greeting = b"220-and nothing more"
+            start = time.monotonic()
+            self.assertIn("Could not connect", check()[0])
+            self.assertGreater(time.monotonic() - start, 2.9)
+        self.assertIn("Could not connect", self.fetch("/fwupdate.html").text)
+
+
+if __name__ == "__main__":
+    unittest.main()
