@@ -42,6 +42,8 @@ void BlkOnApply(std::uint8_t slot, const MbcfStatic& record) {
 
 void becomeIdle() {
     const PreemptionLock lock;
+    if (!CBlockManager::threadsCreated())
+        return;
     modbus::monitoredTags.clear();
     InitCommPort({});
 }
@@ -58,7 +60,7 @@ void applyAfterPowerUp() {
 void CreateModbusServices(bool firstStart) {
     if (firstStart)
         ucLocMapSS.fill(NO_LOCAL_MAP);
-    becomeIdle();
+    InitCommPort({});
     uiReadyToOnApply = firstStart ? 0 : PASSES_TO_POWER_UP_APPLY;
     modbusSide = {BlkOnApply, becomeIdle, modbus::MbssGetValue};
     afterFcpiPass = applyAfterPowerUp;

@@ -4,6 +4,7 @@
 
 #include "Gateway.h"
 #include <1131/ConfigurationService.h>
+#include <blocks/Mirrored.h>
 #include <blocks/names/Device.h>
 #include <bsp/Threads.h>
 
@@ -123,6 +124,16 @@ TEST_F(LifeCycleTest, DeletingTheBlockStopsTheSlave) {
     CBlockManager::SetOnApply();
     EXPECT_EQ(read<befloat>(mbcf, F_VALUE6), 0.0f);
     EXPECT_EQ(read<be16>(mbcf, ST_REV), 0);
+}
+
+TEST_F(LifeCycleTest, AStandbyStopsItsSlaveWhenThePartnerHasNoBlock) {
+    startSlave();
+    globalsWereCopied();
+    EXPECT_TRUE(Master().isServed());
+    dropCopies();
+    ucMBCFBlkPos = 0;
+    globalsWereCopied();
+    EXPECT_FALSE(Master().connected);
 }
 
 TEST_F(LifeCycleTest, AWarmStartAppliesAfter300PassesAlsoUnderTheWriteLock) {

@@ -12,6 +12,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/Mirrored.h>
+#include <blocks/ModbusBlocks.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
 
@@ -218,6 +219,8 @@ bool takeCopy(const BlockCopy& copy) {
 
 void globalsWereCopied() {
     findHcBlock();
+    if (ucMBCFBlkPos == 0)
+        modbusSide.mbcfDeleted();
 }
 
 // --- starts --------------------------------------------------------------------------------------
