@@ -1,19 +1,25 @@
 // How much the I/O server adds to the time that the rack's registers take: full scans of 4 racks
-// with 16 modules that both clients use.
+// with 16 modules that both clients use, or with 16 pairs of remote cards.
 //
-// The program stands in the place of the board's registers. It records the register accesses of one
-// scan and makes the same ones alone.
+// The program stands in the place of the board's registers. It records the register accesses of
+// some scans and makes the same ones alone.
 
 #include "BusRegisters.h"
 #include "LadderSection.h"
 #include <Measure.h>
+#include <Redund/Redundancy.h>
 #include <backplane/Board.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
+#include <rackio/HartImage.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/RemoteIo.h>
+#include <rackio/Temperature.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <vector>
 
 NV_1131 LadderSection nvol1131;
@@ -30,49 +36,134 @@ struct Access {
 std::vector<Access> accesses;
 bool recording = false;
 
-backplane::Kind rackKind;
+constexpr std::uint8_t RACKS = 4, SLOTS = 4;
+
+/// Four racks that are filled alike.
+struct Plant {
+    const char* name;
+    backplane::Kind kind;
+    std::array<ModuleType, SLOTS> modules;
+    std::array<IOType, SLOTS> types;
+};
+using enum ModuleType;
+constexpr Plant PLANTS[] = {
+    {"Standard rack",
+     backplane::Kind::Standard,
+     {AI8, AO4, DI16, DO16},
+     {IO_8AI, IO_4AO, IO_16DI, IO_16DO}},
+    {"Shared rack",
+     backplane::Kind::Shared,
+     {AI8, AO4, DI16, DO16},
+     {IO_8AI, IO_4AO, IO_16DI, IO_16DO}},
+    {"Temperature",
+     backplane::Kind::Standard,
+     {TEMP8, TEMP8, TEMP8, TEMP8},
+     {IO_8TEMP, IO_8TEMP, IO_8TEMP, IO_8TEMP}},
+    {"HART",
+     backplane::Kind::Standard,
+     {HART_IN8, HART_IN8, HART_IN8, HART_OUT8},
+     {IO_8HARTIN, IO_8HARTIN, IO_8HARTIN, IO_8HARTOUT}},
+    {"Remote racks",
+     backplane::Kind::Remote,
+     {AI8_REMOTE, AO8_REMOTE, DI16_REMOTE, DO16_REMOTE},
+     {IO_8AI_IOR, IO_8AO_IOR, IO_16DI_IOR, IO_16DO_IOR}},
+};
+
+const Plant* plant;
 std::unique_ptr<backplane::Board> board;
 
-constexpr std::uint8_t RACKS = 4;
-
+/// Every HART loop has a device with eight variables.
 std::unique_ptr<backplane::Rack> makeRack() {
     std::string error;
     auto rack = backplane::Rack::open("", error);
-    rack->rebuild(rackKind);
-    constexpr ModuleType MODULES[] = {ModuleType::AI8, ModuleType::AO4, ModuleType::DI16,
-                                      ModuleType::DO16};
+    rack->rebuild(plant->kind);
+    backplane::HartDevice device;
+    for (std::uint8_t code = 0; code < HART_CURRENT; ++code)
+        device.set({.code = code, .value = 1.5 * code});
     for (std::uint8_t number = 0; number < RACKS; ++number)
-        for (std::uint8_t slot = 0; slot < std::size(MODULES); ++slot)
-            rack->plug(number, slot, MODULES[slot]);
+        for (std::uint8_t slot = 0; slot < SLOTS; ++slot) {
+            rack->plug(number, slot, plant->modules[slot]);
+            for (unsigned loop = 0; isHartType(plant->types[slot]) && loop < HART_LOOPS; ++loop)
+                rack->setDevice(number * 1000 + slot * 100 + loop * 10 + backplane::LOOP_POINT,
+                                device);
+        }
     return rack;
 }
 
+/// The ladder's record of the module with that number, as a download leaves it.
+LadderRef recordOf(IOType type, std::size_t number) {
+    switch (type) {
+    case IO_8AI:
+    case IO_8AI_IOR:
+        nvol1131.sAnalogIn[number].bIsThere = 1;
+        return &nvol1131.sAnalogIn[number];
+    case IO_4AO:
+        return &nvol1131.sAnalogOut[number];
+    case IO_8AO_IOR:
+        return &nvol1131.sAnalogOutX[number];
+    case IO_8TEMP:
+        std::ranges::copy(ksData8Temp.channel, nvol1131.sTemperatureIn[number].channel);
+        nvol1131.sTemperatureIn[number].failed = IO_FAULT;
+        return &nvol1131.sTemperatureIn[number];
+    case IO_8HARTIN:
+    case IO_8HARTOUT:
+        for (SHart& loop : nvol1131.sAnalogHart[number].channel)
+            loop = {.VarC = {0, 1, 2, 3, 4, 5, 6, 7}, .enabled = 1};
+        return &nvol1131.sAnalogHart[number];
+    default:
+        return &nvol1131.sPoint[2 * number];
+    }
+}
+
+/// As the HC block and the blocks of the module leave it.
+void declareForBlocks(std::uint8_t rack, std::uint8_t slot, IOType type) {
+    IOSSetModule(rack, slot, type, 0, IO_BLOCKS);
+    ModuleInfo& declared = sModuleInfo[rack * IO_SLOTS + slot];
+    declared.type = type;
+    const IoServerInfo& info = ksIoServerInfo[type];
+    std::memcpy(declared.area.as<std::uint8_t>(), info.image, info.imageSize);
+    if (type == IO_8TEMP)
+        declared.area.as<ImageTemp>()->configuring = 0;
+}
+
 void declareModules() {
+    const bool remote = plant->kind == backplane::Kind::Remote;
     ladderSide.getLadInScanType = [] { return std::uint8_t{InScan}; };
     ladderSide.getLadOutScanType = [] { return std::uint8_t{OutScanMirror}; };
+    ladderSide.ladderGetActualMacrocyle = [] { return std::uint32_t{100}; };
+    blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{100 * 32}; };
+    ladderSide.getTypeOfRack = []() -> std::uint32_t {
+        return plant->kind == backplane::Kind::Remote ? REMOTE_RACK : LOCAL_RACK;
+    };
+    ladderSide.ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data();
+    ladderSide.ucSaveMode = nvol1131.ucSaveMode.data();
+    ladderSide.ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data();
     IOSInitPointerMioAreas(0);
     IOSInitMIOArea(1);
     IOSInitMIOArea(2);
     ucHcBlkOnline = 1;
-    ucMIOClients = IO_BOTH;
-    for (std::uint8_t rack = 0; rack < RACKS; ++rack) {
-        const LadderRef records[] = {&nvol1131.sAnalogIn[rack], &nvol1131.sAnalogOut[rack],
-                                     &nvol1131.sPoint[rack * 8 + 4],
-                                     &nvol1131.sPoint[rack * 8 + 6]};
-        nvol1131.sAnalogIn[rack].bIsThere = 1;
-        constexpr std::uint8_t TYPES[] = {IO_8AI, IO_4AO, IO_16DI, IO_16DO};
-        for (std::uint8_t slot = 0; slot < std::size(TYPES); ++slot) {
-            IOSSetModule(rack, slot, TYPES[slot], 0, IO_LADDER, records[slot]);
-            IOSSetModule(rack, slot, TYPES[slot], 0, IO_BLOCKS);
-            if (getInOutType(TYPES[slot]) == IO_OUTPUT)
+    ucMIOClients = remote ? IO_LADDER : IO_BOTH;
+    const int cards = remote ? 2 : 1;
+    for (std::uint8_t rack = 0; rack < RACKS; ++rack)
+        for (std::uint8_t slot = 0; slot < SLOTS * cards; ++slot) {
+            const IOType type = plant->types[slot / cards];
+            IOSSetModule(rack, slot, type, 0, IO_LADDER,
+                         recordOf(type, rack * SLOTS + slot / cards));
+            if (!remote)
+                declareForBlocks(rack, slot, type);
+            if (getInOutType(type) == IO_OUTPUT)
                 IOSAddMIOPoint(rack, slot, 0, IO_WHOLE_GROUP, IO_LADDER);
         }
-    }
 }
 
+/// Modules that are served in turns make scans differ: a round has so many of them.
+constexpr int SCANS = 32;
+
 void scan() {
-    IOSMIOScanOut();
-    IOSMIOScanIn();
+    for (int i = 0; i < SCANS; ++i) {
+        IOSMIOScanOut();
+        IOSMIOScanIn();
+    }
 }
 
 void replay() {
@@ -84,23 +175,46 @@ void replay() {
     }
 }
 
-void measure(const char* name, backplane::Kind kind) {
-    rackKind = kind;
+/// Whether the last module exchanges its values.
+bool isConfigured() {
+    constexpr std::uint8_t GOOD = 0x80;
+    switch (plant->types.back()) {
+    case IO_8TEMP:
+        return nvol1131.sTemperatureIn.back().failed == 0;
+    case IO_8HARTOUT:
+        return nvol1131.sAnalogHart.back().channel[HART_LOOPS - 1].status[0] == GOOD;
+    case IO_16DO_IOR:
+        return ucIO_RunScan && getModuleState(RACKS - 1, IO_SLOTS - 1).state == iIORExchange;
+    default:
+        return true;
+    }
+}
+
+void measure() {
     IMBInit();
+    RedundancyFirstStartUp();
     if (!IMBTryAcquireBus())
         std::puts("The bus was refused.");
     declareModules();
-    scan();
+    for (int round = 0; round < 20; ++round)
+        scan();
+    if (!isConfigured()) {
+        std::printf("%s: the modules do not work.\n", plant->name);
+        std::exit(1);
+    }
     accesses.clear();
     recording = true;
     scan();
     recording = false;
 
-    const double whole = microseconds(500, 20, scan);
-    const double registers = microseconds(500, 20, replay);
-    std::printf("%-14s %5zu register accesses  scan %6.1f us  registers alone %6.1f us  "
-                "I/O server %5.1f us  ratio %.2f\n",
-                name, accesses.size(), whole, registers, whole - registers, whole / registers);
+    const double whole = microseconds(20, 20, scan) / SCANS;
+    const double registers = microseconds(20, 20, replay) / SCANS;
+    const double passed = medianMicroseconds(50, scan) / SCANS; // more, if a scan sleeps
+    const double count = static_cast<double>(accesses.size()) / SCANS;
+    std::printf("%-14s %5.0f register accesses of %4.1f ns  scan %6.1f us (by the clock %6.1f)  "
+                "registers alone %6.1f us  ratio %.2f\n",
+                plant->name, count, 1000 * registers / count, whole, passed, registers,
+                whole / registers);
 }
 
 } // namespace
@@ -129,6 +243,8 @@ void writeRegister(std::uint32_t address, std::uint8_t value) {
 
 int main() {
     processor::Visitor thread("Benchmark", 16);
-    measure("Standard rack", backplane::Kind::Standard);
-    measure("Shared rack", backplane::Kind::Shared);
+    for (const Plant& next : PLANTS) {
+        plant = &next;
+        measure();
+    }
 }
