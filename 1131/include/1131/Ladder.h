@@ -75,6 +75,9 @@ private:
 
 /// Suspends the calling thread for that many ms, at least one.
 void Ladder_Sleep(std::uint32_t ms);
+
+namespace ladder {
 /// Sleeps the background time, `whenZero` when it is 0. A shorter time that the tool sets meanwhile
 /// counts within a second, so a mistaken one does not stop the ladder for good.
 void sleepBackgroundTime(std::uint32_t whenZero);
+} // namespace ladder

@@ -105,7 +105,7 @@ void Ladder_Sleep(std::uint32_t ms) {
     RTOS_Sleep(std::max<std::uint32_t>(ms, 1));
 }
 
-void sleepBackgroundTime(std::uint32_t whenZero) {
+void ladder::sleepBackgroundTime(std::uint32_t whenZero) {
     constexpr std::uint32_t STEP_MS = 1000;
     const auto set = [whenZero] {
         const std::uint32_t time = nvol1131.sVar1131.ulBackgroundTime;

@@ -78,7 +78,7 @@ void CLadderHW::InitLadder(int start) {
 
     RegisterDebugCallBack(LadCallback, LadHelpCallback);
     wakeModules();
-    startScanThread();
+    ladder::startScanThread();
 }
 
 /// Nothing is configured, all data are empty, and an empty program is stopped.

@@ -52,13 +52,13 @@ void pass() {
 void Ladder_Task(std::uintptr_t, std::uintptr_t) {
     for (;;) {
         pass();
-        sleepBackgroundTime(STANDARD_SLEEP_MS);
+        ladder::sleepBackgroundTime(STANDARD_SLEEP_MS);
     }
 }
 
 } // namespace
 
-void startScanThread() {
+void ladder::startScanThread() {
     constexpr std::uint32_t STACK = 10000, TIME_SLICE = 0, PRIORITY = 4;
     RTOS_ResumeThread(
         RTOS_CreateThread(Ladder_Task, 0, 0, "Ladder", STACK, TIME_SLICE, PRIORITY, true, false));

@@ -16,18 +16,27 @@ namespace {
 
 // --- operands ------------------------------------------------------------------------------------
 
-struct Range {
-    FloatS low, high;
+/// One that does not rise limits nothing, and everything is 0 % of it.
+struct Span {
+    float low, high;
 
-    /// A range that does not rise limits nothing, and everything is 0 % of it.
     bool rises() const { return high > low; }
-    void limit(const FloatS& value) const {
-        if (rises() && (value < low || value > high))
-            value = raisedThenLowered(value, low, high);
+    /// Writes a value beyond the ends back as the end, and answers what it is then.
+    float limit(const FloatS& operand) const {
+        const float value = operand;
+        return rises() && (value < low || value > high)
+                   ? operand = raisedThenLowered(value, low, high)
+                   : value;
     }
     float percentOf(float value) const {
         return rises() ? 100 - (high - value) * 100 / (high - low) : 0;
     }
+};
+
+struct Range {
+    FloatS low, high;
+
+    Span span() const { return {low, high}; }
 };
 
 struct Tuning {
@@ -110,12 +119,11 @@ public:
         : outputs(before), _t(tuning), _o(options), _s(signals), _ladder(ladder) {
         if (nvol1131.sVar1131.ulFirstScan)
             restart();
-        _o.trackRange.limit(_s.trackValue);
-        _o.range.limit(_o.localSetpoint);
-        _o.range.limit(_s.remoteSetpoint);
-        _o.range.limit(_s.measurement);
-        sp = _o.range.percentOf(_o.local ? _o.localSetpoint : _s.remoteSetpoint);
-        pv = _o.range.percentOf(_s.measurement);
+        const Span range = _o.range.span();
+        _o.trackRange.span().limit(_s.trackValue);
+        const float local = range.limit(_o.localSetpoint), remote = range.limit(_s.remoteSetpoint);
+        sp = range.percentOf(_o.local ? local : remote);
+        pv = range.percentOf(range.limit(_s.measurement));
         error = _o.form.error(sp, pv);
         if (_o.squareLaw == 1)
             error = raisedThenLowered(std::fabs(error) * error / 100, -100, 100);
@@ -301,13 +309,14 @@ struct InUnits {
     Signals signals;
 
     float percentOf(float value) const {
-        return units.rises()
+        return units.span().rises()
                    ? static_cast<float>((value - units.low) * 100.0 / (units.high - units.low))
                    : value;
     }
     void store(const FloatD& place, float percent) const {
         if (percent != percentOf(place))
-            place = units.rises() ? percent * (units.high - units.low) / 100 + units.low : percent;
+            place = units.span().rises() ? percent * (units.high - units.low) / 100 + units.low
+                                         : percent;
     }
 
     void disable() const { Execution::disable(tuning, options, signals); }
@@ -315,7 +324,7 @@ struct InUnits {
         Execution pid(tuning, options, signals,
                       {percentOf(signals.out), percentOf(signals.reverse)}, ladder);
         pid.finish({.setpointCopied = true});
-        store(signals.out, units.rises() ? pid.outputs.out : 0);
+        store(signals.out, units.span().rises() ? pid.outputs.out : 0);
         store(signals.reverse, pid.outputs.reverse);
     }
 };
@@ -335,11 +344,11 @@ struct Adaptive {
     float factor(const Execution& pid) const {
         constexpr float HIGHEST = 300;
         const float inputs[] = {pid.sp, pid.pv, pid.error, pid.outputs.out,
-                                options.range.percentOf(external)};
+                                options.range.span().percentOf(external)};
         const bool inUnits = source == SETPOINT || source == MEASUREMENT || source == EXTERNAL;
         return curve.at(
             source < std::size(inputs) ? inputs[source] : 0,
-            [&](float x) { return inUnits ? options.range.percentOf(x) : x; },
+            [&](float x) { return inUnits ? options.range.span().percentOf(x) : x; },
             [](float y) { return raisedThenLowered(y, 0, HIGHEST); });
     }
     Gains gains(const Execution& pid) const {
