@@ -22,6 +22,18 @@ void checkGroups(const Project& project) {
                                                         textOfGroup(number - 1) + ", too"));
 }
 
+std::string textOfSlot(unsigned channel) {
+    const IOChannel place(static_cast<std::uint16_t>(channel));
+    return "slot " + std::to_string(place.rack) + "." + std::to_string(place.slot);
+}
+
+void checkSlots(const Project& project) {
+    for (const auto& [code, module] : project.modules.byCode)
+        if (project.groups.contains(code / POINTS))
+            throw Failure(tools::atLine(module.line, textOfSlot(code) + " has " +
+                                                         textOfGroup(code / POINTS) + " already"));
+}
+
 /// A point whose group the project does not declare never reaches the rack, and an input is
 /// overwritten by the next scan.
 void checkChannel(const Project& project, const OpCodeInfo& instruction, std::uint16_t channel) {
@@ -42,10 +54,10 @@ std::string objection(const backplane::Rack& rack, unsigned number, bool output)
     const unsigned first = number * POINTS;
     const IOChannel place(static_cast<std::uint16_t>(first));
     const backplane::ModuleType type = rack.plugged(place.rack, place.slot);
-    const std::string slot = std::to_string(place.rack) + "." + std::to_string(place.slot);
+    const std::string slot = textOfSlot(first);
     if (type == backplane::ModuleType::None)
-        return "lies in slot " + slot + ", which is empty";
-    const std::string module = std::string("the ") + nameOf(type) + " module in slot " + slot;
+        return "lies in " + slot + ", which is empty";
+    const std::string module = std::string("the ") + nameOf(type) + " module in " + slot;
     if (rack.unitOf(first) != backplane::Unit::Bit)
         return "is no group of digital points on " + module;
     if (rack.isOutput(first) != output)
@@ -57,6 +69,7 @@ std::string objection(const backplane::Rack& rack, unsigned number, bool output)
 
 void checkProject(const Project& project, std::span<const int> lines) {
     checkGroups(project);
+    checkSlots(project);
     for (const Operand& operand : operandsOf(project))
         if (operand.kind == ladder::Kind::Channel)
             tools::forLine(lines[operand.position],
@@ -75,12 +88,20 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
             tools::warn("the project drops output " + textOfGroup(number) + ": its outputs from " +
                         std::to_string(number * POINTS) +
                         " on stay as they are, also after a stop, until the module restarts");
+    for (const auto& [code, module] : before.modules.byCode)
+        if (hasOutputs(module) && !project.modules.byCode.contains(code))
+            tools::warn("the project drops the module in " + textOfSlot(code) +
+                        ": its outputs stay as they are");
 }
 
 void warnOfRack(const Project& project, const backplane::Rack& rack) {
     for (const auto& [number, group] : project.groups)
         if (const std::string wrong = objection(rack, number, group.output); !wrong.empty())
             tools::warn(tools::atLine(group.line, textOfGroup(number) + " " + wrong));
+    for (const auto& [code, module] : project.modules.byCode)
+        if (const IOChannel place(code); rack.plugged(place.rack, place.slot) != module.type)
+            tools::warn(tools::atLine(module.line, textOfSlot(code) + " holds no " +
+                                                       nameOf(module.type) + " module"));
 }
 
 std::unique_ptr<backplane::Rack> readRack(Link& link) {

@@ -32,30 +32,39 @@ void addGroups(std::istream& words, Group group, Project& project) {
     }
 }
 
+void takeName(std::istream& words, Project& project) {
+    std::getline(words >> std::ws, project.name);
+    if (project.name.size() > LONGEST_NAME)
+        throw Failure("a project's name has at most " + std::to_string(LONGEST_NAME) +
+                      " characters");
+}
+
+void takeValue(const std::string& name, const std::string& value, Project& project) {
+    const Variable variable = parseVariable(bsp::trimmed(name));
+    project.values[variable] = parseValue(*variable.area, std::string(bsp::trimmed(value)));
+}
+
 /// Takes a line that is not part of the program; false when it is.
 bool parseLine(const std::string& line, int number, Project& project) {
-    if (const auto equals = line.find('='); equals != line.npos) {
-        const Variable variable = parseVariable(bsp::trimmed(line.substr(0, equals)));
-        project.values[variable] =
-            parseValue(*variable.area, std::string(bsp::trimmed(line.substr(equals + 1))));
-        return true;
-    }
     std::istringstream words(line);
     std::string first;
     words >> first;
-    if (first == "project") {
-        std::getline(words >> std::ws, project.name);
-        if (project.name.size() > LONGEST_NAME)
-            throw Failure("a project's name has at most " + std::to_string(LONGEST_NAME) +
-                          " characters");
-    } else if (first == "inputs" || first == "outputs")
+    if (first == "project")
+        takeName(words, project);
+    else if (first == "inputs" || first == "outputs")
         addGroups(words, {first == "outputs", number}, project);
+    else if (first == "module")
+        parseModule(words, number, project.modules);
+    else if (first == "channel")
+        parseChannel(words, project.modules);
     else if (first == "tag")
         parseTag(words, project.tags);
     else if (first == "block")
         parseBlockLine(words, project.block);
     else if (first == "modbus")
         parseModbusLine(words, project.modbus);
+    else if (const auto equals = line.find('='); equals != line.npos)
+        takeValue(line.substr(0, equals), line.substr(equals + 1), project);
     else
         return false;
     return true;
@@ -164,6 +173,7 @@ void send(Link& link, const Project& project, Program program) {
     link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
                                                  .add(listOfGroups(project, false))
                                                  .add(listOfGroups(project, true)));
+    sendModules(link, project.modules);
     if (program == Program::New) {
         sendProgram(link, project.program);
         sendText(link, project.text);

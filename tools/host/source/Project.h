@@ -3,6 +3,7 @@
 //     project TANK 1        # programs of the same project take over each other's values
 //     inputs 20             # groups of eight points: rack x 100 + slot x 10 + group
 //     outputs 30
+//     module 0.0 8AI        # the other modules (Modules.h)
 //     LS0 = 1000            # values to begin with
 //     tag ELAPSED LD0       # names for hosts (Tags.h)
 //     block DO B1           # the 1131 block (BlockLines.h)
@@ -16,6 +17,7 @@
 
 #include "BlockLines.h"
 #include "ModbusLines.h"
+#include "Modules.h"
 #include "Tags.h"
 #include <1131/Instructions.h>
 
@@ -40,6 +42,7 @@ struct Project {
     std::map<std::uint16_t, Group> groups; ///< by their numbers
     std::vector<be16> program;
     std::map<Variable, std::uint32_t> values;
+    RackModules modules;
     Tags tags;
     BlockLines block;
     ModbusMaps modbus;

@@ -156,7 +156,8 @@ std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
 /// The module itself looks at a project's slots only while it runs the program.
 void checkRack(const Place& place, Link& link, const Project& project) {
     auto rack = rackAtHand(place);
-    if (!rack && readState(link) == State::Runs)
+    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
+    if (!rack && kind == LOCAL_RACK && readState(link) == State::Runs)
         rack = readRack(link);
     if (rack)
         warnOfRack(project, *rack);
@@ -274,6 +275,9 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"project", "", 0, 0, showProject, "Prints the project that this tool has downloaded."},
     {"instructions", "", 0, 0, listInstructions,
      "Lists the instructions of a program, each with what its operands are."},
+    {"modules", "", 0, 0,
+     [](const Place&, Arguments) { std::printf("%s", explainModules().c_str()); },
+     "Lists the modules that a project declares with \"module\" lines, each with its settings."},
 };
 
 constexpr char NOTES[] = R"(
@@ -311,6 +315,11 @@ VALUE has its kind before the number: read B10240. Numbers are decimal, also wit
   FD0 to FD12287       floating-point results        clears   keeps       no
 
 A seal-in on a bool that is kept starts its motor by itself when the program runs again.
+
+Analog, HART, temperature and pulse modules have lines of their own (examples/level.ladder):
+
+  module 0.0 8AI scale=0..200    # rack.slot, type, settings of all its channels
+  channel 3 signal=0-10V         # of one of them
 
 With a 1131 block among the module's function blocks, a VALUE may also be a tag, which can name
 any datum or point; and values pass between the ladder and other blocks (docs/ladder.md):

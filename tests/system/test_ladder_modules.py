@@ -1,0 +1,107 @@
+"""Ladder programs on analog, HART, temperature, pulse and remote modules, through their real bytes."""
+
+import re
+import unittest
+
+from examples import ExampleTest, section
+from module import wait_for
+
+OUT = ",".join(map(str, range(8)))  # FD0 to FD7
+
+
+class Modules(ExampleTest):
+    def run_project(self, text):
+        self.shell("qkrm-host download - && qkrm-host run", f"LDFF 0; STM 0\n{text}\n_END")
+
+    def await_number(self, line, value, tolerance=0.05):
+        def agrees():
+            return abs(float(re.findall(r"-?\d[\d.]*", self.shell(line))[-1]) - value) < tolerance
+
+        wait_for(agrees, f"{line} to give {value}")
+
+    def test_pid_loop_settles_and_goes_on_after_a_power_loss(self):
+        self.follow(section("docs/ladder.md", "Analog and other modules"))
+        self.await_steady("qkrm-rack get 1", 13.6, 0.05)
+        self.shell("qkrm-host write FS0=25")
+        self.module.power_off()
+        self.module.power_on()
+        self.await_steady("qkrm-rack get 1", 8, 0.05)
+
+    def test_a_current_is_scaled_on_its_way_through(self):
+        self.shell("qkrm-rack set 2 12mA")
+        self.run_project(f"""
+            module 0.0 8AI
+            channel 2 scale=-50..150
+            module 0.1 4AO signal=0-20mA scale=0..200
+            LS1 = 100
+            _MAI 0,1,{OUT},0; MOVFF 2,1; _MAO 0,1,0,0,0,0,0,1,0,0,1""")
+        self.await_number("qkrm-rack get 101", 5)
+        self.module.power_off()
+        self.shell("qkrm-rack set 2 16mA")
+        self.module.power_on()
+        self.await_number("qkrm-rack get 101", 10)
+        self.assertIn("drops the module in slot 0.1", self.try_shell("qkrm-host download -", "_END").stderr)
+
+    def test_temperature_pulse_and_hart_modules(self):
+        for slot, type in enumerate(("8Temp", "16Pul", "8HartIn", "8HartOut")):
+            self.shell(f"qkrm-rack plug 1.{slot} {type}")
+        self.shell("qkrm-rack set 1001 100C && qkrm-rack set 1218 12mA")
+        self.run_project(f"""
+            module 1.0 8Temp
+            channel 1 sensor=154 unit=F burnout=high scale=0..1000
+            module 1.1 16Pul
+            module 1.2 8HartIn scale=0..500 variables=0
+            module 1.3 8HartOut scale=0..1000
+            LS0 = 1000
+            LS1 = 1112
+            LS2 = 1210
+            LS3 = 1320
+            FS3 = 0
+            _TEMP 0,1,{OUT},0,0; MOVFF 1,0
+            _ACC 0,1,1,2,2,3,1,3,4,5; MOVLF 4,1
+            _AIh 0,1,{OUT},2,8; MOVFF 8,2; _AOh 0,1,{OUT},3,2,3""")
+        self.await_number("qkrm-host read FS0", 212)
+        self.await_number("qkrm-rack get 1328", 8)
+        self.shell("qkrm-rack set 1112 7p && qkrm-rack fault sensor 1001 on")
+        self.await_number("qkrm-host read FS1", 7)
+        self.await_number("qkrm-host read FS0", 2250)
+
+    def test_remote_modules(self):
+        self.module.power_off()
+        self.shell("qkrm-rack new remote")
+        for slot, type in enumerate(("8AI_IOR", "8AO_IOR", "16DO_IOR")):
+            self.shell(f"qkrm-rack plug 0.{slot} {type}")
+        self.shell("qkrm-rack set 3 12mA")
+        self.module.power_on()
+        self.run_project(f"""
+            module 0.0 8AI_IOR
+            module 0.1 8AO_IOR scale=0..200 safe=low
+            outputs 20 21
+            LS1 = 100
+            STC 205
+            _MAIx 0,1,{OUT},0,0; MOVFF 3,1; _MAOx 0,1,1,0,0,0,1,0,0,0,0,1""")
+        self.await_number("qkrm-rack get 100", 8)
+        self.expect("qkrm-rack get 205", ["on"])
+
+    def test_long_lists_take_several_commands(self):
+        types = ["8AI"] * 13 + ["4AO"] * 15 + ["8Temp"] * 9 + ["16Pul"] * 5 + ["8HartOut"] * 15
+        lines = [f"module {n // 4}.{n % 4} {type}\n" for n, type in enumerate(types)]
+        result = self.try_shell("qkrm-host download -", "".join(lines) + "_END")
+        self.assertEqual(result.returncode, 0, result.stderr)
+        self.assertIn("line 2: slot 0.1 holds no 8AI module", result.stderr)
+
+    def test_mistakes_are_explained(self):
+        for text, reason in {
+            "module 0.0 8DI": "line 1: say",
+            "module 0.4 8AI": "no such module in that slot",
+            "module 0.0 8AI scale=5..5": "scale=5..5: a range must rise",
+            "module 0.0 8AI safe=low": "no setting of such a module",
+            "module 0.1 4AO\nchannel 4": "line 2: the module's channels are 0 to 3",
+            "module 0.2 8AI\ninputs 20": "line 1: slot 0.2 has group 20 already",
+            "module 1.0 8Temp scale=0..5000": "the 8Temp modules: the module refuses it",
+        }.items():
+            self.assertIn(reason, self.try_shell("qkrm-host download -", text + "\n_END").stderr)
+
+
+if __name__ == "__main__":
+    unittest.main()

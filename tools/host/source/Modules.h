@@ -1,0 +1,48 @@
+// The analog, HART, temperature and pulse modules of a project:
+//
+//     module 0.0 8AI scale=0..200        # rack.slot, type, and settings of all its channels
+//     channel 3 signal=0-10V             # of one channel of the module before
+#pragma once
+
+#include "Link.h"
+#include <1131/ModuleFormats.h>
+#include <backplane/Rack.h>
+
+#include <istream>
+#include <map>
+
+namespace host {
+
+/// Each type of module takes some of these.
+struct ChannelSettings {
+    std::uint8_t signal = 0; ///< range code
+    std::optional<ladder::formats::Scale> scale;
+    ladder::formats::Behaviour behaviour = ladder::formats::KEEP_LAST;
+    float safe = 0;
+    std::vector<std::uint8_t> variables;
+    std::uint8_t sensor = 3, burnout = 0, damping = 0, unit = 2; ///< Pt100, in Celsius
+    std::optional<std::uint8_t> connection;
+    std::uint32_t low = 0, high = 0, factor = 1000;
+};
+
+struct RackModule {
+    backplane::ModuleType type;
+    int line; ///< that names it
+    std::vector<ChannelSettings> channels;
+};
+
+struct RackModules {
+    std::map<std::uint16_t, RackModule> byCode; ///< rack x 1000 + slot x 100
+    std::optional<std::uint16_t> last;          ///< that the text has named
+};
+
+/// Take the words behind "module" and "channel".
+void parseModule(std::istream& words, int line, RackModules& modules);
+void parseChannel(std::istream& words, RackModules& modules);
+bool hasOutputs(const RackModule& module);
+/// The kind of rack and the modules, in a download.
+void sendModules(Link& link, const RackModules& modules);
+/// For each type, its settings.
+std::string explainModules();
+
+} // namespace host
