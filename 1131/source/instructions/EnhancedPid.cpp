@@ -87,11 +87,15 @@ struct Bumpless {
     bool setpointFollows; ///< the measurement, in manual
 };
 constexpr Bumpless BUMPLESS[] = {
-    {Bumpless::OUTPUT, true, true, false},       {Bumpless::ZERO, true, false, false},
-    {Bumpless::MANUAL_VALUE, true, true, false}, {Bumpless::OUTPUT, false, true, false},
-    {Bumpless::ZERO, false, false, false},       {Bumpless::MANUAL_VALUE, false, true, false},
-    {Bumpless::OUTPUT, true, true, true},        {Bumpless::ZERO, true, false, true},
-    {Bumpless::MANUAL_VALUE, true, true, true},
+    {Bumpless::OUTPUT, true, true, false},        // 0: goes on from the output
+    {Bumpless::ZERO, true, false, false},         // 1: goes to the bias
+    {Bumpless::MANUAL_VALUE, true, true, false},  // 2: goes on from the manual value
+    {Bumpless::OUTPUT, false, true, false},       // 3: P acts as a step
+    {Bumpless::ZERO, false, false, false},        // 4: begins at P and the bias
+    {Bumpless::MANUAL_VALUE, false, true, false}, // 5: P acts as a step
+    {Bumpless::OUTPUT, true, true, true},         // 6: as 0
+    {Bumpless::ZERO, true, false, true},          // 7: as 1
+    {Bumpless::MANUAL_VALUE, true, true, true},   // 8: as 2
 };
 constexpr std::size_t WITHOUT_FOLLOWING = 6;
 

@@ -10,24 +10,22 @@
 namespace ladder {
 namespace {
 
-/// Names that the tool knows and no engine has ever run.
-constexpr Row ROWS[] = {
-    bodiless(196, "_eMath", 1, 1.42e-6),    bodiless(197, "_LDFD", 1, 1.42e-6),
-    bodiless(198, "_LDFS", 1, 1.42e-6),     bodiless(199, "_STFD", 1, 1.42e-6),
-    bodiless(200, "_STFS", 1, 1.42e-6),     bodiless(201, "_ADDM", 1, 1.42e-6),
-    bodiless(202, "_SUBM", 1, 1.42e-6),     bodiless(203, "_MULM", 1, 1.42e-6),
-    bodiless(204, "_DIVM", 1, 1.42e-6),     bodiless(205, "_POWM", 1, 1.42e-6),
-    bodiless(206, "_FCNBEGIN", 1, 1.42e-6), bodiless(207, "_FCNEND", 1, 1.42e-6),
-};
+/// Names that the tool knows and no engine has ever run. Their opcodes follow one another.
+constexpr std::string_view NEVER_RUN[] = {"_eMath", "_LDFD", "_LDFS",     "_STFD",
+                                          "_STFS",  "_ADDM", "_SUBM",     "_MULM",
+                                          "_DIVM",  "_POWM", "_FCNBEGIN", "_FCNEND"};
+constexpr std::uint16_t FIRST_NEVER_RUN = 196;
 
 /// The opcodes without a meaning, each range from its first to its last.
 constexpr std::pair<int, int> RESERVED[] = {
     {3, 5},   {8, 10},  {17, 18}, {21, 26}, {33, 34}, {47, 48}, {50, 51}, {53, 54},
     {56, 57}, {61, 68}, {76, 77}, {79, 80}, {82, 83}, {85, 86}, {90, 97}, {208, 219}};
 
-/// They are called "__RES" and their number, of at least two digits.
-std::vector<Row> reservedRows() {
+/// A reserved opcode is called "__RES" and its number, of at least two digits.
+std::vector<Row> rowsWithoutBodies() {
     std::vector<Row> rows;
+    for (std::uint16_t opcode = FIRST_NEVER_RUN; const std::string_view name : NEVER_RUN)
+        rows.push_back(bodiless(opcode++, name, 1, 1.42e-6));
     for (const auto& [first, last] : RESERVED)
         for (auto opcode = static_cast<std::uint16_t>(first); opcode <= last; ++opcode) {
             const std::string name = (opcode < 10 ? "__RES0" : "__RES") + std::to_string(opcode);
@@ -37,7 +35,7 @@ std::vector<Row> reservedRows() {
 }
 
 std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
-    const std::vector<Row> reserved = reservedRows();
+    const std::vector<Row> withoutBodies = rowsWithoutBodies();
     const Family families[] = {
         programFlow(),
         bitLogic(),
@@ -57,8 +55,7 @@ std::array<OpCodeInfo, NUM_OF_OPCODES> joinFamilies() {
         analogModules(),
         inputConditioning(),
         pulseAccumulators(),
-        ROWS,
-        reserved,
+        withoutBodies,
     };
     if (const std::string misfit = findMisfit(families); !misfit.empty())
         wrongRow(misfit.c_str());

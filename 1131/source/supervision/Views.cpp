@@ -10,9 +10,12 @@ struct Family {
     DataKind kind;
 };
 constexpr Family FAMILIES[] = {
-    {1, 48, DATA_BOOL}, // up to the last temporary bool
-    {49, 16, DATA_POINT}, {201, 768, DATA_LS},  {1225, 768, DATA_LD},
-    {2249, 768, DATA_FS}, {3273, 768, DATA_FD},
+    {1, 48, DATA_BOOL},   // up to the last temporary bool
+    {49, 16, DATA_POINT}, // 64 groups each
+    {201, 768, DATA_LS},  // to 968
+    {1225, 768, DATA_LD}, // to 1992
+    {2249, 768, DATA_FS}, // to 3016
+    {3273, 768, DATA_FD}, // to 4040
 };
 
 bool holdsBits(DataKind kind) {
