@@ -2,10 +2,15 @@
 
 #include <HotStandby/HotStandby.h>
 
+#include "commands/Commands.h"
+#include "ladder/HostWrites.h"
+#include "ladder/Images.h"
+#include "ladder/LadderMirror.h"
 #include "mirror/Mirror.h"
 #include "roles/Roles.h"
 #include "roles/StartUp.h"
 #include "state/State.h"
+#include "state/Trace.h"
 #include <Platform/Rtos.h>
 #include <Redund/Machinery.h>
 #include <rackio/PowerSupply.h>
@@ -78,6 +83,31 @@ public:
         return pair;
     }
 
+    bool is1131CyclicTransferAllowed(bool run) const override { return mayMirrorDynamicData(run); }
+    bool make1131CyclicTransfer() override { return mirrorDynamicData(); }
+    void apply1131Data() override { applyDynamicData(); }
+    std::uint32_t timeInMsToSync1131() const override {
+        return StandAlone::timeInMsToSync1131() + timeToMirrorDynamicData();
+    }
+    std::uint32_t difRef1131() const override { return static_cast<std::uint32_t>(l1131DifRef); }
+    void lsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
+    void fsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
+    void startOf1131Download() override { markDownload(false); }
+    void endOf1131Download() override { markDownload(true); }
+    bool logs1131Commands() const override { return isOn(DBG_1131_CMDS); }
+    void note1131Write(std::uint8_t kind, std::uint16_t index) override {
+        noteHostsWrite({kind, index});
+    }
+    bool forward1131Write(const Write1131& write) override { return forwardWrite(write); }
+    bool mirror1131Write(const Write1131& write) override { return mirrorWrite(write); }
+
+    void askPartner(PartnerCommand command, Bytes values) override { sendRequest(command, values); }
+    void answerPartner(PartnerCommand command, std::uint32_t result,
+                       std::uint32_t reason) override {
+        sendAnswer(command, result, reason);
+    }
+    void assignmentFinished() override { logEndOfAssignment(); }
+
 private:
     SyncPath& _media;
     void (*const _resumeThreads)();
@@ -88,6 +118,7 @@ private:
 void connectHotStandby(SyncPath& media, void (*resumeThreads)()) {
     static CHotStandbyRed manager(media, resumeThreads);
     connect(manager);
+    connectModbusControls();
 }
 
 const char* textOf(RedSyncStatus status) {

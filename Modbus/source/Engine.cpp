@@ -150,9 +150,12 @@ bool writeAtPartner(Form form, Bytes bytes) {
     return (form == Form::Tcp ? RedundSendModbusForwardWrite : RedSerialForwardWrite)(bytes) == 0;
 }
 
+/// The ACTIVE writes first: no image of its data that it builds later lacks what the STANDBY has.
 Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out) {
-    const bool atPartner = writeAtPartner(form, bytes);
-    if (!writeHere(request) || !atPartner)
+    const bool hereFirst = !RedDeviceRoleIsSecondary();
+    const bool first = hereFirst ? writeHere(request) : writeAtPartner(form, bytes);
+    const bool second = hereFirst ? writeAtPartner(form, bytes) : writeHere(request);
+    if (!first || !second)
         return ILLEGAL_ADDRESS;
     out.put(request.code).put(request.start).put(request.operand);
     return NO_EXCEPTION;

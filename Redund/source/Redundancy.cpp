@@ -123,6 +123,9 @@ std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run) {
 std::uint8_t RedMake1131CyclicTransfer() {
     return redBoolean(machinery->make1131CyclicTransfer());
 }
+void RedApply1131Data() {
+    machinery->apply1131Data();
+}
 std::uint32_t RedGetTimeInMsToSync1131() {
     return machinery->timeInMsToSync1131();
 }
@@ -131,6 +134,9 @@ std::uint32_t Red1131DifRef() {
 }
 bool RedLogs1131Commands() {
     return machinery->logs1131Commands();
+}
+void RedNote1131Write(std::uint8_t kind, std::uint16_t index) {
+    machinery->note1131Write(kind, index);
 }
 std::uint8_t RedForward1131WriteToPrimary(const Write1131& write) {
     return machinery->forward1131Write(write) ? RED_TRUE : RED_FALSE;

@@ -84,6 +84,8 @@ public:
     /// staging record takes nothing else. Only the first second after the commit is waited, so that
     /// one host's refused requests do not hold up the others'.
     bool awaitActivation() const;
+    /// The same, and false on a STANDBY, whose configuration is its partner's.
+    bool takesDownload() const;
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 

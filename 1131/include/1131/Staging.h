@@ -97,6 +97,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::bitset<NUM_BOOLS> keepB;
     /// Outputs that keep their state, and that the ladder claims. Without a session those before.
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> aucRetainPointMask;
+    /// The configuration is the partner's: the next download asks the I/O server for the mask.
+    bool lacksPointMask;
 
     // --- configuration tables: begin as those in force -------------------------------------------
 
@@ -151,6 +153,8 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     void touch();
     /// False once the tool seems to have gone in the middle of its download.
     bool isInUse() const;
+    /// Forgets the download, even a committed one.
+    void discard() { open = ready = false; }
     /// Puts the configuration tables and the groups of variables in force.
     void putInForce();
 

@@ -10,7 +10,9 @@
 // "1131 KT Supervision" publishes.
 #pragma once
 
+#include <1131/Datum.h>
 #include <1131/HostProtocol.h>
+#include <Redund/Redundancy.h>
 #include <blocks/LadderBlock.h>
 
 #include <optional>
@@ -34,6 +36,11 @@ std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation op
 std::uint32_t WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value);
 std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
                                   std::span<const std::uint8_t> value);
+
+/// What a write that has come from the partner names; it may not exist.
+Datum targetOf(const Write1131& write);
+/// In this module, and tells the redundancy of it.
+void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value);
 
 /// Releases all that the users hold.
 void UnregisterUserTargets_1131(std::uint16_t users);

@@ -68,6 +68,8 @@ void findModbusChannels(Map& map) {
 } // namespace
 
 std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
+    if (RedDeviceRoleIsSecondary())
+        return LADDER_FAILED;
     if (!staged.open) {
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;
@@ -96,6 +98,10 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
     return LADDER_DONE;
 }
 
+bool CLadderHW::takesDownload() const {
+    return awaitActivation() && !RedDeviceRoleIsSecondary();
+}
+
 bool CLadderHW::awaitActivation() const {
     constexpr std::uint32_t PATIENCE_MS = 1000, ROUND_MS = 10;
     while (staged.ready && RTOS_GetTicks() - _committed < PATIENCE_MS)
@@ -111,7 +117,7 @@ void CLadderHW::CheckNewDownload() {
     if (staged.declaresModules)
         BuildIOSConfigTable();
     bsp::orderStores();
-    staged.open = staged.ready = false;
+    staged.discard();
 }
 
 void CLadderHW::activate() {

@@ -30,7 +30,7 @@ std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> ind
 } // namespace
 
 bool openStagingRecord() {
-    if (!pLadder->awaitActivation())
+    if (!pLadder->takesDownload())
         return false;
     pLadder->staged.touch();
     return true;
@@ -79,8 +79,8 @@ std::uint32_t DownloadCfg(Command& command) {
 using ladder::Block;
 
 std::uint32_t CLadderHW::DownloadProg(std::uint8_t block, std::span<const le16> words) {
-    RedSetStartOf1131Download();
     return ladder::takeBlock(ladder::PROGRAM_BLOCKS, block, [&](Block at) {
+        RedSetStartOf1131Download();
         const std::uint32_t before = at.first() ? 0 : staged.programWords;
         if (words.size() > staged.program.size() - before)
             return LADDER_FAILED;

@@ -34,9 +34,6 @@ void declareGroups(StagedDownload& staged, std::span<const le16> codes, std::uin
 
 // --- locators ------------------------------------------------------------------------------------
 
-/// How many inputs and outputs of each kind the flexible block's image has room for.
-constexpr std::size_t MOST_SINGLE = 256, MOST_MULTIPLE = 16;
-
 bool isThere(const SIOLocator& locator) {
     return locator.kind == DATA_POINT ? localPoint(locator.address).has_value()
                                       : isInArea(locator.kind, locator.address);
@@ -97,9 +94,7 @@ std::uint32_t DownloadNumIO(Command& command) {
             *count = number();
         profile = data.take<le32>();
     }
-    if (!data.good() || io.DI + io.DO > MOST_SINGLE || io.AI + io.AO > MOST_SINGLE ||
-        io.MDI + io.MDO > MOST_MULTIPLE || io.MAI + io.MAO > MOST_MULTIPLE ||
-        LocatorLayout(io).end > NUM_LOCATORS)
+    if (!data.good() || !hasRoomFor(io))
         return LADDER_FAILED;
 
     command.staged.sNumIO = io;
@@ -174,7 +169,7 @@ std::uint32_t CLadderHW::DownloadConf(std::span<const std::uint8_t> identity,
                                       std::span<const le16> outputGroups) {
     if (identity.size() > sizeof staged.aucIdentity ||
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
-        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !awaitActivation())
+        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !takesDownload())
         return LADDER_FAILED;
     staged.startSession();
     std::ranges::fill(staged.aucIdentity, ' ');

@@ -2,6 +2,7 @@
 
 #include <Platform/Hardware.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/ModuleAreas.h>
 
 namespace ladder {
 
@@ -32,6 +33,18 @@ void forEachTable(StagedDownload& staged, Visit visit) {
     visit(static_cast<SModuleCounts&>(nvol1131.sVar1131), static_cast<SModuleCounts&>(staged));
 }
 
+/// The output points of a local group that the I/O server knows as the ladder's.
+std::uint8_t claimedPoints(std::size_t group) {
+    constexpr std::uint8_t OWN = 1;
+    const std::size_t placesOfSlot = nvol1131.ulTypeOfRack == REMOTE_RACK ? 2 : 1;
+    const auto rack = static_cast<std::uint8_t>(group / 8);
+    const auto place = static_cast<std::uint8_t>(group / 2 % IO_LOCAL_SLOTS * placesOfSlot);
+    std::uint8_t claimed = 0;
+    for (std::uint8_t point = 0; point < 8; ++point)
+        claimed |= (chkPointAvailable(rack, place, group % 2, point, IO_LADDER) == OWN) << point;
+    return claimed;
+}
+
 } // namespace
 
 void StagedDownload::begin() {
@@ -53,6 +66,9 @@ void StagedDownload::begin() {
     keepLD.reset();
     keepFD.reset();
     keepB.reset();
+    for (std::size_t group = 0; lacksPointMask && group < NUM_LOCAL_GROUPS; ++group)
+        aucRetainPointMask[group] = claimedPoints(group);
+    lacksPointMask = false;
     sPoint = nvol1131.sPoint;
     ucMaxRack = nvol1131.sVar1131.ucMaxRackActive;
     forEachTable(*this, [](const auto& inForce, auto& copy) { copy = inForce; });

@@ -16,7 +16,7 @@ std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std:
     pLadder->awaitActivation();
     const std::uint32_t wanted = command.data.take<le32>();
     const std::size_t values = wanted / sizeof(Wire);
-    if (!command.data.good() || values > used)
+    if (!command.data.good() || values > used || used > area.size())
         return LADDER_FAILED;
     for (const Value& value : area.subspan(used - values, std::min(values, most)))
         command.reply.put(Wire(value));

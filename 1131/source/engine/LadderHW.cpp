@@ -84,7 +84,7 @@ void CLadderHW::InitLadder(int start) {
 /// Nothing is configured, all data are empty, and an empty program is stopped.
 void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
-    staged.open = staged.ready = false;
+    staged.discard();
     setFlagLadderNewDownload(0);
     nvol1131.ucLadder1[0] = ladder::OPCODE_END;
     nvol1131.ucLadder2[0] = ladder::OPCODE_END;

@@ -8,6 +8,7 @@
 
 #include <1131/Datum.h>
 #include <1131/ModbusAccess.h>
+#include <Redund/Redundancy.h>
 
 #include <optional>
 
@@ -41,16 +42,24 @@ void writeRegister(std::size_t address, std::uint16_t half) {
     }
     const Datum low = valueAt(nvol1131.sModBusAO, address - 1);
     const Datum high = valueAt(nvol1131.sModBusAO, address);
-    if (low.kind == high.kind && low.index == high.index)
+    if (low.kind == high.kind && low.index == high.index) {
         high.setWord(std::uint32_t{half} << 16 | waiting.value_or(high.word() & 0xFFFF));
+        RedNote1131Write(high.kind, high.index);
+    }
     waiting.reset();
+}
+
+void writeCoil(std::size_t address, bool on) {
+    const Datum coil = bitAt(nvol1131.sModBusDO, address);
+    coil.setBit(on);
+    RedNote1131Write(coil.kind, coil.index);
 }
 
 } // namespace
 
 void CLadderHW::Set_1131(std::uint16_t address, std::uint8_t function, std::uint16_t value) {
     if (function == WRITE_COIL || function == WRITE_COILS)
-        bitAt(nvol1131.sModBusDO, address).setBit(value != 0);
+        writeCoil(address, value != 0);
     if (function == WRITE_REGISTER || function == WRITE_REGISTERS)
         writeRegister(address, value);
 }

@@ -37,6 +37,9 @@ void pass() {
     RtosLock lock(pLadder->cycle);
     if (!lock)
         return;
+    RedApply1131Data();
+    if (RedDeviceRoleIsSecondary())
+        pLadder->staged.discard(); // or the next take-over would activate it
     if (role != 2 && ucFB_Sch_Sync)
         bWaitForFFBExecution = true;
     if (!blockExists())

@@ -64,16 +64,28 @@ std::uint32_t refusalOf(const ID1131* entry) {
 std::uint32_t write(const Datum& datum, const Write1131& forPartner) {
     if (RedDeviceRoleIsSecondary())
         return RedForward1131WriteToPrimary(forPartner) ? LADDER_DONE : LADDER_FAILED;
-    if (datum.isBit())
-        datum.setBit(forPartner.value[0] != 0);
-    else
-        datum.setWord(ByteReader(forPartner.value).take<le32>());
+    storeHostsValue(datum, forPartner.value);
     if (RedDeviceRoleIsPrimary() && RedIsCommunicatingWithPartner())
         Red1131Write(forPartner);
     return LADDER_DONE;
 }
 
 } // namespace
+
+Datum targetOf(const Write1131& write) {
+    if (write.kind != Write1131::VIEW)
+        return {write.kind, write.address};
+    const std::optional<View> view = View::numbered(write.address);
+    return view ? view->element(write.offset) : Datum{};
+}
+
+void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value) {
+    if (datum.isBit())
+        datum.setBit(ByteReader(value).byte() != 0);
+    else
+        datum.setWord(ByteReader(value).take<le32>());
+    RedNote1131Write(datum.kind, datum.index);
+}
 
 std::optional<STagID2> GetIDReq2_1131(const SupervisedName& name, std::uint16_t user) {
     const ID1131* entry = name.zero == 0 ? holdTag(name, user) : nullptr;

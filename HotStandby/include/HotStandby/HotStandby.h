@@ -40,5 +40,8 @@ SyncPath::Address RedGetSecondaryIpAddress(std::uint32_t interface);
 std::uint16_t RedGetLocalBadConditions();
 std::uint8_t RedGetNoSwitchOvers();
 std::uint8_t RedGetNoStandAlones();
+/// Clears the statistics, and writes when that was, in 48 characters and their end. Answers the
+/// text's length.
+std::size_t RedResetStats(std::span<char> report);
 
 } // namespace redund

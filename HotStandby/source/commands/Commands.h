@@ -1,14 +1,35 @@
-// What hosts ask of one module and the partner must do as well. Each function is a step of every
-// pass of "Redundancy".
+// What hosts ask of one module and the partner must do as well: the commands of the HSE stack, and
+// the writes of Modbus masters.
 #pragma once
+
+#include "link/Frame.h"
+#include <Redund/PartnerCommands.h>
 
 namespace redund {
 
-/// Treats the HSE stack's command in sHSECMDQueueRx, and the time-out of the own one.
+// --- the HSE stack -------------------------------------------------------------------------------
+
+/// The stack's request. It gets its answer within 5 s; a switch-over is made here, at once.
+void sendRequest(PartnerCommand command, Bytes values);
+/// The stack's answer to the partner's request.
+void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reason);
+void logEndOfAssignment();
+/// In every pass: treats the command in sHSECMDQueueRx, and the time-outs of the own ones.
 void RedundSyncCommandControl();
-/// Treats the Modbus write or answer in sModCMDQueueRx.
+
+// --- the Modbus slave ----------------------------------------------------------------------------
+
+/// From now on the slave's calls are answered with regard to the partner.
+void connectModbusControls();
+/// In every pass: treats the write or answer in sModCMDQueueRx.
 void RedTreatMB_FW_Cmds();
-/// Keeps the bad condition "Modbus".
+/// In every pass: a synchronised STANDBY applies the configuration that its partner has applied.
+void followPartnersApply();
+/// In every pass: keeps the bad condition "Modbus".
 void RedCheckSlaveModbus();
+/// Applies the slave's configuration again, once there is a slave.
+void applyModbus();
+/// Logs the slave's controls.
+void logModbusControls();
 
 } // namespace redund

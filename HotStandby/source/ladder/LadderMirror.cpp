@@ -1,19 +1,207 @@
 #include "ladder/LadderMirror.h"
 
-namespace redund {
+#include "ladder/HostWrites.h"
+#include "ladder/Images.h"
+#include "link/Link.h"
+#include "mirror/DataSeg.h"
+#include "mirror/Diagnostics.h"
+#include "state/State.h"
+#include "state/Trace.h"
+#include <1131/LadderHW.h>
+#include <1131/Mirrored.h>
 
-std::uint32_t RedCalculateCrcOver1131Config(std::uint8_t) {
-    return 0;
+#include <algorithm>
+#include <utility>
+
+namespace redund {
+namespace {
+
+std::array<std::uint8_t, MAX_1131_DATA_IMAGE_SIZE> auc1131DataImage;
+CDataSeg Red1131DS(auc1131DataImage);
+
+std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
+std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
+
+/// Dynamic data that wait for the end of the ladder's pass, while the next ones may arrive.
+std::array<std::uint8_t, MAX_1131_DATA_IMAGE_SIZE> arrivedData;
+std::size_t arrivedLength;
+
+/// The time from one image of the dynamic data to the next, smoothed over 16 of them.
+class MirrorCycle {
+public:
+    std::uint32_t ulAvgLadderCycleSync = 0;
+
+    void imageBegins(std::uint32_t tick) {
+        constexpr std::uint32_t IMAGES = 16;
+        if (_count == IMAGES) {
+            ulAvgLadderCycleSync = (tick - _windowStart + ulAvgLadderCycleSync) / IMAGES;
+            _count = 0;
+        }
+        if (_count++ == 0)
+            _windowStart = tick;
+    }
+
+private:
+    std::uint32_t _count = 0;
+    std::uint32_t _windowStart = 0;
+} mirrorCycle;
+
+bool beginsDynamicData(const RedSyncFrame& segment) {
+    const auto head = ByteReader(segment.payload()).take<SegmentHead>();
+    return segment.ucService == RED_1131_DYNAMIC && (head.uiPacket & ~MORE_SEGMENTS) == 0;
 }
+
+bool slotHoldsDynamicData() {
+    return sDBDin1131QueueTx.full() && sDBDin1131QueueTx.frame().ucService == RED_1131_DYNAMIC;
+}
+
+/// Fills the free slot, with the first segment of a new image unless one of that service is under
+/// way. False when no transaction may begin.
+bool sendSegment(std::uint8_t service) {
+    if (serviceUnderWay != service &&
+        !Red1131DS.begin(RedGet1131Databases(auc1131DataImage, service))) {
+        serviceUnderWay = 0;
+        return false;
+    }
+    sDBDin1131QueueTx.put(Red1131DS.GenerateTransaction(service));
+    serviceUnderWay = Red1131DS.inProgress() ? service : 0;
+    return true;
+}
+
+/// Only a scan goes on with the dynamic data, and only while they may be mirrored.
+void abandonStrandedData() {
+    if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
+        (ucEthSync() && uc1131Mirror && RedCL.uc1131DownloadComplete && nvol1131.sVar1131.ulRun))
+        return;
+    if (slotHoldsDynamicData())
+        sDBDin1131QueueTx.free();
+    if (serviceUnderWay == RED_1131_DYNAMIC) {
+        Red1131DS.abandon();
+        serviceUnderWay = 0;
+    }
+}
+
+bool Red1131ConfigMustBeTransferred() {
+    return RedCL.uc1131DownloadComplete && localState() == UPDATING_SECONDARY &&
+           is1131Application(RedCL.ucApp);
+}
+
+void sendConfiguration() {
+    if (uc1131Service == 0 || sDBDin1131QueueTx.full() || !sendSegment(uc1131Service) ||
+        serviceUnderWay != 0)
+        return;
+    RedCL.ucServConf = RedCL.ucApp;
+    uc1131Service = 0;
+    trace(DBG_1131, " uc1131Service = RED_NONE ");
+}
+
+/// The role may change while the ladder's pass is waited for.
+bool applyConfiguration(std::uint8_t service) {
+    const RtosLock betweenPasses(pLadder->cycle);
+    if (!isStandby() || !RedUpdate1131Databases(Red1131DS.item(), service))
+        return false;
+    arrivedLength = 0;
+    return true;
+}
+
+} // namespace
+
+// --- on the ACTIVE -------------------------------------------------------------------------------
+
 bool is1131TransferInProgress() {
+    return serviceUnderWay != 0;
+}
+
+void RedRestart1131ConfigService(std::uint8_t application) {
+    if (RedCL.ucServConf != 0)
+        return;
+    uc1131Service = is1131Application(application) ? serviceOf1131(application) : 0;
+    serviceUnderWay = 0;
+    Red1131DS.abandon();
+}
+
+void RedTransfer1131Config() {
+    if (!isActive())
+        return;
+    // The tool has gone in the middle of a download, or the redundancy's memory is newer than it.
+    if (!RedCL.uc1131DownloadComplete && ladder::isDownloadSettled())
+        markDownload(true);
+    abandonStrandedData();
+    if (Red1131ConfigMustBeTransferred())
+        sendConfiguration();
+    sendOwedWrite();
+}
+
+bool mayMirrorDynamicData(bool run) {
+    if (!ucEthSync())
+        return false;
+    if (RedCR.ucConfConclusion == CONF_DIFFERENT && !is1131TransferInProgress())
+        uc1131Mirror = false;
+    return RedCL.uc1131DownloadComplete && isActive() && run && uc1131Mirror;
+}
+
+bool mirrorDynamicData() {
+    // The scan sleeps between two segments.
+    if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+        return false;
+    if (sDBDin1131QueueTx.full())
+        return true;
+    if (serviceUnderWay != RED_1131_DYNAMIC)
+        mirrorCycle.imageBegins(RTOS_GetTicks());
+    sendSegment(RED_1131_DYNAMIC);
+    if (!is1131TransferInProgress())
+        return false;
+    trace(DBG_1131, " 1131 Cyclic Gen. Red1131DS.hTrStatus != RED_S_OK ");
+    return true;
+}
+
+std::uint32_t timeToMirrorDynamicData() {
+    return isSynchronised() ? mirrorCycle.ulAvgLadderCycleSync : 0;
+}
+
+bool ladderImageMustGoFirst() {
+    return sDBDin1131QueueTx.full() && beginsDynamicData(sDBDin1131QueueTx.frame());
+}
+
+void markDownload(bool complete) {
+    RedCL.uc1131DownloadComplete = complete ? RED_TRUE : RED_FALSE;
+    if (complete)
+        trace(DBG_RDSM_EVS, " [RDSM_EVS] ** EndOf1131Download ** ");
+}
+
+void reinit1131Transactions() {
+    Red1131DS.ReinitTransactionControls();
+    sDBDin1131QueueTx.free();
+    uc1131Service = serviceUnderWay = 0;
+}
+
+// --- on the STANDBY ------------------------------------------------------------------------------
+
+bool treat1131Segment(const RedSyncFrame& segment) {
+    if (!isStandby() || !pLadder)
+        return false;
+    if (beginsDynamicData(segment) && arrivedLength == 0)
+        forgetRecentWrites();
+
+    const bool dynamic = segment.ucService == RED_1131_DYNAMIC;
+    TransferCounters& count = transferCounters;
+    const CDataSeg::Status status = Red1131DS.GetTransaction(segment);
+    if (status == CDataSeg::Status::Failed)
+        ++(dynamic ? count.ulCnt1131Dyn_TidRecFAIL : count.ulCnt1131_TidRecFAIL);
+    if (status != CDataSeg::Status::Complete)
+        return false;
+    ++(dynamic ? count.ulCnt1131Dyn_TidRecOK : count.ulCnt1131_TidRecOK);
+    if (!dynamic)
+        return applyConfiguration(segment.ucService);
+    std::ranges::copy(Red1131DS.item(), arrivedData.begin());
+    arrivedLength = Red1131DS.item().size();
     return false;
 }
-void RedRestart1131ConfigService(std::uint8_t) {}
-void RedTransfer1131Config() {}
-void reinit1131Transactions() {}
-bool treat1131Segment(const RedSyncFrame&) {
-    return false;
+
+void applyDynamicData() {
+    const Bytes image = std::span(arrivedData).first(std::exchange(arrivedLength, 0));
+    if (!image.empty() && RedUpdate1131Databases(image, RED_1131_DYNAMIC))
+        redoRecentWrites();
 }
-void Red1131CmdsServicesTreatment(const RedSyncFrame&) {}
 
 } // namespace redund

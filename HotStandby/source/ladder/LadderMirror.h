@@ -8,6 +8,8 @@
 
 #include <cstdint>
 
+#include <cstdint>
+
 namespace redund {
 
 /// An application of the ladder's configuration travels as this service.
@@ -26,9 +28,20 @@ std::uint32_t RedCalculateCrcOver1131Config(std::uint8_t application);
 bool is1131TransferInProgress();
 /// The update of that application begins.
 void RedRestart1131ConfigService(std::uint8_t application);
-/// In every pass: one step of that update, which ends by setting ucServConf, and the writes that
-/// the partner lacks.
+/// In every pass: one step of that update, which ends by setting ucServConf. Also gives up what
+/// has broken off, and sends the writes that the partner lacks.
 void RedTransfer1131Config();
+
+/// As RedIs1131CyclicTransferAllowed, RedMake1131CyclicTransfer and RedGetTimeInMsToSync1131.
+bool mayMirrorDynamicData(bool run);
+bool mirrorDynamicData();
+std::uint32_t timeToMirrorDynamicData();
+/// An image of the dynamic data has been built, and nothing of it has left. It lacks the writes
+/// that have been made since, so they must not overtake it: the STANDBY would let it undo them.
+bool ladderImageMustGoFirst();
+
+/// Nothing of the ladder is compared or mirrored while a download is not complete.
+void markDownload(bool complete);
 
 /// Abandons the transaction of either side, and frees its slot.
 void reinit1131Transactions();
@@ -39,7 +52,7 @@ void reinit1131Transactions();
 /// part of the configuration, which is then in force. In the receive threads, one at a time.
 bool treat1131Segment(const RedSyncFrame& segment);
 
-/// A supervision write or its confirmation has arrived. In the receive threads, one at a time.
-void Red1131CmdsServicesTreatment(const RedSyncFrame& frame);
+/// Applies the dynamic data that have come since the last pass of the ladder, before its next one.
+void applyDynamicData();
 
 } // namespace redund

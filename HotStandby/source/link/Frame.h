@@ -70,8 +70,10 @@ public:
     bool full() const { return _full; }
     /// False, and the frame is dropped, when the slot is full.
     bool put(const RedSyncFrame& frame) {
-        if (_full)
+        if (_full) {
+            ++_refusals;
             return false;
+        }
         replace(frame);
         return true;
     }
@@ -86,10 +88,12 @@ public:
     void free() { _full = false; }
     /// Tells whether the frame is still the one that was seen before a kernel call.
     std::uint32_t fillings() const { return _fillings; }
+    std::uint32_t refusals() const { return _refusals; }
 
 private:
     bool _full = false;
     std::uint32_t _fillings = 0;
+    std::uint32_t _refusals = 0;
     RedSyncFrame _frame;
 };
 

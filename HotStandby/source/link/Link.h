@@ -65,6 +65,12 @@ struct RefusedFrames {
 };
 extern RefusedFrames refusedFrames;
 
+/// All that has arrived on the serial line, refused or not.
+struct SerialTraffic {
+    std::uint32_t frames, bytes;
+};
+extern SerialTraffic serialTraffic;
+
 void PrintRedDllTimeouts();
 
 } // namespace redund

@@ -1,6 +1,6 @@
 // What becomes of a frame that has arrived: it is checked, and given to the receiver of its class.
 
-#include "ladder/LadderMirror.h"
+#include "ladder/HostWrites.h"
 #include "link/Medium.h"
 #include "mirror/Mirror.h"
 #include "roles/Supervision.h"
@@ -16,6 +16,7 @@ std::array<RedFrameSlot, 2> sDIAGQueueRx;
 RedFrameSlot sHSECMDQueueRx;
 RedFrameSlot sModCMDQueueRx;
 RefusedFrames refusedFrames;
+SerialTraffic serialTraffic;
 
 namespace {
 
@@ -96,6 +97,8 @@ Receiver receiverOf(const RedSyncFrame& frame, std::size_t length) {
 void RedundPullingSyncChannel(SyncMedium medium) {
     RedSyncFrame frame;
     const int length = receivePacket(frame, medium);
+    if (medium == SYNC_PATH_SERIAL && length > 0)
+        serialTraffic = {serialTraffic.frames + 1, serialTraffic.bytes + length};
     const Receiver receiver = length < 0 ? nullptr : receiverOf(frame, length);
     if (!receiver)
         return;

@@ -1,6 +1,7 @@
 // The send pass: every slot has its turn once, but for the two of the databases, which share one
 // while the ladder's data are mirrored.
 
+#include "ladder/LadderMirror.h"
 #include "link/Medium.h"
 #include "state/State.h"
 #include <Platform/Rtos.h>
@@ -55,9 +56,13 @@ void sendDatabases() {
 void RedundSendSyncChannel() {
     chooseMedium();
     keepSerialAlive();
-    for (RedFrameSlot* slot : {&sBCQueueTx, &sGenPurpQueueTx, &sDIAGQueueTx, &sHSECMDQueueTx,
-                               &s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx})
+    for (RedFrameSlot* slot : {&sBCQueueTx, &sGenPurpQueueTx, &sDIAGQueueTx, &sHSECMDQueueTx})
         send(*slot);
+    for (RedFrameSlot* writes : {&s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx}) {
+        if (writes->full() && ladderImageMustGoFirst())
+            send(sDBDin1131QueueTx);
+        send(*writes);
+    }
     sendDatabases();
     keepEthernetAlive();
 }

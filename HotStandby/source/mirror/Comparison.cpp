@@ -1,5 +1,6 @@
 #include "mirror/Comparison.h"
 
+#include "ladder/Images.h"
 #include "ladder/LadderMirror.h"
 #include "link/Link.h"
 #include "mirror/BlockTransfer.h"
@@ -163,7 +164,7 @@ void logTransfer(const char* state) {
     else
         trace(DBG_RDSM_EVS, "=>%s App:%s No %7d", state, row.name, row.transfers);
     if (isOn(row.showsCrcs))
-        UpdateLog_CRC(RedCL.ucApp);
+        is1131Application(RedCL.ucApp) ? UpdateLog_CRC_1131() : UpdateLog_CRC(RedCL.ucApp);
 }
 
 void beginTransfer(RedState state) {

@@ -112,6 +112,7 @@ void showRoleAndStatus() {
 }
 
 void workWithPartner() {
+    followPartnersApply();
     RedServicesMachine();
     RedEvaluateInterfaces();
     sendStatusWhenDue();

@@ -39,6 +39,7 @@ public:
 
     virtual bool is1131CyclicTransferAllowed(bool /*run*/) const { return false; }
     virtual bool make1131CyclicTransfer() { return false; }
+    virtual void apply1131Data() {}
     virtual std::uint32_t timeInMsToSync1131() const { return 1000000; }
     virtual std::uint32_t difRef1131() const { return 10; }
     virtual void lsTransferencePending() {}
@@ -46,6 +47,7 @@ public:
     virtual void startOf1131Download() {}
     virtual void endOf1131Download() {}
     virtual bool logs1131Commands() const { return false; }
+    virtual void note1131Write(std::uint8_t /*kind*/, std::uint16_t /*index*/) {}
     virtual bool forward1131Write(const Write1131&) { return false; }
     virtual bool mirror1131Write(const Write1131&) { return false; }
 

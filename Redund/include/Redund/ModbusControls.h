@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <span>
 
-// --- writes go to the partner first --------------------------------------------------------------
+// --- writes go to the partner too ----------------------------------------------------------------
 
 /// The services of a forwarded write; the answer to each has the next number.
 enum ModbusService : std::uint8_t { FORWARD_TCP_WRITE = 171, FORWARD_RTU_WRITE = 173 };

@@ -59,6 +59,8 @@ void RedundHSESubscriptionRecoveryInd();
 
 std::uint8_t RedIs1131CyclicTransferAllowed(std::uint8_t run);
 std::uint8_t RedMake1131CyclicTransfer(); ///< RED_TRUE: the previous one still occupies its slot
+/// Between two passes: takes the data that the partner has sent meanwhile.
+void RedApply1131Data();
 std::uint32_t RedGetTimeInMsToSync1131();
 std::uint32_t Red1131DifRef();
 void RedSetLS_TransferencePending();
@@ -67,6 +69,10 @@ void RedSetStartOf1131Download();
 void RedSetEndOf1131Download();
 /// The redundancy's log switch DBG_1131_CMDS, which the ladder's HART and remote modules obey too.
 bool RedLogs1131Commands();
+
+/// A host has just written that datum. No image that is older undoes it, and the STANDBY gets it
+/// even if it is not sent now.
+void RedNote1131Write(std::uint8_t kind, std::uint16_t index);
 
 /// A host's write into the 1131 data, as it goes to the partner.
 struct Write1131 {

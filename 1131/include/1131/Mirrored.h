@@ -1,0 +1,23 @@
+// The ladder's tables as the partner of a pair brings them.
+//
+// They do not come through the staging record, so nothing has checked them, and what the engine
+// derives from them does not come with them.
+#pragma once
+
+#include <1131/NvData.h>
+
+namespace ladder {
+
+inline constexpr std::uint16_t NO_RANGE = 0xFFFF; ///< in SExtent: as 0
+
+/// Whether every count and index that the engine relies on lies within its table. Programs, tags
+/// and locators are checked where they are used.
+bool isSound(const Nvol1131& tables);
+
+/// The partner has replaced a table of the configuration. Not during a pass.
+void configurationReplaced();
+
+/// Whether a program has been downloaded, and no tool is in the middle of another download.
+bool isDownloadSettled();
+
+} // namespace ladder

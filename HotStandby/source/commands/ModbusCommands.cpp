@@ -1,0 +1,220 @@
+// The Modbus slave in a pair: a master's write is done in both modules before it is confirmed, and
+// the slave's traffic and configuration are known to the supervision and the comparison.
+
+#include "commands/Commands.h"
+
+#include "ladder/HostWrites.h"
+#include "link/Link.h"
+#include "state/State.h"
+#include "state/Timers.h"
+#include <Modbus/Modbus.h>
+#include <Platform/Log.h>
+#include <Platform/Rtos.h>
+#include <Redund/ModbusControls.h>
+#include <blocks/ModbusBlocks.h>
+#include <bsp/KeptMemory.h>
+
+#include <algorithm>
+
+namespace redund {
+namespace {
+
+// --- forwarded writes ----------------------------------------------------------------------------
+
+enum Result : std::uint8_t { WRITTEN = 0, NOT_WRITTEN = 1 };
+
+/// The writes that come over TCP, or over the line. One of each is under way at a time.
+class Direction {
+public:
+    constexpr Direction(ModbusService service, modbus::Form form, RedFrameSlot& slot,
+                        const char* eventName)
+        : _service(service), _form(form), _slot(slot), _eventName(eventName) {}
+
+    /// Waits for the partner's result. What the ACTIVE has written in vain is owed to its partner.
+    std::uint8_t forward(Bytes request) {
+        constexpr std::int32_t ANSWER_LIMIT = 500; // ms
+        if (_waits || _slot.full() || request.size() >= MAX_PAYLOAD) {
+            owedWrites.take(unsentWrites);
+            return NOT_WRITTEN;
+        }
+        _slot.put({FrameClass::ModbusWrite, _service, ++_tid, request});
+        _written.take(unsentWrites);
+        _waits = true;
+        _result = NOT_WRITTEN;
+        std::uint32_t seen;
+        RTOS_ResetEvents(event(), ANSWERED);
+        RTOS_WaitAllEvents(event(), ANSWERED, &seen, ANSWER_LIMIT);
+        _waits = false;
+        if (_result != WRITTEN)
+            owedWrites.take(_written);
+        _written.clear();
+        return _result;
+    }
+
+    /// Passes over the frames of other services.
+    void treat(const RedSyncFrame& frame) {
+        ByteReader in(frame.payload());
+        const std::uint8_t tid = in.byte();
+        if (frame.ucService == _service && in.good())
+            execute(tid, in.rest());
+        else if (frame.ucService == answerService())
+            takeAnswer(in);
+    }
+
+private:
+    static constexpr std::uint32_t ANSWERED = 1;
+
+    std::uint8_t answerService() const { return _service + 1; }
+    RtosEventGroup* event() {
+        if (!_event)
+            _event = RTOS_CreateEventGroup(_eventName);
+        return _event;
+    }
+
+    /// The partner does the write itself, so it is not owed.
+    void execute(std::uint8_t tid, Bytes request) {
+        const std::uint8_t result = modbus::executeWrite(_form, request);
+        unsentWrites.clear();
+        _slot.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
+    }
+
+    void takeAnswer(ByteReader& in) {
+        const std::uint8_t tid = in.byte(), result = in.byte();
+        if (!in.good() || !_waits || tid != _tid)
+            return;
+        _result = result;
+        RTOS_SetEvents(event(), ANSWERED);
+    }
+
+    const ModbusService _service;
+    const modbus::Form _form;
+    RedFrameSlot& _slot;
+    const char* const _eventName;
+    RtosEventGroup* _event = nullptr;
+    std::uint8_t _tid = 0; ///< of this module's last request
+    bool _waits = false;
+    std::uint8_t _result = NOT_WRITTEN;
+    DatumSet _written;
+};
+
+Direction tcp(FORWARD_TCP_WRITE, modbus::Form::Tcp, sModCMDQueueTx, "MBFWConfirmEv");
+Direction serial(FORWARD_RTU_WRITE, modbus::Form::Rtu, sModSCMDQueueTx, "SMBFWConfirmEv");
+
+// --- traffic and configuration -------------------------------------------------------------------
+
+NV_REDUNDANCY bool ucRedUsingTCP, ucRedUsingSerial;
+NV_REDUNDANCY std::uint8_t ucRedCheckCommSby; ///< 0: the STANDBY expects and answers no polls
+NV_REDUNDANCY bool ucRedAlreadyHadOnApply;
+std::uint8_t ucWriteMbcfOnApply; ///< applies that were asked of a module that was not ACTIVE
+bool ucSlaveSerialBadComm;       ///< the last attempt on the line has received nothing
+bool awaitsTraffic;              ///< none has come since the last apply
+RedTimer ModTCPSlave;
+
+class PairedControls final : public ModbusControls {
+public:
+    bool isSynchronised() const override { return redund::isSynchronised(); }
+    std::uint8_t forwardWrite(ModbusService service, Bytes request) override {
+        return (service == FORWARD_TCP_WRITE ? tcp : serial).forward(request);
+    }
+
+    void serialReception(std::size_t length) override {
+        ucSlaveSerialBadComm = length == 0;
+        if (length == 0)
+            return;
+        awaitsTraffic = false;
+        RedLSO.ucModbusBadComm = RED_FALSE;
+        setBadCondition(BAD_MODBUS, false);
+    }
+    void tcpRequest() override {
+        awaitsTraffic = false;
+        ModTCPSlave.start();
+    }
+    /// A STANDBY that has lost its Ethernet path has stale data, and soon falls silent.
+    bool mayAnswerOnLine() override {
+        constexpr int POLLS_WITHOUT_ETHERNET = 19;
+        _pollsWithoutEthernet =
+            ucEthSync() ? 0 : std::min(_pollsWithoutEthernet, POLLS_WITHOUT_ETHERNET) + 1;
+        return isActive() ||
+               (ucRedCheckCommSby != 0 && _pollsWithoutEthernet <= POLLS_WITHOUT_ETHERNET);
+    }
+
+    void setDefaults() override { ucRedUsingSerial = ucRedUsingTCP = false; }
+    void useSerialAndTcp() override { ucRedUsingSerial = ucRedUsingTCP = true; }
+    void setStandbyCheck(std::uint8_t seconds) override { ucRedCheckCommSby = seconds; }
+    bool appliesAtOnce() override {
+        ucWriteMbcfOnApply += !isActive();
+        return !isActive();
+    }
+    void countRevision() override { ++RedCL.ucOnApplyRev; }
+    void takePartnersRevision() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
+    void applyBegins() override {
+        SwitchOverTimer.start();
+        setBadCondition(BAD_MODBUS, true);
+        awaitsTraffic = ucRedAlreadyHadOnApply = true;
+    }
+    bool needsPowerUpApply(std::uint16_t& countdown) override {
+        if (ucRedAlreadyHadOnApply && localState() == SYNC_ACTIVE && RedCL.ucOnApplyRev == 0 &&
+            RedCR.ucOnApplyRev == 0)
+            return true;
+        if (redund::isSynchronised())
+            countdown = 0;
+        return localState() == STAND_ALONE;
+    }
+
+private:
+    int _pollsWithoutEthernet = 0;
+};
+
+} // namespace
+
+void connectModbusControls() {
+    static PairedControls controls;
+    connect(controls);
+}
+
+void RedTreatMB_FW_Cmds() {
+    if (!sModCMDQueueRx.full())
+        return;
+    // The writer that an answer wakes may send its next request, and get the next answer, at once.
+    const RedSyncFrame frame = sModCMDQueueRx.frame();
+    sModCMDQueueRx.free();
+    tcp.treat(frame);
+    serial.treat(frame);
+}
+
+void applyModbus() {
+    if (CBlockManager::exists())
+        CBlockManager::SetOnApply();
+}
+
+/// The revisions wrap, so any other one is newer.
+void followPartnersApply() {
+    if (localState() == SYNC_STANDBY && RedCL.ucOnApplyRev != RedCR.ucOnApplyRev && ucFB_Sync &&
+        ucFB_Sch_Sync && blocks::ucMBCFBlkPos != 0)
+        applyModbus();
+}
+
+void RedCheckSlaveModbus() {
+    constexpr std::uint32_t TCP_SILENCE = 5000; // ms
+    if (awaitsTraffic)
+        return;
+    if (!ModTCPSlave.timeout(TCP_SILENCE) || !ucSlaveSerialBadComm)
+        setBadCondition(BAD_MODBUS, false);
+    else if (isActive() || ucRedCheckCommSby != 0)
+        setBadCondition(BAD_MODBUS, true);
+}
+
+/// This module is never a master, and so has no connection of its own.
+void logModbusControls() {
+    const auto shown = [](bool flag) { return flag ? RED_TRUE : RED_FALSE; };
+    UdpLogMsg(" ModbusTCPConn = %d ", 0);
+    UdpLogMsg(" ModbusBadComm  L=%d  R=%d ", RedLSO.ucModbusBadComm, RedRSO.ucModbusBadComm);
+    UdpLogMsg(" WriteMbcfOnApply = %d MBCFBlkPos = %d  ", ucWriteMbcfOnApply, blocks::ucMBCFBlkPos);
+    UdpLogMsg(" ModTasksCreated = %d  RedAlreadyHadOnApply = %d ",
+              shown(CBlockManager::threadsCreated()), shown(ucRedAlreadyHadOnApply));
+    UdpLogMsg(" UsSerial = %d UsTCP = %d ", shown(ucRedUsingSerial), shown(ucRedUsingTCP));
+    UdpLogMsg(" RedModMaster = %d  RedCheckCommSby = %d ", 0, ucRedCheckCommSby);
+    UdpLogMsg(" OnApply_Rev  L=%d  R=%d ", RedCL.ucOnApplyRev, RedCR.ucOnApplyRev);
+}
+
+} // namespace redund

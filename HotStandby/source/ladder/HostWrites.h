@@ -1,0 +1,45 @@
+// What hosts and Modbus masters write into the ladder's data of one module gets into both, and
+// stays there.
+//
+// The ACTIVE always writes first. So an image of the dynamic data holds every write that has
+// reached the STANDBY before its first segment; the STANDBY does the later ones again after it.
+//
+// What the ACTIVE has written and the STANDBY has not confirmed is owed to it: the ACTIVE sends the
+// present values, one at a time, as soon as the two exchange data. That needs no transfer of the
+// static values, which would interrupt the synchronisation with every write.
+#pragma once
+
+#include "ladder/DatumSet.h"
+#include "link/Frame.h"
+#include <Redund/Redundancy.h>
+
+namespace redund {
+
+/// The datum has just been written in this module.
+void noteHostsWrite(const ladder::Datum& datum);
+
+// --- on the ACTIVE -------------------------------------------------------------------------------
+
+/// Sends a supervision write that has just been noted. False when it is owed instead.
+bool mirrorWrite(const Write1131& write);
+/// In every pass.
+void sendOwedWrite();
+/// What has just been written in a synchronised pair. The writer empties it before its next kernel
+/// call: it sends the data itself, or makes them owed.
+extern DatumSet unsentWrites;
+extern DatumSet owedWrites;
+
+// --- on the STANDBY ------------------------------------------------------------------------------
+
+/// Leaves a supervision write to the ACTIVE. False without one, and when the slot stays full.
+bool forwardWrite(const Write1131& write);
+/// An image begins to arrive, and has been applied.
+void forgetRecentWrites();
+void redoRecentWrites();
+
+// --- on both -------------------------------------------------------------------------------------
+
+/// A supervision write or its confirmation has arrived. In the receive threads, one at a time.
+void Red1131CmdsServicesTreatment(const RedSyncFrame& frame);
+
+} // namespace redund

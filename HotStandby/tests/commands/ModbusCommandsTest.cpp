@@ -1,0 +1,147 @@
+// The Modbus slave in a pair. The cases stand for its threads.
+
+#include "LadderPairTest.h"
+
+#include <Modbus/Modbus.h>
+#include <Redund/ModbusControls.h>
+
+namespace redund {
+namespace {
+
+constexpr std::string_view COIL_10_ON = "0007000000060105000aff00";
+constexpr std::string_view LS0_IS_5 = "0110000000020400050000"; ///< as on the line
+
+class ModbusCommandsTest : public LadderPairTest {
+protected:
+    /// Coil 10 is channel 302, the registers 0 and 1 are LS0.
+    void serveAs(std::uint8_t role) {
+        runAs(role);
+        nvol1131.sModBusDO[11] = {302, CLadder::Scan_sChannel(302)};
+        nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, DATA_LS, 0};
+    }
+
+    void send(std::uint8_t service, std::string_view payload) {
+        partner.send({FrameClass::ModbusWrite, service, Bytes(bytesOf(payload))});
+    }
+    /// Answers every request at once, with its number less `lag`.
+    void answerWith(std::uint8_t result, std::uint8_t lag = 0) {
+        partner.onFrame = [=, this](const RedSyncFrame& frame) {
+            const std::uint8_t tid = frame.room[0] - lag, service = frame.ucService + 1;
+            if (frame.ucClass == FrameClass::ModbusWrite && service % 2 == 0)
+                partner.send({FrameClass::ModbusWrite, service, tid, tid, result});
+        };
+    }
+    static std::uint8_t writeOnLine() {
+        modbus::executeWrite(modbus::Form::Rtu, bytesOf(LS0_IS_5));
+        return RedSerialForwardWrite(bytesOf(LS0_IS_5));
+    }
+    static bool isModbusBad() {
+        RTOS_Sleep(2 * PASS);
+        return RedLSO.ucBadCondit & BAD_MODBUS;
+    }
+};
+
+TEST_F(ModbusCommandsTest, TheFirstWriteByteForByte) {
+    serveAs(ACTIVE_RED);
+    answerWith(0);
+    const std::uint32_t start = RTOS_GetTicks();
+    EXPECT_EQ(RedundSendModbusForwardWrite(bytesOf(COIL_10_ON)), 0);
+    EXPECT_LE(RTOS_GetTicks() - start, 10 + PASS);
+    EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
+              "00151307befa08ab01" + std::string(COIL_10_ON));
+}
+
+TEST_F(ModbusCommandsTest, ThePartnersWritesAreDoneAndAnswered) {
+    serveAs(STANDBY_RED);
+    send(171, "01" + std::string(COIL_10_ON));
+    RTOS_Sleep(2 * PASS);
+    EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
+              "000be936411708ac010100");
+    EXPECT_TRUE(pLadder->ReadIO(302));
+
+    // A write, a read, one that is cut off, and no request at all.
+    for (const std::string& request : {"07" + std::string(LS0_IS_5), std::string("08010300000001"),
+                                       std::string("090110000000"), std::string()}) {
+        send(173, request);
+        RTOS_Sleep(2 * PASS);
+    }
+    EXPECT_EQ(payloadsOf(FrameClass::ModbusWrite, 174), "070700 080800 090901 ");
+    EXPECT_EQ(nvol1131.LS[0], 5);
+}
+
+TEST_F(ModbusCommandsTest, AnswersAreMatchedByTheirNumber) {
+    serveAs(ACTIVE_RED);
+    const std::uint32_t start = RTOS_GetTicks();
+    EXPECT_EQ(writeOnLine(), 1) << "no answer";
+    EXPECT_EQ(RTOS_GetTicks() - start, 500);
+    answerWith(0);
+    EXPECT_EQ(writeOnLine(), 0) << "the one after a lost answer";
+    answerWith(0, 1);
+    EXPECT_EQ(writeOnLine(), 1) << "the answer to the one before";
+    answerWith(1);
+    EXPECT_EQ(writeOnLine(), 1) << "refused";
+
+    // The partner's own request comes between this module's and its answer.
+    partner.onFrame = [this](const RedSyncFrame& frame) {
+        if (frame.ucService == 173)
+            send(173, "63" + std::string(LS0_IS_5));
+        if (frame.ucService == 174)
+            send(174, "050500");
+    };
+    EXPECT_EQ(writeOnLine(), 0);
+}
+
+TEST_F(ModbusCommandsTest, OnlyAWriteThatWasNotConfirmedIsSentAgain) {
+    serveAs(ACTIVE_RED);
+    answerWith(0);
+    writeOnLine();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "");
+    partner.onFrame = nullptr;
+    writeOnLine();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
+    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf);
+}
+
+TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
+    serveAs(ACTIVE_RED);
+    EXPECT_FALSE(isModbusBad());
+    RedResetModbusControlsAfterOnApply();
+    RTOS_Sleep(10000);
+    EXPECT_TRUE(isModbusBad());
+    RedCheckSlaveCommunication(0);
+    RedCheckSlaveTCPCommunication();
+    RTOS_Sleep(4800);
+    EXPECT_FALSE(isModbusBad());
+    RTOS_Sleep(200);
+    EXPECT_TRUE(isModbusBad());
+    RedCheckSlaveCommunication(8);
+    EXPECT_FALSE(isModbusBad());
+    EXPECT_FALSE(RedLSO.ucModbusBadComm);
+
+    std::uint16_t countdown = 7;
+    EXPECT_TRUE(RedIsPowerUpOnApplyNecessary(&countdown));
+    RedIncrementLocalOnApply_Rev();
+    EXPECT_FALSE(RedIsPowerUpOnApplyNecessary(&countdown));
+    EXPECT_EQ(countdown, 0);
+}
+
+TEST_F(ModbusCommandsTest, AStandbyAnswersNineteenPollsWithoutEthernet) {
+    serveAs(STANDBY_RED);
+    RedCheckSlaveCommunication(0);
+    EXPECT_FALSE(RedAbleToAnswerSerialSlave());
+    EXPECT_FALSE(isModbusBad());
+    RedSetRedCheckCommSby(10);
+    EXPECT_TRUE(RedAbleToAnswerSerialSlave());
+    EXPECT_TRUE(isModbusBad());
+    RedForceSerial();
+    RTOS_Sleep(PASS);
+    int answered = 0;
+    for (int poll = 0; poll < 600; ++poll)
+        answered += RedAbleToAnswerSerialSlave() != 0;
+    EXPECT_EQ(answered, 19);
+}
+
+} // namespace
+} // namespace redund

@@ -1,0 +1,146 @@
+// When the ladder's images travel, and what a download does to that.
+
+#include "LadderPairTest.h"
+
+#include <blocks/FBAccess.h>
+
+namespace redund {
+namespace {
+
+class TransferTest : public LadderPairTest {
+protected:
+    TransferTest() { blocks::FBFirstTime(); }
+
+    static void download(std::string_view program, std::vector<le16> outputGroups = {}) {
+        ASSERT_EQ(pLadder->DownloadConf({}, {}, outputGroups), LADDER_DONE);
+        ASSERT_EQ(sendProgram(program), LADDER_DONE);
+        ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        ASSERT_TRUE(pLadder->awaitActivation());
+    }
+};
+
+TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
+    runAs(ACTIVE_RED);
+    nvol1131.LD[599] = 0x01020304;
+    RTOS_Sleep(7000);
+    const auto images = imagesHeard(RED_1131_DYNAMIC);
+    ASSERT_GE(images.size(), 7000 / 400);
+    EXPECT_EQ(hex(Bytes(images.back()).subspan(100 + 599 * 4, 4)), "01020304");
+    EXPECT_NEAR(RedGetTimeInMsToSync1131(), 1000000 + 7000 / images.size(), 30);
+
+    RedForceSerial();
+    RTOS_Sleep(SCAN);
+    partner.heard.clear();
+    RTOS_Sleep(2000);
+    EXPECT_TRUE(partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).empty());
+}
+
+TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
+    runAs(ACTIVE_RED);
+    nvol1131.sVar1131.uiLongRangeD = NUM_VALUES;
+    waitFor(is1131TransferInProgress);
+    pLadder->ChooseMode(0);
+    partnerAsksFor(RED_1131_LAST);
+    waitFor([] { return RedCL.ucServConf == RED_1131_LAST; });
+    RTOS_Sleep(PASS);
+    EXPECT_TRUE(imagesHeard(RED_1131_MODBUS_AO) == std::vector(1, imageOf(RED_1131_MODBUS_AO)));
+    EXPECT_EQ(partner.heardOf(FrameClass::Database, RED_1131_MODBUS_AO)[0].frame.room[0],
+              partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).back().frame.room[0] + 1);
+}
+
+TEST_F(TransferTest, AnAbandonedDownloadExpires) {
+    runAs(ACTIVE_RED);
+    download("LDM 0; STM 1; _END");
+    sendProgram("LDM 0; STM 2; _END");
+    RTOS_Sleep(SCAN);
+    partner.heard.clear();
+    RTOS_Sleep(29000);
+    EXPECT_TRUE(imagesHeard(RED_1131_DYNAMIC).empty());
+    RTOS_Sleep(2000);
+    EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty());
+}
+
+TEST_F(TransferTest, OnlyALadderWithAProgramCountsAsDownloadedAfterAnUpdate) {
+    runAs(ACTIVE_RED);
+    RedCL.uc1131DownloadComplete = RED_FALSE;
+    RTOS_Sleep(SCAN);
+    EXPECT_FALSE(RedCL.uc1131DownloadComplete);
+    download("LDM 0; STM 1; _END");
+    EXPECT_TRUE(RedCL.ucSetLS_FS_Transf);
+    RedCL.uc1131DownloadComplete = RED_FALSE;
+    RTOS_Sleep(SCAN);
+    EXPECT_TRUE(RedCL.uc1131DownloadComplete);
+}
+
+TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
+    runAs(ACTIVE_RED);
+    ASSERT_EQ(sendProgram("LDFF 0; STM 1; _END"), LADDER_DONE);
+    RTOS_Sleep(1);
+    {
+        const RtosLock noScan(pLadder->cycle);
+        ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        RedundSwitchOverReq();
+    }
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(pLadder->DownloadConf({}, {}, {}), LADDER_FAILED);
+    EXPECT_EQ(sendProgram("LDFF 0; STM 1; _END"), LADDER_FAILED);
+    EXPECT_EQ(pLadder->commitDownload(0), LADDER_FAILED);
+    RedGoToStateSyncActive();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(nvol1131.B[1], BOOL_OFF);
+}
+
+TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
+    runAs(ACTIVE_RED);
+    download("LDFF 0; STM 2; _END");
+    const Image second = imageOf(RED_1131_LADDER2);
+    download("_END");
+    download("LDFF 0; STM 1; _END");
+    RedundSwitchOverReq();
+    RTOS_Sleep(SCAN);
+    nvol1131.B.fill(BOOL_OFF);
+    EXPECT_EQ(std::ranges::count_if(segmentsOf(second, RED_1131_LADDER2), treat1131Segment), 1);
+
+    RedGoToStateSyncActive();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(nvol1131.B[1], BOOL_OFF);
+    EXPECT_EQ(nvol1131.B[2], BOOL_ON);
+}
+
+TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
+    runAs(ACTIVE_RED);
+    download("LDM 0; STM 1; _END", {30});
+    RTOS_Sleep(SCAN);
+    ASSERT_TRUE(IOSAddMIOPoint(0, 3, 0, 2, IO_LADDER));
+    ASSERT_TRUE(RedUpdate1131Databases(imageOf(RED_1131_IO), RED_1131_IO));
+    pLadder->WriteIO(302, BOOL_ON);
+    pLadder->WriteIO(303, BOOL_ON);
+
+    pLadder->DownloadParam(ladder::LAST_BLOCK, {}, {});
+    pLadder->commitDownload(0);
+    ASSERT_TRUE(pLadder->awaitActivation());
+    EXPECT_TRUE(pLadder->ReadIO(302));
+    EXPECT_FALSE(pLadder->ReadIO(303));
+}
+
+TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
+    runAs(STANDBY_RED);
+    nvol1131.LD[0] = 5;
+    pLadder->lScanDelta = 77;
+    const Image image = imageOf(RED_1131_DYNAMIC);
+    nvol1131.LD[0] = 0;
+    {
+        const RtosLock pass(pLadder->cycle);
+        sendImage(image, RED_1131_DYNAMIC);
+        partner.send({FrameClass::LadderCommand, 153, Bytes(bytesOf("0400010000000409000000"))});
+        RTOS_Sleep(1000);
+        EXPECT_EQ(nvol1131.LD[0], 0);
+        EXPECT_EQ(nvol1131.LS[1], 9);
+    }
+    RTOS_Sleep(SCAN);
+    EXPECT_EQ(nvol1131.LD[0], 5);
+    EXPECT_EQ(Red1131DifRef(), 77);
+}
+
+} // namespace
+} // namespace redund
