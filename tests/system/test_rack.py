@@ -4,6 +4,7 @@ import os
 import subprocess
 import unittest
 
+from examples import ExampleTest, section
 from module import PATIENCE, ModuleTest
 
 TOOL = os.environ["RACK_TOOL"]
@@ -18,6 +19,25 @@ class Rack(ModuleTest):
         self.module.power_on()
         with self.module.console() as console:
             self.assertIn("0x0C", console.command("imbget 0 0 63"))  # an 8DI module
+
+
+class Modules(ExampleTest):
+    def test_blocks_read_them_also_after_a_power_loss(self):
+        self.follow(section("docs/rack.md", "Temperature, HART and pulses"))
+        self.await_steady("qkrm-hse read FT.OUT.VALUE", 100, 20)
+        self.module.power_off()
+        self.shell("qkrm-rack fault sensor 1002 off && qkrm-rack set 1002 300C")
+        self.shell("qkrm-rack variable 1118 3 7")
+        self.module.power_on()
+        self.expect("qkrm-hse read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
+
+    def test_the_second_card_of_a_remote_pair_goes_on(self):
+        self.module.power_off()
+        self.shell("qkrm-rack new remote")
+        self.module.power_on()
+        self.follow(section("docs/rack.md", "Remote I/O"))
+        self.shell("qkrm-host download -", "outputs 20 21\nLDFF 0\nSTC 206\n_END")
+        self.expect("qkrm-rack get 206", ["on"])
 
 
 if __name__ == "__main__":
