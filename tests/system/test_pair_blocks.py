@@ -1,5 +1,6 @@
 """The function blocks of a pair: they reach the STANDBY by themselves, and go on there."""
 
+import pathlib
 import re
 import tempfile
 import time
@@ -21,12 +22,12 @@ class Blocks(PairTest):
 
     def valve_during(self, event):
         """The controller and the converter counts of every write to the valve."""
-        with tempfile.NamedTemporaryFile("r") as output:
+        with tempfile.NamedTemporaryFile() as output:
             self.background("qkrm-rack trace", output)
 
             def writes():
-                output.seek(0)
-                found = re.findall(r"controller (\d)  module 0.1  byte  0 <- 0x(..)\n", output.read())
+                trace = pathlib.Path(output.name).read_text()
+                found = re.findall(r"controller (\d)  module 0.1  byte  0 <- 0x(..)\n", trace)
                 pairs = zip(found[::2], found[1::2])
                 return [(who, int(high + low, 16)) for (who, high), (_, low) in pairs]
 
