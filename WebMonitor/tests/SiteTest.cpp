@@ -4,6 +4,7 @@
 
 #include "monitor/FirmwareUpdate.h"
 #include "monitor/Restart.h"
+#include "server/Login.h"
 #include "site/Forms.h"
 #include "site/Objects.h"
 #include <Platform/Eeprom.h>
@@ -35,6 +36,20 @@ TEST_F(SiteTest, OnlyImagesNeedNoLogin) {
     }
     EXPECT_EQ(field("/setupnetwork.html", "IP_A"), "192.168.164.100");
     outliveARestart();
+}
+
+TEST_F(SiteTest, LoginIsTheOneOfTheStart) {
+    Login withoutPassword;
+    HrdwSetLogin("ab", "cd");
+    Login login;
+    HrdwSetLogin("ab", "next");
+    for (int round = 0; round < 2; ++round) { // the second one finds a login remembered
+        EXPECT_FALSE(withoutPassword.accepts("admin", ""));
+        EXPECT_FALSE(withoutPassword.accepts("", ""));
+        EXPECT_TRUE(login.accepts("ab", "cd"));
+        EXPECT_FALSE(login.accepts("abc", "d"));
+        EXPECT_FALSE(login.accepts("ab", "next"));
+    }
 }
 
 TEST_F(SiteTest, RequestsThatDoNothing) {
@@ -83,15 +98,15 @@ TEST_F(SiteTest, AnotherSiteCannotAct) {
 }
 
 TEST_F(SiteTest, OpeningTheRestartPageResetsAfterFiveSecondsWhateverFollows) {
-    const auto openTwice = [] {
+    const auto openTwice = [&] {
+        std::remove(rack.path.c_str()); // no destructor will
         get("/restartcnf.html");
         RTOS_Sleep(4999);
         std::fputs("still there\n", stderr);
         get("/restartcnf.html");
         RTOS_Sleep(2);
     };
-    EXPECT_EXIT((std::remove(rack.path.c_str()), openTwice()),
-                testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "still there");
+    EXPECT_EXIT(openTwice(), testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "still there");
 }
 
 TEST_F(SiteTest, RestartOptionsPrepareTheNextStart) {

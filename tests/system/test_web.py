@@ -1,12 +1,12 @@
 """The web server over the network: login, unkind clients, restarts and the FTP check."""
 
-import os
 import socket
-import subprocess
 import time
 import unittest
 
+from examples import ExampleTest, section
 from module import PASSWORD, PATIENCE, RUNNING, USER, ModuleTest, wait_for
+from pair import PairTest
 from web import PORT, FtpServer, fetch, status_of
 
 
@@ -75,24 +75,6 @@ class Web(ModuleTest):
         self.assertEqual(self.fetch("/Forms/rtc", {"RTCDATE": 1_000_000 * "1"}).status, 413)
         self.assertEqual(self.fetch("/").status, 200)
 
-    def test_pages_follow_rack_blocks_and_redundancy(self):
-        def tool(name, *arguments):
-            program = os.path.join(os.path.dirname(os.environ["RACK_TOOL"]), name)
-            subprocess.run([program, *arguments], env=self.module.environment(), check=True)
-
-        self.module.settings["serial_number"] = 4711
-        self.module.power_on()
-        tool("qkrm-rack", "plug", "0.0", "Supply")
-        tool("qkrm-rack", "report", "0.0", "kind=3", "ripple=warning-high,fail-high")
-        page = self.fetch("/pwr.html").text
-        self.assertEqual(page.count("<b>OK</b>"), 4)
-        self.assertRegex(page, "Ripple.*Warning High.*,.*Fail High")
-        self.assertRegex(self.fetch("/blk_list.html").text, r'\[00\] TYPE = 01 TAG = "[^ "]{32,}"')
-        self.assertRegex(
-            self.fetch("/redun.html").text,
-            f"(?s)>Primary<.*>Stand Alone    <.*>4711<.*>{self.module.address}<.*>0<.*>None  ",
-        )
-
     def test_ftp_check(self):
         def check(**changes):
             form = {"IP": self.module.address, "PATH": "/pub", "FILENAME": "new.bin"}
@@ -121,6 +103,37 @@ class Web(ModuleTest):
             self.assertIn("Could not connect", check()[0])
             self.assertGreater(time.monotonic() - start, 2.9)
         self.assertIn("Could not connect", self.fetch("/fwupdate.html").text)
+
+
+class Plant(ExampleTest):
+    def test_pages_follow_supply_and_blocks(self):
+        self.follow(section("docs/web.md", "A power supply that measures"))
+        page = fetch(self.module.address, "/pwr.html").text
+        self.assertEqual(page.count("<b>OK</b>"), 3)
+        self.assertRegex(page, "Input voltage.*Warning Low")
+        self.assertRegex(page, "Temperature.*Warning High.*,.*Fail High")
+
+        self.shell("qkrm-hse download examples/level.blocks")
+        self.assertIn(f"TAG: {'TANK':32}<BR>", fetch(self.module.address, "/header.html").text)
+        page = fetch(self.module.address, "/blk_list.html").text
+        self.assertRegex(page, r'<option>\[\d\d\] TYPE = \d\d TAG = "LIC(&nbsp;){29}"</option>')
+
+
+class Pair(PairTest):
+    def test_standby_shows_the_pair_and_gets_the_clock(self):
+        self.start_pair()
+        page = fetch(self.second.address, "/redun.html").text
+        self.assertRegex(
+            page,
+            f"(?s)>Secondary<.*>Synchronized   <.*>1002<.*>{self.first.address}<.*>None  "
+            f".*>1001<.*>{self.second.address}<.*>None  ",
+        )
+        for module, slot in ((self.first, "2(Left)"), (self.second, "3(Right)")):
+            self.assertIn(f"Current Slot {slot}.", fetch(module.address, "/devinfo.html").text)
+        self.assertRegex(fetch(self.first.address, "/pwr.html").text, "(?s)Z, Slot 0.*Z, Slot 1")
+
+        fetch(self.first.address, "/Forms/rtc", {"RTCDATE": "05/06/2030", "RTCTIME": "07:08:09"})
+        wait_for(lambda: "05/06/2030" in fetch(self.second.address, "/rtc.html").text, "the date")
 
 
 if __name__ == "__main__":

@@ -121,6 +121,10 @@ class Pages(ModuleTest):
         self.submit("fwupdate", FTPSVRPATH='"><b>&amp; é')
         self.assertEqual(self.value("FTPSVRPATH"), '"><b>&amp; é')
         self.assertTrue(self.browser.script("return document.forms[0].fwup.disabled"))
+        self.browser.script("document.forms[0].fwup.disabled = false")  # as with another monitor
+        self.browser.click("[name=fwup]")
+        self.assertIn("unavailable for about two minutes.", self.browser.accept_alert())
+        self.browser.text_at("/fwupdatecnf.html")
         warning = "Warning: only after restarting these new values will be used."
         self.assertIn("from the settings", self.submit("login", alert=warning))
         self.submit("pwrsetup", pwr1rackoptions=16, pwr1slotoptions=1)
