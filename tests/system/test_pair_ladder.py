@@ -1,0 +1,179 @@
+"""A pair with a ladder program, and what an HSE host asks of both of its modules."""
+
+import socket
+import struct
+import time
+import unittest
+
+import hse_peer as hse
+from module import PATIENCE, wait_for
+from pair import ACTIVE, PairTest, history, shows
+
+BLOCKS = "qkrm-hse download examples/modbus.blocks"
+
+# A seal-in with two timers: one of hours, whose time LS1 shows, and one of two seconds.
+PROJECT = """
+project PAIRED
+inputs 20
+outputs 30
+LS0 = 36000000
+LS1 = 0
+LS2 = 2000
+LS3 = {version}
+LDC 200; ORM 0; ANDNC 201; STM 0; STC 300
+_TONr 0,1,0,0
+MOVLL 0,1
+_TONr 0,2,2,2
+LDM 2; STC {lamp}
+_END
+"""
+
+
+class SettledPairTest(PairTest):
+    def settle(self):
+        """Waits until the rounds of the comparison have found nothing more to transfer."""
+        two_rounds = 70 / self.speed
+        for _ in range(10):
+            self.synchronised(active=self.module)
+            before = history(self.module)
+            time.sleep(two_rounds)
+            if history(self.module) == before:
+                return
+        self.fail(f"the pair does not settle: {history(self.module)}")
+
+
+class LadderInAPair(SettledPairTest):
+    def read(self, module, name):
+        return int(self.shell(f"qkrm-host --module={module.address} read {name}").split()[-1])
+
+    def download(self, version, lamp):
+        self.shell("qkrm-host download - && qkrm-host run", PROJECT.format(**locals()))
+
+    def await_mirror(self, standby, version):
+        """The STANDBY's own moves show the timer once it has program and data."""
+        line = f"qkrm-host --module={standby.address} read LS3"
+        self.await_rows(line, [f"LS3 = {version}"], lambda: self.try_shell(line).stdout)
+        elapsed = self.read(self.module, "LS1")
+        wait_for(lambda: self.read(standby, "LS1") > elapsed, "the timer in the STANDBY")
+        self.settle()
+
+    def kill_active(self, lamp):
+        killed, heir = self.module, self.partner_of(self.module)
+        elapsed = self.read(heir, "LS1")
+        killed.power_off()
+        shows(heir, ACTIVE, "Stand Alone")
+        self.module = heir
+        self.assertGreaterEqual(self.read(heir, "LS1"), elapsed)
+        wait_for(lambda: self.read(heir, "LS1") > elapsed + 3000, "the timer to go on")
+        self.assertEqual(self.shell(f"qkrm-rack get 300 && qkrm-rack get {lamp}"), "on\non\n")
+        return killed
+
+    def test_a_download_timers_and_latches_go_there_and_back(self):
+        self.start_alone()
+        self.shell(BLOCKS)  # without a schedule a STANDBY makes no moves
+        self.join(self.second)
+        self.download(version=1, lamp=301)
+        self.shell("qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 301", ["on"])
+        self.shell("qkrm-rack set 200 off")
+        self.await_mirror(self.second, version=1)
+        refused = self.try_shell(f"qkrm-host --module={self.second.address} download -", "_END")
+        self.assertNotEqual(refused.returncode, 0)
+
+        killed = self.kill_active(lamp=301)
+        self.download(version=2, lamp=302)
+        self.join(killed)
+        self.await_mirror(killed, version=2)
+        self.kill_active(lamp=302)
+
+        self.shell("qkrm-host write LS3=3")
+        self.expect("qkrm-rack get 302", ["on"])
+        self.shell("qkrm-rack set 201 on")
+        self.expect("qkrm-rack get 300 && qkrm-rack get 302", ["off", "off"])
+
+
+class ModbusMasterOfAPair(SettledPairTest):
+    # Enough results for images of several segments, which writes then meet on their way.
+    PROJECT = "project WRITTEN\nmodbus holding 0 LS0\nmodbus holding 2 LD900\n_END\n"
+
+    def ask(self, master, pdu):
+        master.sendall(struct.pack(">HHHB", 1, 0, len(pdu) + 1, 1) + pdu)
+        return master.recv(300)[7:]
+
+    def connect(self, module):
+        """The slave closes a connection that is idle for long."""
+
+        def served():
+            with socket.socket() as probe:
+                return probe.connect_ex((module.address, 1502)) == 0
+
+        wait_for(served, "the slave")
+        master = socket.create_connection((module.address, 1502), PATIENCE)
+        self.addCleanup(master.close)
+        return master
+
+    def write(self, master, value):
+        """Into LS0 and LD900; whether it is confirmed."""
+        return self.ask(master, struct.pack(">BHHB4H", 16, 0, 4, 8, value, 0, value, 0))[0] == 16
+
+    def values(self, master):
+        return struct.unpack(">4H", self.ask(master, struct.pack(">BHH", 3, 0, 4))[2:])[::2]
+
+    def test_no_confirmed_write_is_lost(self):
+        self.start_alone()
+        self.shell("qkrm-host download - && qkrm-host run", self.PROJECT)
+        self.shell(BLOCKS)
+        active = self.connect(self.first)
+        self.second.start()
+        value = 0
+        while history(self.first)[-1] != (ACTIVE, "Synchronized"):
+            value += 1
+            self.assertLess(value, 60 * PATIENCE, "a busy master keeps the pair apart")
+            self.write(active, value)
+            time.sleep(0.05)
+        self.settle()
+        active, standby = self.connect(self.first), self.connect(self.second)
+        wait_for(lambda: self.values(standby) == (value, value), "the writes made meanwhile")
+
+        confirmed = 0
+        for value in range(value + 1, value + 300):
+            before = history(self.first)
+            written = self.write(standby if value % 3 == 0 else active, value)
+            seen = {self.values(standby) for _ in range(10)}
+            if written and before[-1][1] == "Synchronized" and history(self.first) == before:
+                confirmed += 1
+                self.assertEqual(seen, {(value, value)})
+        self.assertGreater(confirmed, 100)
+        self.synchronised(active=self.first)
+        wait_for(lambda: self.write(self.connect(self.first), 60000), "a confirmed write")
+        self.first.power_off()
+        shows(self.second, ACTIVE, "Stand Alone")
+        self.assertEqual(self.values(self.connect(self.second)), (60000, 60000))
+
+
+class HseHostOfAPair(PairTest):
+    def test_the_line_is_tried_and_an_assignment_reaches_both_modules(self):
+        self.seen, self.group = [], self.first.settings["hse_group"]
+        self.start_pair()
+        active, standby = hse.Host(self, self.first), hse.Host(self, self.second)
+
+        def told(host):
+            device = host.identify()
+            return device.tag.strip(), device.redundancy, device.index
+
+        with self.first.console() as sender, self.second.console() as receiver:
+            receiver.type("rxsync 3")
+            self.assertIn("30 messages", sender.command("txsync 30"))
+            receiver.expect("bytes/s")
+            self.assertIn("OPTION", sender.command("dred"))
+
+        self.assertEqual(standby.assign().error, (5, 4, 25))
+        active.assign().accepted()
+        self.assertEqual((told(active), told(standby)), ((b"TANK", 6, 7), (b"TANK", 10, 8)))
+        self.synchronised(active=self.first)
+        active.clear().accepted()
+        self.assertEqual((told(active)[0], told(standby)[0]), (b"", b""))
+
+
+if __name__ == "__main__":
+    unittest.main()
