@@ -21,6 +21,20 @@ void askAll(const Address& near, std::chrono::milliseconds time, Take take) {
     }
 }
 
+void setAssignment(const Device& device, const std::string& tag, std::uint16_t index,
+                   std::uint8_t redundancyState) {
+    const hse::SDevAnnunMsgPar& present = device.identity;
+    askSmk(device.address, hse::SM_SET_ASSIGNMENT_INFO,
+           bytesOf(hse::SSetAssignReqMsgPar{.deviceId = present.deviceId,
+                                            .pdTag = hse::padded<32>(tag),
+                                            .redundancyState = redundancyState,
+                                            .lanRedundancyPort = hse::LAN_REDUNDANCY_PORT,
+                                            .repeatTime = hse::MAX_REPEAT_TIME,
+                                            .deviceIndex = index,
+                                            .maxDeviceIndex = hse::MAX_DEVICE_INDEX,
+                                            .operationalAddress = present.operationalAddress}));
+}
+
 } // namespace
 
 Device identify(const Address& module) {
@@ -63,16 +77,14 @@ Device assign(const Address& module, const std::string& tag, std::uint16_t index
         return device;
     if (!device.tag().empty() && device.tag() != tag)
         clearAssignment(device);
-    askSmk(module, hse::SM_SET_ASSIGNMENT_INFO,
-           bytesOf(hse::SSetAssignReqMsgPar{.deviceId = present.deviceId,
-                                            .pdTag = hse::padded<32>(tag),
-                                            .redundancyState = hse::D3_P_NO_CHANGE,
-                                            .lanRedundancyPort = hse::LAN_REDUNDANCY_PORT,
-                                            .repeatTime = hse::MAX_REPEAT_TIME,
-                                            .deviceIndex = index,
-                                            .maxDeviceIndex = hse::MAX_DEVICE_INDEX,
-                                            .operationalAddress = present.operationalAddress}));
+    setAssignment(device, tag, index, hse::D3_P_NO_CHANGE);
     return identify(module);
+}
+
+void switchOver(const Device& device) {
+    if (device.identity.redundancyState != hse::D3_PRIMARY || device.tag().empty())
+        throw Failure("only the ACTIVE module of a pair that has a tag can switch over");
+    setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
 }
 
 } // namespace hsehost

@@ -29,5 +29,7 @@ Device findDevice(const Address& near, const std::string& tag);
 void clearAssignment(const Device& device);
 /// Gives a module tag and index, unless it has them.
 Device assign(const Address& module, const std::string& tag, std::uint16_t index);
+/// Asks the ACTIVE of a synchronised pair to change roles with its partner.
+void switchOver(const Device& device);
 
 } // namespace hsehost

@@ -184,6 +184,10 @@ void clear(const Address& module, Arguments) {
     awaitStorage();
 }
 
+void changeRoles(const Address& module, Arguments) {
+    switchOver(identify(module));
+}
+
 // --- commands ------------------------------------------------------------------------------------
 
 constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMANDS[] = {
@@ -200,6 +204,8 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay."},
+    {"switch-over", "", 0, 0, changeRoles,
+     "Asks the ACTIVE module of a synchronised pair to change roles with its partner."},
 };
 
 constexpr char NOTES[] = R"(

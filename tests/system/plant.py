@@ -1,0 +1,156 @@
+"""A plant on a pair, for the tests of its take-overs and for their benchmark: a level loop, a motor
+with a seal-in and a timer, Modbus masters that write, and a watch on the rack."""
+
+import collections
+import contextlib
+import datetime
+import itertools
+import re
+import signal
+import socket
+import struct
+import tempfile
+import threading
+import time
+
+from examples import PROJECT
+from module import PATIENCE, wait_for
+from pair import PairTest
+
+MODBUS_PORT = 1502
+FIRST_SETTING = 10  # the masters write LS10 and those behind it
+VALVE, MOTOR = "0.1", "0.3"  # their modules
+
+Write = collections.namedtuple("Write", "time controller module offset value")
+
+
+def example(name):
+    with open(f"{PROJECT}/examples/{name}") as file:
+        return file.read()
+
+
+class Master(threading.Thread):
+    """Counts up in a setting of the ladder, until it is stopped or loses its connection."""
+
+    def __init__(self, module, number=0, pause=0.01):
+        super().__init__(daemon=True)
+        self.number, self.pause = number, pause
+        self.setting = f"LS{FIRST_SETTING + number}"
+        self.confirmed = None
+        self.answer_times = []
+        self.stopping = threading.Event()
+
+        def connect():
+            with contextlib.suppress(ConnectionRefusedError):
+                return socket.create_connection((module.address, MODBUS_PORT), PATIENCE)
+
+        self.socket = wait_for(connect, "the Modbus slave")
+        self.start()
+        wait_for(lambda: self.confirmed, "a confirmed write")
+
+    def run(self):
+        with self.socket, contextlib.suppress(OSError):
+            for count in itertools.count(time.monotonic_ns() // 1000000 % (1 << 30)):
+                words = count & 0xFFFF, count >> 16
+                asked = time.monotonic()
+                self.socket.sendall(
+                    struct.pack(">HHHBBHHBHH", 1, 0, 11, 1, 16, 2 * self.number, 2, 4, *words)
+                )
+                answer = self.socket.recv(256)
+                if answer[7:8] == b"\x10":
+                    self.answer_times.append(time.monotonic() - asked)
+                    self.confirmed = count
+                if not answer or self.stopping.wait(self.pause):
+                    return
+
+    def stop(self):
+        """Answers the last count that was confirmed."""
+        self.stopping.set()
+        self.join()
+        return self.confirmed
+
+
+class Trace:
+    """What the controllers write to the rack, from now on."""
+
+    def __init__(self, test):
+        self.file = tempfile.NamedTemporaryFile("r")
+        self.process = test.background("qkrm-rack trace", self.file)
+        self.writes, self.unread = [], ""
+        self.await_outputs_of(test.module)
+
+    def read(self):
+        *lines, self.unread = (self.unread + self.file.read()).split("\n")
+        for line in lines:
+            clock, controller, module, offset, value = re.match(
+                r"(\S+) +controller (\d) +module (\S+) +byte +(\d+) <- (\S+)", line
+            ).groups()
+            when = datetime.datetime.combine(
+                datetime.date.today(), datetime.time.fromisoformat(clock)
+            )
+            self.writes.append(
+                Write(when.timestamp(), int(controller), module, int(offset), int(value, 16))
+            )
+        return self.writes
+
+    def await_outputs_of(self, controller):
+        """Waits until that module has written valve and motor some more times."""
+        start, position = len(self.read()), controller.settings["controller"]
+
+        def written():
+            new = [write.module for write in self.read()[start:] if write.controller == position]
+            return new.count(VALVE) >= 40 and new.count(MOTOR) >= 10
+
+        wait_for(written, f"outputs of controller {position}")
+
+    def stop(self):
+        self.process.send_signal(signal.SIGINT)
+        self.process.wait()
+        self.read()
+        self.file.close()
+
+    def turns(self):
+        """The controllers, each once for as long as it was the only writer."""
+        return [position for position, _ in itertools.groupby(w.controller for w in self.writes)]
+
+    def motor(self):
+        return [w.value for w in self.writes if (w.module, w.offset) == (MOTOR, 0)]
+
+    def valve(self):
+        """Its converter counts. A scan writes two bytes for each output, which begin with its
+        number; the trace, or a controller's life, may begin and end in the middle of that."""
+        counts = []
+        for _, writes in itertools.groupby(self.writes, lambda write: write.controller):
+            data = bytes(write.value for write in writes if write.module == VALVE)
+            scans = re.findall(rb"(?s)([\x00-\x0f].)[\x10-\x1f].[\x20-\x2f].[\x30-\x3f].", data)
+            counts += [int.from_bytes(first, "big") for first in scans]
+        return counts
+
+
+class PlantTest(PairTest):
+    masters = 1
+    more_blocks = more_rungs = ""
+
+    def start_plant(self):
+        """On the first module alone: the motor has run up, and the valve stands at 60 %."""
+        self.start_alone()
+        modbus = "block MODBUS MBCF at 60\n  TIME_TO_RESTART = 0\n"
+        self.shell("qkrm-hse download -", example("level.blocks") + modbus + self.more_blocks)
+        registers = "".join(
+            f"modbus holding {2 * n} LS{FIRST_SETTING + n}\n" for n in range(self.masters)
+        )
+        rungs = example("motor.ladder").replace("_END", self.more_rungs + "_END")
+        self.shell("qkrm-host download -; qkrm-host run", registers + rungs)
+        self.shell("qkrm-rack set 1 60%; qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 301", ["on"])
+        self.shell("qkrm-rack set 200 off")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        level = self.value("qkrm-hse read LT.OUT.VALUE")
+        self.shell(f"qkrm-hse write LIC.SP.VALUE={level} LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
+        self.expect("qkrm-rack get 100", ["13.6..."])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+
+    def value(self, line):
+        return float(self.shell(line).split()[-1])

@@ -1,0 +1,111 @@
+"""One module of a pair goes, and the plant runs on."""
+
+import time
+import unittest
+
+from module import wait_for
+from pair import ACTIVE, STANDBY, history, shows
+from plant import Master, PlantTest, Trace, example
+
+RUNNING_AND_RUN_UP = 0b11
+
+
+class TakeOver(PlantTest):
+    def setUp(self):
+        super().setUp()
+        self.start_plant()
+        self.join(self.second)
+
+    def let_pass(self, seconds):
+        """Of the modules' time."""
+        time.sleep(seconds / self.speed)
+
+    def both_ways_round(self, strike, recover=lambda module: None):
+        for old in self.first, self.second:
+            new = self.partner_of(old)
+            self.let_pass(10)  # the ladder's data have started to travel
+            self.synchronised(active=old)
+            trace, master = Trace(self), Master(old)
+            strike(old)
+            wait_for(lambda: history(new)[-1][0] == ACTIVE, "the take-over")
+            confirmed = master.stop()
+            self.module = new
+            trace.await_outputs_of(new)
+            self.assertGreaterEqual(self.value(f"qkrm-host read {master.setting}"), confirmed)
+            recover(old)
+            self.synchronised(active=new)
+            trace.stop()
+
+            self.assertEqual(trace.turns(), [m.settings["controller"] for m in (old, new)])
+            self.assertEqual(set(trace.motor()), {RUNNING_AND_RUN_UP})
+            self.assertLessEqual(max(trace.valve()) - min(trace.valve()), 1)
+            self.expect("qkrm-rack get 100", ["13.6..."])
+            self.assertNotIn("Falls", self.shell("qkrm-rack show"))
+
+    def test_active_is_killed(self):
+        self.both_ways_round(lambda module: module.power_off(), lambda module: module.start())
+
+    def reset(self, module):
+        with module.console() as console:
+            console.type("reset")
+            console.closed()
+
+    def test_active_is_reset(self):
+        self.both_ways_round(self.reset)
+
+    def test_active_is_asked_to_switch_over(self):
+        self.both_ways_round(lambda module: self.shell("qkrm-hse switch-over"))
+
+    def test_active_loses_both_links(self):
+        self.both_ways_round(
+            lambda module: self.shell(f"qkrm-cable unplug {module.state}"),
+            lambda module: self.shell(f"qkrm-cable plug {module.state}"),
+        )
+
+    def test_all_cables_are_cut_and_the_roles_stay(self):
+        trace = Trace(self)
+        self.shell(f"qkrm-cable cut {self.cable}; qkrm-cable unplug {self.second.state}")
+        for step in f"qkrm-cable plug {self.second.state}", f"qkrm-cable mend {self.cable}":
+            self.let_pass(15)
+            shows(self.first, ACTIVE, "Sync Cable Fail")
+            shows(self.second, STANDBY, "Sync Cable Fail")
+            self.shell(step)
+        self.synchronised(active=self.first)
+        trace.stop()
+        self.assertEqual(trace.turns(), [1])
+
+    def test_moving_valve_steps_back_by_the_age_of_the_mirror_at_most(self):
+        self.shell("qkrm-rack set 1 59.5%")  # the valve opens by 0.2 % or 3.3 counts a second
+        self.let_pass(30)
+        self.synchronised(active=self.first)
+        trace = Trace(self)
+        self.first.power_off()
+        trace.await_outputs_of(self.second)
+        trace.stop()
+        counts = trace.valve()
+        self.assertGreater(counts[-1], counts[0] - 10)
+        self.assertGreater(min(b - a for a, b in zip(counts, counts[1:])), -10)
+        self.assertLess(max(b - a for a, b in zip(counts, counts[1:])), 10)
+
+    def test_downloads_reach_the_standby_by_themselves(self):
+        for line, text in {
+            "qkrm-hse download -": example("level.blocks") + "block SPARE ARTH at 80\n",
+            "qkrm-host download -; qkrm-host run": "outputs 30\nLDFF 0\nSTC 307\n_END\n",
+        }.items():
+            before = len(history(self.second))
+            self.shell(line, text)
+            wait_for(lambda: len(history(self.second)) > before, "an update")
+            self.synchronised(active=self.first)
+        self.let_pass(80)  # two rounds of the comparison
+        self.synchronised(active=self.first)
+        self.first.power_off()
+        self.module = self.second
+        shows(self.second, ACTIVE, "Stand Alone")
+        self.assertIn("SPARE", self.shell("qkrm-hse show"))
+        self.shell("qkrm-rack remove 0.3; qkrm-rack plug 0.3 16DO; qkrm-rack set 1 30%")
+        self.expect("qkrm-rack get 307", ["on"])
+        self.expect("qkrm-rack get 100", ["20.0..."])
+
+
+if __name__ == "__main__":
+    unittest.main()
