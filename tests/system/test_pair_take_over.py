@@ -3,8 +3,9 @@
 import time
 import unittest
 
+from examples import section
 from module import wait_for
-from pair import ACTIVE, STANDBY, history, shows
+from pair import ACTIVE, STANDBY, PairTest, history, shows
 from plant import Master, PlantTest, Trace, example
 
 RUNNING_AND_RUN_UP = 0b11
@@ -105,6 +106,17 @@ class TakeOver(PlantTest):
         self.shell("qkrm-rack remove 0.3; qkrm-rack plug 0.3 16DO; qkrm-rack set 1 30%")
         self.expect("qkrm-rack get 307", ["on"])
         self.expect("qkrm-rack get 100", ["20.0..."])
+
+
+class Guide(PairTest):
+    def test_guide_is_followed(self):
+        download, switch_over = section("docs/pair.md", "Trying it").split("When both show")
+        self.start_pair()
+        before = len(history(self.second))
+        self.follow(download)
+        wait_for(lambda: len(history(self.second)) > before, "an update")
+        self.synchronised(active=self.first)
+        self.follow(switch_over)
 
 
 if __name__ == "__main__":
