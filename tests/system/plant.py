@@ -20,6 +20,7 @@ from pair import PairTest
 MODBUS_PORT = 1502
 FIRST_SETTING = 10  # the masters write LS10 and those behind it
 VALVE, MOTOR = "0.1", "0.3"  # their modules
+VALVE_AT_60 = "13.591 mA"  # the converter's step below 13.6
 
 Write = collections.namedtuple("Write", "time controller module offset value")
 
@@ -149,7 +150,7 @@ class PlantTest(PairTest):
         self.shell(f"qkrm-hse write LIC.SP.VALUE={level} LIC.MODE_BLK.TARGET=Man")
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-rack get 100", ["13.6..."])
+        self.expect("qkrm-rack get 100", [VALVE_AT_60])
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
 
     def value(self, line):

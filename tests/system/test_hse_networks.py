@@ -1,26 +1,18 @@
 """The module on two real networks: virtual cables in a network namespace of the test's own."""
 
-import os
 import socket
 import struct
-import subprocess
-import sys
-import unittest
 
 import hse_peer as hse
+import namespace
 from module import wait_for
+from namespace import ip
 
-INSIDE = "INSIDE_OWN_NETWORKS"
-NAMESPACE = ["unshare", "--map-root-user", "--net"]
 MODULE = "10.1.0.1", "10.2.0.1"  # on A and on B
 FAR_END = "10.1.0.2", "10.2.0.2"
 
 
-def ip(*commands):
-    subprocess.run(["ip", "-batch", "-"], input="\n".join(commands), text=True, check=True)
-
-
-@unittest.skipUnless(INSIDE in os.environ, "this machine refuses network namespaces")
+@namespace.needed
 class NetworksTest(hse.HseTest):
     settings = {"interface_a": MODULE[0], "interface_b": MODULE[1]}
 
@@ -62,7 +54,4 @@ class NetworksTest(hse.HseTest):
 
 
 if __name__ == "__main__":
-    if INSIDE not in os.environ and subprocess.run([*NAMESPACE, "true"]).returncode == 0:
-        os.environ[INSIDE] = "1"
-        os.execvp(NAMESPACE[0], [*NAMESPACE, sys.executable, *sys.argv])
-    unittest.main()
+    namespace.main()

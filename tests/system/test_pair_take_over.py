@@ -6,7 +6,7 @@ import unittest
 from examples import section
 from module import wait_for
 from pair import ACTIVE, STANDBY, PairTest, history, shows
-from plant import Master, PlantTest, Trace, example
+from plant import VALVE_AT_60, Master, PlantTest, Trace, example
 
 RUNNING_AND_RUN_UP = 0b11
 
@@ -40,7 +40,7 @@ class TakeOver(PlantTest):
             self.assertEqual(trace.turns(), [m.settings["controller"] for m in (old, new)])
             self.assertEqual(set(trace.motor()), {RUNNING_AND_RUN_UP})
             self.assertLessEqual(max(trace.valve()) - min(trace.valve()), 1)
-            self.expect("qkrm-rack get 100", ["13.6..."])
+            self.expect("qkrm-rack get 100", [VALVE_AT_60])
             self.assertNotIn("Falls", self.shell("qkrm-rack show"))
 
     def test_active_is_killed(self):
@@ -105,7 +105,7 @@ class TakeOver(PlantTest):
         self.assertIn("SPARE", self.shell("qkrm-hse show"))
         self.shell("qkrm-rack remove 0.3; qkrm-rack plug 0.3 16DO; qkrm-rack set 1 30%")
         self.expect("qkrm-rack get 307", ["on"])
-        self.expect("qkrm-rack get 100", ["20.0..."])
+        self.expect("qkrm-rack get 100", ["19.99..."])
 
 
 class Guide(PairTest):

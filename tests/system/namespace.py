@@ -1,0 +1,22 @@
+"""For tests with virtual cables: their program runs in a network namespace of its own."""
+
+import os
+import subprocess
+import sys
+import unittest
+
+INSIDE = "INSIDE_OWN_NETWORKS"
+NAMESPACE = ["unshare", "--map-root-user", "--net"]
+
+needed = unittest.skipUnless(INSIDE in os.environ, "this machine refuses network namespaces")
+
+
+def ip(*commands):
+    subprocess.run(["ip", "-batch", "-"], input="\n".join(commands), text=True, check=True)
+
+
+def main():
+    if INSIDE not in os.environ and subprocess.run([*NAMESPACE, "true"]).returncode == 0:
+        os.environ[INSIDE] = "1"
+        os.execvp(NAMESPACE[0], [*NAMESPACE, sys.executable, *sys.argv])
+    unittest.main()
