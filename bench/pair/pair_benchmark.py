@@ -27,7 +27,7 @@ class Small(PlantTest):
 class Large(Small):
     title = "100 blocks, 60,000 ladder words, 10 masters"
     masters = 10
-    more_blocks = "".join(f"block B{n} ARTH at 80\n" for n in range(92))
+    more_blocks = "".join(f"block B{n} SARTH at 80\n" for n in range(92))
     more_rungs = "LDM 0\nSTM 9\n" * 14990
 
 

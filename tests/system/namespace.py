@@ -15,8 +15,8 @@ def ip(*commands):
     subprocess.run(["ip", "-batch", "-"], input="\n".join(commands), text=True, check=True)
 
 
-def main():
+def enter():
+    """Starts the program again inside, where the machine allows it."""
     if INSIDE not in os.environ and subprocess.run([*NAMESPACE, "true"]).returncode == 0:
         os.environ[INSIDE] = "1"
         os.execvp(NAMESPACE[0], [*NAMESPACE, sys.executable, *sys.argv])
-    unittest.main()

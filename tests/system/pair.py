@@ -14,6 +14,7 @@ from examples import ExampleTest
 from module import RUNNING, wait_for
 
 ACTIVE, STANDBY = "ACTIVE", "STANDBY"
+MOST_CHANGES = 150
 
 
 def history(module):
@@ -23,9 +24,11 @@ def history(module):
 
 
 def shows(module, role, status):
-    """Waits until that is what the module shows."""
+    """Waits until that is what the module shows, for as long as it gets on."""
     try:
-        wait_for(lambda: history(module)[-1:] == [(role, status)], f"{role}, {status}")
+        while (seen := history(module))[-1:] != [(role, status)]:
+            assert len(seen) < MOST_CHANGES, "it goes round in circles"
+            wait_for(lambda: history(module) != seen, f"{role}, {status}")
     except AssertionError as failure:
         raise AssertionError(f"{failure}; the module has shown {history(module)}") from None
 

@@ -75,8 +75,10 @@ class Trace:
     """What the controllers write to the rack, from now on."""
 
     def __init__(self, test):
-        self.file = tempfile.NamedTemporaryFile("r")
-        self.process = test.background("qkrm-rack trace", self.file)
+        with tempfile.NamedTemporaryFile() as output:
+            self.process = test.background("qkrm-rack trace", output)
+            self.file = open(output.name)
+        test.addCleanup(self.file.close)
         self.writes, self.unread = [], ""
         self.await_outputs_of(test.module)
 
@@ -108,7 +110,6 @@ class Trace:
         self.process.send_signal(signal.SIGINT)
         self.process.wait()
         self.read()
-        self.file.close()
 
     def turns(self):
         """The controllers, each once for as long as it was the only writer."""
@@ -118,14 +119,14 @@ class Trace:
         return [w.value for w in self.writes if (w.module, w.offset) == (MOTOR, 0)]
 
     def valve(self):
-        """Its converter counts. A scan writes two bytes for each output, which begin with its
-        number; the trace, or a controller's life, may begin and end in the middle of that."""
-        counts = []
-        for _, writes in itertools.groupby(self.writes, lambda write: write.controller):
-            data = bytes(write.value for write in writes if write.module == VALVE)
-            scans = re.findall(rb"(?s)([\x00-\x0f].)[\x10-\x1f].[\x20-\x2f].[\x30-\x3f].", data)
-            counts += [int.from_bytes(first, "big") for first in scans]
-        return counts
+        """Its converter counts. A scan writes their two bytes, and then the motor's."""
+        scans = zip(self.writes, self.writes[1:], self.writes[2:])
+        return [
+            high.value << 8 | low.value
+            for high, low, last in scans
+            if (high.module, low.module, last.module) == (VALVE, VALVE, MOTOR)
+            and high.controller == last.controller
+        ]
 
 
 class PlantTest(PairTest):

@@ -2,6 +2,7 @@
 
 import socket
 import struct
+import unittest
 
 import hse_peer as hse
 import namespace
@@ -54,4 +55,5 @@ class NetworksTest(hse.HseTest):
 
 
 if __name__ == "__main__":
-    namespace.main()
+    namespace.enter()
+    unittest.main()

@@ -1,5 +1,7 @@
 """A pair whose Ethernet ports are devices of the machine, with links that can fail."""
 
+import unittest
+
 import namespace
 from namespace import ip
 from pair import PairTest
@@ -22,4 +24,5 @@ class Networks(PairTest):
 
 
 if __name__ == "__main__":
-    namespace.main()
+    namespace.enter()
+    unittest.main()
