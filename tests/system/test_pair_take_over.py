@@ -24,7 +24,7 @@ class TakeOver(PlantTest):
     def both_ways_round(self, strike, recover=lambda module: None):
         for old in self.first, self.second:
             new = self.partner_of(old)
-            self.let_pass(10)  # the ladder's data have started to travel
+            self.let_pass(10)  # past the hold-off; the ladder's data have started to travel
             self.synchronised(active=old)
             trace, master = Trace(self), Master(old)
             strike(old)
