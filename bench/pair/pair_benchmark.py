@@ -42,6 +42,7 @@ def until(condition):
 def take_over(plant, strike):
     """Seconds until the partner is ACTIVE, and from then until it has driven both outputs."""
     old, new = plant.module, plant.partner_of(plant.module)
+    plant.synchronised(active=old)
     trace = Trace(plant)
     struck = time.time()
     strike(plant, old)
@@ -84,6 +85,7 @@ def synchronise(plant):
 
 
 def answer_time(plant):
+    plant.synchronised(active=plant.module)
     masters = [Master(plant.module, number, pause=0.1) for number in range(plant.masters)]
     time.sleep(3)
     for master in masters:
@@ -106,7 +108,8 @@ def measure(plants, pool):
         list(pool.map(lambda plant: plant.synchronised(active=plant.module), plants))
         time.sleep(HOLD_OFF)
 
-    report("an empty STANDBY is synchronised", list(pool.map(synchronise, plants)), "s", "no target")
+    waited = list(pool.map(synchronise, plants))
+    report("an empty STANDBY is synchronised", waited, "s", "no target")
     before = sum(map(processor_time, plants))
     time.sleep(HOLD_OFF)
     share = 100 * (sum(map(processor_time, plants)) - before) / HOLD_OFF / len(plants)
