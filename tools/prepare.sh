@@ -1,8 +1,8 @@
 # What ./run and ./test share: the Debian packages, and the build of a preset.
 # Sourced with `set -euo pipefail`.
 
-BUILD_PACKAGES=(cmake g++ libdw-dev libgnutls28-dev libgtest-dev libmicrohttpd-dev ninja-build)
-TEST_PACKAGES=(chromium-driver iproute2 libmodbus-dev mbpoll python3 tshark)
+BUILD_PACKAGES=(cmake g++ libdw-dev libgnutls28-dev libgtest-dev libmicrohttpd-dev libsnmp-dev ninja-build)
+TEST_PACKAGES=(chromium-driver iproute2 libmodbus-dev mbpoll python3 snmp tshark)
 PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 say() { printf '== %s\n' "$*"; }

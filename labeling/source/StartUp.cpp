@@ -26,6 +26,7 @@
 #include <Platform/Service.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
+#include <Snmp/Snmp.h>
 #include <WebMonitor/WebMonitor.h>
 #include <blocks/FBAccess.h>
 #include <bsp/Guard.h>
@@ -105,7 +106,7 @@ void platformStart(bool pushButtonHeld) {
     web::WebMonInitData(HrdwVerifyNVRamSignature() != NvRamState::Valid);
     web::startWebServer();
     RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
-    // Next: the SNMP agent.
+    startSNMP();
 }
 
 namespace {

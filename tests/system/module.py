@@ -47,6 +47,7 @@ class Module:
             "interface_a": self.address,
             "interface_b": address_b,
             "hse_group": "239" + self.address.removeprefix("127"),
+            "snmp_trap_address": self.address,
             "login_user": USER,
             "login_password": PASSWORD,
         } | settings

@@ -6,7 +6,8 @@ import unittest
 
 import hse_peer as hse
 import namespace
-from module import wait_for
+from manager import Manager
+from module import PATIENCE, wait_for
 from namespace import ip
 
 MODULE = "10.1.0.1", "10.2.0.1"  # on A and on B
@@ -15,7 +16,11 @@ FAR_END = "10.1.0.2", "10.2.0.2"
 
 @namespace.needed
 class NetworksTest(hse.HseTest):
-    settings = {"interface_a": MODULE[0], "interface_b": MODULE[1]}
+    settings = {
+        "interface_a": MODULE[0],
+        "interface_b": MODULE[1],
+        "snmp_trap_address": FAR_END[0],
+    }
 
     def setUp(self):
         # Both ends of a cable are this namespace's, so every sender looks like a forged one.
@@ -52,6 +57,38 @@ class NetworksTest(hse.HseTest):
         ip("link set far0 up")
         annunciations = hse.Peer(self, self.group, hse.ANNUNCIATION_PORT, FAR_END[0])
         annunciations.receive(lambda message: message.sender[0] == MODULE[0])
+
+    def test_snmp_counts_each_port_for_itself(self):
+        def send_on(cable, frames):
+            with socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as end:
+                for _ in range(frames):
+                    end.sendto(b"\xff" * 6 + bytes(54), (f"far{cable}", 0))
+
+        def hundreds():  # the machine and the module have a few words of their own
+            return [count // 100 for count in manager.get("ethPktRecv1", "ethPktRecv2")]
+
+        manager = Manager(MODULE[0])
+        send_on(0, 500)
+        self.module.power_on()
+        send_on(0, 100)
+        send_on(1, 200)
+        wait_for(lambda: hundreds() == [1, 2], "the frames since the start")
+        self.assertIsNone(manager.set("ethResetStats2.0", "i", 7))
+        self.assertEqual(hundreds() + manager.get("ethResetStats2"), [1, 0, 0])
+        self.assertIsNone(manager.set("ethResetStats1.0", "i", 0))
+        self.assertEqual(hundreds(), [0, 0])
+        ip("link set far1 down")
+        wait_for(lambda: manager.get("ethLinkStatus1", "ethLinkStatus2") == [1, 0], "the link")
+
+    def test_snmp_trap_leaves_the_loopback_only_from_a_real_interface(self):
+        receiver = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
+        receiver.bind((FAR_END[0], 162))
+        receiver.settimeout(PATIENCE)
+        on_loopback = self.another_module(snmp_trap_address=FAR_END[0])
+        on_loopback.power_on()
+        Manager(on_loopback.address).get("upTime")  # the trap comes before any answer
+        self.module.power_on()
+        self.assertEqual(receiver.recvfrom(2000)[1][0], MODULE[0])
 
 
 if __name__ == "__main__":

@@ -26,3 +26,18 @@ HostInterface hostInterface(std::uint32_t interface);
 /// directory, not 0 while it is pulled. The port has no link then, and its datagrams vanish.
 inline constexpr char PLUGS_FILE[] = "plugs";
 bool isUnplugged(std::uint32_t interface);
+
+/// What has passed the machine's interface that has a port's address, whoever's traffic it was.
+/// They wrap. What the machine does not count is 0.
+struct EthernetCounters {
+    std::uint32_t packetsSent;
+    std::uint32_t packetsReceived;
+    std::uint32_t multicastSent;
+    std::uint32_t multicastReceived;
+    std::uint32_t dropped; ///< received, and lost for want of buffers
+    std::uint32_t crcErrors;
+    std::uint32_t collisions;
+};
+/// Since the port's last reset.
+EthernetCounters ethernetCounters(std::uint32_t interface);
+void resetEthernetCounters(std::uint32_t interface);
