@@ -63,6 +63,13 @@ class Blocks(PairTest):
             self.assert_no_bump(active.power_off, level)
             self.join(active)
 
+    def test_loop_goes_on_after_a_switch_over_there_and_back(self):
+        self.start_loop()
+        for level in (40, 55):
+            self.settle_at(level)
+            self.assert_no_bump(lambda: self.shell("qkrm-hse switch-over"), level)
+            self.synchronised(active=self.module)
+
     def test_ladder_that_was_never_run_does_not_keep_the_pair_apart(self):
         self.start_alone()
         self.shell("qkrm-host download examples/motor.ladder")
