@@ -112,8 +112,6 @@ bool takeVariables(ByteReader in) {
     variablesTaken = follows && !isLast ? end : 0;
     if (!follows || isLast)
         variablesAreTorn = !follows;
-    if (follows && isLast)
-        ucNeedTransfNVGStat = 0;
     return isLast;
 }
 
@@ -145,8 +143,7 @@ bool TransfAppAddressee(Bytes message) {
 }
 
 bool needsFullCopy() {
-    // The last: it was ACTIVE, and stepped down before a write had reached its partner.
-    return ucFB_ForceSync || fullCopyIsOpen || variablesAreTorn || ucNeedTransfNVGStat;
+    return ucFB_ForceSync || fullCopyIsOpen || variablesAreTorn;
 }
 
 } // namespace redund

@@ -9,6 +9,7 @@
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "state/State.h"
+#include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
 
@@ -47,6 +48,11 @@ void mirrorFindsPartner() {
 void mirrorLosesPartner() {
     resetComparison();
     RedResetDataSegStats();
+}
+
+void mirrorStepsDown() {
+    // A write that has not reached the partner must not live on here alone.
+    ucFB_ForceSync = blocks::ucNeedTransfNVGStat != 0;
 }
 
 void mirrorTakesOver() {

@@ -152,6 +152,7 @@ void RedGoToStateSyncStandby() {
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
         countRoleChange();
+        mirrorStepsDown();
         SetRedundRole(STANDBY_RED);
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncStandby Rel/TryAcquire: %d ", queueForBus());
     } else {

@@ -281,6 +281,7 @@ TEST_F(StandbyTest, VariablesThatWereTornWhileSynchronisedCostAFullCopy) {
         message[1] = static_cast<std::uint8_t>(TransferPhase::Mirroring);
     synchronise();
     sendBlocks(variables);
+    write(0, SHED_RCAS, be32{777}); // its own writes, as of a Modbus configuration, cost none
     RTOS_Sleep(CYCLE);
     EXPECT_EQ(statistics.states.ulCntSynchronizing, 0);
     variables.erase(variables.begin() + 2);
