@@ -11,7 +11,6 @@
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
 #include <Redund/ModbusControls.h>
-#include <blocks/Instances.h>
 #include <blocks/ModbusBlocks.h>
 #include <bsp/KeptMemory.h>
 
@@ -193,11 +192,7 @@ void followPartnersApply() {
     if (localState() != SYNC_STANDBY || RedCL.ucOnApplyRev == RedCR.ucOnApplyRev || !ucFB_Sync ||
         !ucFB_Sch_Sync || blocks::ucMBCFBlkPos == 0)
         return;
-    // A STANDBY with a static write of its own asks for all blocks again. This one is the
-    // partner's.
-    const std::uint8_t written = blocks::ucNeedTransfNVGStat;
     applyModbus();
-    blocks::ucNeedTransfNVGStat = written;
 }
 
 void RedCheckSlaveModbus() {
