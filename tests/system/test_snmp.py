@@ -10,6 +10,7 @@ from examples import ExampleTest, section
 from manager import PRIVATE, READ, SYSTEM, WRITE, Manager, field, message
 from module import PATIENCE, ModuleTest, wait_for
 from pair import PairTest
+from web import fetch
 
 CONTACT, NAME, LOCATION = (f"{SYSTEM}.{number}" for number in (4, 5, 6))
 
@@ -68,14 +69,14 @@ class Agent(ModuleTest):
         self.assertRegex(self.manager.get("deviceDescription")[0], rf"^QKRM, [^,]*\S, {date}\Z")
         shown = "serialNumber", "primarySN", "numRestarts", "ipAddress1", "subnetMask1"
         before = [70001, 70001 % 65536, 1, "192.168.164.100", "255.255.255.0"]
-        with self.module.console() as console:
-            console.command("net a 10.1.2.3 255.255.0.0")
+        moved = {"IP_A": "10.1.2.3", "NETMASK_A": "255.255.0.0", "DEFGATE": "10.1.2.1"}
+        fetch(self.module.address, "/Forms/setupnetwork", moved)
         self.assertEqual(self.manager.get(*shown), before)
         self.module.power_off()
         self.module.power_on()
         self.assertEqual(self.manager.get(*shown[2:]), [2, "10.1.2.3", "255.255.0.0"])
         others = self.manager.get("ipAddress2", "defaultGateway")
-        self.assertEqual(others, ["192.168.165.100", "192.168.164.1"])
+        self.assertEqual(others, ["192.168.165.100", "10.1.2.1"])
 
     def test_system_texts_are_bounded_and_lost_at_a_restart(self):
         self.module.power_on()
