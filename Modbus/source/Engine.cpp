@@ -145,17 +145,20 @@ bool writeHere(const Request& request) {
 }
 
 bool writeAtPartner(Form form, Bytes bytes) {
-    if (!RedundDeviceIsSynchronized())
-        return true;
     return (form == Form::Tcp ? RedundSendModbusForwardWrite : RedSerialForwardWrite)(bytes) == 0;
 }
 
 /// The ACTIVE writes first: no image of its data that it builds later lacks what the STANDBY has.
+/// So a STANDBY writes only what the ACTIVE has confirmed; and only when it is synchronised, since
+/// its maps may be others until then. It gets the values from the ACTIVE instead.
+bool writeInPair(Form form, Bytes bytes, const Request& request) {
+    if (RedDeviceRoleIsSecondary())
+        return writeAtPartner(form, bytes) && (!RedundDeviceIsSynchronized() || writeHere(request));
+    return writeHere(request) && (!RedundDeviceIsSynchronized() || writeAtPartner(form, bytes));
+}
+
 Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out) {
-    const bool hereFirst = !RedDeviceRoleIsSecondary();
-    const bool first = hereFirst ? writeHere(request) : writeAtPartner(form, bytes);
-    const bool second = hereFirst ? writeAtPartner(form, bytes) : writeHere(request);
-    if (!first || !second)
+    if (!writeInPair(form, bytes, request))
         return ILLEGAL_ADDRESS;
     out.put(request.code).put(request.start).put(request.operand);
     return NO_EXCEPTION;

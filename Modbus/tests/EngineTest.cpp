@@ -2,6 +2,7 @@
 
 #include "Engine.h"
 #include "SlaveTest.h"
+#include <Redund/Machinery.h>
 
 using modbus::Form;
 
@@ -183,6 +184,22 @@ TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
     EXPECT_EQ(modbus::executeWrite(Form::Tcp, overTcp), 0);
     EXPECT_EQ(nvol1131.LS[0], 0x000286A0u);
     EXPECT_EQ(pair.forwarded.size(), 2u) << "the partner's write does not go back";
+}
+
+TEST_F(EngineTest, AStandbyConfirmsAndKeepsNothingThatTheActiveLacks) {
+    static struct : redund::StandAlone {
+        bool isSecondary() const override { return true; }
+    } standby;
+    redund::connect(standby);
+    for (const bool synchronised : {false, true}) {
+        pair.synchronised = synchronised;
+        pair.partnersResult = 1;
+        expect({{"06 0001 0003", "86 02"}});
+        EXPECT_EQ(nvol1131.LS[0], 100000u);
+        pair.partnersResult = 0;
+        expect({{"06 0001 0003", "06 0001 0003"}});
+        EXPECT_EQ(nvol1131.LS[0], synchronised ? 0x000386A0u : 100000u);
+    }
 }
 
 } // namespace

@@ -150,6 +150,13 @@ class ModbusMasterOfAPair(SettledPairTest):
         shows(self.second, ACTIVE, "Stand Alone")
         self.assertEqual(self.values(self.connect(self.second)), (60000, 60000))
 
+        # Power fails and returns: the slaves start again, and the second one gets its settings.
+        self.second.power_off()
+        self.second.power_on()
+        self.join(self.first)
+        for module in self.second, self.first:
+            self.assertEqual(self.values(self.connect(module))[0], 60000)
+
 
 class HseHostOfAPair(PairTest):
     def test_the_line_is_tried_and_an_assignment_reaches_both_modules(self):

@@ -8,9 +8,11 @@
 #include "state/State.h"
 #include "state/Timers.h"
 #include <Modbus/Modbus.h>
+#include <Platform/Crc.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
 #include <Redund/ModbusControls.h>
+#include <blocks/Instances.h>
 #include <blocks/ModbusBlocks.h>
 #include <bsp/KeptMemory.h>
 
@@ -33,7 +35,8 @@ public:
     /// Waits for the partner's result. What the ACTIVE has written in vain is owed to its partner.
     std::uint8_t forward(Bytes request) {
         constexpr std::int32_t ANSWER_LIMIT = 500; // ms
-        if (_waits || _slot.full() || request.size() >= MAX_PAYLOAD) {
+        if (RedCL.ucCAPhase == PHASE_INITIAL || _waits || _slot.full() ||
+            request.size() >= MAX_PAYLOAD) {
             owedWrites.take(unsentWrites);
             return NOT_WRITTEN;
         }
@@ -71,10 +74,9 @@ private:
         return _event;
     }
 
-    /// The partner does the write itself, so it is not owed.
     void execute(std::uint8_t tid, Bytes request) {
         const std::uint8_t result = modbus::executeWrite(_form, request);
-        unsentWrites.clear();
+        giveStaticValuesBack();
         _slot.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
     }
 
@@ -109,6 +111,34 @@ std::uint8_t ucWriteMbcfOnApply; ///< applies that were asked of a module that w
 bool ucSlaveSerialBadComm;       ///< the last attempt on the line has received nothing
 bool awaitsTraffic;              ///< none has come since the last apply
 RedTimer ModTCPSlave;
+
+RedTimer sincePartnersApply;
+std::uint32_t appliedSettings; ///< their CRC
+
+/// Null unless the slot holds a block of that type.
+template <typename Static>
+const Static* staticAreaAt(std::uint8_t slot, std::uint8_t type) {
+    if (slot >= blocks::BLOCK_SLOTS || !blocks::isOccupied(slot) ||
+        blocks::sBlockInfoStatic[slot].type != type)
+        return nullptr;
+    return static_cast<const Static*>(&blocks::blockAt(slot).staticArea);
+}
+
+/// Over the parameters that an apply takes from the blocks.
+std::uint32_t crcOfSettings() {
+    std::uint32_t crc = 0;
+    const auto add = [&](const auto&... fields) {
+        ((crc = crc32_buffer_update(&fields, sizeof fields, crc)), ...);
+    };
+    for (std::uint8_t slot = 0; slot < blocks::BLOCK_SLOTS; ++slot) {
+        if (const auto* s = staticAreaAt<blocks::MbcfStatic>(slot, blocks::MBCF_TYPE))
+            add(s->deviceAddress, s->baudRate, s->stopBits, s->parity, s->timeout, s->timeToRestart,
+                s->rtsCts);
+        if (const auto* s = staticAreaAt<blocks::MbssStatic>(slot, blocks::MBSS_TYPE))
+            add(s->localModMap, s->floatIds, s->integerIds, s->booleanIds);
+    }
+    return crc;
+}
 
 class PairedControls final : public ModbusControls {
 public:
@@ -152,8 +182,10 @@ public:
         setBadCondition(BAD_MODBUS, true);
         awaitsTraffic = ucRedAlreadyHadOnApply = true;
     }
+    /// After an update of the firmware only the block tells that there was a slave.
     bool needsPowerUpApply(std::uint16_t& countdown) override {
-        if (ucRedAlreadyHadOnApply && localState() == SYNC_ACTIVE && RedCL.ucOnApplyRev == 0 &&
+        const bool hadSlave = ucRedAlreadyHadOnApply || blocks::ucMBCFBlkPos != 0;
+        if (hadSlave && localState() == SYNC_ACTIVE && RedCL.ucOnApplyRev == 0 &&
             RedCR.ucOnApplyRev == 0)
             return true;
         if (redund::isSynchronised())
@@ -187,22 +219,31 @@ void applyModbus() {
         CBlockManager::SetOnApply();
 }
 
-/// The revisions wrap, so any other one is newer.
+/// The revisions wrap, so any other one is newer. A revision travels faster than the blocks that it
+/// was applied from: what comes of their settings soon after it is applied too.
 void followPartnersApply() {
-    if (localState() != SYNC_STANDBY || RedCL.ucOnApplyRev == RedCR.ucOnApplyRev || !ucFB_Sync ||
-        !ucFB_Sch_Sync || blocks::ucMBCFBlkPos == 0)
+    constexpr std::uint32_t BLOCKS_LAG = 180'000; // ms at the most
+    const auto* mbcf = staticAreaAt<blocks::MbcfStatic>(blocks::ucMBCFBlkPos, blocks::MBCF_TYPE);
+    if (!mbcf)
+        return;
+    ucRedCheckCommSby = mbcf->checkCommStandBy; // a mirrored block tells nobody of its writes
+    if (localState() != SYNC_STANDBY || !ucFB_Sync)
+        return;
+    if (RedCL.ucOnApplyRev != RedCR.ucOnApplyRev)
+        sincePartnersApply.start();
+    else if (sincePartnersApply.timeout(BLOCKS_LAG) || crcOfSettings() == appliedSettings)
         return;
     applyModbus();
+    appliedSettings = crcOfSettings();
 }
 
 void RedCheckSlaveModbus() {
     constexpr std::uint32_t TCP_SILENCE = 5000; // ms
-    if (awaitsTraffic)
-        return;
-    if (!ModTCPSlave.timeout(TCP_SILENCE) || !ucSlaveSerialBadComm)
-        setBadCondition(BAD_MODBUS, false);
-    else if (isActive() || ucRedCheckCommSby != 0)
+    const bool silent = ModTCPSlave.timeout(TCP_SILENCE) && ucSlaveSerialBadComm;
+    if (silent && (isActive() || ucRedCheckCommSby != 0))
         setBadCondition(BAD_MODBUS, true);
+    else if (!silent && !awaitsTraffic)
+        setBadCondition(BAD_MODBUS, false);
 }
 
 /// This module is never a master, and so has no connection of its own.

@@ -80,9 +80,12 @@ void logWritten(const Datum& datum, const Write1131& write) {
     if (datum.isBit())
         trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Offs:%d  Val:%d ",
               datum.kind == DATA_BOOL ? "B" : "SPoint", write.address, write.offset, datum.bit());
+    else if (datum.isFloat())
+        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%f ", AREAS[datum.kind - DATA_LS],
+              write.address, datum.number());
     else
-        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%.10g ", AREAS[datum.kind - DATA_LS],
-              write.address, datum.isFloat() ? datum.number() : static_cast<double>(datum.word()));
+        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%d ", AREAS[datum.kind - DATA_LS],
+              write.address, static_cast<int>(datum.word()));
 }
 
 std::uint32_t statusOf(const Write1131& write, const Datum& datum) {
@@ -145,6 +148,8 @@ void noteHostsWrite(const Datum& datum) {
         return;
     recentWrites.add(datum);
     recentValues[*place] = valueOf(datum);
+    if (unconfirmed && DatumSet::placeOf(*unconfirmed) == place)
+        owedWrites.add(datum); // the older value is on its way, and may be the last to arrive
     if (localState() == SYNC_ACTIVE)
         unsentWrites.add(datum);
     else if (isActive() && RedCL.ucCAPhase == PHASE_ANALYSIS)
@@ -161,6 +166,14 @@ bool mirrorWrite(const Write1131& write) {
     confirmationTimer.start();
     owedWrites.remove(*unconfirmed);
     return true;
+}
+
+void giveStaticValuesBack() {
+    for (auto place = unsentWrites.next(0); place; place = unsentWrites.next(*place + 1))
+        if (const Datum datum = DatumSet::datumAt(*place);
+            datum.kind == DATA_LS || datum.kind == DATA_FS)
+            owedWrites.add(datum);
+    unsentWrites.clear();
 }
 
 void sendOwedWrite() {

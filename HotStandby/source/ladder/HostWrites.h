@@ -28,6 +28,9 @@ void sendOwedWrite();
 /// call: it sends the data itself, or makes them owed.
 extern DatumSet unsentWrites;
 extern DatumSet owedWrites;
+/// Empties unsentWrites of a write that has come from the STANDBY, which may miss the answer. No
+/// image brings it the static values, so those are owed.
+void giveStaticValuesBack();
 
 // --- on the STANDBY ------------------------------------------------------------------------------
 

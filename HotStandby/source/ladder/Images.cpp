@@ -157,8 +157,8 @@ void Test1131Redundancy_1() {
     const Nvol1131& t = nvol1131;
     const SVar1131& var = t.sVar1131;
     constexpr int LENGTHS = 26, RANGES = 37;
-    logValues({{"ulLength1131_Ladder1", MIRRORED_PROGRAM_BYTES},
-               {"ulLength1131_Ladder2", MIRRORED_PROGRAM_BYTES},
+    logValues({{"ulLength1131_Ladder1", sizeof t.ucLadder1},
+               {"ulLength1131_Ladder2", sizeof t.ucLadder2},
                {"ulLength1131_Pgx", sizeof t.ucPgx},
                {"uiLength1131_Tag", sizeof t.asTag1131},
                {"uiLength1131_Num_Io", sizeof t.sNumIO},

@@ -8,8 +8,6 @@
 
 #include <cstdint>
 
-#include <cstdint>
-
 namespace redund {
 
 /// An application of the ladder's configuration travels as this service.

@@ -41,11 +41,6 @@ void whole(Nvol1131& tables, Walker& walker) {
     walker.fields(tables.*Table);
 }
 
-template <auto Buffer>
-void program(Nvol1131& tables, Walker& walker) {
-    walker.elements(std::span(tables.*Buffer).first(MIRRORED_PROGRAM_BYTES / sizeof(be16)));
-}
-
 void ioConfiguration(Nvol1131& tables, Walker& walker) {
     constexpr std::size_t RETENTIVE_BOOLS =
         (MIRRORED_SAVE_BYTES - 2 * NUM_LOCAL_GROUPS) / sizeof(be16);
@@ -187,8 +182,8 @@ struct ImageRow {
     void (*walk)(Nvol1131& tables, Walker& walker);
 };
 constexpr ImageRow IMAGES[] = {
-    {RED_1131_LADDER1, program<&Nvol1131::ucLadder1>},
-    {RED_1131_LADDER2, program<&Nvol1131::ucLadder2>},
+    {RED_1131_LADDER1, whole<&Nvol1131::ucLadder1>},
+    {RED_1131_LADDER2, whole<&Nvol1131::ucLadder2>},
     {RED_1131_PGX, whole<&Nvol1131::ucPgx>},
     {RED_1131_TAGS, whole<&Nvol1131::asTag1131>},
     {RED_1131_IO, ioConfiguration},

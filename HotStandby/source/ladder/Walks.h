@@ -8,7 +8,6 @@
 
 namespace redund {
 
-inline constexpr std::size_t MIRRORED_PROGRAM_BYTES = 122946;
 /// The save values, and as many of the retentive bools behind them as fill this up.
 inline constexpr std::size_t MIRRORED_SAVE_BYTES = 1024;
 

@@ -4,12 +4,18 @@
 
 #include <Modbus/Modbus.h>
 #include <Redund/ModbusControls.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Instances.h>
+#include <blocks/ModbusBlocks.h>
+#include <blocks/Types.h>
 
 namespace redund {
 namespace {
 
 constexpr std::string_view COIL_10_ON = "0007000000060105000aff00";
 constexpr std::string_view LS0_IS_5 = "0110000000020400050000"; ///< as on the line
+
+std::vector<int> applied; ///< the slave address of each apply
 
 class ModbusCommandsTest : public LadderPairTest {
 protected:
@@ -18,6 +24,18 @@ protected:
         runAs(role);
         nvol1131.sModBusDO[11] = {302, CLadder::Scan_sChannel(302)};
         nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, DATA_LS, 0};
+    }
+
+    /// An MBCF block as the mirror has brought it. Its applies are only recorded.
+    static blocks::MbcfStatic& mirroredBlock() {
+        blocks::FBFirstTime();
+        CreateModbusServices(true);
+        blocks::modbusSide.MbcfOnApply = [](std::uint8_t, const blocks::MbcfStatic& record) {
+            applied.push_back(record.deviceAddress);
+        };
+        const std::uint8_t slot = blocks::FBInstantiate(blocks::kMbcfBlock.ddItem);
+        ucFB_Sync = true;
+        return static_cast<blocks::MbcfStatic&>(blocks::blockAt(slot).staticArea);
     }
 
     void send(std::uint8_t service, std::string_view payload) {
@@ -104,6 +122,53 @@ TEST_F(ModbusCommandsTest, OnlyAWriteThatWasNotConfirmedIsSentAgain) {
     EXPECT_FALSE(RedCL.ucSetLS_FS_Transf);
 }
 
+TEST_F(ModbusCommandsTest, AStandbyGetsTheStaticValuesOfItsOwnWritesBack) {
+    serveAs(ACTIVE_RED);
+    send(171, "01" + std::string(COIL_10_ON));
+    RTOS_Sleep(2 * PASS);
+    send(173, "07" + std::string(LS0_IS_5));
+    RTOS_Sleep(1000);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
+}
+
+TEST_F(ModbusCommandsTest, AValueThatIsOnItsWayIsNotTheLastToArrive) {
+    serveAs(ACTIVE_RED);
+    answerWith(0);
+    ASSERT_TRUE(Red1131Write({DATA_LS, 0, 0, bytesOf("00000000")}));
+    writeOnLine();
+    partner.heard.clear();
+    partner.send({FrameClass::LadderCommand, 154, be32(0)});
+    RTOS_Sleep(1000);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, 153), "0400000000000405000000 ");
+}
+
+TEST_F(ModbusCommandsTest, AStandbyFollowsAnApplyAndTheSettingsThatLagBehindIt) {
+    serveAs(STANDBY_RED);
+    blocks::MbcfStatic& block = mirroredBlock();
+    for (const int revision : {255, 0}) {
+        RedCR.ucOnApplyRev = static_cast<std::uint8_t>(revision);
+        RTOS_Sleep(60000);
+    }
+    EXPECT_EQ(applied, (std::vector{1, 1}));
+    block.deviceAddress = 2;
+    RTOS_Sleep(180000);
+    EXPECT_EQ(applied, (std::vector{1, 1, 2}));
+
+    block.deviceAddress = 3;
+    block.checkCommStandBy = 10;
+    RTOS_Sleep(1000);
+    EXPECT_EQ(applied.size(), 3) << "the partner has not applied it either";
+    EXPECT_TRUE(RedAbleToAnswerSerialSlave());
+}
+
+TEST_F(ModbusCommandsTest, AnUpdatedPairStartsItsSlaveAgain) {
+    serveAs(ACTIVE_RED);
+    std::uint16_t countdown = 7;
+    EXPECT_FALSE(RedIsPowerUpOnApplyNecessary(&countdown));
+    mirroredBlock();
+    EXPECT_TRUE(RedIsPowerUpOnApplyNecessary(&countdown));
+}
+
 TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     serveAs(ACTIVE_RED);
     EXPECT_FALSE(isModbusBad());
@@ -111,6 +176,8 @@ TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     RTOS_Sleep(10000);
     EXPECT_TRUE(isModbusBad());
     RedCheckSlaveCommunication(0);
+    setBadCondition(BAD_MODBUS, false); // as an update of the partner does
+    EXPECT_TRUE(isModbusBad());
     RedCheckSlaveTCPCommunication();
     RTOS_Sleep(4800);
     EXPECT_FALSE(isModbusBad());

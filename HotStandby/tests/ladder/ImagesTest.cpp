@@ -36,7 +36,7 @@ protected:
 };
 
 TEST_F(ImagesTest, LengthsAndCrcs) {
-    const std::size_t lengths[] = {122946, 122946, 512000, 65520, 44060, 23688,
+    const std::size_t lengths[] = {123010, 123010, 512000, 65520, 44060, 23688,
                                    2260,   12000,  24000,  16000, 40000};
     fillWithNoise();
     var.uiLongRangeS = var.uiFloatRangeS = ladder::NO_RANGE;

@@ -107,6 +107,28 @@ TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
     EXPECT_EQ(nvol1131.B[2], BOOL_ON);
 }
 
+TEST_F(TransferTest, TheLongestProgramIsComparedAndComesWithItsEnd) {
+    runAs(STANDBY_RED);
+    const auto program = CLadder::activeProgram();
+    const std::uint8_t application =
+        RED_1131_CONFIG + (program.data() == nvol1131.ucLadder2.data());
+    const auto filler = ladder::assemble("LDM 0; _END").words;
+    const auto end = ladder::assemble("LDFF 0; STM 2; _END").words;
+    for (std::size_t i = 0; i < program.size(); ++i)
+        program[i] = filler[i % 2];
+    const std::uint32_t withoutEnd = RedCalculateCrcOver1131Config(application);
+    std::ranges::copy(end, program.last(end.size()).begin());
+    EXPECT_NE(RedCalculateCrcOver1131Config(application), withoutEnd);
+
+    const std::uint8_t service = serviceOf1131(application);
+    const Image image = imageOf(service);
+    std::ranges::fill(program, 0);
+    EXPECT_EQ(std::ranges::count_if(segmentsOf(image, service), treat1131Segment), 1);
+    RedGoToStateSyncActive();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(nvol1131.B[2], BOOL_ON);
+}
+
 TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
     runAs(ACTIVE_RED);
     download("LDM 0; STM 1; _END", {30});
