@@ -11,6 +11,8 @@
 #include <random>
 #include <utility>
 
+using namespace ladder;
+
 namespace {
 
 constexpr std::uint16_t ECHO = SERVICE_ECHO;

@@ -50,8 +50,8 @@ std::array<le16, 20001> programOf(std::uint32_t number) {
 }
 
 void stage(std::uint32_t number) {
-    static std::array<le16, NUM_VALUES> indexes;
-    static std::array<le32, NUM_VALUES> values;
+    static std::array<le16, ladder::NUM_VALUES> indexes;
+    static std::array<le32, ladder::NUM_VALUES> values;
     std::iota(indexes.begin(), indexes.end(), std::uint16_t{0});
     values.fill(number);
     const std::string identity = std::to_string(number);

@@ -14,7 +14,7 @@
 #include <gtest/gtest.h>
 
 using namespace blocks;
-using ladder::Datum;
+using namespace ladder;
 
 namespace {
 
@@ -46,7 +46,7 @@ protected:
     }
 
     static void command(LadderCommandCode code, const Bytes& data) {
-        pLadder->GeneralCommand(0, ladder::LAST_BLOCK, wire(code) + data);
+        pLadder->GeneralCommand(0, LAST_BLOCK, wire(code) + data);
     }
     static void download(const Counts& n, const Data& digital, const Data& analog,
                          std::uint32_t deviceType = 0x77) {
@@ -213,8 +213,8 @@ TEST_F(LadderBlock, NeverWaitsForAScan) {
     std::string text = "LDM 0; STM 20";
     for (int i = 0; i < 60; ++i)
         text += "; LDFF 0";
-    const auto words = ladder::assemble(text + "; LDM 0; ANDNM 20; STSM 21; _END").words;
-    pLadder->DownloadProg(ladder::LAST_BLOCK, std::vector<le16>(words.begin(), words.end()));
+    const auto words = assemble(text + "; LDM 0; ANDNM 20; STSM 21; _END").words;
+    pLadder->DownloadProg(LAST_BLOCK, std::vector<le16>(words.begin(), words.end()));
     downloadUsual();
     setMode(SLOT, AUTO);
     writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{GOOD, 1});

@@ -12,6 +12,8 @@
 
 #include <map>
 
+using namespace ladder;
+
 namespace {
 
 template <std::size_t Size>
@@ -117,13 +119,13 @@ protected:
                   {"NOWHERE", {DATA_POINT, 1243}}});
     }
 
-    static void download(const std::vector<std::pair<const char*, ladder::Datum>>& tags) {
+    static void download(const std::vector<std::pair<const char*, Datum>>& tags) {
         std::vector<SWireTag> records;
         for (const auto& [name, datum] : tags) {
             records.push_back({.index = datum.index, .type = datum.kind});
             std::ranges::copy(padded<16>(name), records.back().name);
         }
-        EXPECT_EQ(pLadder->DownloadTag(ladder::LAST_BLOCK, records), LADDER_DONE);
+        EXPECT_EQ(pLadder->DownloadTag(LAST_BLOCK, records), LADDER_DONE);
         pLadder->commitDownload(0);
         EXPECT_TRUE(pLadder->awaitActivation());
     }

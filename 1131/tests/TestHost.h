@@ -44,10 +44,10 @@ private:
 };
 
 /// Sends the module a datagram of the discovery.
-inline void askModule(Socket& datagrams, HostDiscoveryCode code) {
+inline void askModule(Socket& datagrams, ladder::HostDiscoveryCode code) {
     const HostDatagram datagram{.code = code};
     datagrams.sendto(&datagram, sizeof datagram,
-                     socketAddress(testAddress(0), HOST_DISCOVERY_PORT));
+                     socketAddress(testAddress(0), ladder::HOST_DISCOVERY_PORT));
 }
 
 struct TestReply {
@@ -59,17 +59,18 @@ struct TestReply {
 class TestHost {
 public:
     explicit TestHost(int number) : address(testAddress(number)) {
-        EXPECT_TRUE(_listener.create(HOST_LINK_PORT, Socket::Stream, true, address.data()));
+        EXPECT_TRUE(_listener.create(ladder::HOST_LINK_PORT, Socket::Stream, true, address.data()));
         _listener.setReceiveTimeout(10'000);
         _listener.listen(4);
-        EXPECT_TRUE(datagrams.create(HOST_DISCOVERY_PORT, Socket::Datagram, true, address.data()));
+        EXPECT_TRUE(
+            datagrams.create(ladder::HOST_DISCOVERY_PORT, Socket::Datagram, true, address.data()));
         datagrams.setReceiveTimeout(10'000);
     }
 
-    void ask(HostDiscoveryCode code) { askModule(datagrams, code); }
+    void ask(ladder::HostDiscoveryCode code) { askModule(datagrams, code); }
     /// Asks for a link and takes it.
     bool connect() {
-        ask(HOST_CONNECT);
+        ask(ladder::HOST_CONNECT);
         return accept();
     }
     bool accept() {
@@ -84,7 +85,7 @@ public:
 
     void send(const Bytes& bytes) { link.send(bytes.data(), bytes.size()); }
     void request(std::uint32_t handle, std::uint16_t service, const Bytes& data = {}) {
-        std::array<std::uint8_t, LONGEST_FRAME> frame;
+        std::array<std::uint8_t, ladder::LONGEST_FRAME> frame;
         for (MessageCutter cutter({.handle = handle, .service = service}, data);
              cutter.framesLeft() > 0;) {
             const auto bytes = cutter.next(frame);

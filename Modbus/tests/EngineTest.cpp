@@ -42,7 +42,7 @@ TEST_F(EngineTest, TheTcpHeaderIsAnswered) {
 TEST_F(EngineTest, BitsArePointsAndThenBools) {
     download([](auto& staged) {
         staged.sModBusDO[1022].item = 1249; // a channel that the rack cannot have
-        staged.sModBusDO[1023].item = NO_INDEX;
+        staged.sModBusDO[1023].item = ladder::NO_INDEX;
         staged.sModBusDO[1024].item = staged.sModBusDI[1].item = 103;
         for (std::uint16_t i = 0; i < 9; ++i)
             staged.sModBusDO[1025 + i].item = 10240 + i;
@@ -54,8 +54,8 @@ TEST_F(EngineTest, BitsArePointsAndThenBools) {
             {"02 0000 0002", "02 01 01"},
             {"02 0BB6 0001", "02 01 01"}});
     EXPECT_EQ(nvol1131.sPoint[2].bits, 0x08);
-    EXPECT_EQ(nvol1131.B[10240], BOOL_ON);
-    EXPECT_EQ(nvol1131.B[1249], BOOL_OFF);
+    EXPECT_EQ(nvol1131.B[10240], ladder::BOOL_ON);
+    EXPECT_EQ(nvol1131.B[1249], ladder::BOOL_OFF);
     expect({{"05 03FF 0000", "05 03FF 0000"},
             {"05 0401 0001", "05 0401 0001"},
             {"01 03FF 0003", "01 01 06"}});
@@ -63,13 +63,13 @@ TEST_F(EngineTest, BitsArePointsAndThenBools) {
 
 TEST_F(EngineTest, RegistersShowTheirAreas) {
     download([](auto& staged) {
-        mapValue(staged.sModBusAO, 10, DATA_FS, 5);
-        mapValue(staged.sModBusAO, 12, DATA_LD, 1);
-        mapValue(staged.sModBusAO, 14, DATA_FD, 2);
-        mapValue(staged.sModBusAO, 16, DATA_BOOL, 3);
-        mapValue(staged.sModBusAI, 0, DATA_LS, 0);
-        mapValue(staged.sModBusAI, 2, DATA_LD, 1);
-        mapValue(staged.sModBusAI, 4, DATA_FD, 2);
+        mapValue(staged.sModBusAO, 10, ladder::DATA_FS, 5);
+        mapValue(staged.sModBusAO, 12, ladder::DATA_LD, 1);
+        mapValue(staged.sModBusAO, 14, ladder::DATA_FD, 2);
+        mapValue(staged.sModBusAO, 16, ladder::DATA_BOOL, 3);
+        mapValue(staged.sModBusAI, 0, ladder::DATA_LS, 0);
+        mapValue(staged.sModBusAI, 2, ladder::DATA_LD, 1);
+        mapValue(staged.sModBusAI, 4, ladder::DATA_FD, 2);
     });
     expect({{"10 000A 0008 10 0000 3F80 5678 1234 0000 C000 FFFF FFFF", "10 000A 0008"},
             {"03 000B 0007", "03 0E 3F80 5678 1234 0000 C000 0000 0000"},
@@ -77,14 +77,14 @@ TEST_F(EngineTest, RegistersShowTheirAreas) {
     EXPECT_EQ(nvol1131.FS[5], 1.0f);
     EXPECT_EQ(nvol1131.LD[1], 0x12345678u);
     EXPECT_EQ(nvol1131.FD[2], -2.0f);
-    EXPECT_EQ(nvol1131.B[3], BOOL_OFF);
+    EXPECT_EQ(nvol1131.B[3], ladder::BOOL_OFF);
 }
 
 TEST_F(EngineTest, EachValueWaitsForItsOwnHighHalf) {
     const auto writeRegister = [](const std::string& operands) {
         expect({{"06" + operands, "06" + operands}});
     };
-    download([](auto& staged) { mapValue(staged.sModBusAO, 2, DATA_LS, 1); });
+    download([](auto& staged) { mapValue(staged.sModBusAO, 2, ladder::DATA_LS, 1); });
     const auto maps = nvol1131.sModBusAO;
     writeRegister("0000 1111");
     writeRegister("0002 2222");
@@ -106,8 +106,8 @@ TEST_F(EngineTest, EachValueWaitsForItsOwnHighHalf) {
 
 TEST_F(EngineTest, APairWhoseEntriesDisagreeIsNotWritten) {
     download([](auto& staged) {
-        staged.sModBusAO[2].area = DATA_FS;
-        mapValue(staged.sModBusAO, 2, DATA_LS, 1);
+        staged.sModBusAO[2].area = ladder::DATA_FS;
+        mapValue(staged.sModBusAO, 2, ladder::DATA_LS, 1);
         staged.sModBusAO[4].index = 2;
     });
     expect({{"10 0000 0004 08 1111 1111 1111 1111", "10 0000 0004"}});
@@ -132,7 +132,7 @@ TEST_F(EngineTest, TheLimitsThemselvesAreServed) {
 
 TEST_F(EngineTest, WhatGoesBeyondIsRefusedBeforeAnythingIsWritten) {
     pair.synchronised = true;
-    download([](auto& staged) { mapValue(staged.sModBusAO, 4996, DATA_LS, 0); });
+    download([](auto& staged) { mapValue(staged.sModBusAO, 4996, ladder::DATA_LS, 0); });
     const std::pair<std::string, const char*> CASES[] = {
         {"01 176E 0002", "81 02"},
         {"02 0BB7 0001", "82 02"},

@@ -104,7 +104,7 @@ protected:
         pLadder->InitLadder(0);
         CreateModbusServices(true);
         download([](auto& staged) {
-            mapValue(staged.sModBusAO, 0, DATA_LS, 0);
+            mapValue(staged.sModBusAO, 0, ladder::DATA_LS, 0);
             staged.LS.put(0, 100000);
         });
     }
@@ -115,7 +115,7 @@ protected:
         EXPECT_EQ(pLadder->commitDownload(0), LADDER_DONE);
         EXPECT_TRUE(pLadder->awaitActivation());
     }
-    static void mapValue(std::span<SModBusRegister> map, std::size_t address, DataKind kind,
+    static void mapValue(std::span<SModBusRegister> map, std::size_t address, ladder::DataKind kind,
                          std::uint16_t index) {
         map[address + 1] = map[address + 2] = {0, index, kind, 0};
     }

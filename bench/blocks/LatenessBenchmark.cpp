@@ -37,7 +37,7 @@ int main() {
     module.reportLateness("60,000 words of ladder", {});
 
     host::Link link(std::bit_cast<HostAddress>(inet_addr(module.address.c_str())));
-    const auto request = [&] { link.ask(SERVICE_CHECK_FUNCTIONALITY); };
+    const auto request = [&] { link.ask(ladder::SERVICE_CHECK_FUNCTIONALITY); };
     module.reportLateness("ladder, requests and logins", {request, module.logins()});
     module.finish();
 }

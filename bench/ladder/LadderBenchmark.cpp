@@ -135,7 +135,7 @@ template <std::size_t I>
 
 template <std::size_t... I>
 [[gnu::noinline]] void compiledLogic(std::index_sequence<I...>) {
-    std::uint8_t result = BOOL_ON;
+    std::uint8_t result = ladder::BOOL_ON;
     (statement<I>(result), ...);
 }
 
@@ -144,7 +144,8 @@ template <std::size_t... I>
 constexpr int ROUNDS = 30;
 
 void load(const std::vector<be16>& program) {
-    if (auto fault = ladder::findFault(program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL)) {
+    if (auto fault =
+            ladder::findFault(program, ladder::Form::Downloaded, ladder::FIRST_TEMPORARY_BOOL)) {
         std::printf("word %u: %s\n", fault->position, fault->reason);
         std::exit(1);
     }
@@ -154,7 +155,7 @@ void load(const std::vector<be16>& program) {
 
 void mixInputs() {
     for (std::size_t i = 0; i < nvol1131.B.size(); ++i)
-        nvol1131.B[i] = i * 7 % 3 ? BOOL_ON : BOOL_OFF;
+        nvol1131.B[i] = i * 7 % 3 ? ladder::BOOL_ON : ladder::BOOL_OFF;
 }
 
 void compareBooleanLogic() {
@@ -195,13 +196,13 @@ void compareControllers() {
                                                 {11, pid.high},          {21, pid.rangeHigh},
                                                 {30, pid.deviationBand}, {31, pid.deviationDelay},
                                                 {53, pid.setpoint},      {54, pid.measurement}};
-    nvol1131.B.fill(BOOL_OFF);
+    nvol1131.B.fill(ladder::BOOL_OFF);
     std::string text;
     for (int first = 0; first < CONTROLLERS * ROOM; first += ROOM) {
         text += "\n_EPID";
         for (int operand = 1; operand <= WORDS; ++operand)
             text += ' ' + std::to_string(first + operand);
-        nvol1131.B[first + EN] = nvol1131.B[first + AUTOMATIC] = BOOL_ON;
+        nvol1131.B[first + EN] = nvol1131.B[first + AUTOMATIC] = ladder::BOOL_ON;
         for (const auto& [operand, value] : parameters)
             nvol1131.FS[first + operand] = value;
     }

@@ -73,10 +73,12 @@ int main() {
     report("alone", link);
     for (std::uint16_t view = FIRST_VIEW; view < FIRST_VIEW + IDS; ++view) {
         const Bytes reply =
-            link.ask(SERVICE_VIEW_IDS, Bytes().put(tag).put(le16(1)).put(le16(view)));
-        link.ask(
-            SERVICE_CYCLIC_READ,
-            Bytes().put(le16(1)).put(CYCLIC_START).put(ByteReader(reply).take<SViewTagID>().id));
+            link.ask(ladder::SERVICE_VIEW_IDS, Bytes().put(tag).put(le16(1)).put(le16(view)));
+        link.ask(ladder::SERVICE_CYCLIC_READ,
+                 Bytes()
+                     .put(le16(1))
+                     .put(ladder::CYCLIC_START)
+                     .put(ByteReader(reply).take<ladder::SViewTagID>().id));
         link.keepAlive();
     }
     report("600 IDs read", link);

@@ -145,7 +145,8 @@ void startSlave() {
     using namespace blocks;
     const processor::Visitor visitor("Benchmark", 16);
     for (std::uint16_t address = 0; address < REGISTERS; ++address)
-        nvol1131.sModBusAO[address + 1] = {0, static_cast<std::uint16_t>(address / 2), DATA_LS, 0};
+        nvol1131.sModBusAO[address + 1] = {0, static_cast<std::uint16_t>(address / 2),
+                                           ladder::DATA_LS, 0};
     pLadder->ChooseMode(1);
     const std::uint8_t slot = FBInstantiate(kMbcfBlock.ddItem);
     writeParameter(slot, kMbcfBlock.indexOf(names::TIME_TO_RESTART), SUB_WHOLE, be16{0});

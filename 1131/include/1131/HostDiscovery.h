@@ -42,10 +42,11 @@ private:
 
     void listen(Interface& interface);
     void take(Socket& socket, const Interface* interface);
-    void act(HostDiscoveryCode code, const SocketAddress& host, std::uint8_t interface);
+    void act(ladder::HostDiscoveryCode code, const SocketAddress& host, std::uint8_t interface);
     void replyLater(const SocketAddress& host, std::uint8_t interface);
     void sendDueReplies();
-    void sendIdentity(HostDiscoveryCode code, const SocketAddress& to, std::uint8_t interface);
+    void sendIdentity(ladder::HostDiscoveryCode code, const SocketAddress& to,
+                      std::uint8_t interface);
 
     CDevQKICli& _links;
     std::array<Interface, 2> _interfaces;

@@ -9,7 +9,8 @@
 #include <cstdint>
 #include <span>
 
-inline constexpr std::size_t MOST_FRAME_DATA = LONGEST_FRAME - sizeof(FcpiFrame) - sizeof(le32);
+inline constexpr std::size_t MOST_FRAME_DATA =
+    ladder::LONGEST_FRAME - sizeof(FcpiFrame) - sizeof(le32);
 
 /// Cuts a message into frames, each with its CRC.
 class MessageCutter {
@@ -20,7 +21,7 @@ public:
 
     std::size_t framesLeft() const;
     /// Writes the next frame and answers it.
-    std::span<const std::uint8_t> next(std::span<std::uint8_t, LONGEST_FRAME> room);
+    std::span<const std::uint8_t> next(std::span<std::uint8_t, ladder::LONGEST_FRAME> room);
 
 private:
     FcpiFrame _head;
@@ -61,7 +62,7 @@ public:
 private:
     Result refuse(bool last);
 
-    std::array<std::uint8_t, LONGEST_MESSAGE> _message;
+    std::array<std::uint8_t, ladder::LONGEST_MESSAGE> _message;
     std::size_t _length = 0;
     unsigned _joined = 0; ///< frames of an unfinished message
     bool _broken = false; ///< a message was given up before its last frame came

@@ -27,10 +27,11 @@ struct Server : Socket {
 
     State state = Free;
     HostAddress aucHostAddr;
-    std::uint8_t interface;                           ///< over which the host is reached
-    bool usAlive;                                     ///< a sign of life came since the last check
-    std::uint32_t since;                              ///< tick at which connecting began
-    std::array<std::uint8_t, LONGEST_FRAME> aucRxBuf; ///< received and not yet taken as frames
+    std::uint8_t interface; ///< over which the host is reached
+    bool usAlive;           ///< a sign of life came since the last check
+    std::uint32_t since;    ///< tick at which connecting began
+    /// Received and not yet taken as frames.
+    std::array<std::uint8_t, ladder::LONGEST_FRAME> aucRxBuf;
     std::size_t ulRxCount;
     bool framesWait; ///< whole ones, for room in the ring
 };

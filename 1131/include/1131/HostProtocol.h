@@ -11,21 +11,9 @@
 #include <cstdint>
 #include <span>
 
-inline constexpr std::uint16_t HOST_DISCOVERY_PORT = 4987; ///< UDP, of the module and of the hosts
-inline constexpr std::uint16_t HOST_LINK_PORT = 4988;      ///< TCP, of the hosts
+// --- the heads of datagrams, frames and replies --------------------------------------------------
 
 using HostAddress = std::array<std::uint8_t, 4>;
-inline constexpr HostAddress EVERY_HOST{}; ///< whoever is connected
-
-/// What a datagram of the host discovery is.
-enum HostDiscoveryCode : std::uint16_t {
-    HOST_IDENTIFY = 1000,
-    HOST_CONNECT = 1003,
-    HOST_KEEP_ALIVE = 1004,
-    MODULE_STARTED = 1005,
-    MODULE_ANNUNCIATION = 1006,
-    MODULE_IDENTITY = 1007,
-};
 
 /// Every datagram begins with this, and most are no more.
 struct HostDatagram {
@@ -61,7 +49,42 @@ struct FcpiFrame {
     std::uint8_t hasCrc;
 };
 static_assert(sizeof(FcpiFrame) == 16);
-inline constexpr std::uint8_t FRAMES_FOLLOW = 0x80;
+
+/// The head of every reply; its data follow.
+struct SVRHEADER {
+    le32 length; ///< of head and data
+    le32 kind;   ///< FcpiReplyKind
+    le32 client; ///< key of the request, which finds the host that asked; it sees the low 16 bits
+    le32 result; ///< 0 or the error
+    std::uint8_t flag;
+    le32 count; ///< records in the data
+};
+static_assert(sizeof(SVRHEADER) == 21);
+
+/// Sends a reply to the host that asked: 0, or 0x80004005 when it cannot be queued. The length in
+/// the head is set from the data. Callable from every thread.
+std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);
+
+namespace ladder {
+
+// --- ports, limits and codes ---------------------------------------------------------------------
+
+inline constexpr std::uint16_t HOST_DISCOVERY_PORT = 4987; ///< UDP, of the module and of the hosts
+inline constexpr std::uint16_t HOST_LINK_PORT = 4988;      ///< TCP, of the hosts
+
+inline constexpr HostAddress EVERY_HOST{}; ///< whoever is connected
+
+/// What a datagram of the host discovery is.
+enum HostDiscoveryCode : std::uint16_t {
+    HOST_IDENTIFY = 1000,
+    HOST_CONNECT = 1003,
+    HOST_KEEP_ALIVE = 1004,
+    MODULE_STARTED = 1005,
+    MODULE_ANNUNCIATION = 1006,
+    MODULE_IDENTITY = 1007,
+};
+
+inline constexpr std::uint8_t FRAMES_FOLLOW = 0x80; ///< in a frame's number
 inline constexpr std::size_t LONGEST_FRAME = 1024;
 inline constexpr std::size_t LONGEST_MESSAGE = 3072; ///< all data and one head
 
@@ -179,17 +202,6 @@ enum FcpiReplyKind : std::uint32_t {
     REPLY_59 = 5518,
 };
 
-/// The head of every reply; its data follow.
-struct SVRHEADER {
-    le32 length; ///< of head and data
-    le32 kind;   ///< FcpiReplyKind
-    le32 client; ///< key of the request, which finds the host that asked; it sees the low 16 bits
-    le32 result; ///< 0 or the error
-    std::uint8_t flag;
-    le32 count; ///< records in the data
-};
-static_assert(sizeof(SVRHEADER) == 21);
-
 // --- supervision by ID ---------------------------------------------------------------------------
 
 enum SupervisionError : std::uint32_t {
@@ -247,6 +259,4 @@ struct PublishedValue {
     le16 size; ///< of the value that follows
 };
 
-/// Sends a reply to the host that asked: 0, or 0x80004005 when it cannot be queued. The length in
-/// the head is set from the data. Callable from every thread.
-std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);
+} // namespace ladder

@@ -41,22 +41,23 @@ public:
     /// Prepares a downloaded program, in which findFault found nothing, into a buffer: finds its
     /// channels and cuts it into time slices.
     static void Pre_Process_opcode(std::span<const be16> downloaded,
-                                   std::span<be16, PROGRAM_WORDS> prepared);
+                                   std::span<be16, ladder::PROGRAM_WORDS> prepared);
     /// Enters a channel number into sChannel and answers its index; a number without a point is
     /// answered unchanged and enters nothing.
     static std::uint16_t Scan_sChannel(std::uint16_t number);
 
     /// Makes a prepared program the one that the passes run. Its edge memories follow the temporary
     /// bools of the configuration. Answers how many it uses.
-    std::uint16_t load(std::span<const be16, PROGRAM_WORDS> program, const SExtent& configuration);
+    std::uint16_t load(std::span<const be16, ladder::PROGRAM_WORDS> program,
+                       const SExtent& configuration);
     /// Says that the partner has replaced the active program, its channels or the configuration.
     void programReplaced() { _loaded = false; }
 
     /// The first temporary bool that a configuration leaves to its program's edges.
     static std::uint16_t firstEdgeMemory(const SExtent& configuration);
 
-    static std::span<be16, PROGRAM_WORDS> activeProgram();
-    static std::span<be16, PROGRAM_WORDS> freeProgram();
+    static std::span<be16, ladder::PROGRAM_WORDS> activeProgram();
+    static std::span<be16, ladder::PROGRAM_WORDS> freeProgram();
 
 protected:
     /// Loads the active program for the pass unless it is loaded.

@@ -20,6 +20,8 @@
 #include <cstddef>
 #include <cstdint>
 
+namespace ladder {
+
 /// Bools are one byte: 0 is false, 0xFF true. The engine writes no other value; others may.
 inline constexpr std::uint8_t BOOL_OFF = 0;
 inline constexpr std::uint8_t BOOL_ON = 0xFF;
@@ -60,23 +62,14 @@ constexpr bool isInArea(std::uint8_t kind, std::uint16_t index) {
     return kind < DATA_LS || kind > DATA_FD || index < NUM_VALUES;
 }
 
-// --- configuration of the 1131 flexible block ----------------------------------------------------
-
-using blocks::SMirrorVars;
-using blocks::SNumIO;
-
-struct SIOLocator {
-    be16 address;
-    std::uint8_t kind; ///< DataKind; another value: nothing is mapped
-    std::uint8_t spare;
-};
+inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024; ///< entry of a map of bits
 
 /// Where the kinds of locators begin in their list. Inputs come before outputs in each.
 struct LocatorLayout {
     static constexpr std::size_t OF_64_BITS = 65; ///< the status, then the bits
     static constexpr std::size_t OF_16_VALUES = 16;
 
-    explicit LocatorLayout(const SNumIO& io)
+    explicit LocatorLayout(const blocks::SNumIO& io)
         : discreteStatuses(io.DI + io.DO), multipleDiscrete(2 * discreteStatuses),
           analog(multipleDiscrete + OF_64_BITS * (io.MDI + io.MDO)),
           analogStatuses(analog + io.AI + io.AO), multipleAnalog(analogStatuses + io.AI + io.AO),
@@ -89,12 +82,25 @@ struct LocatorLayout {
 };
 
 /// Whether the block's image and the list of locators hold so many inputs and outputs.
-inline bool hasRoomFor(const SNumIO& io) {
+inline bool hasRoomFor(const blocks::SNumIO& io) {
     constexpr int MOST_SINGLE = 256, MOST_MULTIPLE = 16;
     return io.DI + io.DO <= MOST_SINGLE && io.AI + io.AO <= MOST_SINGLE &&
            io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE &&
            LocatorLayout(io).end <= NUM_LOCATORS;
 }
+
+} // namespace ladder
+
+// --- configuration of the 1131 flexible block ----------------------------------------------------
+
+using blocks::SMirrorVars;
+using blocks::SNumIO;
+
+struct SIOLocator {
+    be16 address;
+    std::uint8_t kind; ///< DataKind; another value: nothing is mapped
+    std::uint8_t spare;
+};
 
 // --- digital points ------------------------------------------------------------------------------
 
@@ -131,7 +137,6 @@ struct SModBusRegister {
     std::uint8_t area; ///< DataKind
     std::uint8_t spare;
 };
-inline constexpr std::size_t LAST_MODBUS_CHANNEL = 1024;
 
 // --- engine variables ----------------------------------------------------------------------------
 //
@@ -206,27 +211,29 @@ static_assert(sizeof(SVar1131up) == 32);
 struct Nvol1131 {
     be32 hSemFfb1131; ///< place of a handle; unused
     SNumIO sNumIO;
-    std::array<SIOLocator, NUM_LOCATORS> sIOLocator;
+    std::array<SIOLocator, ladder::NUM_LOCATORS> sIOLocator;
     std::array<SPoint, NUM_POINTS> sPoint;
     std::array<SSafeModeOut, 40> sSafeModeOut;
     std::array<std::uint8_t, 64> ucModuleIdHW;  ///< as read, at rack x 4 + slot
     std::array<std::uint8_t, 64> ucModuleIdDWL; ///< as the project expects them
     std::array<std::uint8_t, 32> ucIORModuleIdHW;
     be32 ulTypeOfRack; ///< TypeOfRack
-    std::array<STag1131, NUM_TAGS> asTag1131;
+    std::array<STag1131, ladder::NUM_TAGS> asTag1131;
     be32 puiLadder[2]; ///< places of two addresses; unused
-    std::array<be16, PROGRAM_WORDS> ucLadder1;
-    std::array<be16, PROGRAM_WORDS> ucLadder2;
-    std::array<std::uint8_t, PROJECT_IMAGE_BYTES> ucPgx; ///< the tool's own record of the project
+    std::array<be16, ladder::PROGRAM_WORDS> ucLadder1;
+    std::array<be16, ladder::PROGRAM_WORDS> ucLadder2;
+    std::array<std::uint8_t, ladder::PROJECT_IMAGE_BYTES>
+        ucPgx; ///< the tool's own record of the project
     SVar1131 sVar1131;
     SVar1131up sVar1131up;
-    std::array<std::uint8_t, NUM_BOOLS> B;
-    std::array<be32, NUM_VALUES> LS; ///< S: parameters, L: 32-bit integers, F: floats
-    std::array<be32, NUM_VALUES> LD; ///< D: values that the program computes
+    std::array<std::uint8_t, ladder::NUM_BOOLS> B;
+    std::array<be32, ladder::NUM_VALUES> LS; ///< S: parameters, L: 32-bit integers, F: floats
+    std::array<be32, ladder::NUM_VALUES> LD; ///< D: values that the program computes
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveMode; ///< outputs of each group in save mode
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveIORSafeBehavior;
-    std::array<be16, NUM_RETENTIVE_BOOLS> uiBoolRetentive; ///< user bools kept over a restart
-    std::array<SChannel, NUM_CHANNELS> sChannel;
+    std::array<be16, ladder::NUM_RETENTIVE_BOOLS>
+        uiBoolRetentive; ///< user bools kept over a restart
+    std::array<SChannel, ladder::NUM_CHANNELS> sChannel;
     std::array<SModBusBit, 3000> sModBusDI;
     std::array<SModBusBit, 6000> sModBusDO;
     std::array<SModBusRegister, 2000> sModBusAI;
@@ -240,8 +247,8 @@ struct Nvol1131 {
     std::array<SAnalogHart, 16> sAnalogInHart;
     std::array<STemperatureIn, 40> sTemperatureIn;
     std::array<SDataPulse, 40> sDataPulse;
-    std::array<befloat, NUM_VALUES> FS;
-    std::array<befloat, NUM_VALUES> FD;
+    std::array<befloat, ladder::NUM_VALUES> FS;
+    std::array<befloat, ladder::NUM_VALUES> FD;
 };
 static_assert(sizeof(Nvol1131) == 1327232 && alignof(Nvol1131) == 1);
 

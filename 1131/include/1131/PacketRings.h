@@ -9,7 +9,7 @@
 #include <cstdint>
 
 /// One frame. It begins with its length.
-using SPacketBuf = std::array<std::uint8_t, LONGEST_FRAME>;
+using SPacketBuf = std::array<std::uint8_t, ladder::LONGEST_FRAME>;
 
 using PacketRing = Ring<SPacketBuf, 50>;
 

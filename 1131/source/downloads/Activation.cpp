@@ -19,9 +19,7 @@
 
 #include <algorithm>
 
-using ladder::Fault;
-using ladder::Form;
-using ladder::StagedDownload;
+using namespace ladder;
 
 namespace {
 
@@ -61,8 +59,7 @@ void clearUnlessKept(Area& area, const Kept& kept) {
 template <typename Map>
 void findModbusChannels(Map& map) {
     for (std::size_t i = 1; i <= LAST_MODBUS_CHANNEL; ++i)
-        map[i].channel =
-            ladder::channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NO_INDEX;
+        map[i].channel = channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NO_INDEX;
 }
 
 } // namespace
@@ -80,10 +77,9 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
     }
     const std::uint16_t firstEdge = firstEdgeMemory(staged);
     std::optional<Fault> fault =
-        staged.programWords == 0
-            ? ladder::findFault(activeProgram(), Form::Prepared, firstEdge)
-            : ladder::findFault(std::span(staged.program).first(staged.programWords),
-                                Form::Downloaded, firstEdge);
+        staged.programWords == 0 ? findFault(activeProgram(), Form::Prepared, firstEdge)
+                                 : findFault(std::span(staged.program).first(staged.programWords),
+                                             Form::Downloaded, firstEdge);
     if (fault) {
         LogTracebackEvent(TRACEBACK_LADDER, fault->position, HrdwGetThreadID(), "1131Error B",
                           __LINE__);
@@ -152,11 +148,11 @@ void CLadderHW::activate() {
     bsp::orderStores();
     staged.putInForce();
     followModuleRecords();
-    ladder::modbusMapsReplaced();
+    modbusMapsReplaced();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
-    if (staged.aucLastDwBlock[ladder::TAG_BLOCKS] != ladder::NO_BLOCK_TAKEN)
-        ladder::tagsReplaced();
+    if (staged.aucLastDwBlock[TAG_BLOCKS] != NO_BLOCK_TAKEN)
+        tagsReplaced();
 }
 
 /// Prepares the program that came and lets it run from the next scan on; without one the program in

@@ -101,7 +101,8 @@ std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTa
     return ladder::takeBlock(ladder::TAG_BLOCKS, block, [&](Block at) {
         const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||
-            !std::ranges::all_of(tags, [](auto& tag) { return isInArea(tag.type, tag.index); }))
+            !std::ranges::all_of(tags,
+                                 [](auto& tag) { return ladder::isInArea(tag.type, tag.index); }))
             return LADDER_FAILED;
         if (at.first()) {
             STag1131 none{};

@@ -255,11 +255,11 @@ std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block
                             .staged = staged,
                             .reply = ByteWriter(room),
                             .count = 1};
-    SVRHEADER head{.kind = REPLY_ACKNOWLEDGE, .client = client, .result = LADDER_DONE};
+    SVRHEADER head{.kind = ladder::REPLY_ACKNOWLEDGE, .client = client, .result = LADDER_DONE};
     const auto* row = std::ranges::find(ladder::ROWS, data[0], &ladder::Row::code);
     if (row != std::end(ladder::ROWS)) {
         head.result = ladder::execute(*row, command);
-        if (head.result == LADDER_DONE && row->reply != REPLY_ACKNOWLEDGE) {
+        if (head.result == LADDER_DONE && row->reply != ladder::REPLY_ACKNOWLEDGE) {
             head.kind = row->reply;
             head.count = command.count;
         }

@@ -68,7 +68,7 @@ void CLadder::Execute_MOV_opcode() {
 
 void CLadder::run(Program::Pass pass) {
     makeReady(pass);
-    std::uint8_t accumulator = BOOL_ON;
+    std::uint8_t accumulator = ladder::BOOL_ON;
     for (_next = _program.begin(); _next;)
         accumulator = _next->step(accumulator, _next, *this);
 }
@@ -80,7 +80,7 @@ void CLadder::makeReady(Program::Pass pass) {
     load(activeProgram(), nvol1131.sVar1131);
 }
 
-std::uint16_t CLadder::load(std::span<const be16, PROGRAM_WORDS> program,
+std::uint16_t CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program,
                             const SExtent& configuration) {
     _program.load(program, _pass, firstEdgeMemory(configuration));
     _loaded = true;
@@ -90,14 +90,14 @@ std::uint16_t CLadder::load(std::span<const be16, PROGRAM_WORDS> program,
 }
 
 std::uint16_t CLadder::firstEdgeMemory(const SExtent& configuration) {
-    return std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, FIRST_TEMPORARY_BOOL);
+    return std::max<std::uint16_t>(configuration.uiBRetainEnd + 1, ladder::FIRST_TEMPORARY_BOOL);
 }
 
-std::span<be16, PROGRAM_WORDS> CLadder::activeProgram() {
+std::span<be16, ladder::PROGRAM_WORDS> CLadder::activeProgram() {
     return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder1 : nvol1131.ucLadder2;
 }
 
-std::span<be16, PROGRAM_WORDS> CLadder::freeProgram() {
+std::span<be16, ladder::PROGRAM_WORDS> CLadder::freeProgram() {
     return nvol1131.sVar1131.ulActiveBuffer ? nvol1131.ucLadder2 : nvol1131.ucLadder1;
 }
 

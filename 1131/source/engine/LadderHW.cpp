@@ -13,6 +13,8 @@
 #include <bitset>
 #include <cstring>
 
+using namespace ladder;
+
 CLadderHW* pLadder = nullptr;
 
 namespace {
@@ -78,7 +80,7 @@ void CLadderHW::InitLadder(int start) {
 
     RegisterDebugCallBack(LadCallback, LadHelpCallback);
     wakeModules();
-    ladder::startScanThread();
+    startScanThread();
 }
 
 /// Nothing is configured, all data are empty, and an empty program is stopped.
@@ -86,8 +88,8 @@ void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
     staged.discard();
     setFlagLadderNewDownload(0);
-    nvol1131.ucLadder1[0] = ladder::OPCODE_END;
-    nvol1131.ucLadder2[0] = ladder::OPCODE_END;
+    nvol1131.ucLadder1[0] = OPCODE_END;
+    nvol1131.ucLadder2[0] = OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
     nvol1131.uiBoolRetentive.fill(NO_INDEX);
     for (SModBusBit& entry : nvol1131.sModBusDI)
@@ -131,7 +133,7 @@ void CLadderHW::warmStart() {
 
     if (nvol1131.sVar1131up.ulSaveMode)
         nvol1131.sVar1131up.ulSaveModePrev = FLAG_OFF;
-    ladder::savePoints();
+    savePoints();
 }
 
 // --- run modes -----------------------------------------------------------------------------------

@@ -33,7 +33,7 @@ void findChannels(const OpCodeInfo& info, be16* operand) {
 } // namespace
 
 void CLadder::Pre_Process_opcode(std::span<const be16> downloaded,
-                                 std::span<be16, PROGRAM_WORDS> prepared) {
+                                 std::span<be16, ladder::PROGRAM_WORDS> prepared) {
     UdpLogMsg("Pre_Process_opcode called");
     const std::size_t length = lengthOf(downloaded);
     const std::size_t room = std::min(MAX_OF_YIELDS, prepared.size() - length);

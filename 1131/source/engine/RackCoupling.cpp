@@ -147,7 +147,7 @@ void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
 
 std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
     std::optional<std::uint16_t> index = ladder::channelIndex(channel);
-    return index ? ladder::Channel(*index / 8, *index % 8).get() : BOOL_OFF;
+    return index ? ladder::Channel(*index / 8, *index % 8).get() : ladder::BOOL_OFF;
 }
 
 std::uint8_t getLadInScanType() {

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 
+using namespace ladder;
+
 namespace {
 
 constexpr std::uint32_t SHORTEST_SCAN_MS = 105; ///< of a program that asks for a minimum
@@ -56,7 +58,7 @@ void clearWorkingData() {
 } // namespace
 
 void CLadderHW::Run_Ladder() {
-    makeReady(ladder::Program::Pass::Scan); // startScan must know whether it reads the clock
+    makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
     startScan();
     if (nvol1131.sVar1131.ulRun) {
         runningScan();
@@ -106,17 +108,17 @@ void CLadderHW::runningScan() {
 
     ucMIOClients |= IO_LADDER; // also when the flexible block was deleted
     if (!modes.ulFreezeIn)
-        ladder::Blk1131_IN();
+        Blk1131_IN();
     MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);
     Execute_opcode();
     mirrorDynamicData();
     if (modes.ulSaveMode) {
-        ladder::savePoints();
-        ladder::saveAnalogOutputs();
+        savePoints();
+        saveAnalogOutputs();
     }
     MioScanOut(modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror);
     if (!modes.ulFreezeOut)
-        ladder::Blk1131_OUT();
+        Blk1131_OUT();
 
     const std::uint32_t end = HrdwGet1msTickCounter();
     if (!var.ulFirstScan)
@@ -134,8 +136,8 @@ void CLadderHW::lastScan() {
     MioScanIn(InScan);
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
     Execute_opcode();
-    ladder::savePoints();
-    ladder::saveAnalogOutputs();
+    savePoints();
+    saveAnalogOutputs();
     MioScanOut(OutScanMirror);
     clearWorkingData();
     ulStopRequest = FLAG_OFF;

@@ -13,6 +13,8 @@
 #include <algorithm>
 #include <optional>
 
+using namespace ladder;
+
 CFcpi* pFcpi = nullptr;
 
 namespace {
@@ -211,7 +213,7 @@ std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
         return 0;
     user->inUse = false;
     const auto bit = static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
-    ladder::UnregisterUserTargets_1131(bit);
+    UnregisterUserTargets_1131(bit);
     return bit;
 }
 

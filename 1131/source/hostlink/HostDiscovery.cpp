@@ -13,6 +13,8 @@
 
 #include <algorithm>
 
+using namespace ladder;
+
 namespace {
 
 constexpr std::uint32_t LONGEST_REPLY_DELAY_MS = 2000;

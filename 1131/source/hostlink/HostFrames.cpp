@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+using namespace ladder;
+
 namespace {
 
 FcpiFrame headOf(std::span<const std::uint8_t> frame) {

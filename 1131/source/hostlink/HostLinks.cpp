@@ -11,6 +11,8 @@
 #include <tuple>
 #include <utility>
 
+using namespace ladder;
+
 namespace {
 
 constexpr std::uint32_t CONNECT_MS = 5000;

@@ -12,6 +12,8 @@
 
 #include <algorithm>
 
+using namespace ladder;
+
 namespace {
 
 constexpr std::size_t MOST_RECORDS = 1024; ///< in one field
@@ -136,7 +138,7 @@ std::uint32_t tagIds(Request& request) {
     const auto names = request.counted<SupervisedName>();
     return answerIds<STagID2>(request, REPLY_TAG_IDS, names.size(), [&](auto user, auto& records) {
         for (const SupervisedName& name : names)
-            if (const auto record = ladder::GetIDReq2_1131(name, user))
+            if (const auto record = GetIDReq2_1131(name, user))
                 records.put(*record);
     });
 }
@@ -147,7 +149,7 @@ std::uint32_t viewIds(Request& request) {
     return answerIds<SViewTagID>(
         request, REPLY_VIEW_IDS, views.size(), [&](auto user, auto& records) {
             for (const std::uint16_t view : views)
-                if (const auto record = ladder::GetViewIDReq_1131(blockTag, view, user))
+                if (const auto record = GetViewIDReq_1131(blockTag, view, user))
                     records.put(*record);
         });
 }
@@ -159,15 +161,14 @@ std::uint32_t cyclicRead(Request& request) {
     const std::uint16_t user = pFcpi->RegisterSupUser(request.host);
     if (!request.data.good() || count > MOST_CYCLIC_IDS || user == 0)
         return LADDER_FAILED;
-    return confirm(request, ladder::CyclicReadIDReq_1131(ids, operation, user));
+    return confirm(request, CyclicReadIDReq_1131(ids, operation, user));
 }
 
 std::uint32_t writeId(Request& request) {
     const std::uint16_t id = request.data.take<le16>();
     request.data.skip(1);
     const auto value = request.counted<std::uint8_t>();
-    return request.data.good() ? confirm(request, ladder::WriteIDReq_1131(id, value))
-                               : LADDER_FAILED;
+    return request.data.good() ? confirm(request, WriteIDReq_1131(id, value)) : LADDER_FAILED;
 }
 
 /// `takeValue` reads what follows the ID and the element's index.
@@ -176,7 +177,7 @@ std::uint32_t writeElement(Request& request, TakeValue takeValue) {
     const std::uint16_t id = request.data.take<le16>();
     const std::uint16_t element = request.data.take<le16>();
     const auto value = takeValue();
-    return request.data.good() ? confirm(request, ladder::WriteViewIDReq_1131(id, element, value))
+    return request.data.good() ? confirm(request, WriteViewIDReq_1131(id, element, value))
                                : LADDER_FAILED;
 }
 std::uint32_t writeViewBit(Request& request) {

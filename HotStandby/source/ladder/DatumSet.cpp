@@ -9,26 +9,27 @@ namespace redund {
 namespace {
 
 // The points come first, then the bools, then the four areas of values.
-constexpr std::size_t FIRST_BOOL = NUM_CHANNELS;
-constexpr std::size_t FIRST_VALUE = FIRST_BOOL + NUM_BOOLS;
+constexpr std::size_t FIRST_BOOL = ladder::NUM_CHANNELS;
+constexpr std::size_t FIRST_VALUE = FIRST_BOOL + ladder::NUM_BOOLS;
 
 } // namespace
 
 std::optional<std::size_t> DatumSet::placeOf(const ladder::Datum& datum) {
     if (datum.isWord())
-        return FIRST_VALUE + (datum.kind - DATA_LS) * NUM_VALUES + datum.index;
+        return FIRST_VALUE + (datum.kind - ladder::DATA_LS) * ladder::NUM_VALUES + datum.index;
     if (!datum.isBit())
         return std::nullopt;
-    return datum.kind == DATA_POINT ? *ladder::channelIndex(datum.index) : FIRST_BOOL + datum.index;
+    return datum.kind == ladder::DATA_POINT ? *ladder::channelIndex(datum.index)
+                                            : FIRST_BOOL + datum.index;
 }
 
 ladder::Datum DatumSet::datumAt(std::size_t place) {
     if (place < FIRST_BOOL)
-        return {DATA_POINT, ladder::channelNumber(static_cast<std::uint16_t>(place))};
+        return {ladder::DATA_POINT, ladder::channelNumber(static_cast<std::uint16_t>(place))};
     if (place < FIRST_VALUE)
-        return {DATA_BOOL, static_cast<std::uint16_t>(place - FIRST_BOOL)};
-    return {static_cast<std::uint8_t>(DATA_LS + (place - FIRST_VALUE) / NUM_VALUES),
-            static_cast<std::uint16_t>((place - FIRST_VALUE) % NUM_VALUES)};
+        return {ladder::DATA_BOOL, static_cast<std::uint16_t>(place - FIRST_BOOL)};
+    return {static_cast<std::uint8_t>(ladder::DATA_LS + (place - FIRST_VALUE) / ladder::NUM_VALUES),
+            static_cast<std::uint16_t>((place - FIRST_VALUE) % ladder::NUM_VALUES)};
 }
 
 void DatumSet::add(const ladder::Datum& datum) {

@@ -12,7 +12,8 @@ namespace redund {
 /// Each datum has a place. Those that do not exist have none, and are never members.
 class DatumSet {
 public:
-    static constexpr std::size_t PLACES = NUM_CHANNELS + NUM_BOOLS + 4 * NUM_VALUES;
+    static constexpr std::size_t PLACES =
+        ladder::NUM_CHANNELS + ladder::NUM_BOOLS + 4 * ladder::NUM_VALUES;
 
     static std::optional<std::size_t> placeOf(const ladder::Datum& datum);
     static ladder::Datum datumAt(std::size_t place);

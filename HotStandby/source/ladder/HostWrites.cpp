@@ -79,19 +79,20 @@ void logWritten(const Datum& datum, const Write1131& write) {
     constexpr const char* AREAS[] = {"LS", "FS", "LD", "FD"};
     if (datum.isBit())
         trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Offs:%d  Val:%d ",
-              datum.kind == DATA_BOOL ? "B" : "SPoint", write.address, write.offset, datum.bit());
+              datum.kind == ladder::DATA_BOOL ? "B" : "SPoint", write.address, write.offset,
+              datum.bit());
     else if (datum.isFloat())
-        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%f ", AREAS[datum.kind - DATA_LS],
-              write.address, datum.number());
+        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%f ",
+              AREAS[datum.kind - ladder::DATA_LS], write.address, datum.number());
     else
-        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%d ", AREAS[datum.kind - DATA_LS],
-              write.address, static_cast<int>(datum.word()));
+        trace(DBG_1131_CMDS, " RedLocalWrite %s Add:%d  Val:%d ",
+              AREAS[datum.kind - ladder::DATA_LS], write.address, static_cast<int>(datum.word()));
 }
 
 std::uint32_t statusOf(const Write1131& write, const Datum& datum) {
     const std::size_t length = write.value.size();
-    const bool ofBits = write.kind == DATA_POINT || write.kind == DATA_BOOL;
-    const bool ofWords = write.kind >= DATA_LS && write.kind <= DATA_FD;
+    const bool ofBits = write.kind == ladder::DATA_POINT || write.kind == ladder::DATA_BOOL;
+    const bool ofWords = write.kind >= ladder::DATA_LS && write.kind <= ladder::DATA_FD;
     if (!ofBits && !ofWords && write.kind != Write1131::VIEW) {
         trace(DBG_1131_CMDS, " RedLocalWrite - no possible Type permitted ");
         SoftAssertion(0);
@@ -171,7 +172,7 @@ bool mirrorWrite(const Write1131& write) {
 void giveStaticValuesBack() {
     for (auto place = unsentWrites.next(0); place; place = unsentWrites.next(*place + 1))
         if (const Datum datum = DatumSet::datumAt(*place);
-            datum.kind == DATA_LS || datum.kind == DATA_FS)
+            datum.kind == ladder::DATA_LS || datum.kind == ladder::DATA_FS)
             owedWrites.add(datum);
     unsentWrites.clear();
 }

@@ -126,10 +126,10 @@ void variables(Nvol1131& tables, Walker& walker) {
 
 void bits(Nvol1131& tables, Walker& walker) {
     const SVar1131& var = tables.sVar1131;
-    walker.elements(used(tables.B, var.uiRangeBoolUser, FIRST_USER_BOOL));
-    walker.elements(used(tables.B, var.uiRangeBoolFFB, FIRST_BLOCK_BOOL));
-    walker.elements(used(tables.B, var.uiRangeBoolFunction, FIRST_FUNCTION_BOOL));
-    walker.elements(used(tables.B, var.uiRangeBoolTemp, FIRST_TEMPORARY_BOOL));
+    walker.elements(used(tables.B, var.uiRangeBoolUser, ladder::FIRST_USER_BOOL));
+    walker.elements(used(tables.B, var.uiRangeBoolFFB, ladder::FIRST_BLOCK_BOOL));
+    walker.elements(used(tables.B, var.uiRangeBoolFunction, ladder::FIRST_FUNCTION_BOOL));
+    walker.elements(used(tables.B, var.uiRangeBoolTemp, ladder::FIRST_TEMPORARY_BOOL));
     for (SPoint& point : tables.sPoint)
         if (point.configured == FLAG_ON)
             walker.fields(point.bits);

@@ -23,7 +23,7 @@ protected:
     void serveAs(std::uint8_t role) {
         runAs(role);
         nvol1131.sModBusDO[11] = {302, CLadder::Scan_sChannel(302)};
-        nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, DATA_LS, 0};
+        nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, ladder::DATA_LS, 0};
     }
 
     /// An MBCF block as the mirror has brought it. Its applies are only recorded.
@@ -134,7 +134,7 @@ TEST_F(ModbusCommandsTest, AStandbyGetsTheStaticValuesOfItsOwnWritesBack) {
 TEST_F(ModbusCommandsTest, AValueThatIsOnItsWayIsNotTheLastToArrive) {
     serveAs(ACTIVE_RED);
     answerWith(0);
-    ASSERT_TRUE(Red1131Write({DATA_LS, 0, 0, bytesOf("00000000")}));
+    ASSERT_TRUE(Red1131Write({ladder::DATA_LS, 0, 0, bytesOf("00000000")}));
     writeOnLine();
     partner.heard.clear();
     partner.send({FrameClass::LadderCommand, 154, be32(0)});

@@ -30,7 +30,7 @@ protected:
                 send(WRITE_CNF, "00000000");
         };
     }
-    static void hostWrites(DataKind kind, std::uint16_t index, std::string_view value) {
+    static void hostWrites(ladder::DataKind kind, std::uint16_t index, std::string_view value) {
         ladder::storeHostsValue({kind, index}, bytesOf(value));
         Red1131Write({kind, index, 0, bytesOf(value)});
     }
@@ -64,7 +64,7 @@ TEST_F(HostWritesTest, EveryRecordGetsItsStatus) {
     EXPECT_EQ(answerTo(FORWARD, "0400030000000400000000"), failed) << "not the ACTIVE";
     EXPECT_EQ(nvol1131.LS[3], 0x01020304);
     EXPECT_EQ(nvol1131.FD[12287], 1.5f);
-    EXPECT_EQ(nvol1131.B[5], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[5], ladder::BOOL_ON);
     EXPECT_TRUE(pLadder->ReadIO(302));
     EXPECT_EQ(nvol1131.sPoint[1].bits, 4);
     EXPECT_EQ(nvol1131.LD[17], 7);
@@ -72,12 +72,12 @@ TEST_F(HostWritesTest, EveryRecordGetsItsStatus) {
 
 TEST_F(HostWritesTest, AStandbysWritesGoToTheActive) {
     runAs(STANDBY_RED);
-    EXPECT_TRUE(RedForward1131WriteToPrimary({DATA_BOOL, 5, 0, bytesOf("01")}));
+    EXPECT_TRUE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
     EXPECT_TRUE(RedForward1131WriteToPrimary({Write1131::VIEW, 1, 6, bytesOf("01")}));
     RTOS_Sleep(PASS);
     EXPECT_EQ(heard(FORWARD), "0200050000000101 0800010006000101 ");
     RedGoToStateSyncCableFail();
-    EXPECT_FALSE(RedForward1131WriteToPrimary({DATA_BOOL, 5, 0, bytesOf("01")}));
+    EXPECT_FALSE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
 }
 
 TEST_F(HostWritesTest, TheActiveGivesAForwardedWriteBack) {
@@ -94,10 +94,10 @@ TEST_F(HostWritesTest, TheActiveGivesAForwardedWriteBack) {
 
 TEST_F(HostWritesTest, ABurstAndALostWriteReachTheStandby) {
     runAs(ACTIVE_RED);
-    hostWrites(DATA_LS, 1, "01000000");
-    hostWrites(DATA_LS, 2, "02000000");
-    hostWrites(DATA_POINT, 302, "01");
-    hostWrites(DATA_LS, 2, "03000000");
+    hostWrites(ladder::DATA_LS, 1, "01000000");
+    hostWrites(ladder::DATA_LS, 2, "02000000");
+    hostWrites(ladder::DATA_POINT, 302, "01");
+    hostWrites(ladder::DATA_LS, 2, "03000000");
     RTOS_Sleep(1000);
     EXPECT_EQ(heard(WRITE), "0400010000000401000000 ");
     partner.heard.clear();
@@ -110,7 +110,7 @@ TEST_F(HostWritesTest, WritesDuringAnUpdateFollowIt) {
     runAs(ACTIVE_RED);
     confirmEveryWrite();
     partnerAsksFor(RED_1131_STATIC_DATA);
-    ladder::storeHostsValue({DATA_LS, 7}, bytesOf("07000000"));
+    ladder::storeHostsValue({ladder::DATA_LS, 7}, bytesOf("07000000"));
     RTOS_Sleep(1000);
     EXPECT_EQ(heard(WRITE), "");
     partner.analysis.ucServConf = RED_1131_STATIC_DATA;
@@ -134,11 +134,11 @@ TEST_F(HostWritesTest, AnOlderImageUndoesNoWriteAndANewerOneDoes) {
     RTOS_Sleep(SCAN);
     EXPECT_EQ(nvol1131.LD[1], 1);
     EXPECT_EQ(nvol1131.LD[2], 2);
-    EXPECT_EQ(nvol1131.B[5], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[5], ladder::BOOL_ON);
 
     sendImage(image, RED_1131_DYNAMIC);
     RTOS_Sleep(SCAN);
-    EXPECT_EQ(nvol1131.B[5], BOOL_OFF) << "the program has consumed it";
+    EXPECT_EQ(nvol1131.B[5], ladder::BOOL_OFF) << "the program has consumed it";
 }
 
 TEST_F(HostWritesTest, AWriteDoesNotOvertakeTheImageThatLacksIt) {
@@ -148,7 +148,7 @@ TEST_F(HostWritesTest, AWriteDoesNotOvertakeTheImageThatLacksIt) {
         RTOS_Sleep(SCAN);
         partner.heard.clear();
         RedMake1131CyclicTransfer();
-        hostWrites(DATA_BOOL, 5, "01");
+        hostWrites(ladder::DATA_BOOL, 5, "01");
         RTOS_Sleep(PASS);
     }
     const auto first = std::ranges::find_if(partner.heard, [](const auto& one) {

@@ -140,16 +140,16 @@ TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
         {RED_1131_IO, [] { tables.sChannel[7].point = NUM_POINTS; }},
         {RED_1131_IO, [] { tables.sChannel[7].bit = 8; }},
         {RED_1131_MODULES, [] { tables.sDataPulse[1].present = tables.sDataPulse[1].rack = 16; }},
-        {RED_1131_VARIABLES, [] { var.uiLongRangeS = NUM_VALUES + 1; }},
+        {RED_1131_VARIABLES, [] { var.uiLongRangeS = ladder::NUM_VALUES + 1; }},
         {RED_1131_VARIABLES, [] { var.uiRangeBoolTemp = 30000; }},
         {RED_1131_VARIABLES, [] { var.ucNumberOfAnalogInHart = 17; }},
         {RED_1131_VARIABLES, [] { var.ucMaxRackActive = 16; }},
-        {RED_1131_VARIABLES, [] { var.ulPgxSize = PROJECT_IMAGE_BYTES + 1; }},
+        {RED_1131_VARIABLES, [] { var.ulPgxSize = ladder::PROJECT_IMAGE_BYTES + 1; }},
         {RED_1131_VARIABLES, [] { var.uiNumModbusAI = 2001; }},
-        {RED_1131_MODBUS_DO, [] { tables.sModBusDO[1].channel = NUM_CHANNELS; }},
+        {RED_1131_MODBUS_DO, [] { tables.sModBusDO[1].channel = ladder::NUM_CHANNELS; }},
         {RED_1131_MODBUS_AO,
          [] {
-             tables.sModBusAO[1] = {0, NUM_VALUES, DATA_FS, 0};
+             tables.sModBusAO[1] = {0, ladder::NUM_VALUES, ladder::DATA_FS, 0};
          }},
     };
     const auto clear = [] { std::memset(static_cast<void*>(&tables), 0, sizeof tables); };

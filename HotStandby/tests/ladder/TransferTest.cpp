@@ -37,7 +37,7 @@ TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
 
 TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
     runAs(ACTIVE_RED);
-    nvol1131.sVar1131.uiLongRangeD = NUM_VALUES;
+    nvol1131.sVar1131.uiLongRangeD = ladder::NUM_VALUES;
     waitFor(is1131TransferInProgress);
     pLadder->ChooseMode(0);
     partnerAsksFor(RED_1131_LAST);
@@ -87,7 +87,7 @@ TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
     EXPECT_EQ(pLadder->commitDownload(0), LADDER_FAILED);
     RedGoToStateSyncActive();
     RTOS_Sleep(1000);
-    EXPECT_EQ(nvol1131.B[1], BOOL_OFF);
+    EXPECT_EQ(nvol1131.B[1], ladder::BOOL_OFF);
 }
 
 TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
@@ -98,13 +98,13 @@ TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
     download("LDFF 0; STM 1; _END");
     RedundSwitchOverReq();
     RTOS_Sleep(SCAN);
-    nvol1131.B.fill(BOOL_OFF);
+    nvol1131.B.fill(ladder::BOOL_OFF);
     EXPECT_EQ(std::ranges::count_if(segmentsOf(second, RED_1131_LADDER2), treat1131Segment), 1);
 
     RedGoToStateSyncActive();
     RTOS_Sleep(1000);
-    EXPECT_EQ(nvol1131.B[1], BOOL_OFF);
-    EXPECT_EQ(nvol1131.B[2], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[1], ladder::BOOL_OFF);
+    EXPECT_EQ(nvol1131.B[2], ladder::BOOL_ON);
 }
 
 TEST_F(TransferTest, TheLongestProgramIsComparedAndComesWithItsEnd) {
@@ -126,7 +126,7 @@ TEST_F(TransferTest, TheLongestProgramIsComparedAndComesWithItsEnd) {
     EXPECT_EQ(std::ranges::count_if(segmentsOf(image, service), treat1131Segment), 1);
     RedGoToStateSyncActive();
     RTOS_Sleep(1000);
-    EXPECT_EQ(nvol1131.B[2], BOOL_ON);
+    EXPECT_EQ(nvol1131.B[2], ladder::BOOL_ON);
 }
 
 TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
@@ -135,8 +135,8 @@ TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
     RTOS_Sleep(SCAN);
     ASSERT_TRUE(IOSAddMIOPoint(0, 3, 0, 2, IO_LADDER));
     ASSERT_TRUE(RedUpdate1131Databases(imageOf(RED_1131_IO), RED_1131_IO));
-    pLadder->WriteIO(302, BOOL_ON);
-    pLadder->WriteIO(303, BOOL_ON);
+    pLadder->WriteIO(302, ladder::BOOL_ON);
+    pLadder->WriteIO(303, ladder::BOOL_ON);
 
     pLadder->DownloadParam(ladder::LAST_BLOCK, {}, {});
     pLadder->commitDownload(0);

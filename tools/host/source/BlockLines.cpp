@@ -18,7 +18,7 @@ struct Kind {
 
 constexpr auto isBit = [](const Datum& datum) { return datum.isBit(); };
 constexpr auto isWord = [](const Datum& datum) { return datum.isWord(); };
-template <DataKind Only>
+template <ladder::DataKind Only>
 bool is(const Datum& datum) {
     return datum.kind == Only;
 }
@@ -77,21 +77,23 @@ void checkRoom(const BlockLines& block) {
     constexpr std::size_t MOST_RECORDS = std::tuple_size_v<decltype(SMirrorVars::multipleAnalog)>;
     const auto& n = block.groups;
     const std::vector<Datum> data = dataOf(block);
-    if (parametersOf(block) > blocks::MOST_LADDER_PARAMETERS || data.size() > NUM_LOCATORS ||
+    if (parametersOf(block) > blocks::MOST_LADDER_PARAMETERS ||
+        data.size() > ladder::NUM_LOCATORS ||
         std::max(n[MDI].size() + n[MDO].size(), n[MAI].size() + n[MAO].size()) > MOST_RECORDS)
         throw Failure("the 1131 block has no room for more inputs and outputs");
-    if (!std::ranges::all_of(data, [](const Datum& one) { return isInArea(one.kind, one.index); }))
+    if (!std::ranges::all_of(
+            data, [](const Datum& one) { return ladder::isInArea(one.kind, one.index); }))
         throw Failure("its data pass the end of their area");
 }
 
-void sendLocators(Link& link, LadderCommandCode code, const std::vector<Datum>& locators) {
+void sendLocators(Link& link, ladder::LadderCommandCode code, const std::vector<Datum>& locators) {
     Bytes list;
     for (const Datum& datum : locators)
         list.put(le16(datum.index)).put(datum.kind);
     const auto send = [&](std::uint8_t block, std::span<const std::uint8_t> part) {
         link.command(code, Bytes().add(part), block);
     };
-    sendBlocks(list, send, LOCATOR_BLOCK_BYTES);
+    sendBlocks(list, send, ladder::LOCATOR_BLOCK_BYTES);
 }
 
 } // namespace

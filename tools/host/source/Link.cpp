@@ -25,9 +25,9 @@ Descriptor datagramSocket() {
 }
 
 /// Sends a datagram of the discovery; false when the machine cannot, or knows that nobody is there.
-bool sendCode(int descriptor, HostDiscoveryCode code, const HostAddress& to) {
+bool sendCode(int descriptor, ladder::HostDiscoveryCode code, const HostAddress& to) {
     const HostDatagram datagram{.code = code};
-    Place address(to, HOST_DISCOVERY_PORT);
+    Place address(to, ladder::HOST_DISCOVERY_PORT);
     return sendto(descriptor, &datagram, sizeof datagram, 0, address.generic(), sizeof address) > 0;
 }
 
@@ -69,7 +69,7 @@ HostAddress ownAddressFor(const HostAddress& module) {
 std::vector<Module> findModules() {
     const Descriptor datagrams = datagramSocket();
     for (const HostAddress& network : broadcastAddresses())
-        sendCode(datagrams, HOST_IDENTIFY, network);
+        sendCode(datagrams, ladder::HOST_IDENTIFY, network);
     std::vector<Module> result;
     for (const auto end = Clock::now() + FIND_TIME; datagrams.await(end);) {
         Module module;
@@ -88,9 +88,10 @@ Module askModule(const HostAddress& address) {
     const Descriptor datagrams = datagramSocket();
     Module module{address, {}};
     // A keep-alive is answered at once, unless another program of this machine has a link.
-    if (!datagrams.connect({address, HOST_DISCOVERY_PORT}) ||
-        !sendCode(datagrams, HOST_KEEP_ALIVE, address) ||
-        !sendCode(datagrams, HOST_IDENTIFY, address) || !datagrams.await(Clock::now() + PATIENCE) ||
+    if (!datagrams.connect({address, ladder::HOST_DISCOVERY_PORT}) ||
+        !sendCode(datagrams, ladder::HOST_KEEP_ALIVE, address) ||
+        !sendCode(datagrams, ladder::HOST_IDENTIFY, address) ||
+        !datagrams.await(Clock::now() + PATIENCE) ||
         recv(datagrams, &module.identity, sizeof module.identity, 0) != sizeof module.identity)
         throw Failure("no module answers at " + textOf(address));
     return module;
@@ -102,20 +103,20 @@ Link::Link(const HostAddress& module, HostAddress own)
         own = ownAddressFor(module);
     const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     listener.set(SOL_SOCKET, SO_REUSEADDR, 1);
-    if (!listener.bind({own, HOST_LINK_PORT}) || listen(listener, 1) != 0)
-        failBy("port " + std::to_string(HOST_LINK_PORT) + " at " + textOf(own) +
+    if (!listener.bind({own, ladder::HOST_LINK_PORT}) || listen(listener, 1) != 0)
+        failBy("port " + std::to_string(ladder::HOST_LINK_PORT) + " at " + textOf(own) +
                ", where the module would connect to, cannot be had");
 
-    if (!_datagrams.bind(own) || !_datagrams.connect({module, HOST_DISCOVERY_PORT}))
+    if (!_datagrams.bind(own) || !_datagrams.connect({module, ladder::HOST_DISCOVERY_PORT}))
         failBy("there is no way to " + textOf(module));
-    sendCode(_datagrams, HOST_CONNECT, module);
+    sendCode(_datagrams, ladder::HOST_CONNECT, module);
     pollfd waiting[] = {{listener, POLLIN, 0}, {_datagrams, POLLIN, 0}};
     poll(waiting, 2, static_cast<int>(PATIENCE.count()));
     if (waiting[1].revents != 0) // the machine tells when nobody has the datagram's port
         throw Failure("no module answers at " + textOf(module));
     if (waiting[0].revents == 0)
         throw Failure("no module at " + textOf(module) + " connects to port " +
-                      std::to_string(HOST_LINK_PORT) + " of " + textOf(own) +
+                      std::to_string(ladder::HOST_LINK_PORT) + " of " + textOf(own) +
                       "; perhaps it has all the hosts that it can serve");
     Place caller;
     socklen_t size = sizeof caller;
@@ -155,10 +156,10 @@ bool Link::receive(Clock::time_point end) {
     }
 }
 
-std::uint16_t Link::request(FcpiServiceCode service, const Bytes& data) {
+std::uint16_t Link::request(ladder::FcpiServiceCode service, const Bytes& data) {
     if (++_handle == 0)
         ++_handle;
-    std::array<std::uint8_t, LONGEST_FRAME> frame;
+    std::array<std::uint8_t, ladder::LONGEST_FRAME> frame;
     for (MessageCutter cutter({.handle = _handle, .service = service}, data);
          cutter.framesLeft() > 0;)
         send(cutter.next(frame));
@@ -180,14 +181,14 @@ Bytes Link::replyData() const {
     return {rest.begin(), rest.end()};
 }
 
-Bytes Link::ask(FcpiServiceCode service, const Bytes& data) {
+Bytes Link::ask(ladder::FcpiServiceCode service, const Bytes& data) {
     for (const std::uint16_t handle = request(service, data); handleOfNextReply() != handle;) {
     }
     return replyData();
 }
 
 /// The module serves in order: what has no reply before that of an echo behind it gets none.
-std::optional<Bytes> Link::askPerhaps(FcpiServiceCode service, const Bytes& data) {
+std::optional<Bytes> Link::askPerhaps(ladder::FcpiServiceCode service, const Bytes& data) {
     const std::uint16_t own = request(service, data), echo = request(SERVICE_ECHO, counted({}, 0));
     for (std::uint32_t handle; (handle = handleOfNextReply()) != echo;)
         if (handle == own)
@@ -197,22 +198,22 @@ std::optional<Bytes> Link::askPerhaps(FcpiServiceCode service, const Bytes& data
 
 std::optional<Bytes> Link::awaitPublication(Clock::time_point end) {
     while (receive(end))
-        if (ByteReader(_message.data()).take<SVRHEADER>().kind == REPLY_PUBLICATION)
+        if (ByteReader(_message.data()).take<SVRHEADER>().kind == ladder::REPLY_PUBLICATION)
             return replyData();
     return std::nullopt;
 }
 
 void Link::keepAlive() const {
-    sendCode(_datagrams, HOST_KEEP_ALIVE, _module);
+    sendCode(_datagrams, ladder::HOST_KEEP_ALIVE, _module);
 }
 
-Bytes Link::command(LadderCommandCode code, const Bytes& data, std::uint8_t block) {
+Bytes Link::command(ladder::LadderCommandCode code, const Bytes& data, std::uint8_t block) {
     Bytes request;
     request.put(block).put(le16(static_cast<std::uint16_t>(1 + data.size()))).put(code).add(data);
     return ask(SERVICE_GENERAL_COMMAND, request);
 }
 
-Bytes Link::readBack(LadderCommandCode code, std::size_t size, const std::string& what) {
+Bytes Link::readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what) {
     Bytes result;
     while (result.size() < size) {
         const std::size_t left = size - result.size();

@@ -12,6 +12,9 @@
 
 namespace host {
 
+using enum ladder::FcpiServiceCode;
+using enum ladder::LadderCommandCode;
+
 using tools::failBy;
 using tools::Failure;
 using tools::textOf;
@@ -49,14 +52,15 @@ public:
     explicit Link(const HostAddress& module, HostAddress own = {});
 
     /// Sends a request and answers the data of its reply.
-    Bytes ask(FcpiServiceCode service, const Bytes& data = {});
+    Bytes ask(ladder::FcpiServiceCode service, const Bytes& data = {});
     /// The same for a request that the module may pass over in silence.
-    std::optional<Bytes> askPerhaps(FcpiServiceCode service, const Bytes& data);
+    std::optional<Bytes> askPerhaps(ladder::FcpiServiceCode service, const Bytes& data);
     /// As `ask`, for a general command.
-    Bytes command(LadderCommandCode code, const Bytes& data = {}, std::uint8_t block = ONLY_BLOCK);
+    Bytes command(ladder::LadderCommandCode code, const Bytes& data = {},
+                  std::uint8_t block = ONLY_BLOCK);
     /// Reads so many bytes with a command that answers them in parts. `what` names them for a
     /// person.
-    Bytes readBack(LadderCommandCode code, std::size_t size, const std::string& what);
+    Bytes readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what);
 
     /// The data of the next publication, if one comes in time.
     std::optional<Bytes> awaitPublication(tools::Clock::time_point end);
@@ -68,8 +72,9 @@ public:
 
 private:
     void send(std::span<const std::uint8_t> bytes);
-    std::uint16_t request(FcpiServiceCode service, const Bytes& data); ///< answers its handle
-    bool receive(tools::Clock::time_point end);                        ///< into `_message`
+    /// Answers its handle.
+    std::uint16_t request(ladder::FcpiServiceCode service, const Bytes& data);
+    bool receive(tools::Clock::time_point end); ///< into `_message`
     std::uint32_t handleOfNextReply();
     Bytes replyData() const;
 

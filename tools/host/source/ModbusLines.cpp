@@ -10,7 +10,7 @@ namespace {
 
 struct Map {
     std::string_view name;
-    LadderCommandCode command;
+    ladder::LadderCommandCode command;
     std::size_t addresses;
     std::uint16_t width; ///< addresses of one datum: a bit has one, a value two
 };
@@ -36,8 +36,9 @@ void checkDatum(const Map& map, std::uint16_t address, const ladder::Datum& datu
         throw Failure("input registers show an LD or FD");
     if (map.width == 2 && !datum.isWord())
         throw Failure("holding registers show an LS, FS, LD or FD");
-    if (map.width == 1 && datum.kind != (address < LAST_MODBUS_CHANNEL ? DATA_POINT : DATA_BOOL))
-        throw Failure("the addresses below " + std::to_string(LAST_MODBUS_CHANNEL) +
+    if (map.width == 1 &&
+        datum.kind != (address < ladder::LAST_MODBUS_CHANNEL ? DATA_POINT : DATA_BOOL))
+        throw Failure("the addresses below " + std::to_string(ladder::LAST_MODBUS_CHANNEL) +
                       " show a point such as 200, the others a bool such as B10240");
 }
 
@@ -72,8 +73,8 @@ void sendModbusMaps(Link& link, const ModbusMaps& maps) {
         const auto& entries = maps[&map - MAPS];
         Bytes list;
         for (std::uint16_t address = 0; address < map.addresses; ++address) {
-            const auto datum =
-                entries.contains(address) ? entries.at(address) : ladder::Datum{0, NO_INDEX};
+            const auto datum = entries.contains(address) ? entries.at(address)
+                                                         : ladder::Datum{0, ladder::NO_INDEX};
             list.put(le16(datum.index));
             if (map.width == 2)
                 list.put(datum.kind);

@@ -231,7 +231,7 @@ Records recordsOf(const RackModules& modules, ModuleType type) {
 
 // --- commands ------------------------------------------------------------------------------------
 
-void sendStream(Link& link, LadderCommandCode code, const Bytes& stream) {
+void sendStream(Link& link, ladder::LadderCommandCode code, const Bytes& stream) {
     const auto send = [&](std::uint8_t block, std::span<const std::uint8_t> part) {
         link.command(code, Bytes().add(part), block);
     };
@@ -252,8 +252,8 @@ constexpr std::size_t AS_A_STREAM = 0;
 
 /// `inACommand` whole records; the count stands before the first.
 template <typename Record>
-void sendType(Link& link, const RackModules& modules, ModuleType type, LadderCommandCode code,
-              std::size_t inACommand) {
+void sendType(Link& link, const RackModules& modules, ModuleType type,
+              ladder::LadderCommandCode code, std::size_t inACommand) {
     const Records records = recordsOf<Record>(modules, type);
     Bytes head = Bytes().put(records.count);
     const auto send = [&](std::uint8_t block, std::span<const std::uint8_t> part) {

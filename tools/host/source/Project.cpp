@@ -144,7 +144,7 @@ void sendKeepLists(Link& link, const Project& project) {
     auto used = project.used;
     std::erase_if(used[ladder::Kind::Channel],
                   [&](std::uint16_t channel) { return !project.drives(channel / 10); });
-    const std::pair<ladder::Kind, LadderCommandCode> lists[] = {
+    const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
         {ladder::Kind::FloatD, COMMAND_KEEP_FD},
@@ -235,15 +235,16 @@ Project parseProject(const std::string& text, const std::string& name) {
     const ladder::Assembly assembly = ladder::assemble(program);
     if (!assembly.error.empty())
         throw Failure(assembly.error);
-    if (assembly.words.size() > PROGRAM_WORDS || text.size() + MARK.size() > PROJECT_IMAGE_BYTES)
+    if (assembly.words.size() > ladder::PROGRAM_WORDS ||
+        text.size() + MARK.size() > ladder::PROJECT_IMAGE_BYTES)
         throw Failure("the project is too large: the module holds " +
-                      std::to_string(PROGRAM_WORDS) +
+                      std::to_string(ladder::PROGRAM_WORDS) +
                       " words of program (instructions and operands) "
                       "and " +
-                      std::to_string(PROJECT_IMAGE_BYTES / 1000) + " KB of text");
+                      std::to_string(ladder::PROJECT_IMAGE_BYTES / 1000) + " KB of text");
     project.program.assign(assembly.words.begin(), assembly.words.end());
-    if (const auto fault =
-            ladder::findFault(project.program, ladder::Form::Downloaded, FIRST_TEMPORARY_BOOL))
+    if (const auto fault = ladder::findFault(project.program, ladder::Form::Downloaded,
+                                             ladder::FIRST_TEMPORARY_BOOL))
         throw Failure(fault->position < assembly.lines.size()
                           ? tools::atLine(assembly.lines[fault->position], fault->reason)
                           : fault->reason);

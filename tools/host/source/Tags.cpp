@@ -38,8 +38,8 @@ void parseTag(std::istream& words, Tags& tags) {
     checkName(name);
     if (!tags.emplace(name, parseDatum(datum)).second)
         throw Failure("there is a tag " + name + " already");
-    if (tags.size() > NUM_TAGS)
-        throw Failure("the module holds " + std::to_string(NUM_TAGS) + " tags");
+    if (tags.size() > ladder::NUM_TAGS)
+        throw Failure("the module holds " + std::to_string(ladder::NUM_TAGS) + " tags");
 }
 
 void sendTags(Link& link, const Tags& tags) {
@@ -65,12 +65,13 @@ Supervised::Supervised(Link& link, const std::vector<std::string>& names) : _lin
 void Supervised::resolve() {
     const std::string prefix = readPrefix(_link);
     for (Tag& tag : _tags) {
-        const SupervisedName name{.text = blocks::Text<64>::of(prefix + tag.name).characters};
+        const ladder::SupervisedName name{.text =
+                                              blocks::Text<64>::of(prefix + tag.name).characters};
         const auto reply = _link.askPerhaps(SERVICE_TAG_IDS, counted(Bytes().put(name), 1));
         if (!reply)
             throw Failure("the module serves no tag " + tag.name +
                           ": the project must name it, and the module needs a 1131 block");
-        const auto record = ByteReader(*reply).take<STagID2>();
+        const auto record = ByteReader(*reply).take<ladder::STagID2>();
         tag.id = record.id;
         tag.like = record.dataType == blocks::TYPE_FLOAT     ? &FS
                    : record.dataType == blocks::TYPE_BOOLEAN ? &B
@@ -91,7 +92,7 @@ void Supervised::write(const std::map<std::string, std::string>& values) {
         _link.ask(SERVICE_WRITE_ID, request);
 }
 
-void Supervised::cyclic(CyclicOperation operation) {
+void Supervised::cyclic(ladder::CyclicOperation operation) {
     Bytes ids;
     for (const Tag& tag : _tags)
         ids.put(le16(tag.id));
@@ -99,7 +100,7 @@ void Supervised::cyclic(CyclicOperation operation) {
         _link.ask(SERVICE_CYCLIC_READ,
                   counted(Bytes().put(operation).add(part), part.size() / sizeof(le16)));
     };
-    sendBlocks(ids, send, MOST_CYCLIC_IDS * sizeof(le16));
+    sendBlocks(ids, send, ladder::MOST_CYCLIC_IDS * sizeof(le16));
 }
 
 bool Supervised::takePublication(Clock::time_point end, const Show& show) {
@@ -107,8 +108,8 @@ bool Supervised::takePublication(Clock::time_point end, const Show& show) {
     if (!publication)
         return false;
     ByteReader in(*publication);
-    for (in.take<PublicationHead>(); in.left() > 0;) {
-        const auto record = in.take<PublishedValue>();
+    for (in.take<ladder::PublicationHead>(); in.left() > 0;) {
+        const auto record = in.take<ladder::PublishedValue>();
         ByteReader value(in.bytes(record.size));
         const auto tag = std::ranges::find(_tags, record.id.get(), &Tag::id);
         if (tag != _tags.end())
@@ -122,7 +123,7 @@ std::map<std::string, std::string> Supervised::read() {
     std::map<std::string, std::string> values;
     const auto isKnown = [&](const Tag& tag) { return values.contains(tag.name); };
     const auto note = [&](const auto& name, const auto& value) { values[name] = value; };
-    cyclic(CYCLIC_START);
+    cyclic(ladder::CYCLIC_START);
     for (const auto end = Clock::now() + tools::PATIENCE; !std::ranges::all_of(_tags, isKnown);)
         if (!takePublication(end, note))
             throw Failure("the module does not publish the values");
@@ -137,14 +138,14 @@ void Supervised::watch(const Show& show) {
         if (std::exchange(shown[name], value) != value)
             show(name, value);
     };
-    cyclic(CYCLIC_START);
+    cyclic(ladder::CYCLIC_START);
     while (tools::pause(0ms)) {
         _link.keepAlive();
         if (takePublication(Clock::now() + 2s, showChange))
             continue;
-        cyclic(CYCLIC_RELEASE);
+        cyclic(ladder::CYCLIC_RELEASE);
         resolve();
-        cyclic(CYCLIC_START);
+        cyclic(ladder::CYCLIC_START);
     }
 }
 

@@ -41,7 +41,7 @@ private:
     };
 
     void resolve();
-    void cyclic(CyclicOperation operation);
+    void cyclic(ladder::CyclicOperation operation);
     /// False when none came in time.
     bool takePublication(tools::Clock::time_point end, const Show& show);
 

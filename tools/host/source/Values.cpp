@@ -27,7 +27,7 @@ std::string textOf(const Variable& variable) {
 }
 
 std::optional<ladder::Datum> findDatum(std::string_view text) {
-    constexpr std::pair<std::string_view, DataKind> PREFIXES[] = {
+    constexpr std::pair<std::string_view, ladder::DataKind> PREFIXES[] = {
         {"", DATA_POINT}, {"B", DATA_BOOL}, {"LS", DATA_LS},
         {"LD", DATA_LD},  {"FS", DATA_FS},  {"FD", DATA_FD}};
     for (const auto& [prefix, kind] : PREFIXES)
@@ -57,7 +57,7 @@ std::uint32_t parseValue(const Area& area, const std::string& text) {
                         : number != static_cast<std::int32_t>(number) && number != result)
             end = nullptr;
         if (&area == &B && number == 1)
-            result = BOOL_ON;
+            result = ladder::BOOL_ON;
     }
     if (!end || end == text.c_str() || *end != '\0')
         throw Failure("\"" + text + "\" is not " + std::string(area.holds));

@@ -10,19 +10,21 @@
 
 namespace host {
 
+using enum ladder::DataKind;
+
 /// One kind of values. They lie one behind the other, from index `first` on.
 struct Area {
     std::string_view name;
     std::uint16_t first, end; ///< indexes
     std::size_t bytes;        ///< of a value in the module's answers
-    LadderCommandCode count, read;
+    ladder::LadderCommandCode count, read;
     std::string_view holds;
 };
 inline constexpr Area LS{
-    "LS", 0, NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "a whole number"};
+    "LS", 0, ladder::NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "a whole number"};
 inline constexpr Area FS{
-    "FS", 0, NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "a floating-point number"};
-inline constexpr Area B{"B",     FIRST_FUNCTION_BOOL,          FIRST_TEMPORARY_BOOL,
+    "FS", 0, ladder::NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "a floating-point number"};
+inline constexpr Area B{"B",     ladder::FIRST_FUNCTION_BOOL,  ladder::FIRST_TEMPORARY_BOOL,
                         1,       COMMAND_COUNT_FUNCTION_BOOLS, COMMAND_READ_FUNCTION_BOOLS,
                         "0 or 1"};
 

@@ -62,7 +62,7 @@ void find(const Place&, Arguments) {
 /// The modes that a host switches, in the order in which the module tells them.
 struct Mode {
     std::string_view name;
-    LadderCommandCode command;
+    ladder::LadderCommandCode command;
 };
 constexpr Mode MODES[] = {
     {"freeze-inputs", COMMAND_FREEZE_INPUTS},
@@ -342,7 +342,7 @@ void printHelp() {
     tools::printCommands(COMMANDS);
     std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself; "
                 "name it when the\nmodule reaches this machine at another one.\n",
-                NOTES, tools::WHICH_MODULE, HOST_LINK_PORT);
+                NOTES, tools::WHICH_MODULE, ladder::HOST_LINK_PORT);
 }
 
 void execute(Arguments arguments) {
