@@ -1,8 +1,10 @@
 // Square roots, filters, a characteristic and a cross limiter.
 //
-// Filters step by the scan delta and stand still in a scan without one.
+// Filters step by the scan delta and stand still in a scan without one. They remember only
+// finite numbers, so that they go on after an input that was none.
 
 #include "instructions/Curve.h"
+#include "instructions/Floats.h"
 #include "instructions/Rows.h"
 
 #include <cmath>
@@ -98,7 +100,7 @@ struct FilterWithAlarms {
         if (dt == 0)
             return;
         const float value = (state * time + in * dt) / (time + dt);
-        out = state = value;
+        storeFinite(state, out = value);
         if (value <= low || value >= low + hysteresis)
             lowAlarm = truth(value <= low);
         if (value >= high || value <= high - hysteresis)
@@ -116,14 +118,14 @@ struct LeadLag {
 
     void disable() const {
         state = 0;
-        before = in;
+        storeFinite(before, in);
     }
     void run(const CLadder& ladder) const {
         const float dt = ladder.scanSeconds();
         if (track != BOOL_ON && dt == 0)
             return;
-        out = state = track == BOOL_ON ? in : next(dt);
-        before = in;
+        storeFinite(state, out = track == BOOL_ON ? in : next(dt));
+        storeFinite(before, in);
     }
     float next(float dt) const {
         constexpr float NEARLY_ZERO = 0.0001f;

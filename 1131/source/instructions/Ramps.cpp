@@ -144,6 +144,8 @@ struct StepController {
             started = BOOL_OFF;
             if (x > high * 100 || x < low * 100)
                 drive(x > high * 100 ? RAISING : LOWERING);
+        } else if (!std::isfinite(x)) {
+            drive(RESTING);
         } else {
             step(x, ladder);
         }

@@ -1,7 +1,7 @@
 // Totalisers: a rate, summed up over time and counted in units.
 //
 // A float that has grown large no longer takes a small step. Each totaliser keeps such steps
-// beside its total until they count.
+// beside its total until they count. A flow that is no finite number counts as none.
 
 #include "instructions/Rows.h"
 
@@ -12,8 +12,8 @@ namespace {
 
 /// The residue with what has flowed since the last scan.
 float withFlow(float residue, float rate, float factor, const CLadder& ladder) {
-    return static_cast<float>(residue +
-                              static_cast<float>(ladder.lScanDelta) * rate * factor / 1000.0);
+    const float flow = static_cast<float>(ladder.lScanDelta) * rate * factor;
+    return std::isfinite(flow) ? static_cast<float>(residue + flow / 1000.0) : residue;
 }
 
 struct Totaliser {

@@ -66,6 +66,31 @@ TEST(Analog, Filters) {
     EXPECT_EQ(diagram(filter.trace(3, 4, {11, 10, 11.5, 12})), "0110");
 }
 
+TEST(Analog, AnInputThatIsNoNumberSpoilsNothingForGood) {
+    struct Case {
+        const char* name;
+        Operands settings;
+        int in, out;
+    };
+    const Case cases[] = {
+        {"_MATH", {{7, 1}}, 4, 6},
+        {"_LEADLAG", {{4, 2}, {5, 1}}, 9, 10},
+        {"_TOT", {{5, 1}, {7, 1}}, 8, 6},
+        {"_ETOT", {{9, 1}, {10, 1}, {11, 1}}, 6, 7},
+        {"_STP", {{6, 1}, {7, 60}, {15, ON}}, 4, 3},
+    };
+    for (const Case& c : cases) {
+        const double sound =
+            TestInstruction(c.name, c.settings).trace(c.out, c.in, {1000, 2000}).back();
+        EXPECT_GT(sound, 0) << c.name;
+        for (const double none : {NO_NUMBER, std::numeric_limits<double>::infinity()})
+            EXPECT_EQ(
+                TestInstruction(c.name, c.settings).trace(c.out, c.in, {1000, none, 2000}).back(),
+                sound)
+                << c.name << " after " << none;
+    }
+}
+
 TEST(Analog, TheCrossLimiterHoldsLimitsAndRate) {
     enum {
         AT_HIGH = 3,
