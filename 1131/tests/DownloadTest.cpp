@@ -338,6 +338,25 @@ TEST_F(DownloadTest, ValuesAreReadBackInParts) {
     EXPECT_EQ(read, image);
 }
 
+TEST_F(DownloadTest, FalseCountsLetNoUploadLeaveItsArea) {
+    SVar1131& var = nvol1131.sVar1131;
+    const auto claim = [&](std::uint32_t more) {
+        var.ulPgxSize = PROJECT_IMAGE_BYTES + more;
+        var.ulNumLS = var.ulNumFS = NUM_VALUES + more;
+        var.uiRangeBoolFunction =
+            static_cast<std::uint16_t>(NUM_BOOLS - FIRST_FUNCTION_BOOL + more);
+    };
+    for (const LadderCommandCode code : {COMMAND_PROJECT_IMAGE_READ, COMMAND_READ_LS,
+                                         COMMAND_READ_FS, COMMAND_READ_FUNCTION_BOOLS}) {
+        claim(0);
+        EXPECT_EQ(command(code, wire(le32(4))).data.size(), 4) << "the end of area " << +code;
+        claim(1);
+        const Reply reply = command(code, wire(le32(4)));
+        EXPECT_EQ(reply.result, LADDER_FAILED) << +code;
+        EXPECT_EQ(reply.data, Bytes{}) << +code;
+    }
+}
+
 TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
     const std::vector<std::uint16_t> wanted = assemble("LDFF 0; STM 8192; _END").words;
     session("A");

@@ -195,6 +195,17 @@ TEST_F(LadderBlock, HasUpTo256ParametersOfItsOwn) {
     EXPECT_TRUE(read<bits16>(6) & ERR_CONFIGURATION);
 }
 
+TEST_F(LadderBlock, CountsFromThePartnerDoNotReachBeyondTheImage) {
+    downloadUsual();
+    setMode(SLOT, AUTO);
+    for (const std::uint16_t outputs : {17, 60000}) {
+        sFfbNumIO.MAO = outputs;
+        cycle();
+        EXPECT_TRUE(read<bits16>(6) & ERR_CONFIGURATION);
+        EXPECT_EQ(writeParameter(SLOT, FIRST + 5 + 16, 34, befloat{9}), WRITE_BAD_INDEX);
+    }
+}
+
 TEST_F(LadderBlock, RestsUnderAProjectThatDoesNotDeclareIt) {
     downloadUsual();
     setMode(SLOT, AUTO);

@@ -83,10 +83,7 @@ struct LocatorLayout {
 
 /// Whether the block's image and the list of locators hold so many inputs and outputs.
 inline bool hasRoomFor(const blocks::SNumIO& io) {
-    constexpr int MOST_SINGLE = 256, MOST_MULTIPLE = 16;
-    return io.DI + io.DO <= MOST_SINGLE && io.AI + io.AO <= MOST_SINGLE &&
-           io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE &&
-           LocatorLayout(io).end <= NUM_LOCATORS;
+    return fitsImage(io) && LocatorLayout(io).end <= NUM_LOCATORS;
 }
 
 } // namespace ladder

@@ -65,6 +65,13 @@ struct SMirrorVars {
 };
 static_assert(sizeof(SMirrorVars) == 4100);
 
+/// Whether the image holds so many inputs and outputs.
+inline bool fitsImage(const SNumIO& io) {
+    constexpr int MOST_SINGLE = 256, MOST_MULTIPLE = 16;
+    return io.DI + io.DO <= MOST_SINGLE && io.AI + io.AO <= MOST_SINGLE &&
+           io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE;
+}
+
 struct Parameter;
 /// What the inputs and outputs of each of the eight counts are.
 std::span<const Parameter> ladderParameterKinds();

@@ -72,9 +72,10 @@ std::size_t declaredParameters() {
     return std::reduce(counts.begin(), counts.end(), std::size_t{0});
 }
 
-/// With more than there are indexes for, the block has none.
+/// With more than there are indexes or entries for, the block has none. The counts that the partner
+/// of a pair brings have not been checked before.
 bool FB1131FfbNumIOValid() {
-    return declaredParameters() <= MOST_LADDER_PARAMETERS;
+    return declaredParameters() <= MOST_LADDER_PARAMETERS && fitsImage(sFfbNumIO);
 }
 
 struct Position {
@@ -145,6 +146,8 @@ constexpr Parameter GROUPS[] = {
 // --- the image -----------------------------------------------------------------------------------
 
 void setOutputStatuses(Image& image, std::uint8_t status) {
+    if (!FB1131FfbNumIOValid())
+        return;
     const SNumIO& io = sFfbNumIO;
     const auto outputs = [status](auto& part, std::size_t inputs, std::size_t count) {
         const auto entries = std::span(part).subspan(inputs, count);
