@@ -1,14 +1,18 @@
 // Discovery, links, frames and requests: what hosts see of the module.
 
+#include "Fuzzer.h"
 #include "TestHost.h"
+#include <1131/Assembler.h>
 #include <1131/LadderHW.h>
+#include <1131/Supervision.h>
 #include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Types.h>
 #include <bsp/Clock.h>
 #include <labeling/Identity.h>
 #include <rackio/ModuleBus.h>
 
 #include <memory>
-#include <random>
 #include <utility>
 
 using namespace ladder;
@@ -21,12 +25,9 @@ std::int64_t milliseconds() {
     return std::chrono::duration_cast<std::chrono::milliseconds>(bsp::now()).count();
 }
 
-/// The payload of an echo.
-Bytes echoOf(const Bytes& data) {
-    Bytes result = {static_cast<std::uint8_t>(data.size()),
-                    static_cast<std::uint8_t>(data.size() >> 8)};
-    result.insert(result.end(), data.begin(), data.end());
-    return result;
+/// Behind their number, as the payload of an echo is.
+Bytes counted(const Bytes& data) {
+    return wire(le16(static_cast<std::uint16_t>(data.size()))) + data;
 }
 Bytes pattern(std::size_t size, std::uint8_t first) {
     Bytes result(size);
@@ -49,6 +50,7 @@ Bytes frame(std::uint8_t number, std::uint32_t handle, const Bytes& data,
 class HostLinkTest : public testing::Test {
 protected:
     HostLinkTest() {
+        IMBInit();
         RedundancyFirstStartUp();
         pLadder = new CLadderHW;
         RTOS_Sleep(12'345); // the module runs for some time
@@ -57,7 +59,7 @@ protected:
     /// Whether the host is served, whatever replies came before.
     static bool works(TestHost& host) {
         constexpr std::uint16_t HANDLE = 0x1234;
-        host.request(HANDLE, ECHO, echoOf({1, 2, 3}));
+        host.request(HANDLE, ECHO, counted({1, 2, 3}));
         TestReply reply;
         do
             reply = host.reply();
@@ -162,7 +164,7 @@ TEST_F(HostLinkTest, HostThatNobodyAnswersKeepsNobodyWaiting) {
 TEST_F(HostLinkTest, MessagesOfAnySizeGoBothWays) {
     ASSERT_TRUE(host.connect());
     for (const std::size_t size : {0, 1, 983, 984, 1000, 1002, 1003, 1024}) {
-        host.request(0x51234, ECHO, echoOf(pattern(size, 3)));
+        host.request(0x51234, ECHO, counted(pattern(size, 3)));
         const TestReply reply = host.reply();
         EXPECT_EQ(reply.data, pattern(size, 3)) << size;
         EXPECT_EQ(reply.frame.host, host.address);
@@ -177,8 +179,8 @@ TEST_F(HostLinkTest, MessagesOfAnySizeGoBothWays) {
 
 TEST_F(HostLinkTest, FramesMayComeInPiecesAndTogether) {
     ASSERT_TRUE(host.connect());
-    Bytes two = frame(0, 1, echoOf({1}));
-    Bytes second = frame(5, 2, echoOf({2})); // any number will do for a single frame
+    Bytes two = frame(0, 1, counted({1}));
+    Bytes second = frame(5, 2, counted({2})); // any number will do for a single frame
     two.insert(two.end(), second.begin(), second.end());
     for (std::size_t cut = 1; cut < two.size(); ++cut) {
         host.send({two.begin(), two.begin() + static_cast<std::ptrdiff_t>(cut)});
@@ -207,7 +209,7 @@ TEST_F(HostLinkTest, RemainsOfABrokenMessageDoNotRun) {
              Case{{0x80, 0x01}, {0}},
          }) {
         for (const std::uint8_t number : each.numbers)
-            host.send(frame(number, 9, echoOf({number})));
+            host.send(frame(number, 9, counted({number})));
         for (const std::uint32_t result : each.results) {
             const TestReply reply = host.reply();
             EXPECT_EQ(reply.head.result, result);
@@ -226,7 +228,7 @@ TEST_F(HostLinkTest, HostsWithTheSameHandlesGetTheirOwnReplies) {
     ASSERT_TRUE(other.connect());
     for (int round = 0; round < 20; ++round) {
         // Both send a message of two frames, one frame in turn.
-        Bytes mine = echoOf(pattern(600, 1)), its = echoOf(pattern(600, 2));
+        Bytes mine = counted(pattern(600, 1)), its = counted(pattern(600, 2));
         for (int part = 0; part < 2; ++part) {
             const std::uint8_t number = part == 0 ? 0x80 : 0x01;
             const std::ptrdiff_t from = part * 300, to = part == 0 ? 300 : 602;
@@ -238,7 +240,7 @@ TEST_F(HostLinkTest, HostsWithTheSameHandlesGetTheirOwnReplies) {
         EXPECT_EQ(other.reply().data, pattern(600, 2));
     }
     // Without a handle nobody is known to have asked.
-    host.request(0, ECHO, echoOf({5}));
+    host.request(0, ECHO, counted({5}));
     EXPECT_EQ(host.reply().data, Bytes{5});
     EXPECT_EQ(other.reply().data, Bytes{5});
 }
@@ -247,7 +249,7 @@ TEST_F(HostLinkTest, ManyRequestsAtOnceAreAllAnswered) {
     ASSERT_TRUE(host.connect());
     constexpr std::uint16_t COUNT = 300; // of two frames, and replies of two
     for (std::uint16_t i = 1; i <= COUNT; ++i) {
-        host.request(i, ECHO, echoOf(pattern(1010, static_cast<std::uint8_t>(i))));
+        host.request(i, ECHO, counted(pattern(1010, static_cast<std::uint8_t>(i))));
         host.request(i, SERVICE_ACCEPTED); // gets no reply
     }
     for (std::uint16_t i = 1; i <= COUNT; ++i) {
@@ -291,12 +293,12 @@ TEST_F(HostLinkTest, SixteenHostsHaveLinks) {
 TEST_F(HostLinkTest, LinkThatCannotBeUnderstoodEnds) {
     ASSERT_TRUE(other.connect());
     const auto changed = [](std::uint8_t length, std::uint8_t hasCrc) {
-        Bytes bytes = frame(0, 1, echoOf({1, 2, 3, 4, 5, 6}));
+        Bytes bytes = frame(0, 1, counted({1, 2, 3, 4, 5, 6}));
         bytes[0] = length;
         bytes[15] = hasCrc;
         return bytes;
     };
-    Bytes tooLong = frame(0, 1, echoOf({}));
+    Bytes tooLong = frame(0, 1, counted({}));
     tooLong[1] = 4;
     tooLong[0] = 1;
     const Bytes nonsense[] = {changed(15, 0), changed(16, 1), changed(19, 1), changed(24, 1),
@@ -366,53 +368,132 @@ TEST_F(HostLinkTest, PublicationsGoToThoseWhoReadThem) {
     EXPECT_EQ(host.reply().head.kind, 0u);
 }
 
-TEST_F(HostLinkTest, NonsenseHarmsNobody) {
-    IMBInit();
-    pLadder->InitLadder(0);
-    ASSERT_TRUE(host.connect());
-    ASSERT_TRUE(other.connect());
+// --- nonsense ------------------------------------------------------------------------------------
 
-    // Requests of a download and a read, to be spoilt.
-    const std::pair<std::uint16_t, Bytes> requests[] = {
-        {SERVICE_CHOOSE_MODE, {1}},
-        {SERVICE_DOWNLOAD_CONFIGURATION, {4, 0, 'D', 'E', 'M', 'O', 1, 0, 0, 0, 1, 0, 10, 0}},
-        {SERVICE_DOWNLOAD_PROGRAM,
-         {255, 20, 0, 115, 0, 0, 0, 29, 0, 0, 40, 106, 0, 0, 40, 1, 40, 0, 0, 0, 0, 2, 0, 0, 0}},
-        {SERVICE_DOWNLOAD_PARAMETERS, {255, 1, 0, 0, 0, 232, 3, 0, 0, 0, 0}},
-        {SERVICE_DOWNLOAD_TAGS, Bytes(22, 1)},
-        {SERVICE_GENERAL_COMMAND, {255, 5, 0, COMMAND_KEEP_B, 0, 40, 1, 40}},
-        {SERVICE_GENERAL_COMMAND, {255, 5, 0, COMMAND_COMMIT, 1, 0, 0, 0}},
-        {SERVICE_GENERAL_COMMAND, {0, 5, 0, COMMAND_READ_FUNCTION_BOOLS, 2, 0, 0, 0}},
-        {SERVICE_GENERAL_COMMAND, Bytes(44, 40)},
-        {ECHO, echoOf({1, 2, 3})},
+namespace {
+
+/// Whether the bytes may ask for a reset, which any host may do.
+bool mayReset(const Bytes& bytes) {
+    const auto holds = [&](std::uint16_t service) {
+        return !std::ranges::search(bytes, wire(le16(service))).empty();
     };
-    std::minstd_rand random(5);
-    const auto below = [&](std::size_t end) { return random() % end; };
-    auto spoil = [&](Bytes& bytes) {
-        for (std::size_t changes = below(4); changes > 0 && !bytes.empty(); --changes)
-            bytes[below(bytes.size())] = static_cast<std::uint8_t>(random());
-        if (below(8) == 0)
-            bytes.resize(below(2 * LONGEST_FRAME));
+    return holds(SERVICE_FIRMWARE_RESET) || holds(SERVICE_MONITOR_COMMAND);
+}
+
+Bytes generalCommand(std::uint8_t code, const Bytes& data) {
+    return wire(le16(SERVICE_GENERAL_COMMAND), LAST_BLOCK) + counted(wire(code) + data);
+}
+
+/// Each begins with its service code. Half of them download a project and supervise it, the others
+/// are all the general commands.
+std::vector<Bytes> soundRequests() {
+    const auto tag = blocks::Text<32>::of("LOGIC");
+    const auto program = assemble("LDFF 0; STM 10240; _ADDr 0,1,0,1,0; MOVFF 0,0; _END").words;
+    const SupervisedName name{.text = blocks::Text<64>::of("LOGIC..LEVEL").characters};
+    const Bytes locators = wire(le16(1), DATA_BOOL, le16(3), DATA_POINT, le16(2), DATA_FD);
+    const le16 id(701), one(1);
+    const std::vector<Bytes> requests = {
+        wire(le16(SERVICE_CHOOSE_MODE), BOOL_ON),
+        wire(le16(SERVICE_DOWNLOAD_CONFIGURATION)) + counted({'D', 'E', 'M', 'O'}) +
+            wireList<le16>({1, 0, 1, 10}),
+        wire(le16(SERVICE_DOWNLOAD_PROGRAM), LAST_BLOCK) + counted(wireList<le16>(program)),
+        wire(le16(SERVICE_DOWNLOAD_PARAMETERS), LAST_BLOCK, one, le16(0), le32(1000)),
+        wire(le16(SERVICE_DOWNLOAD_TAGS), LAST_BLOCK, one, blocks::Text<16>::of("LEVEL"), one,
+             DATA_FD),
+        generalCommand(COMMAND_IO_COUNTS,
+                       wireList<le32>({1, 1, 1, 1, 0x8500, 2, 0x77, 0x1234, 5, 6, 1, 1, 1, 1, 1})),
+        generalCommand(COMMAND_DIGITAL_LOCATORS, locators),
+        generalCommand(COMMAND_ANALOG_LOCATORS, locators),
+        generalCommand(COMMAND_KEEP_B, wireList<le16>({10240, 10241})),
+        generalCommand(COMMAND_COMMIT, wire(le32(1))),
+        generalCommand(COMMAND_READ_FUNCTION_BOOLS, wire(le32(2))),
+        generalCommand(COMMAND_BLOCK_TAG, wire(tag)),
+        wire(le16(SERVICE_TAG_IDS), one, name),
+        wire(le16(SERVICE_VIEW_IDS), tag, le16(3), one, le16(49), le16(201)),
+        wire(le16(SERVICE_CYCLIC_READ), le16(2), CYCLIC_START, id, le16(702)),
+        wire(le16(SERVICE_CYCLIC_READ), one, CYCLIC_RELEASE, id),
+        wire(le16(SERVICE_WRITE_ID), id, BOOL_OFF, le16(4), le32(7)),
+        wire(le16(SERVICE_WRITE_VIEW), le16(702), one, BOOL_ON),
+        wire(le16(SERVICE_WRITE_VIEW_2), le16(703), one, le16(4), le32(7)),
+        wire(le16(ECHO)) + counted({1, 2, 3}),
     };
-    int links = 0;
-    for (int round = 0; round < 2000; ++round) {
-        auto [code, data] = requests[below(std::size(requests))];
-        spoil(data);
-        if (below(10) != 0) {
-            host.request(1, code, data);
-        } else {
-            Bytes bytes = frame(static_cast<std::uint8_t>(random()), 1, data, code);
-            spoil(bytes);
-            host.send(bytes);
+    std::vector<Bytes> all;
+    for (std::uint8_t code = 1; code <= COMMAND_FORCE_FAIL; ++code)
+        for (const std::uint8_t first : {0, 1}) { // a count or a switch
+            all.push_back(generalCommand(code, Bytes{first, 0} + Bytes(40, code % 3)));
+            all.push_back(requests[(2 * code + first) % requests.size()]);
         }
-        if (below(20) != 0)
-            continue;
+    return all;
+}
+
+} // namespace
+
+TEST_F(HostLinkTest, NonsenseInRequestsHarmsNobody) {
+    TaskManager_Initiate();
+    pLadder->InitLadder(0);
+    blocks::FBFirstTime();
+    blocks::FBInstantiate(blocks::k1131Block.ddItem);
+    ASSERT_TRUE(host.connect() && other.connect());
+    bool ranAProgram = false;
+    for (Fuzzer fuzzer(soundRequests(), 10000); fuzzer.more();) {
+        for (int i = 0; i < 20 && fuzzer.more(); ++i) {
+            const Bytes input = fuzzer.next();
+            const bool pausesScans = input.size() > 5 && input[5] == COMMAND_TIMES; // for weeks
+            if (input.size() >= sizeof(le16) && !mayReset(input) && !pausesScans)
+                host.request(1, ByteReader(input).take<le16>(), {input.begin() + 2, input.end()});
+        }
+        for (TestHost* each : {&host, &other}) {
+            each->ask(HOST_KEEP_ALIVE);
+            ASSERT_TRUE(works(*each));
+        }
+        RTOS_Sleep(50);
+        ranAProgram |= nvol1131.B[10240] == BOOL_ON;
+    }
+    EXPECT_TRUE(ranAProgram) << "the inputs reach no further than the checks";
+}
+
+TEST_F(HostLinkTest, NonsenseInFramesHarmsNobody) {
+    ASSERT_TRUE(host.connect() && other.connect());
+    const Bytes data = counted(pattern(30, 1));
+    std::array<std::uint8_t, LONGEST_FRAME> room;
+    const auto withCrc = MessageCutter({.handle = 1, .service = ECHO}, data).next(room);
+    int links = 0;
+    for (Fuzzer fuzzer({frame(0, 1, data), Bytes(withCrc.begin(), withCrc.end()),
+                        frame(0x80, 1, data) + frame(0x81, 1, data) + frame(0x02, 1, data),
+                        frame(0x80, 2, pattern(1000, 0)), frame(0x81, 2, pattern(1000, 0))},
+                       1000);
+         fuzzer.more();) {
+        for (int i = 0; i < 3 && fuzzer.more(); ++i)
+            if (const Bytes input = fuzzer.next(); !mayReset(input))
+                host.send(input);
+        host.ask(HOST_KEEP_ALIVE);
         if (!works(host)) {
             ++links;
             ASSERT_TRUE(host.connect());
         }
         other.ask(HOST_KEEP_ALIVE);
-        ASSERT_TRUE(works(other)) << round;
+        ASSERT_TRUE(works(other));
     }
     EXPECT_GT(links, 10);
+}
+
+TEST_F(HostLinkTest, NonsenseInTheDiscoveryHarmsNobody) {
+    ASSERT_TRUE(other.connect());
+    TestHost stranger(4);
+    std::vector<Bytes> datagrams;
+    for (const auto code : {HOST_IDENTIFY, HOST_CONNECT, HOST_KEEP_ALIVE, MODULE_STARTED})
+        datagrams.push_back(wire(HostDatagram{.code = code}));
+    for (Fuzzer fuzzer(datagrams, 2000); fuzzer.more();) {
+        for (int i = 0; i < 20 && fuzzer.more(); ++i) {
+            const Bytes input = fuzzer.next();
+            stranger.datagrams.sendto(input.data(), input.size(),
+                                      socketAddress(testAddress(0), HOST_DISCOVERY_PORT));
+        }
+        other.ask(HOST_KEEP_ALIVE);
+        host.ask(HOST_KEEP_ALIVE); // without a link it is told the identity
+        HostIdentityRecord identity;
+        ASSERT_EQ(host.datagrams.recv(&identity, sizeof identity), 55);
+        ASSERT_TRUE(works(other));
+    }
+    EXPECT_TRUE(host.connect() && works(host));
 }
