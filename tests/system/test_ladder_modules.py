@@ -52,6 +52,7 @@ class Modules(ExampleTest):
             module 1.1 16Pul
             module 1.2 8HartIn scale=0..500 variables=0
             module 1.3 8HartOut scale=0..1000
+            channel 2 behaviour=2
             LS0 = 1000
             LS1 = 1112
             LS2 = 1210
@@ -62,6 +63,9 @@ class Modules(ExampleTest):
             _AIh 0,1,{OUT},2,8; MOVFF 8,2; _AOh 0,1,{OUT},3,2,3""")
         self.await_number("qkrm-host read FS0", 212)
         self.await_number("qkrm-rack get 1328", 8)
+        self.shell("qkrm-rack attach 1328 VALVE")  # a module without devices gets no settings
+        for loop, behaviour in ((1318, 1), (1328, 2)):
+            self.await_number(f"qkrm-rack show | grep -o '{loop} .*behaviour [0-9]*'", behaviour)
         self.shell("qkrm-rack set 1112 7p && qkrm-rack fault sensor 1001 on")
         self.await_number("qkrm-host read FS1", 7)
         self.await_number("qkrm-host read FS0", 2250)

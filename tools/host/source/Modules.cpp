@@ -75,6 +75,9 @@ void setSafe(ChannelSettings& channel, const Given& given) {
     if (channel.behaviour == formats::TAKE_SAFE_VALUE)
         channel.safe = parseNumber<float>(given.text);
 }
+void setLoopBehaviour(ChannelSettings& channel, const Given& given) {
+    channel.loopBehaviour = given.choice() + 1;
+}
 void setVariables(ChannelSettings& channel, const Given& given) {
     std::istringstream codes(given.text);
     channel.variables.clear();
@@ -127,7 +130,7 @@ const Type TYPES[] = {
     {AI8_REMOTE, 8, 16, {REMOTE_SIGNAL, SCALE}},
     {AO8_REMOTE, 8, 16, {REMOTE_SIGNAL, SCALE, {"safe", "low|high|last|VALUE", setSafe}}},
     {HART_IN8, 8, IO_HART_MODULES, {SCALE, VARIABLES}},
-    {HART_OUT8, 8, IO_HART_MODULES, {SCALE, VARIABLES}},
+    {HART_OUT8, 8, IO_HART_MODULES, {SCALE, VARIABLES, {"behaviour", "1|2", setLoopBehaviour}}},
     {TEMP8,
      8,
      40,
@@ -187,6 +190,8 @@ void fill(formats::WithScales<Hart>& record, std::size_t i, const ChannelSetting
     std::ranges::fill(record.variables[i], HART_UNUSED_CODE);
     std::ranges::copy(channel.variables, record.variables[i]);
     record.scale[i] = scaleOf(channel);
+    if constexpr (requires { record.safeBehaviour; })
+        record.safeBehaviour[i] = channel.loopBehaviour;
 }
 /// Without a scale it is all that the sensor can measure.
 void fill(formats::Temperature& record, std::size_t i, const ChannelSettings& channel) {

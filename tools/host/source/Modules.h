@@ -19,6 +19,7 @@ struct ChannelSettings {
     std::optional<ladder::formats::Scale> scale;
     ladder::formats::Behaviour behaviour = ladder::formats::KEEP_LAST;
     float safe = 0;
+    std::uint8_t loopBehaviour = 1; ///< the safe behaviour of a HART output
     std::vector<std::uint8_t> variables;
     std::uint8_t sensor = 3, burnout = 0, damping = 0, unit = 2; ///< Pt100, in Celsius
     std::optional<std::uint8_t> connection;

@@ -154,6 +154,8 @@ void showGroup(const Rack& rack, unsigned first, Unit unit) {
 void showLoop(const Rack& rack, unsigned channel, const HartLoopState& loop) {
     std::printf("       %04u  %s  %s", channel, rack.isOutput(channel) ? "out" : "in ",
                 textOf(rack, channel, Unit::Milliampere).c_str());
+    if (rack.isOutput(channel))
+        std::printf("  safe behaviour %u", loop.safeBehaviour);
     if (const auto& device = loop.device) {
         std::printf("  %s \"%s\"", textOf(device->tag).c_str(), textOf(device->message).c_str());
         for (unsigned code = 0; code <= UINT8_MAX; ++code)
