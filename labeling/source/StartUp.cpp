@@ -123,6 +123,13 @@ void CriticalInit() {
     RecoveryHsePersistency();
 }
 
+/// That takes minutes or longer, in which the module is reset for a fatal error as one that runs.
+void awaitMirror() {
+    bsp::setStarting(false);
+    RedWaitSynchronismComplete();
+    bsp::setStarting(true);
+}
+
 void NonCriticalInit() {
     using enum AppThread;
     if (HrdwGetBatteryState() == 0)
@@ -152,7 +159,7 @@ void NonCriticalInit() {
     resumeThreads(
         {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});
     if (RedDeviceRoleIsSecondary() == RED_TRUE)
-        RedWaitSynchronismComplete();
+        awaitMirror();
     InitHseStack();
     RedSignalizeEndOfInitHseStack();
 }

@@ -33,6 +33,11 @@ def shows(module, role, status):
         raise AssertionError(f"{failure}; the module has shown {history(module)}") from None
 
 
+def has_shown(module, role, status):
+    """For a status that passes by itself."""
+    wait_for(lambda: (role, status) in history(module), f"{role}, {status}")
+
+
 class PairTest(ExampleTest):
     """`first` becomes ACTIVE when both are new. The shell's tools reach `module`."""
 

@@ -7,10 +7,12 @@ import unittest
 
 from examples import PROJECT, TOOLS
 from module import PATIENCE, PROGRAM, wait_for
-from pair import ACTIVE, STANDBY, PairTest, shows
+from pair import ACTIVE, STANDBY, PairTest, has_shown, shows
 
 
 class Roles(PairTest):
+    speed = 3  # a newcomer is incomplete for 13 s, which must do for a busy machine
+
     def test_newcomer_is_standby_and_never_acts_while_it_is_incomplete(self):
         self.second.power_on()
         self.first.start()
@@ -28,7 +30,7 @@ class Roles(PairTest):
         shows(self.second, "no role yet", "Sync Cable Fail")
         shows(self.first, ACTIVE, "Sync Cable Fail")
         self.shell(f"qkrm-cable mend {self.cable}")
-        shows(self.second, STANDBY, "Synchronizing")
+        has_shown(self.second, STANDBY, "Synchronizing")
 
     def test_run_starts_a_pair_and_ends_it(self):
         for n, module in enumerate((self.first, self.second), 1):

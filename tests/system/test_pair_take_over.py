@@ -25,8 +25,8 @@ class TakeOver(PlantTest):
         for old in self.first, self.second:
             new = self.partner_of(old)
             self.let_pass(10)  # past the hold-off; the ladder's data have started to travel
-            self.synchronised(active=old)
             trace, master = Trace(self), Master(old)
+            self.synchronised(active=old)  # last: a busy machine may part the pair at any time
             strike(old)
             wait_for(lambda: history(new)[-1][0] == ACTIVE, "the take-over")
             confirmed = master.stop()
@@ -78,8 +78,8 @@ class TakeOver(PlantTest):
     def test_moving_valve_steps_back_by_the_age_of_the_mirror_at_most(self):
         self.shell("qkrm-rack set 1 59.5%")  # the valve opens by 0.2 % or 3.3 counts a second
         self.let_pass(30)
-        self.synchronised(active=self.first)
         trace = Trace(self)
+        self.synchronised(active=self.first)
         self.first.power_off()
         trace.await_outputs_of(self.second)
         trace.stop()

@@ -14,8 +14,7 @@
 namespace redund {
 namespace {
 
-// --- the messages: each one's fields in their order, for packing and for unpacking
-// ----------------
+// --- the messages: each one's fields in their order, for packing and for unpacking ---------------
 
 /// Bytes that are sent as zeros and not read.
 template <std::size_t Size>
@@ -58,8 +57,7 @@ void take(ByteReader& in, T& field) {
         field = in.take<OnWire<T>>();
 }
 
-// --- treatment
-// ------------------------------------------------------------------------------------
+// --- treatment -----------------------------------------------------------------------------------
 
 const Description OWN{RedL, RedCL, RedLSO};
 const Description PARTNERS{RedR, RedCR, RedRSO};

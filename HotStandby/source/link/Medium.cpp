@@ -135,8 +135,11 @@ void chooseMedium() {
             medium.status = false;
 }
 
+/// When Ethernet has failed, the short silence limit holds for a while yet. The line must keep it
+/// then, or each module would take the other for dead.
 void keepSerialAlive() {
-    if (isOn(DBG_SER) && SerialTestTimer.timeout(SERIAL_IDLE))
+    const bool standsIn = !ucEthSync() && uiSyncTimeout == FAST_SYNC_TIMEOUT;
+    if (isOn(DBG_SER) && SerialTestTimer.timeout(standsIn ? IN_USE.idle : SERIAL_IDLE))
         sendIdleFrame(SYNC_PATH_SERIAL);
 }
 

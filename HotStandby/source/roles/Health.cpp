@@ -29,8 +29,7 @@ constexpr std::uint32_t GIVE_UP_HOLD_OFF = 30000;
     recordEvent(text);
 }
 
-// --- the sync path's Ethernet media: shown, but no reason for a switch-over
-// -----------------------
+// --- the sync path's Ethernet media: shown, but no reason for a switch-over ----------------------
 
 constexpr std::uint32_t CHECK_DELAY = 15000; ///< ms after the start
 constexpr BadCondition BAD_ETH[] = {BAD_ETH1, BAD_ETH2};
@@ -65,8 +64,7 @@ void watchMedia() {
     watchMedium(SYNC_PATH_ETH2);
 }
 
-// --- the criteria
-// ---------------------------------------------------------------------------------
+// --- the criteria --------------------------------------------------------------------------------
 
 struct Criterion {
     SwitchOverReason reason;

@@ -11,8 +11,7 @@
 namespace redund {
 namespace {
 
-// --- whether the two can be a pair
-// ----------------------------------------------------------------
+// --- whether the two can be a pair ---------------------------------------------------------------
 
 constexpr int VERSIONS_IN_A_FAMILY = 20;
 
@@ -44,8 +43,7 @@ bool RdsmVersionAnalysis() {
     return !objection;
 }
 
-// --- which role
-// -----------------------------------------------------------------------------------
+// --- which role ----------------------------------------------------------------------------------
 
 /// Beside the two roles, and NO_ROLE for a decision that has to wait.
 constexpr std::uint8_t CONFLICT = 0xFF;
@@ -168,8 +166,7 @@ void traceBothSides(const char* heading) {
     trace(DBG_ROLE, " RedState      L: %10d  R: %10d ", localState(), partnerState());
 }
 
-// --- what follows
-// ---------------------------------------------------------------------------------
+// --- what follows --------------------------------------------------------------------------------
 
 void startSynchronising(std::uint8_t role) {
     SetRedundRole(role);

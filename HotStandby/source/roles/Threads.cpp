@@ -40,8 +40,7 @@ RtosEventGroup* hSOMsgEv() {
     return group;
 }
 
-// --- the status object
-// ----------------------------------------------------------------------------
+// --- the status object ---------------------------------------------------------------------------
 
 void sendStatusWhenDue() {
     static StatusObject LastRedLSO;
@@ -99,8 +98,7 @@ void sendStatus() {
         logStatus(sBCQueueTx.frame());
 }
 
-// --- the pass
-// -------------------------------------------------------------------------------------
+// --- the pass ------------------------------------------------------------------------------------
 
 /// One line for each change, for the person who has started the module.
 void showRoleAndStatus() {

@@ -13,6 +13,7 @@
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <HseSmk/Partner.h>
+#include <blocks/BlockType.h>
 #include <blocks/LadderBlock.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
@@ -29,6 +30,8 @@ constexpr std::uint16_t IC_CYCLE_LOST = 5000;
 
 /// After a take-over the 1131 block must be the first to execute.
 bool ucTakeOverFFBPending;
+/// A macrocycle has begun since then.
+bool ladderBlockIsDue;
 
 void tellSmkSynchronised() {
     if (!std::exchange(ucStk_HSE_FF_UnSync, false))
@@ -137,6 +140,7 @@ void RedGoToStateSyncActive() {
     if (before == SYNC_STANDBY) {
         countRoleChange();
         ucTakeOverFFBPending = blocks::FB1131Exist();
+        ladderBlockIsDue = false;
         takeOver();
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncActive TryAcquire: %d ", ucAbleToAccessIMB);
     } else {
@@ -153,8 +157,10 @@ void RedGoToStateSyncStandby() {
     if (before == SYNC_ACTIVE) {
         countRoleChange();
         mirrorStepsDown();
+        queueForBus(); // before the partner can hear of it: it reads the inputs at once
         SetRedundRole(STANDBY_RED);
-        trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncStandby Rel/TryAcquire: %d ", queueForBus());
+        trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncStandby Rel/TryAcquire: %d ",
+              ucAbleToAccessIMB);
     } else {
         endComparison();
     }
@@ -197,12 +203,17 @@ void RedGoToStateSyncCableFail() {
 }
 
 bool canExecute(std::uint8_t blockType) {
-    constexpr std::uint8_t IDSH_BLOCK = 17, LADDER_BLOCK = 29;
-    if (blockType == IDSH_BLOCK)
+    constexpr std::uint8_t IDSH_TYPE = 17;
+    if (blockType == IDSH_TYPE)
         return true;
-    if (isActive() && blockType == LADDER_BLOCK)
+    if (!isActive())
+        return false;
+    // The resource block begins every macrocycle. A 1131 block that has let a whole one pass is not
+    // in the schedule, and the others would wait for ever.
+    if (blockType == blocks::LADDER_BLOCK_TYPE ||
+        (blockType == blocks::RESOURCE_TYPE && std::exchange(ladderBlockIsDue, true)))
         ucTakeOverFFBPending = false;
-    return isActive() && !ucTakeOverFFBPending;
+    return !ucTakeOverFFBPending;
 }
 
 void RedundDisableCheckOfConfiguration() {

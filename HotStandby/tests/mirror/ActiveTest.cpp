@@ -250,6 +250,7 @@ TEST_F(ActiveTest, SegmentsOfThePartnerAreNotTaken) {
 
 TEST_F(ActiveTest, AfterATakeOverNoOutputIsWrittenBeforeItsBlockHasComputedIt) {
     constexpr std::uint16_t LEVEL = 1, VALVE = 100;
+    shareRack();
     rack->plug(0, 0, backplane::ModuleType::AI8);
     rack->plug(0, 1, backplane::ModuleType::AO4);
     synchroniseAs(ACTIVE_RED);
@@ -273,6 +274,7 @@ TEST_F(ActiveTest, AfterATakeOverNoOutputIsWrittenBeforeItsBlockHasComputedIt) {
     WrAo({GOOD, 6.7f}, VALVE);
     ucStopScanningIO = 1;
     rack->set(LEVEL, 9, backplane::Unit::Milliampere);
+    partnersBoard->write(backplane::FAIL_LINE, 0); // without the bus, inputs read as zeros
     RedGoToStateSyncActive();
 
     FloatStatus level;

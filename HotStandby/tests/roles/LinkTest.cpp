@@ -190,6 +190,21 @@ TEST_F(PairLink, TheBestLivingMediumIsUsedAndTheDeadOnesAreShown) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
 }
 
+TEST_F(PairLink, TheSerialLineKeepsTheShortSilenceLimitWhenEthernetHasFailed) {
+    synchroniseAs(STANDBY_RED);
+    std::uint32_t lastHeard = RTOS_GetTicks(), longestSilence = 0;
+    partner.onFrame = [&](const RedSyncFrame&) {
+        const std::uint32_t now = RTOS_GetTicks();
+        longestSilence = std::max(longestSilence, now - std::exchange(lastHeard, now));
+    };
+    RTOS_Sleep(1000);
+    partner.cut = {true, true, false};
+    waitFor([] { return uiSyncTimeout != FAST_SYNC_TIMEOUT; });
+    partner.onFrame = {};
+    EXPECT_EQ(localState(), SYNC_STANDBY);
+    EXPECT_LT(longestSilence, FAST_SYNC_TIMEOUT - PASS);
+}
+
 TEST_F(PairLink, ASendErrorLosesNoFrameAndKeepsToTheSerialLine) {
     synchroniseAs(ACTIVE_RED);
     partner.ethernetFails = true;

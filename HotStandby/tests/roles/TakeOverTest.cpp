@@ -271,6 +271,19 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     EXPECT_TRUE(RedCanExecuteBlock(2));
 }
 
+TEST_F(PairTakeOver, ALaddersBlockThatIsNotScheduledHoldsTheOthersUpForOneMacrocycle) {
+    synchroniseAs(ACTIVE_RED);
+    blocks::FBInstantiate(blocks::k1131Block.ddItem);
+    for (int takeOver = 0; takeOver < 2; ++takeOver) {
+        RedGoToStateSyncStandby();
+        RedGoToStateSyncActive();
+        for (const bool executes : {false, true}) {
+            EXPECT_EQ(RedCanExecuteBlock(blocks::RESOURCE_TYPE) != 0, executes);
+            EXPECT_EQ(RedCanExecuteBlock(2) != 0, executes);
+        }
+    }
+}
+
 // --- remote I/O ----------------------------------------------------------------------------------
 
 class PairRemoteIo : public PairTakeOver {

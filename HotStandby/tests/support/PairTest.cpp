@@ -40,8 +40,7 @@ std::string hex(Bytes bytes) {
     return text;
 }
 
-// --- the partner
-// ----------------------------------------------------------------------------------
+// --- the partner ---------------------------------------------------------------------------------
 
 ScriptedPartner::ScriptedPartner()
     : identity{.ulDevType = RED_DEVICE_TYPE,
@@ -113,8 +112,7 @@ int ScriptedPartner::receive(std::span<std::uint8_t> buffer, SyncMedium medium) 
     return static_cast<int>(length);
 }
 
-// --- the module
-// -----------------------------------------------------------------------------------
+// --- the module ----------------------------------------------------------------------------------
 
 void PairTest::shareRack(backplane::Kind kind) {
     std::string error = rack->rebuild(kind);

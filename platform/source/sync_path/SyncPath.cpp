@@ -63,11 +63,14 @@ public:
 private:
     /// One socket sends and receives: the partner accepts only this interface's address.
     void openEthernet(SyncMedium medium) {
-        _remote[medium].port = service.port();
+        const std::uint32_t own = number(hostInterface(medium).address);
+        const auto port = _remote[medium].port = service.port();
+        UdpLogMsg("SYP_Init: REMOTE(%d)=%08X:%d,0", medium, number(_remote[medium].ip), port);
+        UdpLogMsg("SYP_Init: LOCAL (%d)=%08X:%d,1", medium, own, port);
         if (SoftAssertion(service.listen(_local[medium], medium)))
             _local[medium].setBlocking(true);
-        UdpLogMsg("SYP_Init: LOCAL (%d)=%08X:%d,1", medium, number(hostInterface(medium).address),
-                  service.port());
+        UdpLogMsg("SYP_CConn: ADDR(%d)=%08X:%d,sock=%d", medium, own, port,
+                  _local[medium].descriptor());
     }
 
     int SYP_Transmit(std::span<const std::uint8_t> frame) {
