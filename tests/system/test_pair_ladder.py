@@ -157,6 +157,22 @@ class ModbusMasterOfAPair(SettledPairTest):
         for module in self.second, self.first:
             self.assertEqual(self.values(self.connect(module))[0], 60000)
 
+    def test_both_lines_write_and_the_standby_follows_new_settings(self):
+        def poll(module, values=""):
+            line = f"{module.state}/com1"
+            return self.try_shell(f"mbpoll -m rtu -b 9600 -a 9 -o 5 -0 -r 0 -1 {line} {values}")
+
+        self.start_alone()
+        self.shell("qkrm-host download - && qkrm-host run", self.PROJECT)
+        self.shell(BLOCKS)
+        self.join(self.second)
+        self.settle()
+        settings = "DEVICE_ADDRESS=9", "CHECK_COMM_STAND_BY=10", "ON_APPLY=1"
+        self.shell("qkrm-hse write " + " ".join(f"MODBUS.{setting}" for setting in settings))
+        for value, module in enumerate((self.second, self.first), start=71):
+            wait_for(lambda: poll(module, f"{value} 0").returncode == 0, "a confirmed write")
+            wait_for(lambda: f"\t{value}\n" in poll(self.partner_of(module)).stdout, "its value")
+
 
 class HseHostOfAPair(PairTest):
     def test_the_line_is_tried_and_an_assignment_reaches_both_modules(self):
@@ -178,6 +194,10 @@ class HseHostOfAPair(PairTest):
         active.assign().accepted()
         self.assertEqual((told(active), told(standby)), ((b"TANK", 6, 7), (b"TANK", 10, 8)))
         self.synchronised(active=self.first)
+        record = bytearray(active.ask(hse.LAN_PORT, hse.LAN_GET).accepted())
+        record[8:12] = struct.pack(">I", 7000)  # the interval of the diagnostic messages
+        active.ask(hse.LAN_PORT, hse.LAN_PUT, record).accepted()
+        self.assertEqual(standby.ask(hse.LAN_PORT, hse.LAN_GET).accepted()[8:12], record[8:12])
         active.clear().accepted()
         self.assertEqual((told(active)[0], told(standby)[0]), (b"", b""))
 

@@ -132,8 +132,7 @@ std::uint32_t crcOfSettings() {
     };
     for (std::uint8_t slot = 0; slot < blocks::BLOCK_SLOTS; ++slot) {
         if (const auto* s = staticAreaAt<blocks::MbcfStatic>(slot, blocks::MBCF_TYPE))
-            add(s->deviceAddress, s->baudRate, s->stopBits, s->parity, s->timeout, s->timeToRestart,
-                s->rtsCts);
+            add(s->deviceAddress, s->baudRate, s->stopBits, s->parity);
         if (const auto* s = staticAreaAt<blocks::MbssStatic>(slot, blocks::MBSS_TYPE))
             add(s->localModMap, s->floatIds, s->integerIds, s->booleanIds);
     }
@@ -227,7 +226,7 @@ void followPartnersApply() {
     if (!mbcf)
         return;
     ucRedCheckCommSby = mbcf->checkCommStandBy; // a mirrored block tells nobody of its writes
-    if (localState() != SYNC_STANDBY || !ucFB_Sync)
+    if (localState() != SYNC_STANDBY)
         return;
     if (RedCL.ucOnApplyRev != RedCR.ucOnApplyRev)
         sincePartnersApply.start();

@@ -207,10 +207,14 @@ void followPartnerOutOfThePair() {
 } // namespace
 
 void RedInitialCheckStateMachine() {
-    if (!IsSomeInInitialState())
+    trace(DBG_NVOL, " Passei 1: %d", localState());
+    if (!IsSomeInInitialState()) {
+        trace(DBG_NVOL, " Passei 3  default");
         return followPartnerOutOfThePair();
+    }
     if (!RdsmVersionAnalysis())
         return;
+    trace(DBG_NVOL, " Passei 2 initial check passed ");
     ReinitAll_TransactionControls();
     traceBothSides(" -- BEFORE SOLVING ------");
     if (const std::uint8_t role = RoleSolving(); role == CONFLICT)

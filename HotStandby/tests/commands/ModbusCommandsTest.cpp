@@ -34,7 +34,6 @@ protected:
             applied.push_back(record.deviceAddress);
         };
         const std::uint8_t slot = blocks::FBInstantiate(blocks::kMbcfBlock.ddItem);
-        ucFB_Sync = true;
         return static_cast<blocks::MbcfStatic&>(blocks::blockAt(slot).staticArea);
     }
 
