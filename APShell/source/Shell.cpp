@@ -20,6 +20,7 @@
 #include <Platform/Console.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
 
@@ -111,7 +112,7 @@ void APShellInit(std::uint8_t mode) {
     resumeApplicationTime();
     setTimeSyncListener(FbsTimeSync);
     FbLinkTrendInit();
-    FbAlertInit();
+    RedDeviceRoleIsSecondary() == RED_TRUE ? FbAlertInit() : resumeAlarms();
     SmInitializeFbScheduler(mode);
     shell::InitFBSchedStart();
 }

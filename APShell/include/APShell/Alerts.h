@@ -1,7 +1,7 @@
 // Alerts of the blocks, on their way to the hosts that watch them.
 //
 // A block marks an alarm or event parameter; after its execution "SEND_IR" sends the alert, and
-// sends it again until a host confirms it. Alerts do not survive a restart.
+// sends it again until a host confirms it. Update events do not survive a restart.
 #pragma once
 
 #include <blocks/Shell.h>
@@ -19,3 +19,6 @@ void FbsClrAllBlkAlerts(std::uint8_t slot);
 void FbAlertInit(std::uint8_t slot);
 /// The same for all slots.
 void FbAlertInit();
+/// The same for a module that goes on with blocks which have run before, here or in the partner:
+/// an alarm that no host has confirmed is sent again, and the end of a confirmed one will be sent.
+void resumeAlarms();

@@ -14,6 +14,7 @@
 #include <HseNma/NmibRecords.h>
 #include <HseOd/ObjectServer.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks;
@@ -160,6 +161,23 @@ void FbsAlertStateMachine(Alarm& alarm, AlertMessage mark) {
         alarm.message = mark;
         FbsDeallocAlert(alarm);
     }
+}
+
+/// Takes up an alarm where its parameter says that the hosts were left.
+void resume(Alarm& alarm) {
+    constexpr std::uint8_t ALARM_STATE = 2;
+    std::uint8_t state = 0;
+    if (alarm.parameter == 0 || objectFor(alarm.kind) == UPDATE)
+        return;
+    readParameter(alarm.slot, alarm.parameter, ALARM_STATE, state);
+    if (state == ACTIVE_REPORTED || state == CLEAR_NOT_REPORTED) {
+        alarm.state = State::Active;
+        alarm.message = AlertMessage::Raised;
+    }
+    if (state == ACTIVE_NOT_REPORTED)
+        alarm.mark = AlertMessage::Raised;
+    if (state == CLEAR_NOT_REPORTED)
+        alarm.mark = AlertMessage::Cleared;
 }
 
 // --- sending -------------------------------------------------------------------------------------
@@ -336,4 +354,11 @@ void FbAlertInit(std::uint8_t slot) {
 void FbAlertInit() {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         FbAlertInit(slot);
+}
+
+void resumeAlarms() {
+    FbAlertInit();
+    if (reportsAlerts())
+        for (auto& alarms : aasFbsAlert)
+            std::ranges::for_each(alarms, resume);
 }

@@ -2,6 +2,7 @@
 
 #include "Peer.h"
 
+#include <APShell/Alerts.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks::names;
@@ -156,6 +157,19 @@ TEST_F(Alerts, WithoutALinkAnAlarmCountsAsReportedAfterTheConfirmationTime) {
     EXPECT_EQ(application.read(at(PID, HI_ALM)).substr(0, 4), "0204");
     RTOS_Sleep(2000);
     EXPECT_EQ(application.read(at(PID, HI_ALM)).substr(0, 4), "0103");
+}
+
+TEST_F(Alerts, AModuleThatTakesOverTellsWhatNoHostHasConfirmedAndNothingElse) {
+    ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
+    for (const auto& [value, alert] : {std::pair{80, "2 3 80"}, {50, "2 2 50"}}) {
+        measure(value);
+        ASSERT_EQ(analog(1100), alert);
+        resumeAlarms();
+        EXPECT_EQ(analog(1100), alert);
+        EXPECT_EQ(confirm(last), "ok");
+        resumeAlarms();
+        EXPECT_EQ(analog(30000), "");
+    }
 }
 
 TEST_F(Alerts, ThoseOfADeletedBlockEndWithIt) {

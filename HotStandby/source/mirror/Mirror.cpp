@@ -9,6 +9,7 @@
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "state/State.h"
+#include <APShell/Alerts.h>
 #include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
@@ -53,12 +54,14 @@ void mirrorLosesPartner() {
 void mirrorStepsDown() {
     // A write that has not reached the partner must not live on here alone.
     ucFB_ForceSync = blocks::ucNeedTransfNVGStat != 0;
+    FbAlertInit(); // the partner tells them now, and gets their confirmations
 }
 
 void mirrorTakesOver() {
     TransfAppInit(TransferPhase::Mirroring);
     blocks::publishResource();
     blocks::ClearIOBeforeMakeActive();
+    resumeAlarms();
 }
 
 } // namespace redund
