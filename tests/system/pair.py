@@ -9,6 +9,7 @@ import re
 import shutil
 import subprocess
 import tempfile
+import time
 
 from examples import ExampleTest
 from module import RUNNING, wait_for
@@ -74,6 +75,13 @@ class PairTest(ExampleTest):
             **settings,
         )
 
+    def third_module(self):
+        """It runs alone on a rack of its own, in the pair's network."""
+        third = self.another_module(hse_group=self.first.settings["hse_group"], time=self.speed)
+        self.shell(f"qkrm-rack --rack={third.state}/rack furnish")
+        third.power_on()
+        return third
+
     def partner_of(self, module):
         return self.second if module is self.first else self.first
 
@@ -97,3 +105,14 @@ class PairTest(ExampleTest):
         shows(active, ACTIVE, "Synchronized")
         standby.said(RUNNING)
         self.module = active
+
+    def settle(self):
+        """Waits until the rounds of the comparison have found nothing more to transfer."""
+        two_rounds = 70 / self.speed
+        for _ in range(10):
+            self.synchronised(active=self.module)
+            before = history(self.module)
+            time.sleep(two_rounds)
+            if history(self.module) == before:
+                return
+        self.fail(f"the pair does not settle: {history(self.module)}")

@@ -70,6 +70,37 @@ class Blocks(PairTest):
             self.assert_no_bump(lambda: self.shell("qkrm-hse switch-over"), level)
             self.synchronised(active=self.module)
 
+    def test_alarm_that_waits_at_a_switch_over_is_told_by_the_new_active_alone(self):
+        self.start_alone()
+        self.shell("qkrm-rack set 1 80% && qkrm-hse download examples/shared-field.blocks")
+        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 4"])  # active, not reported
+        self.join(self.second)
+        self.settle()
+        self.shell("qkrm-hse switch-over")
+        self.synchronised(active=self.second)
+        with tempfile.NamedTemporaryFile() as output:
+            self.background("qkrm-hse alerts", output)
+            self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3"])
+            time.sleep(10 / self.speed)  # for repetitions that were on their way
+            told = pathlib.Path(output.name).read_text().count("LT.HI_ALM")
+            time.sleep(50 / self.speed)
+            self.assertEqual(pathlib.Path(output.name).read_text().count("LT.HI_ALM"), told)
+
+    def test_subscriber_finds_the_value_of_a_pair_whose_second_module_is_active(self):
+        field = "qkrm-hse download examples/shared-field.blocks"
+        self.start_alone()
+        self.shell(field)
+        self.join(self.second)
+        self.settle()
+        self.shell("qkrm-hse switch-over")
+        self.synchronised(active=self.second)
+        third = self.third_module()
+        self.shell(self.on(third, "download examples/shared-control.blocks"))
+        for level in 20, 80:
+            self.shell(f"qkrm-rack set 1 {level}.5%")
+            self.expect(self.on(third, "read LIC.IN"), [f"LIC.IN = Good {level}..."])
+            self.shell(field)
+
     def test_ladder_that_was_never_run_does_not_keep_the_pair_apart(self):
         self.start_alone()
         self.shell("qkrm-host download examples/motor.ladder")

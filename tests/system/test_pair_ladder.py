@@ -29,20 +29,7 @@ _END
 """
 
 
-class SettledPairTest(PairTest):
-    def settle(self):
-        """Waits until the rounds of the comparison have found nothing more to transfer."""
-        two_rounds = 70 / self.speed
-        for _ in range(10):
-            self.synchronised(active=self.module)
-            before = history(self.module)
-            time.sleep(two_rounds)
-            if history(self.module) == before:
-                return
-        self.fail(f"the pair does not settle: {history(self.module)}")
-
-
-class LadderInAPair(SettledPairTest):
+class LadderInAPair(PairTest):
     def read(self, module, name):
         return int(self.shell(f"qkrm-host --module={module.address} read {name}").split()[-1])
 
@@ -92,7 +79,7 @@ class LadderInAPair(SettledPairTest):
         self.expect("qkrm-rack get 300 && qkrm-rack get 302", ["off", "off"])
 
 
-class ModbusMasterOfAPair(SettledPairTest):
+class ModbusMasterOfAPair(PairTest):
     # Enough results for images of several segments, which writes then meet on their way.
     PROJECT = "project WRITTEN\nmodbus holding 0 LS0\nmodbus holding 2 LD900\n_END\n"
 

@@ -7,6 +7,7 @@
 
 #include <ctime>
 #include <iomanip>
+#include <set>
 #include <sstream>
 
 namespace hsehost {
@@ -71,17 +72,29 @@ void print(const Application& blocks, std::uint32_t object, Bytes alert) {
     tools::flush();
 }
 
+/// In a session of its own, which gives the management VFD's VCR back to the other hosts.
+std::set<std::uint32_t> addressesOfAlerts(const Device& device) {
+    Session session(device);
+    const Application blocks(session);
+    std::set<std::uint32_t> addresses;
+    for (const auto& [index, link] : blocks.readLinks())
+        if (link.service == LinkService::Alert)
+            addresses.insert(blocks.fdaAddressOf(link));
+    return addresses;
+}
+
 } // namespace
 
 void showAlerts(const Device& device) {
     constexpr std::chrono::milliseconds QUIET_TIME(500);
     Endpoint group = Endpoint::inGroup(device.address, hse::FMS_PORT);
+    const std::set<std::uint32_t> addresses = addressesOfAlerts(device);
     Session session(device);
     const Application blocks(session);
     while (!tools::holdSignals()) {
         for (const auto end = Clock::now() + QUIET_TIME; const auto message = group.receive(end);) {
             if (message->header.service != hse::FMS_EVENT_NOTIFICATION ||
-                message->header.fdaAddress != device.fdaAddressOf(ALERT_OBJECTS.first))
+                !addresses.contains(message->header.fdaAddress))
                 continue;
             const auto event = answered<hse::EventParameters>(message->parameters);
             print(blocks, event.index, Bytes(message->parameters).subspan(sizeof event));

@@ -1,6 +1,7 @@
 #include "Application.h"
 
 #include <APShell/BlockVfd.h>
+#include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/LadderBlock.h>
 #include <bsp/Text.h>
@@ -161,6 +162,10 @@ std::vector<std::pair<std::uint16_t, LinkObject>> Application::readLinks() const
             links.emplace_back(index, link);
     }
     return links;
+}
+
+std::uint32_t Application::fdaAddressOf(const LinkObject& link) const {
+    return _session.read<hse::SHseVcrEntry>(management(link.vcr)).FdaAddress;
 }
 
 Block Application::create(const blocks::BlockType& type) {

@@ -55,6 +55,9 @@ public:
 
     /// The link objects that are in use, by their indexes.
     std::vector<std::pair<std::uint16_t, LinkObject>> readLinks() const;
+    /// The FDA address under which a link's messages leave. Both modules of a pair use it, whatever
+    /// their own device indexes are.
+    std::uint32_t fdaAddressOf(const LinkObject& link) const;
 
     Block create(const blocks::BlockType& type);
     /// Takes all blocks that are not permanent out of service and deletes them.

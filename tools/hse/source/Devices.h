@@ -13,10 +13,6 @@ struct Device {
     hse::SDevAnnunMsgPar identity;
 
     std::string tag() const { return unpadded(identity.pdTag); }
-    /// The FDA address under which it sends an object to the group.
-    std::uint32_t fdaAddressOf(std::uint16_t odIndex) const {
-        return static_cast<std::uint32_t>(identity.deviceIndex) << 16 | odIndex;
-    }
 };
 
 Device identify(const Address& module);

@@ -47,10 +47,11 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
                     return link.second.service == LinkService::Publisher &&
                            link.second.localIndex == index;
                 };
-                if (!output.item || std::ranges::none_of(links, publishes))
+                const auto link = std::ranges::find_if(links, publishes);
+                if (!output.item || link == links.end())
                     throw Failure(tag + " does not publish " + wanted.output);
                 checkFit(*output.item->parameter, *wanted.input.item.parameter);
-                sources[i] = {device.address, device.fdaAddressOf(index), index};
+                sources[i] = {device.address, publisher.fdaAddressOf(link->second), index};
             });
     }
     return sources;
@@ -59,7 +60,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
 class Download {
 public:
     Download(const Device& device, const Strategy& strategy, std::vector<Source> sources)
-        : _device(device), _strategy(strategy), _sources(std::move(sources)),
+        : _strategy(strategy), _sources(std::move(sources)),
           _session(device, Session::Use::Configurator), _application(_session) {}
 
     void run() {
@@ -130,6 +131,11 @@ private:
         return static_cast<std::uint16_t>(_blocks[end.block].objectOf(end.item).index);
     }
 
+    /// By the file's device index: in a pair, the ACTIVE may have the one behind it.
+    std::uint32_t fdaAddressOf(std::uint16_t odIndex) const {
+        return static_cast<std::uint32_t>(_strategy.deviceIndex) << 16 | odIndex;
+    }
+
     /// The index of the session of that kind, which is made when it is first needed.
     std::uint32_t sessionOf(hse::SessionKind kind) {
         const auto [known, isNew] =
@@ -165,7 +171,7 @@ private:
     void publish(std::uint16_t output) {
         addLink({.localIndex = output,
                  .vcr = addVcr(hse::VcrKind::LocalPublisher, hse::SessionKind::Publisher,
-                               _device.fdaAddressOf(output)),
+                               fdaAddressOf(output)),
                  .service = LinkService::Publisher});
     }
 
@@ -192,7 +198,7 @@ private:
                     [&] { subscribe(_strategy.subscriptions[i], _sources[i]); });
         // Without a local index the link is for all alerts.
         addLink({.vcr = addVcr(hse::VcrKind::LocalReportSource, hse::SessionKind::ReportSource,
-                               _device.fdaAddressOf(shell::ALERT_OBJECTS.first)),
+                               fdaAddressOf(shell::ALERT_OBJECTS.first)),
                  .service = LinkService::Alert});
     }
 
@@ -239,7 +245,6 @@ private:
         _session.write(management(hse::od::SCHEDULE_ACTIVATION), be32(version));
     }
 
-    const Device _device;
     const Strategy& _strategy;
     const std::vector<Source> _sources; ///< of the strategy's subscriptions
     Session _session;
