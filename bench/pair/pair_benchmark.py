@@ -80,11 +80,7 @@ def kill(_, old):
 
 
 def processor_time(plant):
-    ticks = 0
-    for one in plant.first, plant.second:
-        with open(f"/proc/{one.process.pid}/stat") as file:
-            ticks += sum(map(int, file.read().split()[13:15]))
-    return ticks / os.sysconf("SC_CLK_TCK")
+    return plant.first.processor_time() + plant.second.processor_time()
 
 
 def synchronise(plant):

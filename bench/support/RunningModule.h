@@ -1,6 +1,5 @@
 // The whole module in a benchmark's process, in real time, and how late its blocks start under a
-// load. Every service is held to one figure: the 99th percentile of that lateness stays within
-// twice that of a plain host thread with the same deadlines, plus 200 us.
+// load.
 #pragma once
 
 #include <functional>
@@ -18,8 +17,7 @@ public:
     /// Ends the program, whose threads go on until then.
     [[noreturn]] void finish() const;
 
-    /// Prints one line: the lateness of the first block of each macrocycle, beside the plain
-    /// thread. One that is a whole macrocycle late shows as missing.
+    /// Prints the line of Lateness.h for ten seconds under these loads.
     void reportLateness(const char* what, std::initializer_list<Load> loads) const;
 
     /// Logs in at the console twice a second.

@@ -104,6 +104,11 @@ class Module:
             self.process.wait()
             self.process = None
 
+    def processor_time(self):
+        """Seconds since its power on."""
+        with open(f"/proc/{self.process.pid}/stat") as file:
+            return sum(map(int, file.read().split()[13:15])) / os.sysconf("SC_CLK_TCK")
+
     def remove(self):
         self.power_off()
         shutil.rmtree(self.state)

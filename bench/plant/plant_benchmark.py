@@ -1,0 +1,58 @@
+"""What the three modules of docs/plant.md take of the machine, and how late their blocks start, in
+real time and while all peers work. The pair needs some minutes to synchronise first. An argument is
+another number of macrocycles to watch.
+"""
+
+import os
+import re
+import sys
+import time
+
+import module
+from whole_plant import WholePlantTest
+
+module.PATIENCE = 600
+CYCLES = int(sys.argv[1]) if len(sys.argv) > 1 else 500
+
+
+class Plant(WholePlantTest):
+    speed = 1
+
+    def setUp(self):
+        super().setUp()
+        self.trigger = os.environ["LATENESS_CYCLES"] = f"{self.directory}/cycles"
+
+
+def most_megabytes(one):
+    with open(f"/proc/{one.process.pid}/status") as file:
+        return int(re.search(r"VmHWM:\s*(\d+)", file.read())[1]) / 1024
+
+
+def measure(plant):
+    modules = {"ACTIVE": plant.first, "STANDBY": plant.second, "third": plant.third}
+    for peer in plant.peers.values():
+        peer.heard.clear()
+    start, before = time.monotonic(), [one.processor_time() for one in modules.values()]
+    with open(plant.trigger, "w") as file:
+        file.write(f"{CYCLES}\n")
+    lateness = [re.search("Lateness +(.*)", one.said("Lateness"))[1] for one in modules.values()]
+    seconds = time.monotonic() - start
+    print(f"{seconds:.0f} s at load {os.getloadavg()[0]:.1f}")
+    for (name, one), used, late in zip(modules.items(), before, lateness):
+        share = 100 * (one.processor_time() - used) / seconds
+        print(f"{name:8}{share:5.1f} % of a core (under 10), {most_megabytes(one):.1f} MB (under 100)")
+        print(f"{'':8}{late}")
+    rounds = (f"{name} {len(peer.heard[plant.first])}" for name, peer in plant.peers.items())
+    print("The ACTIVE has served its peers so often:", ", ".join(rounds))
+
+
+whole = Plant()
+try:
+    whole.setUp()
+    whole.start_plant()
+    whole.settle()
+    whole.start_peers()
+    whole.shell("qkrm-rack set 1002 85C")
+    measure(whole)
+finally:
+    whole.doCleanups()

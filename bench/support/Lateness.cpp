@@ -1,0 +1,71 @@
+#include "Lateness.h"
+
+#include <APShell/ApplicationTime.h>
+#include <APShell/Schedule.h>
+#include <blocks/Shell.h>
+#include <bsp/Clock.h>
+#include <bsp/Processor.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Lateness = std::vector<std::chrono::nanoseconds>;
+
+constexpr auto TICK = std::chrono::nanoseconds(1ms) / TICKS_PER_MS;
+
+Lateness ofBlocks; ///< belongs to the processor
+
+/// The resource block is the first of every macrocycle.
+void noteStart(std::uint8_t slot) {
+    if (slot == 0 && ofBlocks.size() < ofBlocks.capacity())
+        ofBlocks.push_back(ReadAppTime() % SmGetActualFbMacrocycle() * TICK + bsp::now() % TICK);
+    FbsPreProcessingTask(slot);
+}
+
+/// Answers the macrocycle.
+std::chrono::nanoseconds beginNoting(std::size_t cycles) {
+    const processor::Visitor visitor("Benchmark", 16);
+    ofBlocks.reserve(2 * cycles);
+    blocks::shellSide.FbsPreProcessingTask = noteStart;
+    return SmGetTargetFbMacrocycle() * TICK;
+}
+
+Lateness endNoting() {
+    const processor::Visitor visitor("Benchmark", 16);
+    return std::exchange(ofBlocks, {});
+}
+
+Lateness measurePlainThread(std::chrono::nanoseconds macrocycle, std::size_t cycles) {
+    Lateness lateness;
+    for (auto due = std::chrono::steady_clock::now(); lateness.size() < cycles;) {
+        std::this_thread::sleep_until(due += macrocycle);
+        lateness.push_back(std::chrono::steady_clock::now() - due);
+    }
+    return lateness;
+}
+
+/// In microseconds.
+long percentile(Lateness lateness, std::size_t percent) {
+    std::ranges::sort(lateness);
+    return lateness.at(lateness.size() * percent / 100) / 1us;
+}
+
+} // namespace
+
+void printLateness(const char* what, std::size_t cycles) {
+    const Lateness plain = measurePlainThread(beginNoting(cycles), cycles);
+    const Lateness blocks = endNoting();
+    if (blocks.empty())
+        std::printf("%-28s no block has started\n", what);
+    else
+        std::printf("%-28s %4zu macrocycles of %zu, late by %4ld us, 99 %%: %5ld us (at most %ld); "
+                    "a plain thread %ld us, 99 %%: %ld us\n",
+                    what, blocks.size(), cycles, percentile(blocks, 50), percentile(blocks, 99),
+                    2 * percentile(plain, 99) + 200, percentile(plain, 50), percentile(plain, 99));
+}
