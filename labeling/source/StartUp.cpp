@@ -1,8 +1,6 @@
 // One list, read from top to bottom: platformStart, applicationStart (ApplicationThreads.cpp),
 // FatherTask with CriticalInit and NonCriticalInit. The order is what the subsystems rely on:
 // redundancy knows the role before anything acts, and the stack that lets hosts in comes last.
-//
-// A line that begins with "Next:" keeps the place of a subsystem whose entry joins the list there.
 
 #include "StartUp.h"
 
