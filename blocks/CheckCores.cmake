@@ -1,10 +1,9 @@
-# Fails on two mistakes in block cores that compile in silence:
+# Fails on a mistake in block cores that compiles in silence:
 #
 #     cmake -P CheckCores.cmake SOURCE... HEADER...
 #
-# - A static member that neither its file uses nor a frame asks for as Core::name. It is a misspelt
-#   step, `mayrun` for `mayRun`, and would never be called.
-# - A core whose row in the registry is still coreless.
+# A static member that neither its file uses nor a frame asks for as Core::name is a misspelt step,
+# `mayrun` for `mayRun`, and would never be called.
 
 set(asked "")
 set(sources "")
@@ -17,8 +16,6 @@ foreach(argument RANGE 3 ${last})
     list(APPEND asked ${found})
     if(path MATCHES "Block\\.cpp$")
         list(APPEND sources ${path})
-    elseif(path MATCHES "/Registry\\.cpp$")
-        set(registry "${text}")
     endif()
 endforeach()
 
@@ -36,14 +33,6 @@ foreach(path ${sources})
         string(REGEX MATCHALL "${member}" uses "${uses}")
         if(uses STREQUAL member)
             message(SEND_ERROR "${path}: nothing uses or asks for ${member}")
-        endif()
-    endforeach()
-
-    string(REGEX MATCHALL "mnemonic = \"[A-Z0-9]+\"" mnemonics "${text}")
-    list(TRANSFORM mnemonics REPLACE "mnemonic = " "")
-    foreach(mnemonic ${mnemonics})
-        if(registry MATCHES "coreless\\(${mnemonic}")
-            message(SEND_ERROR "${path}: the registry's row of ${mnemonic} is still coreless")
         endif()
     endforeach()
 endforeach()

@@ -7,34 +7,12 @@ namespace blocks {
 
 namespace {
 
-class Row {
-public:
-    constexpr Row() : Row(Registration{.blockClass = BlockClass::None}) {}
-    constexpr Row(const BlockType* type) : _type(type) {}
-    /// A type without a core: no instance can be made.
-    constexpr Row(const Registration& registration) : _own{registration} {}
+/// No instance of it can be made.
+constexpr BlockType kNoBlock{Registration{.blockClass = BlockClass::None}};
 
-    const BlockType& type() const { return _type ? *_type : _own; }
-
-private:
-    const BlockType* _type = nullptr;
-    BlockType _own;
-};
-
-constexpr Row coreless(const char* mnemonic, std::uint16_t profile, std::uint32_t ddItem,
-                       BlockClass blockClass = BlockClass::FBFree,
-                       std::uint8_t maximum = NO_LIMIT) {
-    return Registration{.mnemonic = mnemonic,
-                        .ddItem = ddItem,
-                        .profile = profile,
-                        .maximum = maximum,
-                        .blockClass = blockClass};
-}
-
-using enum BlockClass;
-
-constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
-    {}, // a free slot
+// clang-format off
+constexpr const BlockType* ksStdFunctionInfo[BLOCK_TYPES] = {
+    &kNoBlock, // a free slot
     &kResourceBlock,
     &kAoBlock,
     &kAiBlock,
@@ -81,13 +59,14 @@ constexpr Row ksStdFunctionInfo[BLOCK_TYPES] = {
     &kDdtBlock,
     &kEaiBlock,
     &kTbhBlock,
-    {}, // 47, a customer's block
+    &kNoBlock, // 47, a customer's block
 };
+// clang-format on
 
 } // namespace
 
 const BlockType* FunctionInfoAccess(std::uint8_t type) {
-    return type < BLOCK_TYPES ? &ksStdFunctionInfo[type].type() : nullptr;
+    return type < BLOCK_TYPES ? ksStdFunctionInfo[type] : nullptr;
 }
 
 } // namespace blocks
