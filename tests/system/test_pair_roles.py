@@ -75,5 +75,14 @@ class Roles(PairTest):
             self.assertIn(answer, result.stderr)
 
 
+class RemoteIo(PairTest):
+    kind_of_rack = "remote"
+
+    def test_standby_on_remote_io_hears_that_the_active_is_killed(self):
+        self.start_pair()
+        self.first.power_off()
+        shows(self.second, ACTIVE, "Stand Alone")
+
+
 if __name__ == "__main__":
     unittest.main()

@@ -152,8 +152,10 @@ std::uint8_t Board::read(std::uint32_t address) {
         return 0;
     if (access->kind == Kind::Shared || selectsRemoteInterface(access, *offset))
         return readInterface(access, *offset);
-    return static_cast<std::uint8_t>(
-        ~readBus(*access, _controller, Address::ofLatch(_latch), *offset));
+    const Address at = Address::ofLatch(_latch);
+    if (access->kind == Kind::Remote && ScannerPort::showsPartner(at.rack, at.slot, *offset))
+        access.settle(); // it may have been killed
+    return static_cast<std::uint8_t>(~readBus(*access, _controller, at, *offset));
 }
 
 void Board::write(std::uint32_t address, std::uint8_t value) {

@@ -186,6 +186,10 @@ std::uint8_t ScannerPort::read(std::uint8_t rack, std::uint8_t slot, std::uint8_
     return module ? readWindow(*module, offset) : 0;
 }
 
+bool ScannerPort::showsPartner(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
+    return rack == MASTER_RACK && slot == FIRST_PAGE_SLOT + CONTROL && offset == LINKS;
+}
+
 void ScannerPort::write(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset,
                         std::uint8_t value) {
     if (!ready(rack, slot))

@@ -60,6 +60,8 @@ public:
     void attach();
     bool ready(std::uint8_t rack, std::uint8_t slot) const;
     std::uint8_t read(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
+    /// Whether that byte tells if the other controller runs.
+    static bool showsPartner(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
     void write(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset, std::uint8_t value);
 
 private:
