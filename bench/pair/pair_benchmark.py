@@ -102,7 +102,8 @@ def answer_time(plant):
 
 
 def age_of_ladder(plant):
-    """The most seconds by which the STANDBY's timer is behind the ACTIVE's."""
+    """The most seconds by which the STANDBY's timer is behind the ACTIVE's, and the longest step
+    of that one, which is a scan."""
 
     def clock(master):
         master.sendall(struct.pack(">HHHBBHH", 1, 0, 6, 1, 3, CLOCK, 2))
@@ -112,13 +113,13 @@ def age_of_ladder(plant):
     def connect(one):
         return socket.create_connection((one.address, MODBUS_PORT))
 
-    ages = []
+    readings = []
     with connect(plant.module) as active, connect(plant.partner_of(plant.module)) as standby:
         for _ in range(200):
-            mirrored = clock(standby)
-            ages.append(clock(active) - mirrored)
+            readings.append((clock(standby), clock(active)))
             time.sleep(0.02)
-    return max(ages)
+    steps = [after - before for (_, before), (_, after) in zip(readings, readings[1:])]
+    return max(own - mirrored for mirrored, own in readings), max(steps)
 
 
 def age_of_block(plant, name, value):
@@ -136,13 +137,16 @@ def report(what, values, unit, target):
 
 def report_take_overs(what, times, unit, target):
     report(what, [active for active, _ in times], unit, target)
-    report("  and its outputs are driven after", [driven for _, driven in times], "ms", "400")
+    outputs = [driven for _, driven in times]
+    report("  and its outputs are driven after", outputs, "ms", "400, or two scans")
 
 
 def report_ages(plants, pool):
-    report("the mirror's age: ladder data", pool.map(age_of_ladder, plants), "ms", "600")
+    ages, scans = zip(*pool.map(age_of_ladder, plants))
+    report("the ladder's timer advances in steps of", scans, "ms", "no target")
+    report("the mirror's age: ladder data", ages, "ms", "600")
     for what, name, value, delay in [
-        ("  a block's value", "LIC.SP.VALUE", 60, 0),
+        ("  a block's value", "LIC.SP.VALUE", 61, 0),
         ("  a static parameter", "LIC.GAIN", 3, 20),
     ]:
         ages = pool.map(lambda plant: age_of_block(plant, name, value), plants)
@@ -158,7 +162,7 @@ def measure_running_pairs(plants, pool):
     before = sum(map(processor_time, plants))
     time.sleep(HOLD_OFF)
     share = 100 * (sum(map(processor_time, plants)) - before) / HOLD_OFF / len(plants)
-    report("a pair without hosts takes of a core", [share], "%", "5")
+    report("a pair without hosts takes of a core", [share], "%", "5, when idle")
     report("a forwarded write is answered", pool.map(answer_time, plants), "ms", "100")
     report_ages(plants, pool)
 
