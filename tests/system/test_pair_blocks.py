@@ -10,6 +10,9 @@ from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 
 LEVEL = "qkrm-hse download examples/level.blocks"
+# A closed loop never rests: between the converters' steps its valve hunts within so many counts, and
+# the mirror may be of any moment of that. An old image would be hundreds away.
+HUNT = 5
 
 
 class Blocks(PairTest):
@@ -41,7 +44,7 @@ class Blocks(PairTest):
         writers = [who for who, _ in writes]
         self.assertEqual(sum(a != b for a, b in zip(writers, writers[1:])), 1, "one at a time")
         counts = [value for _, value in writes]
-        self.assertLessEqual(max(abs(a - b) for a, b in zip(counts, counts[1:])), 1, writes)
+        self.assertLessEqual(max(abs(a - b) for a, b in zip(counts, counts[1:])), HUNT, writes)
         self.module = self.partner_of(self.module)
         self.assertEqual(
             self.shell("qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL LIC.SP.VALUE"),
