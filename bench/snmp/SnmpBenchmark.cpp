@@ -1,12 +1,11 @@
 // How long a walk of the private MIB takes, beside one of as many constants in a plain agent on the
-// same library, and how late the blocks start while walks repeat.
+// same library, and how late the blocks start while walks repeat or a stranger floods the
+// agent. The web benchmark runs walks and pages at once.
 
+#include "Manager.h"
 #include "Measure.h"
 #include <RunningModule.h>
 #include <Snmp/Mib.h>
-#include <bsp/Guard.h>
-#include <bsp/Processor.h>
-#include <rackio/MeasuringSupply.h>
 
 // Each needs those before it.
 // clang-format off
@@ -15,18 +14,15 @@
 #include <net-snmp/agent/net-snmp-agent-includes.h>
 // clang-format on
 
-#include <arpa/inet.h>
 #include <csignal>
 #include <sys/prctl.h>
 
 namespace {
 
-constexpr int VARIABLES = 408, ROUNDS = 41;
-constexpr std::uint16_t MODULE_PORT = 1161;
+using namespace manager;
+using namespace std::string_literals;
 
-sockaddr_in placeOf(const std::string& address, std::uint16_t port) {
-    return {AF_INET, htons(port), {inet_addr(address.c_str())}};
-}
+constexpr int ROUNDS = 41;
 
 /// Starts a process that ends with this one, and answers where it listens.
 sockaddr_in startPlainAgent() {
@@ -56,26 +52,21 @@ sockaddr_in startPlainAgent() {
         agent_check_and_process(true);
 }
 
-/// An answer, with the type of a request, asks for the variable behind its own.
-void walk(const sockaddr_in& agent) {
-    constexpr char FIRST[] = "\x30\x28\2\1\1\4\6public\xA1\x1B\2\1\1\2\1\0\2\1\0\x30\x10\x30\x0E"
-                             "\6\x0A\x2B\6\1\4\1\x83\xD2\x41\1\3\5\0";
-    constexpr std::size_t TYPE_AT = 13; ///< in a message shorter than 128 bytes
-    constexpr timeval PATIENCE{10, 0};
-    const int manager = socket(AF_INET, SOCK_DGRAM, 0);
-    setsockopt(manager, SOL_SOCKET, SO_RCVTIMEO, &PATIENCE, sizeof PATIENCE);
-    unsigned char message[128];
-    ssize_t length = sizeof FIRST - 1;
-    std::copy_n(FIRST, length, message);
-    for (int row = 0; row < VARIABLES; ++row) {
-        sendto(manager, message, length, 0, reinterpret_cast<const sockaddr*>(&agent),
-               sizeof agent);
-        length = recv(manager, message, sizeof message, 0);
-        if (length <= 0 || message[TYPE_AT] != SNMP_MSG_RESPONSE)
-            bsp::endForMistake("No answer for row %d", row);
-        message[TYPE_AT] = SNMP_MSG_GETNEXT;
-    }
-    close(manager);
+/// Long requests, which the agent must decode before it knows that their community is wrong.
+RunningModule::Load flood(const sockaddr_in& agent) {
+    const auto field = [](char tag, const std::string& content) {
+        const std::size_t size = content.size();
+        return std::string{tag, '\x82', char(size >> 8), char(size)} + content;
+    };
+    std::string variables;
+    while (variables.size() < 4000)
+        variables += "\x30\5\6\1\x2B\5\0"s;
+    const std::string request = field('\xA0', "\2\1\1\2\1\0\2\1\0"s + field(0x30, variables));
+    return [agent, message = field(0x30, "\2\1\1\4\6nobody" + request),
+            connection = socket(AF_INET, SOCK_DGRAM, 0)] {
+        sendto(connection, message.data(), message.size(), 0,
+               reinterpret_cast<const sockaddr*>(&agent), sizeof agent);
+    };
 }
 
 } // namespace
@@ -84,10 +75,7 @@ int main() {
     const sockaddr_in plain = startPlainAgent(); // before there are threads
     const RunningModule module;
     const sockaddr_in own = placeOf(module.address, MODULE_PORT);
-    {
-        const processor::Visitor visitor("Benchmark", 16);
-        ps_setup.fill(NO_SUPPLY);
-    }
+    deselectSupplies();
     std::vector<double> ofModule, ofConstants;
     for (int round = 0; round < ROUNDS; ++round) {
         ofModule.push_back(medianMicroseconds(1, [&] { walk(own); }));
@@ -97,5 +85,6 @@ int main() {
                 median(ofModule) / 1000, median(ofConstants) / 1000,
                 median(ofModule) / median(ofConstants));
     module.reportLateness("while walks repeat", {[&] { walk(own); }});
+    module.reportLateness("under a flood", {flood(own)});
     module.finish();
 }

@@ -1,15 +1,14 @@
 // How long a browser waits for the pages that ask no supply and no FTP server, also beside requests
-// that never end, and what pages in a row do to the periods of blocks and ladder.
+// that never end, and what pages and SNMP walks at once do to the periods of blocks and ladder.
 
-#include <1131/LadderHW.h>
-#include <bsp/Processor.h>
-
+#include <LadderScans.h>
 #include <Measure.h>
 #include <RunningModule.h>
+#include <snmp/Manager.h>
+
 #include <arpa/inet.h>
 #include <cstdio>
 #include <cstdlib>
-#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -23,7 +22,7 @@ constexpr const char* PAGES[] = {
 
 /// Answers the connection.
 int sendTo(const RunningModule& module, const std::string& text) {
-    const sockaddr_in server{AF_INET, htons(PORT), {inet_addr(module.address.c_str())}};
+    const sockaddr_in server = manager::placeOf(module.address, PORT);
     const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (connect(connection, reinterpret_cast<const sockaddr*>(&server), sizeof server) != 0 ||
         write(connection, text.data(), text.size()) < 0)
@@ -55,26 +54,24 @@ void reportPages(const RunningModule& module, const char* what) {
                 median(times), PAGES[slowest - times.begin()], *slowest);
 }
 
-void reportPeriods(const RunningModule& module, const char* what, const RunningModule::Load& load) {
-    std::vector<double> scans;
-    const auto noteScan = [&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        const processor::Visitor visitor("Benchmark", 16);
-        scans.push_back(ladderGetActualMacrocyle());
-    };
-    module.reportLateness(what, {load, noteScan});
-    std::printf("%-28s a scan of the ladder takes %.0f ms, the longest seen %.0f ms\n", "",
-                median(scans), std::ranges::max(scans));
+/// The ladder is held to the bound of the blocks.
+void reportPeriods(const RunningModule& module, const char* what,
+                   std::initializer_list<RunningModule::Load> loads) {
+    scans::takeLateness();
+    module.reportLateness(what, loads);
+    const std::vector<long> late = scans::takeLateness();
+    std::printf("%-28s %4zu ladder scans, %u ms apart, late by %4ld us, 99 %%: %5ld us (the same "
+                "bound), at worst %ld us\n",
+                "", late.size(), scans::BACKGROUND_MS, late.at(late.size() / 2),
+                late.at(late.size() * 99 / 100), late.back());
 }
 
 } // namespace
 
 int main() {
     const RunningModule module;
-    const std::string tool = QKRM_HOST " --module=" + module.address;
-    const std::string program = "printf 'project WEB\\nLDM 0\\nSTM 1\\n_END\\n' | ";
-    if (std::system((program + tool + " download - && " + tool + " run").c_str()) != 0)
-        std::printf("The ladder program does not run: its period is not measured.\n");
+    scans::start();
+    manager::deselectSupplies();
 
     std::printf("%-28s %.0f us\n", "the first login",
                 medianMicroseconds(1, [&] { fetch(module, "index"); }));
@@ -83,10 +80,14 @@ int main() {
         sendTo(module, "GET /index.html HTTP/1.1\r\nHo");
     reportPages(module, "beside 16 half requests");
 
-    reportPeriods(module, "no pages", [] { usleep(100'000); });
-    reportPeriods(module, "pages in a row", [&] {
-        for (const char* page : PAGES)
-            fetch(module, page);
-    });
+    std::size_t pages = 0, walks = 0;
+    const auto browse = [&] { fetch(module, PAGES[pages++ % std::size(PAGES)]); };
+    const auto walk = [&] {
+        manager::walk(manager::placeOf(module.address, manager::MODULE_PORT));
+        ++walks;
+    };
+    reportPeriods(module, "nobody asks", {});
+    reportPeriods(module, "pages and walks at once", {browse, walk});
+    std::printf("%-28s meanwhile %zu pages and %zu walks\n", "", pages, walks);
     module.finish();
 }
