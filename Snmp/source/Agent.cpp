@@ -23,7 +23,7 @@
 namespace snmp::agent {
 namespace {
 
-/// In both directions. Decoding a request holds the processor, whoever has sent it.
+/// Of a request. Decoding it holds the processor, whoever has sent it.
 constexpr int LONGEST_MESSAGE = 4096;
 
 Communities communities;

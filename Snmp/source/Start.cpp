@@ -8,6 +8,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Service.h>
 #include <bsp/Guard.h>
+#include <bsp/Kernel.h>
 
 #include <algorithm>
 
@@ -35,14 +36,18 @@ void registerGroup(const Node& group, const Oid& identifier, const std::string& 
         bsp::endForMistake("Error registering MIB %s with the SNMP agent.", name.c_str());
 }
 
-void snmpRegisterManagementVariables() {
-    setDefaultValues();
+void registerWithSnmpAgent() {
     Oid identifier = PRIVATE_MIB;
     identifier.push_back(0);
     for (const Node& group : privateMib().children) {
         const std::uint32_t number = ++identifier.back();
         registerGroup(group, identifier, "ZARNDEVICEGroup" + std::to_string(number));
     }
+}
+
+void snmpRegisterManagementVariables() {
+    setDefaultValues();
+    registerWithSnmpAgent();
 }
 
 bool isLoopback(const Address& address) {
@@ -59,14 +64,31 @@ void announceStart() {
     agent::sendColdStart(sockets()[0], to, SNMPGetSysObjectID(), sysUpTime());
 }
 
+/// Waits for a request, and serves it and those behind it. Anyone can send them without end, so
+/// threads of the same priority run between two, and those below it in a pause.
+void serveForAWhile(SocketSet& waiting) {
+    constexpr std::uint32_t LONGEST_RUN = 10, PAUSE = 1; // ms
+    Socket* socket = waiting.await(RTOS_FOREVER);
+    for (const std::uint32_t start = RTOS_GetTicks(); socket; socket = waiting.await(0)) {
+        agent::answer(*socket);
+        if (RTOS_GetTicks() - start >= LONGEST_RUN)
+            return RTOS_Sleep(PAUSE);
+        kernel::relinquish();
+    }
+}
+
 void doSnmpTask(std::uintptr_t, std::uintptr_t) {
     SocketSet waiting;
     for (Socket& socket : sockets())
         waiting.add(socket);
     announceStart();
     for (;;)
-        if (Socket* socket = waiting.await(RTOS_FOREVER))
-            agent::answer(*socket);
+        serveForAWhile(waiting);
+}
+
+void snmpd_load() {
+    constexpr std::uint32_t STACK = 32768, TIME_SLICE = 10, PRIORITY = 8;
+    RTOS_CreateThread(doSnmpTask, 0, 0, "SNMPd", STACK, TIME_SLICE, PRIORITY, true, true);
 }
 
 } // namespace
@@ -82,5 +104,5 @@ void startSNMP() {
         if (service.listen(sockets()[interface], interface))
             agent::attach(sockets()[interface]);
     }
-    RTOS_CreateThread(doSnmpTask, 0, 0, "SNMPd", 32768, 10, 8, true, true);
+    snmpd_load();
 }

@@ -59,6 +59,11 @@ TEST(MibTest, RedundancyCountersAreReset) {
     EXPECT_EQ((Numbers{get({2, 9}), get({2, 10})}), (Numbers{0, 0}));
 }
 
+TEST(MibTest, BadConditionsAreOneWord) {
+    redund::RedLSO.ucBadCondit = 0x0241;
+    EXPECT_EQ(get({2, 13}), 0x0241u);
+}
+
 TEST(MibTest, ScannersAndCardsAreShownInTheirPlaces) {
     const OwnRack rack;
     rack->rebuild(backplane::Kind::Remote);

@@ -47,9 +47,9 @@ def field(tag, content=b""):
     return bytes([tag, size] if size < 128 else [tag, 0x82, size >> 8, size & 255]) + content
 
 
-def message(kind, community, number=1, value=field(5), version=1):
+def message(kind, community, number=1, value=field(5), version=1, variables=1):
     """A request for sysName; a bulk request asks for nine."""
     binding = field(0x30, field(6, bytes([43, 6, 1, 2, 1, 1, 5, 0])) + value)
     head = b"".join(field(2, bytes([n])) for n in (number, 0, 9 * (kind == GET_BULK)))
-    request = field(kind, head + field(0x30, binding))
+    request = field(kind, head + field(0x30, variables * binding))
     return field(0x30, field(2, bytes([version])) + field(4, community.encode()) + request)

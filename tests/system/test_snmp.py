@@ -3,6 +3,7 @@
 import os
 import random
 import socket
+import threading
 import unittest
 
 import manager as snmp
@@ -143,6 +144,20 @@ class Agent(ModuleTest):
             answers += self.answers_to([spoilt() for _ in range(20)], READ)
         self.assertGreater(len(answers), 100)
         self.assertEqual(self.module.said(""), said)
+
+    def test_flood_keeps_no_page_away(self):
+        def flood():
+            long = message(snmp.GET_NEXT, READ, variables=280)
+            while not over.is_set():
+                self.peer.sendto(long, (self.module.address, snmp.PORT))
+
+        self.module.power_on()
+        over, stranger = threading.Event(), threading.Thread(target=flood)
+        stranger.start()
+        self.addCleanup(stranger.join)
+        self.addCleanup(over.set)
+        for _ in range(10):
+            self.assertEqual(fetch(self.module.address, "/devinfo.html").status, 200)
 
     def test_start_is_told_by_a_trap(self):
         address, port = self.peer.getsockname()
