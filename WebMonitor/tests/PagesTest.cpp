@@ -51,6 +51,14 @@ TEST_F(PagesTest, Identity) {
     EXPECT_PRED2(matches, text("GETFIRMVER"), "Invalid firmware CRC .0000.{4} <> 00012345..<BR>");
 }
 
+TEST(RackPageTest, RemoteRackTellsItsSlot) {
+    const OwnRack rack;
+    rack->rebuild(backplane::Kind::Remote);
+    IMBInit();
+    EXPECT_PRED2(matches, text("GETRACKINFO"),
+                 R"(Redundant remote I/O rack detected.<BR>.*<BR>Current Slot 2\(Left\).<BR>)");
+}
+
 TEST_F(PagesTest, BadConditions) {
     EXPECT_EQ(badConditionsText(0), "None      ");
     EXPECT_EQ(badConditionsText(0x0041), "Modbus     : Eth1      ");

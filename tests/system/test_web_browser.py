@@ -1,5 +1,7 @@
 """The pages in a real browser."""
 
+import http.server
+import threading
 import unittest
 
 from module import PASSWORD, RUNNING, USER, ModuleTest
@@ -163,6 +165,22 @@ class Pages(ModuleTest):
         self.assertIn("Nothing was done.", self.browser.text_at("/restartcnf.html"))
         self.browser.open(f"{self.site}/restartcnf.html")  # typed
         self.assertIn("Restarting ...", self.browser.text_at("/restartcnf.html"))
+
+    def test_another_site_cannot_frame_a_page(self):
+        """It is at another port of the same host, from where the browser adds the login."""
+        page = "HTTP/1.0 200 OK\r\nContent-Type: text/html\r\n\r\n"
+        page += f"<frameset><frame name=bait src='{self.site}/restart.html'></frameset>"
+
+        class Bait(http.server.BaseHTTPRequestHandler):
+            def do_GET(self):
+                self.wfile.write(page.encode())
+
+        other = self.enterContext(http.server.ThreadingHTTPServer((self.module.address, 0), Bait))
+        threading.Thread(target=other.serve_forever, daemon=True).start()
+        self.addCleanup(other.shutdown)
+        self.browser.open("http://%s:%d/" % other.server_address)
+        self.browser.enter_frame("bait")
+        self.assertEqual(self.browser.script("return document.forms.length"), 0)
 
 
 if __name__ == "__main__":

@@ -65,10 +65,12 @@ bool comesFromAnotherSite(const Request& request) {
            foreign(request.referer);
 }
 
+/// No other site may frame a page: a click that it draws there would count as the page's own.
 Response show(const Object& object, const Context& context) {
     return {Status::Ok,
             {{"Content-Type", typeOf(object).name},
-             {"Cache-Control", typeOf(object).needsLogin ? "no-cache" : "max-age=3600"}},
+             {"Cache-Control", typeOf(object).needsLogin ? "no-cache" : "max-age=3600"},
+             {"X-Frame-Options", "SAMEORIGIN"}},
             object.isPage() ? buildPage(object, context) : std::string(object.content)};
 }
 
