@@ -6,6 +6,7 @@
 #include "monitor/SetUp.h"
 #include <Platform/Eeprom.h>
 #include <Platform/RealTimeClock.h>
+#include <Platform/Rtos.h>
 #include <rackio/MeasuringSupply.h>
 
 #include <Fuzzer.h>
@@ -84,6 +85,17 @@ TEST_F(FormsTest, LoginChangesOnlyWhenConfirmed) {
     settings::set("login-password", "given");
     EXPECT_SHOWS(submit("login", "HTTPUSER=third"), "QKRM_LOGIN_PASSWORD");
     EXPECT_TRUE(checkLogin("next", "first_1"));
+}
+
+TEST_F(FormsTest, NoPowerLossLeavesTheNewUserWithTheOldPassword) {
+    submit("login", "HTTPUSER=old&HTTPPASS=first&HTTPPASSCNF=first");
+    static StoredLogin meanwhile; // while the password is hashed
+    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { meanwhile = storedLogin(); }, 0, 0,
+                      "Witness", 1000, 0, 20, true, true);
+    submit("login", "HTTPUSER=new&HTTPPASS=second&HTTPPASSCNF=second");
+    RTOS_Sleep(1);
+    EXPECT_TRUE(checkLogin("old", "first", meanwhile) || checkLogin("new", "second", meanwhile));
+    EXPECT_TRUE(checkLogin("new", "second"));
 }
 
 TEST_F(FormsTest, TheClockIsLocalAndReachesThePartner) {

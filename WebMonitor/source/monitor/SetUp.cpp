@@ -16,13 +16,22 @@ using Setter = const char* (*)(Change& change, std::string_view value);
 
 constexpr char LOGIN_NOT_SET[] = "Could not set username/password. ";
 
-const char* setUser(Change&, std::string_view name) {
-    return HrdwSetUsername(std::string(name).c_str()) ? nullptr : LOGIN_NOT_SET;
+const char* setUser(Change& change, std::string_view name) {
+    change.user = name;
+    return nullptr;
 }
 
-const char* setPassword(Change&, std::string_view password) {
-    return password.empty() || HrdwSetPassword(std::string(password).c_str()) ? nullptr
-                                                                              : LOGIN_NOT_SET;
+const char* setPassword(Change& change, std::string_view password) {
+    if (!password.empty())
+        change.password = password;
+    return nullptr;
+}
+
+bool storeLogin(const Change& change) {
+    const char* const user = change.user ? change.user->c_str() : nullptr;
+    if (change.password)
+        return HrdwSetLogin(user, change.password->c_str());
+    return !user || HrdwSetUsername(user);
 }
 
 // --- network -------------------------------------------------------------------------------------
@@ -141,7 +150,7 @@ std::string Change::finish() const {
     for (std::uint32_t interface = 0; interface < networks.size(); ++interface)
         if (const Network& network = networks[interface]; network != before[interface])
             HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
-    return status;
+    return storeLogin(*this) ? status : status + LOGIN_NOT_SET;
 }
 
 void WebMonSetText(Change& change, std::string_view value, std::string_view key) {

@@ -22,9 +22,11 @@ struct Change {
     /// As the fields so far have left them. They are stored at the end, so that no power loss
     /// leaves an address with another's mask.
     std::array<Network, 2> networks = before;
+    /// Stored at the end too: no power loss leaves a user with another's password.
+    std::optional<std::string> user, password;
     std::string status; ///< why fields were refused
 
-    /// Stores the networks and answers the status text.
+    /// Stores networks and login, and answers the status text.
     std::string finish() const;
 };
 
