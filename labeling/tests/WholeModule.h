@@ -1,0 +1,77 @@
+// The whole firmware in the test's process, in jumping time, with a person's tools beside it.
+#pragma once
+
+#include "ApplicationThreads.h"
+#include "StartUp.h"
+#include <Platform/Rtos.h>
+#include <bsp/Guard.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Processor.h>
+#include <bsp/Settings.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <string>
+#include <unistd.h>
+
+class WholeModule : public testing::Test {
+protected:
+    static constexpr char PASSWORD[] = "s3cret-1";
+
+    WholeModule() {
+        setenv("QKRM_STATE", mkdtemp(_directory.data()), 1);
+        setenv("QKRM_INTERFACE_A", ownAddress("127.38").c_str(), 1);
+        setenv("QKRM_INTERFACE_B", ownAddress("127.39").c_str(), 1);
+        setenv("QKRM_SNMP_TRAP_ADDRESS", ownAddress("127.38").c_str(), 1);
+        setenv("QKRM_HSE_GROUP", ownAddress("239.38").c_str(), 1);
+        setenv("QKRM_LOGIN_PASSWORD", PASSWORD, 1);
+        EXPECT_EQ(settings::load(), "");
+        shell("qkrm-rack furnish");
+    }
+    ~WholeModule() override { std::filesystem::remove_all(_directory); }
+
+    /// Starts the module, with the level loop, a published value and the Modbus slave.
+    void startPlant() {
+        ASSERT_TRUE(bsp::attachKeptMemory(_directory.c_str()).ok);
+        bsp::setStarting(true);
+        platformStart(false);
+        applicationStart();
+        while (bsp::isStarting())
+            RTOS_Sleep(10);
+        shell("{ cat examples/level.blocks; echo publish LT.OUT; echo block MODBUS MBCF at 60; } |"
+              "qkrm-hse download - && qkrm-rack set 1 60%");
+    }
+
+    /// Answers what a command prints, which must succeed. The module's time meanwhile goes about
+    /// as fast as the machine's.
+    static std::string shell(const std::string& line) {
+        constexpr int STEP_MS = 50;
+        const std::string tools = std::filesystem::path(QKRM_HOST).parent_path();
+        const std::string command = "cd '" PROJECT "'; PATH='" + tools + "':$PATH; " + line;
+        FILE* const pipe = popen(command.c_str(), "r");
+        std::string printed;
+        for (pollfd output{fileno(pipe), POLLIN, 0};; RTOS_Sleep(STEP_MS)) {
+            const processor::Away away(processor::Away::On::Io);
+            if (poll(&output, 1, STEP_MS) <= 0)
+                continue;
+            char text[1000];
+            const ssize_t length = read(output.fd, text, sizeof text);
+            if (length <= 0)
+                break;
+            printed.append(text, static_cast<std::size_t>(length));
+        }
+        EXPECT_EQ(pclose(pipe), 0) << line;
+        return printed;
+    }
+
+private:
+    /// Of this process alone, so that tests can run side by side.
+    static std::string ownAddress(const std::string& network) {
+        return network + "." + std::to_string(getpid() >> 8 & 255) + "." +
+               std::to_string(getpid() & 255);
+    }
+
+    std::string _directory = "/tmp/qkrm-test-XXXXXX";
+};
