@@ -68,7 +68,13 @@ TEST_F(Nonsense, EveryRequestIsAnsweredAndTheBlocksGoOn) {
         RTOS_Sleep(20);
     }
 
-    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({1})), "ok");
+    // A spoilt request may be a sound one that replaces the schedule, or begins a download.
+    constexpr std::uint16_t VERSION = 0x1234;
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({0})), "ok");
+    ASSERT_TRUE(std::ranges::any_of(std::array{505, 506, 507}, [&](std::uint16_t domain) {
+        return download(domain, schedule(VERSION, 1000, {PID})) == DOWNLOADED;
+    }));
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({VERSION})), "ok");
     for (const std::string target : {"08", "01"}) { // Man, OOS
         ASSERT_EQ(application.write(at(PID, MODE_BLK), target, 1), "ok");
         RTOS_Sleep(3000);
