@@ -79,6 +79,7 @@ TEST_F(ConsoleNonsense, HarmsNobody) {
         const std::string typed(input.begin(), input.end());
         ASSERT_NE(type(typed), "") << testing::PrintToString(typed);
     }
+    type("dred 63"); // option 62 keeps HSE hosts out, as while a pair synchronises
     EXPECT_NE(shell("qkrm-hse show").find("macrocycle 200 ms"), std::string::npos);
     EXPECT_NE(shell("qkrm-host show").find("MOTOR"), std::string::npos);
 }
