@@ -50,6 +50,8 @@ std::optional<std::size_t> halfOf(const std::uint8_t (&commands)[2], std::uint8_
 
 /// Milliseconds since the values of the module in a slot were taken.
 std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulDeltaRdTemp;
+/// Commands in a row that it has not taken, up to one more than are tolerated.
+std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucUntakenCommands;
 
 /// One step with a module that is ready. A client that does not use it has no record.
 class Exchange {
@@ -62,6 +64,7 @@ public:
     std::uint8_t ScanTemp() {
         _command = get(COMMAND);
         _report = get(REPORT);
+        untaken() = _command ? std::min<std::uint8_t>(untaken(), TOLERATED) + 1 : 0;
         if (_configuring)
             suspendValues();
         if (_command || _report)
@@ -79,6 +82,7 @@ private:
     std::uint8_t get(int offset) const { return IMBGetByte(_rack, _slot, offset); }
     void put(int offset, std::uint8_t value) const { IMBPutByte(value, _rack, _slot, offset); }
     std::uint32_t& sinceValues() const { return ulDeltaRdTemp[_rack * IO_SLOTS + _slot]; }
+    std::uint8_t& untaken() const { return ucUntakenCommands[_rack * IO_SLOTS + _slot]; }
 
     template <typename Visit>
     void forBoth(Visit visit) const {
@@ -120,7 +124,8 @@ private:
     }
 
     /// The module has not taken the last command, or has lost a half of its configuration. With the
-    /// command goes its answer, so both halves are sent again.
+    /// command goes its answer, so both halves are sent again. The ladder keeps its values while
+    /// the module is only late with the next ones.
     void cancel() const {
         const std::uint8_t answer = get(ANSWER);
         if (_configuring)
@@ -129,13 +134,17 @@ private:
         else
             logStep(9, answer);
         const auto lost = halfOf(TEMP_DOWNLOAD, _configuring && _report ? answer : _report);
+        const bool onlyLate = !_configuring && !_report && _command == READ_VALUES;
         forBoth([&](auto& client) {
             if (lost)
                 client.differs[*lost] = DIFFERS;
-            if (_configuring || _report || _command != READ_VALUES)
+            if (!onlyLate)
                 queueTempConfiguration(client.pending);
-            client.failed = IO_FAULT;
         });
+        if (_blocks)
+            _blocks->failed = IO_FAULT;
+        if (_ladder && (!onlyLate || untaken() > TOLERATED))
+            _ladder->failed = IO_FAULT;
         if (_configuring && _ladder) {
             std::ranges::fill(_ladder->differs, DIFFERS);
             _ladder->configuring = 0;
@@ -219,7 +228,8 @@ private:
         put(START, 0xFF);
     }
 
-    /// 0 when there is none.
+    /// 0 when there is none. What the blocks send replaces the ladder's configuration, which then
+    /// waits for them to leave the module.
     std::uint8_t issuePending() const {
         const TempCommands list = pending();
         const std::uint8_t command = GetCmdTemp(list);
@@ -230,6 +240,8 @@ private:
                       : "ChkPendingLadCommand -->[%d,%d] GetCmdTemp=%2x Pending[%2x %2x %2x %2x]",
               _rack, _slot, command, list[0], list[1], list[2], list[3]);
         issue(command);
+        if (_blocks && _ladder)
+            queueTempConfiguration(_ladder->pending);
         return command;
     }
 

@@ -138,6 +138,33 @@ TEST_F(TemperatureTest, AModuleThatIsExchangedGetsItsConfigurationAgain) {
     }
 }
 
+TEST_F(TemperatureTest, TheLadderBearsThreeRequestsThatAreNotTaken) {
+    useForLadder();
+    scan(12);
+    for (const int failed : {0, 0, 0, 0xFF}) {
+        IMBPutByte(0x93, 1, 2, 1); // the request still stands in the window
+        scan(1);
+        EXPECT_EQ(ladder.failed, failed);
+    }
+    scan(4);
+    EXPECT_EQ(ladder.failed, 0);
+}
+
+TEST_F(TemperatureTest, TheLaddersUnitsReturnWhenTheBlocksLeave) {
+    useForLadder();
+    rack->set(MODULE, 100, Unit::Celsius);
+    scan(12);
+    ImageTemp& blocks = useForBlocks();
+    blocks.channel[0].EngUnit = ConvertTempUnit(FAHRENHEIT);
+    blocks.configuring = 0;
+    queueTempConfiguration(blocks.pending);
+    scan(12);
+    ASSERT_EQ(ladder.value[0], 212);
+    IOSDelModule(1, 2, IO_BLOCKS);
+    scan(12);
+    EXPECT_EQ(ladder.value[0], 100);
+}
+
 TEST_F(TemperatureTest, TheBoundBlockFollowsEveryPassOfTheBlocks) {
     ImageTemp& blocks = useForBlocks();
     scan(1);
