@@ -665,6 +665,15 @@ TEST_F(ModulesTest, AFamilyCountsOnlyWhenItIsWholeAndSound) {
     EXPECT_FALSE(isPresent(nvol1131.sAnalogIn[1]));
 }
 
+TEST_F(ModulesTest, SayingThatThereAreNoRemoteModulesLeavesTheLocalOnes) {
+    stream(COMMAND_ANALOG_MODULES, analogModules({0, 1}, {2}));
+    for (const auto code : {COMMAND_REMOTE_ANALOG_IN, COMMAND_REMOTE_ANALOG_OUT})
+        EXPECT_EQ(result(code, {}), LADDER_DONE);
+    ASSERT_EQ(commit(), LADDER_DONE);
+    EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogInModules, 2);
+    EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutModules, 1);
+}
+
 TEST_F(ModulesTest, AnOutputKeepsItsSignalThroughADownloadThatMovesItsRecord) {
     rack->plug(0, 0, ModuleType::AI8);
     for (const unsigned slot : {1, 2})

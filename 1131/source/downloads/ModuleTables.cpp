@@ -6,10 +6,13 @@
 
 #include "downloads/Commands.h"
 
+#include "downloads/ModuleLog.h"
 #include "instructions/Signals.h"
 #include <1131/ModuleFormats.h>
 #include <Platform/Log.h>
+#include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/Debug.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/RemoteIo.h>
@@ -25,6 +28,12 @@ namespace {
 using enum FamilyState;
 
 // --- records: each function is false for one that cannot be --------------------------------------
+
+template <typename... Values>
+bool refuse(bool logged, const char* format, Values... values) {
+    logIf(logged, format, values...);
+    return false;
+}
 
 template <typename Record>
 bool takePlace(Record& module, std::uint16_t code, std::uint8_t racks = IO_RACKS) {
@@ -64,10 +73,12 @@ bool take(SAnalogOut& module, const formats::AnalogOut& sent) {
 bool take(SAnalogIn& module, const formats::RemoteIn& sent) {
     module.bIsThere = MODULE_GOOD;
     module.failures = IO_FAULT;
+    if (!takePlace(module, sent.code, IOR_RACKS))
+        return refuse(RedLogs1131Commands(), "Hart1= %d, %d", module.rack, module.slot);
     for (std::size_t i = 0; i < std::size(sent.channel); ++i)
         if (!takeScale(module.scale[i], sent.channel[i].range, sent.channel[i].scale))
-            return false;
-    return takePlace(module, sent.code, IOR_RACKS);
+            return refuse(RedLogs1131Commands(), "Hart2");
+    return true;
 }
 
 /// The card knows two behaviours: it takes a value, or keeps the last one.
@@ -85,13 +96,15 @@ void takeBehaviour(SAnalogOutX& module, std::size_t i, std::uint8_t behaviour) {
 bool take(SAnalogOutX& module, const formats::RemoteOut& sent) {
     module.present = 1;
     module.status = IO_FAULT;
+    if (!takePlace(module, sent.code, IOR_RACKS))
+        return refuse(true, "FALHA2");
     for (std::size_t i = 0; i < std::size(sent.channel); ++i) {
         if (!takeScale(module.scale[i], sent.channel[i].range, sent.channel[i].scale))
-            return false;
+            return refuse(true, "FALHA3");
         module.safe[i] = sent.channel[i].safe.get();
         takeBehaviour(module, i, sent.channel[i].behaviour);
     }
-    return takePlace(module, sent.code, IOR_RACKS);
+    return true;
 }
 
 template <std::derived_from<formats::HartIn> Sent>
@@ -155,10 +168,16 @@ bool take(SDataPulse& module, const formats::Pulse& sent) {
 
 template <typename Sent, typename Table>
 FamilyState takeRecords(ByteReader& bytes, Table& table, std::size_t count) {
-    if (count > table.size())
+    if (count > table.size()) {
+        logIf(std::same_as<Sent, formats::RemoteOut>, "FALHA1");
         return Refused;
+    }
+    const bool allHaveCome = bytes.left() >= count * sizeof(Sent);
     for (std::size_t i = 0; i < count; ++i) {
         const auto sent = bytes.take<Sent>();
+        if constexpr (requires { logRecord(sent, i, count); })
+            if (allHaveCome)
+                logRecord(sent, i, count);
         if (bytes.good() && !take(table[i], sent))
             return Refused;
     }
@@ -205,10 +224,16 @@ FamilyState takeHart(ByteReader bytes, StagedDownload& staged) {
     return Refused;
 }
 
-template <auto Table, auto Count>
+std::uint8_t countOf(const auto& table) {
+    return static_cast<std::uint8_t>(
+        std::ranges::count_if(table, [](const auto& module) { return isPresent(module); }));
+}
+
+/// Local and remote analog modules share their counts: `Other` is the table that keeps its modules.
+template <auto Table, auto Count, auto... Other>
 void empty(StagedDownload& staged) {
     (staged.*Table).fill({});
-    staged.*Count = 0;
+    staged.*Count = (0 + ... + countOf(staged.*Other));
 }
 
 struct Family {
@@ -229,17 +254,17 @@ constexpr auto ANALOG_INS = &S::ucNumberOfAnalogInModules,
 constexpr Family FAMILIES[NUM_MODULE_FAMILIES] = {
     {COMMAND_ANALOG_MODULES, true, 1, takeAnalog,
      [](S& staged) {
-         empty<&S::sAnalogIn, ANALOG_INS>(staged);
-         empty<&S::sAnalogOut, ANALOG_OUTS>(staged);
+         empty<&S::sAnalogIn, ANALOG_INS, &S::sAnalogInX>(staged);
+         empty<&S::sAnalogOut, ANALOG_OUTS, &S::sAnalogOutX>(staged);
      }},
     {COMMAND_TEMPERATURE_MODULES, true, -1,
      takeTable<formats::Temperature, &S::sTemperatureIn, TEMPERATURES, 1>,
      empty<&S::sTemperatureIn, TEMPERATURES>},
     {COMMAND_REMOTE_ANALOG_OUT, false, 0,
      takeTable<formats::RemoteOut, &S::sAnalogOutX, ANALOG_OUTS>,
-     empty<&S::sAnalogOutX, ANALOG_OUTS>},
+     empty<&S::sAnalogOutX, ANALOG_OUTS, &S::sAnalogOut>},
     {COMMAND_REMOTE_ANALOG_IN, false, 0, takeTable<formats::RemoteIn, &S::sAnalogInX, ANALOG_INS>,
-     empty<&S::sAnalogInX, ANALOG_INS>},
+     empty<&S::sAnalogInX, ANALOG_INS, &S::sAnalogIn>},
     {COMMAND_HART_IN, false, 0, takeHart<formats::HartIn, &S::sAnalogInHart, HART_INS>,
      empty<&S::sAnalogInHart, HART_INS>},
     {COMMAND_HART_OUT, false, 0, takeHart<formats::HartOut, &S::sAnalogOutHart, HART_OUTS>,
@@ -335,7 +360,8 @@ std::uint32_t DownloadModules(Command& command) {
     const auto data = command.data.rest();
     const bool repeated =
         std::exchange(staged.aucLastDwBlock[command.kind], command.number) == command.number;
-    staged.declaresModules = true;
+    if (!std::exchange(staged.declaresModules, true) && family.code == COMMAND_REMOTE_ANALOG_OUT)
+        UdpLogMsg("AO - ALTERACAO ONLINE !!!!");
 
     // A stream may end with its full blocks, or a byte behind them.
     const bool endsStream = family.isStream && state == Complete && data.empty();

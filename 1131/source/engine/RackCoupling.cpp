@@ -61,11 +61,39 @@ bool isRemoteAnalog(IOType type) {
     return type == IO_8AI_IOR || type == IO_8AO_IOR;
 }
 
+/// Says what the ladder's module meets in its slot.
+void logRegistration(const STemperatureIn& module) {
+    const int rack = module.rack, place = module.slot, code = module.code;
+    const ConfModule& slot = *IOSgetMIOCfgRS(module.rack, module.slot, IO_LADDER);
+    if (slot.clients == 0) {
+        UdpLogMsg("FillTempStructure [%d,%d] channel=%d nrClient=%d MODULO SOMENTE DA LADDER!!!!! ",
+                  rack, place, code, slot.registrations);
+    } else if (slot.type != IO_8TEMP) {
+        UdpLogMsg("FillTempStructure [%d,%d] channel=%d nrClient=%d MODULO DIFERENTE!!!!! ", rack,
+                  place, code, slot.registrations);
+    } else if (slot.clients == IO_LADDER) {
+        UdpLogMsg("FillTempStructure0 [%d,%d] channel=%d ucClientType=%d MIO SOMENTE LADDER!!!!! ",
+                  rack, place, code, slot.clients);
+    } else {
+        const TempComparison found = IOSchkTempCfg(slot.blocks.as<ImageTemp>(), &module);
+        UdpLogMsg("FillTempStructure [%d,%d] ucClientType=%d IOSchkTempCfg=%d CONFIG %s!!!!! ",
+                  rack, place, slot.clients, found,
+                  found == TEMP_DIFFERENT ? "DIFERENTE" : "IGUAL");
+    }
+    UdpLogMsg("FillTempStructure_CfgTemp [%d,%d] ucIoType=%d", rack, place, IO_8TEMP);
+}
+void logRegistration(const SDataPulse& module) {
+    UdpLogMsg("FillPulStructure_CfgPul [%d,%d] ucIoType=%d", module.rack, module.slot, IO_16PUL);
+}
+void logRegistration(const auto& module) {
+    UdpLogMsg("BuildIOSConfigTable Ana -> [%d,%d] ", module.rack, module.slot);
+}
+
 /// Registers the module of a record, at both places of a remote pair, and claims all its outputs.
 template <typename Record>
 void registerModule(const Record& module, IOType type) {
     if (DBG_LAD_MIOCFG)
-        UdpLogMsg("BuildIOSConfigTable Ana -> [%d,%d] ", module.rack, module.slot);
+        logRegistration(module);
     const std::uint8_t direction = getInOutType(type), places = isRemoteAnalog(type) ? 2 : 1;
     for (std::uint8_t i = 0; i < places; ++i) {
         const auto place = static_cast<std::uint8_t>(module.slot * places + i);
