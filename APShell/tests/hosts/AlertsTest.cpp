@@ -3,7 +3,11 @@
 #include "Peer.h"
 
 #include <APShell/Alerts.h>
+#include <OwnRack.h>
 #include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
 
 using namespace blocks::names;
 using namespace shell;
@@ -11,7 +15,7 @@ using namespace shell;
 namespace {
 
 constexpr std::uint16_t RESOURCE = 1200;
-constexpr std::uint32_t ANALOG = 19968, DISCRETE = 19969, UPDATE = 19970;
+constexpr std::uint32_t ANALOG = 19968, DISCRETE = 19969, UPDATE = 19970, DEVICE_STATUS = 19971;
 
 class Alerts : public PeerTest {
 protected:
@@ -148,6 +152,46 @@ TEST_F(Alerts, ALinkWithoutAnObjectTakesAllAndUpdatesSayWhatChanged) {
                   application.read(at(PID, ST_REV)) + words({std::uint32_t(at(PID, name) - PID)}));
     }
     EXPECT_EQ(application.read(UPDATE), last.substr(16));
+}
+
+/// Is there before the module starts.
+struct RackWithHartDevice {
+    RackWithHartDevice() {
+        rack->plug(0, 1, backplane::ModuleType::HART_IN8);
+        rack->setDevice(108, backplane::HartDevice{});
+        IMBInit();
+        IOSInitPointerMioAreas(0);
+    }
+    const OwnRack rack;
+};
+struct HartAlerts : RackWithHartDevice, Alerts {};
+
+TEST_F(HartAlerts, EachAnswerOfADeviceGoesOutWhole) {
+    const std::uint16_t hc = make(blocks::kHcBlock), tbh = make(blocks::kTbhBlock);
+    set(hc, IO_TYPE_R0, "000B0000");
+    set(tbh, RRSGP, digitsOf(be16{109}));
+    set(tbh, ALERT_KEY, "0C");
+    set(tbh, HART_IND_PRI, "02");
+    for (const std::uint16_t block : {hc, tbh})
+        set(block, MODE_BLK, digitsOf(blocks::bits8{blocks::AUTO}), 1);
+    ASSERT_EQ(download(od::FIRST_SCHEDULE_DOMAIN + 1, schedule(2, 1000, {hc})), DOWNLOADED);
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({2})), "ok");
+    ASSERT_EQ(link(0, LinkService::Alert, DEVICE_STATUS), "ok");
+
+    for (const std::string data : {"11", "22"}) {
+        const std::string rest = data + std::string(2 * 254, '0');
+        set(tbh, HART_CMD, "82" + rest);
+        const std::string alert = heard(15000);
+        ASSERT_EQ(application.read(at(tbh, HART_RESP)), "86" + rest);
+        ASSERT_EQ(alert.size(), 2u * (8 + 279));
+        EXPECT_EQ(alert.substr(0, 8), words({DEVICE_STATUS}));
+        EXPECT_EQ(alert.substr(16), words({tbh}) + "0C14000102" +
+                                        application.read(at(tbh, HART_IND), 3) + "0001" + "86" +
+                                        rest + words({18}));
+        EXPECT_EQ(application.read(at(tbh, HART_IND), 2), "02");
+        EXPECT_EQ(confirm(alert), "ok");
+        EXPECT_EQ(application.read(at(tbh, HART_IND), 2), "01");
+    }
 }
 
 TEST_F(Alerts, WithoutALinkAnAlarmCountsAsReportedAfterTheConfirmationTime) {
