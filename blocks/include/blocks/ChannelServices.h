@@ -86,7 +86,7 @@ enum HcItem : std::uint8_t {
     HC_TRANSDUCER_BLOCK = 11, ///< a byte, its slot, 100 none
 
     // Of a temperature module.
-    HC_FIRST_HALF = 5, ///< TempChannels, of which 0 to 3 go to the module
+    HC_FIRST_HALF = 5, ///< TempChannels, of which 0 to 3 go to the module or are read back
     HC_SECOND_HALF = 6,
     HC_DIFFERS = 8,       ///< a byte, not 0 while the module has another configuration
     HC_CONFIGURABLE = 12, ///< the points that no input block has taken
@@ -98,6 +98,7 @@ enum HcItem : std::uint8_t {
     HC_COMMAND_STATUS = 16,
     HC_COMMAND = 17, ///< the frame is written, the answer read
     HC_COUNTERS = 18,
+    HC_MESSAGE = 19,
 };
 
 /// The channels of a temperature module as its TEMP block has them.

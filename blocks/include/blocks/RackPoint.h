@@ -67,8 +67,8 @@ enum FaultStateOption : std::uint16_t {
 IOChannel outputOf(std::uint16_t channel, std::uint8_t number = 0);
 
 /// Makes a bound output point the blocks' in the I/O server, until it is released. `name` is the
-/// block type as log lines have it.
-void ownPoint(const char* name, const IOChannel& output);
+/// block type as log lines have it, `refusal` their word for a point that stays another's.
+void ownPoint(const char* name, const IOChannel& output, const char* refusal = "ERROR !!!");
 /// The same when a link to its input is announced; the end of the link gives it back.
 void followLink(const char* name, const IOChannel& output, bool linked);
 

@@ -121,7 +121,12 @@ std::uint8_t WrCfgHart(const IoPoints& points, std::uint8_t item,
 std::uint8_t RdCfgHart(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
     ImageHart& image = imageOf(points);
     HartLoop& loop = image.loops[points.group];
+    std::uint8_t inUse = static_cast<std::uint8_t>((loop.inUse & maskOf(points)) >> points.first);
     switch (item) {
+    case HC_POINTS_IN_USE:
+        return copyItem(bytesIn(inUse), room);
+    case HC_TRANSDUCER:
+        return copyItem(bytesIn(loop.transducer), room);
     case HC_FAULT_VALUE:
         return copyItem(bytesIn(image.faultValues[points.group]), room);
     case HC_FAULT_SELECT:
@@ -132,6 +137,8 @@ std::uint8_t RdCfgHart(const IoPoints& points, std::uint8_t item, std::span<std:
         return copyItem(loop.answer, room);
     case HC_COUNTERS:
         return copyItem(bytesIn(loop.counters), room);
+    case HC_MESSAGE:
+        return copyItem(bytesIn(loop.device.message), room);
     default:
         return copyItem(plainItem(points, item), room);
     }

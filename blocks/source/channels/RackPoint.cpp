@@ -144,12 +144,12 @@ void followLink(const char* name, const IOChannel& output, bool linked) {
     noteChange();
 }
 
-void ownPoint(const char* name, const IOChannel& channel) {
+void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
     const bool claimed =
         IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", name, channel.rack, channel.slot,
-                  channel.group, channel.point, claimed ? "" : "ERROR !!!");
+                  channel.group, channel.point, claimed ? "" : refusal);
 }
 
 void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t number) {

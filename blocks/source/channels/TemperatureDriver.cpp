@@ -3,6 +3,7 @@
 
 #include "channels/IoTypeInfo.h"
 
+#include <Platform/Log.h>
 #include <rackio/Temperature.h>
 
 namespace blocks {
@@ -43,13 +44,40 @@ std::uint8_t bindInputs(ImageTemp& image, const IoPoints& points,
     return result;
 }
 
-std::uint8_t configure(ImageTemp& image, std::size_t half, std::span<const std::uint8_t> data) {
+void logQueued(BlocksRef area, std::uint8_t command) {
+    const auto place = static_cast<int>(std::ranges::find(sModuleInfo, area, &ModuleInfo::area) -
+                                        sModuleInfo.begin());
+    UdpLogMsg("WrCfgTemp BLOCKS-->  Ladder is running - ucPendingCommand [%d,%d]=%2x",
+              place / IO_SLOTS, place % IO_SLOTS, command);
+}
+
+std::uint8_t configure(const IoPoints& points, std::size_t half,
+                       std::span<const std::uint8_t> data) {
+    ImageTemp& image = imageOf(points);
     if (data.size() != sizeof(TempChannels))
         return HC_REFUSED;
     const auto channels = ByteReader(data).take<TempChannels>();
     for (std::size_t i = half * HALF; i < (half + 1) * HALF; ++i)
         image.channel[i] = channels.forModule(i);
+    if (DBG_BLOCKS_MIOCFG && ucCallMIOScan != IO_BLOCKS)
+        logQueued(points.area, TEMP_DOWNLOAD[half]);
     PutCmdTemp(TEMP_DOWNLOAD[half], image.pending);
+    return HC_DONE;
+}
+
+/// The other half and the decimals of the record stay as they are.
+std::uint8_t readBack(const ImageTemp& image, std::size_t half, std::span<std::uint8_t> room) {
+    if (room.size() != sizeof(TempChannels))
+        return HC_NO_MODULE;
+    auto channels = ByteReader(room).take<TempChannels>();
+    for (std::size_t i = half * HALF; i < (half + 1) * HALF; ++i) {
+        const SConfigTemp& channel = image.channel[i];
+        channels.ranges[i] = {channel.fHighRange, channel.fLowRange,
+                              unitOfTempCode(channel.EngUnit), channels.ranges[i].decimals};
+        channels.connections[i] = channel.Connection;
+        channels.sensors[i] = channel.SensorClass;
+    }
+    ByteWriter(room).put(channels);
     return HC_DONE;
 }
 
@@ -64,7 +92,7 @@ std::uint8_t WrCfgTemp(const IoPoints& points, std::uint8_t item,
         return writeBits(image.transducer, points, HC_POINTS_IN_USE, data);
     case HC_FIRST_HALF:
     case HC_SECOND_HALF:
-        return configure(image, item - HC_FIRST_HALF, data);
+        return configure(points, item - HC_FIRST_HALF, data);
     case HC_CONFIGURING:
         image.configuring = byte != 0;
         return HC_DONE;
@@ -94,6 +122,9 @@ std::uint8_t RdCfgTemp(const IoPoints& points, std::uint8_t item, std::span<std:
         return bits(image.transducer);
     case HC_CONFIGURABLE:
         return bits(image.configurable);
+    case HC_FIRST_HALF:
+    case HC_SECOND_HALF:
+        return readBack(image, item - HC_FIRST_HALF, room);
     case HC_DIFFERS:
         return answer(image.differs[0] | image.differs[1]);
     case HC_TRANSDUCER_BLOCK:

@@ -3,6 +3,7 @@
 //
 // Each output has a fault state of its own, and belongs to the blocks while its input is linked.
 
+#include <Platform/Log.h>
 #include <blocks/Cascade.h>
 #include <blocks/FBAccess.h>
 #include <blocks/RackPoint.h>
@@ -107,11 +108,10 @@ bool isLinked(const Block& block, std::uint8_t point) {
 }
 
 /// Outside a download, a module that the ladder uses too must have the linked points free.
-bool mayTakeGroup(const Block& block, std::uint16_t channel) {
+/// `held` is what chkRackSlot says of it.
+bool mayTakeGroup(const Block& block, std::uint16_t channel, std::uint8_t held) {
     constexpr std::uint8_t SHARED = 2, THE_LADDERS = 2;
     const IOChannel at(channel);
-    std::uint8_t type;
-    const std::uint8_t held = chkRackSlot(at.rack, at.slot, &type, IO_BLOCKS);
     if (sRsPrmUsed.downloadInProgress || channel == 0)
         return true;
     if (held != SHARED)
@@ -135,11 +135,21 @@ struct MultipleOutput : Group<Core, Type> {
     using Dynamic = OutputsDynamic<Value>;
     using Run = blocks::Run<Core>;
 
+    static bool logsDetails() { return DBG_BLOCKS_MIOCFG && Type == HcChannelType::Do; }
+
     static std::uint8_t writeChannel(BlockWrite& write) {
         if (const std::uint8_t refusal = checkChannelWrite(write))
             return refusal;
-        return mayTakeGroup(write.block, write.value<be16>()) ? bindGroup(write, Type, ALL_POINTS)
-                                                              : std::uint8_t{WRITE_BAD_INDEX};
+        const std::uint16_t wanted = write.value<be16>();
+        const IOChannel at(wanted);
+        std::uint8_t type;
+        const std::uint8_t held = chkRackSlot(at.rack, at.slot, &type, IO_BLOCKS);
+        const bool may = mayTakeGroup(write.block, wanted, held);
+        if (logsDetails())
+            UdpLogMsg("MdoTreatChannelControllers --> [%d,%d] ucRet=%d chann=%d HcBlkOnline=%d "
+                      "ucConfOK=%d",
+                      at.rack, at.slot, held, wanted, ucHcBlkOnline, may);
+        return may ? bindGroup(write, Type, ALL_POINTS) : std::uint8_t{WRITE_BAD_INDEX};
     }
 
     /// With the announcements of its links.
@@ -167,9 +177,14 @@ struct MultipleOutput : Group<Core, Type> {
     }
 
     static void claimPoints(const Run& run) {
-        for (std::uint8_t point = 0; run.s.channel != 0 && point < POINTS; ++point)
-            if (isLinked(run, point))
-                ownPoint(Core::NAME, outputOf(run.s.channel, point));
+        for (std::uint8_t point = 0; run.s.channel != 0 && point < POINTS; ++point) {
+            const bool linked = isLinked(run, point);
+            if (logsDetails())
+                UdpLogMsg("MdoAddMioPoint --> uiChannel=%d ucRetLink=%d", run.s.channel.get(),
+                          linked);
+            if (linked)
+                ownPoint(Core::NAME, outputOf(run.s.channel, point), "ERROR!!! ");
+        }
     }
 
     /// The module keeps the fault-state values too, for its restart.
@@ -184,8 +199,11 @@ struct MultipleOutput : Group<Core, Type> {
     }
 
     static void before(Run& run) {
-        if (ucHcBlkChangeIO)
-            claimPoints(run);
+        if (!ucHcBlkChangeIO)
+            return;
+        if (DBG_BLOCKS_MIOCFG)
+            UdpLogMsg("%sEXE --> ucHcBlkChangeIO", Type == HcChannelType::Ao ? "MAO" : "MDO");
+        claimPoints(run);
     }
 
     static void modeInput(Run& run) { run.d.modeInput.honoursFaultState = 1; }

@@ -70,6 +70,7 @@ namespace {
 
 using namespace names;
 
+constexpr std::uint32_t TBH_DD_ITEM = 0x80023400;
 constexpr std::uint16_t BY_STRATEGY = 19999; ///< as RRSGP
 constexpr u8 ANSWER_TAKEN = 5;               ///< beside HartCommandStatus
 constexpr std::size_t FIXED_DIAGNOSTICS = 16;
@@ -92,6 +93,7 @@ struct TbhStatic : BlockStatic {
     u8 safeBehaviour = 1;
     be16 rrsgp = 0;
     be16 bound = 0; ///< the loop that the block has, whatever RRSGP and STRATEGY say
+    be32 trailingDdItem = TBH_DD_ITEM;
 };
 
 struct TbhDynamic : BlockDynamic {
@@ -110,6 +112,7 @@ struct TbhDynamic : BlockDynamic {
     u8 commandStatus = HART_TIMED_OUT;
     be32 commandAge = 0; ///< ms since the frame was written
     HartCounters counters{0, 0xFD, 0xFD};
+    HartText message{};
     be32 valuesAge = 0; ///< ms since the device's last news
 };
 
@@ -437,6 +440,8 @@ struct Tbh {
             ++run.s.stRev;
             markStaticChange(run);
         }
+        if (counters.message != run.d.counters.message)
+            run.d.message = configurationOf<HartText>(run.s.bound, HC_MESSAGE);
         run.d.counters = counters;
     }
 
@@ -477,9 +482,9 @@ struct Tbh {
 
 } // namespace
 
-constinit const BlockType kTbhBlock = blockType<Tbh>({
+constinit const BlockType kTbhBlock = transducerType<Tbh>({
     .mnemonic = "TBH",
-    .ddItem = 0x80023400,
+    .ddItem = TBH_DD_ITEM,
     .profile = 0x014C,
     .profileRevision = 0x0101,
     .executionTime = 0,

@@ -17,6 +17,7 @@ namespace {
 
 using namespace names;
 
+constexpr std::uint32_t TEMP_DD_ITEM = 0x0002027E;
 constexpr std::size_t CHANNELS = 8;
 /// Each channel has three rows from here on: range, connection and sensor.
 constexpr std::uint16_t FIRST_RANGE = 16, ROWS_OF_A_CHANNEL = 3;
@@ -26,6 +27,7 @@ struct TempStatic : BlockStatic {
     std::array<Scale, CHANNELS> ranges = allOf<CHANNELS>(Scale{850.0f, -200.0f, CELSIUS, 2});
     std::array<std::uint8_t, CHANNELS> connections = allOf<CHANNELS, std::uint8_t>(3);
     std::array<std::uint8_t, CHANNELS> sensors = allOf<CHANNELS, std::uint8_t>(4);
+    be32 trailingDdItem = TEMP_DD_ITEM;
 
     TempChannels channels() const { return {ranges, connections, sensors}; }
 };
@@ -36,11 +38,24 @@ struct TempDynamic : BlockDynamic {
 
 using TempBlock = BlockOf<TempStatic, TempDynamic>;
 
-// --- writes --------------------------------------------------------------------------------------
-
 std::size_t channelOf(std::uint16_t relativeIndex) {
     return (relativeIndex - FIRST_RANGE) / ROWS_OF_A_CHANNEL;
 }
+HcItem halfOf(std::size_t channel) {
+    return channel < CHANNELS / 2 ? HC_FIRST_HALF : HC_SECOND_HALF;
+}
+
+/// A channel's connection or sensor as the module is given it; without a module the block's own.
+template <auto Member>
+std::uint8_t& inForce(const Block& block, std::uint16_t relativeIndex) {
+    static TempChannels channels;
+    const TempStatic& s = TempBlock{block}.s;
+    const std::size_t channel = channelOf(relativeIndex);
+    channels = configurationOf(s.channel, halfOf(channel), s.channels());
+    return (channels.*Member)[channel];
+}
+
+// --- writes --------------------------------------------------------------------------------------
 
 /// Whether the blocks have the module alone, or the ladder has configured it the same way.
 bool chkTempCfg(const IOChannel& at, const TempStatic& s) {
@@ -133,10 +148,10 @@ constexpr Rows<ROWS_OF_A_CHANNEL> rowsOf(ParameterName range, ParameterName conn
                                          ParameterName sensor) {
     return {
         element<&TempStatic::ranges, Channel>(range, writeRange, VIEW_2),
-        element<&TempStatic::connections, Channel>(
-            connection, rules::whileTargetManual<writeConnection>, VIEW_4),
-        element<&TempStatic::sensors, Channel>(sensor, rules::whileTargetManual<writeSensor>,
-                                               VIEW_4),
+        elsewhere<std::uint8_t, inForce<&TempChannels::connections>>(
+            connection, true, rules::whileTargetManual<writeConnection>, VIEW_4),
+        elsewhere<std::uint8_t, inForce<&TempChannels::sensors>>(
+            sensor, true, rules::whileTargetManual<writeSensor>, VIEW_4),
     };
 }
 
@@ -177,8 +192,7 @@ struct Temp {
         else if (name == CHANNEL)
             configure(run, {HC_FIRST_HALF, HC_SECOND_HALF});
         else if (relativeIndex >= FIRST_RANGE && channelOf(relativeIndex) < CHANNELS)
-            configure(run,
-                      {channelOf(relativeIndex) < CHANNELS / 2 ? HC_FIRST_HALF : HC_SECOND_HALF});
+            configure(run, {halfOf(channelOf(relativeIndex))});
     }
 
     static void powerUp(Run& run) {
@@ -203,9 +217,9 @@ struct Temp {
 
 } // namespace
 
-constinit const BlockType kTempBlock = blockType<Temp>({
+constinit const BlockType kTempBlock = transducerType<Temp>({
     .mnemonic = "TEMP",
-    .ddItem = 0x0002027E,
+    .ddItem = TEMP_DD_ITEM,
     .profile = 0x8028,
     .executionTime = 0,
     .periodOfExecution = 0,

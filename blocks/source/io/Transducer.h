@@ -32,13 +32,33 @@ inline bool bindTransducer(const Block& block, HcChannelType type, be16& bound,
     return true;
 }
 
-/// An item of the bound group; zeros without one.
+/// An item of the bound group; without one the value given.
 template <typename T>
-T configurationOf(std::uint16_t channel, HcItem item) {
-    T value{};
+T configurationOf(std::uint16_t channel, HcItem item, T value = {}) {
     if (channel != 0)
         HcRdConfig(channel, item, {reinterpret_cast<std::uint8_t*>(&value), sizeof value});
     return value;
+}
+
+/// The static area of a transducer has the type's DD item at both ends. A warm start drops a block
+/// that has lost one of them, and frees its group.
+template <class Core>
+std::uint8_t initTransducer(const Block& block, FBInitKind kind) {
+    constexpr std::uint8_t DAMAGED = 128;
+    const auto& s = Run<Core>{block}.s;
+    const std::uint32_t ddItem = block.type.ddItem;
+    if (kind != FBInitKind::PowerUp ||
+        (s.header.ddMember == 0 && s.header.ddItem == ddItem && s.trailingDdItem == ddItem))
+        return execution::init<Core>(block, kind);
+    execution::init<Core>(block, FBInitKind::Delete);
+    return DAMAGED;
+}
+
+template <class Core>
+consteval BlockType transducerType(Registration registration) {
+    BlockType type = blockType<Core>(registration);
+    type.init = initTransducer<Core>;
+    return type;
 }
 
 } // namespace blocks

@@ -199,6 +199,28 @@ TEST_F(Temp, TheScanExecutesOnlyBoundBlocksAndNoneThatAHostIsIn) {
     make(kTbhBlock, 3119);
 }
 
+TEST_F(Temp, ShowsTheSensorsThatItsModuleIsGiven) {
+    const u8 temp = make(kTempBlock, 3009);
+    SConfigTemp& given = declaredModule(IOChannel(3009)).area.as<ImageTemp>()->channel[5];
+    given.SensorClass = 52;
+    given.Connection = 2;
+    EXPECT_EQ(read<u8>(temp, SENSOR_TYPE_5), 52);
+    EXPECT_EQ(read<u8>(temp, SENSOR_CONNECTION_5), 2);
+    write(temp, CHANNEL, be16{0});
+    EXPECT_EQ(read<u8>(temp, SENSOR_TYPE_5), 4);
+}
+
+TEST_F(Temp, AWarmStartDropsADamagedTransducerAndFreesItsGroup) {
+    for (const auto& [type, channel] : {std::pair{&kTempBlock, 3009}, {&kTbhBlock, 3119}}) {
+        const u8 slot = make(*type, channel);
+        EXPECT_EQ(FBPowerUp(), 0);
+        reinterpret_cast<u8*>(&blockAt(slot).staticArea)[type->staticSize - 1] ^= 1;
+        EXPECT_EQ(FBPowerUp(), 128);
+        EXPECT_FALSE(isOccupied(slot));
+        make(*type, channel);
+    }
+}
+
 // --- HART ----------------------------------------------------------------------------------------
 
 struct Tbh : OnModules {
