@@ -301,7 +301,7 @@ constexpr ConsoleCommand COMMANDS[] = {
     TOGGLE("eniormao", DBG_IOR_MAO),
     TOGGLE("eniomaov", DBG_IOS_MAO_V),
     TOGGLE("eniorscan", DBG_IOR_SCAN),
-    {"iorgetstatus", "[Param] [NrParam]", "Return the IOR Status", showRemoteStatus},
+    {"iorgetstatus", "[Param] [NrParam] ", "Return the IOR Status", showRemoteStatus},
     {"mioflags", "", "mioflags", showFlags},
     {"miocfg", "[Area]", "mioconfig 1-area1 2-Area2 Blank-Active", showArea},
     {"miogeterr", "", "lists the slots with a configuration error", showErrors},

@@ -6,6 +6,7 @@ import unittest
 
 from examples import ExampleTest, section
 from module import PATIENCE, ModuleTest
+from pair import PairTest
 
 TOOL = os.environ["RACK_TOOL"]
 
@@ -38,6 +39,33 @@ class Modules(ExampleTest):
         self.follow(section("docs/rack.md", "Remote I/O"))
         self.shell("qkrm-host download -", "outputs 20 21\nLDFF 0\nSTC 206\n_END")
         self.expect("qkrm-rack get 206", ["on"])
+
+
+class ModulesOfAPair(PairTest):
+    def test_transducers_go_on_in_the_partner(self):
+        self.start_alone()
+        self.shell("qkrm-rack plug 1.0 8Temp && qkrm-rack plug 1.1 8HartIn")
+        self.shell("qkrm-rack attach 1118 PT-1 && qkrm-hse download examples/field.blocks")
+        self.join(self.second)
+        self.first.power_off()
+        self.module = self.second
+        self.shell("qkrm-rack set 1002 300C && qkrm-rack variable 1118 3 7")
+        self.expect("qkrm-hse read OVEN.VALUE_2 PT.HART_PV", ["... = Good... 300", "... = Good... 7"])
+
+
+class RemoteModulesOfAPair(PairTest):
+    kind_of_rack = "remote"
+
+    def test_the_partners_scanner_takes_over(self):
+        self.shell("qkrm-rack plug 0.1 16DI_IOR && qkrm-rack plug 0.2 16DO_IOR")
+        self.start_alone()
+        project = "inputs 10 11\noutputs 20 21\nLDC 103\nSTC 205\n_END"
+        self.shell("qkrm-host download - && qkrm-host run", project)
+        self.join(self.second)
+        for signal, event in (("on", lambda: None), ("off", self.first.power_off), ("on", lambda: None)):
+            event()
+            self.shell(f"qkrm-rack set 103 {signal}")
+            self.expect("qkrm-rack get 205", [signal])
 
 
 if __name__ == "__main__":

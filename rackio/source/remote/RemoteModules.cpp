@@ -41,6 +41,18 @@ std::optional<std::uint8_t> suspendedPair; ///< rack x 4 + pair
 
 constexpr std::uint16_t ALL_POINTS = 0xFFFF;
 
+/// Why a card begins again, as the log numbers it.
+enum class Reset { Swap = 1, Declaration = 2, Error = 3 };
+
+void reset(std::uint8_t place, Reset why) {
+    if (asModuleSt[place].state == iIORSendRes) {
+        logIf(DBG_IOR_MAO, " Reset State Machine%d", static_cast<int>(why));
+        IOR_Release_State_Machine(place / IO_SLOTS, place % IO_SLOTS);
+    }
+    asModuleSt[place] = {};
+    filters[place] = {};
+}
+
 /// One step with one card.
 class Card {
 public:
@@ -62,7 +74,7 @@ public:
         const bool configured = card.state == iIORExchange || card.state == iIORSafe;
         if (configured && IOR_CheckStatusModule(_rack, _slot) != IOR_DONE) {
             logIf(DBG_IOR_MAO, " Reset State Machine%s", name() + 2);
-            resetModuleState(_rack, _slot);
+            reset(_place, Reset::Error);
         }
         proceed();
         return IOS_DONE;
@@ -133,7 +145,7 @@ private:
             forgetStatuses();
             showBad(ALL_POINTS);
         }
-        resetModuleState(_rack, _slot);
+        reset(_place, Reset::Error);
         state().notReady = card.notReady;
     }
 
@@ -152,7 +164,7 @@ private:
         if (!ucIO_RunScan || _info.direction != IO_OUTPUT)
             return;
         logIf(DBG_IOR_MAO, "iIORExchangeSafe -->[%d,%d] ", _rack, _slot);
-        isDiscrete() ? IOSDoDOExchange() : IOSDoAOExchange();
+        moveData();
     }
 
     // --- commands --------------------------------------------------------------------------------
@@ -233,11 +245,14 @@ private:
 
     // --- data ------------------------------------------------------------------------------------
 
+    IORResult moveData() const {
+        if (_info.direction == IO_INPUT)
+            return isDiscrete() ? IOSDoDIExchange() : IOSDoAIExchange();
+        return isDiscrete() ? IOSDoDOExchange() : IOSDoAOExchange();
+    }
+
     void exchange() const {
-        const bool inputs = _info.direction == IO_INPUT;
-        IORResult result = isDiscrete() ? inputs ? IOSDoDIExchange() : IOSDoDOExchange()
-                           : inputs ? IOSDoAIExchange()
-                                        : IOSDoAOExchange();
+        IORResult result = moveData();
         if (result == IOR_DONE)
             result = filterStatuses();
         if (result == IOR_DONE)
@@ -322,6 +337,9 @@ private:
                                                                     : 0;
             bad = (bad & ~(1 << point)) | (status != YES) << point;
         }
+        for (int group = 0; _module.type == IO_16DI_IOR && group < _info.inGroups; ++group)
+            logIf(DBG_IOS_SCAN_IN, "IOSRdDIStatus [%d,%d,%d] Status=0x%x", _rack, _slot, group,
+                  bad >> 8 * group & 0xFF);
         return IOR_DONE;
     }
 
@@ -370,18 +388,13 @@ ModuleState getModuleState(std::uint8_t rack, std::uint8_t slot) {
 }
 
 void resetModuleState(std::uint8_t rack, std::uint8_t slot) {
-    if (!isCard(rack, slot))
-        return;
-    ModuleState& card = asModuleSt[rack * IO_SLOTS + slot];
-    if (card.state == iIORSendRes)
-        IOR_Release_State_Machine(rack, slot);
-    card = {};
-    filters[rack * IO_SLOTS + slot] = {};
+    if (isCard(rack, slot))
+        reset(rack * IO_SLOTS + slot, Reset::Declaration);
 }
 
 void updateIORState() {
     for (std::uint8_t card = 0; card < CARDS; ++card)
-        resetModuleState(card / IO_SLOTS, card % IO_SLOTS);
+        reset(card, Reset::Swap);
 }
 
 SuspendedInputs::SuspendedInputs(std::uint8_t rack, std::uint8_t slot) {

@@ -152,12 +152,24 @@ bool readTable(Register first, std::span<std::uint8_t> bytes, const char* name) 
     return result == IOR_DONE;
 }
 
+bool GetModuleIDIOR() {
+    const IORResult result = IOR_GetMSBytes(IDENTIFICATIONS.page, IDENTIFICATIONS.offset,
+                                            {ladderSide.ucIORModuleIdHW, CARDS});
+    if (result != IOR_DONE) {
+        logIf(DBG_IOR_SCAN,
+              " IOS_TreatSM -> GetModuleIDIOR ERROR=%d ucSMState: iIORExchange --> iIORInit",
+              result);
+        ucSMState = IOR_INIT;
+    }
+    return result == IOR_DONE;
+}
+
 void IOSUpdateIORStatus() {
     auto& status = ucIORModuleStatus;
     const bool read = readTable(MASTER_STATUS, {&status.master, 1}, "MS_STATUS") &&
                       readTable(SLAVE_STATUSES, status.slaves, "SS_STATUS") &&
                       readTable(CARD_STATUSES, status.cards, "IO_MODULE_STATUS") &&
-                      readTable(IDENTIFICATIONS, {ladderSide.ucIORModuleIdHW, CARDS}, "MODULE_ID");
+                      GetModuleIDIOR();
     if (read && RedDeviceRoleIsPrimary())
         separateActiveCards();
 }
