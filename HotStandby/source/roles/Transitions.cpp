@@ -136,7 +136,8 @@ void RedGoToStateSyncActive() {
     setState(SYNC_ACTIVE);
     LVNSync.start();
     RedLSO.ucBestCond = RED_TRUE;
-    uc1131Mirror = true;
+    // Not only at the end of the next cycle: until then no block would be mirrored.
+    uc1131Mirror = ucAllDBs_Sync = true;
     if (before == SYNC_STANDBY) {
         countRoleChange();
         ucTakeOverFFBPending = blocks::FB1131Exist();
