@@ -111,7 +111,7 @@ TEST_F(Dictionaries, EveryParameterAndViewOfEveryBlockTypeIsAsItsDescriptionSays
             continue;
         const blocks::BlockType& type = blocks::blockAt(slot).type;
         SCOPED_TRACE(type.mnemonic);
-        for (std::uint16_t i = 0; type.find(i); ++i) {
+        for (std::uint16_t i = 0; i < type.numberOfParameters; ++i) {
             const std::uint16_t index = blocks::FbsGetIdxFromPosAndRelIdx(slot, i);
             const Learnt object = learn(application, index);
             EXPECT_EQ(learn(application, index, false).elements, object.elements) << i;
