@@ -503,6 +503,19 @@ bool hcBlockRuns() {
     return lastHcExecution.has_value();
 }
 
+/// Since when the download under way is known to wait for an HC block that is not executed.
+std::optional<std::uint32_t> unconfirmedSince; ///< tick
+
+/// A host starts the schedule a moment after its download; later the HC block's word will not come.
+bool hcBlockStaysAway() {
+    constexpr std::uint32_t PATIENCE_MS = 10'000;
+    const std::uint32_t now = HrdwGet1msTickCounter();
+    if (hcBlockRuns())
+        return false;
+    unconfirmedSince = unconfirmedSince.value_or(now);
+    return now - *unconfirmedSince >= PATIENCE_MS;
+}
+
 /// Whether every download that was started is complete. One of the ladder also needs the word of an
 /// HC block that runs; one of the blocks does not wait for a ladder that downloads nothing.
 bool downloadsComplete() {
@@ -540,6 +553,7 @@ void IOSIniDownload(std::uint8_t client) {
     if (client != IO_LADDER)
         ucHcBlkOnline = 0;
     ucFlagDownloadPending = 1;
+    unconfirmedSince.reset();
     bsp::orderStores();
     ucNextMioArea = numberOfBackup();
 }
@@ -592,6 +606,8 @@ bool IOSAreasAreSettled() {
         IOSSwapMIOArea(); // one of the blocks that has brought no HC block to confirm it
     else if (ladderSide.getLadInScanType() == LadStop && !hcBlockRuns())
         IOSChkNewDownload();
+    if (downloadUnderWay() && (ucMIOClients & IO_BLOCKS) && hcBlockStaysAway())
+        IOSSwapMIOArea();
     return !downloadUnderWay();
 }
 
@@ -618,5 +634,6 @@ void IOSHoldOutputsOfBlocks() {
 }
 
 bool IOSOutputsAreHeld(const ConfModule& module) {
-    return heldExecutions > 0 && hcBlockRuns() && std::ranges::count(module.owners, IO_BLOCKS) != 0;
+    const auto drives = [&](IOClient client) { return std::ranges::count(module.owners, client); };
+    return heldExecutions > 0 && drives(IO_BLOCKS) && (hcBlockRuns() || !drives(IO_LADDER));
 }

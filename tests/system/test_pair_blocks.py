@@ -109,6 +109,13 @@ class Blocks(PairTest):
         self.shell("qkrm-host download examples/motor.ladder")
         self.join(self.second)
 
+    def test_download_that_failed_before_its_schedule_does_not_keep_the_pair_apart(self):
+        self.start_alone()
+        strategy = "device T 7\nblock RACK HC\n IO_TYPE_R0 = 8AI\nblock LT AI at 0\n L_TYPE = 99"
+        self.assertNotEqual(self.try_shell("qkrm-hse download -", strategy).returncode, 0)
+        self.join(self.second)
+        self.assertIn("8AI", self.shell(self.on(self.second, "read RACK.IO_TYPE_R0")))
+
     def test_download_to_the_active_reaches_the_standby_and_is_kept_there(self):
         self.start_pair()
         for download, text in (

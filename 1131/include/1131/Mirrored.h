@@ -17,7 +17,9 @@ bool isSound(const Nvol1131& tables);
 /// The partner has replaced a table of the configuration. Not during a pass.
 void configurationReplaced();
 
-/// Whether a program has been downloaded, and no tool is in the middle of another download.
+/// Whether one has been downloaded.
+bool hasProgram();
+/// Whether there is a program, and no tool is in the middle of another download.
 bool isDownloadSettled();
 
 } // namespace ladder

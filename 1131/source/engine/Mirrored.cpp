@@ -77,9 +77,12 @@ void configurationReplaced() {
     pLadder->staged.lacksPointMask = true;
 }
 
+bool hasProgram() {
+    return pLadder && CLadder::activeProgram()[0] != OPCODE_END;
+}
+
 bool isDownloadSettled() {
-    const bool hasProgram = CLadder::activeProgram()[0] != OPCODE_END;
-    return pLadder && hasProgram && !pLadder->staged.ready && !pLadder->staged.isInUse();
+    return hasProgram() && !pLadder->staged.ready && !pLadder->staged.isInUse();
 }
 
 } // namespace ladder

@@ -45,6 +45,7 @@ bool takeList(const BlocksHead& head, ByteReader in) {
         return false;
     dropCopies();
     blocksToCome = head.uiBlockPos;
+    ucFB_ForceSync = false; // a block that was still on its way may have asked for this copy again
     return true;
 }
 
@@ -144,6 +145,11 @@ bool TransfAppAddressee(Bytes message) {
 
 bool needsFullCopy() {
     return ucFB_ForceSync || fullCopyIsOpen || variablesAreTorn;
+}
+
+void forgetTornVariables() {
+    variablesTaken = 0;
+    variablesAreTorn = false;
 }
 
 } // namespace redund

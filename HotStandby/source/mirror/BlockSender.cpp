@@ -209,10 +209,15 @@ void TransfAppSender(ByteWriter& message) {
 }
 
 void abandonBlockMessages() {
+    // Before any block, or the partner would take the series for torn and ask for a full copy.
     if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
-        ucNeedTransfNVGStat = 1;
-    nextVariables.reset();
+        nextVariables = 0;
+    sentVariablesLast = false;
     ucTransfPhase = TransferPhase::Mirroring;
+}
+
+bool variablesAreUnsent() {
+    return ucNeedTransfNVGStat || nextVariables;
 }
 
 void markAllBlocksChanged() {

@@ -52,8 +52,10 @@ void TransfAppInit(TransferPhase phase);
 bool blockMessageIsDue();
 /// Builds the next message, which may be none, and sets ucUpdFinished and ucConFinished for it.
 void TransfAppSender(ByteWriter& message);
-/// What was being sent will not arrive.
+/// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
+/// Whether a write has changed the global variables since they last went out whole.
+bool variablesAreUnsent();
 /// Every block's static area travels again.
 void markAllBlocksChanged();
 
@@ -65,5 +67,7 @@ void expectFullCopy();
 bool TransfAppAddressee(Bytes message);
 /// Whether this module knows that it differs from its partner in a way that only a full copy mends.
 bool needsFullCopy();
+/// This module takes over: its variables are the valid ones, whatever was missing of them.
+void forgetTornVariables();
 
 } // namespace redund

@@ -13,6 +13,7 @@
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
+#include <1131/Mirrored.h>
 #include <APShell/Mirrored.h>
 #include <HseSmk/Partner.h>
 #include <Platform/Log.h>
@@ -20,6 +21,7 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 
+#include <array>
 #include <optional>
 #include <utility>
 
@@ -45,38 +47,41 @@ bool versionsDiffer = false;
 /// None while the application is being changed.
 using Information = std::optional<std::uint32_t>;
 
-Information nothing() {
+Information nothing(std::uint8_t) {
     return 0;
 }
-Information stackInformation() {
+Information stackInformation(std::uint8_t) {
     return crcOf(Group::Stack);
 }
-Information ioServerInformation() {
+Information ioServerInformation(std::uint8_t) {
     return IOSAreasAreSettled() ? Information(RedCalculateCrcOverIO_S()) : std::nullopt;
 }
-Information linksInformation() {
+Information linksInformation(std::uint8_t) {
     RedCL.ulLvnCrc = crcOf(Group::Versions);
     RedCL.ulMvcCrc = crcOf(Group::Links);
     return 0;
 }
 /// The resource and HC blocks travel only with a full copy: none is made of half a download.
-Information blocksInformation() {
+Information blocksInformation(std::uint8_t) {
     return blocks::sRsPrmUsed.downloadInProgress
                ? std::nullopt
                : Information(CalculateCrcOverInstantiatedBlocks());
 }
-Information scheduleInformation() {
+Information scheduleInformation(std::uint8_t) {
     return crcOf(Group::Schedule);
 }
-Information ladderInformation() {
-    return RedCL.uc1131DownloadComplete ? RedCalculateCrcOver1131Config(RedCL.ucApp) : 0;
+/// A ladder whose next download is under way must not be taken for none.
+Information ladderInformation(std::uint8_t application) {
+    if (RedCL.uc1131DownloadComplete)
+        return RedCalculateCrcOver1131Config(application);
+    return isActive() && ladder::hasProgram() ? std::nullopt : Information(0);
 }
 
 struct ApplicationRow {
     const char* name; ///< for the log, where it can be transferred
     bool numbered;
     DebugSwitch showsCrcs;
-    Information (*information)();
+    Information (*information)(std::uint8_t application);
     std::uint16_t transfers = 0;
 };
 ApplicationRow applications[] = {
@@ -89,14 +94,30 @@ ApplicationRow applications[] = {
     {"1131_CONFIG", true, DBG_CRC_1131, ladderInformation},
 };
 
-ApplicationRow& presentApplication() {
-    const std::uint8_t number = RedCL.ucApp;
+ApplicationRow& rowOf(std::uint8_t number) {
     return applications[number > RED_1131_LAST ? 0 : std::min<int>(number, RED_1131_CONFIG)];
+}
+
+Information informationOf(std::uint8_t application) {
+    return rowOf(application).information(application);
+}
+
+/// As they were compared last, up to the ladder's two programs: every download changes one of them.
+std::array<Information, RED_1131_CONFIG + 2> compared;
+
+/// Whether a download has changed what the walk had passed, so that the partner has parts of two.
+bool downloadOvertookCycle() {
+    for (std::uint8_t application = RED_STK_HSE_FF; application < compared.size(); ++application)
+        if (compared[application] && compared[application] != informationOf(application))
+            return true;
+    return false;
 }
 
 /// Fills in the CRC of the present application; false when there is none to be had.
 bool RedGetAppInfo() {
-    const Information crc = presentApplication().information();
+    const Information crc = informationOf(RedCL.ucApp);
+    if (RedCL.ucApp < compared.size())
+        compared[RedCL.ucApp] = crc;
     RedCL.ulAppCrc = crc.value_or(0);
     return crc && RedCL.ucApp <= FAKE_APP;
 }
@@ -154,7 +175,7 @@ void markMirrored(bool mirrored) {
 }
 
 void logTransfer(const char* state) {
-    ApplicationRow& row = presentApplication();
+    ApplicationRow& row = rowOf(RedCL.ucApp);
     if (!row.name)
         return;
     ++row.transfers;
@@ -262,7 +283,7 @@ void nextApplication() {
     if (RedCL.ucApp == RED_STK_HSE_FF)
         cycleHasGap = false;
     if (RedCL.ucApp == RED_MVC_LINK_OBJ) // the ACTIVE compares these, from the indication
-        linksInformation();
+        linksInformation(RedCL.ucApp);
 }
 
 void settleApplication() {
@@ -307,6 +328,12 @@ void compareSilentGroups() {
     ucMVC_Pending = RedCL.ulMvcCrc != RedCR.ulMvcCrc;
 }
 
+/// The last application would make the partner complete.
+bool canAnswer() {
+    const bool completes = RedCL.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
+    return RedGetAppInfo() && !(completes && downloadOvertookCycle());
+}
+
 void treatIndication() {
     // This module has stepped down just as its partner became unable to take over.
     if (localState() == SYNC_STANDBY && partnerState() == MAINTENANCE)
@@ -321,7 +348,7 @@ void treatIndication() {
     const bool ready = RedCR.ucConfConclusion == CONF_DIFFERENT && !dataSeg.inProgress() &&
                        !is1131TransferInProgress();
     RedCL.ucConfConclusion = ready ? CONF_READY_TO_UPDATE : RedCR.ucConfConclusion;
-    if (RedCL.ucConfConclusion != CONF_NOT_READY && !RedGetAppInfo()) {
+    if (RedCL.ucConfConclusion != CONF_NOT_READY && !canAnswer()) {
         RedCL.ucConfConclusion = CONF_NOT_READY;
         trace(DBG_CA, " !!! Rec CA Ind - RedGetAppInfo not ready App: %d ", RedCL.ucApp);
     }
@@ -408,6 +435,7 @@ void superviseComparison() {
 
 void resetComparison() {
     startsOver = versionsDiffer = ucMVC_Pending = ucLVN_Pending = false;
+    compared = {};
     for (ApplicationRow& row : applications)
         row.transfers = 0;
 }

@@ -2,14 +2,15 @@
 //
 // The STANDBY walks through the applications, one every 2 s, round and round. For each it sends an
 // indication, and the ACTIVE confirms it with its CRC. One that differs is transferred, and
-// compared again. The STANDBY is complete when a whole cycle has found everything equal.
+// compared again. The STANDBY is complete when a whole cycle has found everything equal, and no
+// download has come in between.
 #pragma once
 
 namespace redund {
 
 /// In every pass: ends a transfer that takes too long, and a walk that does not move.
 void superviseComparison();
-/// Forgets the counts of transfers.
+/// Forgets what was compared, and the counts of transfers.
 void resetComparison();
 
 } // namespace redund

@@ -10,7 +10,6 @@
 #include "mirror/Services.h"
 #include "state/State.h"
 #include <APShell/Alerts.h>
-#include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
 
@@ -53,11 +52,12 @@ void mirrorLosesPartner() {
 
 void mirrorStepsDown() {
     // A write that has not reached the partner must not live on here alone.
-    ucFB_ForceSync = blocks::ucNeedTransfNVGStat != 0;
+    ucFB_ForceSync = variablesAreUnsent();
     FbAlertInit(); // the partner tells them now, and gets their confirmations
 }
 
 void mirrorTakesOver() {
+    forgetTornVariables();
     TransfAppInit(TransferPhase::Mirroring);
     blocks::publishResource();
     blocks::ClearIOBeforeMakeActive();

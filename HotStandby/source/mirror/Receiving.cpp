@@ -35,10 +35,9 @@ bool awaits(int application) {
 }
 
 /// Tells the partner that the transfer is over. Whether it has helped is found by comparing again.
-void confirmTransfer(const char* name) {
+void confirmTransfer() {
     RedCL.ucServConf = RedCL.ucApp;
     ucCA_Pending = true;
-    trace(DBG_UNPACK, " End Un %s App:%d ", name, RedCL.ucApp);
 }
 
 // --- tables --------------------------------------------------------------------------------------
@@ -75,6 +74,10 @@ bool collect(const MirroredTable& table, Bytes item) {
     return true;
 }
 
+const char* nameOf(Group group) {
+    return isSilent(group) ? "MVC_LINK_OBJ" : group == Group::Stack ? "STK_HSE_FF" : "FB_SCH";
+}
+
 void takeTable(const MirroredTable& table, Bytes item) {
     const Group group = table.group;
     if (!isSilent(group) && !awaits(group == Group::Stack ? RED_STK_HSE_FF : RED_FB_SCHEDULE))
@@ -89,7 +92,8 @@ void takeTable(const MirroredTable& table, Bytes item) {
     if (isSilent(group))
         stopReceiving();
     else if (group == Group::Stack ? !std::exchange(ucFakeUpdFail, false) : whole)
-        confirmTransfer(group == Group::Stack ? "STK_HSE_FF" : "FB_SCH");
+        confirmTransfer();
+    trace(DBG_UNPACK, " End Un %s ", nameOf(group));
 }
 
 std::uint16_t& failuresOf(const MirroredTable& table) {
@@ -134,7 +138,7 @@ void receiveBlocks(const RedSyncFrame& segment) {
           dataSeg.item().size());
     if (TransfAppAddressee(dataSeg.item())) {
         ucFBConnectingEnd = true;
-        confirmTransfer("FB_CONFIG");
+        confirmTransfer();
     }
     ++counters.ulCntFblk_Treat;
 }
@@ -144,14 +148,18 @@ void receiveIoServer(const RedSyncFrame& segment) {
         return;
     if (!RedUpdateIO_S(dataSeg.item()))
         UdpLogMsg(" !!! Error UpdateIO_S DiLength:%zu ", dataSeg.item().size());
-    confirmTransfer("IO_S");
+    confirmTransfer();
+    trace(DBG_UNPACK, "  End Un IO_S Service = %d  lDiLength = %zu ", segment.ucService,
+          dataSeg.item().size());
 }
 
 void receiveLadder(const RedSyncFrame& segment) {
     const bool awaited =
         localState() == MAINTENANCE && segment.ucService == serviceOf1131(RedCL.ucApp);
-    if ((awaited || segment.ucService == RED_1131_DYNAMIC) && treat1131Segment(segment))
-        confirmTransfer("1131_CONFIG");
+    if (!(awaited || segment.ucService == RED_1131_DYNAMIC) || !treat1131Segment(segment))
+        return;
+    confirmTransfer();
+    trace(DBG_UNPACK, " End Un 1131_CONFIG App:%d ", RedCL.ucApp);
 }
 
 } // namespace

@@ -115,8 +115,10 @@ RedDbService chooseService() {
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
-    return localState() == SYNC_ACTIVE && isDue(FBPMirror_Cycle, BLOCK_CYCLE) ? RED_FB_PARAMETERS
-                                                                              : NO_SERVICE;
+    if (localState() != SYNC_ACTIVE || !isDue(FBPMirror_Cycle, BLOCK_CYCLE))
+        return NO_SERVICE;
+    trace(DBG_SERV, " NO_MSG => FBP ");
+    return RED_FB_PARAMETERS;
 }
 
 // --- sending -------------------------------------------------------------------------------------
@@ -146,14 +148,37 @@ RedDbService followingService() {
     return table && table != &tablesOf(table->group).back() ? table[1].service : NO_SERVICE;
 }
 
+/// Tells which service has followed the one that is done.
+void logStep(RedDbService done) {
+    constexpr std::pair<RedDbService, const char*> STEPS[] = {
+        {RED_FB_PARAMETERS, " FBP => NO MSG "},
+        {RED_VCR_NON_VOLATILE, " VCR NV => NO_MSG "},
+        {RED_LINK_OBJECT, " LINK_OBJECT =>  MVC_OBJECT "},
+        {RED_MVC_OBJECT, " MVC_OBJECT =>  VARLIST "},
+        {RED_VARIABLE_LIST, " VARLIST => NO_MSG "},
+        {RED_LIST_OF_VERSION_NUMBERS, " LVN => NO_MSG "},
+        {RED_FB_DOMAIN, " FBDOMAIN => NO_MSG "},
+    };
+    const auto* step = std::ranges::find(STEPS, done, [](const auto& row) { return row.first; });
+    if (step != std::end(STEPS))
+        trace(DBG_SERV, "%s", step->second);
+    else if (ucRedService == NO_SERVICE)
+        trace(DBG_SERV, " Serv: %d => NO_MSG ", done);
+    else if (ucRedService == RED_FB_DOMAIN)
+        trace(DBG_SERV, " 1 FB_SCH Service = %d ", ucRedService);
+    else
+        trace(DBG_SERV, " 1 STKs Service = %d ", ucRedService);
+}
+
 void endItem() {
     const RedDbService done = std::exchange(ucRedService, followingService());
+    if (ucRedService != done)
+        logStep(done);
     if (ucRedService != NO_SERVICE)
         return;
     ucMVC_OnProgress = ucLVN_OnProgress = false;
     if (localState() == UPDATING_SECONDARY)
         RedCL.ucServConf = RedCL.ucApp;
-    trace(DBG_SERV, " Serv: %d => NO_MSG ", done);
 }
 
 void PackRedDBMsgs() {

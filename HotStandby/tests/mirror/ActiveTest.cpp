@@ -1,6 +1,8 @@
 // The module as the ACTIVE: what it answers and sends, and how it begins after a take-over.
 
 #include "MirrorTest.h"
+#include <1131/Instructions.h>
+#include <1131/LadderHW.h>
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <HseOd/Smib.h>
@@ -95,6 +97,57 @@ TEST_F(ActiveTest, ADownloadOfBlocksWithoutAnHcBlockEndsWithItsAnnouncement) {
     EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_EQUAL);
 }
 
+TEST_F(ActiveTest, AnHcBlockThatIsNeverExecutedDoesNotKeepTheRackUnready) {
+    solveAs(ACTIVE_RED);
+    const std::uint8_t hc = make(kHcBlock);
+    write(hc, IO_TYPE_R0, std::array<std::uint8_t, 4>{IO_8AI});
+    for (const std::uint32_t wait : {20000, 5000}) { // each download gives its schedule time
+        write(0, RES_STATUS, bits16{2});
+        write(0, RES_STATUS, bits16{0});
+        EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_NOT_READY);
+        RTOS_Sleep(wait);
+    }
+    EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_NOT_READY);
+    RTOS_Sleep(5000);
+    EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_EQUAL);
+    EXPECT_EQ(IOSgetMIOAreaRS(1, 0, 0)->type, IO_8AI);
+
+    const std::uint32_t crc = indicate(IO_S).ulAppCrc;
+    for (int i = 0; i < 4; ++i)
+        FbkApExecuteFunctionBlock(hc);
+    EXPECT_EQ(indicate(IO_S).ulAppCrc, crc) << "its late word exchanges the areas no more";
+    EXPECT_TRUE(ucHcBlkOnline);
+}
+
+TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete) {
+    const auto cycleWith = [this](const std::function<void()>& download) {
+        for (std::uint8_t application = 1; application < RED_1131_LAST; ++application)
+            indicate(application);
+        download();
+        return indicate(RED_1131_LAST).ucConfConclusion;
+    };
+    solveAs(ACTIVE_RED);
+    RedSetEndOf1131Download();
+    EXPECT_EQ(cycleWith([] { make(kPidBlock); }), CONF_NOT_READY);
+    EXPECT_EQ(cycleWith(IOSSwapMIOArea), CONF_NOT_READY);
+    EXPECT_EQ(cycleWith([] { nvol1131.ucLadder2[5] = 7; }), CONF_NOT_READY);
+    EXPECT_EQ(cycleWith([] { nvol1131.LS[0] = 7; }), CONF_EQUAL) << "a write is no download";
+}
+
+TEST_F(ActiveTest, ALadderWhoseNextDownloadIsUnderWayIsNotTakenForNone) {
+    solveAs(ACTIVE_RED);
+    pLadder = new CLadderHW;
+    pLadder->InitLadder(0);
+    const auto duringDownload = [this] {
+        const le16 word = ladder::OPCODE_END;
+        pLadder->DownloadProg(0, std::vector(1, word));
+        return indicate(RED_1131_CONFIG).ucConfConclusion;
+    };
+    EXPECT_EQ(duringDownload(), CONF_EQUAL) << "the first one";
+    CLadder::activeProgram()[0] = ladder::OPCODE_END + 1;
+    EXPECT_EQ(duringDownload(), CONF_NOT_READY);
+}
+
 TEST_F(ActiveTest, AFullCopyIsCutBetweenBlocksWithAPauseBeforeEachPart) {
     while (make(kPidBlock) != 255) {
     }
@@ -163,6 +216,29 @@ TEST_F(ActiveTest, WritesWithoutEndDoNotStarveTheBlocks) {
         if (one.item[0] == 0)
             slots.insert(one.item[3]);
     EXPECT_EQ(slots.size(), 6u);
+}
+
+TEST_F(ActiveTest, VariablesThatATransferHasInterruptedGoAgainBeforeAnyBlock) {
+    const std::uint8_t pid = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    write(pid, GAIN, befloat{2.5f});
+    waitFor([&] { return sent().size() == 2; });
+    indicate(RED_FB_SCHEDULE, CONF_DIFFERENT);
+    RTOS_Sleep(2000);
+    askFor(RED_FB_SCHEDULE);
+    RedGoToStateSyncActive();
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    RedCR.ucConfConclusion = CONF_EQUAL;
+    const std::string after = rounds(10000);
+    EXPECT_EQ(after.find_first_not_of("V "), 2u * variableMessages()) << after;
+}
+
+TEST_F(ActiveTest, TheMaintenanceSwitchStopsEveryTransaction) {
+    synchroniseAs(ACTIVE_RED);
+    ucDisableFBP = true;
+    EXPECT_EQ(rounds(2000), "");
+    ucDisableFBP = false;
+    EXPECT_NE(rounds(2000), "");
 }
 
 TEST_F(ActiveTest, AnIoTypeWriteWithARefusedSlotSendsTheVariablesToo) {
@@ -280,8 +356,11 @@ TEST_F(ActiveTest, AfterATakeOverNoOutputIsWrittenBeforeItsBlockHasComputedIt) {
     FloatStatus level;
     EXPECT_EQ(RdAi(level, LEVEL), HC_DONE);
     EXPECT_NEAR(level.value, 9, 0.01);
-    IOSMIOScanOut(); // the ladder's
-    EXPECT_NEAR(valve(), 13.6, 0.01);
+    for (int i = 0; i < 2; ++i) {
+        IOSMIOScanOut(); // the ladder's
+        EXPECT_NEAR(valve(), 13.6, 0.01);
+        RTOS_Sleep(5000); // the blocks are late
+    }
     macrocycle(13.7f);
     EXPECT_NEAR(valve(), 13.6, 0.01);
     macrocycle(13.8f);

@@ -168,6 +168,11 @@ TEST_F(StandbyTest, TheStackIsRestoredOnlyFromAWholeGroup) {
     sendAll(partners);
     EXPECT_EQ(sDeviceIdentification.deviceIndex, 0) << "nobody has asked for them";
 
+    ucFakeUpdFail = true;
+    update(RED_STK_HSE_FF, [&] { sendAll(partners); });
+    EXPECT_EQ(sDeviceIdentification.deviceIndex, 0);
+    EXPECT_EQ(localState(), MAINTENANCE) << "the switch spoils one transfer";
+
     update(RED_STK_HSE_FF, [&] { sendAll(partners); });
     EXPECT_EQ(sDeviceIdentification.deviceId, padded<32>("OWN"));
     EXPECT_EQ(sDeviceIdentification.deviceIndex, 8);
@@ -270,7 +275,10 @@ TEST_F(StandbyTest, AFullCopyWithAnyMessageMissingIsAskedForAgain) {
         EXPECT_EQ(localState(), SYNCHRONIZING);
         waitFor(MAINTENANCE, 5000);
     }
-    update(RED_FB_CONFIG, [&] { sendBlocks(messages); });
+    update(RED_FB_CONFIG, [&] {
+        sendBlocks({{0, 3, 0, 50, 4, 1}}); // a block that it has not, from before it asked
+        sendBlocks(messages);
+    });
     waitFor(SYNC_STANDBY, CYCLE);
 }
 
@@ -279,11 +287,18 @@ TEST_F(StandbyTest, VariablesThatWereTornWhileSynchronisedCostAFullCopy) {
     variables.erase(variables.begin(), variables.begin() + 2);
     for (Item& message : variables)
         message[1] = static_cast<std::uint8_t>(TransferPhase::Mirroring);
+    Item block{0, 3, 0, 1, sBlockInfoStatic[1].type, 1};
+    std::ranges::copy(areasOf(1).dynamicArea, std::back_inserter(block));
     synchronise();
     sendBlocks(variables);
     write(0, SHED_RCAS, be32{777}); // its own writes, as of a Modbus configuration, cost none
     RTOS_Sleep(CYCLE);
     EXPECT_EQ(statistics.states.ulCntSynchronizing, 0);
+    sendBlocks({variables[0]});
+    RedGoToStateSyncActive();
+    RedGoToStateSyncStandby();
+    sendBlocks({block});
+    EXPECT_FALSE(needsFullCopy()) << "meanwhile its own were the valid ones";
     variables.erase(variables.begin() + 2);
     sendBlocks(variables);
     waitFor(MAINTENANCE, CYCLE);

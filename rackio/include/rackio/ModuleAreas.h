@@ -129,13 +129,14 @@ void IOSHcBlockExecutes();
 // --- in a pair -----------------------------------------------------------------------------------
 
 /// Whether no download is under way, so that the areas can go to the partner. One that is complete
-/// is taken into use here if nobody scans.
+/// is taken into use here if nobody scans, and so is one whose HC block is not executed.
 bool IOSAreasAreSettled();
 /// Makes the partner's areas this module's; `active` is the number of the one in use. False, and
 /// nothing is changed, when they are not sound.
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active);
 /// After a take-over the blocks' image is old: modules in which they own outputs are not written
-/// until they have run for a whole macrocycle, or are seen not to run.
+/// until they have run for a whole macrocycle. Where the ladder owns outputs too, it waits for no
+/// blocks that do not run.
 void IOSHoldOutputsOfBlocks();
 /// Whether the scan-out has to leave the module alone for that reason.
 bool IOSOutputsAreHeld(const ConfModule& module);
