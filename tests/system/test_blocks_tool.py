@@ -48,6 +48,12 @@ class BlocksTool(ExampleTest):
         self.assertIn("no tag", self.shell("qkrm-hse show"))
         self.assertIn("no tag yet", self.refusal("qkrm-hse read LIC.GAIN"))
 
+    def test_blocks_reckon_with_the_macrocycle(self):
+        self.shell(LEVEL)
+        for tag in "LT", "LIC", "LV":
+            name = f"{tag}.BLOCK.PERIOD_OF_EXECUTION"
+            self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {200 * 32}\n")
+
     def test_help_example(self):
         help = self.shell("qkrm-hse --help")
         example = re.search(r"(?ms)^  device .*?\n\n", help)[0]

@@ -101,7 +101,10 @@ private:
         _application.deleteBlocks();
     }
 
-    /// A block that the module has by itself is taken as it is, and given the tag.
+    std::uint32_t macrocycle() const { return _strategy.macrocycle * TICKS_PER_MS; }
+
+    /// A block that the module has by itself is taken as it is, and given the tag. Blocks do not
+    /// learn from the schedule how often they run: they reckon with the period in their header.
     void createBlocks() {
         for (const Strategy::Block& wanted : _strategy.blocks)
             forLine(wanted.line, [&] {
@@ -111,6 +114,8 @@ private:
                                         ? *there
                                         : _application.create(*wanted.type);
                 _session.write(block.objectOf("BLOCK.TAG"), hse::padded<32>(wanted.tag));
+                if (wanted.offset)
+                    _session.write(block.objectOf("BLOCK.PERIOD_OF_EXECUTION"), be32(macrocycle()));
                 _blocks.push_back(block);
             });
     }
@@ -215,7 +220,6 @@ private:
 
     /// The head's word is all that a host can read back of a schedule: it tells the macrocycle.
     Buffer scheduleOf(std::uint16_t version) const {
-        const std::uint32_t macrocycle = _strategy.macrocycle * TICKS_PER_MS;
         Buffer entries;
         for (std::size_t i = 0; i < _blocks.size(); ++i)
             if (const auto offset = _strategy.blocks[i].offset)
@@ -224,8 +228,8 @@ private:
                                                              .vfd = hse::FUNCTION_BLOCK_VFD});
         const auto count = static_cast<std::uint16_t>(entries.size() / sizeof(hse::ScheduleEntry));
         return joined(
-            hse::ScheduleHead{.mark = hse::SCHEDULE_MARK, .version = version, .word = macrocycle},
-            be16(0), hse::ScheduleCycle{.macrocycle = macrocycle, .entries = count}, entries);
+            hse::ScheduleHead{.mark = hse::SCHEDULE_MARK, .version = version, .word = macrocycle()},
+            be16(0), hse::ScheduleCycle{.macrocycle = macrocycle(), .entries = count}, entries);
     }
 
     /// A domain whose last download broke off takes no other for a while.
