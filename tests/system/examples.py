@@ -97,7 +97,6 @@ class ExampleTest(ModuleTest):
             nonlocal last_away
             if abs(float(re.findall(r"-?\d[\d.]*", self.shell(line))[-1]) - value) > tolerance:
                 last_away = time.monotonic()
-            time.sleep(0.2)
             return time.monotonic() - last_away > 3
 
         wait_for(steady, f"{line} to stay at {value}")

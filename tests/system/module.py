@@ -27,12 +27,13 @@ def loopback_addresses():
 
 
 def wait_for(condition, what):
-    """Answers the condition's first true result."""
+    """Answers the condition's first true result. One that takes long, as it starts a program, is
+    asked less often: the modules need the machine too."""
     end = time.monotonic() + PATIENCE
-    while time.monotonic() < end:
+    while (asked := time.monotonic()) < end:
         if result := condition():
             return result
-        time.sleep(0.01)
+        time.sleep(min(0.01 + 2 * (time.monotonic() - asked), 0.5))
     raise AssertionError(f"waited {PATIENCE} s for {what}")
 
 

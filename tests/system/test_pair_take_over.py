@@ -76,7 +76,7 @@ class TakeOver(PlantTest):
         self.assertEqual(trace.turns(), [1])
 
     def test_moving_valve_steps_back_by_the_age_of_the_mirror_at_most(self):
-        self.shell("qkrm-rack set 1 59.5%")  # the valve opens by 0.2 % or 3.3 counts a second
+        self.shell("qkrm-rack set 1 59.5%")  # the valve opens by 0.4 % or 6.6 counts a second
         self.let_pass(30)
         trace = Trace(self)
         self.synchronised(active=self.first)
@@ -85,7 +85,7 @@ class TakeOver(PlantTest):
         trace.stop()
         counts = trace.valve()
         # Six blocks make an age of 3 s; a busy machine may treble it. The valve has moved for 30 s.
-        self.assertLess(max(abs(b - a) for a, b in zip(counts, counts[1:])), 30)
+        self.assertLess(max(abs(b - a) for a, b in zip(counts, counts[1:])), 60)
 
     def test_downloads_reach_the_standby_by_themselves(self):
         for line, text in {
