@@ -26,7 +26,7 @@ std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by th
 
 /// A thread that has read the jumping clock so often without waiting is waiting for it to go on.
 constexpr int PATIENCE = 100'000;
-int readings = 0; // by the processor's holder since the last jump
+int readings = 0; // by the processor's holder since the last jump or wait with a time-out
 
 kernel::Time readJumpingClock() {
     if (kernel::hasProcessor() && ++readings > PATIENCE)
@@ -64,6 +64,10 @@ void kernel::jumpTo(Time time) {
     readings = 0;
     if (time > jumpedTo.load(std::memory_order_relaxed))
         jumpedTo.store(time, std::memory_order_relaxed);
+}
+
+void kernel::forgetReadings() {
+    readings = 0;
 }
 
 timespec kernel::hostTime(Time time) {

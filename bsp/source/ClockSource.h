@@ -9,6 +9,8 @@ namespace kernel {
 
 bool clockJumps();
 void jumpTo(Time time); ///< jumping time only; never back
+/// Before a wait with a time-out, which the readings so far must not shorten.
+void forgetReadings();
 /// The host's monotonic time at which the module's clock shows `time`.
 timespec hostTime(Time time);
 

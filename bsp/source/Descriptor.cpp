@@ -4,6 +4,7 @@
 
 #include <bsp/Descriptor.h>
 
+#include "ClockSource.h"
 #include "Descriptor.h"
 #include "Scheduler.h"
 
@@ -115,6 +116,8 @@ bool processor::awaitDescriptors(std::span<const int> descriptors, short events,
         kernel::sleep(ms < 0 ? WITHOUT_BELL_MS : static_cast<std::uint32_t>(ms));
         return ms < 0;
     }
+    if (ms > 0)
+        kernel::forgetReadings();
     return Waiting(descriptors, events, ms).outside();
 }
 

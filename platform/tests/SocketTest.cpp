@@ -53,6 +53,28 @@ TEST(Socket, CarriesDataAndTellsTheEnd) {
     EXPECT_EQ(socketSendErrors(), 1u);
 }
 
+// Exchanges take no time, so the clock's readings in thousands of them must not add up to those of
+// a thread that waits for it to go on.
+TEST(Socket, AnAnswerThatTakesNoTimeIsNeverLate) {
+    Pair pair;
+    pair.server.setReceiveTimeout(1);
+    const auto answerBusily = [](std::uintptr_t socket, std::uintptr_t) {
+        Socket& client = *reinterpret_cast<Socket*>(socket);
+        for (char byte; client.recv(&byte, 1) == 1; client.send(&byte, 1))
+            for (int reading = 0; reading < 10'000; ++reading)
+                bsp::now();
+    };
+    RTOS_CreateThread(answerBusily, reinterpret_cast<std::uintptr_t>(&pair.client), 0,
+                      "Less urgent", 10000, 0, 20, true, true);
+    const auto before = milliseconds();
+    for (char round = 0; round < 30; ++round) {
+        char answer;
+        pair.server.send(&round, 1);
+        ASSERT_EQ(pair.server.recv(&answer, 1), 1);
+    }
+    EXPECT_EQ(milliseconds(), before);
+}
+
 TEST(Socket, TimeOutsAreOfTheModulesTime) {
     Pair pair;
     char buffer[10];

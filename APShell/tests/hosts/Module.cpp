@@ -12,13 +12,7 @@ std::string words(std::initializer_list<std::uint32_t> values) {
 }
 
 Received VfdOfHost::exchange(std::uint16_t service, const std::string& parameters) {
-    Received answer = host.ask(request(service, hex(parameters), vcr), FMS_PORT);
-    // Among thousands of datagrams a busy machine delivers one late, and time has jumped by then.
-    for (int tries = 0; !answer && tries < 20; ++tries) {
-        usleep(50000);
-        answer = host.receive();
-    }
-    return answer;
+    return host.ask(request(service, hex(parameters), vcr), FMS_PORT);
 }
 
 std::string VfdOfHost::ask(std::uint16_t service, const std::string& parameters) {
