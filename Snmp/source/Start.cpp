@@ -64,26 +64,14 @@ void announceStart() {
     agent::sendColdStart(sockets()[0], to, SNMPGetSysObjectID(), sysUpTime());
 }
 
-/// Waits for a request, and serves it and those behind it. Anyone can send them without end, so
-/// threads of the same priority run between two, and those below it in a pause.
-void serveForAWhile(SocketSet& waiting) {
-    constexpr std::uint32_t LONGEST_RUN = 10, PAUSE = 1; // ms
-    Socket* socket = waiting.await(RTOS_FOREVER);
-    for (const std::uint32_t start = RTOS_GetTicks(); socket; socket = waiting.await(0)) {
-        agent::answer(*socket);
-        if (RTOS_GetTicks() - start >= LONGEST_RUN)
-            return RTOS_Sleep(PAUSE);
-        kernel::relinquish();
-    }
-}
-
 void doSnmpTask(std::uintptr_t, std::uintptr_t) {
     SocketSet waiting;
     for (Socket& socket : sockets())
         waiting.add(socket);
     announceStart();
-    for (;;)
-        serveForAWhile(waiting);
+    for (;; kernel::relinquish()) // threads of the same priority run between two requests
+        if (Socket* socket = waiting.await(RTOS_FOREVER))
+            agent::answer(*socket);
 }
 
 void snmpd_load() {

@@ -7,6 +7,7 @@
 #include <Platform/Socket.h>
 
 #include "InterfaceSetting.h"
+#include <Platform/FloodProtection.h>
 #include <Platform/HostInterface.h>
 #include <bsp/Descriptor.h>
 #include <bsp/Kernel.h>
@@ -114,6 +115,9 @@ int Socket::attempt(short event, Call call) {
     processor::poll();
     if (!connection)
         return failed(EBADF);
+    const bool awaitsInput = event == POLLIN && connection->blocking;
+    if (awaitsInput)
+        throttleReception();
     for (;;) {
         if (connection->closed())
             return failed(EBADF);
@@ -124,6 +128,8 @@ int Socket::attempt(short event, Call call) {
             return result;
         if (errno == EINTR)
             continue;
+        if (awaitsInput)
+            receptionRests();
         const std::int32_t timeout = event == POLLIN ? connection->receiveTimeout : -1;
         if (!connection->blocking ||
             !processor::awaitDescriptor(connection->descriptor, event, timeout))
@@ -383,8 +389,11 @@ Socket* SocketSet::nextReady() const {
 
 Socket* SocketSet::await(std::int32_t ms) {
     processor::poll();
+    if (ms != 0)
+        throttleReception();
     if (Socket* ready = nextReady())
         return ready;
+    receptionRests();
     if (ms != 0 && !_woken)
         processor::awaitDescriptor(_descriptor, POLLIN, ms);
     return std::exchange(_woken, false) ? nullptr : nextReady();

@@ -1,3 +1,4 @@
+#include <Platform/FloodProtection.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <bsp/Clock.h>
@@ -303,4 +304,60 @@ TEST(SocketSet, ServesItsSocketsInTurnWhileTheyChange) {
     second.close();
     EXPECT_EQ(set.await(RTOS_FOREVER), nullptr);
     EXPECT_EQ(milliseconds() - before, 2500);
+}
+
+namespace {
+
+/// A thread above the test that always finds something to receive.
+struct Flood {
+    void (*receive)(Place&, SocketSet&);
+    std::int64_t longestMs;
+    bool testRuns = false;
+    bool over = false;
+
+    /// Whether the test's thread runs before the flood is over.
+    bool letsLowerThreadsRun() {
+        start(run, this);
+        testRuns = !over;
+        while (!over)
+            RTOS_Sleep(1);
+        return testRuns;
+    }
+
+    static void run(std::uintptr_t self, std::uintptr_t) {
+        Flood& flood = *reinterpret_cast<Flood*>(self);
+        Place place;
+        SocketSet set;
+        set.add(place);
+        place.sendto("x", 1, place.address);
+        while (!set.await(0)) {
+        }
+        for (const auto end = milliseconds() + flood.longestMs;
+             !flood.testRuns && milliseconds() < end;)
+            flood.receive(place, set);
+        flood.over = true;
+    }
+};
+
+void floodOfSet(Place&, SocketSet& set) {
+    set.await(RTOS_FOREVER);
+}
+void floodOfSocket(Place& place, SocketSet& set) {
+    char byte;
+    place.recv(&byte, 1);
+    place.sendto("x", 1, place.address);
+    while (!set.await(0)) {
+    }
+}
+
+} // namespace
+
+TEST(FloodProtection, LetsLowerThreadsRunWhileItIsOn) {
+    bsp::setTimeMode(bsp::TimeMode::Real);
+    for (const auto receive : {floodOfSet, floodOfSocket}) {
+        ucDoSProtectionActive = 0;
+        EXPECT_FALSE((Flood{receive, 50}.letsLowerThreadsRun()));
+        ucDoSProtectionActive = 1;
+        EXPECT_TRUE((Flood{receive, 20'000}.letsLowerThreadsRun()));
+    }
 }

@@ -34,9 +34,6 @@ extern std::uint8_t ucSchedOverFlow;
 /// The shortest macrocycle that the blocks would fit into, in ms.
 extern std::uint32_t ulMinMCycleCalculated;
 
-/// Whether the Ethernet ports are protected against floods of requests.
-extern std::uint8_t ucDoSProtectionActive;
-
 /// The bit of RES_STATUS, beside those of ScheduleOverload, that announces a download of blocks.
 inline constexpr std::uint16_t DOWNLOADING = 1 << 1;
 /// Seconds since it was last announced.

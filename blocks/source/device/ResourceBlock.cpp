@@ -4,6 +4,7 @@
 // It knows only OOS and Auto. While it is out of service every block is. It runs first in every
 // macrocycle, so that the others find its values of the same macrocycle.
 
+#include <Platform/FloodProtection.h>
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
 #include <blocks/Alarms.h>
@@ -31,7 +32,6 @@ NV_GLOBAL_STATIC be16 uiRDevType;
 NV_GLOBAL_STATIC std::uint8_t ucFastSchedule;
 NV_GLOBAL_STATIC std::uint8_t ucOptimizLevel;
 NV_GLOBAL_STATIC std::uint8_t ucNumBlksSeq;
-NV_GLOBAL_STATIC std::uint8_t ucDoSProtectionActive;
 
 std::uint8_t ucLinkSetState = RS_ONLINE;
 std::uint32_t ulTimeoutDownlInProgress;

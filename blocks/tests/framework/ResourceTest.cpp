@@ -1,5 +1,6 @@
 #include "TestBlocks.h"
 #include "TestShell.h"
+#include <Platform/FloodProtection.h>
 #include <Redund/Redundancy.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Device.h>
@@ -54,6 +55,12 @@ TEST(ANewResource, IsOutOfServiceUntilItRuns) {
               view3.size());
     EXPECT_EQ(view3, (decltype(view3){0, 0, 0x10, 0x01, 0x11, 0x01, 0, 0, 1, 0,    0,
                                       0, 0, 1,    0,    0,    0,    0, 0, 0, 0x81, 0}));
+}
+
+TEST_F(Resource, FloodProtectionIsOnUntilItIsDeselected) {
+    EXPECT_EQ(ucDoSProtectionActive, 1);
+    EXPECT_EQ(block.write(FEATURE_SEL, bits16{FEATURE_REPORTS}), WRITE_DONE);
+    EXPECT_EQ(ucDoSProtectionActive, 0);
 }
 
 TEST_F(Resource, FaultStateFollowsOrdersAndThePowerSupplies) {
