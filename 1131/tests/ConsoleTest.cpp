@@ -26,10 +26,11 @@ TEST(LadderConsole, Commands) {
     EXPECT_EQ(ucLadLogLevel, 2);
 
     nvol1131.ucModuleIdHW[1] = 13;
+    nvol1131.ucModuleIdHW[2] = 19;
     EXPECT_EQ(command("modid", "0"), 1);
     EXPECT_EQ(consoleReplies,
               (Lines{"[R,S] IDHW - Module ", "[0,0]    0 - Empty ", "[0,1]   13 - 16DI ",
-                     "[0,2]    0 - Empty ", "[0,3]    0 - Empty "}));
+                     "[0,2]   19 - TEMP ", "[0,3]    0 - Empty "}));
     command("modid", "300"); // taken as 44, and there are 16 racks
     EXPECT_EQ(consoleReplies.size(), 1 + 16 * 4);
 

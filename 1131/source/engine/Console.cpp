@@ -105,8 +105,10 @@ struct ModuleName {
     std::uint8_t code;
     const char* name;
 };
-constexpr ModuleName MODULE_NAMES[] = {{12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"},
-                                       {16, "DIDO"}, {17, "8AI "}, {18, "4AO "}, {20, "PULS"}};
+constexpr ModuleName MODULE_NAMES[] = {
+    {12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"}, {16, "DIDO"}, {17, "8AI "},
+    {18, "4AO "}, {19, "TEMP"}, {20, "PULS"}, {21, "8HI "}, {22, "8HO "},
+};
 
 } // namespace
 
