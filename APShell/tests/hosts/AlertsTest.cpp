@@ -3,6 +3,7 @@
 #include "Peer.h"
 
 #include <APShell/Alerts.h>
+#include <APShell/Shell.h>
 #include <OwnRack.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
@@ -203,17 +204,22 @@ TEST_F(Alerts, WithoutALinkAnAlarmCountsAsReportedAfterTheConfirmationTime) {
     EXPECT_EQ(application.read(at(PID, HI_ALM)).substr(0, 4), "0103");
 }
 
-TEST_F(Alerts, AModuleThatTakesOverTellsWhatNoHostHasConfirmedAndNothingElse) {
+TEST_F(Alerts, AModuleThatTakesOverOrRestartsTellsWhatNoHostHasConfirmedAndNothingElse) {
     ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
-    for (const auto& [value, alert] : {std::pair{80, "2 3 80"}, {50, "2 2 50"}}) {
-        measure(value);
-        ASSERT_EQ(analog(1100), alert);
-        resumeAlarms();
-        EXPECT_EQ(analog(1100), alert);
-        EXPECT_EQ(confirm(last), "ok");
-        resumeAlarms();
-        EXPECT_EQ(analog(30000), "");
-    }
+    const auto warmStart = [] {
+        FbAlertInit(); // what is not battery-backed is gone
+        APShellInit(WARM_START);
+    };
+    for (void (*goOn)() : {resumeAlarms, +warmStart})
+        for (const auto& [value, alert] : {std::pair{80, "2 3 80"}, {50, "2 2 50"}}) {
+            measure(value);
+            ASSERT_EQ(analog(1100), alert);
+            goOn();
+            EXPECT_EQ(analog(1100), alert);
+            EXPECT_EQ(confirm(last), "ok");
+            goOn();
+            EXPECT_EQ(analog(30000), "");
+        }
 }
 
 TEST_F(Alerts, ThoseOfADeletedBlockEndWithIt) {
