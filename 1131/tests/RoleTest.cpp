@@ -106,6 +106,13 @@ TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     RTOS_Sleep(100);
     B[1] = BOOL_OFF;
     pair.role = 2;
+    RTOS_Sleep(5000);
+    EXPECT_EQ(B[1], BOOL_ON) << "the block is never executed";
+
+    pair.role = 0;
+    RTOS_Sleep(100);
+    B[1] = BOOL_OFF;
+    pair.role = 2;
     RTOS_Sleep(100);
     typeInLastSlot = 0;
     RTOS_Sleep(100);

@@ -17,9 +17,17 @@ constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
 /// After a take-over the 1131 flexible block executes first: its inputs are newer than the
 /// ladder's.
 bool bWaitForFFBExecution = false;
+std::uint32_t waitingSince; ///< tick
 
 bool blockExists() {
     return blocksSide.blockType(blocks::LADDER_BLOCK_SLOT) == blocks::LADDER_BLOCK_TYPE;
+}
+
+/// It is not in the schedule, or not in Auto: the ladder would wait for ever.
+bool blockStaysAway() {
+    constexpr std::uint32_t MARGIN_MS = 2000, TICKS_PER_MS = 32;
+    const std::uint32_t macrocycle = blocksSide.SmGetTargetFbMacrocycle() / TICKS_PER_MS;
+    return RTOS_GetTicks() - waitingSince > 2 * macrocycle + MARGIN_MS;
 }
 
 void reducedPass() {
@@ -40,9 +48,11 @@ void pass() {
     RedApply1131Data();
     if (RedDeviceRoleIsSecondary())
         pLadder->staged.discard(); // or the next take-over would activate it
-    if (role != 2 && ucFB_Sch_Sync)
+    if (role != 2 && ucFB_Sch_Sync) {
         bWaitForFFBExecution = true;
-    if (!blockExists())
+        waitingSince = RTOS_GetTicks();
+    }
+    if (!blockExists() || blockStaysAway())
         bWaitForFFBExecution = false;
     if (role == 2 && !bWaitForFFBExecution)
         pLadder->Run_Ladder();
