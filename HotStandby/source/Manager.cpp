@@ -6,6 +6,7 @@
 #include "ladder/HostWrites.h"
 #include "ladder/Images.h"
 #include "ladder/LadderMirror.h"
+#include "mirror/Comparison.h"
 #include "mirror/Mirror.h"
 #include "roles/Roles.h"
 #include "roles/StartUp.h"
@@ -93,7 +94,10 @@ public:
     void lsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
     void fsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
     void startOf1131Download() override { markDownload(false); }
-    void endOf1131Download() override { markDownload(true); }
+    void endOf1131Download() override {
+        noteLadderDownload();
+        markDownload(true);
+    }
     bool logs1131Commands() const override { return isOn(DBG_1131_CMDS); }
     void note1131Write(std::uint8_t kind, std::uint16_t index) override {
         noteHostsWrite({kind, index});

@@ -148,6 +148,22 @@ bool writeAtPartner(Form form, Bytes bytes) {
     return (form == Form::Tcp ? RedundSendModbusForwardWrite : RedSerialForwardWrite)(bytes) == 0;
 }
 
+/// A request that begins with a high half needs the low one in both modules. If that was written
+/// before the pair was synchronised, the partner gets it now, in a request of its own.
+bool shareLowHalf(Form form, const Request& request) {
+    const std::optional<std::uint16_t> half = unsharedLowHalf(request.start);
+    if (!half || request.function->item != Item::Register || !RedundDeviceIsSynchronized())
+        return true;
+    constexpr std::uint16_t LENGTH = 6; // from the unit on
+    std::array<std::uint8_t, sizeof(TcpHeader) + LENGTH> room;
+    ByteWriter single(room);
+    if (form == Form::Tcp)
+        single.put(TcpHeader{request.header.transaction, 0, LENGTH});
+    const be16 address = static_cast<std::uint16_t>(request.start - 1);
+    single.put(request.unit).put(WRITE_REGISTER).put(address).put(be16{*half});
+    return writeAtPartner(form, single.written());
+}
+
 /// The ACTIVE writes first: no image of its data that it builds later lacks what the STANDBY has.
 /// So a STANDBY writes only what the ACTIVE has confirmed; and only when it is synchronised, since
 /// its maps may be others until then. It gets the values from the ACTIVE instead.
@@ -158,7 +174,7 @@ bool writeInPair(Form form, Bytes bytes, const Request& request) {
 }
 
 Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out) {
-    if (!writeInPair(form, bytes, request))
+    if (!shareLowHalf(form, request) || !writeInPair(form, bytes, request))
         return ILLEGAL_ADDRESS;
     out.put(request.code).put(request.start).put(request.operand);
     return NO_EXCEPTION;

@@ -2,6 +2,7 @@
 
 #include "Engine.h"
 #include "SlaveTest.h"
+#include <1131/ModbusAccess.h>
 #include <Redund/Machinery.h>
 
 using modbus::Form;
@@ -184,6 +185,21 @@ TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
     EXPECT_EQ(modbus::executeWrite(Form::Tcp, overTcp), 0);
     EXPECT_EQ(nvol1131.LS[0], 0x000286A0u);
     EXPECT_EQ(pair.forwarded.size(), 2u) << "the partner's write does not go back";
+}
+
+TEST_F(EngineTest, ALowHalfFromBeforeTheSynchronisationGoesAheadOfItsHighHalf) {
+    expect({{"06 0000 1111", "06 0000 1111"}});
+    ladder::markLowHalvesUnshared();
+    pair.synchronised = true;
+    const Bytes high = bytesOf("0007 0000 0006 01 06 0001 2222");
+    EXPECT_EQ(respond(Form::Tcp, high), high);
+    EXPECT_EQ(nvol1131.LS[0], 0x22221111u);
+    expect({{"06 0000 3333", "06 0000 3333"}, {"06 0001 4444", "06 0001 4444"}});
+    EXPECT_EQ(pair.forwarded, (decltype(pair.forwarded){
+                                  {FORWARD_TCP_WRITE, bytesOf("0007 0000 0006 01 06 0000 1111")},
+                                  {FORWARD_TCP_WRITE, high},
+                                  {FORWARD_RTU_WRITE, bytesOf("01 06 0000 3333")},
+                                  {FORWARD_RTU_WRITE, bytesOf("01 06 0001 4444")}}));
 }
 
 TEST_F(EngineTest, AStandbyConfirmsAndKeepsNothingThatTheActiveLacks) {

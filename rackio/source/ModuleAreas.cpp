@@ -613,7 +613,11 @@ bool IOSAreasAreSettled() {
 
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
     const auto isSound = [](const ConfModule& module) {
-        return module.type < IO_TYPES && module.blocksType < IO_TYPES && module.clients <= IO_BOTH;
+        const bool hasArea = isHartType(module.blocksType)
+                                 ? module.blocks.hartNumber() < IO_HART_MODULES
+                                 : module.blocks.as<std::byte>() != nullptr;
+        return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
+               module.clients <= IO_BOTH && (hasArea || !(module.clients & IO_BLOCKS));
     };
     if ((active != 1 && active != 2) || !std::ranges::all_of(first, isSound) ||
         !std::ranges::all_of(second, isSound))

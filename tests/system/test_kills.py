@@ -65,18 +65,13 @@ class Checks:
         with module.console() as console:
             self.assertNotIn(".cpp", console.command("traceback"))
 
-    def held_project(self):
-        """Answers the number of the project that runs, whose text and name must have it."""
+    def whole_project(self):
+        """Answers the number of the project that runs, whose text, name and data must have it."""
         host = f"qkrm-host --module={self.module.address}"
         text = self.shell(f"{host} project")
         number = int(re.match(r"project K(\d+)", text)[1])
         self.assertEqual(text, project(number))
         self.assertRegex(self.shell(f"{host} show"), f"runs\nProject +K{number}\n")
-        return number
-
-    def whole_project(self):
-        """The same where its data must have it too."""
-        number = self.held_project()
         rows = [f"{setting} = {number}" for setting in SETTINGS]
         rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
         self.expect(f"qkrm-host read {' '.join(SETTINGS + BITS)}", rows)
@@ -271,10 +266,8 @@ class InAPair(Checks, PairTest):
         for number in kills(2):
             active, standby = self.module, self.partner_of(self.module)
             self.shell("qkrm-host download -", project(number))
-            with contextlib.suppress(AssertionError):  # or it was over between two looks
-                before = history(active)
-                wait_for(lambda: history(active) != before, "the update")
-            time.sleep(random.random() ** 2 * 30 / self.speed)
+            # The STANDBY can take over until the update begins, in about 10 s.
+            time.sleep(random.random() ** 2 * 60 / self.speed)
             killed = random.choice(([active], [standby], [active, standby]))
             status = history(standby)[-1][1]
             for module in killed:
@@ -282,12 +275,8 @@ class InAPair(Checks, PairTest):
             for module in killed:
                 self.restart(module)
             self.agreed()
-            if self.module is active:
-                found = self.whole_project()
-                self.assertEqual(found, number)
-            else:  # it may not have the download yet, but the new program's data (docs/pair.md)
-                found = self.held_project()
-                self.assertIn(found, {number, mirrored})
+            found = self.whole_project()
+            self.assertIn(found, {number} if self.module is active else {number, mirrored})
             mirrored = found
             for module in active, standby:
                 self.assert_unharmed(module)

@@ -6,6 +6,8 @@
 
 #include <1131/NvData.h>
 
+struct ConfModule;
+
 namespace ladder {
 
 inline constexpr std::uint16_t NO_RANGE = 0xFFFF; ///< in SExtent: as 0
@@ -13,9 +15,15 @@ inline constexpr std::uint16_t NO_RANGE = 0xFFFF; ///< in SExtent: as 0
 /// Whether every count and index that the engine relies on lies within its table. Programs, tags
 /// and locators are checked where they are used.
 bool isSound(const Nvol1131& tables);
+/// Whether the slot refers to no other place of the tables than a record for its type of module.
+/// The module scan writes there.
+bool refersToRecord(const ConfModule& slot);
 
 /// The partner has replaced a table of the configuration. Not during a pass.
 void configurationReplaced();
+/// It has brought another project, which begins on empty data as after a download. Those that the
+/// program computes come only while it runs, and only over Ethernet.
+void projectReplaced();
 
 /// Whether one has been downloaded.
 bool hasProgram();

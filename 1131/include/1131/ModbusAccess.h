@@ -3,6 +3,8 @@
 
 #include <1131/NvData.h>
 
+#include <optional>
+
 namespace ladder {
 
 enum ModbusFunction : std::uint8_t {
@@ -28,7 +30,13 @@ constexpr bool isResult(std::uint8_t kind) {
     return kind == DATA_LD || kind == DATA_FD;
 }
 
-/// Drops the halves of values that were written through the old maps.
-void modbusMapsReplaced();
+// --- low halves of values that wait for their high half -----------------------------------------
+
+/// For new maps, and in a STANDBY that becomes synchronised: it has missed writes.
+void dropLowHalves();
+/// In an ACTIVE that becomes synchronised: its partner has none of those that wait now.
+void markLowHalvesUnshared();
+/// The half of these that a write to the register would complete, if any.
+std::optional<std::uint16_t> unsharedLowHalf(std::uint16_t address);
 
 } // namespace ladder

@@ -148,7 +148,7 @@ void CLadderHW::activate() {
     bsp::orderStores();
     staged.putInForce();
     followModuleRecords();
-    modbusMapsReplaced();
+    dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
     if (staged.aucLastDwBlock[TAG_BLOCKS] != NO_BLOCK_TAKEN)

@@ -2,7 +2,7 @@
 
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
-#include <rackio/IoTypes.h>
+#include <rackio/ModuleAreas.h>
 
 #include <algorithm>
 
@@ -62,6 +62,12 @@ bool areMapsSound(const Nvol1131& tables) {
            isMapSound(tables.sModBusAO, counts.uiNumModbusAO);
 }
 
+template <typename Record>
+bool isOneOf(std::span<Record> records, LadderRef reference) {
+    const Record* named = reference.as<Record>();
+    return !reference || std::ranges::any_of(records, [&](auto& one) { return &one == named; });
+}
+
 } // namespace
 
 bool isSound(const Nvol1131& tables) {
@@ -70,11 +76,30 @@ bool isSound(const Nvol1131& tables) {
            hasRoomFor(tables.sNumIO) && std::ranges::all_of(tables.sChannel, namesPoint);
 }
 
+bool refersToRecord(const ConfModule& slot) {
+    const std::span<SPoint> groups(nvol1131.sPoint.data(), NUM_POINTS - 1); // a module has two
+    bool sound = isOneOf(groups, slot.ladder);
+    stagedDownload.forEachModuleTable([&]<typename Table>(Table& table, auto&, IOType type) {
+        if (slot.type == type)
+            sound = isOneOf<typename Table::value_type>(table, slot.ladder);
+    });
+    return sound && isOneOf(groups, slot.ladderStatus);
+}
+
 void configurationReplaced() {
     pLadder->programReplaced();
-    modbusMapsReplaced();
+    dropLowHalves();
     pLadder->staged.discard();
     pLadder->staged.lacksPointMask = true;
+}
+
+void projectReplaced() {
+    nvol1131.B.fill(BOOL_OFF);
+    nvol1131.LD.fill(0);
+    nvol1131.FD.fill(0);
+    for (SPoint& point : nvol1131.sPoint)
+        if (!point.input)
+            point.bits = 0;
 }
 
 bool hasProgram() {

@@ -10,13 +10,15 @@
 #include <1131/ModbusAccess.h>
 #include <Redund/Redundancy.h>
 
-#include <optional>
-
 using namespace ladder;
 
 namespace {
 
-std::array<std::optional<std::uint16_t>, (HOLDING_REGISTERS + 1) / 2> waitingLowHalves;
+struct LowHalf {
+    std::optional<std::uint16_t> waiting;
+    bool unshared = false;
+};
+std::array<LowHalf, (HOLDING_REGISTERS + 1) / 2> lowHalves;
 
 Datum bitAt(std::span<const SModBusBit> map, std::size_t address) {
     const std::size_t place = address + 1;
@@ -35,7 +37,8 @@ Datum valueAt(std::span<const SModBusRegister> map, std::size_t address) {
 void writeRegister(std::size_t address, std::uint16_t half) {
     if (address >= HOLDING_REGISTERS)
         return;
-    std::optional<std::uint16_t>& waiting = waitingLowHalves[address / 2];
+    auto& [waiting, unshared] = lowHalves[address / 2];
+    unshared = false;
     if (address % 2 == 0) {
         waiting = half;
         return;
@@ -83,6 +86,17 @@ void CLadderHW::Get_1131(std::uint16_t address, std::uint8_t function, std::uint
     *value = static_cast<std::uint16_t>(address % 2 == 0 ? datum.word() : datum.word() >> 16);
 }
 
-void ladder::modbusMapsReplaced() {
-    waitingLowHalves.fill(std::nullopt);
+void ladder::dropLowHalves() {
+    lowHalves.fill({});
+}
+
+void ladder::markLowHalvesUnshared() {
+    for (LowHalf& half : lowHalves)
+        half.unshared = true;
+}
+
+std::optional<std::uint16_t> ladder::unsharedLowHalf(std::uint16_t address) {
+    if (address % 2 == 0 || address >= HOLDING_REGISTERS || !lowHalves[address / 2].unshared)
+        return std::nullopt;
+    return lowHalves[address / 2].waiting;
 }

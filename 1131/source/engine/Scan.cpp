@@ -69,7 +69,8 @@ void CLadderHW::Run_Ladder() {
         MioScanOut(LadStop);
     }
     ulModuleIdCheck = FLAG_OFF;
-    if (!blocksSide.downloadInProgress())
+    // The module may have stepped down during the scan.
+    if (!blocksSide.downloadInProgress() && !RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }
 

@@ -1,6 +1,7 @@
 #include "ladder/HostWrites.h"
 
 #include "link/Link.h"
+#include "mirror/Comparison.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -125,7 +126,7 @@ std::uint32_t RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
 }
 
 std::uint32_t treatWrite(const RedSyncFrame& frame, bool rightRole, const char* name) {
-    if (!rightRole)
+    if (!rightRole || standbyLacksDownload())
         return LADDER_FAILED;
     trace(DBG_1131_CMDS, " Rec. %s ", name);
     return RedLocalWriteDirectlyIn1131Areas(frame);
@@ -161,7 +162,7 @@ void noteHostsWrite(const Datum& datum) {
 
 bool mirrorWrite(const Write1131& write) {
     owedWrites.take(unsentWrites);
-    if (unconfirmed || !send(RED_1131CMD_WRITE, write))
+    if (unconfirmed || standbyLacksDownload() || !send(RED_1131CMD_WRITE, write))
         return false;
     unconfirmed = ladder::targetOf(write);
     confirmationTimer.start();
@@ -199,7 +200,7 @@ void sendOwedWrite() {
 bool forwardWrite(const Write1131& write) {
     constexpr int TRIES = 10;
     constexpr std::uint32_t PAUSE = 5; // ms
-    if (RedCL.ucCAPhase == PHASE_INITIAL)
+    if (RedCL.ucCAPhase == PHASE_INITIAL || standbyLacksDownload())
         return false;
     for (int i = 0; i < TRIES && s1131CMDQueueTx.full(); ++i)
         RTOS_Sleep(PAUSE);

@@ -34,7 +34,8 @@ void giveStaticValuesBack();
 
 // --- on the STANDBY ------------------------------------------------------------------------------
 
-/// Leaves a supervision write to the ACTIVE. False without one, and when the slot stays full.
+/// Leaves a supervision write to the ACTIVE. False without one, while that has other tags, and when
+/// the slot stays full.
 bool forwardWrite(const Write1131& write);
 /// An image begins to arrive, and has been applied.
 void forgetRecentWrites();

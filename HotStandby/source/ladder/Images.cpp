@@ -113,8 +113,11 @@ std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t servi
 bool RedUpdate1131Databases(Bytes image, std::uint8_t service) {
     if (!isAcceptable(image, service))
         return false;
+    const auto project = std::to_array(nvol1131.sVar1131.aucIdentity);
     ByteReader in(image);
     const std::int32_t delta = copyInto(nvol1131, in, service);
+    if (!std::ranges::equal(project, nvol1131.sVar1131.aucIdentity))
+        ladder::projectReplaced();
     if (service == RED_1131_VARIABLES || service == RED_1131_DYNAMIC)
         takeScanDelta(delta);
     if (service == RED_1131_TAGS)

@@ -3,6 +3,7 @@
 #include "ladder/HostWrites.h"
 #include "ladder/Images.h"
 #include "link/Link.h"
+#include "mirror/Comparison.h"
 #include "mirror/DataSeg.h"
 #include "mirror/Diagnostics.h"
 #include "state/State.h"
@@ -68,10 +69,14 @@ bool sendSegment(std::uint8_t service) {
     return true;
 }
 
+bool dynamicDataMayTravel() {
+    return ucEthSync() && uc1131Mirror && RedCL.uc1131DownloadComplete && !standbyLacksDownload();
+}
+
 /// Only a scan goes on with the dynamic data, and only while they may be mirrored.
 void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
-        (ucEthSync() && uc1131Mirror && RedCL.uc1131DownloadComplete && nvol1131.sVar1131.ulRun))
+        (dynamicDataMayTravel() && nvol1131.sVar1131.ulRun))
         return;
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
@@ -137,7 +142,7 @@ bool mayMirrorDynamicData(bool run) {
         return false;
     if (RedCR.ucConfConclusion == CONF_DIFFERENT && !is1131TransferInProgress())
         uc1131Mirror = false;
-    return RedCL.uc1131DownloadComplete && isActive() && run && uc1131Mirror;
+    return dynamicDataMayTravel() && isActive() && run;
 }
 
 bool mirrorDynamicData() {

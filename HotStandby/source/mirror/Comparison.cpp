@@ -14,6 +14,7 @@
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <1131/Mirrored.h>
+#include <1131/ModbusAccess.h>
 #include <APShell/Mirrored.h>
 #include <HseSmk/Partner.h>
 #include <Platform/Log.h>
@@ -41,6 +42,9 @@ bool ucStateCAChangeReq = false; ///< the partner has changed its state
 bool cycleHasGap = false;        ///< an application of this cycle is not known to be equal
 bool startsOver = false;         ///< once the present application is settled
 bool versionsDiffer = false;
+
+/// How far the walk is with the ladder's last download.
+enum class Download { Unseen, BeingCompared, Mirrored } download = Download::Mirrored;
 
 // --- the applications ----------------------------------------------------------------------------
 
@@ -139,6 +143,12 @@ Conclusion evaluateLadder() {
                                                                           : compareCrcs();
 }
 
+/// After an update of the firmware a module has its blocks and their schedule, but not the marks
+/// that they are the partner's. An equal CRC does not tell that, so they are transferred once.
+bool runsUnmirrored(bool mirrored) {
+    return !mirrored && shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
+}
+
 Conclusion RedEvaluateApp() {
     switch (RedCL.ucApp) {
     case RED_NONE:
@@ -150,7 +160,9 @@ Conclusion RedEvaluateApp() {
         cycleHasGap |= RedCL.ulMvcCrc != RedCR.ulMvcCrc;
         return CONF_EQUAL;
     case RED_FB_CONFIG:
-        return needsFullCopy() ? CONF_DIFFERENT : compareCrcs();
+        return needsFullCopy() || runsUnmirrored(ucFB_Sync) ? CONF_DIFFERENT : compareCrcs();
+    case RED_FB_SCHEDULE:
+        return runsUnmirrored(ucFB_Sch_Sync) ? CONF_DIFFERENT : compareCrcs();
     case FAKE_APP:
         if (localState() != SYNCHRONIZING || cycleHasGap || !ucAllDBs_Sync)
             return CONF_EQUAL;
@@ -202,8 +214,10 @@ void beginTransfer(RedState state) {
         ucFBConnectingEnd = ucFB_ForceSync = false;
     if (RedCL.ucApp == RED_FB_CONFIG || RedCL.ucApp == RED_FB_SCHEDULE)
         ucFB_NeedUpdate = true;
-    if (RedCL.ucApp == RED_1131_STATIC_DATA) // a change from now on asks for another transfer
-        RedCL.ucSetLS_FS_Transf = RED_FALSE;
+    if (RedCL.ucApp == RED_1131_STATIC_DATA && download != Download::Unseen) {
+        RedCL.ucSetLS_FS_Transf = RED_FALSE; // a change from now on asks for another transfer
+        download = Download::Mirrored;
+    }
 }
 
 void RedGoToStateUpdatingSecondary() {
@@ -221,7 +235,8 @@ void RedGoToStateUpdatingSecondary() {
 void RedGoToStateMaintenance() {
     const bool wasComplete = ucAllDBs_Sync;
     // A download may have changed what this cycle has passed already.
-    startsOver |= wasComplete && RedCL.ucApp > RED_STK_HSE_FF && RedCL.ulAppCrc != RedCR.ulAppCrc;
+    startsOver |=
+        isSynchronised() && RedCL.ucApp > RED_STK_HSE_FF && RedCL.ulAppCrc != RedCR.ulAppCrc;
     stopReceiving();
     beginTransfer(MAINTENANCE);
     ucCA_Pending = true;
@@ -269,7 +284,6 @@ void endCycle() {
     }
     if (ChangeSyncTimeout.timeout(SETTLED_LINK) && ucEthSync())
         uiSyncTimeout = FAST_SYNC_TIMEOUT;
-    uc1131Mirror |= uc1131_Configured;
     ucAllDBs_Sync |= isActive() || !cycleHasGap;
     markAllBlocksChanged(); // nobody knows which messages were lost
     // Their arrival makes the walk start over: earlier, a busy host would keep it from its end.
@@ -291,6 +305,8 @@ void settleApplication() {
     if (conclusion != CONF_EQUAL && conclusion != CONF_NOT_READY)
         return;
     cycleHasGap |= conclusion == CONF_NOT_READY || startsOver;
+    // As soon as the STANDBY knows their layout: it must have them when it becomes complete.
+    uc1131Mirror |= uc1131_Configured && RedCL.ucApp > RED_1131_STATIC_DATA;
     if (RedCL.ucApp == RED_1131_LAST)
         endCycle();
     if (isStandby())
@@ -311,7 +327,9 @@ void decideAsActive() {
     if (localState() == UPDATING_SECONDARY) {
         if (RedCL.ucServConf != RED_NONE && RedCL.ucServConf == RedCR.ucServConf)
             endTransfer("UPDATING_SECONDARY");
-    } else if (localState() == SYNCHRONIZING && partnerHasEntered(SYNC_STANDBY)) {
+    } else if (localState() == SYNCHRONIZING && !standbyLacksDownload() &&
+               partnerHasEntered(SYNC_STANDBY)) {
+        ladder::markLowHalvesUnshared();
         RedGoToStateSyncActive();
         recordEvent("R: PriSynchronized");
     } else if (isComparing() && partnerHasEntered(MAINTENANCE)) {
@@ -328,8 +346,12 @@ void compareSilentGroups() {
     ucMVC_Pending = RedCL.ulMvcCrc != RedCR.ulMvcCrc;
 }
 
-/// The last application would make the partner complete.
+/// The last application would make the partner complete. A ladder is compared from its beginning.
 bool canAnswer() {
+    if (download == Download::Unseen && RedCL.ucApp > RED_1131_CONFIG)
+        return false;
+    if (download == Download::Unseen && RedCL.ucApp == RED_1131_CONFIG)
+        download = Download::BeingCompared;
     const bool completes = RedCL.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
     return RedGetAppInfo() && !(completes && downloadOvertookCycle());
 }
@@ -374,6 +396,7 @@ Conclusion conclude() {
 void decideAsStandby() {
     RedCL.ucConfConclusion = conclude();
     if (RedCL.ucConfConclusion == BOTH_READY_TO_SYNC) {
+        ladder::dropLowHalves();
         RedGoToStateSyncStandby();
         recordEvent("R: SecSynchronized");
     } else if (RedCL.ucConfConclusion == CONF_DIFFERENT &&
@@ -384,9 +407,24 @@ void decideAsStandby() {
     }
 }
 
+/// An ACTIVE leaves the synchronised state by itself only for a download.
+bool partnerTellsOfDownload() {
+    return localState() == SYNC_STANDBY && partnerState() == SYNCHRONIZING &&
+           RedCR.ucSetLS_FS_Transf;
+}
+
+void lookForDownload() {
+    RedGoToStateSynchronizing();
+    download = Download::BeingCompared;
+    startsOver = ucCA_Pending = true;
+    nextApplication();
+}
+
 void treatConfirmation() {
     if (!isStandby())
         return trace(DBG_CA, "### Rec Mismatch CA Cnf ###");
+    if (partnerTellsOfDownload())
+        return lookForDownload();
     if (RedCR.ucApp != RedCL.ucApp)
         return trace(DBG_CA_EVS, " !!! Rec CA Cnf Wrong App   L:%d   R:%d ", RedCL.ucApp,
                      RedCR.ucApp);
@@ -436,8 +474,23 @@ void superviseComparison() {
 void resetComparison() {
     startsOver = versionsDiffer = ucMVC_Pending = ucLVN_Pending = false;
     compared = {};
+    download = Download::Mirrored; // the next partner is incomplete anyway
     for (ApplicationRow& row : applications)
         row.transfers = 0;
+}
+
+void noteLadderDownload() {
+    if (!isActive())
+        return;
+    download = Download::Unseen;
+    if (localState() != SYNC_ACTIVE)
+        return;
+    RedGoToStateSynchronizing();
+    ucCA_Pending = true;
+}
+
+bool standbyLacksDownload() {
+    return download != Download::Mirrored;
 }
 
 } // namespace redund

@@ -13,4 +13,11 @@ void superviseComparison();
 /// Forgets what was compared, and the counts of transfers.
 void resetComparison();
 
+/// The ladder has put a download in force. The pair is not synchronised any more, and the STANDBY's
+/// walk starts over.
+void noteLadderDownload();
+/// From then on until the ladder's variables are transferred. Meanwhile no datum passes between the
+/// two: it would meet another program. A STANDBY that takes over goes on with what it had.
+bool standbyLacksDownload();
+
 } // namespace redund

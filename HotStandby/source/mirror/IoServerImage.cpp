@@ -1,9 +1,13 @@
 #include "mirror/IoServerImage.h"
 
 #include "state/Records.h"
+#include <1131/Mirrored.h>
 #include <CommLib/Wire.h>
 #include <Platform/Crc.h>
 #include <rackio/ModuleAreas.h>
+
+#include <algorithm>
+#include <ranges>
 
 namespace redund {
 namespace {
@@ -35,7 +39,9 @@ bool RedUpdateIO_S(Bytes image) {
     const std::uint8_t clients = in.byte();
     const std::uint8_t driver = carriesScanDriver() ? in.byte() : ucCallMIOScan;
     const std::uint8_t active = in.byte();
-    if (!in.done() || clients > IO_BOTH || !IOSTakeAreas(areas[0], areas[1], active))
+    if (!in.done() || clients > IO_BOTH ||
+        !std::ranges::all_of(std::views::join(areas), ladder::refersToRecord) ||
+        !IOSTakeAreas(areas[0], areas[1], active))
         return false;
     ucMIOClients = clients;
     ucCallMIOScan = driver;

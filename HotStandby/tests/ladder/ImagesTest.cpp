@@ -134,6 +134,17 @@ TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
     EXPECT_EQ(l1131DifRef, 55);
 }
 
+TEST_F(ImagesTest, AnotherProjectBeginsOnEmptyData) {
+    for (const bool another : {false, true}) {
+        const Image image = imageOf(RED_1131_VARIABLES);
+        var.aucIdentity[0] += another;
+        tables.FD[3] = tables.LD[2] = tables.B[10240] = tables.sPoint[1].bits = 1;
+        ASSERT_TRUE(RedUpdate1131Databases(image, RED_1131_VARIABLES));
+        EXPECT_EQ(tables.FD[3] + tables.LD[2] + tables.B[10240] + tables.sPoint[1].bits,
+                  another ? 0 : 4);
+    }
+}
+
 TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
     const std::pair<std::uint8_t, void (*)()> spoiled[] = {
         {RED_1131_IO, [] { tables.sNumIO.DI = 257; }},

@@ -2,6 +2,7 @@
 
 #include "LadderPairTest.h"
 
+#include <1131/Supervision.h>
 #include <blocks/FBAccess.h>
 
 namespace redund {
@@ -17,7 +18,60 @@ protected:
         ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
         ASSERT_TRUE(pLadder->awaitActivation());
     }
+
+    /// From the ladder's first application on. Only the variables differ.
+    void partnerComparesUpTo(std::uint8_t last) {
+        partner.become(STANDBY_RED, SYNCHRONIZING);
+        for (std::uint8_t application = RED_1131_CONFIG; application <= last; ++application) {
+            if (application == RED_1131_STATIC_DATA) {
+                partnerAsksFor(application);
+                waitFor([=] { return RedCL.ucServConf == application; });
+                partner.analysis.ucServConf = application;
+                partner.tell(DIAG_ANALYSIS);
+                partner.become(STANDBY_RED, SYNCHRONIZING);
+            }
+            partner.analysis.ucApp = application;
+            partner.analysis.ucConfConclusion = CONF_EQUAL;
+            partner.tell(DIAG_ANALYSIS);
+        }
+    }
 };
+
+TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
+    enum : std::uint8_t { FORWARD = 151, FORWARD_CNF, WRITE };
+    runAs(ACTIVE_RED);
+    download("LDFF 0; STM 1; _END");
+    EXPECT_EQ(localState(), SYNCHRONIZING);
+    RTOS_Sleep(2 * PASS);
+    EXPECT_FALSE(partner.heardOf(FrameClass::Diag, DIAG_ANALYSIS).empty()) << "it tells at once";
+    partner.heard.clear();
+
+    // A partner that has not heard of it goes to the end of its cycle and calls itself ready.
+    for (const RedState state : {SYNCHRONIZING, SYNC_STANDBY}) {
+        partner.become(STANDBY_RED, state);
+        partner.analysis.ucApp = state == SYNCHRONIZING ? RED_1131_LAST : FAKE_APP;
+        partner.analysis.ucConfConclusion = CONF_EQUAL;
+        partner.tell(DIAG_ANALYSIS);
+        EXPECT_EQ(RedCL.ucConfConclusion, CONF_NOT_READY);
+        EXPECT_EQ(localState(), SYNCHRONIZING);
+    }
+    ladder::storeHostsValue({ladder::DATA_LS, 7}, bytesOf("07000000"));
+    Red1131Write({ladder::DATA_LS, 7, 0, bytesOf("07000000")});
+    partner.send({FrameClass::LadderCommand, FORWARD, Bytes(bytesOf("0400030000000401000000"))});
+    partnerComparesUpTo(RED_1131_STATIC_DATA - 1);
+    RTOS_Sleep(5000);
+    EXPECT_TRUE(partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).empty());
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "");
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, FORWARD_CNF), "80004005 ");
+
+    partnerComparesUpTo(RED_1131_STATIC_DATA + 1);
+    RTOS_Sleep(1000);
+    EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty()) << "before the partner is complete";
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0400070000000407000000 ");
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    partner.tell(DIAG_ANALYSIS);
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+}
 
 TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
     runAs(ACTIVE_RED);
@@ -51,6 +105,7 @@ TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
 TEST_F(TransferTest, AnAbandonedDownloadExpires) {
     runAs(ACTIVE_RED);
     download("LDM 0; STM 1; _END");
+    partnerComparesUpTo(RED_1131_STATIC_DATA + 1);
     sendProgram("LDM 0; STM 2; _END");
     RTOS_Sleep(SCAN);
     partner.heard.clear();
@@ -96,6 +151,7 @@ TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
     const Image second = imageOf(RED_1131_LADDER2);
     download("_END");
     download("LDFF 0; STM 1; _END");
+    RedGoToStateSyncActive();
     RedundSwitchOverReq();
     RTOS_Sleep(SCAN);
     nvol1131.B.fill(ladder::BOOL_OFF);

@@ -3,6 +3,7 @@
 #include "MirrorTest.h"
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
+#include <1131/ModbusAccess.h>
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <HseOd/Smib.h>
@@ -131,7 +132,17 @@ TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete)
     EXPECT_EQ(cycleWith([] { make(kPidBlock); }), CONF_NOT_READY);
     EXPECT_EQ(cycleWith(IOSSwapMIOArea), CONF_NOT_READY);
     EXPECT_EQ(cycleWith([] { nvol1131.ucLadder2[5] = 7; }), CONF_NOT_READY);
+    EXPECT_EQ(cycleWith(RedSetEndOf1131Download), CONF_NOT_READY) << "one without a program";
     EXPECT_EQ(cycleWith([] { nvol1131.LS[0] = 7; }), CONF_EQUAL) << "a write is no download";
+}
+
+TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {
+    solveAs(ACTIVE_RED);
+    pLadder = new CLadderHW;
+    pLadder->Set_1131(4, ladder::WRITE_REGISTER, 77);
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    indicate(FAKE_APP, BOTH_READY_TO_SYNC);
+    EXPECT_EQ(ladder::unsharedLowHalf(5), 77);
 }
 
 TEST_F(ActiveTest, ALadderWhoseNextDownloadIsUnderWayIsNotTakenForNone) {

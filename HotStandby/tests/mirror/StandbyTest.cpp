@@ -2,6 +2,8 @@
 
 #include "MirrorTest.h"
 #include "mirror/IoServerImage.h"
+#include <1131/LadderHW.h>
+#include <1131/ModbusAccess.h>
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <CommLib/Wire.h>
@@ -127,6 +129,32 @@ TEST_F(StandbyTest, ADifferenceInTheMiddleOfACycleMakesItLookAtEverything) {
     EXPECT_EQ(std::set(indications.begin(), indications.end()).size(), 16u);
 }
 
+TEST_F(StandbyTest, ToldOfADownloadItLooksAtOnceAndCanTakeOverUntilItFindsIt) {
+    synchronise();
+    waitFor([] { return RedCL.ucApp == 9; });
+    indications.clear();
+    different = {RED_1131_CONFIG};
+    partner.analysis.uc1131DownloadComplete = partner.analysis.ucSetLS_FS_Transf = RED_TRUE;
+    partner.become(ACTIVE_RED, SYNCHRONIZING);
+    partner.tell(DIAG_ANALYSIS);
+    EXPECT_EQ(localState(), SYNCHRONIZING);
+    EXPECT_TRUE(ucAllDBs_Sync);
+    const std::uint8_t on = 1;
+    EXPECT_FALSE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, {&on, 1}}));
+    waitFor(MAINTENANCE, 13000);
+    EXPECT_EQ(indications.front(), RED_STK_HSE_FF);
+    EXPECT_EQ(RedCL.ucApp, RED_1131_CONFIG);
+}
+
+TEST_F(StandbyTest, ALowHalfOfItsOwnIsForgottenWhenItBecomesSynchronised) {
+    pLadder = new CLadderHW;
+    nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, ladder::DATA_LS, 0};
+    pLadder->Set_1131(0, ladder::WRITE_REGISTER, 0x77);
+    synchronise();
+    pLadder->Set_1131(1, ladder::WRITE_REGISTER, 1);
+    EXPECT_EQ(nvol1131.LS[0], 0x10000);
+}
+
 TEST_F(StandbyTest, ATransferThatNeverEndsIsAskedForAgain) {
     synchronise();
     update(RED_FB_CONFIG, [] {});
@@ -227,6 +255,20 @@ TEST_F(StandbyTest, AScheduleRunsWhenItHasArrived) {
     update(RED_FB_SCHEDULE, [&] { sendAll(partners); });
     EXPECT_EQ(SmGetActualFbMacrocycle(), 6400u);
     EXPECT_EQ(copyOf(Group::Schedule), partners);
+}
+
+TEST_F(StandbyTest, AfterAnUpdateOfTheFirmwareEqualBlocksAndScheduleAreTransferredOnce) {
+    shell::sHseFbScheduleListCharacteristics.activeDomain = hse::od::FIRST_SCHEDULE_DOMAIN + 1;
+    const std::vector<Item> messages = fullCopy();
+    join();
+    for (const Application application : {RED_FB_CONFIG, RED_FB_SCHEDULE}) {
+        waitFor(MAINTENANCE, CYCLE);
+        ASSERT_EQ(RedCL.ucApp, application);
+        application == RED_FB_CONFIG ? sendBlocks(messages) : sendAll(copyOf(Group::Schedule));
+        waitFor(SYNCHRONIZING);
+    }
+    waitFor(SYNC_STANDBY, CYCLE);
+    EXPECT_TRUE(ucFB_Sync && ucFB_Sch_Sync);
 }
 
 // --- rack and blocks -----------------------------------------------------------------------------
@@ -336,6 +378,19 @@ TEST_F(StandbyTest, AMessageThatIsNotSoundChangesNothing) {
     const Item sound = image;
     image[5 * sizeof(ConfModule)] = IO_TYPES;
     EXPECT_FALSE(RedUpdateIO_S(image));
+    const ConfModule wrongPlaces[] = {
+        {.type = IO_8DI, .clients = IO_LADDER, .ladder = &nvol1131.sNumIO},
+        {.type = IO_8AI, .clients = IO_LADDER, .ladder = &nvol1131.sAnalogIn.back().code},
+        {.type = IO_16PUL, .clients = IO_LADDER, .ladder = &nvol1131.sPoint},
+        {.type = IO_16DI_IOR, .clients = IO_LADDER, .ladderStatus = &nvol1131.sPoint.back()},
+        {.type = IO_8TEMP, .clients = IO_BLOCKS, .blocksType = IO_8TEMP},
+        {.clients = IO_BLOCKS, .blocksType = IO_8HARTIN, .blocks = BlocksRef::slotArea(0, 0)},
+    };
+    for (const ConfModule& slot : wrongPlaces) {
+        image = sound;
+        ByteWriter(image).put(slot);
+        EXPECT_FALSE(RedUpdateIO_S(image)) << &slot - wrongPlaces;
+    }
     EXPECT_FALSE(RedUpdateIO_S(Bytes(sound).subspan(1)));
     EXPECT_EQ(ioServer(), sound);
 }
