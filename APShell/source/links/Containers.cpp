@@ -7,6 +7,7 @@
 #include "links/LinkLists.h"
 #include <APShell/Mirrored.h>
 #include <HseOd/ObjectServer.h>
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <bsp/KeptMemory.h>
 
@@ -48,8 +49,13 @@ bool writeEntry(std::size_t number, std::size_t place, std::uint16_t entry) {
     std::uint16_t length = place == 0 && entry != 0 ? sizeof(MVCObject::revision) : entry;
     if (place != 0 && FbsIsValidBlockIndex(entry)) {
         length = sizeOfParameter(entry);
-        if (length == 0)
+        if (length == 0) {
+            if (logs(LOG_WARNING))
+                UdpLogMsg("FBWriteMVCObject - Block executing during this reading - MVC %zu (Last "
+                          "Blk/Param: (%d/%d) - DataLen(0)",
+                          number, FbsGetBlockPos(entry), FbsGetRelativeIndex(entry));
             return false;
+        }
     }
     asMVCObject[number].lengths[place] = length;
     auiConfVarList[number].entries[place] = entry;
@@ -156,7 +162,8 @@ void linkContainers() {
 }
 
 bool sendsContainers() {
-    return std::ranges::any_of(asMVCCtrl, isSent);
+    // The schedule goes round on a STANDBY too, whose values are the partner's of some time ago.
+    return RedCanExecuteBlock(sBlockInfoStatic[0].type) && std::ranges::any_of(asMVCCtrl, isSent);
 }
 
 void FbsMVCProcessingTask() {

@@ -3,6 +3,7 @@
 #include "Peer.h"
 
 #include <HseOd/ShellSide.h>
+#include <Redund/Machinery.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks::names;
@@ -107,6 +108,23 @@ TEST_F(Publications, AContainerLeavesOnceInItsPeriod) {
     EXPECT_EQ(heard(3000), "") << "more than 500 bytes";
     contain(LinkService::ContainerPublisher, 1, {});
     EXPECT_EQ(heard(), words({NAME}) + "0102");
+}
+
+TEST_F(Publications, AStandbySendsNeitherOutputsNorContainers) {
+    static struct : redund::StandAlone {
+        bool canExecuteBlock(std::uint8_t) const override { return active; }
+        bool active = false;
+    } role;
+    connect(SessionKind::Publisher, VcrKind::LocalPublisher);
+    contain(LinkService::ContainerPublisher, 1, {at(PID, ST_REV)});
+    ASSERT_EQ(link(0, LinkService::ContainerPublisher, NAME), "ok");
+    ASSERT_EQ(link(1, LinkService::Publisher, at(PID, OUT)), "ok");
+    redund::connect(role);
+    run({PID});
+    EXPECT_EQ(heard(3000), "");
+    role.active = true;
+    EXPECT_NE(heard(), "");
+    EXPECT_EQ(heard(), words({NAME}) + "01020000");
 }
 
 TEST_F(Publications, AContainerIsReportedOnAReportVcr) {
