@@ -118,6 +118,7 @@ class SessionsTest(hse.HseTest):
 
         self.host.connect(hse.MANAGEMENT_VFD)
         self.assertEqual([self.host.read(index).accepted() for index in indexes], stored)
+        self.assertEqual(self.counter("numOfOpenStates"), 2)
         with self.module.console() as console:
             console.command("hsetrack 12345")
         report = bytes.fromhex("01800C00 00012345 00000019 000004D2 8042280000 00000001")

@@ -1,6 +1,7 @@
 // Object descriptions in the H1 form, made from the rows of a dictionary. Blocks describe their
 // parameters and views themselves.
 
+#include "Log.h"
 #include "dictionary/BlockObjects.h"
 #include "dictionary/Engine.h"
 #include "dictionary/ScheduleDomains.h"
@@ -53,8 +54,15 @@ struct Describer {
     void structure(const Structure& structure) {
         const Shape shape{.structure = &structure};
         out.put(FmsObject::Structure).put(elementsOf(shape));
-        shape.forEach(
-            [&](const Element& each) { out.put(be16{each.type}).put(be16{each.length}); });
+        if (logs(LOG_DEBUG))
+            UdpLogMsg("SmStructOdAccess - NumElem = %d, DataLen = %d, SmCount = %zu",
+                      elementsOf(shape), 4 + 4 * elementsOf(shape), out.size());
+        shape.forEach([&](const Element& each) {
+            out.put(be16{each.type}).put(be16{each.length});
+            if (logs(LOG_DEBUG))
+                UdpLogMsg("SmStructOdAccess - DataType = %d, DataLen = %d, SmCount = %zu",
+                          each.type, each.length, out.size());
+        });
     }
 
     void variable(const Object& object) {

@@ -53,6 +53,11 @@ struct Alarm {
 };
 std::array<std::array<Alarm, 8>, BLOCK_SLOTS> aasFbsAlert;
 
+/// Its place among those of its block, for the log.
+int placeOf(const Alarm& alarm) {
+    return static_cast<int>(&alarm - aasFbsAlert[alarm.slot].data());
+}
+
 struct AlertObject {
     hse::Bytes value;
     Alarm* holder = nullptr;
@@ -237,7 +242,12 @@ void FbsAlertSendNotifyReq(std::size_t number) {
 void report(Alarm& alarm) {
     const std::size_t number = objectFor(alarm.kind);
     AlertObject& object = sAlertObj[number];
-    if (object.holder)
+    if (logs(LOG_DEBUG))
+        UdpLogMsg(
+            "FbsAlertReport - Unsent Alert j = %d, AlertN = %d, MsgType = %d, Idx = %d, State = %d",
+            alarm.slot, placeOf(alarm), static_cast<int>(alarm.message), alarm.index(),
+            static_cast<int>(alarm.state));
+    if (object.holder || alarm.state != State::ToBeSent)
         return;
     if (!EvNotification2Nbo(alarm)) {
         reportDue = true;
@@ -247,6 +257,10 @@ void report(Alarm& alarm) {
     object.eventNumber = ++ucAlertCounter;
     alarm.state = State::Sent;
     FbsAlertSendNotifyReq(number);
+    if (logs(LOG_DEBUG))
+        UdpLogMsg("FbsAlertReport - Vacancy Alert info i = %zu, Type = %d, StdType = %d", number,
+                  number == DEVICE_STATUS ? 5 : static_cast<int>(number) + 1,
+                  static_cast<int>(alarm.kind));
     if (logs(LOG_DEBUG))
         UdpLogMsg("FbsAlertReport - Call FbsAlertSendNotifyReq AlObj = %zu, Vcr = %d, Link = 0, "
                   "BlkN = %d, Idx = %d",
@@ -282,10 +296,10 @@ void FbsAlertProcessingTask(std::uint8_t slot) {
         const AlertMessage mark = std::exchange(alarm.mark, AlertMessage::None);
         FbsAlertStateMachine(alarm, mark);
         if (logs(LOG_DEBUG))
-            UdpLogMsg("FbsAlertProcessingTask - Processing Alert i = %td after state machine, "
+            UdpLogMsg("FbsAlertProcessingTask - Processing Alert i = %d after state machine, "
                       "Msg = %d, Idx = %d, BlkN = %d, State = %d",
-                      &alarm - aasFbsAlert[slot].data(), static_cast<int>(mark), alarm.index(),
-                      slot, static_cast<int>(alarm.state));
+                      placeOf(alarm), static_cast<int>(mark), alarm.index(), slot,
+                      static_cast<int>(alarm.state));
     }
     FbsAlertReport();
 }
@@ -295,10 +309,15 @@ void FbsAlertTimeout() {
         AlertObject& object = sAlertObj[number];
         if (!object.holder || --object.countdown != 0)
             continue;
+        Alarm& alarm = *object.holder;
         if (hse::CONFIGURED_VCRS.hasEntry(vcrs[number]))
             FbsAlertSendNotifyReq(number);
         else
-            FbsDeallocAlert(*object.holder);
+            FbsDeallocAlert(alarm);
+        if (logs(LOG_DEBUG))
+            UdpLogMsg("FbsAlertTimeoutProcessing - Timeout for AlertObj = %zu, Timeout = %u, "
+                      "AlarmN = %d, State = %d",
+                      number, object.countdown, placeOf(alarm), static_cast<int>(alarm.state));
     }
 }
 
@@ -313,7 +332,11 @@ Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber) {
     alarm.state = alarm.active()         ? State::Active
                   : alarm.unacknowledged ? State::Unacknowledged
                                          : State::Idle;
-    tellReported(alarm);
+    if (tellReported(alarm) && logs(LOG_DEBUG))
+        UdpLogMsg(
+            "FbsFmsAlertAckInd - Write AL_CNF - ucBlkN = %d, Alert = %d, Idx = %d, Value = %d",
+            alarm.slot, placeOf(alarm), alarm.index(),
+            alarm.active() ? ACTIVE_REPORTED : CLEAR_REPORTED);
     return DONE;
 }
 
@@ -322,11 +345,15 @@ Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber) {
 using namespace shell;
 
 void FbsAlertNotifyReq(AlertMessage message, std::uint16_t relativeIndex, std::uint8_t slot) {
-    if (Alarm* alarm = find(relativeIndex, slot))
+    Alarm* const alarm = find(relativeIndex, slot);
+    if (alarm)
         alarm->mark = message;
     if (logs(LOG_DEBUG))
         UdpLogMsg("FbsAlertNotificationReq - Msg = %d, Idx = %d, BlkN = %d",
                   static_cast<int>(message), FbsGetIdxFromPosAndRelIdx(slot, relativeIndex), slot);
+    if (alarm && logs(LOG_DEBUG))
+        UdpLogMsg("FbsAlertNotificationReq - Found Alert - uc = %d, AlertN = %d", slot,
+                  placeOf(*alarm));
 }
 
 void FbsAlertAck(std::uint16_t relativeIndex, std::uint8_t slot) {

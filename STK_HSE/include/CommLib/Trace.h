@@ -3,6 +3,7 @@
 
 #include <Platform/HseOs.h>
 #include <Platform/Log.h>
+#include <bsp/KeptMemory.h>
 
 #include <cstdint>
 
@@ -61,7 +62,10 @@ enum Module : int {
 /// A number that the console shows. It joins the list of all counters when the program starts.
 class Counter {
 public:
-    explicit Counter(const char* counterName) : name(counterName), next(first) { first = this; }
+    Counter(const char* counterName, std::uint32_t& count)
+        : name(counterName), next(first), value(count) {
+        first = this;
+    }
     Counter(const Counter&) = delete;
     Counter& operator=(const Counter&) = delete;
 
@@ -70,11 +74,15 @@ public:
     static inline constinit Counter* first = nullptr;
     const char* const name;
     Counter* const next;
-    std::uint32_t value = 0;
+    std::uint32_t& value;
 };
 
-/// Defines a counter, outside every function: `HSE_COUNTER(numOfOpenStates);`
-#define HSE_COUNTER(name) hse::Counter name(#name)
+/// Defines a counter, outside every function: `HSE_COUNTER(numOfSentDatagrams);`
+#define HSE_COUNTER(name)                                                                          \
+    std::uint32_t name##Count;                                                                     \
+    hse::Counter name(#name, name##Count)
+/// One in battery-backed memory, which still tells what led up to a reset.
+#define HSE_KEPT_COUNTER(name) NV_COLDZ HSE_COUNTER(name)
 
 /// The FDA address whose information reports the counters follow.
 extern std::uint32_t ulTrackedFdaAddress;

@@ -7,7 +7,7 @@
 
 namespace hse {
 
-std::uint32_t ulTrackedFdaAddress = 0;
+NV_COLDZ std::uint32_t ulTrackedFdaAddress;
 
 LogStatus& HseGetLogStatus() {
     static LogStatus status{.level = 1, .mask = static_cast<std::uint32_t>(Log::Errors)};

@@ -4,6 +4,7 @@
 #include "nma/NmCharacteristics.h"
 
 #include "nma/ListHeader.h"
+#include <CommLib/Trace.h>
 #include <HseNma/NmibImages.h>
 
 namespace hse {
@@ -55,8 +56,19 @@ NmibRefusal NmCharacteristicsAccess(std::uint32_t subindex, Bytes value) {
 }
 
 bool CheckNmCharacteristicsConfig(const SNmCharacteristics& record) {
-    return !checkRanges(record) &&
-           std::ranges::equal(bytesOf(record), bytesOf(withFixedElements(record, {})));
+    const SNmCharacteristics sound = withFixedElements(record, {});
+    const bool steps[] = {
+        record.messageVersion == sound.messageVersion && record.fmsOverTcp == sound.fmsOverTcp &&
+            record.options == sound.options && record.features == sound.features,
+        record.subnetMask == sound.subnetMask,
+        record.element9 == sound.element9 && record.element14 == sound.element14 &&
+            !checkRanges(record),
+    };
+    const auto failed = std::ranges::find(steps, false);
+    if (failed != std::end(steps))
+        trace(Log::Errors, "CheckNmCharacteristicsConfig: NM CHAR does not check on step %td.",
+              failed - steps + 1);
+    return failed == std::end(steps);
 }
 
 } // namespace hse

@@ -44,6 +44,11 @@ bool CNmaAgent::InitializeResources() {
     InitSubscriptionTimeoutArray();
     _lists->configuredSessions.build();
     _lists->configuredVcrs.build();
+    trace(Log::Progress, "EXPECTED NUMBER OF CONFIGURED SESSIONS: %u",
+          CONFIGURED_SESSIONS.capacity);
+    trace(Log::Progress, "EXPECTED NUMBER OF DYNAMIC SESSIONS: %u", AUTOMATIC_SESSIONS.capacity);
+    trace(Log::Progress, "EXPECTED NUMBER OF CONFIGURED VCRS: %u", CONFIGURED_VCRS.capacity);
+    trace(Log::Progress, "EXPECTED NUMBER OF DYNAMIC VCRS: %u", AUTOMATIC_VCRS.capacity);
     _state = State::Running;
     trace(Log::Errors, "END pNmaAgent->InitializeResources.");
     return true;

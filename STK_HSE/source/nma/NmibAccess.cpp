@@ -31,7 +31,18 @@ NmibRefusal HseNmibAccess(std::uint32_t odIndex, std::uint32_t subindex, Bytes v
     if (odIndex == OD_NM_CHARACTERISTICS)
         return NmCharacteristicsAccess(subindex, value);
     CListHeader* const list = listOf(odIndex);
-    return list ? list->write(odIndex, subindex, value) : NOT_ACCESSIBLE;
+    if (!list)
+        return NOT_ACCESSIBLE;
+    const NmibRefusal refusal = list->write(odIndex, subindex, value);
+    const int status = refusal ? 2 : 0;
+    if (list == &nmibLists().configuredSessions)
+        trace(Log::Persistence,
+              "CStaticSessionListHeader::write leaving for session %u. Status = %d.", odIndex,
+              status);
+    if (list == &nmibLists().configuredVcrs)
+        trace(Log::Persistence, "CStaticVcrListHeader::write leaving for HSE VCR %u. Status = %d.",
+              odIndex, status);
+    return refusal;
 }
 
 } // namespace hse

@@ -45,6 +45,7 @@ struct StoredList {
     NmibList layout;
     std::string_view listTag;
     std::string_view entryTag;
+    const char* badEntry; ///< a log line, with the OD index
     ListRecord& record;
     Images& entries;
 
@@ -56,8 +57,13 @@ struct StoredList {
         return forEachRecord([](auto head, const auto& image) { return saveRecord(head, image); });
     }
     bool GetConfig() const {
-        return forEachRecord([](auto head, auto& image) { return loadRecord(head, image); }) &&
-               record.capacity == layout.capacity;
+        const auto load = [this](const RecordHead& head, auto& image) {
+            const bool sound = loadRecord(head, image);
+            if (!sound && layout.hasEntry(head.odIndex))
+                trace(Log::Errors, badEntry, head.odIndex.get());
+            return sound;
+        };
+        return forEachRecord(load) && record.capacity == layout.capacity;
     }
 
     /// Up to the first for which `transfer` fails.
@@ -71,9 +77,18 @@ struct StoredList {
     }
 };
 
-constexpr StoredList<SessionImages> SESSIONS{CONFIGURED_SESSIONS, "SESL", "SES",
-                                             sNonVolListHeader.sessions, sNonVolSessions};
-constexpr StoredList<VcrImages> VCRS{CONFIGURED_VCRS, "VCRL", "VCR", sNonVolListHeader.vcrs,
+constexpr StoredList<SessionImages> SESSIONS{
+    CONFIGURED_SESSIONS,
+    "SESL",
+    "SES",
+    "CFdaSession::GetConfig failed, using default values for session %u.",
+    sNonVolListHeader.sessions,
+    sNonVolSessions};
+constexpr StoredList<VcrImages> VCRS{CONFIGURED_VCRS,
+                                     "VCRL",
+                                     "VCR",
+                                     "CHseVcr::GetConfig failed, using default values for vcr %u.",
+                                     sNonVolListHeader.vcrs,
                                      sNonVolVcrs};
 
 bool GetNmCharacteristicsConfig() {

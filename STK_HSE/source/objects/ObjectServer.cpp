@@ -36,6 +36,7 @@ void takeSubindex(ByteReader& in, OdRequest& request) {
 }
 
 void takeGetOd(ByteReader& in, OdRequest& request) {
+    trace(Log::Progress, "COd::GetOdReq: call OdLocalGetOdReq.");
     const auto parameters = in.take<GetOdParameters>();
     request.index = parameters.index;
     request.longForm = parameters.longForm != 0;
@@ -115,8 +116,10 @@ void answer(std::uint32_t invokeId, Build build) {
     const StackLock lock;
     ++numOfConfirmedMsgsReceivedFromApShell;
     const auto found = std::ranges::find(waiting, invokeId, &Waiting::invokeId);
-    if (found != waiting.end() && found->request)
-        SendRspOnServerCommunicationPath(build(std::move(found->request), found->longForm));
+    if (found == waiting.end() || !found->request)
+        return;
+    if (!SendRspOnServerCommunicationPath(build(std::move(found->request), found->longForm)))
+        trace(Log::Errors, "Error in the COd::BuildRsp - Level #4.");
 }
 
 Message buildPositive(Message request, Bytes value) {
@@ -137,7 +140,8 @@ Message FormatGetOdRsp(Message request, std::span<const SFmsDataPtr> description
                         .descriptions = static_cast<std::uint8_t>(descriptions.size())});
     for (const SFmsDataPtr description : descriptions)
         if (!FormatObjDesc(out, description, longForm)) {
-            trace(Log::Errors, "CObjDesc::FormatObjDesc: Not enough space or contract violation.");
+            HSE_FAILURE(MODULE_OBJECT_SERVER,
+                        "CObjDesc::FormatObjDesc: Not enough space or contract violation.");
             return BuildError(std::move(request), errors::DESCRIPTION_TOO_LONG);
         }
     return BuildRsp(std::move(request), out.written());

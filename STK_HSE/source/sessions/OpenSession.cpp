@@ -8,9 +8,9 @@
 namespace hse {
 namespace {
 
-HSE_COUNTER(numOfOpenSessionsReceivedFromFDAOnSession);
-HSE_COUNTER(numOfOpenSessionsSentToHseNetwork);
-HSE_COUNTER(numOfOpenStates);
+HSE_KEPT_COUNTER(numOfOpenSessionsReceivedFromFDAOnSession);
+HSE_KEPT_COUNTER(numOfOpenSessionsSentToHseNetwork);
+HSE_KEPT_COUNTER(numOfOpenStates);
 
 /// A value above its range is lowered and granted; one below makes the request unacceptable.
 struct Range {
@@ -121,8 +121,13 @@ CServerSession::Refusal CServerSession::Negociate(CMessage& request,
         return refused("unacceptable parameter", counterOffer(granted));
     if (granted.pdTag != sDeviceIdentification.pdTag)
         return refused("PD Tag does not match", errors::SESSION_TAG_MISMATCH);
-    if (const Refusal refusal = InitializeEndpoint(request))
+    if (const Refusal refusal = InitializeEndpoint(request)) {
+        trace(Log::OpenSession,
+              "CServerSession[%u]::Negociate: InitializeResources FAILED. Sending OPEN SESSION "
+              "ERROR.",
+              odIndex);
         return refusal;
+    }
 
     granted.session = odIndex;
     granted.reserved = 0;

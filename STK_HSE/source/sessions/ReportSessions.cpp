@@ -10,12 +10,12 @@
 namespace hse {
 namespace {
 
-HSE_COUNTER(numOfTdtSets);
-HSE_COUNTER(numOfTdtStops);
-HSE_COUNTER(numOfTdtExpirations);
+HSE_KEPT_COUNTER(numOfTdtSets);
+HSE_KEPT_COUNTER(numOfTdtStops);
+HSE_KEPT_COUNTER(numOfTdtExpirations);
 HSE_COUNTER(numOfLostSubscriptions);
-HSE_COUNTER(numOfInfoRepReceivedAtSession);
-HSE_COUNTER(numOfInfoRepSentToHseVcr);
+HSE_KEPT_COUNTER(numOfInfoRepReceivedAtSession);
+HSE_KEPT_COUNTER(numOfInfoRepSentToHseVcr);
 
 bool isInformationReport(std::uint16_t service) {
     return service == FMS_INFORMATION_REPORT ||
@@ -141,7 +141,10 @@ void CReportSinkSession::ConveyDownward(Message message) {
             continue;
         Message copy = msgPool.GetMsg();
         if (!copy) {
-            ++numOfLostSubscriptions;
+            if (const auto lost = ++numOfLostSubscriptions; lost == 1 || lost % 5000 == 0)
+                HSE_FAILURE(MODULE_SESSIONS,
+                            "CReportSinkSession[%u]::ConveyDownward: message not enqueued.",
+                            odIndex);
             continue;
         }
         copy->assign(message->pdu());

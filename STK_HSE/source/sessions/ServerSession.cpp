@@ -11,11 +11,32 @@
 namespace hse {
 namespace {
 
-HSE_COUNTER(numOfCSFramesReceivedAndSentToSession);
-HSE_COUNTER(numOfFramesReceivedByServerSession);
-HSE_COUNTER(numOfOpenSessionsReceivedOnSession);
-HSE_COUNTER(numOfCloseStates);
-HSE_COUNTER(numOfErrorsOnGettingFmsTransactions);
+HSE_KEPT_COUNTER(numOfCSFramesReceivedAndSentToSession);
+HSE_KEPT_COUNTER(numOfFramesReceivedByServerSession);
+HSE_KEPT_COUNTER(numOfOpenSessionsReceivedOnSession);
+HSE_KEPT_COUNTER(numOfCloseStates);
+HSE_KEPT_COUNTER(numOfErrorsOnGettingFmsTransactions);
+
+/// Whether the VCR is that session's, under the FDA address.
+bool isReachable(const CHseVcr& vcr, std::uint32_t session, std::uint32_t fdaAddress) {
+    const SHseVcrEntry& entry = vcr.entry();
+    if (!vcr.isOpen())
+        trace(Log::RefusedDispatch,
+              "CServerSession::ProcessDownward: HSE VCR OD Index %u is not OPEN.", vcr.odIndex);
+    else if (entry.RelatedSession != session)
+        trace(Log::RefusedDispatch,
+              "CServerSession::ProcessDownward: SessionOdIndex=%u NOT_EQUAL_TO "
+              "vcr.SessionOdIndex=%u for vcr %u.",
+              session, entry.RelatedSession.get(), vcr.odIndex);
+    else if (entry.FdaAddress != fdaAddress)
+        trace(Log::RefusedDispatch,
+              "CServerSession::ProcessDownward: ReceivedFdaAddress=0x%X NOT_EQUAL_TO "
+              "vcr.FdaAddress=0x%X for vcr %u.",
+              fdaAddress, entry.FdaAddress.get(), vcr.odIndex);
+    else
+        return true;
+    return false;
+}
 
 } // namespace
 
@@ -85,8 +106,7 @@ void CServerSession::ProcessDownward(Message request) {
 
 CServerSession::Refusal CServerSession::checkVcr(const CHseVcr* vcr,
                                                  std::uint32_t fdaAddress) const {
-    if (vcr && vcr->isOpen() && vcr->entry().RelatedSession == odIndex &&
-        vcr->entry().FdaAddress == fdaAddress)
+    if (vcr && isReachable(*vcr, odIndex, fdaAddress))
         return {};
     trace(Log::RefusedDispatch,
           "CServerSession::ProcessDownward: Error when conveying to HSE VCR OD Index = 0x%X.",
@@ -157,6 +177,7 @@ void CServerSession::abandon() {
 }
 
 void CServerSession::CleanUp(AbortReason reason) {
+    trace(Log::SessionCleanUp, "CServerSession::Close: closing session %u.", odIndex);
     _inactivity.stop();
     nmibLists().automaticVcrs.CloseObject(odIndex, reason);
     _endpoint.reset();

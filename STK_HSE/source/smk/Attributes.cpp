@@ -39,6 +39,10 @@ void change(Field& field, const Value& value, be32& counter = sNonVolSmkAttribs.
 /// The secondary of a pair has the index after the primary's, and keeps it when the roles change.
 bool Se_CheckDevIdxIsInRange(std::uint16_t index) {
     const std::uint16_t held = sDeviceIdentification.deviceIndex;
+    trace(
+        Log::Progress,
+        "Smk::Se_Check_DevIdxIsInRange: original_value (%d), assign_value (%d), cur_dev_index (%d)",
+        sNonVolRedSmParams.deviceIndex.get(), index, held);
     return held != 0 && std::abs(held - index) <= (RedundDeviceIsStandAlone() == RED_TRUE ? 0 : 1);
 }
 
@@ -253,6 +257,10 @@ void Smk::Se_Set_SmkFromNonVolArea() {
           "ERROR:Incorrect value for sNonVolSmkAttribs.dup_detection_state:0x %d", duplicates);
     check(8, isValidLanPort(port),
           "ERROR:Incorrect value for sNonVolRedSmParams.lan_redundancy_port: 0x %x", port);
+    trace(Log::Progress,
+          sDeviceIdentification.pdTag == BLANK_TAG
+              ? "SMKP(N1): NO_TAG (we'll do a restore default)"
+              : "SMKP(N2): SM_OPERATIONAL (assignment from Non-Volatile mirror areas)");
     if (SoftAssertion(_checkBits == 0)) {
         _running = true;
         trace(Log::Progress, "SMK at SMK_RUNNING state.(ok).smk_presence == 2");

@@ -184,6 +184,10 @@ void Smk::AcInitiateQuery(Message query) {
             Pr_SM_FindTagReplyRsp(std::move(query), head);
         return;
     default:
+        trace(Log::SmServices, "FindTag: %s received.",
+              wanted.queryType == VFD_TAG_QUERY             ? "VFD_TAG_QUERY"
+              : wanted.queryType == PD_TAG_OR_VFD_REF_QUERY ? "PD_TAG_OR_VFD_REF_QUERY "
+                                                            : "FB_TAG_QUERY or ELEMENT_ID_QUERY");
         if (Message reply = CIDShellWrapper::localFDASMKServiceReq(std::move(query))) {
             ByteReader in(reply->params());
             head = in.take<SFindTagReplyMsgPar>();

@@ -64,6 +64,10 @@ void Smk::Op_LO_DispatchSevice_In(SmkEventCode code, std::uint32_t first, std::u
 }
 
 void Smk::submitLocal(std::uint16_t service, Bytes params) {
+    trace(Log::Progress,
+          service == SM_SET_ASSIGNMENT_INFO
+              ? "Pr_SM_SetAssignmentInfoReq (Local MSG. Dispatch to HSE Queue ConveyDownward)"
+              : "Pr_SM_ClearAssignmentInfoReq (HSE SMK Local SM ClearAssignmentInfoReq)");
     if (Message request = BuildMessage(service, params, SMK_FDA_ADDRESS))
         ConveyDownward(std::move(request));
 }

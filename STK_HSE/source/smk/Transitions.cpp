@@ -44,6 +44,22 @@ bool isPrimary() {
     return CoDeviceRedundancyState() == Role::Primary;
 }
 
+/// For the log.
+const char* stateName() {
+    switch (smkState()) {
+    case SmkState::NoTag:
+        return "SmkNoTag";
+    case SmkState::Operational:
+        return "SmkOperational";
+    case SmkState::NoTagUnSynch:
+        return "SmkNoTagUnSynch";
+    case SmkState::OperationalUnSynch:
+        return "SmkOperationalUnSynch";
+    default:
+        return "SmkNoAddress";
+    }
+}
+
 /// What the primary asks of the redundancy for a request.
 redund::PartnerCommand commandFor(const CMessage& request) {
     const auto wanted = request.getParams<SSetAssignReqMsgPar>();
@@ -109,6 +125,9 @@ void Smk::EvFirstIpReceived(SmkEvent& event) {
     EvNewIpReceived(event);
     AcChangeAddress(Convert_IP4_To_IP6(event.first));
     settle();
+    trace(Log::Progress, !smkIsOperational() ? "Smkp(S2): Announces and restart repeat timer."
+                         : isPrimary()       ? "Smkp(S3): Announces and restart repeat timer ."
+                                             : "Smkp(S4): Announces and restart repeat timer.");
     announce();
     if (!smkIsOperational())
         return;
@@ -135,16 +154,22 @@ void Smk::EvClearAddress(SmkEvent& event) {
 // --- questions -----------------------------------------------------------------------------------
 
 void Smk::EvIdentify(SmkEvent& event) {
+    if (in(smkState()) & STEADY)
+        trace(Log::SmServices, "%s::EvIdentify: Process the HSE Identify.", stateName());
+    else
+        trace(Log::SmServices, "SMKState::EvIdentify: Process the HSE identification request");
     trace(Log::SmServices, "SMK (Identify Rsp) --> SM port.");
     Op_LO_DispatchService_Out(BuildRsp(std::move(event.request), bytesOf(CopyAnnunPar())));
 }
 
 void Smk::EvFindTagQuery(SmkEvent& event) {
     const std::uint8_t type = event.request->getParams<SFindTagQueryMsgPar>()->queryType;
-    if (CoDeviceRedundancyState() == Role::Secondary && type != DEVICE_INDEX_QUERY &&
-        type != SECONDARY_PD_TAG_QUERY)
-        return trace(Log::SmServices,
-                     "SMKP: (FindTag) - query type not supported for Secondary device.");
+    if (CoDeviceRedundancyState() == Role::Secondary) {
+        if (type != DEVICE_INDEX_QUERY && type != SECONDARY_PD_TAG_QUERY)
+            return trace(Log::SmServices,
+                         "SMKP: (FindTag) - query type not supported for Secondary device.");
+        trace(Log::SmServices, "SMKP: FINDTAG for Secondary device received.");
+    }
     AcInitiateQuery(std::move(event.request));
 }
 
@@ -183,6 +208,8 @@ void Smk::forward(Message request, SmkState waitingState) {
     const auto wanted = request->getParams<SSetAssignReqMsgPar>();
     _stored = std::move(request);
     ChangeState(waitingState);
+    trace(Log::Progress, "PRIMARY_LRE, SMK @ %s (SM %s): AcDispatch_To_RedundWrapper invoked.",
+          stateName(), wanted ? "SetAssign" : "ClearAssign");
     if (command == redund::PartnerCommand::ClearAssignment)
         RedundRemoteClearAssignmentInfReq();
     else if (command == redund::PartnerCommand::SwitchOver)
@@ -198,7 +225,10 @@ void Smk::EvPartnerRsp(SmkEvent& event) {
     const bool failed = event.first == redund::COMMAND_FAILED;
     if (failed) {
         const std::uint32_t reason = event.second;
-        trace(Log::Progress, "Smk::EvPartnerRsp: %s",
+        trace(Log::Progress, "%s::%s: %s", stateName(),
+              event.code == SwitchOverRsp        ? "EvSwitchOverRsp"
+              : event.code == RemoteSetAssignRsp ? "EvRemoteSetAssignRsp"
+                                                 : "EvRemoteClearAssignRsp",
               reason == redund::NO_PARTNER  ? "standalone primary"
               : reason == redund::TIMED_OUT ? "REDUND timeout FAIL"
                                             : "remote station is synchronizing FAIL");
@@ -223,8 +253,13 @@ void Smk::complete(Message request, bool partnerAgrees) {
     if (command == redund::PartnerCommand::SetAssignment)
         AcSet_Assigment_Data(*request->getParams<SSetAssignReqMsgPar>());
     settle();
-    if (wasForwarded)
+    if (wasForwarded) {
+        trace(Log::Progress, "SmkOperationalUnSynch::EvRemoteSetAssignRsp: Unlock Synchronism via "
+                             "RedundLocalSetAssignmentFinishInd.");
         RedundLocalSetAssignmentFinishInd();
+    } else {
+        trace(Log::Progress, "SECONDARY_LRE (SM SetAssign): AcRestart_HseRepeatTimer invoked.");
+    }
     if (command == redund::PartnerCommand::SwitchOver && !partnerAgrees)
         Pr_SM_CommonErrorRsp(std::move(request), SM_INVALID, BAD_REDUNDANCY_STATE);
     else

@@ -89,7 +89,9 @@ bool CEan::Hse_WriteSegment() {
 } // namespace hse
 
 bool RecoveryHsePersistency() {
+    hse::trace(hse::Log::Progress, "HSE Stack initialization starting.");
     hse::pEan = new hse::CEan;
+    hse::trace(hse::Log::Progress, "Hse Stack initialization finished.");
     hse::HseCopyMjfMirror();
     const bool stored = hse::Mngr_ReadSegment();
     if (!stored)

@@ -12,6 +12,8 @@ using namespace hse;
 
 namespace {
 
+HSE_COUNTER(restartHseTimerCount);
+
 /// Runs the action under the stack's lock, if the stack runs.
 template <typename Action>
 void inStack(Action action) {
@@ -77,7 +79,10 @@ void RedundDeviceIsSynchronizedInd() {
 }
 
 void RestartHSEAnnunciation() {
-    inStack([](CEan& stack) { stack.smk().announce(); });
+    inStack([](CEan& stack) {
+        ++restartHseTimerCount;
+        stack.smk().announce();
+    });
 }
 
 void RedundLocalSetAssignInfoReq(const redund::Assignment& assignment) {

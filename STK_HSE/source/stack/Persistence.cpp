@@ -18,6 +18,7 @@ namespace hse {
 namespace {
 
 HSE_COUNTER(numOfContextChanges);
+HSE_COUNTER(numOfWakeUpsForSaving);
 HSE_COUNTER(numOfConfigurationSaves);
 
 constexpr std::size_t FILE_SIZE = 20480;
@@ -35,14 +36,16 @@ void recordError(const char* text, std::uint16_t line) {
     LogTracebackEvent(TRACEBACK_PERSISTENCY, GetCurPC(), HrdwGetThreadID(), text, line);
 }
 
+/// After a failure the changes stay unsaved, for the next save or the next reset.
 void saveChanges() {
-    if (!std::exchange(unsaved, false))
+    if (!unsaved)
         return;
     if (!InitiateWrite())
         return HSE_FAILURE(MODULE_PERSISTENCY,
                            "Mngr_WriteSegment: Could not save data due to InitiateWrite Failure.");
     const bool written = CEan::Hse_WriteSegment();
-    if (TerminateWrite() && written)
+    unsaved = !(TerminateWrite() && written);
+    if (!unsaved)
         ++numOfConfigurationSaves;
     else
         recordError("HSE PST WR ERR", WRITE_ERROR_LINE);
@@ -54,19 +57,29 @@ void ContextChangingThread(std::uintptr_t) {
               "ContextChangingThread[%u] woke up. Informing that context has changed.",
               numOfContextChanges.value);
         HsePersistencyContextChanging();
+        trace(
+            Log::Persistence,
+            "ContextChangingThread[%u]: platform informed. Mngr_WriteSegment should wake up soon.",
+            numOfContextChanges.value);
     }
 }
 
 void HseSaveConfigData() {
     HseSetEvent(saveEvent);
+    trace(Log::Persistence, "HseSaveConfigData: saveEvent 0x%X set.",
+          static_cast<unsigned>(saveEvent));
 }
 
 void Mngr_WriteSegment(std::uintptr_t) {
     while (HseWaitForEvent(saveEvent, WAIT_FOREVER) == HSE_OK) {
         const StackLock lock; // no change is half made
-        trace(Log::Persistence, "Mngr_WriteSegment[%u]: initiating write.",
-              numOfConfigurationSaves.value);
+        const std::uint32_t round = ++numOfWakeUpsForSaving;
+        trace(Log::Persistence, "Mngr_WriteSegment[%u] woke up for saving data. Reason Code = 2",
+              round);
+        trace(Log::Persistence, "Mngr_WriteSegment[%u]: initiating write.", round);
         saveChanges();
+        trace(Log::Persistence, "Mngr_WriteSegment[%u] leaving with final Status = %d", round,
+              unsaved ? -1 : 0);
     }
 }
 
@@ -82,17 +95,23 @@ Bytes mjfMirror() {
 }
 
 bool Mngr_ReadSegment() {
+    trace(Log::Persistence, "Mngr_ReadSegment called.");
     trace(Log::Persistence, "Mngr_ReadSegment: initiating read.");
     if (!InitiateRead()) {
         trace(Log::Progress, "Mngr_ReadSegment: Starting up with default values.");
         return false;
     }
     trace(Log::Persistence, "Mngr_ReadSegment: there is non-volatile data. So, read it ahead.");
+    trace(Log::Persistence, "Mngr_ReadSegment: calling CEan::Hse_ReadSegment.");
     const bool read = CEan::Hse_ReadSegment();
+    trace(Log::Persistence, "Mngr_ReadSegment: CEan::Hse_ReadSegment returned Status = %d.",
+          read ? 0 : -1);
     if (!read)
         recordError("HSE PST RD ERR", READ_ERROR_LINE);
     trace(Log::Persistence, "Mngr_ReadSegment: terminating read.");
     TerminateRead();
+    trace(Log::Persistence, "Mngr_ReadSegment: leaving with stts=%d and pwrUpType=%d.",
+          read ? 0 : -1, !read);
     return read;
 }
 
@@ -104,9 +123,15 @@ bool InitializePersistencyResources() {
     saveEvent = HseCreateEvent("NvSaveEv");
     changingEvent = HseCreateEvent("NvChgEv");
     setPersistencySave({.soon = HseSaveConfigData, .now = saveChanges});
-    return saveEvent && changingEvent &&
-           HseCreateTask(Mngr_WriteSegment, 0, "MngrWrt", STACK_PRIORITY) &&
-           HseCreateTask(ContextChangingThread, 0, "Context", STACK_PRIORITY);
+    const auto created = [](HseHandle handle, const char* what) {
+        if (!handle)
+            trace(Log::Errors, "InitializePersistencyResources: %s not created.", what);
+        return handle != 0;
+    };
+    return created(saveEvent, "saveEvent") && created(changingEvent, "changingEvent") &&
+           created(HseCreateTask(Mngr_WriteSegment, 0, "MngrWrt", STACK_PRIORITY), "saveThread") &&
+           created(HseCreateTask(ContextChangingThread, 0, "Context", STACK_PRIORITY),
+                   "changingThread");
 }
 
 void SetContextChanging() {

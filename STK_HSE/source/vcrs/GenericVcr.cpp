@@ -10,8 +10,8 @@
 namespace hse {
 namespace {
 
-HSE_COUNTER(numOfFmsInitiateMsgsReceivedOnGenericVcr);
-HSE_COUNTER(numOfFmsInitiateMsgsSentToHseNetwork);
+HSE_KEPT_COUNTER(numOfFmsInitiateMsgsReceivedOnGenericVcr);
+HSE_KEPT_COUNTER(numOfFmsInitiateMsgsSentToHseNetwork);
 
 // The parts of an FDA address.
 constexpr std::uint32_t LINK = 0xFFFF0000;

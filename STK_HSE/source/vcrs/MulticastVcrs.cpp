@@ -12,8 +12,8 @@ namespace {
 constexpr std::uint32_t DEFAULT_SUBSCRIPTION_TIMEOUT = 5000; ///< ms, when no link names the VCR
 
 HSE_COUNTER(numOfErrorsOnGettiingSubscriptionTimeout);
-HSE_COUNTER(numOfInfoRepReceivedAtHseVcr);
-HSE_COUNTER(numOfInfoRepSentToOdWrapper);
+HSE_KEPT_COUNTER(numOfInfoRepReceivedAtHseVcr);
+HSE_KEPT_COUNTER(numOfInfoRepSentToOdWrapper);
 
 } // namespace
 

@@ -60,6 +60,7 @@ CFdaSession& CHseLocalServerVcr::session() const {
 // --- requests and answers ------------------------------------------------------------------------
 
 void CHseLocalServerVcr::ConveyDownward(Message request) {
+    trace(Log::Timers, "CHseLocalServerVcr::ConveyDownward: resetting ICT timer.");
     _inactivity.noteActivity();
     if (request->header.confirmed())
         return dispatch(std::move(request));
@@ -74,6 +75,7 @@ void CHseLocalServerVcr::ConveyDownward(Message request) {
 void CHseLocalServerVcr::dispatch(Message request) {
     const std::uint16_t service = request->header.service;
     if (service == FDA_IDLE) {
+        trace(Log::Timers, "CHseServerVcr::IdleAck: resetting ICT timer.");
         const Bytes params = request->params();
         return ConveyUpward(BuildRsp(std::move(request), params));
     }
@@ -120,14 +122,19 @@ void CHseLocalServerVcr::Abort(AbortReason reason) {
     CleanUp();
     const auto* detail = std::ranges::find(aosAbortDetails, reason, &AbortDetail::reason);
     const SAbortReq params{.detail = padded<16>(detail->text), .identifier = ABORTED_BY_DEVICE};
+    trace(Log::Aborts,
+          "CHseServerVcr::SendAbortToClient: HSE VCR %u will send Abort on HSE Network.", odIndex);
     if (Message abort = BuildMessage(FMS_ABORT, bytesOf(params)))
         ConveyUpward(std::move(abort));
 }
 
 /// When the agent clears its lists, the sessions have aborted their VCRs before.
 void CHseLocalServerVcr::RestoreDefaults(Clearing) {
-    if (isInUse(get_state()))
-        Abort(AbortReason::VcrListCleared);
+    if (!isInUse(get_state()))
+        return;
+    trace(Log::Aborts, "CHseServerVcr::RestoreDefaults: Aborting HSE VCR %u with Reason %d.",
+          odIndex, static_cast<int>(AbortReason::VcrListCleared));
+    Abort(AbortReason::VcrListCleared);
 }
 
 void CHseLocalServerVcr::vcrInactivityTimerExpiration() {
