@@ -83,6 +83,7 @@ struct TfStatic : BlockStatic {
     befloat balTime = 0.0f;
     bits16 statusOpts = 0;
     Coefficients coefficients;
+    be32 calculatedFor = 0; ///< their period; 0 until a function has been written
 };
 
 struct History {
@@ -141,6 +142,7 @@ void recalculate(Tf::Run& run) {
         s.e = 1.0f;
     }
     s.coefficients = CalculateTF({s.a, s.b, s.c, s.d, s.e, s.f}, run.dt());
+    s.calculatedFor = periodOf(run);
     markStaticChange(run);
     run.d.functionChanged = 0;
 }
@@ -173,7 +175,7 @@ void step(Tf::Run& run) {
 
 void Tf::run(Run& run) {
     TfDynamic& d = run.d;
-    if (d.functionChanged)
+    if (d.functionChanged || (run.s.calculatedFor != 0 && run.s.calculatedFor != periodOf(run)))
         recalculate(run);
     if (run.s.mode.actual != AUTO) {
         d.out.status = manualStatus();

@@ -56,6 +56,13 @@ TEST_F(Tf, SlowPolesSettleWhereTheyShouldAtAShortPeriod) {
     }
 }
 
+TEST_F(Tf, KeepsItsTimeConstantWhenOnlyThePeriodChanges) {
+    startStep({0, 0, 1, 0, 1, 1}, 1);
+    expectCourse(OUT, {0, 0.632f}, 1e-3f);
+    setPeriod(0.5f);
+    expectCourse(OUT, {0.777f, 0.865f}, 1e-3f);
+}
+
 TEST_F(Tf, LeavesTheOperatorsValueWithinTheBalanceTime) {
     set(TF_BAL_TIME, 4);
     startStep({0, 10, 1e7f, 0, 1, 1e6f}, 1); // a gain of 10
