@@ -216,16 +216,16 @@ void Arth::run(Run& run) {
     d.preOut = {std::isnan(result) ? std::uint8_t{BAD} : resultStatus(d), result};
     setLimits(d.preOut.status, limits);
 
-    if (std::isinf(result)) {
-        d.out = d.preOut;
-    } else if (s.mode.actual == AUTO) {
-        d.preOut.value += d.balance.difference;
-        d.out = d.preOut;
-        d.balance.decay(run.dt());
-    } else {
+    if (s.mode.actual != AUTO) {
         d.balance.start(d.out.value, result, s.balTime);
         d.out.status = manualStatus();
+        return;
     }
+    if (!std::isinf(result)) {
+        d.preOut.value += d.balance.difference;
+        d.balance.decay(run.dt());
+    }
+    d.out = d.preOut;
 }
 
 } // namespace

@@ -102,6 +102,18 @@ TEST_F(Arth, ReturnsFromManWithinTheBalanceTime) {
     expectCourse(OUT, {48, 46, 44, 42, 40, 40});
 }
 
+TEST_F(Arth, AnInfiniteResultLeavesTheOperatorsValueAlone) {
+    block.start(MAN);
+    setValue(OUT, 48);
+    feed(IN_2, 0);
+    expectCourse(OUT, {48});
+    EXPECT_EQ(status(OUT), GOOD | CONSTANT);
+    EXPECT_EQ(value(PRE_OUT), INFINITE);
+    block.mode().target = AUTO;
+    block.execute();
+    EXPECT_EQ(value(OUT), INFINITE);
+}
+
 TEST_F(Arth, HasItsViews) {
     EXPECT_EQ(views(), "1 5 6 7 8 9 | 1 10 11 12 | 1 5 6 7 8 9 14 15 16 17 18 | "
                        "1 3 4 13 19 20 21 22 23 24 25 26 27 28 29 30 31 32 33 34");
