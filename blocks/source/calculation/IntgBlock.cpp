@@ -365,12 +365,13 @@ void judgeTotal(const IntgStatic& s, IntgDynamic& d) {
         d.out.status = d.pctIncl >= s.uncertLim ? UNCERTAIN : BAD;
 }
 
-/// What the counters have counted in Man is not added.
-void startOver(IntgDynamic& d) {
+/// What the counters have counted in Man is not added. This execution is the first of a period.
+void startOver(const IntgBlock& intg) {
+    IntgDynamic& d = intg.d;
     for (const std::size_t n : {0, 1})
         if (isNumber(d.in[n].value))
             d.readings[n].value = d.in[n].value;
-    d.inPeriod = 0;
+    d.inPeriod = periodOf(intg);
     d.outTrip.value = d.outPtrip.value = 0;
 }
 
@@ -386,7 +387,7 @@ void Intg::run(Run& run) {
     if (confirmation != Confirmation::Missing && servesDemand(run))
         return;
     if (d.modeInput.previousTarget != AUTO)
-        startOver(d);
+        startOver(run);
     integrate(run);
     resetIfDue(run);
     judgeTotal(run.s, d);

@@ -104,6 +104,16 @@ TEST_F(Intg, EveryPeriodHoldsAllItsFlow) {
     EXPECT_EQ(value(OUT), 0);
 }
 
+TEST_F(Intg, TheFirstPeriodAfterManIsAsLongAsTheOthers) {
+    set(CLOCK_PER, 3);
+    choose(INTEG_TYPE, 5);
+    feed(IN_1, 1);
+    block.start(MAN);
+    block.mode().target = AUTO;
+    expectCourse(OUT, {1, 2, 0});
+    EXPECT_EQ(number(STOTAL), 3);
+}
+
 TEST_F(Intg, ADemandWaitsForTheHoldTime) {
     set(TOTAL_SP, 2);
     begin(2, 1);
