@@ -42,8 +42,6 @@ extern std::uint8_t ucHC_position;
 
 /// Not 0: the global static variables have to go to the partner again.
 extern std::uint8_t ucNeedTransfNVGStat;
-/// Set by every deletion of a block, for the Modbus configuration block.
-extern std::uint8_t ucFlagStopModbusSupervision;
 
 /// Whether the slot (any number) holds a block.
 inline bool isOccupied(std::uint8_t slot) {

@@ -24,7 +24,6 @@ NV_GLOBAL_STATIC std::uint8_t ucHC_position;
 NV_GLOBAL_STATIC SNumIO sFfbNumIO;
 
 std::uint8_t ucNeedTransfNVGStat = 0;
-std::uint8_t ucFlagStopModbusSupervision = 0;
 
 namespace {
 
@@ -163,7 +162,6 @@ std::uint8_t FBInstantiate(std::uint32_t ddItem) {
 }
 
 std::uint8_t FBDelete(std::uint8_t slot) {
-    ucFlagStopModbusSupervision = 1;
     if (!isOccupied(slot))
         return NOT_THERE;
     if (sBlockInfoStatic[slot].type == RESOURCE_TYPE)
@@ -190,7 +188,6 @@ BlockAreas areasOf(std::uint8_t slot) {
 }
 
 void dropCopies() {
-    ucFlagStopModbusSupervision = 1;
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
         while (sBlockInfoNonStatic[slot].busy)
             RTOS_Sleep(1);

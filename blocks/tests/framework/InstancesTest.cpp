@@ -64,7 +64,6 @@ TEST_F(Instances, OnlyABlockOutOfServiceIsDeleted) {
     duringExecution = [](std::uint8_t running) { EXPECT_EQ(FBDelete(running), 3); };
     FbkApExecuteFunctionBlock(slot);
     EXPECT_EQ(FBDelete(slot), 0);
-    EXPECT_EQ(ucFlagStopModbusSupervision, 1);
     EXPECT_EQ(get_heap_X_available(), available);
     EXPECT_EQ(FBDelete(slot), 6);
     EXPECT_EQ(FBDelete(100), 6);
