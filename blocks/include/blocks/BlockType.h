@@ -59,6 +59,9 @@ struct Registration {
     /// Entering OOS leaves BLOCK_ALM's ALARM_STATE as it is, instead of clearing it.
     bool keepsBlockAlarmState = false;
     bool blockAlarmInSummary = true; ///< else ALARM_SUM neither shows nor disables it
+    /// Else entering and leaving OOS change neither its alarms nor UPDATE_EVT.
+    bool alertsFollowService = true;
+    FBWriteResult beyondLastParameter = WRITE_BAD_INDEX; ///< the answer to a write there
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;
     /// The device description's item for VIEW_1, before those of the other views; 0: the one behind

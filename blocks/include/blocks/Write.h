@@ -48,6 +48,8 @@ struct BlockWrite {
     bool namesNoElement() const {
         return subindex < SUB_LINK_ANNOUNCED && parameter.type->range(subindex).size == 0;
     }
+    /// Whether a link feeds the parameter.
+    bool isLinked() const;
     std::uint8_t* place() const { return parameter.place(block, relativeIndex); }
     /// The parameter itself.
     template <typename T>
@@ -150,10 +152,12 @@ std::uint8_t whileActualOos(BlockWrite& write) {
 }
 
 /// Another rule, whose refusal of a host's subindex that names no element is `Answer` instead.
+/// A linked input is refused as such first.
 template <FBWriteResult Answer, WriteRule Rule>
 std::uint8_t noSuchElement(BlockWrite& write) {
     const std::uint8_t result = Rule(write);
-    return result == WRITE_BAD_INDEX && write.namesNoElement() ? std::uint8_t{Answer} : result;
+    const bool missed = result == WRITE_BAD_INDEX && write.namesNoElement() && !write.isLinked();
+    return missed ? std::uint8_t{Answer} : result;
 }
 
 /// How far beyond its ends a scale allows a value.

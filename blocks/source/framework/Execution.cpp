@@ -93,7 +93,7 @@ void reportErrors(const Block& block, std::uint16_t errors) {
             block, names::BLOCK_ALM,
             BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm,
                              block.type.blockAlarmInSummary ? alarmSummaryOf(block) : nullptr));
-    if (!((before ^ errors) & ERR_OUT_OF_SERVICE))
+    if (!((before ^ errors) & ERR_OUT_OF_SERVICE) || !block.type.alertsFollowService)
         return;
     if (errors & ERR_OUT_OF_SERVICE)
         enterOutOfService(block);

@@ -77,7 +77,9 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
         if (sRsPrmUsed.writeLock == LOCKED && !unlocks)
             return WRITE_REFUSED;
     }
-    if (!parameter || (request.fromHost && isFrameworks(subindex)))
+    if (!parameter)
+        return block.type.beyondLastParameter;
+    if (request.fromHost && isFrameworks(subindex))
         return WRITE_BAD_INDEX;
     const std::uint16_t size = parameter->type->range(subindex).size;
     if (!isFrameworks(subindex) && size != 0 && request.data.size() != size)

@@ -16,6 +16,10 @@
 
 namespace blocks {
 
+bool BlockWrite::isLinked() const {
+    return CheckInputLinked(block.slot, relativeIndex) != 0;
+}
+
 std::uint8_t BlockWrite::storeInto(void* copy) const {
     const auto [offset, size] = parameter.type->range(subindex);
     if (size == 0 || data.size() != size)
@@ -303,16 +307,13 @@ std::uint8_t input(BlockWrite& write) {
         std::ranges::copy(write.data, write.place());
         return WRITE_DONE;
     default:
-        return CheckInputLinked(write.block.slot, write.relativeIndex)
-                   ? std::uint8_t{WRITE_BAD_INDEX}
-                   : write.store();
+        return write.isLinked() ? std::uint8_t{WRITE_BAD_INDEX} : write.store();
     }
 }
 
 std::uint8_t discreteInputRecord(BlockWrite& write, std::uint8_t highest) {
     const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
-    const bool refused = hasValue && write.data.back() > highest &&
-                         !CheckInputLinked(write.block.slot, write.relativeIndex);
+    const bool refused = hasValue && write.data.back() > highest && !write.isLinked();
     return refused ? std::uint8_t{WRITE_OUT_OF_RANGE} : input(write);
 }
 

@@ -111,9 +111,7 @@ std::uint8_t multipleInput(BlockWrite& write) {
 /// A subindex without an element is accepted, unless a link feeds the input.
 template <WriteRule Rule>
 std::uint8_t lenientInput(BlockWrite& write) {
-    const bool ignored =
-        write.namesNoElement() && !CheckInputLinked(write.block.slot, write.relativeIndex);
-    return ignored ? std::uint8_t{WRITE_DONE} : Rule(write);
+    return write.namesNoElement() && !write.isLinked() ? std::uint8_t{WRITE_DONE} : Rule(write);
 }
 
 /// Accepted without effect while the ladder sets the output.

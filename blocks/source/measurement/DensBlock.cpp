@@ -213,6 +213,7 @@ constinit const BlockType kDensBlock = blockType<Dens>({
     .modes = OOS | MAN | AUTO,
     .alarmsDisabled = ALARMS,
     .blockAlarmInSummary = false,
+    .alertsFollowService = false,
 });
 
 } // namespace blocks

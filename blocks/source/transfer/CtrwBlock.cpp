@@ -226,6 +226,7 @@ constinit const BlockType kCtrwBlock = blockType<Ctrw>({
     .ddItem = 0x000205AD,
     .profile = 0x807E,
     .modes = OOS | MAN | AUTO,
+    .beyondLastParameter = WRITE_UNKNOWN,
 });
 
 } // namespace blocks

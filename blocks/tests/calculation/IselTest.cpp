@@ -1,4 +1,5 @@
 #include "CoreTest.h"
+#include "TestShell.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Calculation.h>
 
@@ -63,6 +64,9 @@ TEST_F(Isel, ObeysTheOperatorWhileEnoughInputsAreGood) {
     EXPECT_EQ(by(MINIMUM), Result(10, BAD, 0));
     EXPECT_EQ(block.write(OP_SELECT, 2, std::uint8_t{5}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(block.write(DISABLE_1, 3, std::uint8_t{1}), WRITE_DONE);
+    testShell::inputsLinked = true;
+    EXPECT_EQ(block.write(DISABLE_1, 3, std::uint8_t{1}), WRITE_BAD_INDEX);
+    testShell::inputsLinked = false;
 }
 
 TEST_F(Isel, FollowsItsStatusOptions) {

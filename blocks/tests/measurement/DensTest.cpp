@@ -115,6 +115,19 @@ TEST_F(Dens, TellsItsAlarmsInADiscreteOutput) {
     EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current & ~BLOCK_ALARM, HI_ALARM);
 }
 
+TEST_F(Dens, KeepsItsAlertsOverATimeOutOfService) {
+    set(HI_LIM, 15);
+    accept(ALARM_SUM, 4, bits16{0});
+    fill(1.08f);
+    block.start();
+    block.mode().target = OOS;
+    block.execute();
+    EXPECT_GE(block.at<FloatAlarm>(HI_ALM).state, ACTIVE_REPORTED);
+    ++block.block().staticArea.stRev;
+    block.start();
+    EXPECT_NE(block.at<UpdateEvent>(UPDATE_EVT).state, UPDATE_NOT_REPORTED);
+}
+
 TEST_F(Dens, ChecksWritesAndHasItsViews) {
     EXPECT_EQ(block.write(PRESSURE_UNITS, be16{1131}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(block.write(NUM_AVERAGES, be16{31}), WRITE_OUT_OF_RANGE);

@@ -55,6 +55,7 @@ TEST_F(Ctrw, GivesConstantsWhereNothingIsNamed) {
     EXPECT_EQ(read<DiscreteStatus>(ctrw, OUT_D6).value, 6);
     EXPECT_EQ(read<DiscreteStatus>(ctrw, OUT_D6).status, UNCERTAIN);
     EXPECT_EQ(write(ctrw, BLK_TAG_OUT_5, Text<32>::of("FIC")), WRITE_WRONG_MODE);
+    EXPECT_EQ(writeParameter(ctrw, 82, SUB_WHOLE, std::uint8_t{0}), WRITE_UNKNOWN);
 }
 
 TEST_F(Ctrw, ReadsNumbersOfEveryKindAndNothingElse) {
