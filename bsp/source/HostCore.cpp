@@ -2,7 +2,10 @@
 
 #include "Scheduler.h"
 
+#include <atomic>
 #include <ctime>
+#include <sys/prctl.h>
+#include <unistd.h>
 
 namespace kernel {
 
@@ -13,8 +16,8 @@ constexpr int OTHERS = -2;
 
 constexpr Time SECOND = 1000 * MILLISECOND;
 
-int core = ANY;
-Time nextChoice = 0; ///< in the host's time
+std::atomic<int> core = ANY; ///< written by the processor's holder
+Time nextChoice = 0;         ///< in the host's time
 
 /// A thread that is over sooner is not worth a move.
 constexpr std::uint32_t RUNS_BEFORE_JOINING = 16;
@@ -36,7 +39,7 @@ void moveTo(Thread& thread, int target) {
     CPU_ZERO(&one);
     if (target != ANY)
         CPU_SET(target, &one);
-    sched_setaffinity(0, sizeof one, target == ANY ? &allCores() : &one);
+    sched_setaffinity(thread.hostId, sizeof one, target == ANY ? &allCores() : &one);
 }
 
 } // namespace
@@ -50,15 +53,29 @@ const cpu_set_t& allCores() {
     return cores;
 }
 
+void settleOnHost(Thread& thread) {
+    thread.hostId = gettid();
+    prctl(PR_SET_TIMERSLACK, 1); // ns; by itself the host allows itself 50 us
+}
+
 void joinHostCore(Thread& thread) {
     if (coarseHostTime() >= nextChoice + SECOND) { // the module is too busy to sleep
         letHostChoose(thread);
-        const timespec moment{0, 1};
+        const timespec moment{0, 50'000};
         nanosleep(&moment, nullptr);
         keepHostsChoice();
     }
-    if (thread.hostCore != core && mayJoin(thread))
-        moveTo(thread, core);
+    bringToHostCore(thread);
+}
+
+void bringToHostCore(Thread& thread) {
+    if (const int target = core; thread.hostCore != target && mayJoin(thread))
+        moveTo(thread, target);
+}
+
+void sendToHostCore(Thread& sleeper) {
+    if (coarseHostTime() < nextChoice) // or it may be the one for which the host chooses
+        bringToHostCore(sleeper);
 }
 
 void leaveHostCore(Thread& thread) {
@@ -68,7 +85,8 @@ void leaveHostCore(Thread& thread) {
 
 void avoidHostCore(Thread& thread) {
     cpu_set_t others = allCores();
-    CPU_CLR(core == ANY ? sched_getcpu() : core, &others);
+    const int taken = core;
+    CPU_CLR(taken == ANY ? sched_getcpu() : taken, &others);
     if (sched_setaffinity(0, sizeof others, &others) == 0) // unless there is no other
         thread.hostCore = OTHERS;
 }

@@ -15,8 +15,15 @@ struct Thread;
 /// The cores that the program was started with.
 const cpu_set_t& allCores();
 
+/// The first step of a host thread of the kernel: the host is to wake it on time.
+void settleOnHost(Thread& thread);
+
 /// Takes the calling thread, which has just got the processor, to the others.
 void joinHostCore(Thread& thread);
+/// The same ahead of time, since a thread that moves with the processor keeps everyone waiting:
+/// for the calling thread while it is outside, and for one that sleeps until it gets the processor.
+void bringToHostCore(Thread& thread);
+void sendToHostCore(Thread& sleeper);
 /// Lets the calling thread go where it likes.
 void leaveHostCore(Thread& thread);
 

@@ -217,6 +217,7 @@ void untilChosen(Thread& thread) {
         if (next == &thread)
             break;
         if (next) {
+            sendToHostCore(*next);
             pass(*next);
             awaitProcessor(thread, NEVER);
         } else {
@@ -430,6 +431,7 @@ namespace {
 
 [[noreturn]] void* idleLoop(void*) {
     self = idleThread;
+    settleOnHost(*idleThread);
     awaitProcessor(*idleThread, NEVER);
     for (;;)
         untilChosen(*idleThread); // which it never is
@@ -454,6 +456,7 @@ void startKernel() {
 }
 
 void begin(Thread& thread) {
+    settleOnHost(thread);
     awaitProcessor(thread, NEVER);
     servePending();
     untilChosen(thread);
@@ -461,6 +464,7 @@ void begin(Thread& thread) {
 }
 
 void enter(Thread& thread) {
+    bringToHostCore(thread);
     bool taken = false;
     {
         std::lock_guard lock(doors.mutex);
@@ -488,11 +492,7 @@ void awaitArrival(const Thread& thread) {
         sched_yield();
 }
 
-void leave(Thread& thread, ThreadState state) {
-    if (state == ThreadState::File)
-        avoidHostCore(thread);
-    else if (state != ThreadState::Network) // which wakes it on the core where it is needed
-        leaveHostCore(thread);
+static void giveUpProcessor(Thread& thread, ThreadState state) {
     unready(thread);
     thread.state = state;
     thread.sliceUsed = 0;
@@ -501,8 +501,10 @@ void leave(Thread& thread, ThreadState state) {
     running = nullptr;
     ++switchPointCount;
     interruptsOff = false;
-    if (Thread* next = choose())
+    if (Thread* next = choose()) {
+        sendToHostCore(*next);
         return pass(*next);
+    }
     if (!clockJumps()) {
         std::lock_guard lock(doors.mutex);
         if (doors.watch && doors.watchUntil <= deadlines.first() &&
@@ -514,6 +516,14 @@ void leave(Thread& thread, ThreadState state) {
         }
     }
     pass(*idleThread);
+}
+
+void leave(Thread& thread, ThreadState state) {
+    giveUpProcessor(thread, state);
+    if (state == ThreadState::File)
+        avoidHostCore(thread);
+    else if (state != ThreadState::Network) // which wakes it on the core where it is needed
+        leaveHostCore(thread);
 }
 
 // --- interrupts ----------------------------------------------------------------------------------

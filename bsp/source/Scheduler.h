@@ -14,6 +14,7 @@
 #include <atomic>
 #include <csetjmp>
 #include <cstddef>
+#include <sys/types.h>
 
 namespace kernel {
 
@@ -37,6 +38,7 @@ struct Thread : Deadline { // the deadline is the time-out of its wait
     std::atomic<std::uint32_t> grant{0};
     bool holds = false;
     Thread* nextArrival = nullptr;
+    pid_t hostId = 0;  ///< of a thread that the kernel created
     int hostCore = -1; ///< the only one it runs on, negative for several
 
     // How it competes.
