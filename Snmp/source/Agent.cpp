@@ -23,8 +23,9 @@
 namespace snmp::agent {
 namespace {
 
-/// Of a request. Decoding it holds the processor, whoever has sent it.
+/// Of a request. Decoding it holds the processor.
 constexpr int LONGEST_MESSAGE = 4096;
+constexpr int USUAL_CACHE = -1; ///< of the places that the library has looked up
 
 Communities communities;
 std::map<const Socket*, netsnmp_session*> sessions;
@@ -32,22 +33,31 @@ std::map<const Socket*, netsnmp_session*> sessions;
 // --- who is let in -------------------------------------------------------------------------------
 
 /// Takes the same time wherever they differ.
-bool hasCommunity(const netsnmp_pdu& pdu, const std::string& community) {
-    if (community.empty() || pdu.community_len != community.size())
+bool isCommunity(std::span<const u_char> given, const std::string& community) {
+    if (community.empty() || given.size() != community.size())
         return false;
     unsigned difference = 0;
     for (std::size_t i = 0; i < community.size(); ++i)
-        difference |= pdu.community[i] ^ static_cast<u_char>(community[i]);
+        difference |= given[i] ^ static_cast<u_char>(community[i]);
     return difference == 0;
 }
 
-/// Only the requests of those who may read reach the agent.
+/// Looks at the head of a message only: a stranger's is not decoded, which may take a millisecond.
+bool mayRead(u_char* message, std::size_t length) {
+    u_char community[COMMUNITY_MAX_LEN];
+    std::size_t size = sizeof community;
+    long version;
+    return snmp_comstr_parse(message, &length, community, &size, &version) &&
+           (isCommunity({community, size}, communities.read) ||
+            isCommunity({community, size}, communities.write));
+}
+
+/// Only requests reach the agent.
 int admit(int operation, netsnmp_session* session, int id, netsnmp_pdu* pdu, void* state) {
     constexpr int HANDLED = 1;
     constexpr std::array REQUESTS{SNMP_MSG_GET, SNMP_MSG_GETNEXT, SNMP_MSG_GETBULK, SNMP_MSG_SET};
     if (operation != NETSNMP_CALLBACK_OP_RECEIVED_MESSAGE ||
-        std::ranges::count(REQUESTS, pdu->command) == 0 ||
-        !(hasCommunity(*pdu, communities.read) || hasCommunity(*pdu, communities.write)))
+        std::ranges::count(REQUESTS, pdu->command) == 0)
         return HANDLED;
     return handle_snmp_packet(operation, session, id, pdu, state);
 }
@@ -55,7 +65,9 @@ int admit(int operation, netsnmp_session* session, int id, netsnmp_pdu* pdu, voi
 /// Is asked for each variable of a request; a refusal answers noAccess.
 int checkAccess(int, int, void* question, void*) {
     auto& view = *static_cast<view_parameters*>(question);
-    if (view.pdu->command == SNMP_MSG_SET && !hasCommunity(*view.pdu, communities.write))
+    const netsnmp_pdu& pdu = *view.pdu;
+    if (pdu.command == SNMP_MSG_SET &&
+        !isCommunity({pdu.community, pdu.community_len}, communities.write))
         view.errorcode = VACM_NOACCESS;
     return SNMP_ERR_NOERROR;
 }
@@ -147,7 +159,7 @@ int receive(netsnmp_transport* transport, void* buffer, int size, void** peer, i
     SocketAddress sender;
     const int length =
         socketOf(transport).recvfrom(buffer, std::min(size, LONGEST_MESSAGE), sender);
-    if (length <= 0)
+    if (length <= 0 || !mayRead(static_cast<u_char*>(buffer), static_cast<std::size_t>(length)))
         return -1;
     notePeer(sender, *peer, *peerLength);
     return length;
@@ -170,6 +182,8 @@ void start(Communities admitted) {
         snmp_register_callback(SNMP_CALLBACK_APPLICATION, SNMPD_CALLBACK_ACM_CHECK, checkAccess,
                                nullptr) != SNMPERR_SUCCESS)
         bsp::endForMistake("The SNMP agent cannot start");
+    // Without it the library seeks each variable of a walk from the beginning of its list.
+    netsnmp_set_lookup_cache_size(USUAL_CACHE);
 }
 
 bool serve(const Node& branch, const Oid& identifier) {
