@@ -1,4 +1,4 @@
-// What reaching a block costs above the block itself: a PID executed directly, through FBAccess and
+// What reaching a block costs above the block itself: a PID executed directly, and
 // as the schedule does it, with the shell's work around it; and one host access to a parameter.
 // Then an execution of each registered type, and the share of a core that a full schedule takes.
 
@@ -8,11 +8,13 @@
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <APShell/Shell.h>
+#include <Figure.h>
 #include <Measure.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
+#include <blocks/names/Calculation.h>
 #include <blocks/names/Measurement.h>
 #include <bsp/Processor.h>
 
@@ -51,13 +53,9 @@ std::uint8_t makePid() {
     return slot;
 }
 
-void report(const char* what, double time, double algorithm) {
-    std::printf("%-28s %7.1f ns, %6.1f ns above the algorithm\n", what, time, time - algorithm);
-}
-
 // --- every type ----------------------------------------------------------------------------------
 
-std::size_t allocations = 0;
+std::size_t allocations = 0, allocationsInExecutions = 0;
 
 /// The least that a block can do.
 struct Copy {
@@ -83,32 +81,61 @@ void compareWithCopy(std::uint8_t slot, double algorithm) {
                        .service = LinkService::Local};
     FbLinkTrendInit();
     const double linked = nanoseconds([slot] { FbkApExecuteFunctionBlock(slot); });
-    std::printf("%-28s %7.1f ns, %6.2f times a block that only copies (at most 2.5)\n",
-                "linked PID", linked, linked / (linked - algorithm + copying));
+    report("a linked PID against a block that only copies", linked / (linked - algorithm + copying),
+           "times", atMost(2.5), worded("%.0f ns", linked));
     asLinkObject[0] = {};
     FbLinkTrendInit();
 }
 
+/// Of one execution, in nanoseconds.
+double costOf(std::uint8_t slot) {
+    const Block block = blockAt(slot);
+    const std::size_t before = allocations;
+    const double time = microseconds(10, 5000, [&] { block.type.execute(block); }) * 1000;
+    allocationsInExecutions += allocations - before;
+    return time;
+}
+
+/// HC scans the whole rack, and LCF has a target of its own.
 void measureTypes(std::uint8_t pid) {
-    const auto cost = [](std::uint8_t slot) {
-        const Block block = blockAt(slot);
-        return microseconds(10, 5000, [&] { block.type.execute(block); }) * 1000;
-    };
-    const double ofPid = cost(pid);
-    std::printf("\ntype        ns   PIDs  allocations\n");
+    const double ofPid = costOf(pid);
+    std::pair<double, const char*> dearest;
     for (const std::uint8_t number : builtTypes()) {
         const bool wasThere = std::ranges::count(sBlockInfoStatic, number, &BlockInfoStatic::type);
         const LivelyBlock block(number);
-        const std::size_t before = allocations;
-        const double time = cost(block.slot);
-        std::printf("%-5s %8.1f %6.2f %12zu%s\n", block.type.mnemonic, time, time / ofPid,
-                    allocations - before, block.mode().actual == AUTO ? "" : "  (not in Auto)");
+        const double time = costOf(block.slot);
+        report(worded("  %s", block.type.mnemonic), time / ofPid, "PIDs", {},
+               worded("%.0f ns%s", time, block.mode().actual == AUTO ? "" : ", not in Auto"));
+        if (&block.type != &kHcBlock && &block.type != &kLcfBlock)
+            dearest = std::max(dearest, {time, block.type.mnemonic});
         if (!wasThere) {
             block.setTarget(OOS);
             FBDelete(block.slot);
         }
     }
-    std::printf("\n");
+    report("the dearest type but HC and LCF", dearest.first / ofPid, "PIDs", atMost(5),
+           dearest.second);
+}
+
+/// An execution that translated its formula would cost more than the command that does.
+void measureFormula() {
+    constexpr std::uint8_t STOP = 0, ACTIVATE = 1;
+    const std::uint8_t slot = FBInstantiate(kFmthBlock.ddItem);
+    const auto write = [slot](ParameterName name, std::uint8_t subindex, const auto& value) {
+        writeParameter(slot, kFmthBlock.indexOf(name), subindex, value);
+    };
+    write(EXPRESSION_1, SUB_WHOLE, Text<100>::of("AO1 = (AI1 + 2) * (AI2 + 3) / 4 + abs(AI3 - 1)"));
+    write(MODE_BLK, 1, bits8{AUTO});
+    const double translation = 1000 * microseconds(10, 500, [&] {
+                                   write(OP_CMD_FMTH, SUB_WHOLE, STOP);
+                                   write(OP_CMD_FMTH, SUB_WHOLE, ACTIVATE);
+                               });
+    const double execution = costOf(slot);
+    FloatStatus out = NO_VALUE;
+    readParameter(slot, kFmthBlock.indexOf(OUT_1), SUB_WHOLE, out);
+    report("an execution of FMTH against its translation", execution / translation, "times",
+           under(1),
+           worded("%.0f ns against %.0f, result %g", execution, translation, out.value.get()));
 }
 
 /// LCF runs only with links, here from a block that rests. Its tables search for the base density.
@@ -130,14 +157,11 @@ void measureCorrection(std::uint8_t source) {
     write(DENSITY_TYPE, SUB_WHOLE, std::uint8_t{2});
     write(MODE_BLK, 1, bits8{AUTO});
 
-    const Block block = blockAt(slot);
-    const std::size_t before = allocations;
-    const double time = microseconds(10, 5000, [&] { block.type.execute(block); });
+    const double time = costOf(slot) / 1000;
     FloatStatus ccf = NO_VALUE;
     readParameter(slot, kLcfBlock.indexOf(CCF_OUT), SUB_WHOLE, ccf);
-    std::printf("LCF from an observed density, with pressure: %.2f us (under 10), %zu allocations, "
-                "CCF %.5f\n\n",
-                time, allocations - before, ccf.value.get());
+    report("LCF from an observed density, with pressure", time, "us", under(10),
+           worded("CCF %.5f", ccf.value.get()));
     std::fill_n(&asLinkObject[0], std::size(inputs), LinkObject{});
     FbLinkTrendInit();
 }
@@ -188,19 +212,17 @@ void measureSchedule() {
     APShellInit(COLD_START);
     startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
-    const auto report = [](std::uint32_t msBetweenStarts, const std::vector<FbStart>& starts) {
+    const auto measure = [](std::uint32_t msBetweenStarts, const std::vector<FbStart>& starts) {
         const double sleeping = coreShareOfSteps(msBetweenStarts);
         SmSetTargetFbMacrocycle(10 * TICKS_PER_MS);
         OrderFBStart(starts);
         const double working = coreShareOfSteps(3000);
         stopSchedule();
-        std::printf(
-            "100 blocks every 10 ms, starts: %zu  %5.2f %% of a core (under 5); waking up as "
-            "often takes %.2f %%\n",
-            starts.size(), working, sleeping);
+        report(worded("100 blocks every 10 ms in chains of %zu, of a core", 100 / starts.size()),
+               working, "%", under(5), worded("waking up as often takes %.2f %%", sleeping));
     };
-    report(2, fiveChains);
-    report(10, makeChains(100));
+    measure(2, fiveChains);
+    measure(10, makeChains(100));
 }
 
 } // namespace
@@ -225,27 +247,23 @@ int main() {
     const Block block = blockAt(slot);
 
     const double algorithm = nanoseconds([&] { block.type.execute(block); });
-    report("PID", algorithm, algorithm);
-    report("through FBAccess", nanoseconds([slot] {
-               FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
-               FBAccess(request);
-           }),
-           algorithm);
-    report("in a chain, with the shell", nanoseconds([slot] { FbkApExecuteFunctionBlock(slot); }),
-           algorithm);
+    const double scheduled = nanoseconds([slot] { FbkApExecuteFunctionBlock(slot); });
+    report("an execution by the schedule, above its algorithm", scheduled - algorithm, "ns",
+           under(1000), worded("a PID's algorithm takes %.0f ns", algorithm));
 
     const std::uint16_t gain = kPidBlock.indexOf(GAIN);
     befloat value = 1.0f;
-    std::printf("%-28s %7.1f ns\n", "read of a parameter",
-                nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); }));
-    std::printf("%-28s %7.1f ns\n", "write of a parameter",
-                nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); }));
+    const double read = nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); });
+    const double write = nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); });
+    report("a read of a parameter", read, "ns", {}, worded("a write %.0f ns", write));
     compareWithCopy(slot, algorithm);
     measureTypes(slot);
+    measureFormula();
     measureCorrection(slot);
+    report("allocations in all these executions", static_cast<double>(allocationsInExecutions), "",
+           atMost(0));
     std::remove(rack.plant.path.c_str());
     FBFirstTime();
     measureSchedule();
-    std::fflush(stdout);
     std::_Exit(0); // the threads go on until then
 }

@@ -23,8 +23,9 @@ void runLongProgram(const RunningModule& module) {
              << rung % BOOLS << '\n';
     file << "_END" << std::endl;
     const std::string tool = QKRM_HOST " --module=" + module.address;
-    if (std::system((tool + " download " + path + " && " + tool + " run").c_str()) != 0)
-        std::printf("The ladder program does not run: its load is not measured.\n");
+    const std::string line = tool + " download " + path + " && " + tool + " run";
+    if (std::system(("(" + line + ") >/dev/null").c_str()) != 0)
+        std::_Exit(EXIT_FAILURE);
 }
 
 } // namespace

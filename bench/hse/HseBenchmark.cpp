@@ -42,13 +42,13 @@ double echoTime(const Address& address) {
 }
 
 /// Messages and transactions that are out of their pools.
-std::size_t inUse() {
+double inUse() {
     std::this_thread::sleep_for(100ms);
     const processor::Visitor visitor("Benchmark", 16);
     std::size_t count = hse::msgPool.InUse();
     for (std::uint32_t i = 0; i < hse::CTransactionManager::SESSIONS; ++i)
         count += hse::xactionManager.Outstanding(hse::CTransactionManager::FIRST_SESSION + i);
-    return count;
+    return static_cast<double>(count);
 }
 
 } // namespace
@@ -66,19 +66,18 @@ int main() {
         const auto reads = [&](int host) { return [&, host] { hosts[host].read(gain); }; };
 
         const double echo = echoTime(address), read = medianMicroseconds(ROUND_TRIPS, reads(0));
-        std::printf("a Read %.1f us, a UDP echo %.1f us: %.1f times (at most 3)\n", read, echo,
-                    read / echo);
+        report("a Read against a UDP echo", read / echo, "times", atMost(3),
+               worded("%.1f us against %.1f", read, echo));
         module.reportLateness("five hosts", {reads(0), reads(1), reads(2), reads(3), reads(4)});
 
-        const std::size_t before = inUse();
+        const double before = inUse();
         for (int i = 0; i < 1'000'000; ++i)
             reads(i % HOSTS)();
-        std::printf("out of their pools before a million requests %zu, after them %zu\n", before,
-                    inUse());
+        report("missing from the pools after a million requests", inUse() - before, "", atMost(0));
     }
     Session(device, Session::Use::Configurator)
         .write(management(hse::od::SCHEDULE_ACTIVATION), be32(0));
-    std::printf("idle: %.2f %% of a core (under 2)\n",
-                coreShare([] { std::this_thread::sleep_for(10s); }));
+    report("an idle module, of a core", coreShare([] { std::this_thread::sleep_for(10s); }), "%",
+           under(2));
     module.finish();
 }

@@ -112,10 +112,12 @@ void measureLoad(const RunningModule& module, const Address& own) {
     inputsSeen = inputsLost = inputsStale = 0;
     const double before = seconds(publisher.processorTime);
     const double share = coreShare([] { std::this_thread::sleep_for(DURATION); });
-    std::printf("%d values every 100 ms: of %ld, %ld lost or late and %ld stale (none)\n", VALUES,
-                inputsSeen.load(), inputsLost.load(), inputsStale.load());
-    std::printf("publisher %.2f %%, subscriber %.2f %% of a core (under 5)\n",
-                100 * (seconds(publisher.processorTime) - before) / (DURATION / 1s), share);
+    const double published = 100 * (seconds(publisher.processorTime) - before) / (DURATION / 1s);
+    report("190 values every 100 ms: lost, late or stale",
+           static_cast<double>(inputsLost + inputsStale), "", atMost(0),
+           worded("of %ld; %ld stale", inputsSeen.load(), inputsStale.load()));
+    report("  their publisher, of a core", published, "%", under(5));
+    report("  their subscriber, of a core", share, "%", under(5));
 }
 
 /// Both ways begin in a thread that has slept, and end when a listener has the datagram.
@@ -141,9 +143,8 @@ void measureDelay(const Address& own) {
         }
     });
     const double bare = delayOf(hse::FMS_ABORT, sent);
-    std::printf("from an execution to a listener %.0f us, from a bare send %.0f us: %.1f times (at "
-                "most 3)\n",
-                published, bare, published / bare);
+    report("from an execution to a listener, against a bare send", published / bare, "times",
+           atMost(3), worded("%.0f us against %.0f", published, bare));
 }
 
 } // namespace

@@ -1,12 +1,13 @@
 // What the kernel costs on this machine, in real time: a thread switch as a multiple of a bare
 // hand-over between two host threads, and the share of one core that periodic work takes.
 
+#include <Figure.h>
 #include <Measure.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 
 #include <atomic>
-#include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <memory>
 #include <semaphore.h>
@@ -147,17 +148,14 @@ int main() {
 
     const double host = hostHandOver();
     const double thread = threadSwitch();
-    std::printf("Hand-over between two host threads          %6.2f us\n", host);
-    std::printf(
-        "Switch between two firmware threads         %6.2f us, %.2f times that (at most 3)\n",
-        thread, thread / host);
-    std::printf("Kernel call without a switch                %6.3f us\n", callWithoutSwitch());
+    report("a thread switch, in bare hand-overs", thread / host, "times", atMost(3),
+           worded("%.2f us against %.2f", thread, host));
+    report("a kernel call without a switch", 1000 * callWithoutSwitch(), "ns", {});
 
     // The periods of the threads that an idle module runs.
     for (const std::uintptr_t ms : {10, 10, 10, 30, 100, 1000, 1000, 1000, 2000})
         start("Periodic", 8, sleepInRounds, ms);
-    std::printf("Idle module                                 %6.2f %% of a core (under 2)\n",
-                moduleShare());
+    report("the threads of an idle module, of a core", moduleShare(), "%", under(2));
 
     const double bare = hostSleepers();
     std::vector<std::unique_ptr<kernel::Timer>> timers;
@@ -169,10 +167,8 @@ int main() {
         start("Sleeper", 8, sleepInRounds, 1);
     rounds = 0;
     const double share = moduleShare();
-    std::printf("%d threads sleeping 1 ms and 1,000 timers   %6.2f %% of a core (under 10), "
-                "%ld rounds a second\n",
-                SLEEPERS, share, rounds / 3);
-    std::printf("%d host threads sleeping 1 ms               %6.2f %% of a core\n", SLEEPERS, bare);
-    std::fflush(stdout);
+    report("60 threads sleeping 1 ms and 1,000 timers, of a core", share, "%", under(10),
+           worded("%ld rounds a second; 60 host threads that only sleep take %.1f %%", rounds / 3,
+                  bare));
     std::_Exit(0); // the threads go on until then
 }

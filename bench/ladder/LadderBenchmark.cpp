@@ -7,6 +7,7 @@
 #include "CompiledPid.h"
 #include <1131/Assembler.h>
 #include <1131/LadderHW.h>
+#include <Figure.h>
 #include <Measure.h>
 #include <Redund/Redundancy.h>
 #include <bsp/Clock.h>
@@ -181,8 +182,9 @@ void compareBooleanLogic() {
     const double compiled =
         microseconds(ROUNDS, 2000, [] { compiledLogic(std::make_index_sequence<ROWS>{}); });
     const double interpreted = microseconds(ROUNDS, 2000, [&] { engine->Execute_opcode(); });
-    std::printf("1,000 boolean instructions: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted,
-                compiled, interpreted / compiled);
+    report("1,000 boolean instructions", interpreted, "us", under(5));
+    report("  against compiled logic", interpreted / compiled, "times", atMost(5),
+           worded("%.2f us", compiled));
 }
 
 /// Controller n has the elements from n x 60 on, each at the number of its operand.
@@ -220,8 +222,8 @@ void compareControllers() {
         std::printf("The interpreter and the compiled controller disagree.\n");
         std::exit(1);
     }
-    std::printf("100 _EPID: %.2f us, compiled %.2f us, ratio %.1f\n", interpreted, compiled,
-                interpreted / compiled);
+    report("100 _EPID against compiled arithmetic", interpreted / compiled, "times", atMost(3),
+           worded("%.2f us against %.2f", interpreted, compiled));
 }
 
 /// A program as tools write them, mostly contacts and coils, with timers, counters, arithmetic and
@@ -283,14 +285,15 @@ void measureLongProgram() {
     RTOS_Sleep(100);
 
     mixInputs();
-    std::printf(
-        "A scan of %zu words: %.0f us, with 128 inputs and 128 outputs on the bus %.0f us\n",
-        program.size(), microseconds(ROUNDS, 50, [] { pLadder->Execute_opcode(); }),
-        microseconds(ROUNDS, 50, [] { pLadder->Run_Ladder(); }));
-    std::printf("Taking the download over: %.0f us\n", microseconds(ROUNDS, 1, [&] {
-                    staged.open = staged.ready = true;
-                    pLadder->CheckNewDownload();
-                }));
+    const double alone = microseconds(ROUNDS, 50, [] { pLadder->Execute_opcode(); });
+    const double whole = microseconds(ROUNDS, 50, [] { pLadder->Run_Ladder(); });
+    report("a scan of 60,000 words with 256 points", whole, "us", under(500),
+           worded("the program alone %.0f us", alone));
+    const double takingOver = microseconds(ROUNDS, 1, [&] {
+        staged.open = staged.ready = true;
+        pLadder->CheckNewDownload();
+    });
+    report("taking its download over", takingOver, "us", {});
 }
 
 } // namespace

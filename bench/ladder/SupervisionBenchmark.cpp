@@ -12,16 +12,14 @@ using host::Bytes;
 constexpr std::uint16_t FIRST_VIEW = 201, IDS = 600;
 constexpr auto MEASURED = 10s;
 
-void report(const char* what, host::Link& link) {
+/// Answers how many publications have come.
+std::size_t listen(host::Link& link) {
     scans::takeLateness();
     std::size_t messages = 0;
     for (const auto end = tools::Clock::now() + MEASURED; link.awaitPublication(end);)
         ++messages;
     link.keepAlive();
-    const std::vector<long> late = scans::takeLateness();
-    std::printf("%-12s %4zu messages, %zu scans late by %ld us, 99 %%: %ld us, at worst %ld us\n",
-                what, messages, late.size(), late[late.size() / 2], late[late.size() * 99 / 100],
-                late.back());
+    return messages;
 }
 
 } // namespace
@@ -30,7 +28,8 @@ int main() {
     const RunningModule module;
     scans::start();
     host::Link link(tools::parseAddress(module.address));
-    report("alone", link);
+    listen(link);
+    scans::report("alone", {});
     for (std::uint16_t view = FIRST_VIEW; view < FIRST_VIEW + IDS; ++view) {
         const Bytes reply = link.ask(ladder::SERVICE_VIEW_IDS,
                                      Bytes().put(scans::TAG).put(le16(1)).put(le16(view)));
@@ -41,6 +40,8 @@ int main() {
                      .put(ByteReader(reply).take<ladder::SViewTagID>().id));
         link.keepAlive();
     }
-    report("600 IDs read", link);
+    const std::size_t messages = listen(link);
+    scans::report("600 IDs read", atMost(1000));
+    report("  publications meanwhile", static_cast<double>(messages), "", {});
     module.finish();
 }

@@ -2,6 +2,8 @@
 // load does to the ladder and the blocks; and how long an apply holds the blocks.
 
 #include <1131/LadderHW.h>
+#include <LadderScans.h>
+#include <Measure.h>
 #include <RunningModule.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModbusBlocks.h>
@@ -11,7 +13,6 @@
 
 #include <arpa/inet.h>
 #include <modbus/modbus.h>
-#include <numeric>
 #include <poll.h>
 #include <thread>
 #include <unistd.h>
@@ -107,28 +108,13 @@ private:
 /// In turns, the median of each, because others use the machine too.
 void compare(const char* what, const std::string& address, std::size_t busy, std::size_t silent,
              double target) {
-    std::array<double, ROUNDS> own, yardstick;
+    std::vector<double> own, yardstick;
     for (int i = 0; i < ROUNDS; ++i) {
-        own[i] = Masters(address, OWN_PORT, busy, silent).requestsASecond();
-        yardstick[i] = Masters(address, YARDSTICK_PORT, busy, silent).requestsASecond();
+        own.push_back(Masters(address, OWN_PORT, busy, silent).requestsASecond());
+        yardstick.push_back(Masters(address, YARDSTICK_PORT, busy, silent).requestsASecond());
     }
-    std::ranges::sort(own);
-    std::ranges::sort(yardstick);
-    std::printf("%-28s %6.0f requests a second, libmodbus %6.0f: %.2f (at least %.1f)\n", what,
-                own[ROUNDS / 2], yardstick[ROUNDS / 2], own[ROUNDS / 2] / yardstick[ROUNDS / 2],
-                target);
-}
-
-void reportScanPeriod(const char* what) {
-    std::array<std::int32_t, 50> periods;
-    for (std::int32_t& period : periods) {
-        std::this_thread::sleep_for(40ms);
-        const processor::Visitor visitor("Benchmark", 6);
-        period = Get1131CurrentDif();
-    }
-    std::printf("%-28s the ladder scans every %.1f ms, at worst %d ms\n", what,
-                std::accumulate(periods.begin(), periods.end(), 0.0) / periods.size(),
-                std::ranges::max(periods));
+    report(worded("requests against libmodbus, %s", what), median(own) / median(yardstick), "times",
+           atLeast(target), worded("%.0f a second against %.0f", median(own), median(yardstick)));
 }
 
 /// As the blocks' thread does it. Answers how long that takes.
@@ -162,18 +148,13 @@ int main() {
     modbus_t* const context = modbus_new_tcp(address.c_str(), YARDSTICK_PORT);
     std::thread(serveAsLibmodbus, context, modbus_tcp_listen(context, 128)).detach();
 
-    reportScanPeriod("no master");
     compare("one master", address, 1, 0, 0.9);
-    compare("one beside 99 silent ones", address, 1, 99, 0.9);
+    compare("beside 99 silent ones", address, 1, 99, 0.9);
     compare("100 busy masters", address, 100, 0, 1.0);
+    scans::start();
     {
         Masters masters(address, OWN_PORT, 100, 0);
-        module.reportLateness("100 busy masters", {[&masters] { masters.requestsASecond(); }});
-        const std::jthread load([&masters](std::stop_token stop) {
-            while (!stop.stop_requested())
-                masters.requestsASecond();
-        });
-        reportScanPeriod("100 busy masters");
+        scans::reportPeriods(module, "100 busy masters", {[&] { masters.requestsASecond(); }});
     }
     Clock::duration longest{};
     for (int i = 0; i < ROUNDS; ++i) {
@@ -181,8 +162,7 @@ int main() {
         std::this_thread::sleep_for(50ms);
         longest = std::max(longest, apply());
     }
-    std::printf("%-28s holds the blocks for at worst %.2f ms (under 10)\n",
-                "an apply, 100 connections",
-                std::chrono::duration<double, std::milli>(longest).count());
+    report("an apply with 100 connections holds the blocks", static_cast<double>(longest / 1.0ms),
+           "ms", under(10));
     module.finish();
 }

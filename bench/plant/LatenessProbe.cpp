@@ -13,7 +13,7 @@ void probe(const char* file) {
     std::size_t cycles = 0;
     while (!(std::ifstream(file) >> cycles))
         std::this_thread::sleep_for(std::chrono::seconds(1));
-    printLateness("Lateness", cycles);
+    measureLateness("in the plant", cycles);
 }
 
 /// Before main, or the thread would inherit the cores that the start leaves the others.

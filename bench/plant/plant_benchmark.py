@@ -12,7 +12,8 @@ import module
 from whole_plant import WholePlantTest
 
 module.PATIENCE = 600
-CYCLES = int(sys.argv[1]) if len(sys.argv) > 1 else 500
+CYCLES = int(sys.argv[1]) if len(sys.argv) > 1 else 400
+LATE = "blocks late"
 
 
 class Plant(WholePlantTest):
@@ -28,6 +29,12 @@ def most_megabytes(one):
         return int(re.search(r"VmHWM:\s*(\d+)", file.read())[1]) / 1024
 
 
+def report(what, figure, unit, limit):
+    """In the columns of Figure.h."""
+    verdict = "ok" if figure < limit else "MISSED"
+    print(f"{what:52} {figure:7.2f} {unit:5} under {limit:<7} {verdict}")
+
+
 def measure(plant):
     modules = {"ACTIVE": plant.first, "STANDBY": plant.second, "third": plant.third}
     for peer in plant.peers.values():
@@ -35,15 +42,14 @@ def measure(plant):
     start, before = time.monotonic(), [one.processor_time() for one in modules.values()]
     with open(plant.trigger, "w") as file:
         file.write(f"{CYCLES}\n")
-    lateness = [re.search("Lateness +(.*)", one.said("Lateness"))[1] for one in modules.values()]
+    lateness = [re.search(f"{LATE}.*", one.said(LATE))[0] for one in modules.values()]
     seconds = time.monotonic() - start
-    print(f"{seconds:.0f} s at load {os.getloadavg()[0]:.1f}")
     for (name, one), used, late in zip(modules.items(), before, lateness):
-        share = 100 * (one.processor_time() - used) / seconds
-        print(f"{name:8}{share:5.1f} % of a core (under 10), {most_megabytes(one):.1f} MB (under 100)")
-        print(f"{'':8}{late}")
+        report(f"{name}, of a core", 100 * (one.processor_time() - used) / seconds, "%", 10)
+        report("  its memory", most_megabytes(one), "MB", 100)
+        print(late)
     rounds = (f"{name} {len(peer.heard[plant.first])}" for name, peer in plant.peers.items())
-    print("The ACTIVE has served its peers so often:", ", ".join(rounds))
+    print(f"In {seconds:.0f} s the ACTIVE has served its peers so often:", ", ".join(rounds))
 
 
 whole = Plant()

@@ -6,10 +6,12 @@
 
 #include "BusRegisters.h"
 #include "LadderSection.h"
+#include <Figure.h>
 #include <Measure.h>
 #include <Redund/Redundancy.h>
 #include <backplane/Board.h>
 #include <bsp/KeptMemory.h>
+#include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleBus.h>
@@ -38,7 +40,7 @@ bool recording = false;
 
 constexpr std::uint8_t RACKS = 4, SLOTS = 4;
 
-/// Four racks that are filled alike.
+/// Four racks that are filled alike. The others are compared with the first.
 struct Plant {
     const char* name;
     backplane::Kind kind;
@@ -47,23 +49,23 @@ struct Plant {
 };
 using enum ModuleType;
 constexpr Plant PLANTS[] = {
-    {"Standard rack",
+    {"standard rack",
      backplane::Kind::Standard,
      {AI8, AO4, DI16, DO16},
      {IO_8AI, IO_4AO, IO_16DI, IO_16DO}},
-    {"Shared rack",
+    {"shared rack",
      backplane::Kind::Shared,
      {AI8, AO4, DI16, DO16},
      {IO_8AI, IO_4AO, IO_16DI, IO_16DO}},
-    {"Temperature",
+    {"temperature modules",
      backplane::Kind::Standard,
      {TEMP8, TEMP8, TEMP8, TEMP8},
      {IO_8TEMP, IO_8TEMP, IO_8TEMP, IO_8TEMP}},
-    {"HART",
+    {"HART modules",
      backplane::Kind::Standard,
      {HART_IN8, HART_IN8, HART_IN8, HART_OUT8},
      {IO_8HARTIN, IO_8HARTIN, IO_8HARTIN, IO_8HARTOUT}},
-    {"Remote racks",
+    {"remote racks",
      backplane::Kind::Remote,
      {AI8_REMOTE, AO8_REMOTE, DI16_REMOTE, DO16_REMOTE},
      {IO_8AI_IOR, IO_8AO_IOR, IO_16DI_IOR, IO_16DO_IOR}},
@@ -190,7 +192,8 @@ bool isConfigured() {
     }
 }
 
-void measure() {
+/// Leaves the accesses of a round.
+void startPlant() {
     IMBInit();
     RedundancyFirstStartUp();
     if (!IMBTryAcquireBus())
@@ -206,15 +209,27 @@ void measure() {
     recording = true;
     scan();
     recording = false;
+}
 
+void measure() {
+    startPlant();
+    const kernel::Time idleBefore = kernel::idleTime();
     const double whole = microseconds(20, 20, scan) / SCANS;
+    const double slept = static_cast<double>(kernel::idleTime() - idleBefore) / kernel::MILLISECOND;
     const double registers = microseconds(20, 20, replay) / SCANS;
-    const double passed = medianMicroseconds(50, scan) / SCANS; // more, if a scan sleeps
-    const double count = static_cast<double>(accesses.size()) / SCANS;
-    std::printf("%-14s %5.0f register accesses of %4.1f ns  scan %6.1f us (by the clock %6.1f)  "
-                "registers alone %6.1f us  ratio %.2f\n",
-                plant->name, count, 1000 * registers / count, whole, passed, registers,
-                whole / registers);
+    const double access = 1000 * registers * SCANS / static_cast<double>(accesses.size());
+    static const double firstAccess = access;
+
+    const std::string name = plant->name;
+    const std::string times = worded("%.1f us against %.1f", whole, registers);
+    if (plant->types[0] == PLANTS[0].types[0])
+        return report(name + ": a scan beyond its accesses", whole - registers, "us", under(100),
+                      times);
+    report(name + ": a scan against its accesses", whole / registers, "times", atMost(1.5), times);
+    report("  an access against the standard rack's", access / firstAccess, "times", atMost(2),
+           worded("%.1f ns against %.1f", access, firstAccess));
+    if (plant->kind == backplane::Kind::Remote)
+        report("  its scans have slept", slept, "ms", atMost(0));
 }
 
 } // namespace

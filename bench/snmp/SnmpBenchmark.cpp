@@ -3,7 +3,7 @@
 // agent. The web benchmark runs walks and pages at once.
 
 #include "Manager.h"
-#include "Measure.h"
+#include <Measure.h>
 #include <RunningModule.h>
 #include <Snmp/Mib.h>
 
@@ -52,7 +52,7 @@ sockaddr_in startPlainAgent() {
         agent_check_and_process(true);
 }
 
-/// Long requests, which the agent must decode before it knows that their community is wrong.
+/// Requests that would take long to decode, with a wrong community.
 RunningModule::Load flood(const sockaddr_in& agent) {
     const auto field = [](char tag, const std::string& content) {
         const std::size_t size = content.size();
@@ -81,10 +81,10 @@ int main() {
         ofModule.push_back(medianMicroseconds(1, [&] { walk(own); }));
         ofConstants.push_back(medianMicroseconds(1, [&] { walk(plain); }));
     }
-    std::printf("A walk takes %.1f ms, one of constants %.1f ms: %.2f times (at most 1.5)\n",
-                median(ofModule) / 1000, median(ofConstants) / 1000,
-                median(ofModule) / median(ofConstants));
-    module.reportLateness("while walks repeat", {[&] { walk(own); }});
-    module.reportLateness("under a flood", {flood(own)});
+    const double measured = median(ofModule) / 1000, constants = median(ofConstants) / 1000;
+    report("a walk against one of constants", measured / constants, "times", atMost(1.5),
+           worded("%.1f ms against %.1f", measured, constants));
+    module.reportLateness("walks", {[&] { walk(own); }});
+    module.reportLateness("a stranger's flood", {flood(own)});
     module.finish();
 }

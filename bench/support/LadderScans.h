@@ -1,6 +1,7 @@
 // A ladder that runs in the RunningModule, and how late its scans begin.
 #pragma once
 
+#include "RunningModule.h"
 #include <1131/LadderHW.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
@@ -45,6 +46,22 @@ inline std::vector<long> takeLateness() {
         late.push_back((times[i] - floor<milliseconds>(times[i - 1]) - BACKGROUND_MS * 1ms) / 1us);
     std::ranges::sort(late);
     return late;
+}
+
+/// The 99th percentile of `takeLateness`.
+inline void report(const std::string& what, const Target& target) {
+    const std::vector<long> late = takeLateness();
+    ::report("scans late, " + what, static_cast<double>(late.at(late.size() * 99 / 100)), "us",
+             target,
+             worded("median %ld, at worst %ld, %zu scans %u ms apart", late[late.size() / 2],
+                    late.back(), late.size(), BACKGROUND_MS));
+}
+
+/// Blocks and ladder under these loads. The ladder is held to the limit of the blocks.
+inline void reportPeriods(const RunningModule& module, const char* what,
+                          std::initializer_list<RunningModule::Load> loads) {
+    takeLateness();
+    report(what, module.reportLateness(what, loads));
 }
 
 } // namespace scans

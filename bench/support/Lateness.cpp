@@ -7,7 +7,6 @@
 #include <bsp/Processor.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -51,21 +50,23 @@ Lateness measurePlainThread(std::chrono::nanoseconds macrocycle, std::size_t cyc
 }
 
 /// In microseconds.
-long percentile(Lateness lateness, std::size_t percent) {
+double percentile(Lateness lateness, std::size_t percent) {
     std::ranges::sort(lateness);
-    return lateness.at(lateness.size() * percent / 100) / 1us;
+    return static_cast<double>(lateness.at(lateness.size() * percent / 100) / 1us);
 }
 
 } // namespace
 
-void printLateness(const char* what, std::size_t cycles) {
-    const Lateness plain = measurePlainThread(beginNoting(cycles), cycles);
-    const Lateness blocks = endNoting();
-    if (blocks.empty())
-        std::printf("%-28s no block has started\n", what);
-    else
-        std::printf("%-28s %4zu macrocycles of %zu, late by %4ld us, 99 %%: %5ld us (at most %ld); "
-                    "a plain thread %ld us, 99 %%: %ld us\n",
-                    what, blocks.size(), cycles, percentile(blocks, 50), percentile(blocks, 99),
-                    2 * percentile(plain, 99) + 200, percentile(plain, 50), percentile(plain, 99));
+Target measureLateness(const std::string& what, std::size_t cycles) {
+    const std::chrono::nanoseconds macrocycle = beginNoting(cycles);
+    const Lateness plain = measurePlainThread(macrocycle, cycles);
+    Lateness blocks = endNoting();
+    const std::size_t started = std::min(blocks.size(), cycles);
+    blocks.resize(cycles, macrocycle);
+    const Target limit = atMost(2 * percentile(plain, 99) + 200);
+    report("blocks late, " + what, percentile(blocks, 99), "us", limit,
+           worded("median %.0f, %zu of %zu macrocycles; a plain thread %.0f, median %.0f",
+                  percentile(blocks, 50), started, cycles, percentile(plain, 99),
+                  percentile(plain, 50)));
+    return limit;
 }

@@ -3,8 +3,10 @@
 // deadlines, plus 200 us.
 #pragma once
 
+#include "Figure.h"
+
 #include <cstddef>
 
-/// Watches so many macrocycles and prints one line: the lateness of the first block of each, beside
-/// the plain thread, which is the caller. One that is a whole macrocycle late shows as missing.
-void printLateness(const char* what, std::size_t cycles);
+/// Watches so many macrocycles and reports the lateness of the first block of each; the caller is
+/// the plain thread. One that is left out counts as a whole macrocycle late. Answers the limit.
+Target measureLateness(const std::string& what, std::size_t cycles);

@@ -13,6 +13,7 @@
 
 #include <arpa/inet.h>
 #include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
 #include <thread>
 #include <unistd.h>
@@ -31,6 +32,24 @@ std::string ownAddress(int interface) {
            "." + std::to_string(getpid() & 255);
 }
 
+/// Keeps what the module says at its start out of the report.
+class Silence {
+public:
+    Silence() {
+        const int nowhere = open("/dev/null", O_WRONLY);
+        dup2(nowhere, STDOUT_FILENO);
+        close(nowhere);
+    }
+    ~Silence() {
+        std::fflush(stdout);
+        dup2(_output, STDOUT_FILENO);
+        close(_output);
+    }
+
+private:
+    const int _output = dup(STDOUT_FILENO);
+};
+
 } // namespace
 
 RunningModule::RunningModule() : address(ownAddress(0)) {
@@ -40,6 +59,7 @@ RunningModule::RunningModule() : address(ownAddress(0)) {
     settings::set("login-password", "measured");
     if (const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(directory.c_str()); !memory.ok)
         bsp::endForMistake("%s", memory.error);
+    const Silence silence;
     bsp::setStarting(true);
     std::thread(
         [] { // not the caller, whose threads would inherit the cores that the start leaves it
@@ -59,14 +79,14 @@ void RunningModule::finish() const {
     std::_Exit(EXIT_SUCCESS);
 }
 
-void RunningModule::reportLateness(const char* what, std::initializer_list<Load> loads) const {
+Target RunningModule::reportLateness(const char* what, std::initializer_list<Load> loads) const {
     std::vector<std::jthread> hosts;
     for (const Load& load : loads)
         hosts.emplace_back([&load](std::stop_token stop) {
             while (!stop.stop_requested())
                 load();
         });
-    printLateness(what, CYCLES);
+    return measureLateness(what, CYCLES);
 }
 
 RunningModule::Load RunningModule::logins() const {

@@ -2,6 +2,8 @@
 // load.
 #pragma once
 
+#include "Figure.h"
+
 #include <functional>
 #include <initializer_list>
 #include <string>
@@ -17,8 +19,8 @@ public:
     /// Ends the program, whose threads go on until then.
     [[noreturn]] void finish() const;
 
-    /// Prints the line of Lateness.h for ten seconds under these loads.
-    void reportLateness(const char* what, std::initializer_list<Load> loads) const;
+    /// Measures as Lateness.h tells, for ten seconds under these loads.
+    Target reportLateness(const char* what, std::initializer_list<Load> loads) const;
 
     /// Logs in at the console twice a second.
     Load logins() const;

@@ -50,20 +50,9 @@ void reportPages(const RunningModule& module, const char* what) {
     for (const char* page : PAGES)
         times.push_back(medianMicroseconds(51, [&] { fetch(module, page); }));
     const auto slowest = std::ranges::max_element(times);
-    std::printf("%-28s a page takes %.0f us; the slowest, %s, %.0f us (at most 5000)\n", what,
-                median(times), PAGES[slowest - times.begin()], *slowest);
-}
-
-/// The ladder is held to the bound of the blocks.
-void reportPeriods(const RunningModule& module, const char* what,
-                   std::initializer_list<RunningModule::Load> loads) {
-    scans::takeLateness();
-    module.reportLateness(what, loads);
-    const std::vector<long> late = scans::takeLateness();
-    std::printf("%-28s %4zu ladder scans, %u ms apart, late by %4ld us, 99 %%: %5ld us (the same "
-                "bound), at worst %ld us\n",
-                "", late.size(), scans::BACKGROUND_MS, late.at(late.size() / 2),
-                late.at(late.size() * 99 / 100), late.back());
+    report(what, *slowest / 1000, "ms", under(5),
+           worded("%s; the median page %.2f ms", PAGES[slowest - times.begin()],
+                  median(times) / 1000));
 }
 
 } // namespace
@@ -73,12 +62,12 @@ int main() {
     scans::start();
     manager::deselectSupplies();
 
-    std::printf("%-28s %.0f us\n", "the first login",
-                medianMicroseconds(1, [&] { fetch(module, "index"); }));
-    reportPages(module, "after it");
+    report("the first login", medianMicroseconds(1, [&] { fetch(module, "index"); }) / 1000, "ms",
+           {});
+    reportPages(module, "the slowest page");
     for (int i = 0; i < 16; ++i)
         sendTo(module, "GET /index.html HTTP/1.1\r\nHo");
-    reportPages(module, "beside 16 half requests");
+    reportPages(module, "  beside 16 half-sent requests");
 
     std::size_t pages = 0, walks = 0;
     const auto browse = [&] { fetch(module, PAGES[pages++ % std::size(PAGES)]); };
@@ -86,8 +75,8 @@ int main() {
         manager::walk(manager::placeOf(module.address, manager::MODULE_PORT));
         ++walks;
     };
-    reportPeriods(module, "nobody asks", {});
-    reportPeriods(module, "pages and walks at once", {browse, walk});
-    std::printf("%-28s meanwhile %zu pages and %zu walks\n", "", pages, walks);
+    scans::reportPeriods(module, "nobody asks", {});
+    scans::reportPeriods(module, "pages and walks", {browse, walk});
+    report("  pages meanwhile", static_cast<double>(pages), "", {}, worded("and %zu walks", walks));
     module.finish();
 }
