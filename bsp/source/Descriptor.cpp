@@ -110,6 +110,10 @@ constexpr std::uint32_t WITHOUT_BELL_MS = 100;
 bool processor::awaitDescriptors(std::span<const int> descriptors, short events, std::int32_t ms) {
     kernel::requireRightToWait();
     kernel::endIfAsked(*kernel::self);
+    if (descriptors.empty() && ms > 0) { // far cheaper than the way through the host
+        kernel::sleep(static_cast<std::uint32_t>(ms));
+        return false;
+    }
     if (equipment.bell < 0)
         equipment.bell = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     if (equipment.bell < 0) { // the host has no descriptor left: the caller looks again
