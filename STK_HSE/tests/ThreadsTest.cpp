@@ -4,6 +4,7 @@
 #include <CommLib/Timer.h>
 #include <Platform/Rtos.h>
 
+#include <SoftAssertions.h>
 #include <gtest/gtest.h>
 
 using namespace hse;
@@ -70,6 +71,7 @@ TEST(Timer, ItsFunctionMayDestroyIt) {
             cyclic.reset();
         ++ticks;
     });
+    const ExpectedSoftAssertions notSet;
     EXPECT_FALSE(cyclic->set(0));
     cyclic->set(10);
     RTOS_Sleep(100);

@@ -6,6 +6,7 @@
 #include "CodePosition.h"
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>
+#include <bsp/Guard.h>
 #include <bsp/Kernel.h>
 
 #include <array>
@@ -196,4 +197,6 @@ void HseHighException(const char* file, int module, const char* function, int li
               function, line);
     LogTracebackEvent(TRACEBACK_SOFT_ASSERTION, CALLER_POSITION(), HrdwGetThreadID(), file,
                       static_cast<std::uint16_t>(line));
+    if (bsp::softAssertionListener)
+        bsp::softAssertionListener("HSE EXCEPTION", file, line);
 }

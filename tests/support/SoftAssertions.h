@@ -1,4 +1,5 @@
-// A soft assertion that fails makes its test fail, unless the test expects it.
+// A soft assertion that fails makes its test fail, unless the test expects it. So does an exception
+// of the HSE stack, such as that for a pool that has run dry.
 #pragma once
 
 /// So many soft assertions must fail during the life of the object.

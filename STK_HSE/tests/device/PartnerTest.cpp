@@ -141,6 +141,7 @@ TEST_F(PartnerTest, AfterASynchronisationTheSecondaryHasThePrimarysAttributes) {
 
     RestartHSEAnnunciation();
     EXPECT_TRUE(annunciations.receive());
+    const ExpectedSoftAssertions contractViolation;
     EXPECT_EQ(RestoreHseDatabaseIntoSecondaryDevice(1), 0);
 }
 

@@ -92,6 +92,7 @@ struct BadRecordTest : StoredConfigurationTest, testing::WithParamInterface<std:
 
 TEST_P(BadRecordTest, DiscardsTheWholeFile) {
     leave({{GetParam(), "31"}});
+    const ExpectedSoftAssertions badRecord(GetParam() == SMK_RECORD ? 0 : 1);
     EXPECT_FALSE(start());
     EXPECT_EQ(identify().maxDeviceIndex, 512);
     EXPECT_EQ(identify().pdTag, TAG);

@@ -3,6 +3,8 @@
 #include "Device.h"
 #include <Platform/Persistency.h>
 
+#include <SoftAssertions.h>
+
 namespace hse::test {
 namespace {
 
@@ -209,6 +211,7 @@ TEST_F(NmibTest, AChangeIsStoredInItsPlaceAndABadRecordIsNoticed) {
         TerminateRead();
         return loaded;
     };
+    const ExpectedSoftAssertions badRecords(5);
     EXPECT_FALSE(loadsWith(16 + 5, 1)) << "FMS over TCP";
     EXPECT_FALSE(loadsWith(16 + 43, 51)) << "outstanding requests";
     EXPECT_FALSE(loadsWith(80 + 15, 64)) << "capacity";

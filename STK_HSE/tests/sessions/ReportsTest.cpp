@@ -2,6 +2,8 @@
 
 #include "Device.h"
 
+#include <SoftAssertions.h>
+
 namespace hse::test {
 namespace {
 
@@ -52,6 +54,7 @@ TEST_F(PublisherTest, ADatagramLeavesWhenItIsFullOrTheNextMessageDoesNotFit) {
     publish(200);
     EXPECT_EQ(sent(), 200u);
     publish(25);
+    const ExpectedSoftAssertions tooBig;
     publish(201); // never fits
     EXPECT_EQ(sent(), 0u);
     publish(200);

@@ -2,6 +2,7 @@
 
 #include "Device.h"
 
+#include <SoftAssertions.h>
 #include <map>
 
 namespace hse::test {
@@ -168,6 +169,7 @@ TEST_F(ServerSessionTest, WhatOverflowsTheQueueIsRefusedAndTheRestAnswered) {
     std::string burst;
     for (int i = 0; i < 60; ++i)
         burst += "01400483000005DD0000001000000007";
+    const ExpectedSoftAssertions overflows(6);
     one.sendRaw(hex(burst));
     std::map<std::string, int> answers;
     for (int i = 0; i < 60; ++i)
