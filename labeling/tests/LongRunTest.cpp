@@ -23,8 +23,13 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
-constexpr auto MACROCYCLE = 200ms; // of examples/level.blocks
-constexpr auto LONGEST_SCAN = 100ms;
+const char* const HOURS = std::getenv("HOURS");
+
+// A long run has a slow plant: its time goes into the changes between threads.
+const milliseconds MACROCYCLE = HOURS ? 1000ms : 200ms;
+const milliseconds SCAN_PAUSE = HOURS ? 990ms : 40ms;
+const milliseconds LONGEST_SCAN = SCAN_PAUSE + 60ms;
+
 constexpr auto SETTLING = 1min; // in which the tools' sessions end
 constexpr auto ROUND = 1min;
 constexpr std::size_t PASSING_BYTES = 4096; // of the heap
@@ -76,20 +81,20 @@ class LongRun : public WholeModule {
 protected:
     /// The run has the tick in its middle, unless it is too long for that.
     void runAcross(milliseconds tick) {
-        const char* const hours = std::getenv("HOURS");
-        const std::int64_t rounds = hours ? std::atol(hours) * (1h / ROUND) : 4;
+        const std::int64_t rounds = HOURS ? std::atol(HOURS) * (1h / ROUND) : 4;
         const auto begin = std::max<milliseconds>(tick - rounds * ROUND / 2, 10min);
         sleepUntil(begin - 2 * SETTLING);
-        startPlant();
+        startPlant(MACROCYCLE);
         shell("echo 'LS0 = 3600000; LDFF 0; STM 0; _TONr 0,1,0,0; _END' | tr ';' '\\n' |"
               "qkrm-host download - && qkrm-host run");
+        nvol1131.sVar1131.ulBackgroundTime = static_cast<std::uint32_t>(SCAN_PAUSE.count());
         sleepUntil(bsp::now() + SETTLING);
         sleepUntil(bsp::now() / MACROCYCLE * MACROCYCLE + MACROCYCLE);
         ASSERT_LT(bsp::now(), tick);
         watch(rounds);
         ASSERT_GT(bsp::now(), tick);
         EXPECT_EQ(shell("qkrm-rack set 1 25%; qkrm-host show | grep -c runs"), "1\n");
-        RTOS_Sleep(1000);
+        sleepUntil(bsp::now() + 5 * MACROCYCLE);
         EXPECT_EQ(std::lround(std::stod(shell("qkrm-hse read LT.OUT.VALUE | cut -d= -f2"))), 25);
     }
 
@@ -113,10 +118,14 @@ private:
             ASSERT_EQ(clockChip() - chipAtBegin, passed);
             ASSERT_EQ(resources(), before);
             ASSERT_LE(heapInUse(), heapBefore + PASSING_BYTES);
+            if (passed % 24h == 0h || round == rounds) {
+                std::printf("%.2f days, tick %u: %ld macrocycles; the ladder's timer is off by %ld "
+                            "ms, the heap by %ld bytes\n",
+                            static_cast<double>(passed / 24.0h), RTOS_GetTicks(), starts.count,
+                            (timed - passed).count(), static_cast<long>(heapInUse() - heapBefore));
+                std::fflush(stdout);
+            }
         }
-        std::printf("%ld macrocycles; the ladder's timer is off by %ld ms, the heap by %ld bytes\n",
-                    starts.count, (timed - rounds * ROUND).count(),
-                    static_cast<long>(heapInUse() - heapBefore));
     }
 
     /// What the ladder's timer has counted since the last call.

@@ -9,6 +9,7 @@
 #include <bsp/Processor.h>
 #include <bsp/Settings.h>
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -33,14 +34,16 @@ protected:
     ~WholeModule() override { std::filesystem::remove_all(_directory); }
 
     /// Starts the module, with the level loop, a published value and the Modbus slave.
-    void startPlant() {
+    void startPlant(std::chrono::milliseconds macrocycle = std::chrono::milliseconds(200)) {
         ASSERT_TRUE(bsp::attachKeptMemory(_directory.c_str()).ok);
         bsp::setStarting(true);
         platformStart(false);
         applicationStart();
         while (bsp::isStarting())
             RTOS_Sleep(10);
-        shell("{ cat examples/level.blocks; echo publish LT.OUT; echo block MODBUS MBCF at 60; } |"
+        shell("{ sed '/^macrocycle/s/200/" + std::to_string(macrocycle.count()) +
+              "/' examples/level.blocks;"
+              " echo publish LT.OUT; echo block MODBUS MBCF at 60; } |"
               "qkrm-hse download - && qkrm-rack set 1 60%");
     }
 
