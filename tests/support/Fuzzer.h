@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <random>
 #include <vector>
@@ -19,14 +20,15 @@ public:
     using Input = std::vector<std::uint8_t>;
 
     explicit Fuzzer(std::vector<Input> examples, unsigned long rounds = 5000)
-        : _examples(std::move(examples)), _left(fromEnvironment("FUZZ_ROUNDS", rounds)),
+        : _examples(std::move(examples)), _rounds(fromEnvironment("FUZZ_ROUNDS", rounds)),
           _random(fromEnvironment("FUZZ_SEED", 1)) {}
 
-    bool more() const { return _left > 0; }
+    bool more() const { return _made < _rounds; }
 
     /// An example with up to three faults.
     Input next() {
-        --_left;
+        if (++_made == _rounds) // tests/fuzz adds these lines up
+            std::printf("%lu spoilt inputs\n", _made);
         Input input = example();
         for (std::size_t faults = below(4); faults > 0 && !input.empty(); --faults)
             spoil(input);
@@ -75,6 +77,7 @@ private:
     }
 
     std::vector<Input> _examples;
-    unsigned long _left;
+    unsigned long _rounds;
+    unsigned long _made = 0;
     std::mt19937 _random;
 };
