@@ -145,6 +145,20 @@ TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
     EXPECT_EQ(nvol1131.B[1], ladder::BOOL_OFF);
 }
 
+TEST_F(TransferTest, AScanDuringWhichTheModuleStepsDownActivatesNothing) {
+    runAs(ACTIVE_RED);
+    pLadder->SetBackForeGroundTimes(40, 0); // a pause after every instruction
+    download("LDFF 0; STM 5; LDM 0; LDM 0; _END");
+    RedGoToStateSyncActive();
+    const be16* running = CLadder::activeProgram().data();
+    waitFor([] { return nvol1131.B[5] != ladder::BOOL_OFF; });
+    ASSERT_EQ(sendProgram("_END"), LADDER_DONE);
+    ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+    RedundSwitchOverReq();
+    RTOS_Sleep(1000);
+    EXPECT_EQ(CLadder::activeProgram().data(), running);
+}
+
 TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
     runAs(ACTIVE_RED);
     download("LDFF 0; STM 2; _END");
