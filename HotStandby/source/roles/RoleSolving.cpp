@@ -76,12 +76,6 @@ std::uint8_t bySerialNumber(const char* scenario) {
     return role;
 }
 
-std::uint8_t byPartnersRole(const char* scenario) {
-    const std::uint8_t role = oppositeOf(RedRSO.ucRole);
-    trace(DBG_ROLE_EVS, "%s Solve by Remote Role >%s", scenario, nameOf(role));
-    return role;
-}
-
 /// Who has none takes the one that the partner leaves.
 std::uint8_t byLastRoles(const char* scenario) {
     if (RedL.ucLastRole == RedR.ucLastRole)
@@ -89,6 +83,16 @@ std::uint8_t byLastRoles(const char* scenario) {
     const std::uint8_t role =
         RedL.ucLastRole != NO_ROLE ? RedL.ucLastRole : oppositeOf(RedR.ucLastRole);
     trace(DBG_ROLE_EVS, "%s Assume last Role =%d", scenario, role);
+    return role;
+}
+
+/// A partner that has found no cable at its start has no role yet. If it was ACTIVE, this module
+/// may hold half an update.
+std::uint8_t byPartnersRole(const char* scenario) {
+    if (RedRSO.ucRole == NO_ROLE)
+        return byLastRoles(scenario);
+    const std::uint8_t role = oppositeOf(RedRSO.ucRole);
+    trace(DBG_ROLE_EVS, "%s Solve by Remote Role >%s", scenario, nameOf(role));
     return role;
 }
 
@@ -100,7 +104,7 @@ std::uint8_t keepRole(const char* scenario) {
 
 std::uint8_t afterRunningApart(const char* scenario) {
     if (RedLSO.ucRole == NO_ROLE)
-        return RedRSO.ucRole == NO_ROLE ? byLastRoles(scenario) : byPartnersRole(scenario);
+        return byPartnersRole(scenario);
     if (RedLSO.ucRole != RedRSO.ucRole)
         return keepRole(scenario);
     if (RedL.ucLastRole != RedR.ucLastRole)

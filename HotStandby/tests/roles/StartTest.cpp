@@ -116,6 +116,8 @@ constexpr Meeting MEETINGS[] = {
     {"cables back",                  in(SYNC_CABLE_FAIL, S),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
     {"cables at last, one role",     in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
     {"cables at last, no role",      in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, 0),      500, SYNCHRONIZING,   A},
+    {"slower than the last ACTIVE",  reset(S),                   {SYNC_CABLE_FAIL, 0, A},     500, SYNCHRONIZING,   S},
+    {"slower than the last STANDBY", reset(A),                   {SYNC_CABLE_FAIL, 0, S},    2000, SYNCHRONIZING,   A},
     {"no role to keep",              in(SYNC_CABLE_FAIL, 0),     reset(A),                    500, SYNC_CABLE_FAIL, 0},
     {"both ran alone",               in(STAND_ALONE, A),         in(STAND_ALONE, A),          500, ROLE_CONFLICT,   A},
     {"a conflict stays",             in(ROLE_CONFLICT, A),       NEW,                         500, ROLE_CONFLICT,   A},
