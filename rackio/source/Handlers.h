@@ -61,6 +61,9 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
     return ucBlkOutScanType == OutScanPowerUp ? selected : 0;
 }
 
+/// Writes the modules that only the blocks use, between two scans of the ladder.
+void scanOutModulesOfBlocks();
+
 /// Milliseconds from one scan to the next.
 inline std::uint32_t passDuration() {
     return ucCallMIOScan == IO_BLOCKS ? blocksSide.SmGetTargetFbMacrocycle() / 32

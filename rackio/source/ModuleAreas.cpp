@@ -1,5 +1,6 @@
 #include <rackio/ModuleAreas.h>
 
+#include "Handlers.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <bsp/KeptMemory.h>
@@ -592,9 +593,10 @@ void IOSchkMIOScanOwner() {
 
 void IOSHcBlockExecutes() {
     lastHcExecution = HrdwGet1msTickCounter();
-    if (heldExecutions > 0)
-        --heldExecutions;
+    const bool holdEnds = heldExecutions > 0 && --heldExecutions == 0;
     IOSchkMIOScanOwner();
+    if (holdEnds && ucCallMIOScan == IO_LADDER)
+        scanOutModulesOfBlocks(); // they have waited two macrocycles already
 }
 
 // --- in a pair -----------------------------------------------------------------------------------

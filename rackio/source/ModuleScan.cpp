@@ -107,14 +107,15 @@ std::uint8_t exchange(ScanHandler handler, std::uint8_t clients, ConfModule& mod
     return result;
 }
 
-/// Calls the handlers of one direction for every module of the active area that a client uses.
+/// Calls the handlers of one direction for every module of the active area that a client uses,
+/// but for those of the client `passedOver`.
 void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups,
-                 const std::uint8_t& blocksScanType) {
+                 const std::uint8_t& blocksScanType, std::uint8_t passedOver = 0) {
     const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
     ModuleArea& area = IOSgetMIOArea(1);
     for (std::size_t place = 0; place < area.size(); ++place) {
         ConfModule& module = area[place];
-        if (module.clients == 0 || module.type >= IO_TYPES ||
+        if (module.clients == 0 || module.type >= IO_TYPES || (usersOf(module) & passedOver) ||
             !(scansLocal || isRemoteType(module.type)))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
@@ -176,6 +177,12 @@ void IOSMIOScanOut() {
         chooseLocalScan(); // the scan-out that ends a restart comes before any scan-in
     if (IsRackStatusPS_EnableInOut())
         scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType);
+}
+
+void scanOutModulesOfBlocks() {
+    const OneScan scan;
+    if (scan && IsRackStatusPS_EnableInOut())
+        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, IO_LADDER);
 }
 
 std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {

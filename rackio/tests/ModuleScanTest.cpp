@@ -89,6 +89,23 @@ TEST_F(ModuleScanTest, SharedOutputsMergePointByPoint) {
     EXPECT_EQ(scan(0x0F, 0x60), 0x9F);
 }
 
+TEST_F(ModuleScanTest, AfterATakeOverTheBlocksOutputsWaitForTwoMacrocyclesAndNoScanMore) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO16, IO_16DO, IO_BLOCKS);
+    use(1, ModuleType::DO16, IO_16DO, IO_LADDER, points);
+    IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_BLOCKS);
+    IOSAddMIOPoint(0, 1, 0, IO_WHOLE_GROUP, IO_LADDER);
+    image<std::array<ImageDO, 2>>(0, 0)[0].outputs = points[0].bits = 0x35;
+    IOSHoldOutputsOfBlocks();
+    IOSHcBlockExecutes();
+    IOSMIOScanOut();
+    EXPECT_EQ(bits(0), 0);
+    points[0].bits = 0; // in the middle of a scan of the ladder, which drives
+    IOSHcBlockExecutes();
+    EXPECT_EQ(bits(0), 0x35);
+    EXPECT_EQ(bits(100), 0x35);
+}
+
 TEST_F(ModuleScanTest, MixedModule) {
     SPoint* points = &nvol1131.sPoint[0];
     points[0].input = points[0].configured = points[1].configured = FLAG_ON;
