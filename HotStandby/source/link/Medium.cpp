@@ -4,6 +4,7 @@
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Log.h>
+#include <Platform/Rtos.h>
 
 #include <bit>
 
@@ -14,6 +15,7 @@ namespace {
 constexpr std::uint32_t FORCED_SERIAL = 30000;
 constexpr std::uint32_t SERIAL_IDLE = 3000;
 constexpr std::uint32_t SERIAL_UNTIL_SAFE_LIMIT = 15000;
+constexpr std::uint32_t LONGEST_ON_LINE = 200;     ///< of a frame
 constexpr int uEth_MediaSwitchOver_Timeout = 1000; ///< of silence, after which a medium is left
 
 struct Timeouts {
@@ -38,7 +40,8 @@ std::array<Ethernet, 2> ethernet;
 SyncPath* openMedia;
 SyncMedium uiMediaRet = SYNC_PATH_SERIAL;
 RedTimer SYPForceSerial;
-RedTimer SerialTestTimer;       ///< since the last frame was sent on the serial line
+RedTimer SerialTestTimer; ///< since the last frame was sent on the serial line
+RedTimer sinceSegmentOnLine;
 RedTimer AssumeSafeSyncTimeout; ///< since that line has been the medium
 
 void use(SyncMedium medium) {
@@ -124,6 +127,11 @@ void ReinitRedDll() {
 }
 
 void chooseMedium() {
+    // A segment that overtook the one before it would cost the transfer its time-out of two
+    // minutes.
+    if (!ucEthSync() && bestMedium() != SYNC_PATH_SERIAL &&
+        !sinceSegmentOnLine.timeout(LONGEST_ON_LINE))
+        RTOS_Sleep(LONGEST_ON_LINE);
     use(bestMedium());
     if (!ucEthSync() && AssumeSafeSyncTimeout.timeout(SERIAL_UNTIL_SAFE_LIMIT) &&
         uiSyncTimeout != SAFE_SYNC_TIMEOUT) {
@@ -156,6 +164,8 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
     const bool sent = openMedia->transmit(frame.bytes(), medium) == frame.uiPackSize;
     if (sent) {
         (serial ? SerialTestTimer : ethernet[medium].lastSent).start();
+        if (serial && frame.ucClass == FrameClass::Database)
+            sinceSegmentOnLine.start();
     } else if (!serial) {
         // An interface that stays down fails every idle frame: once in the log is enough.
         if (SYPForceSerial.timeout(FORCED_SERIAL))

@@ -5,6 +5,8 @@
 #include "state/Timers.h"
 #include <HotStandby/HotStandby.h>
 
+#include <algorithm>
+
 namespace redund {
 namespace {
 
@@ -224,6 +226,19 @@ TEST_F(PairLink, APartnerWithTheOwnAddressOrNoneIsReachedOnTheSerialLineOnly) {
     RTOS_Sleep(5000);
     EXPECT_EQ(heardOn(SYNC_PATH_SERIAL).size(), partner.heard.size());
     EXPECT_EQ(uiSyncTimeout, 7000);
+}
+
+TEST_F(PairLink, NoSegmentOnEthernetOvertakesTheLastOneOnTheSerialLine) {
+    solveAs(ACTIVE_RED);
+    partner.tell(DIAG_ANALYSIS);
+    for (int pass = 0; pass < 1050; ++pass) {
+        sDBQueueTx.put({FrameClass::Database, 1});
+        RTOS_Sleep(PASS);
+    }
+    const auto segments = partner.heardOf(FrameClass::Database);
+    const auto first = std::ranges::find(segments, SYNC_PATH_ETH1, &ScriptedPartner::Heard::medium);
+    ASSERT_TRUE(first != segments.begin() && first != segments.end());
+    EXPECT_GE(first->tick - first[-1].tick, 2 * MAX_FRAME / 10.5) << "with every byte escaped";
 }
 
 TEST_F(PairLink, TheLaddersDataGetTenTurnsOfEleven) {
