@@ -105,6 +105,12 @@ class Module:
             self.process.wait()
             self.process = None
 
+    def reset(self):
+        """From the console."""
+        with self.console() as console:
+            console.type("reset")
+            console.closed()
+
     def processor_time(self):
         """Seconds since its power on."""
         with open(f"/proc/{self.process.pid}/stat") as file:

@@ -3,11 +3,12 @@
 import os
 import re
 import signal
+import time
 import unittest
 
 from examples import PROJECT, TOOLS
 from module import PATIENCE, PROGRAM, wait_for
-from pair import ACTIVE, STANDBY, PairTest, has_shown, shows
+from pair import ACTIVE, STANDBY, PairTest, has_shown, history, shows
 
 
 class Roles(PairTest):
@@ -82,6 +83,30 @@ class RemoteIo(PairTest):
         self.start_pair()
         self.first.power_off()
         shows(self.second, ACTIVE, "Stand Alone")
+
+
+class BusyMachine(PairTest):
+    def test_pair_outlasts_a_module_that_is_held_up(self):
+        self.start_pair()
+        for held in self.first, self.second, self.first:
+            held.process.send_signal(signal.SIGSTOP)
+            time.sleep(0.8)  # 8 s for the partner
+            held.process.send_signal(signal.SIGCONT)
+            time.sleep(0.5)
+        for module in self.first, self.second:
+            self.assertNotIn("Sync Cable Fail", [status for _, status in history(module)])
+        self.synchronised(active=self.first)
+
+    def test_reset_active_is_replaced_though_it_is_in_the_rack_and_silent(self):
+        self.start_alone()
+        self.shell("qkrm-hse download -", "device TANK 7\nblock BASE RES\n  FEATURE_SEL = 0x0004\n")
+        self.join(self.second)
+        self.shell(f"qkrm-cable cut {self.cable}")  # the slowest of starts
+        self.first.reset()
+        shows(self.second, ACTIVE, "Stand Alone")
+        self.assertIn("Controller 2: running, has the bus", self.shell("qkrm-rack show"))
+        self.shell(f"qkrm-cable mend {self.cable}")
+        wait_for(lambda: history(self.first)[-1][0] == STANDBY, "its new role")
 
 
 if __name__ == "__main__":

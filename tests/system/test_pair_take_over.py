@@ -46,13 +46,8 @@ class TakeOver(PlantTest):
     def test_active_is_killed(self):
         self.both_ways_round(lambda module: module.power_off(), lambda module: module.start())
 
-    def reset(self, module):
-        with module.console() as console:
-            console.type("reset")
-            console.closed()
-
     def test_active_is_reset(self):
-        self.both_ways_round(self.reset)
+        self.both_ways_round(lambda module: module.reset())
 
     def test_active_is_asked_to_switch_over(self):
         self.both_ways_round(lambda module: self.shell("qkrm-hse switch-over"))

@@ -6,6 +6,7 @@
 #include "commands/Commands.h"
 
 #include "link/Link.h"
+#include "roles/Health.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -85,7 +86,7 @@ void RedundSendSynchronizationCommand(Code code, const Payload& payload) {
 
 /// The partner finds both modules STANDBY, and takes over.
 void switchOver() {
-    if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY) {
+    if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange()) {
         answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
         UdpLogMsg("[RedundSwitchOverReq] One of the modules is not in the proper state for the "
                   "SwitchOverReq ");

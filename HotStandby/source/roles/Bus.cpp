@@ -13,6 +13,11 @@ namespace {
 constexpr std::uint32_t PROOF_OF_LIFE = 500;
 RedTimer sinceBusWasFound;
 
+/// Asking for the bus holds the fail line up, which a failed supply must let fall.
+bool standbyMayAsk() {
+    return IMBRackType() == RACK_SHARED && !IsRackProblemPSDetected();
+}
+
 } // namespace
 
 bool acquireBus() {
@@ -30,8 +35,12 @@ void releaseBus() {
     ucAbleToAccessIMB = false;
 }
 
+bool busHasPassedOn() {
+    return standbyMayAsk() && acquireBus();
+}
+
 void leaveBusToActive() {
-    if (IMBRackType() != RACK_SHARED || IsRackProblemPSDetected())
+    if (!standbyMayAsk())
         return;
     const bool foundBefore = ucAbleToAccessIMB;
     if (!acquireBus() || !foundBefore)

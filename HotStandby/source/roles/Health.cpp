@@ -164,13 +164,17 @@ void RedEvaluateInterfaces() {
         ModBusChannelAnalysis();
 }
 
+/// Not by SwitchOverTimer: an apply of Modbus restarts that in one module, unknown to the other.
+bool rolesMayChange() {
+    return ChangeSyncTimeout.timeout(TAKE_OVER_HOLD_OFF);
+}
+
 void RedSOStateMachine() {
     if (localState() == SYNC_ACTIVE && NoBestConditions()) {
         RedGoToStateSyncStandby();
         recordEvent("R: Pri => Sec");
         trace(DBG_RDSM_EVS, " => SYNC_STANDBY by NoBestConditions ");
-    } else if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY &&
-               SwitchOverTimer.timeout(TAKE_OVER_HOLD_OFF)) {
+    } else if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY && rolesMayChange()) {
         RedGoToStateSyncActive();
         recordEvent("R: Sec => Pri");
         trace(DBG_RDSM_EVS, " => SYNC_ACTIVE by NoBestConditions ");

@@ -11,6 +11,8 @@ namespace redund {
 void startHealthAnalysis();
 /// In every pass.
 void RedEvaluateInterfaces();
+/// A STANDBY does not take over within 6 s of the last change, so the ACTIVE must not step down.
+bool rolesMayChange();
 /// The partner's status object has arrived.
 void RedSOStateMachine();
 

@@ -1,18 +1,21 @@
 #include "roles/Supervision.h"
 
 #include "link/Link.h"
+#include "roles/Bus.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
+#include <bsp/Clock.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
+
+#include <algorithm>
 
 namespace redund {
 namespace {
 
 constexpr std::uint32_t SERIAL_SILENCE = 8000; ///< ms
-constexpr unsigned SILENT_PASSES = 101;        ///< beyond the silence limit, until the cables fail
 
 bool ucSerSyncCableFail;
 unsigned uiNSyncCableFail;
@@ -60,17 +63,29 @@ void superviseRack() {
     }
 }
 
+/// Beyond the silence limit, until the cables have failed. They take their 3 s of the machine's
+/// time under any time factor: a busy machine holds the partner up no shorter for it.
+unsigned silentPasses() {
+    constexpr unsigned PASSES = 101;
+    return static_cast<unsigned>(PASSES * std::max(bsp::timeSpeed(), 1.0));
+}
+
+/// An ACTIVE that has been reset is in the rack again long before it speaks.
+bool activeHasLeftTheBus() {
+    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && ucAllDBs_Sync && busHasPassedOn();
+}
+
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
-    } else if (!RedCheckPartnerPresence()) {
+    } else if (!RedCheckPartnerPresence() || activeHasLeftTheBus()) {
         uiNSyncCableFail = 0;
         if (isActive() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
     } else if (localState() != SYNC_CABLE_FAIL) {
         if (++uiNSyncCableFail == 1)
             RedForceSerial();
-        if (uiNSyncCableFail == SILENT_PASSES) {
+        if (uiNSyncCableFail == silentPasses()) {
             uiNSyncCableFail = 0;
             RedGoToStateSyncCableFail();
         }

@@ -35,7 +35,7 @@ private:
 };
 
 // Those that several machines use.
-extern RedTimer SwitchOverTimer;   ///< since the last role change
+extern RedTimer SwitchOverTimer;   ///< since the last role change or apply of Modbus
 extern RedTimer LastSyncTimer;     ///< since the last frame of the partner
 extern RedTimer SerialSyncTimer;   ///< since the last one on the serial line
 extern RedTimer ChangeSyncTimeout; ///< since the last role change or loss of synchronisation

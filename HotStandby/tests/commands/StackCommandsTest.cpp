@@ -3,6 +3,7 @@
 #include "PairTest.h"
 
 #include <Redund/PartnerCommands.h>
+#include <blocks/FBAccess.h>
 
 namespace redund {
 namespace {
@@ -87,6 +88,19 @@ TEST_F(StackCommandsTest, ASwitchOverNeedsBothSynchronised) {
     RedundSwitchOverReq();
     EXPECT_EQ(answers, "W1,2 W0,0 ");
     EXPECT_EQ(RedundGetDeviceRedundancyState(), 10);
+}
+
+TEST_F(StackCommandsTest, ASwitchOverIsRefusedWhileThePartnerWouldNotTakeOver) {
+    blocks::FBFirstTime();
+    synchroniseAs(STANDBY_RED);
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    partner.tell(DIAG_STATUS);
+    RTOS_Sleep(5900);
+    RedundSwitchOverReq();
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+    RTOS_Sleep(200);
+    RedundSwitchOverReq();
+    EXPECT_EQ(answers, "W1,2 W0,0 ");
 }
 
 TEST_F(StackCommandsTest, OnlyACompleteStandbyTakesOverWhenAsked) {

@@ -7,6 +7,7 @@
 #include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
 #include <Platform/HostInterface.h>
+#include <Redund/ModbusControls.h>
 #include <blocks/BlockType.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
@@ -103,6 +104,16 @@ TEST_F(PairTakeOver, AnActiveThatIsBackFromAResetAtOnceCountsAsLost) {
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), SYNCHRONIZING);
     EXPECT_TRUE(isActive());
+}
+
+TEST_F(PairTakeOver, AnActiveThatIsSlowToSpeakAfterItsResetCountsAsLost) {
+    blocksSide.featureSel = []() -> std::uint8_t { return 0x04; };
+    onSharedRackAs(STANDBY_RED);
+    partner.send({FrameClass::Idle, 0});
+    partner.alive = false;
+    partnersBoard->write(backplane::FAIL_LINE, 0); // and it never leaves the rack
+    EXPECT_NEAR(waitFor(STAND_ALONE), 1500 + PASS, PASS);
+    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
 }
 
 TEST_F(PairTakeOver, APartnerThatHasLostThisModuleIsFollowedIntoTheInitialCheck) {
@@ -269,6 +280,14 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     EXPECT_FALSE(RedCanExecuteBlock(2));
     EXPECT_TRUE(RedCanExecuteBlock(29));
     EXPECT_TRUE(RedCanExecuteBlock(2));
+}
+
+TEST_F(PairTakeOver, AnApplyOfModbusKeepsNobodyFromTakingAnEmptyPlace) {
+    synchroniseAs(STANDBY_RED);
+    RedResetModbusControlsAfterOnApply();
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    partner.tell(DIAG_STATUS);
+    EXPECT_TRUE(isActive());
 }
 
 TEST_F(PairTakeOver, ALaddersBlockThatIsNotScheduledHoldsTheOthersUpForOneMacrocycle) {
