@@ -21,7 +21,7 @@ void RedundSyncCommandControl();
 
 /// From now on the slave's calls are answered with regard to the partner.
 void connectModbusControls();
-/// In every pass: treats the write or answer in sModCMDQueueRx.
+/// In every pass, and between two: treats the write or answer in sModCMDQueueRx.
 void RedTreatMB_FW_Cmds();
 /// In every pass: a synchronised STANDBY applies the configuration that its partner has applied.
 void followPartnersApply();

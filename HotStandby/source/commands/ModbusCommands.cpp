@@ -5,6 +5,7 @@
 
 #include "ladder/HostWrites.h"
 #include "link/Link.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include <Modbus/Modbus.h>
@@ -46,6 +47,7 @@ public:
         _result = NOT_WRITTEN;
         std::uint32_t seen;
         RTOS_ResetEvents(event(), ANSWERED);
+        sendPause.interrupt();
         RTOS_WaitAllEvents(event(), ANSWERED, &seen, ANSWER_LIMIT);
         _waits = false;
         if (_result != WRITTEN)
@@ -78,6 +80,7 @@ private:
         const std::uint8_t result = modbus::executeWrite(_form, request);
         giveStaticValuesBack();
         _slot.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
+        sendPause.interrupt();
     }
 
     void takeAnswer(ByteReader& in) {

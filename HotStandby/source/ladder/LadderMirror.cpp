@@ -6,6 +6,7 @@
 #include "mirror/Comparison.h"
 #include "mirror/DataSeg.h"
 #include "mirror/Diagnostics.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Trace.h"
 #include <1131/LadderHW.h>
@@ -50,10 +51,6 @@ private:
 bool beginsDynamicData(const RedSyncFrame& segment) {
     const auto head = ByteReader(segment.payload()).take<SegmentHead>();
     return segment.ucService == RED_1131_DYNAMIC && (head.uiPacket & ~MORE_SEGMENTS) == 0;
-}
-
-bool slotHoldsDynamicData() {
-    return sDBDin1131QueueTx.full() && sDBDin1131QueueTx.frame().ucService == RED_1131_DYNAMIC;
 }
 
 /// Fills the free slot, with the first segment of a new image unless one of that service is under
@@ -154,6 +151,7 @@ bool mirrorDynamicData() {
     if (serviceUnderWay != RED_1131_DYNAMIC)
         mirrorCycle.imageBegins(RTOS_GetTicks());
     sendSegment(RED_1131_DYNAMIC);
+    sendPause.interrupt(); // a scan has ten tries: one lost to a full slot doubles the age of 10 KB
     if (!is1131TransferInProgress())
         return false;
     trace(DBG_1131, " 1131 Cyclic Gen. Red1131DS.hTrStatus != RED_S_OK ");
@@ -162,6 +160,10 @@ bool mirrorDynamicData() {
 
 std::uint32_t timeToMirrorDynamicData() {
     return isSynchronised() ? mirrorCycle.ulAvgLadderCycleSync : 0;
+}
+
+bool slotHoldsDynamicData() {
+    return sDBDin1131QueueTx.full() && sDBDin1131QueueTx.frame().ucService == RED_1131_DYNAMIC;
 }
 
 bool ladderImageMustGoFirst() {

@@ -34,6 +34,8 @@ void RedTransfer1131Config();
 bool mayMirrorDynamicData(bool run);
 bool mirrorDynamicData();
 std::uint32_t timeToMirrorDynamicData();
+/// A segment of them waits in sDBDin1131QueueTx.
+bool slotHoldsDynamicData();
 /// An image of the dynamic data has been built, and nothing of it has left. It lacks the writes
 /// that have been made since, so they must not overtake it: the STANDBY would let it undo them.
 bool ladderImageMustGoFirst();

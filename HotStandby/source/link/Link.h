@@ -3,7 +3,8 @@
 // A producer puts a frame into its slot. Every 10 ms "Redund Tx Link" empties the slots over the
 // medium that it has chosen, and keeps the others alive with idle frames. One thread for each
 // medium checks what arrives and hands it to the receiver of its class (the table in
-// Reception.cpp). Nothing is acknowledged or repeated here.
+// Reception.cpp). Nothing is acknowledged or repeated here. Modbus writes and the ladder's dynamic
+// data wait for no pass (state/Pause.h).
 #pragma once
 
 #include "link/Frame.h"
@@ -38,6 +39,8 @@ SyncPath& media();
 
 /// One pass over the slots.
 void RedundSendSyncChannel();
+/// Between two passes: the writes, and the ladder's dynamic data.
+void sendUrgentFrames();
 /// Waits for one frame on the medium, checks it and hands it on.
 void RedundPullingSyncChannel(SyncMedium medium);
 

@@ -4,6 +4,7 @@
 #include "link/Medium.h"
 #include "mirror/Mirror.h"
 #include "roles/Supervision.h"
+#include "state/Pause.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Rtos.h>
@@ -27,9 +28,14 @@ bool takeDiag(const RedSyncFrame& frame) {
     return sDIAGQueueRx[0].put(frame) || sDIAGQueueRx[1].put(frame);
 }
 
-template <RedFrameSlot& Slot>
-bool queue(const RedSyncFrame& frame) {
-    return Slot.put(frame);
+bool takeHseCommand(const RedSyncFrame& frame) {
+    return sHSECMDQueueRx.put(frame);
+}
+
+bool takeModbusWrite(const RedSyncFrame& frame) {
+    const bool taken = sModCMDQueueRx.put(frame);
+    passPause.interrupt();
+    return taken;
 }
 
 /// The treatment may wait, so its frames stand in line, whatever medium they came on.
@@ -65,13 +71,13 @@ struct ClassRow {
 };
 constexpr ClassRow CLASSES[] = {
     {FrameClass::Diag, takeDiag},
-    {FrameClass::HseCommand, queue<sHSECMDQueueRx>},
+    {FrameClass::HseCommand, takeHseCommand},
     {FrameClass::Database, treatAtOnce<DbServicesTreatment, DB_QUEUE_RX>},
     {FrameClass::IdsCommand, discard<true>},
     {FrameClass{5}, discard<false>},
     {FrameClass{6}, discard<false>},
     {FrameClass::LadderCommand, treatAtOnce<Red1131CmdsServicesTreatment, RX_SYNC_PATH>},
-    {FrameClass::ModbusWrite, queue<sModCMDQueueRx>},
+    {FrameClass::ModbusWrite, takeModbusWrite},
     {FrameClass::Clock, setClock},
     {FrameClass::Idle, discard<true>},
 };

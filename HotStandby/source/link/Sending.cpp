@@ -38,6 +38,14 @@ void send(RedFrameSlot& slot) {
         slot.free();
 }
 
+void sendWrites() {
+    for (RedFrameSlot* writes : {&s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx}) {
+        if (writes->full() && ladderImageMustGoFirst())
+            send(sDBDin1131QueueTx);
+        send(*writes);
+    }
+}
+
 void sendDatabases() {
     if (localState() != SYNC_ACTIVE) {
         send(sDBQueueTx);
@@ -58,13 +66,15 @@ void RedundSendSyncChannel() {
     keepSerialAlive();
     for (RedFrameSlot* slot : {&sBCQueueTx, &sGenPurpQueueTx, &sDIAGQueueTx, &sHSECMDQueueTx})
         send(*slot);
-    for (RedFrameSlot* writes : {&s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx}) {
-        if (writes->full() && ladderImageMustGoFirst())
-            send(sDBDin1131QueueTx);
-        send(*writes);
-    }
+    sendWrites();
     sendDatabases();
     keepEthernetAlive();
+}
+
+void sendUrgentFrames() {
+    sendWrites();
+    if (slotHoldsDynamicData())
+        send(sDBDin1131QueueTx);
 }
 
 void SetRtcRedundSync(const RtcTime& gmt) {

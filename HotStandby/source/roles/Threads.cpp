@@ -13,6 +13,7 @@
 #include "roles/Roles.h"
 #include "roles/StartUp.h"
 #include "roles/Supervision.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -158,7 +159,7 @@ void RedSOTask(std::uintptr_t, std::uintptr_t) {
 void RedAppTask(std::uintptr_t, std::uintptr_t) {
     for (;;) {
         pass();
-        RTOS_Sleep(PASS_PAUSE);
+        passPause.take(PASS_PAUSE, RedTreatMB_FW_Cmds);
     }
 }
 
@@ -172,7 +173,7 @@ void RedRxLinkTask(std::uintptr_t medium, std::uintptr_t) {
 void RedTxLinkTask(std::uintptr_t, std::uintptr_t) {
     while (hasSyncLine()) {
         RedundSendSyncChannel();
-        RTOS_Sleep(SEND_PAUSE);
+        sendPause.take(SEND_PAUSE, sendUrgentFrames);
     }
 }
 

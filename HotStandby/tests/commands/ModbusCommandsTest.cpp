@@ -63,7 +63,7 @@ TEST_F(ModbusCommandsTest, TheFirstWriteByteForByte) {
     answerWith(0);
     const std::uint32_t start = RTOS_GetTicks();
     EXPECT_EQ(RedundSendModbusForwardWrite(bytesOf(COIL_10_ON)), 0);
-    EXPECT_LE(RTOS_GetTicks() - start, 10 + PASS);
+    EXPECT_EQ(RTOS_GetTicks(), start) << "it waits for no pass";
     EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
               "00151307befa08ab01" + std::string(COIL_10_ON));
 }
@@ -71,7 +71,7 @@ TEST_F(ModbusCommandsTest, TheFirstWriteByteForByte) {
 TEST_F(ModbusCommandsTest, ThePartnersWritesAreDoneAndAnswered) {
     serveAs(STANDBY_RED);
     send(171, "01" + std::string(COIL_10_ON));
-    RTOS_Sleep(2 * PASS);
+    RTOS_Sleep(1); // it waits for no pass
     EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
               "000be936411708ac010100");
     EXPECT_TRUE(pLadder->ReadIO(302));

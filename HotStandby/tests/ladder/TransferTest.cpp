@@ -89,6 +89,16 @@ TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
     EXPECT_TRUE(partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).empty());
 }
 
+TEST_F(TransferTest, TenSegmentsOfDataGoInOneScan) {
+    runAs(ACTIVE_RED);
+    nvol1131.sVar1131.uiLongRangeD = 2300;
+    RTOS_Sleep(9000);
+    const auto segments = partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC);
+    ASSERT_GE(segments.size(), 200u);
+    for (std::size_t first = 0; first < 200; first += 10)
+        EXPECT_EQ(segments[first + 9].tick - segments[first].tick, 90u) << first;
+}
+
 TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
     runAs(ACTIVE_RED);
     nvol1131.sVar1131.uiLongRangeD = ladder::NUM_VALUES;
