@@ -113,10 +113,10 @@ class Host(Peer):
     def identify(self):
         return self.ask(SM_PORT, IDENTIFY, b"", SMK).device()
 
-    def assign(self, tag="TANK", index=7, repeat_time=5000, device_id=None):
-        """Set Assignment Info, with maximum index 256."""
+    def assign(self, tag="TANK", index=7, repeat_time=5000, device_id=None, redundancy=2):
+        """Set Assignment Info, with maximum index 256. Redundancy state 10 is a switch-over."""
         parameters = (device_id or self.identify().device_id) + padded(tag)
-        parameters += struct.pack(">BBHIHH", 0, 2, LAN_PORT, repeat_time, index, 256)
+        parameters += struct.pack(">BBHIHH", 0, redundancy, LAN_PORT, repeat_time, index, 256)
         parameters += address_field(self.module.address) + bytes(4)
         return self.ask(SM_PORT, SET_ASSIGNMENT, parameters, SMK)
 

@@ -58,8 +58,8 @@ class Master(threading.Thread):
                     struct.pack(">HHHBBHHBHH", 1, 0, 11, 1, 16, 2 * self.number, 2, 4, *words)
                 )
                 answer = self.socket.recv(256)
+                self.answer_times.append(time.monotonic() - asked)
                 if answer[7:8] == b"\x10":
-                    self.answer_times.append(time.monotonic() - asked)
                     self.confirmed = count
                 if not answer or self.stopping.wait(self.pause):
                     return
