@@ -103,6 +103,7 @@ TEST_F(SpoiltDatagrams, NoReportHarmsTheModule) {
         peer.send(fuzzed(fuzzer), {ownAddress(0), SUBSCRIBED_PORT});
         RTOS_Sleep(5);
     }
+    recover(); // in a long run the host's session has timed out
     RTOS_Sleep(1000);
     publish(words({REMOTE}) + "8041200000");
     RTOS_Sleep(1000);

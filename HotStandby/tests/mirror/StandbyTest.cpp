@@ -437,6 +437,7 @@ TEST_F(StandbyTest, NonsenseOfThePartnerHarmsNothingThatAFullCopyWouldNotMend) {
             const std::uint8_t kind = frameClass == FrameClass::Diag ? (in.skip(1), 2) : in.byte();
             partner.send({frameClass, kind, in.bytes(std::min(in.left(), MAX_PAYLOAD))});
             RTOS_Sleep(PASS);
+            ucDisableFBP = false; // an analysis can ask for it, and would stop the test's sending
         }
     }
     RedGoToStateSynchronizing();
