@@ -265,18 +265,27 @@ class InAPair(Checks, PairTest):
         mirrored, outcomes = 0, collections.Counter()
         for number in kills(2):
             active, standby = self.module, self.partner_of(self.module)
-            self.shell("qkrm-host download -", project(number))
-            # The STANDBY can take over until the update begins, in about 10 s.
-            time.sleep(random.random() ** 2 * 60 / self.speed)
-            killed = random.choice(([active], [standby], [active, standby]))
+            before = history(active)
+            line = f"qkrm-host --module={active.address} download -"
+            tool = threading.Thread(target=self.try_shell, args=(line, project(number)))
+            tool.start()
+            wait_for(lambda: history(active) != before, "the download to be in force")
+            # The first kill comes while the STANDBY can take over with the old project.
+            early = number == 1
+            time.sleep((2 if early else random.random() ** 2 * 60) / self.speed)
+            killed = [active] if early else random.choice(([active], [standby], [active, standby]))
             status = history(standby)[-1][1]
             for module in killed:
                 module.power_off()
             for module in killed:
                 self.restart(module)
+                if module is not killed[-1]:  # or a busy machine would decide who is ACTIVE
+                    module.said(RUNNING)
+            tool.join()
             self.agreed()
             found = self.whole_project()
-            self.assertIn(found, {number} if self.module is active else {number, mirrored})
+            took_over = self.module is standby and status != "Upd. Secondary"
+            self.assertIn(found, {number, mirrored} if took_over else {number})
             mirrored = found
             for module in active, standby:
                 self.assert_unharmed(module)
