@@ -141,6 +141,16 @@ void chooseLocalScan() {
         UdpLogMsg("Config nao compativel com hardware!!! Scan nao será Realizado!!! ");
 }
 
+void scanOut(std::uint8_t passedOver) {
+    const OneScan scan;
+    if (!scan)
+        return;
+    if (!usesRemoteIo())
+        chooseLocalScan(); // the scan-out that ends a restart comes before any scan-in
+    if (IsRackStatusPS_EnableInOut())
+        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
+}
+
 /// With the interval 2 the HART modules see 0, 1, 1, 0, 1, 1, ...
 void alternateHartScan() {
     if (ucScanType == 1)
@@ -170,19 +180,11 @@ void IOSMIOScanIn() {
 }
 
 void IOSMIOScanOut() {
-    const OneScan scan;
-    if (!scan)
-        return;
-    if (!usesRemoteIo())
-        chooseLocalScan(); // the scan-out that ends a restart comes before any scan-in
-    if (IsRackStatusPS_EnableInOut())
-        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType);
+    scanOut(0);
 }
 
 void scanOutModulesOfBlocks() {
-    const OneScan scan;
-    if (scan && IsRackStatusPS_EnableInOut())
-        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, IO_LADDER);
+    scanOut(IO_LADDER);
 }
 
 std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {
