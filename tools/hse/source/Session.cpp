@@ -7,6 +7,7 @@ namespace hsehost {
 namespace {
 
 constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
+constexpr std::chrono::milliseconds IDLE_PERIOD(200); ///< the module's time may run faster
 
 Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
     return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
@@ -53,7 +54,18 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
     return _vcrs[vfd];
 }
 
+/// Each one has the session's close time for itself, and a long download uses only one.
+void Session::keepVcrsOpen() {
+    if (Clock::now() - _lastIdle < IDLE_PERIOD)
+        return;
+    _lastIdle = Clock::now();
+    for (const std::uint32_t vcr : _vcrs)
+        if (vcr != 0)
+            _module.ask(hse::FDA_IDLE, vcr, {});
+}
+
 Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters) {
+    keepVcrsOpen();
     return _module.ask(service, vcrOf(vfd), parameters).parameters;
 }
 
