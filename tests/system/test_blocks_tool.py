@@ -2,6 +2,7 @@
 
 import random
 import re
+import subprocess
 import textwrap
 import time
 import unittest
@@ -53,6 +54,15 @@ class BlocksTool(ExampleTest):
         for tag in "LT", "LIC", "LV":
             name = f"{tag}.BLOCK.PERIOD_OF_EXECUTION"
             self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {200 * 32}\n")
+
+    def test_a_vcr_that_the_module_has_closed_is_opened_again(self):
+        self.shell(LEVEL)
+        watch = self.background("qkrm-hse watch LIC.GAIN", subprocess.PIPE)
+        with watch.stdout as lines:
+            self.assertEqual(lines.readline(), "LIC.GAIN = 2\n")
+            self.shell(f"qkrm-hse write 1500={'00' * 20}")  # clears the list of the hosts' VCRs
+            self.shell("qkrm-hse write LIC.GAIN=3")
+            self.assertIn("LIC.GAIN = 3\n", lines)
 
     def test_help_example(self):
         help = self.shell("qkrm-hse --help")

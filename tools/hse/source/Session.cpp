@@ -7,7 +7,6 @@ namespace hsehost {
 namespace {
 
 constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
-constexpr std::chrono::milliseconds IDLE_PERIOD(200); ///< the module's time may run faster
 
 Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
     return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
@@ -49,23 +48,22 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
             .connectOption = vfd == hse::MANAGEMENT_VFD ? hse::ConnectOption::NmaVfd
                                                         : hse::ConnectOption::VfdReference,
             .pdTag = _tag};
-        _vcrs[vfd] = _module.ask(hse::FMS_INITIATE, vfd, bytesOf(initiate)).header.fdaAddress;
+        const std::uint32_t vcr =
+            _module.ask(hse::FMS_INITIATE, vfd, bytesOf(initiate)).header.fdaAddress;
+        std::ranges::replace(_vcrs, vcr, 0u); // it was the other VFD's, and has been closed
+        _vcrs[vfd] = vcr;
     }
     return _vcrs[vfd];
 }
 
-/// Each one has the session's close time for itself, and a long download uses only one.
-void Session::keepVcrsOpen() {
-    if (Clock::now() - _lastIdle < IDLE_PERIOD)
-        return;
-    _lastIdle = Clock::now();
-    for (const std::uint32_t vcr : _vcrs)
-        if (vcr != 0)
-            _module.ask(hse::FDA_IDLE, vcr, {});
-}
-
 Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters) {
-    keepVcrsOpen();
+    try {
+        return _module.ask(service, vcrOf(vfd), parameters).parameters;
+    } catch (const Refusal& refusal) {
+        if (refusal.error != hse::errors::VCR_UNREACHABLE)
+            throw;
+    }
+    _vcrs[vfd] = 0; // the module closes a VCR that rests while the other one is busy
     return _module.ask(service, vcrOf(vfd), parameters).parameters;
 }
 

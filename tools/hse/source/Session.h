@@ -47,14 +47,12 @@ public:
 
 private:
     std::uint32_t vcrOf(hse::Vfd vfd);
-    void keepVcrsOpen();
     void writeBytes(const Object& object, Bytes value);
 
     hse::Tag _tag;
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};
-    Clock::time_point _lastIdle = Clock::now();
 };
 
 } // namespace hsehost
