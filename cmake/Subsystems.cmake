@@ -2,6 +2,8 @@
 
 include(GoogleTest)
 
+set(QKRM_HANG 900) # s after which a test counts as hanging; on a crowded machine one takes minutes
+
 # qkrm_subsystem(NAME [SOURCES file...] [USES subsystem...])
 # A static library whose public headers lie in the folder include/ beside the caller. Its sources
 # are all that lie under source/, unless they are named.
@@ -46,7 +48,7 @@ function(qkrm_test name)
         add_dependencies(${name} ${program})
     endforeach()
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                         PROPERTIES TIMEOUT 120)
+                         PROPERTIES TIMEOUT ${QKRM_HANG})
 endfunction()
 
 # qkrm_started_program(NAME SOURCES file... [USES subsystem...])
@@ -75,7 +77,7 @@ function(qkrm_python_tests name)
             string(REGEX REPLACE "^    def (test_[a-z0-9_]+).*" "\\1" case ${case})
             add_test(NAME ${name}.${group}.${case} COMMAND ${PYTHON} ${file} -k ${case})
             set_tests_properties(${name}.${group}.${case} PROPERTIES
-                                 ENVIRONMENT "${ARGN};PYTHONDONTWRITEBYTECODE=1" TIMEOUT 300)
+                                 ENVIRONMENT "${ARGN};PYTHONDONTWRITEBYTECODE=1" TIMEOUT ${QKRM_HANG})
         endforeach()
     endforeach()
 endfunction()
