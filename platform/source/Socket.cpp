@@ -371,20 +371,31 @@ bool SocketSet::add(Socket& socket) {
         return false;
     socket._set = this;
     _sockets.push_back(&socket);
+    _ready.reserve(_sockets.capacity());
     return true;
 }
 
 void SocketSet::remove(Socket& socket) {
     if (std::erase(_sockets, &socket) == 0)
         return;
+    std::erase(_ready, &socket);
     epoll_ctl(_descriptor, EPOLL_CTL_DEL, socket.descriptor(), nullptr);
     socket._set = nullptr;
 }
 
-Socket* SocketSet::nextReady() const {
-    epoll_event event;
-    return epoll_wait(_descriptor, &event, 1, 0) == 1 ? static_cast<Socket*>(event.data.ptr)
-                                                      : nullptr;
+/// The host is asked once for a whole round of turns.
+Socket* SocketSet::nextReady() {
+    constexpr int LONGEST_ROUND = 64;
+    if (_ready.empty()) {
+        epoll_event events[LONGEST_ROUND];
+        for (int left = epoll_wait(_descriptor, events, LONGEST_ROUND, 0); left > 0; --left)
+            _ready.push_back(static_cast<Socket*>(events[left - 1].data.ptr));
+    }
+    if (_ready.empty())
+        return nullptr;
+    Socket* const next = _ready.back();
+    _ready.pop_back();
+    return next;
 }
 
 Socket* SocketSet::await(std::int32_t ms) {

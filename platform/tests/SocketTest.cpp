@@ -299,6 +299,7 @@ TEST(SocketSet, ServesItsSocketsInTurnWhileTheyChange) {
     EXPECT_EQ(set.await(RTOS_FOREVER), &second) << "added during the wait";
     sender.sendto("x", 1, first.address);
     EXPECT_NE(set.await(0), set.await(0));
+    EXPECT_NE(set.await(0), nullptr); // and the other one leaves before its turn
 
     set.remove(first);
     second.close();

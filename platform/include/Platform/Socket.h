@@ -102,11 +102,12 @@ public:
     void wake();
 
 private:
-    Socket* nextReady() const;
+    Socket* nextReady();
 
     int _descriptor;
     bool _woken = false;
     std::vector<Socket*> _sockets;
+    std::vector<Socket*> _ready; ///< those whose turn is to come, the next one last
 };
 
 /// Waits until one of the sockets has something to receive, has ended or is closed, for at most
