@@ -84,17 +84,8 @@ constexpr ConsoleCommand COMMANDS[] = {
      switchFailLine},
 };
 
-int command(int connection, int, char* const* arguments) {
-    return runConsoleCommand(COMMANDS, connection, arguments);
-}
-
-int help(int connection, int, char* const*) {
-    helpConsoleCommands(COMMANDS, connection);
-    return 1;
-}
-
 } // namespace
 
 void registerProductCommands() {
-    RegisterDebugCallBack(command, help);
+    registerCommandTable<COMMANDS>();
 }

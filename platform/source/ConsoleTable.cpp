@@ -41,3 +41,27 @@ void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connectio
         DbgAddReply(connection, "%s%s", usage.c_str(), command.help);
     }
 }
+
+bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,
+                    std::uint8_t& level) {
+    static constexpr const char* NAMES[] = {"Exception", "Warning", "Debug", "Deep Debug"};
+    const std::string_view wanted = arguments[1];
+    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
+    if (wanted.size() != 1 || wanted < "0" || wanted > "4") {
+        DbgAddReply(connection, "Invalid %s log level!", subsystem);
+        DbgAddReply(connection, "Current log level : %d ", level);
+        return true;
+    }
+    level = static_cast<std::uint8_t>(wanted[0] - '0');
+    if (level == 0)
+        DbgAddReply(connection, "%s - all logs disabled!", subsystem);
+    else
+        DbgAddReply(connection, "%s %s log level enabled!", subsystem, NAMES[level - 1]);
+    return true;
+}
+
+bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch) {
+    logSwitch = !logSwitch;
+    DbgAddReply(connection, "Changed %s : %d ", name, logSwitch);
+    return true;
+}

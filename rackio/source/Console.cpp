@@ -31,30 +31,11 @@ void reply(int connection, std::initializer_list<const char*> lines) {
 // --- switches and settings -----------------------------------------------------------------------
 
 bool setLogLevel(int connection, char* const* arguments) {
-    static constexpr const char* LEVELS[] = {"Exception", "Warning", "Debug", "Deep Debug"};
-    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
-    const auto level = number(arguments[1]);
-    if (!level || *level > std::size(LEVELS)) {
-        DbgAddReply(connection, "Invalid IOServer log level!");
-        DbgAddReply(connection, "Current log level : %d ", ucIOSLogLevel);
-    } else if ((ucIOSLogLevel = *level) == 0) {
-        DbgAddReply(connection, "IOServer - all logs disabled!");
-    } else {
-        DbgAddReply(connection, "IOServer %s log level enabled!", LEVELS[*level - 1]);
-    }
-    return true;
+    return changeLogLevel(connection, arguments, "IOServer", ucIOSLogLevel);
 }
 
-bool toggle(int connection, std::uint8_t& flag, const char* name) {
-    flag = !flag;
-    DbgAddReply(connection, "Changed %s : %d ", name, flag);
-    return true;
-}
 #define TOGGLE(command, flag)                                                                      \
-    {                                                                                              \
-        command, "", "Change " #flag,                                                              \
-            [](int connection, char* const*) { return toggle(connection, flag, #flag); }           \
-    }
+    { command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag) }
 
 bool change(int connection, const char* text, std::uint8_t& setting, const char* name) {
     const auto value = number(text);

@@ -16,20 +16,7 @@ std::uint8_t DBG_LAD_MIOCFG = 0;
 namespace {
 
 bool setLogLevel(int connection, char* const* arguments) {
-    static constexpr const char* texts[] = {
-        "Ladder - all logs disabled!", "Ladder Exception log level enabled!",
-        "Ladder Warning log level enabled!", "Ladder Debug log level enabled!",
-        "Ladder Deep Debug log level enabled!"};
-    const std::string_view level = arguments[1];
-    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
-    if (level.size() == 1 && level[0] >= '0' && level[0] <= '4') {
-        ucLadLogLevel = static_cast<std::uint8_t>(level[0] - '0');
-        DbgAddReply(connection, "%s", texts[ucLadLogLevel]);
-    } else {
-        DbgAddReply(connection, "Invalid Ladder log level!");
-        DbgAddReply(connection, "Current log level : %d ", ucLadLogLevel);
-    }
-    return true;
+    return changeLogLevel(connection, arguments, "Ladder", ucLadLogLevel);
 }
 
 // The module instructions count nothing; their counters are always 0.
@@ -73,18 +60,6 @@ bool listModules(int connection, char* const* arguments) {
     return true;
 }
 
-bool toggle(int connection, const char* name, std::uint8_t& debugSwitch) {
-    debugSwitch = 1 - debugSwitch;
-    DbgAddReply(connection, "Changed %s : %d ", name, debugSwitch);
-    return true;
-}
-bool toggleScanLog(int connection, char* const*) {
-    return toggle(connection, "DBGLOG_SCAN_LADDER", DBGLOG_SCAN_LADDER);
-}
-bool toggleModuleLog(int connection, char* const*) {
-    return toggle(connection, "DBG_LAD_MIOCFG", DBG_LAD_MIOCFG);
-}
-
 constexpr ConsoleCommand COMMANDS[] = {
     {"ladloglvl", "0..4",
      "how much the ladder engine logs. At every level, \"POP at line 718.\" after a host's "
@@ -96,8 +71,10 @@ constexpr ConsoleCommand COMMANDS[] = {
      logDigitalStatistics},
     {"mdorst", "", "resets them", resetDigitalStatistics},
     {"modid", "RACK", "the modules found in the racks up to this one", listModules},
-    {"enscanladder", "", "switches the log of the pulse accumulators", toggleScanLog},
-    {"enladmiocfg", "", "switches the log of the module registration", toggleModuleLog},
+    {"enscanladder", "", "switches the log of the pulse accumulators",
+     TOGGLE_LOG_SWITCH(DBGLOG_SCAN_LADDER)},
+    {"enladmiocfg", "", "switches the log of the module registration",
+     TOGGLE_LOG_SWITCH(DBG_LAD_MIOCFG)},
 };
 
 /// By the identification byte that a module shows.

@@ -3,10 +3,9 @@
 #include "link/Link.h"
 #include <Platform/Console.h>
 #include <Platform/Rtos.h>
+#include <bsp/Text.h>
 
 #include <algorithm>
-#include <charconv>
-#include <cstring>
 #include <random>
 
 namespace redund {
@@ -14,9 +13,7 @@ namespace {
 
 /// 0 for a text that is no count.
 std::uint32_t countIn(const char* text) {
-    std::uint16_t count = 0;
-    const char* end = text + std::strlen(text);
-    return std::from_chars(text, end, count).ptr == end ? count : 0;
+    return bsp::parseNumber<std::uint16_t>(text).value_or(0);
 }
 
 } // namespace

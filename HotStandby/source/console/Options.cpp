@@ -233,19 +233,10 @@ constexpr ConsoleCommand COMMANDS[] = {
     {"rxsync", "COUNT", "waits for frames on the sync line", rxsync},
 };
 
-int treatCommand(int connection, int, char* const* arguments) {
-    return runConsoleCommand(COMMANDS, connection, arguments);
-}
-
-int helpCommands(int connection, int, char* const*) {
-    helpConsoleCommands(COMMANDS, connection);
-    return 0;
-}
-
 } // namespace
 
 void registerConsoleCommands() {
-    RegisterDebugCallBack(treatCommand, helpCommands);
+    registerCommandTable<COMMANDS>();
 }
 
 void askForOption(std::uint8_t option, std::uint8_t debugSwitch) {

@@ -5,8 +5,8 @@
 #include <CommLib/Trace.h>
 #include <HseOd/Smib.h>
 #include <Platform/Console.h>
+#include <bsp/Text.h>
 
-#include <charconv>
 #include <cstdio>
 #include <map>
 #include <string>
@@ -17,9 +17,7 @@ namespace {
 std::optional<std::uint32_t> hexadecimal(std::string_view text) {
     if (text.starts_with("0x"))
         text.remove_prefix(2);
-    std::uint32_t number = 0;
-    const auto [rest, error] = std::from_chars(text.begin(), text.end(), number, 16);
-    return error == std::errc() && rest == text.end() ? std::optional(number) : std::nullopt;
+    return bsp::parseNumber<std::uint32_t>(text, 16);
 }
 
 bool showDevice(int connection, char* const*) {

@@ -20,34 +20,12 @@ using Arguments = char* const*;
 /// What the heap needs for a block beside its two areas.
 constexpr int HEAP_HEADS = 16;
 
-int iFBlocksLogLevel = 0;
+std::uint8_t iFBlocksLogLevel = 0;
 std::uint8_t DBG_LIVELIST = 0;
 
 bool setLogLevel(int connection, Arguments arguments) {
-    constexpr const char* REPLIES[] = {
-        "FBlocks - all logs disabled!",          "FBlocks Exception log level enabled!",
-        "FBlocks Warning log level enabled!",    "FBlocks Debug log level enabled!",
-        "FBlocks Deep Debug log level enabled!",
-    };
-    const std::string_view level = arguments[1];
-    DbgAddReply(connection, "CMD=%s, P1=%s", arguments[0], arguments[1]);
-    if (level.size() == 1 && level >= "0" && level <= "4") {
-        iFBlocksLogLevel = level[0] - '0';
-        DbgAddReply(connection, "%s", REPLIES[iFBlocksLogLevel]);
-    } else {
-        DbgAddReply(connection, "Invalid FBlocks log level!");
-        DbgAddReply(connection, "Current log level : %d ", iFBlocksLogLevel);
-    }
-    return true;
+    return changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel);
 }
-
-bool toggle(int connection, const char* name, std::uint8_t& logSwitch) {
-    logSwitch = !logSwitch;
-    DbgAddReply(connection, "Changed %s : %d ", name, logSwitch);
-    return true;
-}
-#define TOGGLE(logSwitch)                                                                          \
-    [](int connection, Arguments) { return toggle(connection, #logSwitch, logSwitch); }
 
 // --- internal links ------------------------------------------------------------------------------
 
@@ -155,9 +133,10 @@ bool showInstances(int connection, Arguments) {
 constexpr ConsoleCommand COMMANDS[] = {
     {"blkinfo", "", "info about block library", showTypes},
     {"blklist", "", "Current list of FBlock instantia", showInstances},
-    {"enblkmiocfg", "", "Enable/Disable log of MIO only for FBlocks", TOGGLE(DBG_BLOCKS_MIOCFG)},
-    {"enintlink", "", "Enable/Disable log for optimization", TOGGLE(DGB_INTLINK)},
-    {"endbglivelist", "", "Enable/Disable log of the live list", TOGGLE(DBG_LIVELIST)},
+    {"enblkmiocfg", "", "Enable/Disable log of MIO only for FBlocks",
+     TOGGLE_LOG_SWITCH(DBG_BLOCKS_MIOCFG)},
+    {"enintlink", "", "Enable/Disable log for optimization", TOGGLE_LOG_SWITCH(DGB_INTLINK)},
+    {"endbglivelist", "", "Enable/Disable log of the live list", TOGGLE_LOG_SWITCH(DBG_LIVELIST)},
     {"blkflags", "", "tuning and load of the schedule", showFlags},
     {"intlink", "[1]", "internal links; with 1 their values", showInternalLinks},
     {"dip", "[1|2]", "1 announces a download of blocks, 2 ends it", announceDownload},

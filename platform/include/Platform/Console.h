@@ -37,3 +37,28 @@ struct ConsoleCommand {
 int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
                       char* const* arguments);
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection);
+
+/// Registers a table whose help is a line for each command.
+template <const auto& Commands>
+void registerCommandTable() {
+    RegisterDebugCallBack(
+        [](int connection, int, char* const* arguments) {
+            return runConsoleCommand(Commands, connection, arguments);
+        },
+        [](int connection, int, char* const*) {
+            helpConsoleCommands(Commands, connection);
+            return 1;
+        });
+}
+
+// --- commands that several subsystems have: they answer true, as a row's `run` does
+// ---------------
+
+/// Takes `arguments[1]` as the subsystem's log level, from 0 (none) to 4 (deep debug).
+bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,
+                    std::uint8_t& level);
+
+bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch);
+/// The `run` of a row that toggles a variable and tells its name.
+#define TOGGLE_LOG_SWITCH(variable)                                                                \
+    [](int connection, char* const*) { return toggleLogSwitch(connection, #variable, variable); }
