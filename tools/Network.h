@@ -1,10 +1,10 @@
 // The tools' side of the network: addresses as people write them, and sockets.
 #pragma once
 
+#include <bsp/IpAddress.h>
 #include <tools/CommandLine.h>
 
 #include <arpa/inet.h>
-#include <array>
 #include <bit>
 #include <netinet/in.h>
 #include <poll.h>
@@ -14,21 +14,16 @@
 
 namespace tools {
 
-using Address = std::array<std::uint8_t, 4>;
+using Address = bsp::IpAddress;
 using Clock = std::chrono::steady_clock;
 
 inline constexpr std::chrono::milliseconds PATIENCE(10'000); ///< for a module that is there
 
 inline Address parseAddress(const std::string& text) {
-    Address result;
-    if (inet_pton(AF_INET, text.c_str(), result.data()) != 1)
+    const auto address = bsp::parseAddress(text);
+    if (!address)
         throw Failure("\"" + text + "\" is not an address such as 127.0.0.1");
-    return result;
-}
-
-inline std::string textOf(const Address& address) {
-    char text[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, address.data(), text, sizeof text);
+    return *address;
 }
 
 /// An address with a port, as the system's calls take and give it.
@@ -92,7 +87,7 @@ inline Address ownAddressToward(const Address& other) {
     Place own;
     socklen_t size = sizeof own;
     if (!probe.connect({other, ANY_PORT}) || getsockname(probe, own.generic(), &size) != 0)
-        failBy("there is no way to " + textOf(other));
+        failBy("there is no way to " + bsp::dotted(other));
     return own.address();
 }
 

@@ -4,32 +4,17 @@
 #include "Wire.h"
 #include <1131/ConfigurationService.h>
 #include <1131/HostFrames.h>
+#include <OwnAddress.h>
 #include <Platform/Rtos.h>
-#include <bsp/Settings.h>
 
-#include <cstdio>
 #include <gtest/gtest.h>
-#include <unistd.h>
 #include <vector>
-
-/// Addresses of this process alone, so that tests can run side by side. 0 and 1 are the module's.
-inline HostAddress testAddress(int number) {
-    const auto process = static_cast<unsigned>(getpid());
-    return {127, static_cast<std::uint8_t>(130 + number), static_cast<std::uint8_t>(process >> 8),
-            static_cast<std::uint8_t>(process)};
-}
 
 /// The service on its interfaces, with its threads.
 class TestService {
 public:
     TestService() {
-        for (int i = 0; i < 2; ++i) {
-            const HostAddress address = testAddress(i);
-            char text[16];
-            std::snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2],
-                          address[3]);
-            settings::set(i == 0 ? "interface-a" : "interface-b", text);
-        }
+        useTestAddresses();
         pFcpi = new CFcpi;
         start("DEVQKICL", DiscoveryTask);
         start("DEVTCPCL", LinksTask);

@@ -4,6 +4,7 @@
 #include "RackBlocks.h"
 #include <1131/LadderHW.h>
 #include <Modbus/Modbus.h>
+#include <OwnAddress.h>
 #include <Platform/Socket.h>
 #include <Redund/ModbusControls.h>
 #include <blocks/ModbusBlocks.h>
@@ -29,12 +30,9 @@ inline Bytes bytesOf(std::string digits) {
 inline const Bytes READ_LS0 = bytesOf("0001 0000 0006 01 03 0000 0002");
 inline const Bytes LS0_IS_100000 = bytesOf("0001 0000 0007 01 03 04 86A0 0001");
 
-/// Of this process alone, so that tests can run side by side.
 inline SocketAddress slaveAt(int interface) {
-    const auto process = static_cast<unsigned>(getpid());
-    return {{127, static_cast<std::uint8_t>(24 + 128 * interface),
-             static_cast<std::uint8_t>(process >> 8), static_cast<std::uint8_t>(process)},
-            1502};
+    const auto [a, b, c, d] = testAddress(interface);
+    return {{a, b, c, d}, 1502};
 }
 
 class Master : public Socket {
@@ -93,12 +91,7 @@ class SlaveTest : public RackBlocks {
 protected:
     /// Holding registers 0 and 1 are LS0, which is 100000.
     SlaveTest() {
-        for (int i = 0; i < 2; ++i) {
-            const auto [ip, port] = slaveAt(i);
-            settings::set(i == 0 ? "interface-a" : "interface-b", "127." + std::to_string(ip[1]) +
-                                                                      "." + std::to_string(ip[2]) +
-                                                                      "." + std::to_string(ip[3]));
-        }
+        useTestAddresses();
         redund::connect(pair);
         pLadder = new CLadderHW;
         pLadder->InitLadder(0);

@@ -13,6 +13,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <Redund/Redundancy.h>
+#include <bsp/IpAddress.h>
 #include <bsp/Settings.h>
 #include <labeling/Identity.h>
 
@@ -78,13 +79,11 @@ inline std::uint32_t ownGroup() {
 }
 
 inline SocketAddress addressOf(Peer peer) {
-    return {{std::uint8_t(peer.ip >> 24), std::uint8_t(peer.ip >> 16), std::uint8_t(peer.ip >> 8),
-             std::uint8_t(peer.ip)},
-            peer.port};
+    const auto [a, b, c, d] = bsp::addressFrom(peer.ip);
+    return {{a, b, c, d}, peer.port};
 }
 inline std::string dotted(std::uint32_t ip) {
-    return std::to_string(ip >> 24) + "." + std::to_string(ip >> 16 & 255) + "." +
-           std::to_string(ip >> 8 & 255) + "." + std::to_string(ip & 255);
+    return bsp::dotted(bsp::addressFrom(ip));
 }
 
 /// A datagram that a peer got; empty when none came.

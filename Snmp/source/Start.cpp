@@ -8,6 +8,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Service.h>
 #include <bsp/Guard.h>
+#include <bsp/IpAddress.h>
 #include <bsp/Kernel.h>
 
 #include <algorithm>
@@ -50,14 +51,10 @@ void snmpRegisterManagementVariables() {
     registerWithSnmpAgent();
 }
 
-bool isLoopback(const Address& address) {
-    return address[0] == 127;
-}
-
 /// A module that is on this machine only sends nothing beyond it.
 void announceStart() {
     const Address receiver = trapAddress.value();
-    if (isLoopback(settings::interfaceA.value()) && !isLoopback(receiver))
+    if (bsp::isLoopback(settings::interfaceA.value()) && !bsp::isLoopback(receiver))
         return;
     SocketAddress to{.port = trapPort.value()};
     std::ranges::copy(receiver, to.ip);

@@ -22,7 +22,7 @@ TEST_F(FormsTest, OneFormMovesToAnotherNetwork) {
     EXPECT_EQ(submit("setupnetwork", "IP_A=10.1.2.3&NETMASK_A=255.255.255.0&IP_B=192.168.165.100&"
                                      "NETMASK_B=255.255.0.0&DEFGATE=10.1.2.1&Submit=+Update+"),
               "");
-    EXPECT_EQ(storedNetwork(0), (Network{{10, 1, 2, 3}, {255, 255, 255, 0}}));
+    EXPECT_EQ(storedNetwork(0), (bsp::Network{{10, 1, 2, 3}, {255, 255, 255, 0}}));
     EXPECT_EQ(field(NETWORK, "NETMASK_B"), "255.255.0.0");
     EXPECT_EQ(field(NETWORK, "DEFGATE"), "10.1.2.1");
 }
@@ -32,13 +32,13 @@ TEST_F(FormsTest, FieldsCountInTheOrderOfTheRequestAndAreRefusedAlone) {
               "Invalid gateway address. ");
     EXPECT_EQ(submit("setupnetwork", "IP_B=10.1.2.9&NETMASK_B=255.0.0.0&DEFGATE=192.1.1.1"),
               "IP or network conflict. ");
-    EXPECT_EQ(storedNetwork(1), (Network{{192, 168, 165, 100}, {255, 0, 0, 0}}));
+    EXPECT_EQ(storedNetwork(1), (bsp::Network{{192, 168, 165, 100}, {255, 0, 0, 0}}));
     EXPECT_EQ(field(NETWORK, "DEFGATE"), "192.1.1.1");
     EXPECT_EQ(between(get(NETWORK), "role=\"alert\">", "<"), "") << "a message is shown once";
 }
 
 TEST_F(FormsTest, WhatIsNoAddressOrMaskIsRefused) {
-    const Network before = storedNetwork(0);
+    const bsp::Network before = storedNetwork(0);
     std::string repeated;
     while (repeated.size() < 4000)
         repeated += "IP_A=192.168.165.100&";

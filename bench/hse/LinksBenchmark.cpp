@@ -81,7 +81,7 @@ public:
     explicit Publisher(const RunningModule& module)
         : address(tools::parseAddress("127.122" + module.address.substr(7))) {
         std::string options[] = {QKRM, "--state=" + module.directory + "/publisher",
-                                 "--interface-a=" + tools::textOf(address),
+                                 "--interface-a=" + bsp::dotted(address),
                                  "--interface-b=127.123" + module.address.substr(7)};
         char* arguments[] = {options[0].data(), options[1].data(), options[2].data(),
                              options[3].data(), nullptr};

@@ -5,6 +5,7 @@
 #include "StartUp.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Schedule.h>
+#include <OwnAddress.h>
 #include <Platform/Rtos.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
@@ -27,11 +28,6 @@ constexpr std::uint32_t MACROCYCLE_TICKS = 10 * TICKS_PER_MS;
 constexpr std::size_t CYCLES = 1000;
 constexpr std::uint16_t CONSOLE_PORT = 2323;
 
-std::string ownAddress(int interface) {
-    return "127." + std::to_string(120 + interface) + "." + std::to_string(getpid() >> 8 & 255) +
-           "." + std::to_string(getpid() & 255);
-}
-
 /// Keeps what the module says at its start out of the report.
 class Silence {
 public:
@@ -52,10 +48,9 @@ private:
 
 } // namespace
 
-RunningModule::RunningModule() : address(ownAddress(0)) {
+RunningModule::RunningModule() : address(bsp::dotted(testAddress(0))) {
     settings::set("rack", mkdtemp(directory.data()) + std::string("/rack"));
-    settings::set("interface-a", address);
-    settings::set("interface-b", ownAddress(1));
+    useTestAddresses();
     settings::set("login-password", "measured");
     if (const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(directory.c_str()); !memory.ok)
         bsp::endForMistake("%s", memory.error);

@@ -1,12 +1,13 @@
 #include <bsp/Settings.h>
 
 #include <bsp/Guard.h>
+#include <bsp/IpAddress.h>
 #include <bsp/Text.h>
 
-#include <arpa/inet.h>
 #include <cstdlib>
 #include <fstream>
 #include <map>
+#include <netinet/in.h>
 
 namespace settings {
 namespace {
@@ -37,7 +38,6 @@ std::string standardStateDirectory() {
 
 /// What is wrong with a value, or nothing.
 std::string_view objection(Kind kind, const std::string& value) {
-    in_addr address;
     switch (kind) {
     case Kind::Text:
     case Kind::Path:
@@ -53,12 +53,11 @@ std::string_view objection(Kind kind, const std::string& value) {
             return "must be a port from 1 to 65535";
         break;
     case Kind::Address:
-        if (inet_pton(AF_INET, value.c_str(), &address) != 1)
+        if (!bsp::parseAddress(value))
             return "must be an IPv4 address such as 127.0.0.1";
         break;
     case Kind::Group:
-        if (inet_pton(AF_INET, value.c_str(), &address) != 1 ||
-            !IN_MULTICAST(ntohl(address.s_addr)))
+        if (auto group = bsp::parseAddress(value); !group || !IN_MULTICAST(bsp::numberOf(*group)))
             return "must be a multicast address such as 224.0.0.33";
         break;
     }
@@ -174,7 +173,7 @@ void Setting::read(std::uint16_t& value) const {
     value = bsp::parseNumber<std::uint16_t>(text()).value_or(0);
 }
 void Setting::read(std::array<std::uint8_t, 4>& value) const {
-    inet_pton(AF_INET, text().c_str(), value.data());
+    value = bsp::parseAddress(text()).value_or(bsp::IpAddress{});
 }
 
 std::string help() {

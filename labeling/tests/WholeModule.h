@@ -3,6 +3,7 @@
 
 #include "ApplicationThreads.h"
 #include "StartUp.h"
+#include <OwnAddress.h>
 #include <Platform/Rtos.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
@@ -22,11 +23,12 @@ protected:
     static constexpr char PASSWORD[] = "s3cret-1";
 
     WholeModule() {
+        const std::string address = bsp::dotted(testAddress(0));
         setenv("QKRM_STATE", mkdtemp(_directory.data()), 1);
-        setenv("QKRM_INTERFACE_A", ownAddress("127.38").c_str(), 1);
-        setenv("QKRM_INTERFACE_B", ownAddress("127.39").c_str(), 1);
-        setenv("QKRM_SNMP_TRAP_ADDRESS", ownAddress("127.38").c_str(), 1);
-        setenv("QKRM_HSE_GROUP", ownAddress("239.38").c_str(), 1);
+        setenv("QKRM_INTERFACE_A", address.c_str(), 1);
+        setenv("QKRM_INTERFACE_B", bsp::dotted(testAddress(1)).c_str(), 1);
+        setenv("QKRM_SNMP_TRAP_ADDRESS", address.c_str(), 1);
+        setenv("QKRM_HSE_GROUP", ("239" + address.substr(3)).c_str(), 1);
         setenv("QKRM_LOGIN_PASSWORD", PASSWORD, 1);
         EXPECT_EQ(settings::load(), "");
         shell("qkrm-rack furnish");
@@ -70,11 +72,5 @@ protected:
     }
 
 private:
-    /// Of this process alone, so that tests can run side by side.
-    static std::string ownAddress(const std::string& network) {
-        return network + "." + std::to_string(getpid() >> 8 & 255) + "." +
-               std::to_string(getpid() & 255);
-    }
-
     std::string _directory = "/tmp/qkrm-test-XXXXXX";
 };

@@ -5,82 +5,52 @@
 #include <Platform/Eeprom.h>
 #include <Platform/HostInterface.h>
 #include <Platform/Provisioning.h>
-#include <Platform/Records.h>
 
-#include <arpa/inet.h>
 #include <array>
 #include <string>
 #include <string_view>
 
 namespace {
 
-using Ip = std::array<std::uint8_t, 4>;
-
-struct Network {
-    Ip address;
-    Ip mask;
-};
-
-bool parse(const char* text, Ip& ip) {
-    return inet_pton(AF_INET, text, ip.data()) == 1;
-}
-
-std::string text(const Ip& ip) {
-    char result[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, ip.data(), result, sizeof result);
-}
-
-std::uint32_t number(const Ip& ip) {
-    return records::load<std::uint32_t, std::endian::big>(ip.data());
-}
-
-Network networkOf(std::uint32_t interface) {
-    Network result;
-    HrdwGetIpAddress(result.address.data(), interface);
-    HrdwGetSubnetMask(result.mask.data(), interface);
-    return result;
-}
-
-bool holds(const Network& network, const Ip& address) {
-    return ((number(address) ^ number(network.address)) & number(network.mask)) == 0;
-}
+using bsp::dotted;
+using bsp::Network;
 
 /// Whether the mask is one and the address that of a host.
 bool isUsable(const Network& network) {
-    const std::uint32_t hosts = ~number(network.mask);
-    const std::uint32_t host = number(network.address) & hosts;
-    return (hosts & (hosts + 1)) == 0 && host != 0 && host != hosts;
+    const std::uint32_t hosts = ~bsp::numberOf(network.mask);
+    const std::uint32_t host = bsp::numberOf(network.address) & hosts;
+    return bsp::isMask(network.mask) && host != 0 && host != hosts;
 }
 
 void showNetworks(int connection) {
     for (std::uint32_t interface = 0; interface < 2; ++interface) {
-        const Network network = networkOf(interface);
+        const Network network = storedNetwork(interface);
         std::array<std::uint8_t, 6> mac;
         HrdwGetMacAddr(mac.data(), interface);
         DbgAddReply(connection,
                     "Interface %c: address %s, mask %s, MAC %02X:%02X:%02X:%02X:%02X:%02X; "
                     "services at %s",
-                    interface == 0 ? 'A' : 'B', text(network.address).c_str(),
-                    text(network.mask).c_str(), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5],
-                    text(std::to_array(hostInterface(interface).address)).c_str());
+                    interface == 0 ? 'A' : 'B', dotted(network.address).c_str(),
+                    dotted(network.mask).c_str(), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5],
+                    dotted(hostInterface(interface).address).c_str());
     }
-    Ip gateway;
+    bsp::IpAddress gateway;
     HrdwGetDefaultGateway(gateway.data());
-    DbgAddReply(connection, "Gateway: %s", text(gateway).c_str());
+    DbgAddReply(connection, "Gateway: %s", dotted(gateway).c_str());
     DbgAddReply(connection, "DHCP: %s", HrdwGetStartUpConditions() & START_DHCP ? "on" : "off");
 }
 
 void setInterface(int connection, std::uint32_t interface, const Network& network) {
-    const Network other = networkOf(1 - interface);
+    const Network other = storedNetwork(1 - interface);
     if (!isUsable(network))
         return DbgAddReply(connection, "No module can have this address in a network so masked.");
-    if (holds(network, other.address) || holds(other, network.address))
+    if (network.holds(other.address) || other.holds(network.address))
         return DbgAddReply(connection, "The interfaces need two separate networks.");
     HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
 }
 
-void setGateway(int connection, const Ip& gateway) {
-    if (!holds(networkOf(0), gateway) && !holds(networkOf(1), gateway))
+void setGateway(int connection, const bsp::IpAddress& gateway) {
+    if (!storedNetwork(0).holds(gateway) && !storedNetwork(1).holds(gateway))
         return DbgAddReply(connection, "The gateway must be in the network of an interface.");
     HrdwSetDefaultGateway(gateway.data());
 }
@@ -95,12 +65,12 @@ void setDhcp(bool on) {
 bool networkCommand(int connection, char* const* arguments) {
     const std::string_view what = arguments[1];
     const std::string_view value = arguments[2];
-    Network network;
-    const bool isAddress = parse(arguments[2], network.address);
-    if ((what == "a" || what == "b") && isAddress && parse(arguments[3], network.mask))
-        setInterface(connection, what == "b", network);
-    else if (what == "gateway" && isAddress)
-        setGateway(connection, network.address);
+    const auto address = bsp::parseAddress(arguments[2]);
+    const auto mask = bsp::parseAddress(arguments[3]);
+    if ((what == "a" || what == "b") && address && mask)
+        setInterface(connection, what == "b", {*address, *mask});
+    else if (what == "gateway" && address)
+        setGateway(connection, *address);
     else if (what == "dhcp" && (value == "on" || value == "off"))
         setDhcp(value == "on");
     else if (!what.empty())

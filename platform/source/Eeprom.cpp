@@ -124,6 +124,13 @@ int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
            copyOut(mask, eepromRecord().interfaces[interface].subnetMask, 4);
 }
 
+bsp::Network storedNetwork(std::uint32_t interface) {
+    bsp::Network network{};
+    HrdwGetIpAddress(network.address.data(), interface);
+    HrdwGetSubnetMask(network.mask.data(), interface);
+    return network;
+}
+
 int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface) {
     return interface < INTERFACES && change([&](EepromParams& record) {
                std::memcpy(record.interfaces[interface].ipAddress, address, 4);

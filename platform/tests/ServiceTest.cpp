@@ -1,19 +1,14 @@
+#include <OwnAddress.h>
 #include <Platform/Service.h>
 #include <bsp/Guard.h>
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 namespace {
 
 class Services : public testing::Test {
 protected:
-    Services() {
-        const std::string own =
-            std::to_string(getpid() >> 8 & 255) + "." + std::to_string(getpid() & 255);
-        settings::set("interface-a", "127.11." + own);
-        settings::set("interface-b", "127.12." + own);
-    }
+    Services() { useTestAddresses(); }
 
     const testing::ExitedWithCode failure{EXIT_FAILURE};
 };

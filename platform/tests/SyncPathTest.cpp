@@ -7,6 +7,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <SoftAssertions.h>
+#include <bsp/IpAddress.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 
@@ -24,19 +25,13 @@ protected:
     SyncPathTest() {
         unlockpt(cable);
         settings::set("sync-line", ptsname(cable));
-        settings::set("interface-a", textOf(1));
-        settings::set("interface-b", textOf(2));
+        settings::set("interface-a", bsp::dotted(address(1)));
+        settings::set("interface-b", bsp::dotted(address(2)));
     }
 
     static SyncPath::Address address(std::uint8_t last) {
         return {127, static_cast<std::uint8_t>(getpid() >> 8), static_cast<std::uint8_t>(getpid()),
                 static_cast<std::uint8_t>(200 + last)};
-    }
-    static std::string textOf(std::uint8_t last) {
-        std::string text;
-        for (const std::uint8_t byte : address(last))
-            text += (text.empty() ? "" : ".") + std::to_string(byte);
-        return text;
     }
     static void awaitBytes(int descriptor) {
         pollfd awaited{descriptor, POLLIN, 0};

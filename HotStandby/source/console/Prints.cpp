@@ -10,6 +10,7 @@
 #include <HotStandby/HotStandby.h>
 #include <Platform/Log.h>
 #include <blocks/Instances.h>
+#include <bsp/IpAddress.h>
 
 #include <ctime>
 #include <functional>
@@ -25,9 +26,7 @@ int shown(bool flag) {
 }
 
 void logIdentity() {
-    const IpAddress& address = RedL.aucIpAddr[0];
-    UdpLogMsg(" SN%u  IP1: %d.%d.%d.%d  ", RedL.ulRedSN, address[0], address[1], address[2],
-              address[3]);
+    UdpLogMsg(" SN%u  IP1: %s  ", RedL.ulRedSN, bsp::dotted(RedL.aucIpAddr[0]).c_str());
 }
 
 void logItemsReceived() {

@@ -9,6 +9,7 @@
 #include <Ethernet/Group.h>
 #include <HseSmk/State.h>
 #include <Platform/Service.h>
+#include <bsp/IpAddress.h>
 
 namespace hse {
 
@@ -96,14 +97,15 @@ EPAgent::EPAgent() {
 bool EPAgent::InitializeHMA() {
     for (const Interface interface : INTERFACES)
         _interfaces[interface] = hostInterface(interface);
-    _group = ipOf(hseGroup.value().data());
+    _group = bsp::numberOf(hseGroup.value());
     if (auto port = UdpPort::own(0))
         _sender = std::make_unique<PortEndpoint<EPEndpoint>>(port, UdpPort::Claim::Terms{});
     return _sender != nullptr;
 }
 
 std::uint32_t EPAgent::getIpAddr(Interface itf) const {
-    return SoftAssertion((itf == ITF_A) || (itf == ITF_B)) ? ipOf(_interfaces[itf].address) : 0;
+    return SoftAssertion((itf == ITF_A) || (itf == ITF_B)) ? bsp::numberOf(_interfaces[itf].address)
+                                                           : 0;
 }
 
 bool EPAgent::interfacesShareALink() const {

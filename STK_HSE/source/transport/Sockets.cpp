@@ -6,6 +6,7 @@
 
 #include <CommLib/Lock.h>
 #include <CommLib/Trace.h>
+#include <bsp/IpAddress.h>
 #include <bsp/Kernel.h>
 
 #include <algorithm>
@@ -70,7 +71,7 @@ void HseCloseSocket::operator()(HseSocket* socket) const {
 Bytes HseRecvFrom(HseSocket& socket, std::span<std::uint8_t> buffer, Peer& sender) {
     SocketAddress from{};
     const int received = socket.recvfrom(buffer.data(), buffer.size(), from);
-    sender = {ipOf(from.ip), from.port};
+    sender = {bsp::numberOf(from.ip), from.port};
     if (sender.ip == 0 || sender.port == 0)
         return {};
     return received == Socket::CUT ? buffer : buffer.first(std::max(received, 0));
@@ -78,10 +79,6 @@ Bytes HseRecvFrom(HseSocket& socket, std::span<std::uint8_t> buffer, Peer& sende
 
 void HseSendTo(HseSocket& socket, Bytes datagram, Peer to) {
     socket.sendto(datagram.data(), datagram.size(), socketAddressOf(to));
-}
-
-std::uint32_t ipOf(const std::uint8_t* octets) {
-    return records::load<std::uint32_t, std::endian::big>(octets);
 }
 
 SocketAddress socketAddressOf(Peer peer) {

@@ -38,7 +38,6 @@ SocketHandle HseCreateSocket(Interface interface, SocketUser& user,
 Bytes HseRecvFrom(HseSocket& socket, std::span<std::uint8_t> buffer, Peer& sender);
 void HseSendTo(HseSocket& socket, Bytes datagram, Peer to);
 
-std::uint32_t ipOf(const std::uint8_t* octets);
 SocketAddress socketAddressOf(Peer peer);
 
 } // namespace hse

@@ -7,6 +7,7 @@
 #include "transport/UdpPort.h"
 #include <Ethernet/Endpoints.h>
 #include <Platform/Service.h>
+#include <bsp/IpAddress.h>
 
 #include <sys/socket.h>
 #include <utility>
@@ -26,7 +27,7 @@ public:
         _socket = HseCreateSocket(listener.interface, *this, [&](Socket& connection) {
             return listener.accept(connection, host) >= 0;
         });
-        _host = {ipOf(host.ip), host.port};
+        _host = {bsp::numberOf(host.ip), host.port};
         return _socket != nullptr;
     }
 

@@ -2,6 +2,7 @@
 
 #include "monitor/FtpClient.h"
 #include "monitor/Html.h"
+#include "monitor/Parsing.h"
 #include <Platform/RealTimeClock.h>
 #include <WebMonitor/WebMonitor.h>
 #include <bsp/Settings.h>
@@ -43,7 +44,7 @@ void storeFtpRecord() {
 }
 
 FtpResult CheckFtpServer() {
-    const std::optional<Ip> server = parseIp(textIn(fwftp.server));
+    const std::optional<bsp::IpAddress> server = parseIp(textIn(fwftp.server));
     FtpClient client(CHECK_TIME);
     if (!server || !client.connect(*server, ftpPort.value()) ||
         !client.logIn(textIn(fwftp.user), textIn(fwftp.password)))

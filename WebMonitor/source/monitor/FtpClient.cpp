@@ -13,7 +13,7 @@ FtpClient::~FtpClient() {
         _socket.send(QUIT.data(), QUIT.size());
 }
 
-bool FtpClient::connect(const Ip& server, std::uint16_t port) {
+bool FtpClient::connect(const bsp::IpAddress& server, std::uint16_t port) {
     const bool onlyB =
         !hostInterface(0).holds(server.data()) && hostInterface(1).holds(server.data());
     const SocketAddress peer = {{server[0], server[1], server[2], server[3]}, port};

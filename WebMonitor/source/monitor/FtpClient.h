@@ -1,8 +1,8 @@
 // The control connection of FTP (RFC 959), as far as it takes to log in and enter a directory.
 #pragma once
 
-#include "monitor/Parsing.h"
 #include <Platform/Socket.h>
+#include <bsp/IpAddress.h>
 
 #include <string>
 
@@ -15,7 +15,7 @@ public:
     ~FtpClient();
 
     /// From the interface in whose network the server is, or else from A.
-    bool connect(const Ip& server, std::uint16_t port);
+    bool connect(const bsp::IpAddress& server, std::uint16_t port);
     // Arguments hold no control characters.
     bool logIn(std::string_view user, std::string_view password);
     bool changeDirectory(std::string_view path);

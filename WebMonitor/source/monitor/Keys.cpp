@@ -17,6 +17,8 @@
 #include <labeling/Identity.h>
 #include <rackio/ModuleBus.h>
 
+#include <algorithm>
+
 namespace web {
 namespace {
 
@@ -99,10 +101,6 @@ std::string rackKind(const Asked&) {
 
 // --- the set-up ----------------------------------------------------------------------------------
 
-std::string dotted(const Ip& ip) {
-    return formatted("%d.%d.%d.%d", ip[0], ip[1], ip[2], ip[3]);
-}
-
 std::uint32_t interfaceOf(const Asked& asked) {
     return asked.member == "B";
 }
@@ -115,9 +113,9 @@ std::string macAddress(const Asked& asked) {
 }
 
 std::string gateway(const Asked&) {
-    Ip address;
+    bsp::IpAddress address;
     HrdwGetDefaultGateway(address.data());
-    return dotted(address);
+    return bsp::dotted(address);
 }
 
 std::string userName(const Asked&) {
@@ -200,8 +198,8 @@ std::string role(const Asked&) {
 /// The member is the role, 0 for the primary, and the interface.
 std::string pairAddress(const Asked& asked) {
     const std::uint32_t interface = asked.member[1] != '0';
-    return dotted(asked.member[0] == '0' ? redund::RedGetPrimaryIpAddress(interface)
-                                         : redund::RedGetSecondaryIpAddress(interface));
+    return bsp::dotted(asked.member[0] == '0' ? redund::RedGetPrimaryIpAddress(interface)
+                                              : redund::RedGetSecondaryIpAddress(interface));
 }
 
 std::string badConditions(const Asked& asked) {
@@ -235,8 +233,8 @@ constexpr Key KEYS[] = {
     {"HTTPUSER", 0, userName},
     {"HTTPPASS", 0, secret},
     {"HTTPPASSCNF", 0, secret},
-    {"IP_", 1, ANSWER(dotted(storedNetwork(interfaceOf(asked)).address))},
-    {"NETMASK_", 1, ANSWER(dotted(storedNetwork(interfaceOf(asked)).mask))},
+    {"IP_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).address))},
+    {"NETMASK_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).mask))},
     {"MAC_", 1, macAddress},
     {"DEFGATE", 0, gateway},
     {"RTC", 4, clock},

@@ -1,6 +1,7 @@
 // Reading what was typed into a field.
 #pragma once
 
+#include <bsp/IpAddress.h>
 #include <bsp/Text.h>
 
 #include <algorithm>
@@ -33,9 +34,8 @@ std::optional<std::array<Number, COUNT>> parseNumbers(std::string_view text, cha
     return numbers;
 }
 
-using Ip = std::array<std::uint8_t, 4>;
-
-inline std::optional<Ip> parseIp(std::string_view text) {
+/// Takes blanks around the address and leading zeros, which `bsp::parseAddress` refuses.
+inline std::optional<bsp::IpAddress> parseIp(std::string_view text) {
     return parseNumbers<std::uint8_t, 4>(text, '.');
 }
 

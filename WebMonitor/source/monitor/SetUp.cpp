@@ -1,6 +1,7 @@
 #include "monitor/SetUp.h"
 
 #include "monitor/FirmwareUpdate.h"
+#include "monitor/Parsing.h"
 #include <Platform/Eeprom.h>
 #include <Platform/RealTimeClock.h>
 
@@ -36,23 +37,14 @@ bool storeLogin(const Change& change) {
 
 // --- network -------------------------------------------------------------------------------------
 
-std::uint32_t numberOf(const Ip& ip) {
-    return records::load<std::uint32_t, std::endian::big>(ip.data());
-}
-
-bool isOfAHost(const Ip& address) {
+bool isOfAHost(const bsp::IpAddress& address) {
     constexpr std::uint8_t FIRST_GROUP = 224;
     return address[0] != 0 && address[0] < FIRST_GROUP;
 }
 
-bool isMask(const Ip& mask) {
-    const std::uint32_t hosts = ~numberOf(mask);
-    return mask[0] != 0 && (hosts & (hosts + 1)) == 0;
-}
-
 template <std::size_t INTERFACE>
 const char* setAddress(Change& change, std::string_view text) {
-    const std::optional<Ip> address = parseIp(text);
+    const std::optional<bsp::IpAddress> address = parseIp(text);
     if (!address || !isOfAHost(*address))
         return "Invalid IP address. ";
     if (change.networks[1 - INTERFACE].holds(*address))
@@ -63,15 +55,15 @@ const char* setAddress(Change& change, std::string_view text) {
 
 template <std::size_t INTERFACE>
 const char* setMask(Change& change, std::string_view text) {
-    const std::optional<Ip> mask = parseIp(text);
-    if (!mask || !isMask(*mask))
+    const std::optional<bsp::IpAddress> mask = parseIp(text);
+    if (!mask || (*mask)[0] == 0 || !bsp::isMask(*mask))
         return "Invalid netmask. ";
     change.networks[INTERFACE].mask = *mask;
     return nullptr;
 }
 
 const char* setGateway(Change& change, std::string_view text) {
-    const std::optional<Ip> gateway = parseIp(text);
+    const std::optional<bsp::IpAddress> gateway = parseIp(text);
     if (!gateway || (!change.networks[0].holds(*gateway) && !change.networks[1].holds(*gateway)))
         return "Invalid gateway address. ";
     HrdwSetDefaultGateway(gateway->data());
@@ -135,20 +127,9 @@ constexpr std::pair<std::string_view, Setter> SETTERS[] = {
 
 } // namespace
 
-bool Network::holds(const Ip& other) const {
-    return ((numberOf(other) ^ numberOf(address)) & numberOf(mask)) == 0;
-}
-
-Network storedNetwork(std::uint32_t interface) {
-    Network network;
-    HrdwGetIpAddress(network.address.data(), interface);
-    HrdwGetSubnetMask(network.mask.data(), interface);
-    return network;
-}
-
 std::string Change::finish() const {
     for (std::uint32_t interface = 0; interface < networks.size(); ++interface)
-        if (const Network& network = networks[interface]; network != before[interface])
+        if (const bsp::Network& network = networks[interface]; network != before[interface])
             HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
     return storeLogin(*this) ? status : status + LOGIN_NOT_SET;
 }

@@ -1,27 +1,19 @@
 // What the fields of the forms set: login, network, clock and the FTP settings.
 #pragma once
 
-#include "monitor/Parsing.h"
+#include <Platform/Eeprom.h>
 
+#include <optional>
 #include <string>
 
 namespace web {
 
-struct Network {
-    Ip address;
-    Ip mask;
-
-    bool holds(const Ip& other) const;
-    bool operator==(const Network&) const = default;
-};
-Network storedNetwork(std::uint32_t interface);
-
 /// One submission while its fields are applied.
 struct Change {
-    const std::array<Network, 2> before = {storedNetwork(0), storedNetwork(1)};
+    const std::array<bsp::Network, 2> before = {storedNetwork(0), storedNetwork(1)};
     /// As the fields so far have left them. They are stored at the end, so that no power loss
     /// leaves an address with another's mask.
-    std::array<Network, 2> networks = before;
+    std::array<bsp::Network, 2> networks = before;
     /// Stored at the end too: no power loss leaves a user with another's password.
     std::optional<std::string> user, password;
     std::string status; ///< why fields were refused

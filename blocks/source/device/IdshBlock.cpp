@@ -7,9 +7,8 @@
 #include <Redund/Redundancy.h>
 #include <blocks/Types.h>
 #include <blocks/names/Device.h>
+#include <bsp/IpAddress.h>
 #include <labeling/Identity.h>
-
-#include <cstdio>
 
 namespace blocks {
 
@@ -61,10 +60,8 @@ std::uint8_t internal(BlockWrite& write) {
     return write.subindex == SUB_INTERNAL ? Rule(write) : std::uint8_t{WRITE_READ_ONLY};
 }
 
-AddressText textOf(const std::array<std::uint8_t, 4>& address) {
-    char text[sizeof(AddressText)];
-    std::snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2], address[3]);
-    return AddressText::of(text);
+AddressText textOf(const bsp::IpAddress& address) {
+    return AddressText::of(bsp::dotted(address));
 }
 
 /// Lets a parameter take a value that has lasted; answers whether it did.

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <Platform/Records.h>
+#include <bsp/IpAddress.h>
 
 #include <cstdint>
 
@@ -51,6 +52,8 @@ EepromState eepromState();
 
 int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
 int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
+/// Both, of an interface that the module has.
+bsp::Network storedNetwork(std::uint32_t interface);
 /// Sets both in one change of the record: no power loss leaves an address with another's mask.
 int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
 int HrdwGetDefaultGateway(std::uint8_t* address);

@@ -7,6 +7,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Service.h>
 #include <Platform/Traceback.h>
+#include <bsp/IpAddress.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -20,10 +21,6 @@ settings::Path syncLine("sync-line", "",
                         "the serial line to the other module of a hot-standby pair; without it the "
                         "module is alone");
 Service service({.name = "Sync path", .type = Socket::Datagram, .port = 50000, .optional = true});
-
-std::uint32_t number(const std::uint8_t* address) {
-    return records::load<std::uint32_t, std::endian::big>(address);
-}
 
 class BoardSyncPath final : public SyncPath {
 public:
@@ -63,9 +60,10 @@ public:
 private:
     /// One socket sends and receives: the partner accepts only this interface's address.
     void openEthernet(SyncMedium medium) {
-        const std::uint32_t own = number(hostInterface(medium).address);
+        const std::uint32_t own = bsp::numberOf(hostInterface(medium).address);
         const auto port = _remote[medium].port = service.port();
-        UdpLogMsg("SYP_Init: REMOTE(%d)=%08X:%d,0", medium, number(_remote[medium].ip), port);
+        UdpLogMsg("SYP_Init: REMOTE(%d)=%08X:%d,0", medium, bsp::numberOf(_remote[medium].ip),
+                  port);
         UdpLogMsg("SYP_Init: LOCAL (%d)=%08X:%d,1", medium, own, port);
         if (SoftAssertion(service.listen(_local[medium], medium)))
             _local[medium].setBlocking(true);
@@ -87,8 +85,8 @@ private:
         const SocketAddress& partner = _remote[medium];
         const int sent = _local[medium].sendto(frame.data(), frame.size(), partner);
         if (sent < 0)
-            UdpLogMsg("SYP_Eth_Transmit %d: sendto error, %08X:%d", medium, number(partner.ip),
-                      partner.port);
+            UdpLogMsg("SYP_Eth_Transmit %d: sendto error, %08X:%d", medium,
+                      bsp::numberOf(partner.ip), partner.port);
         return sent;
     }
 
@@ -102,9 +100,10 @@ private:
     }
 
     bool isPartner(const SocketAddress& sender) const {
-        const std::uint32_t address = number(sender.ip);
+        const std::uint32_t address = bsp::numberOf(sender.ip);
         if (address != 0 && sender.port != 0)
-            return address == number(_remote[0].ip) || address == number(_remote[1].ip);
+            return address == bsp::numberOf(_remote[0].ip) ||
+                   address == bsp::numberOf(_remote[1].ip);
         LogTracebackEvent(TRACEBACK_SOFT_ASSERTION, GetCurPC(), HrdwGetThreadID(),
                           address == 0 ? "s_addr null" : "sin_port null", __LINE__);
         return false;

@@ -48,14 +48,10 @@ std::vector<HostAddress> broadcastAddresses() {
     return result;
 }
 
-bool isLoopback(const HostAddress& address) {
-    return address[0] == 127;
-}
-
 /// The address at which the module can reach this host. On the loopback any will do, so every host
 /// takes one of its own there: a module knows its hosts by their addresses.
 HostAddress ownAddressFor(const HostAddress& module) {
-    if (isLoopback(module)) {
+    if (bsp::isLoopback(module)) {
         std::random_device random;
         std::uniform_int_distribution<unsigned> first(200, 250), other(1, 254);
         return {127, static_cast<std::uint8_t>(first(random)),
@@ -93,7 +89,7 @@ Module askModule(const HostAddress& address) {
         !sendCode(datagrams, ladder::HOST_IDENTIFY, address) ||
         !datagrams.await(Clock::now() + PATIENCE) ||
         recv(datagrams, &module.identity, sizeof module.identity, 0) != sizeof module.identity)
-        throw Failure("no module answers at " + textOf(address));
+        throw Failure("no module answers at " + bsp::dotted(address));
     return module;
 }
 
@@ -104,25 +100,25 @@ Link::Link(const HostAddress& module, HostAddress own)
     const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     listener.set(SOL_SOCKET, SO_REUSEADDR, 1);
     if (!listener.bind({own, ladder::HOST_LINK_PORT}) || listen(listener, 1) != 0)
-        failBy("port " + std::to_string(ladder::HOST_LINK_PORT) + " at " + textOf(own) +
+        failBy("port " + std::to_string(ladder::HOST_LINK_PORT) + " at " + bsp::dotted(own) +
                ", where the module would connect to, cannot be had");
 
     if (!_datagrams.bind(own) || !_datagrams.connect({module, ladder::HOST_DISCOVERY_PORT}))
-        failBy("there is no way to " + textOf(module));
+        failBy("there is no way to " + bsp::dotted(module));
     sendCode(_datagrams, ladder::HOST_CONNECT, module);
     pollfd waiting[] = {{listener, POLLIN, 0}, {_datagrams, POLLIN, 0}};
     poll(waiting, 2, static_cast<int>(PATIENCE.count()));
     if (waiting[1].revents != 0) // the machine tells when nobody has the datagram's port
-        throw Failure("no module answers at " + textOf(module));
+        throw Failure("no module answers at " + bsp::dotted(module));
     if (waiting[0].revents == 0)
-        throw Failure("no module at " + textOf(module) + " connects to port " +
-                      std::to_string(ladder::HOST_LINK_PORT) + " of " + textOf(own) +
+        throw Failure("no module at " + bsp::dotted(module) + " connects to port " +
+                      std::to_string(ladder::HOST_LINK_PORT) + " of " + bsp::dotted(own) +
                       "; perhaps it has all the hosts that it can serve");
     Place caller;
     socklen_t size = sizeof caller;
     _link = Descriptor(accept4(listener, caller.generic(), &size, SOCK_CLOEXEC));
     if (_link < 0 || caller.address() != module)
-        throw Failure("another than the module has connected to " + textOf(own));
+        throw Failure("another than the module has connected to " + bsp::dotted(own));
 }
 
 void Link::send(std::span<const std::uint8_t> bytes) {

@@ -17,7 +17,6 @@ using enum ladder::LadderCommandCode;
 
 using tools::failBy;
 using tools::Failure;
-using tools::textOf;
 
 /// The bytes of a request, field by field.
 class Bytes : public std::vector<std::uint8_t> {

@@ -44,7 +44,7 @@ void print(const Module& module) {
     const std::time_t built = identity.firmwareDate.get();
     char date[16];
     std::strftime(date, sizeof date, "%Y-%m-%d", std::gmtime(&built));
-    std::printf("%-15s  serial number %u, firmware %s of %s", textOf(module.address).c_str(),
+    std::printf("%-15s  serial number %u, firmware %s of %s", bsp::dotted(module.address).c_str(),
                 identity.serialNumber.get(), text(identity.firmwareVersion).c_str(), date);
     if (identity.partnerSerialNumber != 0)
         std::printf(", partner %u", identity.partnerSerialNumber.get());
@@ -175,8 +175,8 @@ void loadProject(const Place& place, Arguments arguments) {
     if (before)
         warnOfDroppedOutputs(*before, project);
     checkRack(place, link, project);
-    std::printf("Module %s, project %s: %s\n", textOf(place.module).c_str(), project.name.c_str(),
-                nameOf(readState(link)));
+    std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
+                project.name.c_str(), nameOf(readState(link)));
 }
 
 void runProgram(const Place& place, Arguments) {

@@ -56,7 +56,7 @@ Address group() {
 Endpoint Endpoint::to(const Address& module, std::uint16_t port) {
     Endpoint endpoint({module, port});
     if (!endpoint._socket.connect(endpoint._peer))
-        tools::failBy("there is no way to " + tools::textOf(module));
+        tools::failBy("there is no way to " + bsp::dotted(module));
     return endpoint;
 }
 
@@ -91,7 +91,7 @@ void Endpoint::send(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes pa
     if (!out.good())
         throw Failure("that is more than a message takes");
     if (sendto(_socket, room.data(), out.written().size(), 0, _peer.generic(), sizeof _peer) < 0)
-        tools::failBy("nothing can be sent to " + tools::textOf(_peer.address()));
+        tools::failBy("nothing can be sent to " + bsp::dotted(_peer.address()));
 }
 
 std::optional<Message> Endpoint::receive(Clock::time_point end) {
@@ -125,7 +125,7 @@ Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes 
             throw Refusal(answered<hse::SCommonError>(message->parameters));
         return *message;
     }
-    throw Failure("no module answers at " + tools::textOf(_peer.address()));
+    throw Failure("no module answers at " + bsp::dotted(_peer.address()));
 }
 
 } // namespace hsehost

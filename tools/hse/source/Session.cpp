@@ -25,7 +25,7 @@ Buffer addressOf(const Object& object) {
 Session::Session(const Device& device, Use use)
     : _tag(device.identity.pdTag), _module(Endpoint::to(device.address, hse::FMS_PORT)) {
     if (device.tag().empty())
-        throw Failure("the module at " + tools::textOf(device.address) +
+        throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
     _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, use));

@@ -33,13 +33,13 @@ void print(const Device& device) {
     for (const auto& [holds, remark] : remarks)
         if (holds)
             text.append(", ").append(remark);
-    std::printf("Module %s: %s\n", tools::textOf(device.address).c_str(), text.c_str());
+    std::printf("Module %s: %s\n", bsp::dotted(device.address).c_str(), text.c_str());
 }
 
 void find(const Address& module, Arguments) {
     const std::vector<Device> devices = findDevices(module);
     if (devices.empty())
-        throw Failure("no module answers in the network of " + tools::textOf(module));
+        throw Failure("no module answers in the network of " + bsp::dotted(module));
     std::ranges::for_each(devices, print);
 }
 
@@ -61,7 +61,7 @@ void showLink(Session& session, const Application& blocks, const LinkObject& lin
     } else if (link.service == LinkService::Subscriber) {
         const auto vcr = session.read<hse::SHseVcrEntry>(management(link.vcr));
         std::printf("subscribe %s %s/fb:%u stale %u\n", local.c_str(),
-                    tools::textOf(std::bit_cast<Address>(vcr.RemoteAddress.ipv4)).c_str(),
+                    bsp::dotted(std::bit_cast<Address>(vcr.RemoteAddress.ipv4)).c_str(),
                     link.remoteIndex.get(), link.staleCountLimit);
     }
 }
@@ -174,7 +174,7 @@ void loadStrategy(const Address& module, Arguments arguments) {
         const Strategy strategy = parseStrategy(text);
         download(module, strategy);
         std::printf("Module %s, device %s: %zu block%s, the schedule runs\n",
-                    tools::textOf(module).c_str(), strategy.tag.c_str(), strategy.blocks.size(),
+                    bsp::dotted(module).c_str(), strategy.tag.c_str(), strategy.blocks.size(),
                     strategy.blocks.size() == 1 ? "" : "s");
     });
 }
