@@ -40,9 +40,7 @@ void FbsTimeSync(std::uint64_t applicationTime) {
 void resumeApplicationTime() {
     if (tvSmkCurrentTimeOffset == 0)
         return;
-    std::uint32_t time[2];
-    HseGet_SmCurrentTime(time);
-    FbsTimeSync(joined(time[1], time[0]));
+    FbsTimeSync(HseGet_SmCurrentTime());
 }
 
 std::uint32_t ReadTimerClock() {

@@ -66,12 +66,6 @@ std::string stateDirectory() {
     return std::getenv("QKRM_TEST_STATE");
 }
 
-std::uint64_t clockTime() {
-    std::uint32_t time[2];
-    HseGet_SmCurrentTime(time);
-    return std::uint64_t{time[1]} << 32 | time[0];
-}
-
 /// A module whose clock is set and whose schedule runs when it loses its power.
 void liveAndDie(const std::string& directory) {
     bsp::attachKeptMemory(directory.c_str());
@@ -97,7 +91,7 @@ TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
 
     bsp::attachKeptMemory(directory.c_str());
     startShell(WARM_START);
-    EXPECT_EQ(ReadAppTime(), clockTime());
+    EXPECT_EQ(ReadAppTime(), HseGet_SmCurrentTime());
     const std::uint64_t start = (ReadAppTime() / MACROCYCLE + 1) * MACROCYCLE;
     EXPECT_EQ(ShellTest::runUntil(start + 2 * SECOND),
               (std::vector<Execution>{{0, start}, {2, start + 1001}}));

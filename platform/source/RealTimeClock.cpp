@@ -50,10 +50,6 @@ void setClockTime(nanoseconds time) {
 /// The time 1/32 ms are counted in.
 using SmTicks = duration<std::int64_t, std::ratio<1, 32000>>;
 
-std::uint64_t smTime() {
-    return static_cast<std::uint64_t>(duration_cast<SmTicks>(clockTime() - SM_EPOCH).count());
-}
-
 std::tm brokenDown(std::time_t time) {
     std::tm result;
     gmtime_r(&time, &result);
@@ -151,10 +147,8 @@ void Ds1501ExtRamWriteBuffer(std::uint32_t chipAddress, const void* source, std:
         std::memcpy(chip().extendedRam + chipAddress, source, length);
 }
 
-void HseGet_SmCurrentTime(std::uint32_t time[2]) {
-    const std::uint64_t now = smTime();
-    time[0] = static_cast<std::uint32_t>(now);
-    time[1] = static_cast<std::uint32_t>(now >> 32);
+std::uint64_t HseGet_SmCurrentTime() {
+    return static_cast<std::uint64_t>(duration_cast<SmTicks>(clockTime() - SM_EPOCH).count());
 }
 
 void HseSet_NTPsystime(std::uint64_t ntpTime) {
@@ -162,7 +156,7 @@ void HseSet_NTPsystime(std::uint64_t ntpTime) {
     const auto fraction = nanoseconds((ntpTime & 0xFFFFFFFF) * 1'000'000'000 >> 32);
     setClockTime(seconds(clamped(whole.count())) + fraction);
     if (timeSyncListener)
-        timeSyncListener(smTime());
+        timeSyncListener(HseGet_SmCurrentTime());
 }
 
 std::uint64_t HseGet_NTPsystime() {

@@ -70,9 +70,7 @@ TEST(RealTimeClock, SmAndNtpTimeAreReadingsOfIt) {
     HseSet_NTPsystime(ntp);
     EXPECT_EQ(text(GetRtcTmTimeGmt), "2024-01-01 00:00:00");
     const std::uint64_t expected = (1704067200ull - 63072000) * 32000 + 16000;
-    std::uint32_t sm[2];
-    HseGet_SmCurrentTime(sm);
-    EXPECT_EQ(static_cast<std::uint64_t>(sm[1]) << 32 | sm[0], expected);
+    EXPECT_EQ(HseGet_SmCurrentTime(), expected);
     EXPECT_EQ(announced, expected);
     EXPECT_NEAR(static_cast<double>(HseGet_NTPsystime() - ntp), 0, 10);
 

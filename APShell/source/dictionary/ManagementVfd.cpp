@@ -102,9 +102,7 @@ constexpr std::array<be32, 4> asPortStatisticsRecord{};
 // --- methods -------------------------------------------------------------------------------------
 
 Refusal readSyncAndScheduling(const Access&, ByteWriter& value) {
-    std::uint32_t time[2];
-    HseGet_SmCurrentTime(time);
-    sSyncAndScheduling.currentTime = std::uint64_t{time[1]} << 32 | time[0];
+    sSyncAndScheduling.currentTime = HseGet_SmCurrentTime();
     value.put(sSyncAndScheduling);
     return DONE;
 }

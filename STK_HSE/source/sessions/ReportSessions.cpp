@@ -29,12 +29,6 @@ bool isComplete(const SSessionEpEntry& entry) {
            entry.maxBufferSize != 0;
 }
 
-std::uint64_t currentTime() {
-    std::uint32_t words[2];
-    HseGet_SmCurrentTime(words);
-    return std::uint64_t{words[1]} << 32 | words[0];
-}
-
 } // namespace
 
 // --- sending -------------------------------------------------------------------------------------
@@ -58,7 +52,7 @@ void CReportSourceSession::ConveyUpward(Message message) {
     if (_entry.options & WITH_MESSAGE_NUMBER)
         message->trailer.messageNumber = ++_messageNumber;
     if (_entry.options & WITH_TIME_STAMP)
-        message->trailer.timeStamp = currentTime();
+        message->trailer.timeStamp = HseGet_SmCurrentTime();
     XmtOrBufferMsg(message->pdu());
 }
 

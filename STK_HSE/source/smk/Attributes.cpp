@@ -201,9 +201,7 @@ void Smk::Ct_LO_SetSynchState(bool synchronised) {
         return;
     smkStateCode ^= TIME_SYNCHRONISED;
     if (synchronised) {
-        std::uint32_t time[2];
-        HseGet_SmCurrentTime(time);
-        shellSide.FbsTimeSync(std::uint64_t{time[1]} << 32 | time[0]);
+        shellSide.FbsTimeSync(HseGet_SmCurrentTime());
     } else if (_repeatTimer.running()) {
         announce();
     }

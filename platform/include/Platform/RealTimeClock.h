@@ -50,8 +50,8 @@ void setLocalTimeRule(const LocalTimeRule& rule);
 void Ds1501ExtRamReadBuffer(void* destination, std::uint32_t chipAddress, std::uint32_t length);
 void Ds1501ExtRamWriteBuffer(std::uint32_t chipAddress, const void* source, std::uint32_t length);
 
-/// SM time: 1/32 ms since 1972-01-01, as two words, less significant first.
-void HseGet_SmCurrentTime(std::uint32_t time[2]);
+/// SM time: 1/32 ms since 1972-01-01.
+std::uint64_t HseGet_SmCurrentTime();
 /// NTP time stamps: seconds since 1900 in the high word, their fraction in the low one.
 std::uint64_t HseGet_NTPsystime();
 /// Sets the clock and passes the new SM time to the listener.
