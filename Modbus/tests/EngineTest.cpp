@@ -18,8 +18,7 @@ protected:
     /// Requests and answers from the function on.
     static void expect(std::initializer_list<std::pair<std::string, std::string>> dialogue) {
         for (const auto& [request, answer] : dialogue)
-            EXPECT_EQ(respond(Form::Rtu, bytesOf("01" + request)), bytesOf("01" + answer))
-                << request;
+            EXPECT_EQ(respond(Form::Rtu, hex("01" + request)), hex("01" + answer)) << request;
     }
     static std::string zeros(std::size_t bytes) { return std::string(2 * bytes, '0'); }
 };
@@ -36,7 +35,7 @@ TEST_F(EngineTest, TheTcpHeaderIsAnswered) {
         {"0006 0000 0006 00 06 0001 0000", ""},
     };
     for (const auto& [request, answer] : CASES)
-        EXPECT_EQ(respond(Form::Tcp, bytesOf(request)), bytesOf(answer)) << request;
+        EXPECT_EQ(respond(Form::Tcp, hex(request)), hex(answer)) << request;
     EXPECT_EQ(nvol1131.LS[0], 100000u) << "another slave's write has no effect";
 }
 
@@ -155,7 +154,7 @@ TEST_F(EngineTest, WhatGoesBeyondIsRefusedBeforeAnythingIsWritten) {
     };
     for (const auto& [request, answer] : CASES) {
         expect({{request, answer}});
-        const Bytes frame = bytesOf("01" + request);
+        const Bytes frame = hex("01" + request);
         EXPECT_EQ(modbus::executeWrite(Form::Rtu, frame), frame[1] >= 5) << request;
     }
     EXPECT_EQ(nvol1131.LS[0], 100000u);
@@ -165,12 +164,12 @@ TEST_F(EngineTest, WhatGoesBeyondIsRefusedBeforeAnythingIsWritten) {
 TEST_F(EngineTest, WithoutAnEngineNothingIsServed) {
     CLadderHW* const engine = std::exchange(pLadder, nullptr);
     expect({{"01 0000 0001", "81 02"}, {"03 0000 0001", "83 02"}, {"06 0001 0000", "86 02"}});
-    EXPECT_EQ(modbus::executeWrite(Form::Rtu, bytesOf("01 06 0001 0000")), 1);
+    EXPECT_EQ(modbus::executeWrite(Form::Rtu, hex("01 06 0001 0000")), 1);
     pLadder = engine;
 }
 
 TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
-    const Bytes overTcp = bytesOf("0001 0000 0006 01 06 0001 0002");
+    const Bytes overTcp = hex("0001 0000 0006 01 06 0001 0002");
     EXPECT_EQ(respond(Form::Tcp, overTcp), overTcp);
     pair.synchronised = true;
     EXPECT_EQ(respond(Form::Tcp, READ_LS0).size(), 13u);
@@ -180,7 +179,7 @@ TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
     EXPECT_EQ(nvol1131.LS[0], 0x000386A0u) << "written here whatever the partner says";
     EXPECT_EQ(pair.forwarded,
               (decltype(pair.forwarded){{FORWARD_TCP_WRITE, overTcp},
-                                        {FORWARD_RTU_WRITE, bytesOf("01 06 0001 0003")}}));
+                                        {FORWARD_RTU_WRITE, hex("01 06 0001 0003")}}));
 
     EXPECT_EQ(modbus::executeWrite(Form::Tcp, overTcp), 0);
     EXPECT_EQ(nvol1131.LS[0], 0x000286A0u);
@@ -191,15 +190,15 @@ TEST_F(EngineTest, ALowHalfFromBeforeTheSynchronisationGoesAheadOfItsHighHalf) {
     expect({{"06 0000 1111", "06 0000 1111"}});
     ladder::markLowHalvesUnshared();
     pair.synchronised = true;
-    const Bytes high = bytesOf("0007 0000 0006 01 06 0001 2222");
+    const Bytes high = hex("0007 0000 0006 01 06 0001 2222");
     EXPECT_EQ(respond(Form::Tcp, high), high);
     EXPECT_EQ(nvol1131.LS[0], 0x22221111u);
     expect({{"06 0000 3333", "06 0000 3333"}, {"06 0001 4444", "06 0001 4444"}});
-    EXPECT_EQ(pair.forwarded, (decltype(pair.forwarded){
-                                  {FORWARD_TCP_WRITE, bytesOf("0007 0000 0006 01 06 0000 1111")},
-                                  {FORWARD_TCP_WRITE, high},
-                                  {FORWARD_RTU_WRITE, bytesOf("01 06 0000 3333")},
-                                  {FORWARD_RTU_WRITE, bytesOf("01 06 0001 4444")}}));
+    EXPECT_EQ(pair.forwarded,
+              (decltype(pair.forwarded){{FORWARD_TCP_WRITE, hex("0007 0000 0006 01 06 0000 1111")},
+                                        {FORWARD_TCP_WRITE, high},
+                                        {FORWARD_RTU_WRITE, hex("01 06 0000 3333")},
+                                        {FORWARD_RTU_WRITE, hex("01 06 0001 4444")}}));
 }
 
 TEST_F(EngineTest, AStandbyConfirmsAndKeepsNothingThatTheActiveLacks) {

@@ -69,7 +69,7 @@ TEST_F(LifeCycleTest, AnApplyStartsAnewAndHoldsNobodyUp) {
     RTOS_Sleep(1);
     EXPECT_EQ(System_Memory.available, memory);
     EXPECT_FALSE(Master().isServed());
-    EXPECT_EQ(Master().ask(bytesOf("0002000000020207")), bytesOf("000200000003028701"));
+    EXPECT_EQ(Master().ask(hex("0002000000020207")), hex("000200000003028701"));
     EXPECT_EQ(pair.applies, 3);
     EXPECT_EQ(pair.revision, 3);
 }
@@ -79,7 +79,7 @@ TEST_F(LifeCycleTest, AWriteThatWaitsForThePartnerIsFinishedBehindAnApply) {
     pair.synchronised = true;
     pair.partnerMs = 400;
     Master master;
-    master.tell(bytesOf("0001 0000 0006 01 06 0001 0002"));
+    master.tell(hex("0001 0000 0006 01 06 0001 0002"));
     RTOS_Sleep(10);
     const std::uint32_t start = RTOS_GetTicks();
     apply();

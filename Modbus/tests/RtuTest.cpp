@@ -10,8 +10,8 @@
 
 namespace {
 
-const Bytes POLL = bytesOf("010300000002C40B");
-const Bytes ANSWER = bytesOf("01030486A000011299");
+const Bytes POLL = hex("010300000002C40B");
+const Bytes ANSWER = hex("01030486A000011299");
 
 class RtuTest : public SlaveTest {
 protected:
@@ -48,10 +48,10 @@ TEST_F(RtuTest, SoundFramesForTheSlaveAreAnsweredAndAllAreCounted) {
     startSlave();
     EXPECT_EQ(ask(POLL), ANSWER);
     EXPECT_EQ(statistics(), (Counts{9, 6, 0}));
-    EXPECT_EQ(ask(bytesOf("01030000000AC5CD")).size(), 25u);
+    EXPECT_EQ(ask(hex("01030000000AC5CD")).size(), 25u);
     resetModbusStats();
     for (const char* unanswered : {"01030000000AC5CE", "020300000002C438", "01"})
-        EXPECT_EQ(ask(bytesOf(unanswered)), Bytes()) << unanswered;
+        EXPECT_EQ(ask(hex(unanswered)), Bytes()) << unanswered;
     pair.standby = true;
     EXPECT_EQ(ask(POLL), Bytes());
     EXPECT_EQ(statistics(), (Counts{0, 18, 1}));
@@ -68,7 +68,7 @@ TEST_F(RtuTest, SilenceEndsAFrame) {
     };
     EXPECT_EQ(askInTwo(4), ANSWER);
     EXPECT_EQ(askInTwo(7), Bytes());
-    tell(bytesOf("020300000002C438"));
+    tell(hex("020300000002C438"));
     RTOS_Sleep(7);
     EXPECT_EQ(ask(POLL), ANSWER) << "right behind another slave's frame";
     write(mbcf, BAUD_RATE, be32{1});
@@ -77,7 +77,7 @@ TEST_F(RtuTest, SilenceEndsAFrame) {
 }
 
 TEST_F(RtuTest, TheLineOutlastsMastersAndAppliesButNotWhatWaitedInIt) {
-    tell(bytesOf("010600010000D80A"));
+    tell(hex("010600010000D80A"));
     EXPECT_EQ(hear(), Bytes()) << "no MBCF block";
     startSlave();
     close(line);
@@ -128,9 +128,8 @@ TEST(LineSettings, ParityIsSwitchedOn) {
 
 TEST_F(RtuTest, NonsenseHarmsNobody) {
     startSlave();
-    for (Fuzzer fuzzer({bytesOf("01 03 1380 0004"), bytesOf("01 02 0B00 0060"),
-                        bytesOf("01 06 0001 FF00"), bytesOf("01 0F 1760 000E 02 FFFF"),
-                        bytesOf("01 10 1384 0002 04 1111 2222")},
+    for (Fuzzer fuzzer({hex("01 03 1380 0004"), hex("01 02 0B00 0060"), hex("01 06 0001 FF00"),
+                        hex("01 0F 1760 000E 02 FFFF"), hex("01 10 1384 0002 04 1111 2222")},
                        2000);
          fuzzer.more();) {
         Bytes frame = fuzzer.next();

@@ -3,6 +3,7 @@
 
 #include "RackBlocks.h"
 #include <1131/LadderHW.h>
+#include <Hex.h>
 #include <Modbus/Modbus.h>
 #include <OwnAddress.h>
 #include <Platform/Socket.h>
@@ -12,23 +13,13 @@
 #include <bsp/Settings.h>
 
 #include <functional>
-#include <unistd.h>
 
 using namespace blocks::names;
 using Bytes = std::vector<std::uint8_t>;
 
-/// Blanks are for the reader.
-inline Bytes bytesOf(std::string digits) {
-    std::erase(digits, ' ');
-    Bytes bytes;
-    for (std::size_t i = 0; i < digits.size(); i += 2)
-        bytes.push_back(static_cast<std::uint8_t>(std::stoi(digits.substr(i, 2), nullptr, 16)));
-    return bytes;
-}
-
 /// Slave 1 is asked for its holding registers 0 and 1, and answers 100000.
-inline const Bytes READ_LS0 = bytesOf("0001 0000 0006 01 03 0000 0002");
-inline const Bytes LS0_IS_100000 = bytesOf("0001 0000 0007 01 03 04 86A0 0001");
+inline const Bytes READ_LS0 = hex("0001 0000 0006 01 03 0000 0002");
+inline const Bytes LS0_IS_100000 = hex("0001 0000 0007 01 03 04 86A0 0001");
 
 inline SocketAddress slaveAt(int interface) {
     const auto [a, b, c, d] = testAddress(interface);

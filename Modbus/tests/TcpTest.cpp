@@ -23,16 +23,16 @@ TEST_F(TcpTest, RequestsAreFramedByTheirHeaders) {
     }
     EXPECT_EQ(master.hear(), LS0_IS_100000);
 
-    const Bytes ofAnother = bytesOf("0009 0000 00FE 02") + Bytes(253);
-    master.tell(READ_LS0 + ofAnother + ofAnother + bytesOf("0002000000020107 0001 0000"));
+    const Bytes ofAnother = hex("0009 0000 00FE 02") + Bytes(253);
+    master.tell(READ_LS0 + ofAnother + ofAnother + hex("0002000000020107 0001 0000"));
     RTOS_Sleep(10);
-    EXPECT_EQ(master.hear(), LS0_IS_100000 + bytesOf("000200000003018701"));
-    EXPECT_EQ(master.ask(bytesOf("0006 01 03 0000 0002")), LS0_IS_100000);
+    EXPECT_EQ(master.hear(), LS0_IS_100000 + hex("000200000003018701"));
+    EXPECT_EQ(master.ask(hex("0006 01 03 0000 0002")), LS0_IS_100000);
     EXPECT_EQ(pair.tcpRequests, 6);
 
     for (const std::string length : {"0000", "0001", "00FF", "0106"}) {
         Master lost;
-        lost.tell(bytesOf("0001 0000" + length));
+        lost.tell(hex("0001 0000" + length));
         EXPECT_TRUE(lost.isClosed()) << length;
     }
 }
@@ -79,7 +79,7 @@ TEST_F(TcpTest, AnIdleConnectionIsClosed) {
 TEST_F(TcpTest, AMasterThatNeverReadsIsClosedAndDelaysNobody) {
     Bytes requests;
     for (int i = 0; i < 100; ++i)
-        requests = requests + bytesOf("0001 0000 0006 01 03 0000 007D");
+        requests = requests + hex("0001 0000 0006 01 03 0000 007D");
     Master deaf, other;
     const std::uint32_t start = RTOS_GetTicks();
     while (deaf.send(requests.data(), requests.size()) > 0)
@@ -109,10 +109,10 @@ TEST_F(SlaveTest, APortThatIsTakenIsLoggedAndTriedAgain) {
 
 TEST_F(TcpTest, NonsenseHarmsNobody) {
     Master witness;
-    for (Fuzzer fuzzer({READ_LS0, bytesOf("0001 0000 0006 01 01 1700 0060"),
-                        bytesOf("0001 0000 0006 01 05 0400 FF00"),
-                        bytesOf("0001 0000 0009 01 0F 1760 000E 02 FFFF"),
-                        bytesOf("0001 0000 000B 01 10 1384 0002 04 1111 2222")},
+    for (Fuzzer fuzzer({READ_LS0, hex("0001 0000 0006 01 01 1700 0060"),
+                        hex("0001 0000 0006 01 05 0400 FF00"),
+                        hex("0001 0000 0009 01 0F 1760 000E 02 FFFF"),
+                        hex("0001 0000 000B 01 10 1384 0002 04 1111 2222")},
                        3000);
          fuzzer.more();) {
         Master master;

@@ -5,7 +5,6 @@
 
 using namespace hse;
 using hse::test::Datagram;
-using hse::test::hex;
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include <CommLib/Message.h>
 #include <CommLib/Stack.h>
 #include <Fuzzer.h>
+#include <Hex.h>
 #include <HseNma/NmibImages.h>
 #include <HseOd/Smib.h>
 #include <HseSmk/SmPdus.h>
@@ -26,23 +27,6 @@
 namespace hse::test {
 
 using Datagram = std::vector<std::uint8_t>;
-
-/// Bytes from hexadecimal digits; blanks do not count.
-inline Datagram hex(std::string digits) {
-    std::erase(digits, ' ');
-    Datagram bytes;
-    for (std::size_t at = 0; at < digits.size(); at += 2)
-        bytes.push_back(static_cast<std::uint8_t>(std::stoi(digits.substr(at, 2), nullptr, 16)));
-    return bytes;
-}
-
-/// The bytes in hexadecimal digits.
-inline std::string digits(Bytes bytes) {
-    std::string text;
-    for (const std::uint8_t byte : bytes)
-        text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-    return text;
-}
 
 inline Datagram encoded(const Pdu& pdu) {
     Datagram datagram(2 * MAX_MESSAGE_LENGTH);
