@@ -26,6 +26,12 @@ inline Address parseAddress(const std::string& text) {
     return *address;
 }
 
+/// The text of a message's field, without the blanks or zeros that fill it up.
+inline std::string unpadded(std::span<const char> field) {
+    const std::string_view all(field.data(), field.size());
+    return std::string(all.substr(0, all.find_last_not_of(std::string_view(" \0", 2)) + 1));
+}
+
 /// An address with a port, as the system's calls take and give it.
 struct Place : sockaddr_in {
     Place(const Address& address = {}, std::uint16_t port = 0) : sockaddr_in{} {

@@ -18,7 +18,6 @@ public:
 
     Smk& smk() { return _smk; }
     CLre& lre() { return _lre; }
-    CFdaAgent& fdaAgent() { return _fdaAgent; }
 
     // These touch the images only, so they work before the stack runs.
     static void InitConfig();

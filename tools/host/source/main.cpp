@@ -32,20 +32,14 @@ bool parseSwitch(std::string_view text) {
 
 // --- finding and showing -------------------------------------------------------------------------
 
-/// A text of fixed length that is filled up with blanks.
-template <std::size_t Size>
-std::string text(const char (&padded)[Size]) {
-    const std::string_view all(padded, Size);
-    return std::string(all.substr(0, all.find_last_not_of(std::string_view(" \0", 2)) + 1));
-}
-
 void print(const Module& module) {
     const HostIdentityRecord& identity = module.identity;
     const std::time_t built = identity.firmwareDate.get();
     char date[16];
     std::strftime(date, sizeof date, "%Y-%m-%d", std::gmtime(&built));
     std::printf("%-15s  serial number %u, firmware %s of %s", bsp::dotted(module.address).c_str(),
-                identity.serialNumber.get(), text(identity.firmwareVersion).c_str(), date);
+                identity.serialNumber.get(), tools::unpadded(identity.firmwareVersion).c_str(),
+                date);
     if (identity.partnerSerialNumber != 0)
         std::printf(", partner %u", identity.partnerSerialNumber.get());
     std::printf("\n");

@@ -41,11 +41,6 @@ std::string textOf(const hse::SCommonError& error) {
 
 } // namespace
 
-std::string unpadded(std::span<const char> text) {
-    const std::string_view all(text.data(), text.size());
-    return std::string(all.substr(0, all.find_last_not_of(std::string_view(" \0", 2)) + 1));
-}
-
 Refusal::Refusal(const hse::SCommonError& answer) : Failure(textOf(answer)), error(answer) {}
 
 Address group() {

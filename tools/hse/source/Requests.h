@@ -13,6 +13,7 @@ using hse::bytesOf;
 using tools::Address;
 using tools::Clock;
 using tools::Failure;
+using tools::unpadded;
 using Buffer = std::vector<std::uint8_t>;
 
 /// Records and bytes, one behind the other.
@@ -40,9 +41,6 @@ Record answered(Bytes answer) {
         throw Failure("the module's answer is too short");
     return record;
 }
-
-/// A tag or another text of fixed length, without what fills it up.
-std::string unpadded(std::span<const char> text);
 
 inline hse::IpField fieldOf(const Address& address) {
     return hse::Convert_IP4_To_IP6(std::bit_cast<be32>(address));
