@@ -11,15 +11,14 @@ import multiprocessing
 import os
 import queue
 import signal
-import socket
-import struct
 import sys
 import time
 
 import hse_peer
+import modbus
 import module
 from pair import ACTIVE, history
-from plant import MODBUS_PORT, MOTOR, VALVE, Master, PlantTest, Trace
+from plant import MOTOR, VALVE, Master, PlantTest, Trace
 
 LIMIT = module.PATIENCE = 465  # s, after which the run ends with what it has
 MACROCYCLE = 0.2  # s
@@ -135,15 +134,12 @@ class Small(Plant):
         """By how much the STANDBY's timer is behind the ACTIVE's, whose steps are the scans."""
 
         def clock(master):
-            master.sendall(struct.pack(">HHHBBHH", 1, 0, 6, 1, 3, CLOCK, 2))
-            low, high = struct.unpack(">HH", master.recv(256)[9:])
+            low, high = modbus.read(master, CLOCK, 2)
             return (high << 16 | low) / 1000
 
-        def connect(one):
-            return socket.create_connection((one.address, MODBUS_PORT))
-
         readings, end = [], time.time() + seconds
-        with connect(self.module) as active, connect(self.partner_of(self.module)) as standby:
+        partner = self.partner_of(self.module)
+        with modbus.connect(self.module) as active, modbus.connect(partner) as standby:
             while time.time() < end:
                 readings.append((clock(standby), clock(active)))
                 time.sleep(0.02)

@@ -7,17 +7,15 @@ import datetime
 import itertools
 import re
 import signal
-import socket
-import struct
 import tempfile
 import threading
 import time
 
+import modbus
 from examples import PROJECT
-from module import PATIENCE, wait_for
+from module import wait_for
 from pair import PairTest
 
-MODBUS_PORT = 1502
 FIRST_SETTING = 10  # the masters write LS10 and those behind it
 VALVE, MOTOR = "0.1", "0.3"  # their modules
 VALVE_AT_60 = "13.591 mA"  # the converter's step below 13.6
@@ -40,28 +38,19 @@ class Master(threading.Thread):
         self.confirmed = None
         self.answer_times = []
         self.stopping = threading.Event()
-
-        def connect():
-            with contextlib.suppress(ConnectionRefusedError):
-                return socket.create_connection((module.address, MODBUS_PORT), PATIENCE)
-
-        self.socket = wait_for(connect, "the Modbus slave")
+        self.socket = modbus.await_slave(module)
         self.start()
         wait_for(lambda: self.confirmed, "a confirmed write")
 
     def run(self):
         with self.socket, contextlib.suppress(OSError):
             for count in itertools.count(time.monotonic_ns() // 1000000 % (1 << 30)):
-                words = count & 0xFFFF, count >> 16
                 asked = time.monotonic()
-                self.socket.sendall(
-                    struct.pack(">HHHBBHHBHH", 1, 0, 11, 1, 16, 2 * self.number, 2, 4, *words)
-                )
-                answer = self.socket.recv(256)
+                confirmed = modbus.write(self.socket, 2 * self.number, count & 0xFFFF, count >> 16)
                 self.answer_times.append(time.monotonic() - asked)
-                if answer[7:8] == b"\x10":
+                if confirmed:
                     self.confirmed = count
-                if not answer or self.stopping.wait(self.pause):
+                if confirmed is None or self.stopping.wait(self.pause):
                     return
 
     def stop(self):
@@ -136,8 +125,8 @@ class PlantTest(PairTest):
     def start_plant(self):
         """On the first module alone: the motor has run up, and the valve stands at 60 %."""
         self.start_alone()
-        modbus = "block MODBUS MBCF at 60\n  TIME_TO_RESTART = 0\n"
-        self.shell("qkrm-hse download -", example("level.blocks") + modbus + self.more_blocks)
+        slave = "block MODBUS MBCF at 60\n  TIME_TO_RESTART = 0\n"
+        self.shell("qkrm-hse download -", example("level.blocks") + slave + self.more_blocks)
         registers = "".join(
             f"modbus holding {2 * n} LS{FIRST_SETTING + n}\n" for n in range(self.masters)
         )

@@ -12,17 +12,15 @@ import itertools
 import os
 import random
 import re
-import socket
-import struct
 import subprocess
 import threading
 import time
 import unittest
 
+import modbus
 from examples import ExampleTest
 from module import PATIENCE, RUNNING, wait_for
 from pair import ACTIVE, STANDBY, PairTest, history
-from plant import MODBUS_PORT
 from web import fetch, status_of
 
 BITS = [f"B{10240 + bit}" for bit in range(12)]
@@ -215,23 +213,18 @@ class Alone(Checks, ExampleTest):
         self.shell("qkrm-host download - && qkrm-host run", maps + "_END\n")
         self.shell("qkrm-hse download examples/modbus.blocks")
 
-        def ask(pdu):
-            with socket.create_connection((self.module.address, MODBUS_PORT), PATIENCE) as master:
-                master.sendall(struct.pack(">HHHB", 1, 0, len(pdu) + 1, 1) + pdu)
-                return master.recv(300)[7:]
-
         def read():
-            with contextlib.suppress(ConnectionError):
-                return ask(struct.pack(">BHH", 3, 0, 2 * values))[2:]
+            with contextlib.suppress(ConnectionError), modbus.connect(self.module) as master:
+                return modbus.read(master, 0, 2 * values)
 
         def change(number):
-            head = struct.pack(">BHH", 16, 0, 2 * values)
-            data = struct.pack(">HH", number, number + 1) * values
-            self.assertEqual(ask(head + bytes([len(data)]) + data), head)
+            with modbus.connect(self.module) as master:
+                self.assertTrue(modbus.write(master, 0, *[number, number + 1] * values))
 
         def find():
             """The values of a request are stored one after the other, each with both halves."""
-            halves = set(struct.iter_unpack(">HH", wait_for(read, "the slave")))
+            words = wait_for(read, "the slave")
+            halves = set(zip(words[::2], words[1::2], strict=True))
             self.assertEqual({high - low for low, high in halves}, {1})
             return {low for low, _ in halves}
 

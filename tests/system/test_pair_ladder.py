@@ -1,11 +1,11 @@
 """A pair with a ladder program, and what an HSE host asks of both of its modules."""
 
-import socket
 import struct
 import time
 import unittest
 
 import hse_peer as hse
+import modbus
 from module import PATIENCE, wait_for
 from pair import ACTIVE, PairTest, history, shows
 
@@ -83,28 +83,21 @@ class ModbusMasterOfAPair(PairTest):
     # Enough results for images of several segments, which writes then meet on their way.
     PROJECT = "project WRITTEN\nmodbus holding 0 LS0\nmodbus holding 2 LD900\n_END\n"
 
-    def ask(self, master, pdu):
-        master.sendall(struct.pack(">HHHB", 1, 0, len(pdu) + 1, 1) + pdu)
-        return master.recv(300)[7:]
-
     def connect(self, module):
         """The slave closes a connection that is idle for long."""
-
-        def served():
-            with socket.socket() as probe:
-                return probe.connect_ex((module.address, 1502)) == 0
-
-        wait_for(served, "the slave")
-        master = socket.create_connection((module.address, 1502), PATIENCE)
+        master = modbus.await_slave(module)
         self.addCleanup(master.close)
         return master
 
     def write(self, master, value):
         """Into LS0 and LD900; whether it is confirmed."""
-        return self.ask(master, struct.pack(">BHHB4H", 16, 0, 4, 8, value, 0, value, 0))[0] == 16
+        confirmed = modbus.write(master, 0, value, 0, value, 0)
+        self.assertIsNotNone(confirmed, "the slave has closed the connection")
+        return confirmed
 
     def values(self, master):
-        return struct.unpack(">4H", self.ask(master, struct.pack(">BHH", 3, 0, 4))[2:])[::2]
+        setting, _, result, _ = modbus.read(master, 0, 4)
+        return setting, result
 
     def test_no_confirmed_write_is_lost(self):
         self.start_alone()
