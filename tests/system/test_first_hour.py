@@ -12,6 +12,10 @@ MOTOR = "qkrm-host download examples/motor.ladder"
 
 
 class FirstHour(ExampleTest):
+    def test_guide_to_the_files(self):
+        self.follow(section("docs/files.md", "Function blocks: `qkrm-hse download`"))
+        self.follow(section("docs/files.md", "A ladder project: `qkrm-host download`"))
+
     def test_readme_runs_a_motor(self):
         self.follow(section("README.md", "A first ladder program"))
 

@@ -29,8 +29,10 @@ class Modbus(ExampleTest):
         self.follow(first[first.index("    $ mbpoll") :])
         self.follow(section("docs/modbus.md", "Writing"))
 
-    def test_the_readme(self):
-        self.follow(section("README.md", "A first Modbus master"))
+    def test_a_program_that_has_never_run_is_served(self):
+        self.shell("qkrm-host download examples/counter.ladder")
+        self.shell("qkrm-hse download examples/modbus.blocks")
+        self.expect(f"{POLL} -r 0 -t 4:int {self.module.address}", ["...[0]: ...100000..."])
 
     def test_what_is_mapped_is_kept_and_a_download_replaces_the_maps(self):
         def download(*lines):

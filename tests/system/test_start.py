@@ -9,7 +9,7 @@ import socket
 import subprocess
 import unittest
 
-from module import PASSWORD, PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
+from module import PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
 
 
 class Start(ModuleTest):
