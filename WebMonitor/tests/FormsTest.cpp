@@ -27,6 +27,20 @@ TEST_F(FormsTest, OneFormMovesToAnotherNetwork) {
     EXPECT_EQ(field(NETWORK, "DEFGATE"), "10.1.2.1");
 }
 
+TEST_F(FormsTest, NoPowerLossLeavesAPartOfTheNetworkForm) {
+    const NetworkSetUp before = storedNetworkSetUp();
+    Change change;
+    WebMonSetInt(change, 1, "DHCP");
+    WebMonSetText(change, "10.1.2.3", "IP_A");
+    WebMonSetText(change, "255.255.0.0", "NETMASK_B");
+    WebMonSetText(change, "10.1.2.1", "DEFGATE");
+    EXPECT_EQ(storedNetworkSetUp(), before);
+    EXPECT_EQ(change.finish(), "");
+    const bsp::Network a{{10, 1, 2, 3}, {255, 255, 255, 0}};
+    const bsp::Network b{{192, 168, 165, 100}, {255, 255, 0, 0}};
+    EXPECT_EQ(storedNetworkSetUp(), (NetworkSetUp{{a, b}, {10, 1, 2, 1}, true}));
+}
+
 TEST_F(FormsTest, FieldsCountInTheOrderOfTheRequestAndAreRefusedAlone) {
     EXPECT_EQ(submit("setupnetwork", "DEFGATE=10.1.2.1&IP_A=10.1.2.3"),
               "Invalid gateway address. ");

@@ -8,6 +8,7 @@
 #include <Platform/Crc.h>
 #include <bsp/KeptMemory.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 
@@ -144,6 +145,26 @@ int HrdwGetDefaultGateway(std::uint8_t* address) {
 
 int HrdwSetDefaultGateway(const std::uint8_t* address) {
     return change([&](EepromParams& record) { std::memcpy(record.defaultGateway, address, 4); });
+}
+
+NetworkSetUp storedNetworkSetUp() {
+    return {.networks = {storedNetwork(0), storedNetwork(1)},
+            .gateway = std::to_array(eepromRecord().defaultGateway),
+            .dhcp = (HrdwGetStartUpConditions() & START_DHCP) != 0};
+}
+
+void storeNetworkSetUp(const NetworkSetUp& setUp) {
+    change([&](EepromParams& record) {
+        for (std::uint32_t interface = 0; interface < INTERFACES; ++interface) {
+            const auto& [address, mask] = setUp.networks[interface];
+            std::ranges::copy(address, record.interfaces[interface].ipAddress);
+            std::ranges::copy(mask, record.interfaces[interface].subnetMask);
+        }
+        std::ranges::copy(setUp.gateway, record.defaultGateway);
+        const int others = record.startUpConditions & ~START_DHCP;
+        record.startUpConditions =
+            static_cast<std::uint16_t>(others | (setUp.dhcp ? START_DHCP : 0));
+    });
 }
 
 int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {

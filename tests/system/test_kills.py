@@ -193,6 +193,7 @@ class Alone(Checks, ExampleTest):
         def change(number):
             values = *self.network(10, number), *self.network(11, number), self.network(10, number)[0]
             form = dict(zip(("IP_A", "NETMASK_A", "IP_B", "NETMASK_B", "DEFGATE"), values))
+            form |= {"DHCP": "on"} if number % 2 else {}
             page = fetch(self.module.address, "/Forms/setupnetwork", form).text
             self.assertIn("</html>", page.lower())
             self.assertEqual(status_of(page), "")
@@ -203,6 +204,7 @@ class Alone(Checks, ExampleTest):
             number = self.stored_number(shown, 10)
             self.assertEqual(self.stored_number(shown, 11), number, shown)
             self.assertIn(f"Gateway: {self.network(10, number)[0]}\n", shown)
+            self.assertIn(f"DHCP: {'on' if number % 2 else 'off'}", shown)
             return {number}
 
         self.kill_during(change, find)

@@ -47,9 +47,9 @@ const char* setAddress(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> address = parseIp(text);
     if (!address || !isOfAHost(*address))
         return "Invalid IP address. ";
-    if (change.networks[1 - INTERFACE].holds(*address))
+    if (change.setUp.networks[1 - INTERFACE].holds(*address))
         return "IP or network conflict. ";
-    change.networks[INTERFACE].address = *address;
+    change.setUp.networks[INTERFACE].address = *address;
     return nullptr;
 }
 
@@ -58,15 +58,16 @@ const char* setMask(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> mask = parseIp(text);
     if (!mask || (*mask)[0] == 0 || !bsp::isMask(*mask))
         return "Invalid netmask. ";
-    change.networks[INTERFACE].mask = *mask;
+    change.setUp.networks[INTERFACE].mask = *mask;
     return nullptr;
 }
 
 const char* setGateway(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> gateway = parseIp(text);
-    if (!gateway || (!change.networks[0].holds(*gateway) && !change.networks[1].holds(*gateway)))
+    const auto& [a, b] = change.setUp.networks;
+    if (!gateway || (!a.holds(*gateway) && !b.holds(*gateway)))
         return "Invalid gateway address. ";
-    HrdwSetDefaultGateway(gateway->data());
+    change.setUp.gateway = *gateway;
     return nullptr;
 }
 
@@ -128,9 +129,8 @@ constexpr std::pair<std::string_view, Setter> SETTERS[] = {
 } // namespace
 
 std::string Change::finish() const {
-    for (std::uint32_t interface = 0; interface < networks.size(); ++interface)
-        if (const bsp::Network& network = networks[interface]; network != before[interface])
-            HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
+    if (setUp != before)
+        storeNetworkSetUp(setUp);
     return storeLogin(*this) ? status : status + LOGIN_NOT_SET;
 }
 
@@ -140,10 +140,9 @@ void WebMonSetText(Change& change, std::string_view value, std::string_view key)
             change.status += objection;
 }
 
-void WebMonSetInt(int value, std::string_view key) {
-    const std::uint16_t conditions = HrdwGetStartUpConditions();
-    if (key == "DHCP" && (value == 1) != ((conditions & START_DHCP) != 0))
-        HrdwSetStartUpConditions(conditions ^ START_DHCP);
+void WebMonSetInt(Change& change, int value, std::string_view key) {
+    if (key == "DHCP")
+        change.setUp.dhcp = value == 1;
 }
 
 } // namespace web

@@ -10,10 +10,10 @@ namespace web {
 
 /// One submission while its fields are applied.
 struct Change {
-    const std::array<bsp::Network, 2> before = {storedNetwork(0), storedNetwork(1)};
-    /// As the fields so far have left them. They are stored at the end, so that no power loss
-    /// leaves an address with another's mask.
-    std::array<bsp::Network, 2> networks = before;
+    const NetworkSetUp before = storedNetworkSetUp();
+    /// As the fields so far have left it. It is stored at the end, so that no power loss leaves a
+    /// part of the form.
+    NetworkSetUp setUp = before;
     /// Stored at the end too: no power loss leaves a user with another's password.
     std::optional<std::string> user, password;
     std::string status; ///< why fields were refused
@@ -26,6 +26,6 @@ struct Change {
 /// nothing.
 void WebMonSetText(Change& change, std::string_view value, std::string_view key);
 /// Applies a check box: 1 is ticked.
-void WebMonSetInt(int value, std::string_view key);
+void WebMonSetInt(Change& change, int value, std::string_view key);
 
 } // namespace web

@@ -122,7 +122,7 @@ void applyField(const Field& field, std::string_view value, Change& change) {
     if (field.kind == Field::Text || field.kind == Field::Password)
         WebMonSetText(change, value, field.name);
     else if (field.kind == Field::CheckBox)
-        WebMonSetInt(1, field.name);
+        WebMonSetInt(change, 1, field.name);
     else if (field.kind == Field::Selection)
         *field.variable = *optionOf(field, value);
 }
@@ -148,10 +148,10 @@ bool applyForm(const Form& form, std::string_view body, Context& context) {
     context.status = objectionTo(form, submission);
     if (!context.status.empty())
         return false;
+    Change change;
     for (const Field& field : form.fields)
         if (field.kind == Field::CheckBox) // a browser sends nothing for one that is not ticked
-            WebMonSetInt(0, field.name);
-    Change change;
+            WebMonSetInt(change, 0, field.name);
     for (const auto& [name, value] : submission.entries)
         if (const Field* field = form.field(name))
             applyField(*field, value, change);

@@ -73,6 +73,17 @@ int HrdwSetPassword(const char* password);
 /// Sets both in one change of the record; a null name keeps the present one.
 int HrdwSetLogin(const char* name, const char* password);
 
+struct NetworkSetUp {
+    std::array<bsp::Network, 2> networks;
+    bsp::IpAddress gateway;
+    bool dhcp;
+
+    bool operator==(const NetworkSetUp&) const = default;
+};
+NetworkSetUp storedNetworkSetUp();
+/// All of it in one change of the record.
+void storeNetworkSetUp(const NetworkSetUp& setUp);
+
 /// The login as the record has it at one moment.
 struct StoredLogin {
     decltype(EepromParams::username) username;
