@@ -8,8 +8,7 @@ constexpr std::uint32_t MACROCYCLE = 100 * 32;
 
 template <typename T>
 std::uint8_t writeLink(std::uint16_t number, const T& data, std::uint8_t subindex = SUB_WHOLE) {
-    return FBWriteLinkObject(FIRST_LINK_INDEX + number, subindex,
-                             {reinterpret_cast<const std::uint8_t*>(&data), sizeof data});
+    return FBWriteLinkObject(FIRST_LINK_INDEX + number, subindex, memoryOf(data));
 }
 
 LinkObject local(std::uint32_t output, std::uint32_t input) {

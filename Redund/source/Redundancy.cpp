@@ -1,5 +1,6 @@
 #include <Redund/Redundancy.h>
 
+#include <Platform/Records.h>
 #include <Redund/Machinery.h>
 #include <bsp/KeptMemory.h>
 
@@ -16,7 +17,7 @@ std::uint8_t redBoolean(bool value) {
 
 template <typename Record>
 void askPartner(redund::PartnerCommand command, const Record& values) {
-    machinery->askPartner(command, {reinterpret_cast<const std::uint8_t*>(&values), sizeof values});
+    machinery->askPartner(command, memoryOf(values));
 }
 
 } // namespace

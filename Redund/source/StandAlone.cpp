@@ -1,3 +1,5 @@
+// The answers of a module without the machinery of a pair: it acts as soon as it has the bus.
+
 #include <Redund/Machinery.h>
 
 #include <Platform/Eeprom.h>

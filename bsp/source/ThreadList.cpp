@@ -1,3 +1,5 @@
+// Lists of threads, linked through the threads themselves.
+
 #include "Scheduler.h"
 
 namespace kernel {

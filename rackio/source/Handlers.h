@@ -74,7 +74,7 @@ inline std::uint32_t passDuration() {
 template <typename Record>
 std::span<std::uint8_t> bytesOf(Record& record) {
     static_assert(alignof(Record) == 1);
-    return {reinterpret_cast<std::uint8_t*>(&record), sizeof record};
+    return memoryOf(record);
 }
 
 // --- discrete points -----------------------------------------------------------------------------

@@ -1,3 +1,5 @@
+// The sensors and units that a temperature module knows, and their codes on the bus.
+
 #include <rackio/Temperature.h>
 
 #include <algorithm>

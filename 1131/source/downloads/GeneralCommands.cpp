@@ -48,7 +48,7 @@ std::uint32_t readModuleErrors(Command& command) {
             else
                 entry = {};
         }
-    return command.answer({reinterpret_cast<const std::uint8_t*>(&list), sizeof list});
+    return command.answer(memoryOf(list));
 }
 
 /// Makes the other card of a remote pair take over.

@@ -117,7 +117,7 @@ struct Access {
     /// The value as the write would leave it.
     template <typename Record>
     Record appliedTo(Record value) const {
-        std::ranges::copy(data, reinterpret_cast<std::uint8_t*>(&value) + offset);
+        std::ranges::copy(data, memoryOf(value).data() + offset);
         return value;
     }
 };

@@ -266,7 +266,7 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
         return REFUSED;
     LinkObject& place = asLinkObject[index - FIRST_LINK_INDEX];
     LinkObject link = place;
-    std::ranges::copy(data, reinterpret_cast<std::uint8_t*>(&link) + offset);
+    std::ranges::copy(data, memoryOf(link).data() + offset);
     logLink("DEL", place);
     logLink("ADD", link);
     if (!isSound(link, place))

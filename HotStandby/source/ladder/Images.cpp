@@ -67,11 +67,6 @@ void takeScanDelta(std::int32_t delta) {
         UdpLogMsg(" l1131DifRef > 150  =%d ", delta);
 }
 
-template <typename Table>
-Bytes placeOf(const Table& table) {
-    return {reinterpret_cast<const std::uint8_t*>(&table), sizeof table};
-}
-
 bool liesIn(Bytes table, Piece piece) {
     return piece.data() >= table.data() && piece.data() < table.data() + table.size();
 }
@@ -80,8 +75,8 @@ bool liesIn(Bytes table, Piece piece) {
 int hartBytesOf(std::uint8_t service) {
     std::size_t length = 0;
     walk(service, nvol1131, Purpose::Read, [&](Piece piece) {
-        if (liesIn(placeOf(nvol1131.sAnalogInHart), piece) ||
-            liesIn(placeOf(nvol1131.sAnalogOutHart), piece))
+        if (liesIn(memoryOf(nvol1131.sAnalogInHart), piece) ||
+            liesIn(memoryOf(nvol1131.sAnalogOutHart), piece))
             length += piece.size();
     });
     return static_cast<int>(length);
@@ -134,15 +129,15 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service) {
 void UpdateLog_CRC_1131() {
     const Nvol1131& t = nvol1131;
     const Bytes tables[] = {
-        placeOf(t.ucLadder1),    placeOf(t.ucLadder2),     placeOf(t.ucPgx),
-        placeOf(t.asTag1131),    placeOf(t.sNumIO),        placeOf(t.sIOLocator),
-        placeOf(t.sPoint),       placeOf(t.ucSaveMode),    placeOf(t.ucSaveIORSafeBehavior),
-        placeOf(t.sChannel),     placeOf(t.sAnalogIn),     placeOf(t.sAnalogOut),
-        placeOf(t.sAnalogInX),   placeOf(t.sAnalogOutX),   placeOf(t.sTemperatureIn),
-        placeOf(t.sDataPulse),   placeOf(t.sAnalogInHart), placeOf(t.sAnalogOutHart),
-        placeOf(t.sVar1131),     placeOf(t.ucModuleIdDWL), placeOf(t.uiBoolRetentive),
-        placeOf(t.ulTypeOfRack), placeOf(t.sModBusDI),     placeOf(t.sModBusDO),
-        placeOf(t.sModBusAI),    placeOf(t.sModBusAO),
+        memoryOf(t.ucLadder1),    memoryOf(t.ucLadder2),     memoryOf(t.ucPgx),
+        memoryOf(t.asTag1131),    memoryOf(t.sNumIO),        memoryOf(t.sIOLocator),
+        memoryOf(t.sPoint),       memoryOf(t.ucSaveMode),    memoryOf(t.ucSaveIORSafeBehavior),
+        memoryOf(t.sChannel),     memoryOf(t.sAnalogIn),     memoryOf(t.sAnalogOut),
+        memoryOf(t.sAnalogInX),   memoryOf(t.sAnalogOutX),   memoryOf(t.sTemperatureIn),
+        memoryOf(t.sDataPulse),   memoryOf(t.sAnalogInHart), memoryOf(t.sAnalogOutHart),
+        memoryOf(t.sVar1131),     memoryOf(t.ucModuleIdDWL), memoryOf(t.uiBoolRetentive),
+        memoryOf(t.ulTypeOfRack), memoryOf(t.sModBusDI),     memoryOf(t.sModBusDO),
+        memoryOf(t.sModBusAI),    memoryOf(t.sModBusAO),
     };
     UdpLogMsg(" -- 1131 -|--- CRC ---");
     for (const Bytes& table : tables) {

@@ -199,7 +199,7 @@ constexpr ImageRow IMAGES[] = {
 } // namespace
 
 void Walker::flag(be32& word) {
-    bytes({reinterpret_cast<std::uint8_t*>(&word) + sizeof word - 1, 1});
+    bytes(memoryOf(word).last(1));
     if (purpose == Purpose::Apply)
         word &= 0xFF;
 }

@@ -23,7 +23,7 @@ public:
 
     template <typename... Fields>
     void fields(Fields&... field) {
-        (bytes({reinterpret_cast<std::uint8_t*>(&field), sizeof field}), ...);
+        (bytes(memoryOf(field)), ...);
     }
     template <typename Element>
     void elements(std::span<Element> some) {

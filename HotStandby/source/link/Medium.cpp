@@ -176,8 +176,7 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
 }
 
 int receivePacket(RedSyncFrame& frame, SyncMedium medium) {
-    const int length =
-        openMedia->receive({reinterpret_cast<std::uint8_t*>(&frame), sizeof frame}, medium);
+    const int length = openMedia->receive(memoryOf(frame), medium);
     if (length > 0 && medium != SYNC_PATH_SERIAL) {
         ethernet[medium].lastReceived.start();
         ethernet[medium].status = true;

@@ -88,10 +88,7 @@ template <typename Table>
 MirroredTable row(RedDbService service, Group group, const char* name, Table& place, Table& backup,
                   MirroredTable::Comparison compared) {
     static_assert(std::is_trivially_copyable_v<Table> && sizeof(Table) <= LONGEST_ITEM);
-    const auto bytes = [](Table& table) {
-        return std::span(reinterpret_cast<std::uint8_t*>(&table), sizeof table);
-    };
-    return {service, group, name, bytes(place), bytes(backup), compared};
+    return {service, group, name, memoryOf(place), memoryOf(backup), compared};
 }
 
 using enum Group;

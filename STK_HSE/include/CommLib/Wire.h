@@ -21,7 +21,7 @@ using Bytes = std::span<const std::uint8_t>;
 template <typename Record>
 Bytes bytesOf(const Record& record) {
     static_assert(std::is_trivially_copyable_v<Record> && alignof(Record) == 1);
-    return {reinterpret_cast<const std::uint8_t*>(&record), sizeof record};
+    return memoryOf(record);
 }
 
 /// The record that the bytes are; none when they are more or fewer.

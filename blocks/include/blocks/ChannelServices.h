@@ -122,8 +122,7 @@ template <typename T>
 std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
                         const T& value) requires(alignof(T) == 1 &&
                                                  std::is_trivially_copyable_v<T>) {
-    return HcWrConfig(channel, item,
-                      std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
+    return HcWrConfig(channel, item, memoryOf(value));
 }
 
 // --- modules -------------------------------------------------------------------------------------

@@ -86,8 +86,7 @@ std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std:
 template <WireValue T>
 std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
                             const T& value) {
-    return writeParameter(slot, relativeIndex, subindex,
-                          std::span{reinterpret_cast<const std::uint8_t*>(&value), sizeof value});
+    return writeParameter(slot, relativeIndex, subindex, memoryOf(value));
 }
 /// Reads a parameter into `room`; answers the number of bytes, 0 when there is nothing to read.
 std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
@@ -96,9 +95,7 @@ std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std:
 template <WireValue T>
 bool readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
                    T& value) {
-    return readParameter(slot, relativeIndex, subindex,
-                         std::span{reinterpret_cast<std::uint8_t*>(&value), sizeof value}) ==
-           sizeof value;
+    return readParameter(slot, relativeIndex, subindex, memoryOf(value)) == sizeof value;
 }
 
 // --- instances -----------------------------------------------------------------------------------

@@ -60,25 +60,20 @@ std::uint8_t bind(const IoPoints& points, bool outputs, std::uint8_t value) {
     return bindLoops(std::span(all).subspan(loops.first, loops.count), mask, wanted);
 }
 
-template <typename Field>
-std::span<std::uint8_t> bytesIn(Field& field) {
-    return {reinterpret_cast<std::uint8_t*>(&field), sizeof field};
-}
-
 /// Of an item that is read and written as it is; empty for another.
 std::span<std::uint8_t> plainItem(const IoPoints& points, std::uint8_t item) {
     HartLoop& loop = imageOf(points).loops[points.group];
     switch (item) {
     case HC_CONFIGURING:
-        return bytesIn(loop.configuring);
+        return memoryOf(loop.configuring);
     case HC_TRANSDUCER_BLOCK:
-        return bytesIn(loop.block);
+        return memoryOf(loop.block);
     case HC_VARIABLE_CODES:
         return loop.codes;
     case HC_SAFE_BEHAVIOUR:
-        return bytesIn(loop.safeBehaviour);
+        return memoryOf(loop.safeBehaviour);
     case HC_COMMAND_STATUS:
-        return bytesIn(loop.commandStatus);
+        return memoryOf(loop.commandStatus);
     default:
         return {};
     }
@@ -124,21 +119,21 @@ std::uint8_t RdCfgHart(const IoPoints& points, std::uint8_t item, std::span<std:
     std::uint8_t inUse = static_cast<std::uint8_t>((loop.inUse & maskOf(points)) >> points.first);
     switch (item) {
     case HC_POINTS_IN_USE:
-        return copyItem(bytesIn(inUse), room);
+        return copyItem(memoryOf(inUse), room);
     case HC_TRANSDUCER:
-        return copyItem(bytesIn(loop.transducer), room);
+        return copyItem(memoryOf(loop.transducer), room);
     case HC_FAULT_VALUE:
-        return copyItem(bytesIn(image.faultValues[points.group]), room);
+        return copyItem(memoryOf(image.faultValues[points.group]), room);
     case HC_FAULT_SELECT:
-        return copyItem(bytesIn(image.faultSelection), room);
+        return copyItem(memoryOf(image.faultSelection), room);
     case HC_REQUESTS:
-        return copyItem(bytesIn(image.requests), room);
+        return copyItem(memoryOf(image.requests), room);
     case HC_COMMAND:
         return copyItem(loop.answer, room);
     case HC_COUNTERS:
-        return copyItem(bytesIn(loop.counters), room);
+        return copyItem(memoryOf(loop.counters), room);
     case HC_MESSAGE:
-        return copyItem(bytesIn(loop.device.message), room);
+        return copyItem(memoryOf(loop.device.message), room);
     default:
         return copyItem(plainItem(points, item), room);
     }

@@ -36,7 +36,7 @@ inline bool bindTransducer(const Block& block, HcChannelType type, be16& bound,
 template <typename T>
 T configurationOf(std::uint16_t channel, HcItem item, T value = {}) {
     if (channel != 0)
-        HcRdConfig(channel, item, {reinterpret_cast<std::uint8_t*>(&value), sizeof value});
+        HcRdConfig(channel, item, memoryOf(value));
     return value;
 }
 

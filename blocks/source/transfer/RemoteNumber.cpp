@@ -25,7 +25,7 @@ bool hasTag(std::uint8_t slot, const Text<32>& tag) {
 
 std::uint8_t slotWithTag(const Text<32>& tag) {
     FBAccessRequest request{.command = FBCommand::FindByTag};
-    request.data = {reinterpret_cast<const std::uint8_t*>(&tag), sizeof tag};
+    request.data = memoryOf(tag);
     FBAccess(request);
     return request.slot;
 }

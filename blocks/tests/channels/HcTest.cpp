@@ -31,10 +31,7 @@ struct Hc : RackBlocks {
         const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(CAS_IN));
         const LinkObject link{
             .localIndex = output, .vcr = 0, .remoteIndex = input, .service = LinkService::Local};
-        EXPECT_EQ(
-            FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE,
-                              std::span{reinterpret_cast<const std::uint8_t*>(&link), sizeof link}),
-            0);
+        EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE, memoryOf(link)), 0);
         return ao;
     }
     /// Announces a download or ends it.

@@ -47,11 +47,7 @@ public:
     int write(ParameterName name, std::uint8_t subindex, const T& value) {
         const std::uint16_t index = _block.type.indexOf(name);
         const Parameter& parameter = *_block.type.find(index);
-        BlockWrite request{_block,
-                           parameter,
-                           index,
-                           subindex,
-                           {reinterpret_cast<const std::uint8_t*>(&value), sizeof value}};
+        BlockWrite request{_block, parameter, index, subindex, memoryOf(value)};
         const int result = parameter.write(request);
         if (result == WRITE_DONE && _block.type.written)
             _block.type.written(_block, index);

@@ -51,8 +51,7 @@ void registerCommandTable() {
         });
 }
 
-// --- commands that several subsystems have: they answer true, as a row's `run` does
-// ---------------
+// --- commands that several subsystems have; they answer true -------------------------------------
 
 /// Takes `arguments[1]` as the subsystem's log level, from 0 (none) to 4 (deep debug).
 bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,

@@ -102,6 +102,14 @@ static_assert(sizeof(be32) == 4 && alignof(be32) == 1);
 static_assert(std::is_trivially_copyable_v<be32> &&
               std::is_trivially_default_constructible_v<be32>);
 
+/// The bytes in which a value lies. They can be written unless it is const.
+template <typename T>
+auto memoryOf(T& value) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    using Byte = std::conditional_t<std::is_const_v<T>, const std::uint8_t, std::uint8_t>;
+    return std::span<Byte>(reinterpret_cast<Byte*>(&value), sizeof value);
+}
+
 /// Reads bytes that came from outside. It cannot pass their end: a read beyond it answers zeros and
 /// makes the reader not good, so a parser checks once, after its last read.
 ///
@@ -164,7 +172,7 @@ public:
     template <typename T>
     ByteWriter& put(const T& value) {
         static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
-        return bytes({reinterpret_cast<const std::uint8_t*>(&value), sizeof(T)});
+        return bytes(memoryOf(value));
     }
     ByteWriter& bytes(std::span<const std::uint8_t> data) {
         if (data.size() > _room.size() - _used) {

@@ -26,7 +26,7 @@ public:
     template <typename T>
     Bytes& put(const T& record) {
         static_assert(std::is_trivially_copyable_v<T> && alignof(T) == 1);
-        return add({reinterpret_cast<const std::uint8_t*>(&record), sizeof record});
+        return add(memoryOf(record));
     }
     Bytes& add(std::span<const std::uint8_t> bytes) {
         for (const std::uint8_t byte : bytes)
