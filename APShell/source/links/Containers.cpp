@@ -163,7 +163,7 @@ void linkContainers() {
 
 bool sendsContainers() {
     // The schedule goes round on a STANDBY too, whose values are the partner's of some time ago.
-    return RedCanExecuteBlock(sBlockInfoStatic[0].type) && std::ranges::any_of(asMVCCtrl, isSent);
+    return RedDeviceRoleIsPrimary() && std::ranges::any_of(asMVCCtrl, isSent);
 }
 
 void FbsMVCProcessingTask() {

@@ -112,19 +112,37 @@ TEST_F(Publications, AContainerLeavesOnceInItsPeriod) {
 
 TEST_F(Publications, AStandbySendsNeitherOutputsNorContainers) {
     static struct : redund::StandAlone {
-        bool canExecuteBlock(std::uint8_t) const override { return active; }
+        bool isPrimary() const override { return active; }
         bool active = false;
     } role;
     connect(SessionKind::Publisher, VcrKind::LocalPublisher);
+    run({PID});
     contain(LinkService::ContainerPublisher, 1, {at(PID, ST_REV)});
     ASSERT_EQ(link(0, LinkService::ContainerPublisher, NAME), "ok");
     ASSERT_EQ(link(1, LinkService::Publisher, at(PID, OUT)), "ok");
     redund::connect(role);
-    run({PID});
     EXPECT_EQ(heard(3000), "");
     role.active = true;
     EXPECT_NE(heard(), "");
     EXPECT_EQ(heard(), words({NAME}) + "01020000");
+}
+
+// After a take-over a pair waits one macrocycle for the 1131 block, and counts these questions.
+TEST_F(Publications, ContainersDoNotAskTheRedundancyForTheResourceBlock) {
+    static std::array<int, 256> questions;
+    static struct : redund::StandAlone {
+        bool isPrimary() const override { return true; }
+        bool canExecuteBlock(std::uint8_t type) const override { return ++questions[type]; }
+    } role;
+    connect(SessionKind::Publisher, VcrKind::LocalPublisher);
+    contain(LinkService::ContainerPublisher, 1, {at(PID, ST_REV)});
+    ASSERT_EQ(link(0, LinkService::ContainerPublisher, NAME), "ok");
+    run({PID});
+    ASSERT_NE(heard(), "");
+    redund::connect(role);
+    for (int macrocycle = 0; macrocycle < 5; ++macrocycle)
+        ASSERT_NE(heard(1500), "");
+    EXPECT_NEAR(questions[blocks::RESOURCE_TYPE], 5, 1);
 }
 
 TEST_F(Publications, AContainerIsReportedOnAReportVcr) {

@@ -26,7 +26,8 @@ void RedSignalizeEndOfInitHseStack();
 // --- role and state ------------------------------------------------------------------------------
 
 /// Whether this module may execute, and publish for, a block of that type now. Refuses every block
-/// until the redundancy start-up has run.
+/// until the redundancy start-up has run. A pair counts macrocycles by the questions for the
+/// resource block: only its execution may ask for it.
 std::uint8_t RedCanExecuteBlock(std::uint8_t blockType);
 std::uint8_t RedDeviceRoleIsPrimary();
 std::uint8_t RedDeviceRoleIsSecondary();
