@@ -39,7 +39,7 @@ TEST(Queue, KeepsTheOrderAndLeavesWhatItRefuses) {
         const StackLock lock;
         for (std::uint32_t number = 1; number <= 3; ++number) {
             Message message = BuildMessage(FDA_IDLE, {}, number);
-            EXPECT_EQ(queue.Enqueue(message, Direction::Down), number < 3);
+            EXPECT_EQ(queue.Insert(std::move(message)), number < 3);
             EXPECT_EQ(message != nullptr, number == 3);
         }
     }

@@ -1,7 +1,8 @@
 // A layer of the stack: the agents, the SMK, the LAN redundancy entity, each session and VCR.
 //
-// Others call the Convey operations. A layer that has a queue only puts the message there, and its
-// own thread runs the Process operations. All of them run under the stack's lock.
+// Others call the Convey operations: downward what comes from the network, upward what goes there.
+// A layer that has a queue only puts the message there, and its own thread runs ProcessDownward.
+// All of them run under the stack's lock.
 #pragma once
 
 #include <CommLib/Message.h>
@@ -27,13 +28,6 @@ public:
     /// The connection of the client's endpoint is lost. The client may destroy the endpoint here.
     virtual void ErrorToArpm(EPEndpoint&, std::int32_t /*reason*/) {}
     virtual void ProcessDownward(Message) {}
-    virtual void ProcessUpward(Message) {}
-
-    /// Runs the Process operation of the message's direction.
-    void Process(Message message) {
-        const bool down = message->direction == Direction::Down;
-        down ? ProcessDownward(std::move(message)) : ProcessUpward(std::move(message));
-    }
 };
 
 } // namespace hse

@@ -27,11 +27,6 @@ enum Interface : std::uint8_t {
 };
 inline constexpr std::array INTERFACES{ITF_A, ITF_B};
 
-enum class Direction : std::uint8_t {
-    Down, ///< from the network
-    Up,   ///< towards it
-};
-
 class CMessage {
 public:
     static constexpr std::size_t MAX_PARAMS = MAX_MESSAGE_LENGTH - sizeof(SMsgHeader);
@@ -43,7 +38,6 @@ public:
     Peer peer;                      ///< who sent it, or where it goes
     Interface interface = ITF_NONE; ///< where it came in, and where its answer leaves
     EPEndpoint* endpoint = nullptr; ///< the automatic endpoint that received it, if it was one
-    Direction direction = Direction::Down;
     Transaction transaction;
 
     Bytes params() const { return {_params.data(), _paramsLength}; }

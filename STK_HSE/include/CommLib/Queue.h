@@ -87,15 +87,10 @@ private:
 class CMessageQueue : public CQueue<Message> {
 public:
     using CQueue::CQueue;
-    /// The queue of a layer: its thread runs the client's Process operations.
+    /// The queue of a layer: its thread runs the client's ProcessDownward.
     CMessageQueue(std::size_t depth, Client& client)
-        : CQueue(depth, [&client](Message message) { client.Process(std::move(message)); }) {}
-
-    /// Takes the message; when the queue is full it answers false and the caller still has it.
-    [[nodiscard]] bool Enqueue(Message& message, Direction direction) {
-        message->direction = direction;
-        return Insert(std::move(message));
-    }
+        : CQueue(depth,
+                 [&client](Message message) { client.ProcessDownward(std::move(message)); }) {}
 };
 
 } // namespace hse

@@ -179,8 +179,7 @@ void CLre::checkForDuplicate(const SDiagnosticMsgPar& other) {
 // --- the services for hosts ----------------------------------------------------------------------
 
 void CLre::ConveyDownward(Message message) {
-    if (message->header.protocol() == Protocol::LanRedundancy &&
-        !_queue.Enqueue(message, Direction::Down))
+    if (message->header.protocol() == Protocol::LanRedundancy && !_queue.Insert(std::move(message)))
         ++numOfLostLanRedundancyMessages;
 }
 

@@ -149,7 +149,7 @@ CMessageQueue* CNmaAgent::AttachProtectedMessageQueue(std::uint32_t sessionOdInd
     if (!queue) {
         queue = std::make_unique<CMessageQueue>(SESSION_QUEUE_DEPTH, [=, this](Message message) {
             if (const auto session = ProtectSession(sessionOdIndex))
-                session->Process(std::move(message));
+                session->ProcessDownward(std::move(message));
         });
     }
     return queue->AllocateResources("PMQueue") ? queue.get() : nullptr;

@@ -61,7 +61,7 @@ void CServerSession::ConveyDownward(Message message) {
         message->header.options = _entry.options;
         return Terminate(std::move(message), *refusal);
     }
-    if (message->header.type() != MessageType::Request || _queue->Enqueue(message, Direction::Down))
+    if (message->header.type() != MessageType::Request || _queue->Insert(std::move(message)))
         return;
     HSE_FAILURE(MODULE_SESSIONS,
                 "CServerSession::ConveyDownward: %s message was not enqueued for Session %u due to "

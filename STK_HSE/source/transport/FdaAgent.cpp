@@ -26,7 +26,7 @@ bool CFdaAgent::InitializeResources() {
 
 void CFdaAgent::ConveyDownward(Message message) {
     const bool openSession = (message->header.service | CONFIRMED) == FDA_OPEN_SESSION;
-    if (!openSession || !smkIsOperational() || !_queue.Enqueue(message, Direction::Down))
+    if (!openSession || !smkIsOperational() || !_queue.Insert(std::move(message)))
         ++numOfMessagesDiscardedByFdaAgent;
 }
 
