@@ -125,6 +125,11 @@ int TerminateRead() {
     return open;
 }
 
+std::uint32_t persistencyWrites() {
+    const Copy* current = newestCopy();
+    return current ? current->sequence.get() : 0;
+}
+
 void HsePersistencyContextChanging() {
     static kernel::Timer timer(save, 0);
     if (!std::exchange(saveScheduled, true))

@@ -11,8 +11,10 @@
 #include <CommLib/Trace.h>
 #include <HseNma/NmaAgent.h>
 #include <HseOd/ShellSide.h>
+#include <Platform/Persistency.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>
+#include <bsp/KeptMemory.h>
 
 namespace hse {
 
@@ -25,6 +27,14 @@ HSE_COUNTER(numOfAnnunciationRequests);
 
 constexpr std::uint8_t DEVICE_TYPE_PREFIX = 0x02;
 constexpr std::array<char, 16> RECORD_HEAD{'S', 'M', 'K', ' '};
+
+/// What tag and index were before the assignment that the file does not have yet.
+struct FormerIdentification {
+    be32 voidSince; ///< the write of the file; 0 for none
+    be16 deviceIndex;
+    Tag pdTag;
+};
+NV_COLDZ FormerIdentification former;
 
 /// Stores a value; one that differs moves the counter.
 template <typename Field, typename Value>
@@ -107,7 +117,28 @@ void Smk::announce() {
 
 // --- the assignment ------------------------------------------------------------------------------
 
+void Smk::beginAssignment() {
+    const std::uint32_t nextWrite = persistencyWrites() + 1;
+    if (former.voidSince == nextWrite)
+        return;
+    former.voidSince = 0;
+    bsp::orderStores();
+    former.deviceIndex = sDeviceIdentification.deviceIndex;
+    former.pdTag = sDeviceIdentification.pdTag;
+    bsp::orderStores();
+    former.voidSince = nextWrite;
+}
+
+void Smk::takeBackHalfAssignment() {
+    if (former.voidSince != persistencyWrites() + 1)
+        return;
+    odUpdatePdTag(former.pdTag);
+    sDeviceIdentification.deviceIndex = former.deviceIndex;
+    former.voidSince = 0;
+}
+
 void Smk::AcSet_Assigment_Data(const SSetAssignReqMsgPar& wanted) {
+    beginAssignment();
     clearDuplicates(static_cast<std::uint8_t>(~wanted.duplicateState));
     if (wanted.pdTag != sDeviceIdentification.pdTag) {
         odUpdatePdTag(wanted.pdTag);
@@ -117,6 +148,8 @@ void Smk::AcSet_Assigment_Data(const SSetAssignReqMsgPar& wanted) {
     SoftAssertion(_lre.Ct_LO_SetAssignmentInfo(wanted.lanRedundancyPort, wanted.deviceIndex,
                                                wanted.maxDeviceIndex));
     AcChangeAddress(wanted.operationalAddress);
+    SetContextChanging();
+    savePersistencyNow(); // so that the host hears of nothing that a power loss would take back
 }
 
 void Smk::AcChangeAddress(const IpField& address) {
@@ -169,6 +202,7 @@ void Smk::AcRestoreDefaults() {
     _theNma->RestoreDefaults();
     applyLocalTime(sSyncAndScheduling);
     trace(Log::Progress, "Smk::Se_Set_SmkToFFDefaultInit.");
+    former.voidSince = 0;
     sDeviceIdentification.deviceIndex = 0;
     InitConfig();
     _lre.restart();

@@ -121,6 +121,12 @@ public:
     static bool GetConfig();
     static bool SaveConfig();
 
+    // Tag and index are kept as they change, and the rest of an assignment by the file.
+    /// Before any of it changes: until the next save a power loss takes all of it back.
+    static void beginAssignment();
+    /// At the start, when the file has been read.
+    static void takeBackHalfAssignment();
+
 private:
     /// So many requests may wait. The rest of the queue is for events, which must not be lost.
     static constexpr std::size_t REQUESTS_WAITING = 59;
@@ -179,6 +185,7 @@ private:
     std::unique_ptr<EPEndpoint> _theSmEp;
     CCyclicTimer _repeatTimer{[this] { Pr_SM_DeviceAnnunciationReq(); }};
     Message _stored;            ///< a Set or Clear Assignment Info that waits for the partner
+    std::vector<Message> _next; ///< what came together with it, and has its turn after it
     bool _ownQueryOpen = false; ///< nobody has answered the query for the own tag
     bool _running = false;
     std::uint16_t _checkBits = 0;

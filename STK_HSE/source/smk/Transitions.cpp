@@ -16,6 +16,8 @@
 #include <HseOd/Smib.h>
 #include <Redund/PartnerCommands.h>
 
+#include <utility>
+
 namespace hse {
 
 struct Smk::Transition {
@@ -72,7 +74,8 @@ redund::PartnerCommand commandFor(const CMessage& request) {
 
 using enum SmkEventCode;
 
-/// The first row that fits counts. Without one the event is dropped, and its request unanswered.
+/// The first row that fits counts. Without one the event is dropped, and its request unanswered;
+/// but while another request waits for the partner, it waits too.
 // clang-format off
 const Smk::Transition Smk::TRANSITIONS[] = {
     {NewIpReceived,        NO_ADDRESS_YET, &Smk::EvFirstIpReceived},
@@ -96,6 +99,8 @@ void Smk::handle(SmkEvent event) {
     for (const Transition& row : TRANSITIONS)
         if (row.event == event.code && (row.states & in(smkState())))
             return (this->*row.action)(event);
+    if (_stored && event.request)
+        _next.push_back(std::move(event.request));
 }
 
 void Smk::ChangeState(SmkState state) {
@@ -111,6 +116,8 @@ void Smk::ChangeState(SmkState state) {
 void Smk::settle() {
     ChangeState(CoAssignmentInfo_Set() ? SmkState::Operational : SmkState::NoTag);
     SetContextChanging();
+    for (Message& request : std::exchange(_next, {}))
+        ConveyDownward(std::move(request));
 }
 
 // --- addresses -----------------------------------------------------------------------------------

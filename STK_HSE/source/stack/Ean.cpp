@@ -96,6 +96,7 @@ bool RecoveryHsePersistency() {
     const bool stored = hse::Mngr_ReadSegment();
     if (!stored)
         hse::CEan::InitConfig();
+    hse::Smk::takeBackHalfAssignment();
     return stored;
 }
 

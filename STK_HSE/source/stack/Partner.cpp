@@ -41,6 +41,7 @@ void answered(redund::PartnerCommand command, std::uint32_t result, std::uint32_
 
 /// The state counter is each module's own.
 void restoreSmkImages() {
+    Smk::beginAssignment();
     sNonVolRedSmParams = sNonVolRedSmParamsBk;
     sNonVolSmkAttribs.hse_repeatTime = sNonVolSmkAttribsBk.hse_repeatTime;
     sNonVolSmkAttribs.dup_detection_state = sNonVolSmkAttribsBk.dup_detection_state;

@@ -2,6 +2,8 @@
 
 #include "../TestStack.h"
 
+#include "smk/Smk.h"
+#include <CommLib/Lock.h>
 #include <HseOd/ShellSide.h>
 #include <Platform/Hardware.h>
 
@@ -96,6 +98,24 @@ TEST_F(SmkTest, TakesItsAssignmentAndGivesItUp) {
     EXPECT_EQ(device.stateCounter, 0u);
     EXPECT_EQ(device.operationalAddress.ipv4, ownAddress(0));
     EXPECT_EQ(assign(next).outcome(), "ok");
+}
+
+TEST_F(SmkTest, AnswersAllAssignmentsThatArriveTogether) {
+    start();
+    auto other = assignment();
+    other.deviceIndex = 8;
+    {
+        const StackLock lock; // the SMK's thread finds all of them in its queue
+        for (const auto& wanted : {assignment(), other, assignment()}) {
+            Message message =
+                BuildMessage(SM_SET_ASSIGNMENT_INFO, bytesOf(wanted), SMK_FDA_ADDRESS);
+            message->peer = {ownAddress(2), host.port()};
+            _theGlobalSmk->ConveyDownward(std::move(message));
+        }
+    }
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(host.receive().outcome(), "ok") << i;
+    EXPECT_EQ(identify().deviceIndex, 7);
 }
 
 TEST_F(SmkTest, RefusesAnAssignmentThatCannotBe) {

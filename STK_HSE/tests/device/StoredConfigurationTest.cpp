@@ -4,6 +4,7 @@
 
 #include "stack/Ean.h"
 #include <CommLib/Persistence.h>
+#include <HseSmk/Partner.h>
 #include <Platform/Persistency.h>
 #include <Platform/Traceback.h>
 #include <SoftAssertions.h>
@@ -71,6 +72,18 @@ TEST_F(StoredConfigurationTest, AStartGoesOnWithTheAssignmentAndTheEntitysDefaul
     EXPECT_EQ(device.maxDeviceIndex, 256);
     EXPECT_EQ(device.duplicateState, DUPLICATE_DEVICE_INDEX) << "the tag is checked anew";
     EXPECT_EQ(diagnostics.receive(1001).params<SDiagnosticMsgPar>().interval, 1000u);
+}
+
+TEST_F(StoredConfigurationTest, WhatTheFileHasNotYetFromThePartnerIsTakenBackAsAWhole) {
+    leave({});
+    sNonVolRedSmParamsBk = {LAN_REDUNDANCY_PORT, 512, 300};
+    ASSERT_NE(RestoreHseDatabaseIntoSecondaryDevice(RESTORE_AT_START_UP), 0);
+    odUpdatePdTag(padded<32>("PARTNER"));
+    sDeviceIdentification.deviceIndex = 301;
+    EXPECT_TRUE(start()); // after a power loss
+    EXPECT_EQ(identify().pdTag, TAG);
+    EXPECT_EQ(identify().deviceIndex, 7);
+    EXPECT_EQ(identify().maxDeviceIndex, 256);
 }
 
 TEST_F(StoredConfigurationTest, AttributesOutOfRangeAreToldAndDoNoHarm) {

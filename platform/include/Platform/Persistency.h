@@ -18,6 +18,9 @@ struct PersistencySave {
 };
 void setPersistencySave(const PersistencySave& save);
 
+/// Counts the complete writes of the file; 0 while it does not exist.
+std::uint32_t persistencyWrites();
+
 /// Schedules a save half a second from now, unless one is scheduled already.
 void HsePersistencyContextChanging();
 /// For the last moment before a reset.
