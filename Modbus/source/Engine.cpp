@@ -49,6 +49,11 @@ constexpr Function FUNCTIONS[] = {
     {WRITE_REGISTERS, Action::WriteSeveral, Item::Register, HOLDING_REGISTERS, 123},
 };
 
+const Function* functionOf(std::uint8_t code) {
+    const auto found = std::ranges::find(FUNCTIONS, code, &Function::code);
+    return found == std::end(FUNCTIONS) ? nullptr : found;
+}
+
 struct Request {
     TcpHeader header{};
     std::uint8_t unit = 0; ///< 0 also when not even the function has come
@@ -89,11 +94,9 @@ Request parse(Form form, Bytes bytes) {
     request.code = in.byte();
     if (!in.good())
         return {};
-    const auto found = std::ranges::find(FUNCTIONS, request.code, &Function::code);
-    if (found != std::end(FUNCTIONS)) {
-        request.function = found;
+    request.function = functionOf(request.code);
+    if (request.function)
         request.objection = takeOperands(in, request);
-    }
     return request;
 }
 
@@ -181,6 +184,22 @@ Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out)
 }
 
 } // namespace
+
+std::size_t requestLength(Bytes bytes, std::size_t told) {
+    constexpr std::size_t WITH_OPERANDS = 6, WITH_BYTE_COUNT = 7;
+    if (bytes.size() < LEAST_LENGTH)
+        return LEAST_LENGTH;
+    const Function* function = functionOf(bytes[1]);
+    if (!function)
+        return told;
+    if (function->action != Action::WriteSeveral)
+        return WITH_OPERANDS;
+    if (bytes.size() < WITH_BYTE_COUNT)
+        return WITH_BYTE_COUNT;
+    const std::size_t items = ByteReader(bytes.subspan(4)).take<be16>();
+    const bool fits = told == WITH_BYTE_COUNT + bytes[6];
+    return fits || items > function->mostItems ? told : WITH_BYTE_COUNT + function->bytesOf(items);
+}
 
 std::size_t respond(Form form, std::uint8_t slaveAddress, Bytes bytes, Buffer& answer) {
     const Request request = parse(form, bytes);

@@ -16,6 +16,11 @@ inline constexpr std::size_t LEAST_LENGTH = 2, MOST_LENGTH = 254;
 
 using Buffer = std::array<std::uint8_t, 500>;
 
+/// The length of the request that begins there, from the unit identifier on; more than there is
+/// while it cannot be told. The function tells it. What the master has `told` counts only where
+/// that does not, and where it fits the byte count.
+std::size_t requestLength(std::span<const std::uint8_t> bytes, std::size_t told = 0);
+
 /// Serves a request, and answers how many bytes of `answer` go back: none when it is for another
 /// slave. A write waits for the partner of a synchronised pair.
 std::size_t respond(Form form, std::uint8_t slaveAddress, std::span<const std::uint8_t> request,

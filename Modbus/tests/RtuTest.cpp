@@ -2,16 +2,24 @@
 
 #include "serial/SerialHandler.h"
 #include <Fuzzer.h>
+#include <SerialReceiver.h>
 #include <bsp/Descriptor.h>
 
 #include <fcntl.h>
 #include <poll.h>
+#include <random>
 #include <termios.h>
 
 namespace {
 
 const Bytes POLL = hex("010300000002C40B");
 const Bytes ANSWER = hex("01030486A000011299");
+
+Bytes withCrc(Bytes frame) {
+    const std::uint16_t crc = CLadderHW::CRC_Calc(frame);
+    frame.insert(frame.end(), {std::uint8_t(crc), std::uint8_t(crc >> 8)});
+    return frame;
+}
 
 class RtuTest : public SlaveTest {
 protected:
@@ -59,21 +67,49 @@ TEST_F(RtuTest, SoundFramesForTheSlaveAreAnsweredAndAllAreCounted) {
     EXPECT_EQ(pair.receptions, (std::vector<std::size_t>{6, 6, 0, 6, 0, 6, 0}));
 }
 
-TEST_F(RtuTest, SilenceEndsAFrame) {
+/// Frames as a real line brings them: with holes, and behind what others say.
+TEST_F(RtuTest, WhatAReceiverHoldsUpOrJoinsIsStillAnswered) {
+    constexpr struct {
+        std::uint32_t index;
+        double bitsPerSecond;
+    } RATES[] = {{1, 300}, {6, 9600}, {7, 19200}, {10, 115200}};
     startSlave();
-    const auto askInTwo = [this](std::uint32_t pauseMs) {
-        tell({POLL.begin(), POLL.begin() + 3});
-        RTOS_Sleep(pauseMs);
-        return ask({POLL.begin() + 3, POLL.end()});
-    };
-    EXPECT_EQ(askInTwo(4), ANSWER);
-    EXPECT_EQ(askInTwo(7), Bytes());
-    tell(hex("020300000002C438"));
-    RTOS_Sleep(7);
-    EXPECT_EQ(ask(POLL), ANSWER) << "right behind another slave's frame";
-    write(mbcf, BAUD_RATE, be32{1});
-    apply();
-    EXPECT_EQ(askInTwo(140), ANSWER) << "at 300 baud";
+    std::mt19937 random;
+    const auto below = [&](unsigned limit) { return static_cast<std::uint8_t>(random() % limit); };
+    for (const auto& [index, bitsPerSecond] : RATES) {
+        write(mbcf, BAUD_RATE, be32{index});
+        apply();
+        for (const auto kind : {SerialReceiver::Port, SerialReceiver::UsbAdapter}) {
+            int answered = 0;
+            for (int i = 0; i < 30; ++i) {
+                const auto registers = static_cast<std::uint8_t>(2 + below(60));
+                Bytes request = hex("01 10 1000 00");
+                request.insert(request.end(), {registers, std::uint8_t(2 * registers)});
+                while (request.size() < 7u + 2 * registers)
+                    request.push_back(below(256));
+                const Bytes answer = withCrc({request.begin(), request.begin() + 6});
+                const Bytes others = withCrc(hex("02 03 20") + Bytes(32, 7));
+                const Bytes torn(others.begin() + below(30), others.end() - 1);
+                SerialReceiver receiver(kind, line, bitsPerSecond, below(16));
+                receiver.carry({i % 3 == 0   ? Bytes()
+                                : i % 3 == 1 ? others
+                                             : torn,
+                                withCrc(request)});
+                answered += hear() == answer;
+                receiver.carry({POLL});
+                answered += hear() == ANSWER;
+            }
+            EXPECT_EQ(answered, 60) << bitsPerSecond << " baud, receiver " << kind;
+        }
+    }
+}
+
+TEST_F(RtuTest, ALongSilenceEndsAFrame) {
+    startSlave();
+    tell({POLL.begin(), POLL.begin() + 3});
+    RTOS_Sleep(50);
+    EXPECT_EQ(ask({POLL.begin() + 3, POLL.end()}), Bytes());
+    EXPECT_EQ(ask(POLL), ANSWER);
 }
 
 TEST_F(RtuTest, TheLineOutlastsMastersAndAppliesButNotWhatWaitedInIt) {
@@ -106,11 +142,29 @@ TEST_F(RtuTest, ANamedDeviceGetsTheSettingsAndMayBeMissing) {
     EXPECT_EQ(cfgetospeed(&device), speed_t{B115200});
     EXPECT_EQ(device.c_cflag & (CSIZE | CSTOPB | PARODD), tcflag_t{CS8 | CSTOPB | PARODD});
     EXPECT_EQ(ask(POLL), ANSWER);
+}
 
-    close(line);
-    RTOS_Sleep(1000);
-    EXPECT_GT(statistics()[2], 0u);
-    EXPECT_TRUE(Master().isServed()) << "a device that is gone does not keep the processor";
+/// A pseudo-terminal whose other end is closed fails as an adapter does that was pulled.
+TEST_F(RtuTest, AnAdapterThatWasPulledServesAgainWhenItIsPlugged) {
+    const std::string device = testing::TempDir() + "line" + std::to_string(getpid());
+    settings::set("modbus-line", device);
+    LogListener log;
+    startSlave(); // before it is there
+    for (int round = 0; round < 3; ++round) {
+        RTOS_Sleep(5000);
+        EXPECT_TRUE(Master().isServed()) << "a line that is gone does not keep the processor";
+        line = posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK);
+        unlockpt(line);
+        ASSERT_EQ(symlink(ptsname(line), device.c_str()), 0);
+        RTOS_Sleep(2000);
+        EXPECT_EQ(ask(POLL), ANSWER) << round;
+        unlink(device.c_str());
+        close(line);
+    }
+    RTOS_Sleep(5000);
+    const std::string lines = log.lines();
+    EXPECT_EQ(std::ranges::count(lines, '\n'), 4) << lines;
+    EXPECT_NE(lines.find("The Modbus line " + device + " is lost."), lines.npos) << lines;
 }
 
 /// A pseudo-terminal does not show this one.
@@ -132,10 +186,8 @@ TEST_F(RtuTest, NonsenseHarmsNobody) {
                         hex("01 0F 1760 000E 02 FFFF"), hex("01 10 1384 0002 04 1111 2222")},
                        2000);
          fuzzer.more();) {
-        Bytes frame = fuzzer.next();
-        if (const std::uint16_t crc = CLadderHW::CRC_Calc(frame); fuzzer.below(8) != 0)
-            frame.insert(frame.end(), {std::uint8_t(crc), std::uint8_t(crc >> 8)});
-        ask(frame);
+        const Bytes frame = fuzzer.next();
+        ask(fuzzer.below(8) != 0 ? withCrc(frame) : frame);
     }
     while (!hear().empty()) {
     }

@@ -6,6 +6,7 @@
 #include <Hex.h>
 #include <Modbus/Modbus.h>
 #include <OwnAddress.h>
+#include <Platform/Log.h>
 #include <Platform/Socket.h>
 #include <Redund/ModbusControls.h>
 #include <blocks/ModbusBlocks.h>
@@ -16,6 +17,11 @@
 
 using namespace blocks::names;
 using Bytes = std::vector<std::uint8_t>;
+
+inline Bytes operator+(Bytes first, const Bytes& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
 
 /// Slave 1 is asked for its holding registers 0 and 1, and answers 100000.
 inline const Bytes READ_LS0 = hex("0001 0000 0006 01 03 0000 0002");
@@ -52,6 +58,27 @@ public:
     }
 
     bool connected;
+};
+
+/// Hears what the module logs from now on.
+class LogListener {
+public:
+    LogListener() {
+        _socket.create(0, Socket::Datagram, true);
+        _socket.setReceiveTimeout(100);
+        settings::set("log-port", std::to_string(_socket.local().port));
+        UdpLogStart();
+        UdpLogEnable(true);
+    }
+    std::string lines() {
+        std::string lines;
+        for (char line[1500]; const int size = _socket.recv(line, sizeof line);)
+            lines.append(line, static_cast<std::size_t>(size));
+        return lines;
+    }
+
+private:
+    Socket _socket;
 };
 
 /// The redundancy as a test wants it.

@@ -1,15 +1,9 @@
 #include "SlaveTest.h"
 
 #include <Fuzzer.h>
-#include <Platform/Log.h>
 #include <list>
 
 namespace {
-
-Bytes operator+(Bytes first, const Bytes& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
 
 struct TcpTest : SlaveTest {
     TcpTest() { startSlave(); }
@@ -29,24 +23,58 @@ TEST_F(TcpTest, RequestsAreFramedByTheirHeaders) {
     EXPECT_EQ(master.hear(), LS0_IS_100000 + hex("000200000003018701"));
     EXPECT_EQ(master.ask(hex("0006 01 03 0000 0002")), LS0_IS_100000);
     EXPECT_EQ(pair.tcpRequests, 6);
-
-    for (const std::string length : {"0000", "0001", "00FF", "0106"}) {
-        Master lost;
-        lost.tell(hex("0001 0000" + length));
-        EXPECT_TRUE(lost.isClosed()) << length;
-    }
 }
 
-TEST_F(TcpTest, ManyMastersAreServedAtOnceUpToTheLimit) {
+/// Only a function that is not served needs the header's length.
+TEST_F(TcpTest, AWrongLengthInTheHeaderIsIgnored) {
+    const std::pair<const char*, const char*> requests[] = {
+        {"01 03 0000 0002", "01 03 04 86A0 0001"},
+        {"01 10 0000 0002 04 86A0 0001", "01 10 0000 0002"},
+        {"01 10 0000 0002 00 86A0 0001", "01 10 0000 0002"}, // nor is its byte count heeded
+        {"01 0F 0000 000A 02 FFFF", "01 0F 0000 000A"},
+    };
+    for (const std::string length : {"0000", "0001", "0005", "0008", "00FF", "0106"}) {
+        Master master, lost;
+        for (const auto& [request, answer] : requests) {
+            const Bytes wanted = hex(answer);
+            const Bytes heard = master.ask(hex("0001 0000" + length + request));
+            EXPECT_EQ(Bytes(heard.begin() + std::min<std::size_t>(heard.size(), 6), heard.end()),
+                      wanted)
+                << length << ' ' << request;
+        }
+        EXPECT_TRUE(master.isServed()) << length;
+        lost.tell(hex("0001 0000" + length + "0107"));
+        EXPECT_EQ(lost.isClosed(), length != "0005" && length != "0008") << length;
+    }
+    // As many bytes as header and byte count say, and too few for the quantity.
+    EXPECT_EQ(Master().ask(hex("0001 0000 0009 01 10 0000 0002 02 86A0")),
+              hex("0001 0000 0003 01 90 03"));
+}
+
+TEST_F(TcpTest, ManyMastersAreServedAtOnceAndTheQuietestMakesRoom) {
     const std::uint32_t start = RTOS_GetTicks();
     std::list<Master> masters;
     for (int i = 0; i < 128; ++i)
         ASSERT_TRUE(masters.emplace_back(i % 2).isServed()) << i;
     EXPECT_EQ(RTOS_GetTicks(), start);
-    EXPECT_TRUE(Master().isClosed());
-    masters.pop_front();
+    for (int i = 0; i < 300; ++i) { // one that opens a connection for each request and closes none
+        RTOS_Sleep(10);
+        ASSERT_TRUE(masters.front().isServed()) << i;
+        ASSERT_TRUE(masters.emplace_back().isServed()) << i;
+    }
+    EXPECT_TRUE(std::next(masters.begin())->isClosed());
+}
+
+TEST_F(TcpTest, AWriteThatWaitsForThePartnerKeepsItsConnection) {
+    pair.synchronised = true;
+    pair.partnerMs = 400;
+    Master writing;
+    writing.tell(hex("0001 0000 0006 01 06 0001 0001"));
     RTOS_Sleep(1);
-    EXPECT_TRUE(Master().isServed());
+    std::list<Master> others(200);
+    EXPECT_EQ(writing.hear(), hex("0001 0000 0006 01 06 0001 0001"));
+    pair.synchronised = false;
+    EXPECT_TRUE(others.back().isServed());
 }
 
 TEST_F(TcpTest, TheDelayOfAnAnswerHoldsUpNoOtherConnection) {
@@ -88,18 +116,12 @@ TEST_F(TcpTest, AMasterThatNeverReadsIsClosedAndDelaysNobody) {
 }
 
 TEST_F(SlaveTest, APortThatIsTakenIsLoggedAndTriedAgain) {
-    Socket log, rival;
-    log.create(0, Socket::Datagram, true);
-    log.setReceiveTimeout(100);
-    settings::set("log-port", std::to_string(log.local().port));
-    UdpLogStart();
-    UdpLogEnable(true);
+    LogListener log;
+    Socket rival;
     ASSERT_TRUE(rival.create(1502, Socket::Stream, true, slaveAt(0).ip));
     rival.listen(1);
     startSlave();
-    std::string lines;
-    for (char line[1500]; const int size = log.recv(line, sizeof line);)
-        lines.append(line, size);
+    const std::string lines = log.lines();
     EXPECT_NE(lines.find("port 1502 of interface A (Address already in use)"), lines.npos) << lines;
     EXPECT_TRUE(Master(1).isServed());
     rival.close();

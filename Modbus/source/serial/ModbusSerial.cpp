@@ -1,17 +1,30 @@
+// A right CRC says that a frame is whole; a silence only says that it may be. At a silence without
+// a sound frame the bytes are kept, and more may follow. What came ahead of a request does not
+// swallow it: another slave's torn answer, or a whole one that the receiver handed over together
+// with it.
+
 #include "serial/ModbusSerial.h"
 
 #include <1131/LadderHW.h>
+#include <Platform/Log.h>
 
+#include <algorithm>
 #include <cstdio>
 
 namespace {
 
 using Crc = le16;
+using Bytes = std::span<const std::uint8_t>;
 
 constexpr std::size_t LONGEST_RTU_FRAME = 255;
-constexpr std::uint32_t DEAD_LINE_PAUSE_MS = 100;
+constexpr std::uint32_t RETRY_MS = 2000; ///< after the line was lost
 
 ModbusSerialStats serStats;
+
+/// The CRC over a frame with its own CRC is zero.
+bool isSound(Bytes frame) {
+    return frame.size() > sizeof(Crc) && CLadderHW::CRC_Calc(frame) == 0;
+}
 
 } // namespace
 
@@ -23,30 +36,92 @@ void resetModbusStats() {
     serStats = {};
 }
 
-CModbusSerial::CModbusSerial(const blocks::MbcfStatic& record) {
+CModbusSerial::CModbusSerial(const blocks::MbcfStatic& record)
+    : _settings{record.baudRate, record.parity, record.stopBits != 0} {
     resetModbusStats();
-    if (_handler.Init({record.baudRate, record.parity, record.stopBits != 0}) != 0)
-        std::printf("\n CModbusSerial::Initiate() -> cannot initialize CSerialHandler\n");
+    if (_handler.Init(_settings) != 0)
+        std::printf("\n Port NOT opened and CSerialHandler NOT initiated "
+                    "\n CModbusSerial::Initiate() -> cannot initialize CSerialHandler\n");
+}
+
+void CModbusSerial::close() {
+    _closed = true;
+    _handler.close();
+}
+
+// --- a line that comes and goes ------------------------------------------------------------------
+
+/// Lets go of the device, so that it gets its old name when it is plugged again.
+void CModbusSerial::lose() {
+    _handler.close();
+    if (!std::exchange(_lost, true))
+        UdpLogMsg("The Modbus line %s is lost. It is tried again every %u s.",
+                  modbus::linePath().c_str(), RETRY_MS / 1000);
+}
+
+void CModbusSerial::awaitLine() {
+    RTOS_Sleep(RETRY_MS);
+    if (!_closed && _handler.Init(_settings) != 0)
+        lose();
+}
+
+// --- frames --------------------------------------------------------------------------------------
+
+/// All that has been collected, if that is a frame, or the request at its end.
+std::span<const std::uint8_t> CModbusSerial::lastFrame() const {
+    const Bytes all(_collected.data(), _size);
+    if (isSound(all))
+        return all;
+    for (std::size_t start = 1; start + sizeof(Crc) < all.size(); ++start) {
+        const Bytes rest = all.subspan(start);
+        const std::size_t length = rest.size() - sizeof(Crc);
+        if (modbus::requestLength(rest.first(length)) == length && isSound(rest))
+            return rest;
+    }
+    return {};
+}
+
+/// Drops the oldest bytes, and counts them.
+void CModbusSerial::forget(std::size_t count) {
+    if (count >= sizeof(Crc))
+        serStats.bytesReceived += static_cast<std::uint32_t>(count - sizeof(Crc));
+    else if (count > 0)
+        ++serStats.failedReceptions;
+    std::copy(_collected.begin() + count, _collected.begin() + _size, _collected.begin());
+    _size -= count;
+}
+
+/// Waits for more bytes; false when none come.
+bool CModbusSerial::collect() {
+    const auto room = std::span(_collected).subspan(_size);
+    const int count = _size == 0 ? _handler.SerialRead(room) : _handler.SerialReadOn(room);
+    if (_closed)
+        return false;
+    _lost = count < 0 && _lost;
+    if (count < 0) {
+        ++serStats.failedReceptions;
+        lose();
+    }
+    _size += static_cast<std::size_t>(std::max(count, 0));
+    return count > 0;
 }
 
 std::size_t CModbusSerial::Receive_Frame_Serial(modbus::Buffer& frame) {
-    if (!_handler.isOpen()) {
-        RTOS_Sleep(DEAD_LINE_PAUSE_MS);
-        return 0;
+    if (!_handler.isOpen())
+        awaitLine();
+    while (_handler.isOpen() && collect()) {
+        if (const Bytes found = lastFrame(); !found.empty()) {
+            std::ranges::copy(found, frame.begin());
+            forget(_size);
+            return found.size() - sizeof(Crc);
+        }
+        if (_size > LONGEST_RTU_FRAME) {
+            forget(_size - LONGEST_RTU_FRAME);
+            return 0;
+        }
     }
-    const int count = _handler.SerialRead(std::span(frame).first(LONGEST_RTU_FRAME));
-    if (count == 0 || !_handler.isOpen())
-        return 0;
-    if (count < int{sizeof(Crc)}) {
-        ++serStats.failedReceptions;
-        if (count < 0)
-            RTOS_Sleep(DEAD_LINE_PAUSE_MS);
-        return 0;
-    }
-    ByteReader in(frame);
-    const auto data = in.bytes(count - sizeof(Crc));
-    serStats.bytesReceived += static_cast<std::uint32_t>(data.size());
-    return in.take<Crc>() == CLadderHW::CRC_Calc(data) ? data.size() : 0;
+    forget(_size);
+    return 0;
 }
 
 void CModbusSerial::Send_Frame_Serial(std::size_t length, modbus::Buffer& frame) {

@@ -4,6 +4,7 @@
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -25,6 +26,7 @@ settings::Path device("modbus-line", "",
 constexpr int OPEN_FLAGS = O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC;
 constexpr std::int32_t TIME_OUT_MS = 10000;
 constexpr std::uint32_t SILENT_BITS = 4 * 11; ///< with start, parity and stop bit
+constexpr std::int32_t LEAST_HOLE_MS = 30;
 
 struct Rate {
     std::uint32_t bitsPerSecond;
@@ -88,11 +90,15 @@ std::int32_t LineSettings::silenceMs() const {
     return static_cast<std::int32_t>(SILENT_BITS * 1000 / rateOf(baudRate).bitsPerSecond + 1);
 }
 
+/// A port holds up to eleven characters back, a USB adapter 16 ms.
+std::int32_t LineSettings::holeMs() const {
+    return std::max(LEAST_HOLE_MS, 2 * silenceMs());
+}
+
 int CSerialHandler::Init(const LineSettings& settings) {
     _descriptor = openLine();
     termios options;
     if (tcgetattr(_descriptor, &options) != 0) {
-        std::printf("\n Port NOT opened and CSerialHandler NOT initiated ");
         close();
         return -1;
     }
@@ -102,6 +108,7 @@ int CSerialHandler::Init(const LineSettings& settings) {
         std::printf("\nSIO_HW_OPTS_SET, can't set option\n");
     tcflush(_descriptor, TCIFLUSH);
     _silenceMs = settings.silenceMs();
+    _holeMs = settings.holeMs();
     return 0;
 }
 
@@ -114,10 +121,18 @@ void CSerialHandler::close() {
 }
 
 int CSerialHandler::SerialRead(std::span<std::uint8_t> buffer) {
+    return read(buffer, TIME_OUT_MS);
+}
+
+int CSerialHandler::SerialReadOn(std::span<std::uint8_t> buffer) {
+    return read(buffer, _holeMs);
+}
+
+int CSerialHandler::read(std::span<std::uint8_t> buffer, std::int32_t firstByteMs) {
     std::size_t size = 0;
     while (size < buffer.size() && isOpen() &&
-           processor::awaitDescriptor(_descriptor, POLLIN, size == 0 ? TIME_OUT_MS : _silenceMs)) {
-        const ssize_t count = read(_descriptor, &buffer[size], buffer.size() - size);
+           processor::awaitDescriptor(_descriptor, POLLIN, size == 0 ? firstByteMs : _silenceMs)) {
+        const ssize_t count = ::read(_descriptor, &buffer[size], buffer.size() - size);
         if (count > 0)
             size += static_cast<std::size_t>(count);
         else if (count == 0 || errno != EAGAIN)

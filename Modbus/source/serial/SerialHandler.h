@@ -1,4 +1,7 @@
-// The serial device "/com/1": eight data bits, no flow control, frames that end with silence.
+// The serial device "/com/1": eight data bits, no flow control, bytes between two silences.
+//
+// A silence ends a frame, but not every silence is the master's: a port hands bytes over by eight
+// or so, and a USB adapter every 16 ms.
 //
 // The setting "modbus-line" names the machine's device. Without one it is a pseudo-terminal of the
 // module's own, which lasts as long as the module runs.
@@ -22,6 +25,8 @@ struct LineSettings {
     void applyTo(termios& options) const;
     /// The time of four characters, in which the line is silent behind a frame; rounded up.
     std::int32_t silenceMs() const;
+    /// The longest silence that a receiver may make within a frame, on top of that one.
+    std::int32_t holeMs() const;
 };
 
 /// Where a master opens the line, or which device it is. Empty when there is none.
@@ -42,12 +47,18 @@ public:
     void close();
     bool isOpen() const { return _descriptor >= 0; }
 
-    /// Waits for a frame and answers its length: 0 after the time-out, negative for an error.
+    /// Waits for bytes and answers how many came until the line fell silent: 0 after the time-out,
+    /// negative for an error.
     int SerialRead(std::span<std::uint8_t> buffer);
+    /// The same for what follows: the wait is only as long as a receiver holds bytes back.
+    int SerialReadOn(std::span<std::uint8_t> buffer);
     /// False when the line has not taken all of it within the time-out.
     bool SerialWrite(std::span<const std::uint8_t> bytes);
 
 private:
+    int read(std::span<std::uint8_t> buffer, std::int32_t firstByteMs);
+
     int _descriptor = -1;
     std::int32_t _silenceMs = 0;
+    std::int32_t _holeMs = 0;
 };

@@ -1,4 +1,4 @@
-// A request is what its header's length says, however the bytes come. TIME_TO_RESTART delays each
+// A request is as long as its function says, however the bytes come. TIME_TO_RESTART delays each
 // answer by a deadline of its connection, while the others go on.
 //
 // The server may be closed during any kernel call. Its sockets then fail, and nothing opens them.
@@ -66,24 +66,33 @@ void TcpServer::listen(std::uint32_t interface) {
                   service.port(), 'A' + interface, std::strerror(error));
 }
 
+/// A free place, or that of the connection whose last request is the oldest: a master that leaves
+/// its connections open harms nobody who goes on asking.
+TcpServer::SocketMod& TcpServer::placeForNext() {
+    const auto lastUse = [this](const SocketMod& connection) {
+        if (!connection.isopen())
+            return Time::min();
+        return &connection == _served ? Time::max()
+                                      : connection.answerDue.value_or(connection.lastRequest);
+    };
+    return *std::ranges::min_element(_connections, {}, lastUse);
+}
+
 bool TcpServer::admit(Socket& listener) {
-    const auto free = std::ranges::find_if_not(_connections, &Socket::isopen);
-    Socket surplus;
+    SocketMod& place = placeForNext();
     SocketAddress peer;
-    if (listener.accept(free == _connections.end() ? surplus : *free, peer) < 0) {
+    if (listener.accept(place, peer) < 0) {
         if (errno != EAGAIN && errno != ECONNABORTED && !_closed)
             RTOS_Sleep(RETRY_MS);
         return false;
     }
-    if (free == _connections.end())
-        return false;
-    free->size = 0;
-    free->lastRequest = bsp::now();
-    free->answerDue.reset();
-    free->setBlocking(false);
-    if (!_receiving.add(*free))
-        free->close();
-    return free->isopen();
+    place.size = 0;
+    place.lastRequest = bsp::now();
+    place.answerDue.reset();
+    place.setBlocking(false);
+    if (!_receiving.add(place))
+        place.close();
+    return place.isopen();
 }
 
 // --- serving -------------------------------------------------------------------------------------
@@ -107,10 +116,12 @@ void TcpServer::receive(SocketMod& connection) {
 
 std::span<const std::uint8_t> TcpServer::SocketMod::firstRequest() {
     ByteReader in({received.data(), size});
-    const std::size_t length = in.take<TcpHeader>().length;
-    if (in.good() && (length < LEAST_LENGTH || length > MOST_LENGTH))
+    const std::size_t told = in.take<TcpHeader>().length;
+    const std::span rest = in.rest();
+    const std::size_t length = requestLength(rest, told);
+    if (length < LEAST_LENGTH || length > MOST_LENGTH)
         close();
-    if (!isopen() || !in.good() || in.left() < length)
+    if (!isopen() || rest.size() < length)
         return {};
     return {received.data(), sizeof(TcpHeader) + length};
 }
@@ -132,7 +143,9 @@ void TcpServer::Response(SocketMod& connection, std::span<const std::uint8_t> re
     connection.lastRequest = bsp::now();
     RedCheckSlaveTCPCommunication();
     Buffer answer;
+    _served = &connection;
     const std::size_t size = respond(Form::Tcp, _slaveAddress, request, answer);
+    _served = nullptr;
     connection.size -= request.size();
     std::memmove(connection.received.data(), request.data() + request.size(), connection.size);
     if (size > 0 && connection.send(answer.data(), size) != static_cast<int>(size))

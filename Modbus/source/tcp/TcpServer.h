@@ -12,7 +12,7 @@ namespace modbus {
 
 class TcpServer {
 public:
-    /// One more is closed as soon as it is accepted.
+    /// One more takes the place of another.
     static constexpr std::size_t MOST_CONNECTIONS = 128;
 
     explicit TcpServer(std::uint8_t slaveAddress) : _slaveAddress(slaveAddress) {}
@@ -33,7 +33,7 @@ private:
         Time lastRequest{};
         std::optional<Time> answerDue; ///< of its first request; it is not listened to meanwhile
 
-        /// The first request if it is whole. Closes a connection whose header cannot be one.
+        /// The first request if it is whole. Closes a connection where its length cannot be one.
         std::span<const std::uint8_t> firstRequest();
     };
     struct Listener : Socket {
@@ -41,6 +41,7 @@ private:
     };
 
     void listen(std::uint32_t interface);
+    SocketMod& placeForNext();
     bool admit(Socket& listener);
 
     void receive(SocketMod& connection);
@@ -53,6 +54,7 @@ private:
     bool _closed = false;
     std::array<Listener, 2> _listeners;
     std::array<SocketMod, MOST_CONNECTIONS> _connections; ///< one that is not open is free
+    const SocketMod* _served = nullptr;                   ///< its write may wait for the partner
     SocketSet _listening, _receiving;
     Time _nextAttention{};
 };
