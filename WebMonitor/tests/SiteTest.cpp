@@ -68,6 +68,14 @@ TEST_F(SiteTest, RequestsThatDoNothing) {
     };
     for (const auto& [asked, status] : cases)
         EXPECT_EQ(answer(asked).status, status) << asked.method << ' ' << asked.path;
+    for (const auto& [path, question] : {std::pair{"/restartcnf.html", "/restart.html"},
+                                         {"/fwupdatecnf.html", "/fwupdate.html"}}) {
+        Request sentHere = request("GET", path);
+        sentHere.userAgent = "Mozilla/5.0 (X11; Linux x86_64)";
+        const Response response = answer(sentHere);
+        EXPECT_EQ(response.status, Status::SeeOther);
+        EXPECT_EQ(response.headers.front().second, question);
+    }
     for (const char* option : {"1", "2", "6", "260", "", "x"})
         EXPECT_EQ(submit("restartcnf", std::string("rstoptions=") + option),
                   "Please, select one of the listed options.");

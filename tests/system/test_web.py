@@ -53,25 +53,36 @@ class Web(ModuleTest):
         self.module.power_on("--factory-start")
         self.assertEqual(self.fetch("/").status, 200)
 
-    def test_unkind_clients_delay_nobody(self):
-        def connect(data):
-            client = socket.create_connection((self.module.address, PORT), timeout=PATIENCE)
-            self.addCleanup(client.close)
-            client.sendall(data)
-            return client
+    def connect(self, data):
+        client = socket.create_connection((self.module.address, PORT), timeout=PATIENCE)
+        self.addCleanup(client.close)
+        client.sendall(data)
+        return client
 
+    def test_pages_are_there_as_soon_as_a_client_lets_go_of_all_connections(self):
+        self.module.power_on()
+        clients = [self.connect(b"GET / HTTP/1.1\r\nHost: x\r\n\r\n") for _ in range(100)]
+        for client in clients:
+            self.assertIn(b" 401 ", client.recv(1000))
+        start = time.monotonic()
+        for client in clients:
+            client.close()
+        self.assertEqual(self.fetch("/").status, 200)
+        self.assertLess(time.monotonic() - start, 20)
+
+    def test_unkind_clients_delay_nobody(self):
         self.module.power_on()
         post = b"POST /Forms/rtc HTTP/1.1\r\nHost: x\r\nContent-Length: 99\r\n\r\nRTC"
-        halves = [connect(half) for half in 8 * [b"GET / HTTP/1.1\r\nHo", post]]
+        halves = [self.connect(half) for half in 8 * [b"GET / HTTP/1.1\r\nHo", post]]
         self.assertEqual(self.fetch("/").status, 200)
         halves[0].sendall(b"st: x\r\n\r\n")  # it was not thrown out for the other one
         self.assertIn(b" 401 ", halves[0].recv(100))
 
         with self.assertRaises(ConnectionError):
-            endless = connect(b"GET / HTTP/1.1\r\n")
+            endless = self.connect(b"GET / HTTP/1.1\r\n")
             for _ in range(100_000):
                 endless.sendall(b"Header: " + 1000 * b"x" + b"\r\n")
-        connect(bytes(range(256)) + b"\r\n\r\n")
+        self.connect(bytes(range(256)) + b"\r\n\r\n")
         self.assertEqual(self.fetch("/Forms/rtc", {"RTCDATE": 1_000_000 * "1"}).status, 413)
         self.assertEqual(self.fetch("/").status, 200)
 

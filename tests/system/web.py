@@ -76,7 +76,7 @@ class FtpServer(socketserver.ThreadingTCPServer):
 
 
 class Browser:
-    """Debian's Chromium, driven through WebDriver. It reaches nothing but loopback addresses."""
+    """Debian's Chromium, driven through WebDriver. It reaches loopback addresses."""
 
     ELEMENT = "element-6066-11e4-a52e-4f735466cecf"
     TAB, ENTER = "\ue004", "\ue007"
@@ -94,9 +94,11 @@ class Browser:
         self.port = int(next(filter(None, started))[1])
         self.session = "/session"
 
-    def start(self):
+    def start(self, *reachable):
+        """Addresses that are not loopback are for tests in a network namespace of their own."""
+        resolver = "MAP * ~NOTFOUND" + "".join(f", EXCLUDE {a}" for a in ("127.*", *reachable))
         arguments = ["headless", "no-sandbox", "disable-gpu", "disable-dev-shm-usage"]
-        arguments += ["window-size=1000,760", "host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.*"]
+        arguments += ["window-size=1000,760", f"host-resolver-rules={resolver}"]
         wanted = {
             "goog:chromeOptions": {"args": arguments},
             "goog:loggingPrefs": {"browser": "SEVERE"},

@@ -45,6 +45,7 @@ MHD_Result send(MHD_Connection* connection, Response response) {
         return MHD_NO;
     for (const auto& [name, value] : response.headers)
         MHD_add_response_header(reply, name, value.c_str());
+    MHD_add_response_header(reply, "Set-Cookie", COOKIE_TEXT);
     const MHD_Result result =
         response.status == Status::Unauthorized
             ? MHD_queue_basic_auth_fail_response(connection, REALM, reply)
@@ -64,11 +65,23 @@ public:
         for (;;) {
             processor::awaitDescriptors(_descriptors, POLLIN, timeToWait());
             for (MHD_Daemon* daemon : _daemons)
-                MHD_run(daemon);
+                work(daemon);
         }
     }
 
 private:
+    static unsigned connectionsOf(MHD_Daemon* daemon) {
+        return MHD_get_daemon_info(daemon, MHD_DAEMON_INFO_CURRENT_CONNECTIONS)->num_connections;
+    }
+
+    /// A server that was full listens again only in the run after the one that makes room.
+    static void work(MHD_Daemon* daemon) {
+        const unsigned before = connectionsOf(daemon);
+        MHD_run(daemon);
+        if (connectionsOf(daemon) < before)
+            MHD_run(daemon);
+    }
+
     void listen(std::uint32_t interface) {
         pages.listen(_sockets[interface], interface);
         MHD_Daemon* daemon =
@@ -126,7 +139,10 @@ private:
                             .origin = header(connection, "Origin"),
                             .referer = header(connection, "Referer"),
                             .fetchSite = header(connection, "Sec-Fetch-Site"),
+                            .userAgent = header(connection, "User-Agent"),
                             .contentType = header(connection, "Content-Type"),
+                            .hasCookie = MHD_lookup_connection_value(connection, MHD_COOKIE_KIND,
+                                                                     COOKIE) != nullptr,
                             .body = body}));
     }
 

@@ -94,7 +94,20 @@ bool actsWhenShown(const Object& object) {
     return object.isPage() && std::ranges::any_of(piecesOf(object), keyActs, &Piece::item);
 }
 
+std::string questionBefore(const Object& object) {
+    constexpr std::string_view CONFIRMED = "cnf.html";
+    const std::string_view path = object.path;
+    return std::string(path.substr(0, path.rfind(CONFIRMED))) + ".html";
+}
+
 void requireKnownKeys() {
+    const auto exists = [](std::string_view path) {
+        return std::ranges::find(objects(), path, &Object::path) != objects().end();
+    };
+    for (const Object& page : objects())
+        if (actsWhenShown(page) && !exists(questionBefore(page)))
+            bsp::endForMistake("The page %s acts, and no %s asks before", page.path.data(),
+                               questionBefore(page).c_str());
     for (const Object& page : objects())
         for (const auto& [text, item] : page.isPage() ? piecesOf(page) : std::vector<Piece>{})
             if (!item.empty() && !isKey(item) && !fieldOf(page, item))
@@ -102,8 +115,7 @@ void requireKnownKeys() {
                                    std::string(item).c_str());
     for (const Form& form : forms())
         for (const std::string_view path : {form.page, form.next})
-            if (!path.empty() &&
-                std::ranges::find(objects(), path, &Object::path) == objects().end())
+            if (!path.empty() && !exists(path))
                 bsp::endForMistake("The form %s has no page %s", form.path.data(), path.data());
 }
 

@@ -11,8 +11,11 @@ std::string buildPage(const Object& page, const Context& context);
 
 /// Whether showing the object restarts the module.
 bool actsWhenShown(const Object& object);
+/// The path of the page where a user orders what that object does: "x.html" for "xcnf.html".
+std::string questionBefore(const Object& object);
 
-/// Ends the program when a page names a key or a field that does not exist, or a form a page.
+/// Ends the program when a page names a key or a field that does not exist, or a form a page, or
+/// when one that acts has no question before it.
 void requireKnownKeys();
 
 } // namespace web

@@ -65,6 +65,15 @@ bool comesFromAnotherSite(const Request& request) {
            foreign(request.referer);
 }
 
+/// Over plain HTTP a browser can hide where a link or a redirect stands. The cookie tells then.
+bool mayBeSentByAnotherSite(const Request& request) {
+    return request.userAgent.starts_with("Mozilla/") && !request.hasCookie;
+}
+
+Response seeOther(std::string_view page) {
+    return {Status::SeeOther, {{"Location", std::string(page)}}, {}};
+}
+
 /// No other site may frame a page: a click that it draws there would count as the page's own.
 Response show(const Object& object, const Context& context) {
     return {Status::Ok,
@@ -101,7 +110,9 @@ Response answer(const Request& request) {
     if (request.method != "GET" && request.method != "HEAD")
         return onlyBy(form ? "GET, HEAD, POST" : "GET, HEAD");
     if (form) // the address that a browser shows after a submission
-        return {Status::SeeOther, {{"Location", std::string(form->page)}}};
+        return seeOther(form->page);
+    if (actsWhenShown(*object) && mayBeSentByAnotherSite(request))
+        return seeOther(questionBefore(*object));
     return show(*object, {.mayAct = request.method == "GET"});
 }
 

@@ -10,12 +10,18 @@ namespace web {
 
 inline constexpr std::size_t LONGEST_FORM = 4096; ///< bytes of a request's body
 
+/// Every answer sets it. A browser returns it with what its user does at the pages or types, never
+/// with a link or a redirect of another site.
+inline constexpr char COOKIE[] = "visitor",
+                      COOKIE_TEXT[] = "visitor=1; Path=/; HttpOnly; SameSite=Strict";
+
 /// A header that the request does not have is empty.
 struct Request {
     std::string_view method = "GET";
     std::string_view path;
     bool loggedIn = false;
-    std::string_view host, origin, referer, fetchSite, contentType;
+    std::string_view host, origin, referer, fetchSite, userAgent, contentType;
+    bool hasCookie = false; ///< COOKIE
     std::string_view body;
 };
 
