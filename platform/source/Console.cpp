@@ -256,7 +256,8 @@ int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help) {
     return 1;
 }
 
-void DbgAddReply(int connection, const char* format, ...) {
+// Weak, because a test of commands takes the replies itself.
+[[gnu::weak]] void DbgAddReply(int connection, const char* format, ...) {
     if (connection < 0 || static_cast<std::size_t>(connection) >= clients.size())
         return;
     char line[1024];

@@ -74,8 +74,8 @@ constexpr Range APPLICATION_CHANGES{offsetof(VersionNumbers, applicationChanges)
 
 std::uint32_t countedVcrs(Bytes table, std::uint32_t crc) {
     constexpr std::size_t NODE = offsetof(VcrStaticEntry, localNode);
-    for (const VcrStaticEntry& entry :
-         ByteReader(table).records<VcrStaticEntry>(aasNmVcrStaticEntry.size()))
+    const auto entries = ByteReader(table).records<VcrStaticEntry>(aasNmVcrStaticEntry.size());
+    for (const VcrStaticEntry& entry : entries)
         if (entry.counts())
             crc = (entry.hasLocalNode() ? only<Range{0, NODE}, Range{NODE + 1, END}>
                                         : ALL)(bytesOf(entry), crc);

@@ -6,6 +6,8 @@
 #include <Platform/Traceback.h>
 #include <rackio/ModuleBus.h>
 
+#include <algorithm>
+
 namespace redund {
 namespace {
 

@@ -6,6 +6,7 @@
 #include "monitor/Lists.h"
 #include "site/Submission.h"
 
+#include <cstdint>
 #include <span>
 
 namespace web {

@@ -24,7 +24,9 @@
 #include <blocks/Write.h>
 
 #include <algorithm>
+#ifndef __clang__
 #include <tr2/type_traits>
+#endif
 
 namespace blocks {
 
@@ -174,13 +176,18 @@ namespace declaration {
 /// Not constexpr: the compiler stops at a call, and shows its line.
 void mistake(const char* what);
 
-/// Whether the area is `Own` or one that it is derived from.
+/// Whether the area is `Own` or one that it is derived from. Only GCC can name those: Clang, which
+/// editors ask, takes every area.
 template <class Own>
-constexpr bool isPartOf(Identity area) {
+constexpr bool isPartOf([[maybe_unused]] Identity area) {
+#ifdef __clang__
+    return true;
+#else
     return [area]<class... Bases>(std::tr2::__reflection_typelist<Bases...>) {
         return ((area == parameters::areaIdentity<Own>) || ... ||
                 (area == parameters::areaIdentity<Bases>));
     }(typename std::tr2::bases<Own>::type{});
+#endif
 }
 
 /// Also of the rows that the registration hides.

@@ -18,7 +18,11 @@
 #include <cstdint>
 #include <span>
 
+#ifdef __clang__ // which editors ask; it takes zeros without an initialiser for no constant
+#define NV_SECTION(name) __attribute__((section(".bss.kept" name)))
+#else
 #define NV_SECTION(name) constinit __attribute__((section(".bss.kept" name)))
+#endif
 #define NV_SIGNATURE NV_SECTION(".nvram_signature") ///< cold or warm start
 #define NV_BOOT_INFO NV_SECTION(".boot_info")
 #define NV_TRACEBACK NV_SECTION(".traceback")

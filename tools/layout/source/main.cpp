@@ -7,6 +7,7 @@
 
 #include "Layout.h"
 
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
