@@ -4,6 +4,7 @@
 // and a failing exit code when something was not done, or its output was lost.
 #pragma once
 
+#include <bsp/StandardFiles.h>
 #include <bsp/Version.h>
 
 #include <algorithm>
@@ -143,6 +144,7 @@ const Command<Action>& takeCommand(const Command<Action> (&commands)[Count], Arg
 /// The life of a tool: does what the arguments say, or tells why it cannot be done.
 inline int run(void (*execute)(Arguments arguments), void (*printHelp)(), int count,
                char** values) {
+    bsp::openMissingStandardFiles();
     const Arguments arguments(values + 1, static_cast<std::size_t>(count - 1));
     const auto has = [&](std::string_view word) {
         return std::ranges::find(arguments, word) != arguments.end();

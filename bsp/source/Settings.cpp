@@ -4,10 +4,14 @@
 #include <bsp/IpAddress.h>
 #include <bsp/Text.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <netinet/in.h>
+#include <set>
 
 namespace settings {
 namespace {
@@ -64,9 +68,14 @@ std::string_view objection(Kind kind, const std::string& value) {
     return {};
 }
 
+/// The settings that one source has given so far.
+using Given = std::set<const Setting*>;
+
 /// Takes a value from one source, unless one that comes first has given one. Answers the error.
-std::string offer(Setting& setting, std::string value, std::string_view source) {
-    if (auto wrong = objection(setting.kind, value); !wrong.empty())
+std::string offer(Setting& setting, std::string value, std::string_view source, Given& given) {
+    const std::string_view wrong =
+        given.insert(&setting).second ? objection(setting.kind, value) : "is given twice";
+    if (!wrong.empty())
         return std::string(setting.name) + " " + std::string(wrong) + " (" + std::string(source) +
                ")";
     if (!setting.given)
@@ -74,7 +83,7 @@ std::string offer(Setting& setting, std::string value, std::string_view source) 
     return {};
 }
 
-std::string readArgument(std::string_view argument) {
+std::string readArgument(std::string_view argument, Given& given) {
     const auto equals = argument.find('=');
     auto* setting = argument.starts_with("--") && equals != argument.npos
                         ? find(argument.substr(2, equals - 2))
@@ -87,12 +96,13 @@ std::string readArgument(std::string_view argument) {
                " is not taken from the command line, where other users " +
                "can read it; give it as " + setting->environmentName() + " or in " +
                std::string(FILE_NAME);
-    return offer(*setting, std::string(argument.substr(equals + 1)), "command line");
+    return offer(*setting, std::string(argument.substr(equals + 1)), "command line", given);
 }
 
 enum class Unknown { Refused, Skipped };
 
-std::string readLine(std::string_view line, const std::string& source, Unknown unknown) {
+std::string readLine(std::string_view line, const std::string& source, Unknown unknown,
+                     Given& given) {
     line = bsp::trimmed(line);
     if (line.empty() || line.front() == '#')
         return {};
@@ -105,25 +115,31 @@ std::string readLine(std::string_view line, const std::string& source, Unknown u
     if (!setting || setting == &state)
         return "\"" + std::string(bsp::trimmed(line.substr(0, equals))) +
                "\" is no setting of this file (" + source + ")";
-    return offer(*setting, std::string(bsp::trimmed(line.substr(equals + 1))), source);
+    return offer(*setting, std::string(bsp::trimmed(line.substr(equals + 1))), source, given);
 }
 
 std::string readFile(Unknown unknown) {
     const std::string path = state.value() + "/" + std::string(FILE_NAME);
+    std::error_code ignored;
+    if (std::filesystem::symlink_status(path, ignored).type() ==
+        std::filesystem::file_type::not_found)
+        return {};
     std::ifstream file(path);
     std::string line;
+    Given given;
     for (int number = 1; std::getline(file, line); ++number)
-        if (auto error = readLine(line, path + ", line " + std::to_string(number), unknown);
+        if (auto error = readLine(line, path + ", line " + std::to_string(number), unknown, given);
             !error.empty())
             return error;
-    return {};
+    return file.eof() ? "" : path + " cannot be read: " + std::strerror(errno);
 }
 
 std::string readEnvironmentAndFile(Unknown unknown) {
+    Given given;
     for (const auto& [name, setting] : declared()) {
         const auto variable = setting->environmentName();
         if (const char* value = std::getenv(variable.c_str()))
-            if (auto error = offer(*setting, value, variable); !error.empty())
+            if (auto error = offer(*setting, value, variable, given); !error.empty())
                 return error;
     }
     return readFile(unknown);
@@ -192,8 +208,9 @@ std::string load() {
 }
 
 std::string loadAll(std::span<char* const> arguments) {
+    Given given;
     for (const char* argument : arguments)
-        if (auto error = readArgument(argument); !error.empty())
+        if (auto error = readArgument(argument, given); !error.empty())
             return error;
     return readEnvironmentAndFile(Unknown::Refused);
 }

@@ -78,6 +78,21 @@ TEST_F(Settings, MistakesAreNamed) {
     writeFile("login-password secret\n");
     error = load({});
     EXPECT_TRUE(contains(error, "line 1") && !contains(error, "secret")) << error;
+    writeFile("log-port = 1\n\nlog-port = 2\n");
+    error = load({});
+    EXPECT_TRUE(contains(error, "log-port is given twice") && contains(error, "line 3")) << error;
+    error = load({"--log-port=1", "--telnet-port=2", "--log-port=1"});
+    EXPECT_EQ(error, "log-port is given twice (command line)");
+}
+
+TEST_F(Settings, AFileThatCannotBeReadIsNoMissingOne) {
+    const std::string file = directory + "/qkrm.conf";
+    EXPECT_EQ(settings::load(), "");
+    std::filesystem::create_directory(file);
+    EXPECT_EQ(settings::load(), file + " cannot be read: Is a directory");
+    std::filesystem::remove(file);
+    std::filesystem::create_symlink("nowhere", file);
+    EXPECT_EQ(load({}), file + " cannot be read: No such file or directory");
 }
 
 TEST_F(Settings, HelpListsThemWithoutSecretValues) {

@@ -10,6 +10,7 @@
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
+#include <bsp/StandardFiles.h>
 #include <bsp/Text.h>
 #include <bsp/Version.h>
 #include <rackio/ModuleBus.h>
@@ -51,10 +52,11 @@ bool takePushButton(int& count, char** arguments) {
 
 /// What is wrong with the setting "time", which is applied otherwise.
 std::string setTime() {
+    constexpr double SLOWEST = 0.01, FASTEST = 1000;
     const std::string time = timeSetting.value();
     const double speed = time == "real" ? 1 : bsp::parseNumber<double>(time).value_or(0);
-    if (!(speed > 0 && speed <= 1000))
-        return "time must be \"real\" or a factor up to 1000";
+    if (!(speed >= SLOWEST && speed <= FASTEST))
+        return "time must be \"real\" or a factor from 0.01 to 1000";
     bsp::setTimeMode(bsp::TimeMode::Real, speed);
     return {};
 }
@@ -77,6 +79,7 @@ std::string prepare(std::span<char* const> arguments) {
 } // namespace
 
 int main(int count, char** arguments) {
+    bsp::openMissingStandardFiles();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     const auto has = [&](std::string_view option) {
         return std::count(arguments, arguments + count, option) > 0;

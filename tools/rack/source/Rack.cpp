@@ -206,7 +206,8 @@ std::string Rack::set(unsigned channel, double value, Unit unit) {
     if (place->group.output)
         return name + " is an output";
     if (!suits(unit, place->group.unit) || !std::isfinite(value) ||
-        (unit == Unit::Bit && value != 0 && value != 1) || (unit == Unit::Hertz && value < 0))
+        (unit == Unit::Bit && value != 0 && value != 1) || (unit == Unit::Hertz && value < 0) ||
+        (unit == Unit::Pulses && (value < 0 || value != std::floor(value))))
         return name + " takes " + std::string(signalsFor(place->group.unit));
     setSignal(*place->module, place->terminal, value, unit);
     return {};

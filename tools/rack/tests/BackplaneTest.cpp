@@ -127,6 +127,8 @@ TEST_F(Backplane, SurvivesUsersThatAreKilledAnywhere) {
             ASSERT_EQ(rack->set(100, 1, Unit::Pulses), "");
         usleep(500);
     }
+    for (const double impossible : {-5.0, 0.5})
+        EXPECT_NE(rack->set(100, impossible, Unit::Pulses), "");
     EXPECT_EQ(rack->get(100, Unit::Pulses), pulses);
     EXPECT_EQ(rack->plugged(0, 0), ModuleType::DI16);
 }
