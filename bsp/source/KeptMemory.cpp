@@ -5,7 +5,7 @@
 // "nvram" starts with a head that names the layout of the program that wrote it. It is made
 // complete under another name and then renamed: there is always a whole one or none. One that
 // cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it is ever
-// replaced.
+// replaced. The file that comes after it keeps its name until somebody was told.
 
 #include <bsp/KeptMemory.h>
 
@@ -16,11 +16,13 @@
 #include <array>
 #include <cerrno>
 #include <cstdarg>
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <sys/file.h>
@@ -52,11 +54,16 @@ namespace {
 /// Room for the head in front of the memory image: a page, also where pages are large.
 constexpr std::size_t HEAD_ROOM = 65536;
 
-struct Head {
+struct Layout {
     char magic[8];
-    std::uint64_t layout;
+    std::uint64_t fingerprint;
     std::uint64_t size;
-    bool operator==(const Head&) const = default;
+    bool operator==(const Layout&) const = default;
+};
+
+struct Head {
+    Layout layout;
+    char putAside[24]; ///< the file that was this one's predecessor, until that was told; or empty
 };
 
 /// An open file, closed at the end of the scope.
@@ -107,61 +114,100 @@ bsp::KeptMemoryResult refuseFile(const std::string& path, const char* what, int 
 std::string memoryPath() {
     return directory + "/" + MEMORY_FILE;
 }
+/// Of a memory file that has not taken its place yet.
+std::string unfinishedPath() {
+    return memoryPath() + ".new";
+}
+bool exists(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0;
+}
 
 std::size_t memorySize() {
     return static_cast<std::size_t>(kept_end - kept_start);
 }
 
-Head expectedHead() {
+Layout expectedLayout() {
     return {{'Q', 'K', 'R', 'M', ' ', 'N', 'V', '1'}, bsp::keptLayoutFingerprint(), memorySize()};
 }
 
+/// The head of a file that holds this program's memory as a whole; none for another.
+std::optional<Head> headOf(const File& file) {
+    struct stat status;
+    Head head;
+    const bool whole = fstat(file.descriptor(), &status) == 0 &&
+                       static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize() &&
+                       pread(file.descriptor(), &head, sizeof head, 0) == sizeof head;
+    return whole && head.layout == expectedLayout() ? std::optional(head) : std::nullopt;
+}
+
+/// Takes all of the file's room, also where it has holes: with a full disk a plain store into one
+/// would end the module. 0 or the error.
+int reserve(const File& file, std::size_t size) {
+    return posix_fallocate(file.descriptor(), 0, static_cast<off_t>(size));
+}
+
 /// Makes a file of zeros behind the head; 0 or the error.
-int createMemoryFile(const std::string& path) {
-    const Head head = expectedHead();
+int createMemoryFile(const std::string& path, const std::string& predecessor) {
+    Head head{expectedLayout(), {}};
+    predecessor.copy(head.putAside, sizeof head.putAside - 1);
     File file(path, O_RDWR | O_CREAT | O_TRUNC);
     if (!file)
         return errno;
-    // All of the room is taken now: a full disk later would end the module at a plain store.
-    if (const int error =
-            posix_fallocate(file.descriptor(), 0, static_cast<off_t>(HEAD_ROOM + head.size)))
+    if (const int error = reserve(file, HEAD_ROOM + memorySize()))
         return error;
     return write(file.descriptor(), &head, sizeof head) == sizeof head ? 0 : errno;
 }
 
-/// Renames the memory file, if there is one; 0 or the error. The directory is ours alone.
-int putAside() {
+/// The directory is ours alone: nobody else takes it.
+std::string freeAsideName() {
     std::string name;
-    struct stat status;
     int number = 0;
     do
         name = MEMORY_FILE + ("." + std::to_string(++number));
-    while (lstat((directory + "/" + name).c_str(), &status) == 0);
-    if (rename(memoryPath().c_str(), (directory + "/" + name).c_str()) != 0)
-        return errno == ENOENT ? 0 : errno;
-    asideName = name;
-    return 0;
+    while (exists(directory + "/" + name));
+    return name;
 }
 
 bsp::KeptMemoryResult mapMemory() {
     File file(memoryPath(), O_RDWR);
-    if (!file || mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
-                      file.descriptor(), HEAD_ROOM) != kept_start)
+    const std::optional<Head> head = file ? headOf(file) : std::nullopt;
+    if (const int error = head ? reserve(file, HEAD_ROOM + memorySize()) : EIO)
+        return refuseFile(memoryPath(), "used", error);
+    if (mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
+             file.descriptor(), HEAD_ROOM) != kept_start)
         return refuseFile(memoryPath(), "mapped", errno);
+    asideName = head->putAside;
     return DONE;
+}
+
+/// The last step of a change to new memory, which a start that was cut short may have left undone.
+bsp::KeptMemoryResult finishNewMemory() {
+    if (rename(unfinishedPath().c_str(), memoryPath().c_str()) != 0)
+        return refuseFile(memoryPath(), "written", errno);
+    return mapMemory();
 }
 
 /// Goes on with zeros. What was there stays in its place until they are ready.
 bsp::KeptMemoryResult mapNewMemory() {
-    const std::string unfinished = memoryPath() + ".new";
-    const int notWritten = createMemoryFile(unfinished);
-    if (const int error = notWritten ? notWritten : putAside()) {
-        unlink(unfinished.c_str());
-        return refuseFile(memoryPath(), notWritten ? "written" : "put aside", error);
-    }
-    if (rename(unfinished.c_str(), memoryPath().c_str()) != 0)
-        return refuseFile(memoryPath(), "written", errno);
-    return mapMemory();
+    const std::string unfinished = unfinishedPath();
+    const std::string aside = exists(memoryPath()) ? freeAsideName() : "";
+    int error = createMemoryFile(unfinished, aside);
+    const char* const failure = error ? "written" : "put aside";
+    if (!error && !aside.empty() &&
+        rename(memoryPath().c_str(), (directory + "/" + aside).c_str()) != 0)
+        error = errno;
+    if (!error)
+        return finishNewMemory();
+    unlink(unfinished.c_str());
+    return refuseFile(memoryPath(), failure, error);
+}
+
+/// Whether the memory was put aside by a start that then had no time to put the new one in place.
+bool wasPutAsideOnly() {
+    const File unfinished(unfinishedPath(), O_RDONLY);
+    const std::optional<Head> head = unfinished ? headOf(unfinished) : std::nullopt;
+    return head && head->putAside[0] != '\0' && exists(directory + "/" + head->putAside);
 }
 
 /// Held until the process ends: the descriptor is never closed.
@@ -175,10 +221,7 @@ bool lockDirectory(const std::string& path) {
 std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
     const std::string path = directory + "/" + name;
     File file(path, O_RDWR | O_CREAT);
-    struct stat status;
-    int error = !file || fstat(file.descriptor(), &status) != 0 ? errno : 0;
-    if (!error && static_cast<std::size_t>(status.st_size) < size)
-        error = posix_fallocate(file.descriptor(), 0, static_cast<off_t>(size));
+    int error = file ? reserve(file, size) : errno;
     void* memory = MAP_FAILED;
     if (!error) {
         memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor(), 0);
@@ -223,14 +266,15 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
         !opened.ok)
         return opened;
     const File file(memoryPath(), O_RDONLY);
-    if (!file)
-        return errno == ENOENT ? mapNewMemory() : refuseFile(memoryPath(), "opened", errno);
-    struct stat status;
-    Head head{};
-    if (fstat(file.descriptor(), &status) != 0 || read(file.descriptor(), &head, sizeof head) < 0)
+    if (!file && errno != ENOENT)
+        return refuseFile(memoryPath(), "opened", errno);
+    if (!file && wasPutAsideOnly())
+        return finishNewMemory();
+    errno = 0;
+    const bool usable = file && headOf(file);
+    if (file && errno != 0)
         return refuseFile(memoryPath(), "read", errno);
-    const bool whole = static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize();
-    return whole && head == expectedHead() ? mapMemory() : mapNewMemory();
+    return usable ? mapMemory() : mapNewMemory();
 }
 
 bsp::KeptMemoryResult bsp::putKeptMemoryAside() {
@@ -245,6 +289,15 @@ const char* bsp::stateDirectory() {
 
 const char* bsp::memoryPutAside() {
     return asideName.empty() ? nullptr : asideName.c_str();
+}
+
+void bsp::forgetMemoryPutAside() {
+    if (asideName.empty())
+        return;
+    constexpr decltype(Head::putAside) NONE{};
+    const File file(memoryPath(), O_WRONLY);
+    if (pwrite(file.descriptor(), NONE, sizeof NONE, offsetof(Head, putAside)) == sizeof NONE)
+        asideName.clear();
 }
 
 std::span<std::byte> bsp::keptMemory() {

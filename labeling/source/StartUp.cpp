@@ -69,6 +69,7 @@ void prepareKeptMemory(bool pushButtonHeld) {
         std::printf("%-20s is now %s there. To go back: stop the module, rename it to nvram, and "
                     "start the program that wrote it.\n",
                     "What was kept", aside);
+    bsp::forgetMemoryPutAside();
 }
 
 void prepareSetUp() {

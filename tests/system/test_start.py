@@ -124,6 +124,45 @@ class Start(ModuleTest):
         self.spoil_memory(b"?KRM NV", b"QKRM NV")
         self.assertIn("warm start", self.module.power_on())
 
+    def test_memory_put_aside_by_a_start_that_was_cut_short_is_told_by_the_next(self):
+        state = pathlib.Path(self.module.state)
+        for unfinished in ("nvram.new", "nvram"):
+            self.module.power_on()
+            self.module.power_off()
+            memory = self.kept_files()["nvram"]
+            aside = f"nvram.{len(self.kept_files())}".encode()
+            os.rename(state / "nvram", state / aside.decode())
+            new = (memory[:24] + aside).ljust(len(memory), b"\0")
+            (state / unfinished).write_bytes(new)
+            self.assertRegex(self.module.power_on(), f"cold start.*\n.* {aside.decode()} there")
+            self.module.power_off()
+        self.assertNotIn("What was kept", self.module.power_on())
+
+    def test_a_restored_state_directory_has_no_holes(self):
+        self.module.power_on()
+        self.module.power_off()
+        for name in ("nvram", "eeprom", "clock"):
+            file = os.path.join(self.module.state, name)
+            subprocess.run(["cp", "--sparse=always", file, f"{file}.copy"], check=True)
+            os.rename(f"{file}.copy", file)
+        self.assertIn("warm start", self.module.power_on())
+        status = os.stat(os.path.join(self.module.state, "nvram"))
+        self.assertGreaterEqual(status.st_blocks * 512, status.st_size)
+
+    def test_what_it_says_never_gets_into_its_files(self):
+        closed = ["sh", "-c", 'exec "$0" <&- >&- 2>&-', PROGRAM]
+        self.module.process = subprocess.Popen(closed, env=self.module.environment())
+
+        def reached():
+            try:
+                return self.module.console()
+            except ConnectionError:
+                return None
+
+        wait_for(reached, "the console").socket.close()
+        for file in pathlib.Path(self.module.state).iterdir():
+            self.assertNotIn(b"Maintenance console", file.read_bytes(), file)
+
     def test_refused_start_changes_nothing(self):
         self.module.power_on()
         self.spoil_memory(b"QKRM NV", b"?KRM NV")
