@@ -65,14 +65,6 @@ void Set_dev_index(std::uint16_t index) {
     change(sDeviceIdentification.deviceIndex, static_cast<std::uint16_t>(index + secondary));
 }
 
-void applyLocalTime(const SyncAndScheduling& sync) {
-    constexpr std::int32_t SECOND = 32000;
-    constexpr std::uint32_t EPOCH = 63072000; ///< 1972, in seconds since 1970
-    setLocalTimeRule({sync.localTimeDifference / SECOND, sync.daylightDifference / SECOND,
-                      static_cast<std::uint32_t>(EPOCH + sync.daylightStart / SECOND),
-                      static_cast<std::uint32_t>(EPOCH + sync.daylightEnd / SECOND)});
-}
-
 } // namespace
 
 // --- the annunciation ----------------------------------------------------------------------------
@@ -200,7 +192,7 @@ void Smk::AcRestoreDefaults() {
     smkStateCode &= ~TIME_SYNCHRONISED;
     _ownQueryOpen = false;
     _theNma->RestoreDefaults();
-    applyLocalTime(sSyncAndScheduling);
+    applyLocalTime();
     trace(Log::Progress, "Smk::Se_Set_SmkToFFDefaultInit.");
     former.voidSince = 0;
     sDeviceIdentification.deviceIndex = 0;
@@ -210,9 +202,18 @@ void Smk::AcRestoreDefaults() {
 
 // --- time ----------------------------------------------------------------------------------------
 
-void Smk::AcSetSntpClient() {
+void Smk::applyLocalTime() {
+    constexpr std::int32_t SECOND = 32000;
+    constexpr std::uint32_t EPOCH = 63072000; ///< 1972, in seconds since 1970
     const SyncAndScheduling& sync = sSyncAndScheduling;
-    applyLocalTime(sync);
+    setLocalTimeRule({sync.localTimeDifference / SECOND, sync.daylightDifference / SECOND,
+                      static_cast<std::uint32_t>(EPOCH + sync.daylightStart / SECOND),
+                      static_cast<std::uint32_t>(EPOCH + sync.daylightEnd / SECOND)});
+}
+
+void Smk::AcSetSntpClient() {
+    applyLocalTime();
+    const SyncAndScheduling& sync = sSyncAndScheduling;
     const bool started =
         _sntpClient.setNewParms(sync.requestInterval, sync.requestTimeout, sync.targetClass,
                                 sync.primaryServer.ipv4, sync.secondaryServer.ipv4);

@@ -116,6 +116,9 @@ public:
     void Op_LO_Set_LastSNTPMsg(const SntpMessage& message, const SntpTimestamps& stamps);
     void Ct_LO_SetSynchState(bool synchronised);
 
+    /// Makes the stored local time the module's.
+    static void applyLocalTime();
+
     // The SMK's record in the open persistency file.
     static void InitConfig();
     static bool GetConfig();

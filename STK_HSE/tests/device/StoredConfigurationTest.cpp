@@ -6,6 +6,7 @@
 #include <CommLib/Persistence.h>
 #include <HseSmk/Partner.h>
 #include <Platform/Persistency.h>
+#include <Platform/RealTimeClock.h>
 #include <Platform/Traceback.h>
 #include <SoftAssertions.h>
 
@@ -99,6 +100,15 @@ TEST_F(StoredConfigurationTest, AttributesOutOfRangeAreToldAndDoNoHarm) {
     EXPECT_FALSE(annunciations.receive(990));
     EXPECT_TRUE(annunciations.receive(20));
     EXPECT_EQ(host.ask(request(LAN_GET_STATISTICS), LAN_REDUNDANCY_PORT).pdu().header.length, 108u);
+}
+
+TEST_F(StoredConfigurationTest, TheLocalTimeIsThereBeforeTheStackRuns) {
+    sSyncAndScheduling.localTimeDifference = -3 * 3600 * 32000;
+    SetRtcTmTimeGmt({.hours = 12, .day = 1, .year = 130});
+    RecoveryHsePersistency();
+    RtcTime local;
+    GetRtcTmTimeLocal(&local);
+    EXPECT_EQ(local.hours, 9);
 }
 
 struct BadRecordTest : StoredConfigurationTest, testing::WithParamInterface<std::size_t> {};
