@@ -4,18 +4,33 @@
 #include "Scheduler.h"
 
 #include <atomic>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <string>
 
 namespace {
 
-std::int64_t hostNanoseconds() {
+std::int64_t hostNanoseconds(clockid_t clock = CLOCK_MONOTONIC) {
     timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
+    clock_gettime(clock, &time);
     return time.tv_sec * 1'000'000'000LL + time.tv_nsec;
+}
+
+/// The wall-clock time of the host's start.
+std::int64_t measureHostStart() {
+    constexpr std::int64_t INTERRUPTED = 100'000'000;
+    for (;;) {
+        const std::int64_t before = hostNanoseconds(CLOCK_BOOTTIME);
+        const std::int64_t start = hostNanoseconds(CLOCK_REALTIME) - before;
+        if (hostNanoseconds(CLOCK_BOOTTIME) - before < INTERRUPTED)
+            return start;
+    }
 }
 
 struct PowerOn {
     std::int64_t time = hostNanoseconds();
-    std::chrono::system_clock::time_point wallClock = std::chrono::system_clock::now();
+    std::int64_t hostRunning = hostNanoseconds(CLOCK_BOOTTIME);
 };
 // Made before any other static object, so that none of them sees a time before power on.
 [[gnu::init_priority(101)]] const PowerOn powerOn;
@@ -26,6 +41,8 @@ std::atomic<kernel::Time> jumpedTo{0}; // read by any host thread, written by th
 
 /// A thread that has read the jumping clock so often without waiting is waiting for it to go on.
 constexpr int PATIENCE = 100'000;
+/// As it was when the host's clock was set last.
+std::atomic<std::int64_t> hostStart{measureHostStart()};
 int readings = 0; // by the processor's holder since the last jump or wait with a time-out
 
 kernel::Time readJumpingClock() {
@@ -82,7 +99,20 @@ std::chrono::nanoseconds bsp::now() {
     return std::chrono::nanoseconds(kernel::now());
 }
 
-std::chrono::system_clock::time_point bsp::wallClock() {
-    return powerOn.wallClock +
-           std::chrono::duration_cast<std::chrono::system_clock::duration>(now());
+bsp::HostClock bsp::hostClock() {
+    static const std::uint64_t identity = [] {
+        std::string text;
+        std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), text);
+        return text.empty() ? 0 : std::uint64_t{std::hash<std::string>{}(text)};
+    }();
+    constexpr std::int64_t SECOND = 1'000'000'000;
+    if (mode != TimeMode::Jumping)
+        if (const std::int64_t start = measureHostStart(); std::abs(start - hostStart) >= SECOND)
+            hostStart = start;
+    return {identity, std::chrono::nanoseconds(hostStart),
+            std::chrono::nanoseconds(powerOn.hostRunning) + now()};
+}
+
+void bsp::moveHostClock(std::chrono::nanoseconds by) {
+    hostStart += by.count();
 }

@@ -104,23 +104,22 @@ bool traceback(int connection, char* const* arguments) {
 
 /// Reads a date and a time of day into `time`; false when they are none that the clock can take.
 bool readTime(const std::string& text, RtcTime& time) {
-    int year, month, day, hours, minutes, seconds;
+    int year, hours, minutes, seconds;
+    unsigned month, day;
     int end = 0;
-    if (std::sscanf(text.c_str(), "%4d-%2d-%2d %2d:%2d:%2d%n", &year, &month, &day, &hours,
+    if (std::sscanf(text.c_str(), "%4d-%2u-%2u %2d:%2d:%2d%n", &year, &month, &day, &hours,
                     &minutes, &seconds, &end) != 6 ||
         static_cast<std::size_t>(end) != text.size())
         return false;
     time.year = year - 1900;
-    time.month = month - 1;
-    time.day = day;
+    time.month = static_cast<int>(month) - 1;
+    time.day = static_cast<int>(day);
     time.hours = hours;
     time.minutes = minutes;
     time.seconds = seconds;
-    const auto within = [](int value, int first, int LAST) {
-        return value >= first && value <= LAST;
-    };
-    return within(year, 1973, 2035) && within(month, 1, 12) && within(day, 1, 31) &&
-           within(hours, 0, 23) && within(minutes, 0, 59) && within(seconds, 0, 59);
+    const auto within = [](int value, int last) { return value >= 0 && value <= last; };
+    return isDayOfClock(year, month, day) && within(hours, 23) && within(minutes, 59) &&
+           within(seconds, 59);
 }
 
 bool clock(int connection, char* const* arguments) {

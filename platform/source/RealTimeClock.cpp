@@ -1,6 +1,10 @@
 // The clock chip runs on while the module is off. Here that is the machine's clock plus an offset
 // kept in the chip's memory: setting the clock changes the offset, never the machine's time. The SM
 // time and the NTP time are readings of the same clock.
+//
+// When somebody sets the machine's clock afterwards, the module's goes on undisturbed until the
+// machine starts again. One that was set earlier, or never, follows: the machine began with a wrong
+// time, as those without a clock battery do.
 
 #include <Platform/RealTimeClock.h>
 
@@ -17,15 +21,22 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr int FIRST_YEAR = 1973;
-constexpr int LAST_YEAR = 2035;
+constexpr year FIRST_YEAR = 1973y;
+constexpr year LAST_YEAR = 2035y;
+constexpr std::time_t beginOf(year of) {
+    return seconds(sys_days{of / January / 1}.time_since_epoch()).count();
+}
 constexpr seconds SM_EPOCH = sys_days{1972y / January / 1}.time_since_epoch();
 constexpr seconds NTP_EPOCH = sys_days{1900y / January / 1}.time_since_epoch();
 
 /// The battery-backed memory of the chip.
 struct ClockChip {
+    using Nanoseconds = records::Field<std::int64_t, std::endian::little>;
+
     std::uint8_t extendedRam[256];
-    records::Field<std::int64_t, std::endian::little> offset; ///< to the machine's clock, in ns
+    Nanoseconds offset; ///< to the machine's clock
+    le64 machineStart;  ///< the one since which the chip was set, or 0
+    Nanoseconds timeAtMachineStart;
 };
 
 LocalTimeRule localRule{};
@@ -37,14 +48,24 @@ ClockChip& chip() {
     return *reinterpret_cast<ClockChip*>(memory.data());
 }
 
-nanoseconds machineTime() {
-    return bsp::wallClock().time_since_epoch();
+nanoseconds chipTime() {
+    const bsp::HostClock machine = bsp::hostClock();
+    if (machine.identity == 0 || chip().machineStart != machine.identity)
+        return machine.start + machine.running + nanoseconds(chip().offset);
+    const nanoseconds atStart(chip().timeAtMachineStart);
+    if (const nanoseconds offset = atStart - machine.start; offset != nanoseconds(chip().offset))
+        chip().offset = offset.count();
+    return atStart + machine.running;
 }
-nanoseconds clockTime() {
-    return machineTime() + nanoseconds(chip().offset);
-}
-void setClockTime(nanoseconds time) {
-    chip().offset = (time - machineTime()).count();
+void setChipTime(nanoseconds time) {
+    const bsp::HostClock machine = bsp::hostClock();
+    const nanoseconds atStart = time - machine.running;
+    chip().machineStart = 0;
+    bsp::orderStores();
+    chip().offset = (atStart - machine.start).count();
+    chip().timeAtMachineStart = atStart.count();
+    bsp::orderStores();
+    chip().machineStart = machine.identity;
 }
 
 /// The time 1/32 ms are counted in.
@@ -63,20 +84,23 @@ RtcTime record(const std::tm& time) {
 
 /// The time moved into the years that the chip can hold.
 std::time_t clamped(std::time_t time) {
-    std::tm parts = brokenDown(time);
-    const int year = std::clamp(parts.tm_year + 1900, FIRST_YEAR, LAST_YEAR);
-    if (year == parts.tm_year + 1900)
+    if (time >= beginOf(FIRST_YEAR) && time < beginOf(LAST_YEAR + years(1)))
         return time;
-    parts.tm_year = year - 1900;
+    std::tm parts = brokenDown(time);
+    parts.tm_year = int(time < beginOf(FIRST_YEAR) ? FIRST_YEAR : LAST_YEAR) - 1900;
     return timegm(&parts);
 }
 
+/// What the clock shows. Years that it does not hold leave the offset alone: it is right again as
+/// soon as the machine's clock is.
+nanoseconds clockTime() {
+    const nanoseconds time = chipTime();
+    const auto whole = floor<seconds>(time);
+    return seconds(clamped(whole.count())) + (time - whole);
+}
+
 std::time_t readClock() {
-    const auto time = floor<seconds>(clockTime()).count();
-    const auto valid = clamped(time);
-    if (valid != time)
-        setClockTime(seconds(valid));
-    return valid;
+    return floor<seconds>(clockTime()).count();
 }
 
 bool inDaylightPeriod(std::time_t gmt) {
@@ -89,6 +113,11 @@ bool insideExtendedRam(std::uint32_t address, std::uint32_t length) {
 }
 
 } // namespace
+
+bool isDayOfClock(int ofYear, unsigned ofMonth, unsigned ofDay) {
+    return (year(ofYear) / month(ofMonth) / day(ofDay)).ok() && year(ofYear) >= FIRST_YEAR &&
+           year(ofYear) <= LAST_YEAR;
+}
 
 std::time_t secondsOf(const RtcTime& time) {
     std::tm parts{};
@@ -114,7 +143,7 @@ void GetRtcTmTimeLocal(RtcTime* time) {
 }
 
 void SetRtcTmTimeGmt(const RtcTime& time) {
-    setClockTime(seconds(clamped(secondsOf(time))));
+    setChipTime(seconds(clamped(secondsOf(time))));
 }
 
 void SetRtcTmTimeLocal(const RtcTime& time) {
@@ -154,7 +183,7 @@ std::uint64_t HseGet_SmCurrentTime() {
 void HseSet_NTPsystime(std::uint64_t ntpTime) {
     const auto whole = NTP_EPOCH + seconds(ntpTime >> 32);
     const auto fraction = nanoseconds((ntpTime & 0xFFFFFFFF) * 1'000'000'000 >> 32);
-    setClockTime(seconds(clamped(whole.count())) + fraction);
+    setChipTime(seconds(clamped(whole.count())) + fraction);
     if (timeSyncListener)
         timeSyncListener(HseGet_SmCurrentTime());
 }

@@ -1,5 +1,6 @@
 #include <Platform/RealTimeClock.h>
 #include <SoftAssertions.h>
+#include <bsp/Clock.h>
 #include <bsp/Kernel.h>
 
 #include <cstdio>
@@ -44,6 +45,19 @@ TEST(RealTimeClock, StaysInsideItsYears) {
     SetRtcTmTimeGmt(at(2035, 12, 31, 23, 59, 59));
     kernel::sleep(1000);
     EXPECT_EQ(text(GetRtcTmTimeGmt), "2035-01-01 00:00:00");
+}
+
+TEST(RealTimeClock, SurvivesAMachineWhoseClockWasWrong) {
+    const std::string today = text(GetRtcTmTimeGmt);
+    const auto decades = std::chrono::years(50);
+    bsp::moveHostClock(-decades); // as after a start without a clock battery
+    EXPECT_TRUE(text(GetRtcTmTimeGmt).starts_with("197")) << text(GetRtcTmTimeGmt);
+    bsp::moveHostClock(decades);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), today);
+
+    SetRtcTmTimeGmt(at(2028, 2, 29, 12));
+    bsp::moveHostClock(-decades);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2028-02-29 12:00:00");
 }
 
 TEST(RealTimeClock, LocalTimeFollowsTheDaylightPeriod) {

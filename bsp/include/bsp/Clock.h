@@ -21,7 +21,15 @@ double timeSpeed();
 /// millisecond.
 std::chrono::nanoseconds now();
 
-/// The host's wall-clock time in the module's time: wall clock at power on plus now().
-std::chrono::system_clock::time_point wallClock();
+/// The host's wall clock, which shows `start + running`.
+struct HostClock {
+    std::uint64_t identity; ///< of the host's last start; 0 when the host does not tell
+    /// When that was, since 1970: the same until somebody sets the clock, by a second or more.
+    std::chrono::nanoseconds start;
+    std::chrono::nanoseconds running; ///< since then; since power on in the module's time
+};
+HostClock hostClock();
+/// For tests in jumping time: sets the host's clock.
+void moveHostClock(std::chrono::nanoseconds by);
 
 } // namespace bsp

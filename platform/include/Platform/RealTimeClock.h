@@ -20,7 +20,10 @@ struct RtcTime {
 };
 static_assert(sizeof(RtcTime) == 36);
 
-/// A year outside 1973 to 2035 is clamped and written back to the clock.
+/// Whether there is such a day in the years that the clock holds, 1973 to 2035.
+bool isDayOfClock(int year, unsigned month, unsigned day);
+
+/// A year that the clock does not hold is shown as the nearest that it does.
 void GetRtcTmTimeGmt(RtcTime* time);
 void GetRtcTmTimeLocal(RtcTime* time);
 /// The day of the week and of the year are not read; fields beyond their range carry over.
