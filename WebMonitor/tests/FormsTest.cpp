@@ -66,6 +66,9 @@ TEST_F(FormsTest, WhatIsNoAddressOrMaskIsRefused) {
         {"NETMASK_A=0.0.0.0", "Invalid netmask. "},
         {"NETMASK_A=255.0.255.0", "Invalid netmask. "},
         {"DEFGATE=192.168.164.257", "Invalid gateway address. "},
+        {"IP_A=10.1.2.255", "Invalid IP address. "},
+        {"NETMASK_A=255.255.255.255", "Invalid IP address. "},
+        {"NETMASK_A=255.0.0.0", "IP or network conflict. "},
         {repeated, "IP or network conflict. "},
     };
     for (const auto& [body, message] : cases) {
@@ -119,6 +122,7 @@ TEST_F(FormsTest, TheClockIsLocalAndReachesThePartner) {
     EXPECT_EQ(submit("rtc", "RTCDATE=02%2F29%2F2028&RTCTIME=07%3A08%3A09"), "");
     EXPECT_EQ(secondsOf(told), 1835417289) << "2028-02-29 06:08:09";
     EXPECT_EQ(submit("rtc", "RTCDATE=01/01/2030&RTCTIME=24:00:00"), "Please enter a valid hour");
+    EXPECT_EQ(submit("rtc", "RTCDATE=01/01/2050"), "The clock holds the years 1973 to 2035");
     EXPECT_EQ(field("/rtc.html", "RTCDATE"), "02/29/2028");
     EXPECT_EQ(field("/rtc.html", "RTCTIME"), "07:08:09");
 }

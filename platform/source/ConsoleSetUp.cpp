@@ -15,13 +15,6 @@ namespace {
 using bsp::dotted;
 using bsp::Network;
 
-/// Whether the mask is one and the address that of a host.
-bool isUsable(const Network& network) {
-    const std::uint32_t hosts = ~bsp::numberOf(network.mask);
-    const std::uint32_t host = bsp::numberOf(network.address) & hosts;
-    return bsp::isMask(network.mask) && host != 0 && host != hosts;
-}
-
 void showNetworks(int connection) {
     for (std::uint32_t interface = 0; interface < 2; ++interface) {
         const Network network = storedNetwork(interface);
@@ -41,10 +34,9 @@ void showNetworks(int connection) {
 }
 
 void setInterface(int connection, std::uint32_t interface, const Network& network) {
-    const Network other = storedNetwork(1 - interface);
-    if (!isUsable(network))
+    if (!network.isUsable())
         return DbgAddReply(connection, "No module can have this address in a network so masked.");
-    if (network.holds(other.address) || other.holds(network.address))
+    if (network.overlaps(storedNetwork(1 - interface)))
         return DbgAddReply(connection, "The interfaces need two separate networks.");
     HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
 }
@@ -87,13 +79,14 @@ bool loginCommand(int connection, char* const*) {
         return true;
     }
     const auto typed = [](const char* answer) { return std::string(answer ? answer : ""); };
-    const std::string user = typed(consoleAsk(connection, "New user, at most 8 characters: "));
+    const std::string user =
+        typed(consoleAsk(connection, "New user, at most 8 letters and digits: "));
     const std::string password =
         typed(consoleAskSecret(connection, "New password, 8 characters count: "));
     const std::string again = typed(consoleAskSecret(connection, "The password again: "));
-    const char* const objection = user.empty() || user.size() > 8 ? "a user has 1 to 8 characters"
-                                  : password.empty()              ? "a password is needed"
-                                  : password != again             ? "the two passwords differ"
+    const char* const objection = !isUserName(user)   ? "a user has 1 to 8 letters, digits and _"
+                                  : password.empty()  ? "a password is needed"
+                                  : password != again ? "the two passwords differ"
                                   : !HrdwSetLogin(user.c_str(), password.c_str())
                                       ? "the set-up record cannot be written"
                                       : nullptr;

@@ -7,6 +7,8 @@
 #include <Platform/Log.h>
 #include <bsp/Processor.h>
 
+#include <algorithm>
+#include <cctype>
 #include <crypt.h>
 #include <cstring>
 #include <memory>
@@ -46,6 +48,11 @@ bool same(const char* one, const char* other, std::size_t size) {
 }
 
 } // namespace
+
+bool isUserName(std::string_view name) {
+    return !name.empty() && name.size() <= sizeof EepromParams::username &&
+           std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_'; });
+}
 
 int HrdwSetLogin(const char* name, const char* password) {
     const std::string hash = hashOf(ShortText(password).text(), newSalt());

@@ -67,8 +67,10 @@ bool provideLogin(NewLogin& login) {
 void provideSerialNumber() {
     std::uint32_t wanted = serialNumber.value();
     const std::uint32_t present = HrdwGetSerialNumber();
+    constexpr std::size_t LARGEST =
+        65535; // the partner and the MAC addresses have room for no more
     if (wanted == 0)
-        wanted = present != 0 ? present : static_cast<std::uint32_t>(1 + randomUpTo(999998));
+        wanted = present != 0 ? present : static_cast<std::uint32_t>(1 + randomUpTo(LARGEST - 1));
     if (wanted != present)
         HrdwSetSerialNumber(wanted);
 }

@@ -62,6 +62,8 @@ class ConsoleTest(ModuleTest):
             self.assertIn("no command", console.command("%n%s%x " * 30))
             self.assertIn("Usage", console.command("clock 9999-99-99 99:99:99"))
             self.assertIn("separate networks", console.command("net a 192.168.165.7 255.255.255.0"))
+            self.assertIn("Usage", console.command("clock 2026-02-31 12:00:00"))
+            self.assertIn("No module", console.command("net a 224.0.0.1 255.0.0.0"))
 
     def test_login_command_changes_the_login_unless_a_setting_would_undo_that(self):
         self.module.power_on()

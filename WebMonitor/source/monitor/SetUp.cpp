@@ -37,15 +37,10 @@ bool storeLogin(const Change& change) {
 
 // --- network -------------------------------------------------------------------------------------
 
-bool isOfAHost(const bsp::IpAddress& address) {
-    constexpr std::uint8_t FIRST_GROUP = 224;
-    return address[0] != 0 && address[0] < FIRST_GROUP;
-}
-
 template <std::size_t INTERFACE>
 const char* setAddress(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> address = parseIp(text);
-    if (!address || !isOfAHost(*address))
+    if (!address || !bsp::isOfAHost(*address))
         return "Invalid IP address. ";
     if (change.setUp.networks[1 - INTERFACE].holds(*address))
         return "IP or network conflict. ";
@@ -56,7 +51,7 @@ const char* setAddress(Change& change, std::string_view text) {
 template <std::size_t INTERFACE>
 const char* setMask(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> mask = parseIp(text);
-    if (!mask || (*mask)[0] == 0 || !bsp::isMask(*mask))
+    if (!mask || !bsp::isMask(*mask))
         return "Invalid netmask. ";
     change.setUp.networks[INTERFACE].mask = *mask;
     return nullptr;
@@ -69,6 +64,16 @@ const char* setGateway(Change& change, std::string_view text) {
         return "Invalid gateway address. ";
     change.setUp.gateway = *gateway;
     return nullptr;
+}
+
+/// What no single field shows: why no module can have these networks, or null.
+const char* objectionTo(const std::array<bsp::Network, 2>& networks,
+                        const std::array<bsp::Network, 2>& before) {
+    for (std::size_t interface = 0; interface < networks.size(); ++interface)
+        if (networks[interface] != before[interface] && !networks[interface].isUsable())
+            return "Invalid IP address. ";
+    return networks != before && networks[0].overlaps(networks[1]) ? "IP or network conflict. "
+                                                                   : nullptr;
 }
 
 // --- clock: the form's check has seen the values -------------------------------------------------
@@ -128,7 +133,12 @@ constexpr std::pair<std::string_view, Setter> SETTERS[] = {
 
 } // namespace
 
-std::string Change::finish() const {
+std::string Change::finish() {
+    if (const char* objection = objectionTo(setUp.networks, before.networks)) {
+        setUp.networks = before.networks;
+        setUp.gateway = before.gateway;
+        status += objection;
+    }
     if (setUp != before)
         storeNetworkSetUp(setUp);
     return storeLogin(*this) ? status : status + LOGIN_NOT_SET;

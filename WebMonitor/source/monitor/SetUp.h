@@ -18,8 +18,9 @@ struct Change {
     std::optional<std::string> user, password;
     std::string status; ///< why fields were refused
 
-    /// Stores networks and login, and answers the status text.
-    std::string finish() const;
+    /// Stores networks and login, and answers the status text. Networks that no module can have
+    /// stay as they were.
+    std::string finish();
 };
 
 /// Applies a text field, or refuses it and tells why in the status text. An unknown key sets

@@ -1,7 +1,9 @@
 #include "site/Checks.h"
 
 #include "monitor/Parsing.h"
+#include <Platform/Eeprom.h>
 #include <Platform/Provisioning.h>
+#include <Platform/RealTimeClock.h>
 #include <bsp/Text.h>
 #include <rackio/MeasuringSupply.h>
 
@@ -44,6 +46,8 @@ std::string checkDate(std::string_view date) {
         return "Please enter a valid day";
     if (!year || parts[2].size() != 4)
         return "Please enter a valid 4 digit year between 1900 and 2100";
+    if (!isDayOfClock(static_cast<int>(*year), *month, *day))
+        return "The clock holds the years 1973 to 2035";
     return {};
 }
 
@@ -75,7 +79,7 @@ std::string ValidateLogin(const Submission& form) {
     const auto user = form["HTTPUSER"];
     const std::string_view password = form["HTTPPASS"].value_or("");
     const std::string_view confirmation = form["HTTPPASSCNF"].value_or("");
-    if (user && (user->empty() || !isWord(*user)))
+    if (user && !isUserName(*user))
         return noWord("user name");
     if (!isWord(password))
         return noWord("password");

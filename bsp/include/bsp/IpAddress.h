@@ -30,21 +30,36 @@ constexpr bool isLoopback(IpBytes address) {
     return address[0] == 127;
 }
 
+/// Whether it is neither a group nor of the ranges that name no host.
+constexpr bool isOfAHost(IpBytes address) {
+    constexpr std::uint8_t FIRST_GROUP = 224;
+    return address[0] != 0 && address[0] < FIRST_GROUP;
+}
+
+/// Whether no one follows a zero among its bits, and it leaves some network.
+constexpr bool isMask(IpBytes mask) {
+    const std::uint32_t hosts = ~numberOf(mask);
+    return mask[0] != 0 && (hosts & (hosts + 1)) == 0;
+}
+
 /// An interface's address with the mask of its network.
 struct Network {
     IpAddress address;
     IpAddress mask;
 
+    /// Whether a host can have this address in a network so masked.
+    bool isUsable() const {
+        const std::uint32_t hosts = ~numberOf(mask);
+        const std::uint32_t host = numberOf(address) & hosts;
+        return isMask(mask) && isOfAHost(address) && host != 0 && host != hosts;
+    }
     bool holds(IpBytes other) const {
         return ((numberOf(other) ^ numberOf(address)) & numberOf(mask)) == 0;
     }
+    bool overlaps(const Network& other) const {
+        return holds(other.address) || other.holds(address);
+    }
     bool operator==(const Network&) const = default;
 };
-
-/// Whether no one follows a zero among its bits.
-constexpr bool isMask(IpBytes mask) {
-    const std::uint32_t hosts = ~numberOf(mask);
-    return (hosts & (hosts + 1)) == 0;
-}
 
 } // namespace bsp

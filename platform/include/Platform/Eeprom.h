@@ -12,6 +12,7 @@
 #include <bsp/IpAddress.h>
 
 #include <cstdint>
+#include <string_view>
 
 enum StartUpConditions : std::uint16_t {
     START_FIRMWARE = 0x0001,
@@ -70,6 +71,9 @@ int HrdwGetUsername(char* name); ///< 8 bytes
 int HrdwSetUsername(const char* name);
 /// Keeps the password's salted hash, never the password; only its first 8 characters count.
 int HrdwSetPassword(const char* password);
+/// Whether every way in can take the name: 1 to 8 letters, digits and underscores. A browser could
+/// not send a colon.
+bool isUserName(std::string_view name);
 /// Sets both in one change of the record; a null name keeps the present one.
 int HrdwSetLogin(const char* name, const char* password);
 
