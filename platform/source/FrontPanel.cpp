@@ -4,6 +4,7 @@
 
 #include <Platform/HostInterface.h>
 #include <Platform/Log.h>
+#include <Platform/Socket.h>
 #include <bsp/Clock.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
@@ -80,6 +81,7 @@ std::uint32_t HrdwGetBatteryState() {
 void HrdwPollEthernetLinks() {
     for (std::uint32_t port = 0; port < linkLost.size(); ++port)
         linkLost[port] = !hostInterface(port).up;
+    joinAwaitedGroups();
 }
 
 std::uint32_t HrdwGetEthernetLinkStatus() {

@@ -1,6 +1,7 @@
 #include <Platform/HostInterface.h>
 
 #include "InterfaceSetting.h"
+#include <bsp/IpAddress.h>
 #include <bsp/KeptMemory.h>
 
 #include <arpa/inet.h>
@@ -12,6 +13,8 @@
 #include <net/if.h>
 #include <netinet/in.h>
 #include <optional>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
@@ -20,6 +23,7 @@ in_addr_t ipOf(const sockaddr* address) {
 }
 
 struct Network {
+    bool here = false;            ///< the machine has it
     in_addr_t mask = INADDR_NONE; ///< in network byte order, as all addresses here
     bool up = false;
     bool loopback = false;
@@ -52,7 +56,7 @@ Network networkOf(in_addr_t address) {
         const bool loopback = entry->ifa_flags & IFF_LOOPBACK;
         if (own != address && !(loopback && (own & mask) == (address & mask)))
             continue;
-        found = {mask, (entry->ifa_flags & IFF_RUNNING) != 0, loopback,
+        found = {true, mask, (entry->ifa_flags & IFF_RUNNING) != 0, loopback,
                  countersOf(list, entry->ifa_name)};
         if (own == address)
             break;
@@ -64,7 +68,45 @@ in_addr_t addressOf(std::uint32_t interface) {
     return std::bit_cast<in_addr_t>(interfaceSetting(interface).value());
 }
 
+/// An address that the machine had while the module ran. It may lose it for some time, as many do
+/// with a pulled cable, and also while the module is off.
+struct KnownAddress {
+    in_addr_t address;
+    in_addr_t mask;
+};
+
+/// Of the interface; all of it is written at once.
+std::uint64_t& knownAddress(std::uint32_t interface) {
+    static const std::span<std::uint8_t> both = bsp::keptChip("networks", 2 * sizeof(KnownAddress));
+    return reinterpret_cast<std::uint64_t*>(both.data())[interface];
+}
+
+/// Whether a socket can be bound to the address and reached there; to a broadcast address it can
+/// only be bound.
+bool isOfThisMachine(in_addr_t address) {
+    constexpr std::uint16_t ANY = 9;
+    sockaddr_in place{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {address}, .sin_zero = {}};
+    const auto* const generic = reinterpret_cast<const sockaddr*>(&place);
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    bool reached = bind(probe, generic, sizeof place) == 0;
+    place.sin_port = htons(ANY);
+    reached = reached && connect(probe, generic, sizeof place) == 0;
+    close(probe);
+    return reached;
+}
+
 } // namespace
+
+AddressState addressState(std::uint32_t interface) {
+    const in_addr_t address = addressOf(interface);
+    if (!bsp::isOfAHost(interfaceSetting(interface).value()))
+        return AddressState::Foreign;
+    if (isOfThisMachine(address))
+        return AddressState::Here;
+    return std::bit_cast<KnownAddress>(knownAddress(interface)).address == address
+               ? AddressState::Gone
+               : AddressState::Foreign;
+}
 
 const settings::Address& interfaceSetting(std::uint32_t interface) {
     return interface == 0 ? settings::interfaceA : settings::interfaceB;
@@ -77,7 +119,13 @@ bool isUnplugged(std::uint32_t interface) {
 
 HostInterface hostInterface(std::uint32_t interface) {
     const in_addr_t address = addressOf(interface);
-    const auto [mask, up, loopback, counted] = networkOf(address);
+    auto [here, mask, up, loopback, counted] = networkOf(address);
+    std::uint64_t& kept = knownAddress(interface);
+    const auto last = std::bit_cast<KnownAddress>(kept);
+    if (here && (last.address != address || last.mask != mask))
+        kept = std::bit_cast<std::uint64_t>(KnownAddress{address, mask});
+    else if (!here && last.address == address)
+        mask = last.mask;
     in_addr_t broadcast = loopback ? address : address | ~mask;
     HostInterface result{.up = up && !isUnplugged(interface)};
     std::memcpy(result.address, &address, 4);

@@ -1,6 +1,8 @@
 #include <Platform/Service.h>
 
 #include "InterfaceSetting.h"
+#include <Platform/HostInterface.h>
+#include <Platform/Log.h>
 #include <bsp/Guard.h>
 
 #include <cerrno>
@@ -8,6 +10,7 @@
 #include <cstring>
 #include <list>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -64,23 +67,23 @@ bool Service::listen(Socket& socket, std::uint32_t interface, std::uint16_t othe
     const std::uint16_t wanted = otherPort != 0 ? otherPort : port();
     if (open(socket, _declaration.type, interface, wanted)) {
         _listensAt.at(interface) = wanted;
+        _missed.at(interface) = 0;
         return true;
     }
-    if (bsp::isStarting() && !_declaration.awaits)
-        bsp::endForMistake("%s", objection(interface, wanted, errno).c_str());
     const int error = errno;
+    if (bsp::isStarting() && !_declaration.awaits && wanted == port())
+        bsp::endForMistake("%s", objection(interface, wanted, error).c_str());
+    if (std::exchange(_missed.at(interface), wanted) != wanted)
+        UdpLogMsg("%s cannot listen at port %u of interface %c (%s).", _declaration.name, wanted,
+                  'A' + interface, std::strerror(error));
     socket.close();
     errno = error;
     return false;
 }
 
 std::string Service::objection(std::uint32_t interface, std::uint16_t wanted, int error) const {
-    const settings::Address& address = interfaceSetting(interface);
-    if (error == EADDRNOTAVAIL)
-        return address.text() + " is no address of this machine; choose another with --" +
-               std::string(address.name) + "=";
-    std::string text =
-        _declaration.name + (": port " + std::to_string(wanted)) + " at " + address.text();
+    std::string text = _declaration.name + (": port " + std::to_string(wanted)) + " at " +
+                       interfaceSetting(interface).text();
     if (error == EADDRINUSE)
         text += " is in use; a second module needs addresses of its own, --interface-a= and "
                 "--interface-b=";
@@ -93,6 +96,11 @@ std::string servicesObjection() {
     if (settings::interfaceA.value() == settings::interfaceB.value())
         return "Both interfaces have the address " + settings::interfaceA.text() +
                "; choose another with --interface-a= or --interface-b=";
+    for (const std::uint32_t interface : INTERFACES)
+        if (const settings::Address& address = interfaceSetting(interface);
+            addressState(interface) == AddressState::Foreign)
+            return address.text() + " is no address of this machine; choose another with --" +
+                   std::string(address.name) + "=";
     std::list<Socket> probes; // all at once: two services at one port are found too
     for (const auto& [name, service] : declared())
         for (const std::uint32_t interface : INTERFACES)
@@ -104,6 +112,11 @@ std::string servicesObjection() {
 }
 
 void announceServices() {
+    for (const std::uint32_t interface : INTERFACES)
+        if (addressState(interface) == AddressState::Gone)
+            std::printf("%-20s %s is no address of this machine now; the services wait for it\n",
+                        interface == 0 ? "Interface A" : "Interface B",
+                        interfaceSetting(interface).text().c_str());
     for (const auto& [name, service] : declared()) {
         const Service::Declaration& declaration = service->_declaration;
         std::string places;

@@ -16,6 +16,7 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
+#include <functional>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <optional>
@@ -89,13 +90,16 @@ int setOption(int descriptor, int level, int option, const T& value) {
     return setsockopt(descriptor, level, option, &value, sizeof value);
 }
 
-int changeMembership(int descriptor, int change, const std::uint8_t* group,
-                     const std::uint8_t* interfaceAddress) {
+ip_mreq membershipOf(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
     ip_mreq membership;
     std::memcpy(&membership.imr_multiaddr, group, 4);
     std::memcpy(&membership.imr_interface, interfaceAddress, 4);
-    return setOption(descriptor, IPPROTO_IP, change, membership);
+    return membership;
 }
+
+/// Groups that cannot be joined before the machine has the interface's address again. Each tries it
+/// and answers whether it is done with.
+std::vector<std::function<bool()>> awaitedGroups;
 
 /// Closes a socket that could not be made ready, and keeps the reason.
 int giveUp(Socket& socket) {
@@ -154,6 +158,9 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
     SocketAddress own{{}, port};
     if (address)
         std::memcpy(own.ip, address, sizeof own.ip);
+    // The address may be gone, as it may go while the socket is open: it works when that comes
+    // back.
+    setOption(descriptor, IPPROTO_IP, IP_FREEBIND, 1);
     // A listener that comes back after a restart finds connections of its predecessor still fading.
     if (type == Stream || shared)
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
@@ -297,11 +304,21 @@ int Socket::setBroadcast(bool allowed) {
 }
 
 int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
-    return changeMembership(descriptor(), IP_ADD_MEMBERSHIP, group, interfaceAddress);
+    const ip_mreq membership = membershipOf(group, interfaceAddress);
+    const int result = setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership);
+    if (result == 0 || errno != ENODEV || !interfaceWith(interfaceAddress))
+        return result;
+    awaitedGroups.push_back([membership, member = std::weak_ptr(_connection)] {
+        const auto connection = member.lock();
+        return !connection || connection->closed() ||
+               setOption(connection->descriptor, IPPROTO_IP, IP_ADD_MEMBERSHIP, membership) == 0;
+    });
+    return 0;
 }
 
 int Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
-    return changeMembership(descriptor(), IP_DROP_MEMBERSHIP, group, interfaceAddress);
+    return setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP,
+                     membershipOf(group, interfaceAddress));
 }
 
 void Socket::close() {
@@ -347,6 +364,10 @@ bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms) {
     for (const Socket* socket : sockets)
         descriptors.push_back(socket->descriptor());
     return processor::awaitDescriptors(descriptors, POLLIN, ms);
+}
+
+void joinAwaitedGroups() {
+    std::erase_if(awaitedGroups, [](const auto& isDone) { return isDone(); });
 }
 
 std::uint32_t socketSendErrors() {

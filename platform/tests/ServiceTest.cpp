@@ -40,9 +40,18 @@ TEST_F(Services, TwoAtOnePortAreRefused) {
 TEST_F(Services, OneThatDoesNotListenEndsTheStart) {
     Service silent({.name = "Silent", .type = Socket::Datagram, .port = 8080});
     EXPECT_EXIT(announceServices(), failure, "Silent.* does not listen");
-    settings::set("interface-a", "192.0.2.1");
-    Socket socket;
+    Socket rival, socket;
+    ASSERT_TRUE(silent.listen(rival, 0));
     EXPECT_FALSE(silent.listen(socket, 0));
     bsp::setStarting(true);
-    EXPECT_EXIT(silent.listen(socket, 0), failure, "cannot start: 192.0.2.1");
+    EXPECT_EXIT(silent.listen(socket, 0), failure, "cannot start: Silent: port 8080");
+    ASSERT_TRUE(silent.listen(rival, 0, 4000));
+    EXPECT_FALSE(silent.listen(socket, 0, 4000)) << "a host's port may come free later";
+}
+
+TEST_F(Services, OnlyAHostsAddressOnThisMachineIsTaken) {
+    for (const char* address : {"192.0.2.1", "127.255.255.255", "224.0.0.1", "0.0.0.0"}) {
+        settings::set("interface-a", address);
+        EXPECT_TRUE(servicesObjection().starts_with(address)) << servicesObjection();
+    }
 }

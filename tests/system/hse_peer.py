@@ -6,6 +6,7 @@ decode them all without a complaint.
 
 import collections
 import os
+import select
 import socket
 import struct
 import subprocess
@@ -87,6 +88,11 @@ class Peer:
     def send(self, datagram, address, port):
         self.socket.sendto(datagram, (address, port))
 
+    def is_answered(self, datagram, address, port):
+        """Whether one that may find nobody is answered at once."""
+        self.send(datagram, address, port)
+        return bool(select.select([self.socket], [], [], 0.2)[0])
+
     def receive(self, wanted=lambda message: True):
         """The next message that is wanted."""
         end = time.monotonic() + PATIENCE
@@ -113,10 +119,12 @@ class Host(Peer):
     def identify(self):
         return self.ask(SM_PORT, IDENTIFY, b"", SMK).device()
 
-    def assign(self, tag="TANK", index=7, repeat_time=5000, device_id=None, redundancy=2):
+    def assign(
+        self, tag="TANK", index=7, repeat_time=5000, device_id=None, redundancy=2, port=LAN_PORT
+    ):
         """Set Assignment Info, with maximum index 256. Redundancy state 10 is a switch-over."""
         parameters = (device_id or self.identify().device_id) + padded(tag)
-        parameters += struct.pack(">BBHIHH", 0, redundancy, LAN_PORT, repeat_time, index, 256)
+        parameters += struct.pack(">BBHIHH", 0, redundancy, port, repeat_time, index, 256)
         parameters += address_field(self.module.address) + bytes(4)
         return self.ask(SM_PORT, SET_ASSIGNMENT, parameters, SMK)
 

@@ -79,6 +79,19 @@ class DeviceTest(hse.HseTest):
         self.module.power_on("--factory-start")
         self.assertEqual(self.host.identify().state, 2)
 
+    def test_waits_for_an_assigned_port_that_another_program_holds(self):
+        self.module.power_on()
+        self.host.assign(port=4000).accepted()
+        self.module.reset()
+        self.module.said(RUNNING, times=2)
+        self.module.power_off()
+        with socket.socket(type=socket.SOCK_DGRAM) as rival:
+            rival.bind((self.module.address, 4000))
+            self.module.power_on()
+            self.assertEqual(self.host.identify().index, 7)
+        question = self.module.address, 4000
+        wait_for(lambda: self.host.is_answered(hse.request(hse.LAN_GET), *question), "port 4000")
+
     def test_two_modules_diagnose_their_networks_and_find_the_same_tag(self):
         diagnostics = self.in_group(hse.LAN_PORT)
         self.module.power_on()

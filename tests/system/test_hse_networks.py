@@ -7,7 +7,7 @@ import unittest
 import hse_peer as hse
 import namespace
 from manager import Manager
-from module import PATIENCE, wait_for
+from module import PATIENCE, RUNNING, wait_for
 from namespace import ip
 
 MODULE = "10.1.0.1", "10.2.0.1"  # on A and on B
@@ -57,6 +57,29 @@ class NetworksTest(hse.HseTest):
         ip("link set far0 up")
         annunciations = hse.Peer(self, self.group, hse.ANNUNCIATION_PORT, FAR_END[0])
         annunciations.receive(lambda message: message.sender[0] == MODULE[0])
+
+    def test_a_reset_waits_for_an_address_that_is_gone(self):
+        self.module.power_on()
+        self.host.assign(repeat_time=1000).accepted()
+        ip(f"address delete {MODULE[0]}/24 dev near0")
+        self.module.address = MODULE[1]
+        self.module.reset()
+        said = self.module.said(RUNNING, times=2)
+        self.assertIn(f"{MODULE[0]} is no address of this machine now", said)
+        with self.module.console() as console:
+            self.assertIn("running for", console.command("cpuload"))
+
+        ip(f"address add {MODULE[0]}/24 dev near0")
+        self.module.address = MODULE[0]
+        with self.module.console():
+            self.assertEqual(self.host.identify().state, 4)
+        far_end = hse.Peer(self, address=FAR_END[0])
+        query = struct.pack(">B3xI", 0, hse.BLOCK_VFD) + hse.padded("TANK") + hse.padded("")
+        question = hse.request(hse.FIND_TAG, query, hse.SMK)
+        wait_for(
+            lambda: far_end.is_answered(question, self.group, hse.SM_PORT),
+            "the module to join its group",
+        )
 
     def test_snmp_counts_each_port_for_itself(self):
         def send_on(cable, frames):

@@ -27,7 +27,7 @@ Service service({.name = "Modbus TCP",
                  .setting = "modbus-port",
                  .awaits = "an MBCF block"});
 
-constexpr std::int32_t RETRY_MS = 2000; ///< after a failure to listen or to accept
+constexpr std::int32_t RETRY_MS = Service::RETRY_MS; ///< also after a failure to accept
 constexpr milliseconds LEAST_IDLE_LIMIT = 15s;
 constexpr milliseconds ATTENTION_PERIOD = 1s; ///< in which new connections and limits are noticed
 
@@ -59,11 +59,7 @@ void TcpServer::listen(std::uint32_t interface) {
     if (service.listen(listener, interface) && listener.listen(MOST_CONNECTIONS) == 0 &&
         _listening.add(listener))
         return;
-    const int error = errno;
     listener.close();
-    if (!std::exchange(listener.failed, true))
-        UdpLogMsg("Modbus TCP cannot listen at port %u of interface %c (%s), and keeps trying.",
-                  service.port(), 'A' + interface, std::strerror(error));
 }
 
 /// A free place, or that of the connection whose last request is the oldest: a master that leaves

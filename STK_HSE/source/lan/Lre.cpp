@@ -8,6 +8,7 @@
 #include <CommLib/Trace.h>
 #include <HseOd/Smib.h>
 #include <Platform/Hardware.h>
+#include <Platform/Service.h>
 #include <Redund/Redundancy.h>
 
 namespace hse {
@@ -96,12 +97,13 @@ void CLre::restart() {
     const std::uint16_t port = sNonVolRedSmParams.lan_redundancy_port;
     const SLanInformation settings = information();
     _diagnosticTimer.stop();
+    _nextAttempt.stop();
     _groups = {};
     _status.clear();
     _endpoint = _theEPAgent->Bind2AutoEp(AutoEp::LanRedundancy, *this, port);
     if (!_endpoint)
-        return HSE_FAILURE(MODULE_TRANSPORT, "CLre: cannot listen at port %d.", port);
-    if (port == 0 || sDeviceIdentification.deviceIndex == 0)
+        _nextAttempt.set(Service::RETRY_MS);
+    if (!_endpoint || port == 0 || sDeviceIdentification.deviceIndex == 0)
         return;
 
     for (const Interface interface : INTERFACES) {

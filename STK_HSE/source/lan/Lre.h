@@ -62,6 +62,7 @@ private:
     std::unique_ptr<EPEndpoint> _endpoint;
     std::array<std::unique_ptr<RcvEp>, 2> _groups;
     CCyclicTimer _diagnosticTimer{[this] { sendDiagnostics(); }};
+    COneShotTimer _nextAttempt{[this] { restart(); }}; ///< at a port that another program holds
     std::uint32_t _messageNumber = 0;
     NetworkStatus _status;
     Message _put; ///< waits for the partner

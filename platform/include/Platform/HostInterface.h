@@ -19,8 +19,15 @@ struct HostInterface {
 };
 
 /// Interface 0 (A) or 1 (B). Mask and broadcast address are those of the machine's network that
-/// holds the address, or else those of the single address.
+/// holds the address; of an address that is gone, those that it had.
 HostInterface hostInterface(std::uint32_t interface);
+
+enum class AddressState : std::uint8_t {
+    Here,
+    Gone,    ///< the machine had it when the module ran last; sockets wait for it
+    Foreign, ///< it is none that a service can have on this machine
+};
+AddressState addressState(std::uint32_t interface);
 
 /// The loopback never loses its link, so each port has a plug: one byte of this file in the state
 /// directory, not 0 while it is pulled. The port has no link then, and its datagrams vanish.

@@ -30,6 +30,8 @@ public:
         const char* scheme = nullptr; ///< the line shows URLs that begin with it, and no `how`
     };
 
+    static constexpr std::int32_t RETRY_MS = 2000;
+
     explicit Service(const Declaration& declaration);
     Service(const Service&) = delete;
     Service& operator=(const Service&) = delete;
@@ -37,8 +39,12 @@ public:
     std::uint16_t port() const;
 
     /// Opens the socket at the address of interface 0 (A) or 1 (B), non-blocking; a stream socket
-    /// takes connections. The port is `otherPort` where a host has assigned one. False on failure,
-    /// which ends a start.
+    /// takes connections. The port is `otherPort` where a host has assigned one. An address that
+    /// the machine has lost is waited for by the socket itself.
+    ///
+    /// False when another program holds the port, which the log is told once. That ends a start;
+    /// but who opens the service later, or at a port that nobody checked, tries again after
+    /// RETRY_MS.
     bool listen(Socket& socket, std::uint32_t interface, std::uint16_t otherPort = 0);
     /// In the place of listening, for this run; the line tells why.
     void stayClosed(const char* why) { _closed = why; }
@@ -54,6 +60,7 @@ private:
     const std::string _help;
     std::optional<settings::Port> _setting;
     std::array<std::uint16_t, 2> _listensAt{}; ///< by interface; 0: it has not listened
+    std::array<std::uint16_t, 2> _missed{};    ///< the port of the last failure, until it listens
     const char* _closed = nullptr;
 };
 

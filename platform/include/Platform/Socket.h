@@ -58,6 +58,7 @@ public:
     /// A blocking receive answers 0 after that time without data; 0 waits without limit.
     int setReceiveTimeout(std::uint32_t ms);
     int setBroadcast(bool allowed);
+    /// Through an interface whose address the machine has lost, it joins when that is back.
     int joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
     int leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
     /// Ends the connection and frees the port; a thread that waits in it returns with an error.
@@ -113,6 +114,9 @@ private:
 /// Waits until one of the sockets has something to receive, has ended or is closed, for at most
 /// `ms`. Answers whether one has.
 bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms);
+
+/// Joins the groups whose interface has its address back. Called once a second with the links.
+void joinAwaitedGroups();
 
 /// How many sends have failed since the start, as the console's "sockstat" shows.
 std::uint32_t socketSendErrors();
