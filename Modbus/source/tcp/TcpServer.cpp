@@ -54,7 +54,7 @@ bool TcpServer::acceptNext() {
 }
 
 void TcpServer::listen(std::uint32_t interface) {
-    Listener& listener = _listeners[interface];
+    Socket& listener = _listeners[interface];
     // After an apply all masters come back at once.
     if (service.listen(listener, interface) && listener.listen(MOST_CONNECTIONS) == 0 &&
         _listening.add(listener))

@@ -36,9 +36,6 @@ private:
         /// The first request if it is whole. Closes a connection where its length cannot be one.
         std::span<const std::uint8_t> firstRequest();
     };
-    struct Listener : Socket {
-        bool failed = false; ///< which the log has been told
-    };
 
     void listen(std::uint32_t interface);
     SocketMod& placeForNext();
@@ -52,7 +49,7 @@ private:
 
     const std::uint8_t _slaveAddress;
     bool _closed = false;
-    std::array<Listener, 2> _listeners;
+    std::array<Socket, 2> _listeners;
     std::array<SocketMod, MOST_CONNECTIONS> _connections; ///< one that is not open is free
     const SocketMod* _served = nullptr;                   ///< its write may wait for the partner
     SocketSet _listening, _receiving;
