@@ -5,6 +5,7 @@
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ScanOwner.h>
 
 #include <OwnRack.h>
 #include <cmath>
@@ -327,7 +328,7 @@ TEST_F(EngineTest, TheLaddersModulesWorkWhetherOrNotTheHcBlockIsExecuted) {
 
     blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{20 * 32}; };
     IOSHcBlockExecutes(); // for the last time
-    EXPECT_EQ(ucCallMIOScan, IO_BLOCKS);
+    EXPECT_EQ(ucCallMIOScan, ScanOwner::Blocks);
     EXPECT_TRUE(follows(100, false));
 
     rack->plug(0, 2, backplane::ModuleType::DO8);

@@ -7,6 +7,7 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
+#include <rackio/ScanOwner.h>
 
 #include <OwnRack.h>
 #include <filesystem>

@@ -17,6 +17,7 @@
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/RemoteIo.h>
+#include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
 #include <cstdio>

@@ -32,6 +32,7 @@
 #include <labeling/Identity.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ScanOwner.h>
 
 #include <cstdio>
 
@@ -149,6 +150,7 @@ void NonCriticalInit() {
     pLadder->InitLadder(cold ? 0 : 0xFF);
     if (cold ? blocks::FBFirstTime() == 0 : blocks::FBPowerUp() != 0)
         UdpLogMsg("Not every function block could start.");
+    IOSBlocksHaveStarted();
     APShellInit(cold ? COLD_START : WARM_START);
     resumeThreads({ObjectRequests, MacrocycleChange});
     CreateModbusServices(cold);

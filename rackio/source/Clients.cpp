@@ -41,8 +41,6 @@ void IOSConnectBlocks(const BlocksSide& side) {
     blocksSide = side;
 }
 
-NV_COLDZ std::uint8_t ucMIOClients;
-NV_COLDZ std::uint8_t ucCallMIOScan;
 NV_GLOBAL_STATIC std::uint8_t ucBlockNewDownload;
 NV_GLOBAL_STATIC std::uint8_t ucHcBlkOnline;
 std::uint8_t ucFlagDownloadPending;

@@ -144,7 +144,7 @@ bool showFlags(int connection, char* const*) {
         DbgAddReply(connection, "%-21s = %u ", name, value);
     };
     show("MIOClients", ucMIOClients);
-    show("CallMIOScan", ucCallMIOScan);
+    show("CallMIOScan", static_cast<std::uint8_t>(ucCallMIOScan));
     show("Macrocycle_Ladder", ladderSide.ladderGetActualMacrocyle());
     show("MacroCycle_Blocks", blocksSide.SmGetTargetFbMacrocycle() / 32);
     show("FlagBlkNewDownload", ucBlockNewDownload != 0);

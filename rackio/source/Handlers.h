@@ -10,6 +10,7 @@
 #include <rackio/LadderRecords.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/ScanOwner.h>
 
 #include <optional>
 #include <span>
@@ -63,11 +64,17 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 
 /// Writes the modules that only the blocks use, between two scans of the ladder.
 void scanOutModulesOfBlocks();
+/// The scan by which the HC block begins after a start. Modules that the ladder uses too are
+/// written by the ladder's first scan: it has computed nothing yet.
+void makeFirstScan();
+
+/// Counts an execution of the HC block; true when it ends the hold of the blocks' outputs.
+bool countHeldExecution();
 
 /// Milliseconds from one scan to the next.
 inline std::uint32_t passDuration() {
-    return ucCallMIOScan == IO_BLOCKS ? blocksSide.SmGetTargetFbMacrocycle() / 32
-                                      : ladderSide.ladderGetActualMacrocyle();
+    return ucCallMIOScan == ScanOwner::Blocks ? blocksSide.SmGetTargetFbMacrocycle() / 32
+                                              : ladderSide.ladderGetActualMacrocyle();
 }
 
 /// A record as it goes over the bus.

@@ -317,7 +317,7 @@ std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rac
         return IOS_DONE;
 
     const bool ready = !IMBCheckReadyStatus(rack, slot);
-    const bool blocksDrive = ucCallMIOScan == IO_BLOCKS;
+    const bool blocksDrive = ucCallMIOScan == ScanOwner::Blocks;
     const std::uint32_t elapsed = ready ? passDuration() : 0;
     if (ladder)
         identify(ready, rack, slot);

@@ -146,7 +146,7 @@ void scanOut(std::uint8_t passedOver) {
     if (!scan)
         return;
     if (!usesRemoteIo())
-        chooseLocalScan(); // the scan-out that ends a restart comes before any scan-in
+        chooseLocalScan(); // the first scan-out after a start comes before any scan-in
     if (IsRackStatusPS_EnableInOut())
         scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
 }
@@ -161,13 +161,7 @@ void alternateHartScan() {
     ucScanType = variables;
 }
 
-} // namespace
-
-void IOSMIOScanIn() {
-    const OneScan scan;
-    if (!scan)
-        return;
-    IOSChkNewDownload();
+void scanIn() {
     if (usesRemoteIo())
         IOSTreatSM();
     else
@@ -179,12 +173,32 @@ void IOSMIOScanIn() {
     alternateHartScan();
 }
 
+} // namespace
+
+void IOSMIOScanIn() {
+    const OneScan scan;
+    if (!scan)
+        return;
+    IOSChkNewDownload();
+    scanIn();
+}
+
 void IOSMIOScanOut() {
     scanOut(0);
 }
 
 void scanOutModulesOfBlocks() {
     scanOut(IO_LADDER);
+}
+
+void makeFirstScan() {
+    if (usesRemoteIo())
+        return; // there the blocks have no modules
+    const std::uint8_t ladder = ucMIOClients & IO_LADDER;
+    scanOut(ladder);
+    scanIn();
+    if (!ladder)
+        IMBRaiseFail();
 }
 
 std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {

@@ -117,26 +117,6 @@ TEST_F(ModuleAreasTest, SixteenHartModulesFit) {
     EXPECT_EQ(active(2, 1).blocks.hartNumber(), 9);
 }
 
-TEST_F(ModuleAreasTest, TheSlowerOrStoppedClientLeavesTheScanToTheOther) {
-    clients.macrocycle = 1280; // 40 ms
-    struct Case {
-        std::uint8_t users;
-        std::uint32_t scanTime;
-        std::uint8_t ladder;
-        std::uint8_t driver;
-    };
-    for (const auto& [users, scanTime, ladder, driver] :
-         {Case{IO_BOTH, 40, InScan, IO_LADDER}, Case{IO_BOTH, 41, InScan, IO_BLOCKS},
-          Case{IO_BOTH, 40, LadStop, IO_BLOCKS}, Case{IO_LADDER, 41, LadStop, IO_LADDER},
-          Case{IO_BLOCKS, 40, InScan, IO_BLOCKS}}) {
-        ucMIOClients = users;
-        clients.ladderScanTime = scanTime;
-        clients.ladderInScan = ladder;
-        IOSHcBlockExecutes();
-        EXPECT_EQ(ucCallMIOScan, driver) << int{users} << " " << scanTime;
-    }
-}
-
 // --- downloads -----------------------------------------------------------------------------------
 
 struct DownloadTest : ModuleAreasTest {

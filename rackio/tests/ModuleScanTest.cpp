@@ -227,6 +227,7 @@ TEST_F(ModuleScanTest, PulsesAddUpUntilTheyAreTaken) {
     SPulseChannel& channel = ladder.channel[9];
     const ImagePulse& blocks = image<std::array<ImagePul, 2>>(0, 0)[1].channels[1];
     clients.ladderScanTime = 41; // the HC block drives the scan, every 40 ms
+    IOSHcBlockExecutes();
     const auto scanWith = [&](double pulses) {
         rack->set(11, pulses, Unit::Pulses);
         IOSMIOScanIn();

@@ -9,6 +9,7 @@
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/ScanOwner.h>
 
 #include <OwnRack.h>
 #include <gtest/gtest.h>

@@ -8,6 +8,7 @@
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ScanOwner.h>
 
 #include <algorithm>
 #include <bitset>
@@ -105,10 +106,7 @@ void CLadderHW::coldStart() {
     var.ulBackgroundTime = 40;
 
     ucLadLogLevel = LADDER_LOG_EXCEPTION;
-    // A client of the I/O server from the first start on, and at first the one that drives the
-    // scan.
-    ucMIOClients |= IO_LADDER;
-    ucCallMIOScan = IO_LADDER;
+    IOSClientJoins(IO_LADDER); // from the first start on
 }
 
 /// Everything is kept but what must not outlive a restart; outputs begin with their save values. An

@@ -9,6 +9,7 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
 namespace {
@@ -148,8 +149,8 @@ void CLadderHW::BuildIOSConfigTable() {
 void CLadderHW::MioScanIn(std::uint8_t type) {
     ConfigurationLock lock;
     ucLadInScanType = type;
-    IOSchkMIOScanOwner();
-    if (nvol1131.sVar1131.ulRun && ucCallMIOScan == IO_LADDER)
+    IOSLadderScans();
+    if (nvol1131.sVar1131.ulRun && ucCallMIOScan == ScanOwner::Ladder)
         IOSMIOScanIn();
 }
 
@@ -158,7 +159,7 @@ void CLadderHW::MioScanOut(std::uint8_t type) {
         ConfigurationLock lock;
         ucLadOutScanType = type;
         const bool outputs = nvol1131.sVar1131.ulRun || ulStopRequest || type == LadStop;
-        if (outputs && ucCallMIOScan == IO_LADDER)
+        if (outputs && ucCallMIOScan == ScanOwner::Ladder)
             IOSMIOScanOut();
     }
     // The output modules hold their outputs off until the first scan has written them.

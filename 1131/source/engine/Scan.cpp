@@ -9,6 +9,7 @@
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/ScanOwner.h>
 
 #include <algorithm>
 
@@ -107,7 +108,7 @@ void CLadderHW::runningScan() {
     if (var.ulFirstScan || newProgram)
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
-    ucMIOClients |= IO_LADDER; // also when the flexible block was deleted
+    IOSClientJoins(IO_LADDER); // also when the flexible block was deleted
     if (!modes.ulFreezeIn)
         Blk1131_IN();
     MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);

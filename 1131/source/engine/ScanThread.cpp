@@ -9,6 +9,7 @@
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ScanOwner.h>
 
 namespace {
 
@@ -62,7 +63,15 @@ void pass() {
         RTOS_Sleep(STANDARD_SLEEP_MS);
 }
 
+/// The program begins with inputs of now, and the blocks with the first scan of their modules.
+void awaitBlocks() {
+    constexpr std::uint32_t POLL_MS = 2;
+    while (ucCallMIOScan == ScanOwner::PowerUp)
+        RTOS_Sleep(POLL_MS);
+}
+
 void Ladder_Task(std::uintptr_t, std::uintptr_t) {
+    awaitBlocks();
     for (;;) {
         pass();
         ladder::sleepBackgroundTime(STANDARD_SLEEP_MS);

@@ -58,7 +58,7 @@ Information stackInformation(std::uint8_t) {
     return crcOf(Group::Stack);
 }
 Information ioServerInformation(std::uint8_t) {
-    return IOSAreasAreSettled() ? Information(RedCalculateCrcOverIO_S()) : std::nullopt;
+    return IOSSettleAreas() ? Information(RedCalculateCrcOverIO_S()) : std::nullopt;
 }
 Information linksInformation(std::uint8_t) {
     RedCL.ulLvnCrc = crcOf(Group::Versions);

@@ -4,7 +4,7 @@
 #include <1131/Mirrored.h>
 #include <CommLib/Wire.h>
 #include <Platform/Crc.h>
-#include <rackio/ModuleAreas.h>
+#include <rackio/ScanOwner.h>
 
 #include <algorithm>
 #include <ranges>
@@ -37,14 +37,13 @@ bool RedUpdateIO_S(Bytes image) {
     ByteReader in(image);
     const auto areas = in.records<ModuleArea>(2);
     const std::uint8_t clients = in.byte();
-    const std::uint8_t driver = carriesScanDriver() ? in.byte() : ucCallMIOScan;
+    const ScanOwner owner = carriesScanDriver() ? ScanOwner{in.byte()} : ucCallMIOScan;
     const std::uint8_t active = in.byte();
     if (!in.done() || clients > IO_BOTH ||
         !std::ranges::all_of(std::views::join(areas), ladder::refersToRecord) ||
         !IOSTakeAreas(areas[0], areas[1], active))
         return false;
-    ucMIOClients = clients;
-    ucCallMIOScan = driver;
+    IOSTakeClients(clients, owner);
     return true;
 }
 

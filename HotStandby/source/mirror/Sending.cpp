@@ -83,7 +83,7 @@ RedDbService chooseUpdate() {
     case RED_STK_HSE_FF:
         return firstOf(Group::Stack);
     case IO_S:
-        return IOSAreasAreSettled() ? RED_IO_SERVER : NO_SERVICE;
+        return IOSSettleAreas() ? RED_IO_SERVER : NO_SERVICE;
     case RED_FB_CONFIG:
         return RED_FB_PARAMETERS;
     case RED_FB_SCHEDULE:

@@ -4,6 +4,7 @@
 #include "channels/IoTypeInfo.h"
 
 #include <Platform/Log.h>
+#include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
 namespace blocks {
@@ -59,7 +60,7 @@ std::uint8_t configure(const IoPoints& points, std::size_t half,
     const auto channels = ByteReader(data).take<TempChannels>();
     for (std::size_t i = half * HALF; i < (half + 1) * HALF; ++i)
         image.channel[i] = channels.forModule(i);
-    if (DBG_BLOCKS_MIOCFG && ucCallMIOScan != IO_BLOCKS)
+    if (DBG_BLOCKS_MIOCFG && ucCallMIOScan != ScanOwner::Blocks)
         logQueued(points.area, TEMP_DOWNLOAD[half]);
     PutCmdTemp(TEMP_DOWNLOAD[half], image.pending);
     return HC_DONE;

@@ -21,6 +21,7 @@
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/ScanOwner.h>
 
 #include <utility>
 
@@ -141,17 +142,11 @@ struct Hc {
 
     // --- starts and the end ----------------------------------------------------------------------
 
-    static void joinScan() {
-        ucMIOClients |= IO_BLOCKS;
-        if (ucCallMIOScan == 0)
-            ucCallMIOScan = IO_BLOCKS;
-    }
-
     /// A new configuration begins without modules.
     static void initialised(Run&, FBInitKind kind) {
         if (kind != FBInitKind::New && kind != FBInitKind::DefaultsKeepingHeader)
             return;
-        joinScan();
+        IOSClientJoins(IO_BLOCKS);
         log("HCInit --> iFirstTime mioclients=%d", ucMIOClients);
         IOSDelAllModule(IO_BLOCKS);
         sModuleInfo = {};
@@ -160,30 +155,24 @@ struct Hc {
         _ucFirstScanDone = false;
     }
 
-    /// The outputs go on with what they had, or with their fault-state values where a block asked
-    /// for that, before the modules may switch them on.
+    /// The blocks begin with the inputs of now. The outputs go on with what they had, or with their
+    /// fault-state values where a block asked for that, before the modules may switch them on.
     static void powerUp(Run& run) {
         run.d.waited = !ucHcBlkOnline;
-        joinScan();
-        log("HCInit --> iPowerUp mioclients=%d", ucMIOClients);
         if (!ucHcBlkOnline) // the configuration that was being prepared still is
             ucFlagDownloadPending = 1;
         ucBlkOutScanType = OutScanPowerUp;
         ucBlkInScanType = InScan;
-        if (ucCallMIOScan == IO_BLOCKS) {
-            IOSMIOScanOut();
-            IOSMIOScanIn();
-            _ucFirstScanDone = true;
-        }
+        _ucFirstScanDone = IOSPowerUpBlocks();
+        log("HCInit --> iPowerUp mioclients=%d", ucMIOClients);
         ucStopScanningIO = run.s.mode.actual != AUTO;
-        IMBRaiseFail();
     }
 
     /// Leaves the scan to the ladder, and the outputs in fault state where a block asked for that.
     static std::uint8_t remove(Run&) {
-        ucMIOClients &= ~IO_BLOCKS;
-        ucCallMIOScan = ucMIOClients;
-        log("HCInit --> iDestructor mioclients=%d ucCallMIOScan=%d", ucMIOClients, ucCallMIOScan);
+        IOSClientLeaves(IO_BLOCKS);
+        log("HCInit --> iDestructor mioclients=%d ucCallMIOScan=%d", ucMIOClients,
+            static_cast<int>(ucCallMIOScan));
         ucBlkOutScanType = OutScanPowerUp;
         IOSMIOScanOut();
         for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
@@ -254,7 +243,7 @@ struct Hc {
         const bool stopped = run.s.mode.actual == OOS;
         takePartInScan(stopped);
         IOSHcBlockExecutes();
-        if (ucCallMIOScan == IO_BLOCKS)
+        if (ucCallMIOScan == ScanOwner::Blocks)
             scan();
         if (!stopped)
             reportFailures(run);

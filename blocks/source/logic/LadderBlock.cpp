@@ -16,6 +16,7 @@
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <rackio/Clients.h>
+#include <rackio/ScanOwner.h>
 
 #include <numeric>
 
@@ -245,12 +246,10 @@ struct Ladder {
 
     static void initialised(Run& run, FBInitKind kind) {
         if (kind == FBInitKind::Delete) {
-            ucMIOClients &= ~IO_LADDER;
+            IOSClientLeaves(IO_LADDER);
             return log("FFBInit --> Descructor =mioclients=%d");
         }
-        ucMIOClients |= IO_LADDER;
-        if (kind == FBInitKind::New || ucCallMIOScan == 0)
-            ucCallMIOScan = IO_LADDER;
+        IOSClientJoins(IO_LADDER);
         if (kind == FBInitKind::PowerUp)
             return log("FFBInit --> iPowerUp =mioclients=%d");
         begin(run);

@@ -5,6 +5,7 @@
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/ScanOwner.h>
 
 namespace {
 
@@ -224,7 +225,7 @@ TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
     EXPECT_NEAR(current(), 4.0, 0.01);
     EXPECT_EQ(read<be16>(ao, CHANNEL), 0);
     EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 1)->clients, 0);
-    EXPECT_EQ(ucCallMIOScan, IO_LADDER);
+    EXPECT_EQ(ucCallMIOScan, ScanOwner::Ladder);
     EXPECT_EQ(ucHC_position, 255);
 }
 

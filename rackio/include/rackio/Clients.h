@@ -1,6 +1,6 @@
 // The agreement between the I/O server and its two clients, the ladder engine and the function
-// blocks: who uses the modules, who drives the module scan, and how a download is announced and
-// taken over.
+// blocks: how they take part in the module scan, and how a download is announced and taken over.
+// ScanOwner.h tells who drives the scan.
 //
 // The I/O server stands below its clients. Each of them connects itself once at every start with a
 // record of functions, through which the server asks what it needs to know. Until then the client
@@ -68,8 +68,6 @@ extern BlocksSide blocksSide;
 // --- shared flags --------------------------------------------------------------------------------
 
 // Battery-backed.
-extern std::uint8_t ucMIOClients;       ///< the clients that use the modules, a set of IOClient
-extern std::uint8_t ucCallMIOScan;      ///< the one that drives the module scan, 0 none yet
 extern std::uint8_t ucBlockNewDownload; ///< the HC block: a download of the blocks is complete
 extern std::uint8_t ucHcBlkOnline;      ///< the HC block runs on the active area
 

@@ -113,30 +113,20 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
 /// refused.
 std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
 
-// --- downloads and the scan's driver -------------------------------------------------------------
+// --- downloads -----------------------------------------------------------------------------------
 
 /// Prepares the backup area for a download of the ladder (1) or of the blocks (2).
 void IOSIniDownload(std::uint8_t client);
 /// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
 void IOSChkNewDownload();
 void IOSSwapMIOArea();
-/// Decides who drives the module scan: `ucCallMIOScan`. Of two clients that run it is the faster.
-/// Each asks before its scan: the other one may have stopped.
-void IOSchkMIOScanOwner();
-/// The same for the HC block, which thereby says that it is executed.
-void IOSHcBlockExecutes();
 
 // --- in a pair -----------------------------------------------------------------------------------
 
-/// Whether no download is under way, so that the areas can go to the partner. One that is complete
-/// is taken into use here if nobody scans, and so is one whose HC block is not executed.
-bool IOSAreasAreSettled();
+/// Answers whether no download is under way, so that the areas can go to the partner. One that is
+/// complete is taken into use for that if nobody scans, and so is one whose HC block is not
+/// executed.
+bool IOSSettleAreas();
 /// Makes the partner's areas this module's; `active` is the number of the one in use. False, and
 /// nothing is changed, when they are not sound.
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active);
-/// After a take-over the blocks' image is old: modules in which they own outputs are not written
-/// until they have run for a whole macrocycle. Where the ladder owns outputs too, it waits for no
-/// blocks that do not run.
-void IOSHoldOutputsOfBlocks();
-/// Whether the scan-out has to leave the module alone for that reason.
-bool IOSOutputsAreHeld(const ConfModule& module);

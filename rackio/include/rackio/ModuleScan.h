@@ -1,9 +1,9 @@
 // The module scan: moves data between the I/O modules of the active area and the images of the two
 // clients, and the table that tells for every module type how.
 //
-// Exactly one client drives it, in its own thread: the ladder engine (ucCallMIOScan 1) calls the
-// scan-in at the start and the scan-out at the end of its scan, the HC block (2) the scan-out and
-// then the scan-in in its execution.
+// Exactly one client drives it, in its own thread (ScanOwner.h): the ladder engine calls the
+// scan-in at the start and the scan-out at the end of its scan, the HC block the scan-out and then
+// the scan-in in its execution.
 #pragma once
 
 #include <rackio/ModuleAreas.h>

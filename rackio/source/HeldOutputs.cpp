@@ -1,0 +1,27 @@
+// After a take-over: the blocks' outputs wait for values that this module has computed.
+
+#include "Handlers.h"
+#include <rackio/ScanOwner.h>
+
+#include <algorithm>
+
+namespace {
+
+int heldExecutions = 0; ///< of the HC block, until the blocks' outputs are written again
+
+} // namespace
+
+void IOSHoldOutputsOfBlocks() {
+    // The first execution begins the macrocycle, the second one writes what it has computed.
+    heldExecutions = 2;
+    IOSHcBlockIsDue();
+}
+
+bool countHeldExecution() {
+    return heldExecutions > 0 && --heldExecutions == 0;
+}
+
+bool IOSOutputsAreHeld(const ConfModule& module) {
+    const auto drives = [&](IOClient client) { return std::ranges::count(module.owners, client); };
+    return heldExecutions > 0 && drives(IO_BLOCKS) && (IOSHcBlockRuns() || !drives(IO_LADDER));
+}

@@ -1,0 +1,154 @@
+#include "Handlers.h"
+#include "areas/Slot.h"
+#include <bsp/KeptMemory.h>
+#include <rackio/Debug.h>
+#include <rackio/RemoteIo.h>
+#include <rackio/ScanOwner.h>
+
+#include <algorithm>
+
+NV_COLDZ ModuleArea asConfModule1;
+NV_COLDZ ModuleArea asConfModule2;
+NV_COLDZ std::uint8_t ucActiveMioArea;
+
+namespace {
+
+/// The area that a download is to make the active one; without a download, the active one itself.
+/// The store to ucActiveMioArea that makes them equal ends the download, so a kill before or after
+/// it cannot exchange the areas twice.
+NV_COLDZ std::uint8_t ucNextMioArea;
+
+constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
+
+} // namespace
+
+bool downloadUnderWay() {
+    return ucNextMioArea != ucActiveMioArea;
+}
+void makeBackupTheNext() {
+    ucNextMioArea = ucActiveMioArea == 2 ? 1 : 2;
+}
+
+// --- areas ---------------------------------------------------------------------------------------
+
+void IOSInitPointerMioAreas(std::uint8_t kind) {
+    if (kind == 0) {
+        ucActiveMioArea = ucNextMioArea = 1;
+        ucCurrentReadsInterval = 2;
+        ucMaxPagePerCard = 1;
+    }
+    awaitFirstScan();
+    IOSEnableDebug();
+}
+
+void IOSInitMIOArea(std::uint8_t area) {
+    for (ConfModule& module : IOSgetMIOArea(area)) {
+        module = {};
+        setType(module, IO_NONE);
+    }
+    if (DBG_IOS_MIOCFG)
+        UdpLogMsg("InitIOServerMIOMap ucTypeArea=%d ucActiveMioArea=%d  Done!!!!!", area,
+                  ucActiveMioArea);
+}
+
+ModuleArea& IOSgetMIOArea(std::uint8_t area) {
+    return (area == BACKUP_AREA) == (ucActiveMioArea == 2) ? asConfModule1 : asConfModule2;
+}
+
+ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t slot) {
+    return inRack(rack, slot) ? &IOSgetMIOArea(area)[rack * IO_SLOTS + slot] : nullptr;
+}
+
+ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
+    const bool active = !downloadUnderWay() && (client == IO_LADDER || client == IO_BLOCKS);
+    return IOSgetMIOAreaRS(active ? 1 : BACKUP_AREA, rack, slot);
+}
+
+std::uint8_t getInOutType(std::uint8_t type) {
+    return type < IO_TYPES && isModule(type) ? ksIoServerInfo[type].direction
+                                             : std::uint8_t{IO_NO_DIRECTION};
+}
+
+// --- looking up ----------------------------------------------------------------------------------
+
+std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type,
+                         std::uint8_t client) {
+    const ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
+    *type = module ? module->type : std::uint8_t{IO_NONE};
+    const std::uint8_t clients = module ? module->clients : 0;
+    std::uint8_t held;
+    if (clients == 0 || clients == IO_BOTH)
+        held = clients == 0 ? 0 : 2;
+    else
+        held = client == IO_BOTH || clients == client ? 1 : 3;
+    if (DBG_IOS_MIOCFG)
+        UdpLogMsg("chkRackSlot-->[%d,%d] CliType=%d ActualType=%d IOType=%d ucRet=%d "
+                  "psIOModule->iData=%x",
+                  rack, slot, client, clients, *type, held, module && module->blocks);
+    return held;
+}
+
+std::uint8_t chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                               std::uint8_t point, std::uint8_t client) {
+    ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
+    if (!module || !(usersOf(*module) & client))
+        return 3;
+    const std::uint8_t* owner = ownerOf(*module, group, point);
+    if (!owner)
+        return 3;
+    return *owner == 0 ? 0 : *owner == client ? 1 : 2;
+}
+
+std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]) {
+    const ConfModule* module = IOSgetMIOAreaRS(1, rack, slot);
+    const std::uint8_t error = module ? module->error : std::uint8_t{NoErr};
+    points[0] = error ? module->errorPoints[0] : 0;
+    points[1] = error ? module->errorPoints[1] : 0;
+    return error;
+}
+
+std::uint8_t IOSchkOwner(std::uint16_t channel) {
+    const IOChannel at(channel);
+    const ConfModule* module =
+        IOSgetMIOAreaRS(blocksSide.downloadInProgress() ? BACKUP_AREA : 1, at.rack, at.slot);
+    return module ? module->clients : 0;
+}
+
+std::uint8_t IOSCountHartModule(std::uint8_t client) {
+    std::uint8_t count = 0;
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+        for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
+            count += isHartType(IOSgetMIOCfgRS(rack, slot, client)->type);
+    return count;
+}
+
+// --- exchanging the areas ------------------------------------------------------------------------
+
+void IOSSwapMIOArea() {
+    makeBackupTheNext();
+    updateIORState();
+    bsp::orderStores();
+    ucActiveMioArea = ucNextMioArea;
+    if (DBG_IOS_MIOCFG)
+        UdpLogMsg("IOSSwapMIOArea --> New ActiveMioArea = %d", ucActiveMioArea);
+}
+
+bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
+    const auto isSound = [](const ConfModule& module) {
+        const bool hasArea = isHartType(module.blocksType)
+                                 ? module.blocks.hartNumber() < IO_HART_MODULES
+                                 : module.blocks.as<std::byte>() != nullptr;
+        return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
+               module.clients <= IO_BOTH && (hasArea || !(module.clients & IO_BLOCKS));
+    };
+    if ((active != 1 && active != 2) || !std::ranges::all_of(first, isSound) ||
+        !std::ranges::all_of(second, isSound))
+        return false;
+    asConfModule1 = first;
+    asConfModule2 = second;
+    ucActiveMioArea = active == 1 ? 2 : 1;
+    IOSSwapMIOArea();
+    ucFlagDownloadPending = 0;
+    IOS_SetSMStateInit();
+    return true;
+}
