@@ -399,6 +399,18 @@ TEST_F(EngineTest, TakesPulses) {
     EXPECT_EQ(time, 0);
 }
 
+TEST_F(EngineTest, PulsesThatNoInstructionTakesDoNotWaitForOne) {
+    start();
+    nvol1131.sDataPulse[2].present = FLAG_ON;
+    SPulseChannel& pulses = nvol1131.sDataPulse[2].channel[5];
+    pulses.count = 7;
+    RTOS_Sleep(300);
+    EXPECT_EQ(pulses.count, 7) << "the program is stopped";
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(300);
+    EXPECT_EQ(pulses.count, 0);
+}
+
 TEST_F(EngineTest, CheckSum) {
     const std::uint8_t digits[] = {'1', '2', '3', '4', '5', '6', '7', '8', '9'};
     EXPECT_EQ(CLadderHW::CRC_Calc(digits), 0x4B37);

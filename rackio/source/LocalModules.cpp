@@ -5,6 +5,9 @@
 // Nothing here is a kernel call, so no other thread sees or changes an image during an exchange.
 
 #include "Handlers.h"
+#include <bsp/Kernel.h>
+
+#include <algorithm>
 
 namespace {
 
@@ -137,16 +140,40 @@ void countFailure(SAnalogIn& ladder) {
 
 // --- pulses --------------------------------------------------------------------------------------
 
-/// The sums of a channel grow until a reader has taken them. The client that drives the scan gets
-/// the pulses of each scan by itself.
-template <typename Pulses, typename Time>
-void addPulses(Pulses& pulses, Time& time, std::uint8_t& taken, bool drivesScan,
-               std::uint16_t counted, std::uint32_t elapsed) {
-    if (drivesScan || taken)
-        pulses = 0, time = 0;
-    pulses += counted;
-    time += static_cast<typename Time::value_type>(elapsed);
-    taken = 0;
+/// When this module has read the counters of each pulse module last. They begin anew each time.
+std::array<std::optional<kernel::Time>, IO_RACKS * IO_SLOTS> lastReadings;
+
+/// Milliseconds since the last reading; none while that was before a start, or the partner's.
+std::optional<std::uint32_t> countingTime(std::size_t place) {
+    std::optional<kernel::Time>& last = lastReadings[place];
+    if (!last) {
+        last = kernel::now();
+        return std::nullopt;
+    }
+    const kernel::Time elapsed = (kernel::now() - *last) / kernel::MILLISECOND;
+    *last += elapsed * kernel::MILLISECOND;
+    return static_cast<std::uint32_t>(elapsed);
+}
+
+/// What arrives stays until its reader has taken it.
+template <typename Time>
+void addPulses(be16& timed, be16& untimed, Time& time, std::uint8_t& taken, std::uint16_t counted,
+               std::optional<std::uint32_t> elapsed) {
+    be16& sum = elapsed ? timed : untimed;
+    sum = static_cast<std::uint16_t>(std::min(sum + counted, 0xFFFF));
+    time += static_cast<typename Time::value_type>(elapsed.value_or(0));
+    if (taken == PULSES_TAKEN)
+        taken = PULSES_NEW;
+}
+
+void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
+               std::optional<std::uint32_t> elapsed) {
+    ImagePulse& channel = group.channels[point];
+    if (!(group.inUse >> point & 1))
+        channel = {};
+    else
+        addPulses(channel.pulses, channel.untimed, channel.milliseconds, channel.taken, counted,
+                  elapsed);
 }
 
 } // namespace
@@ -206,6 +233,14 @@ void GetModuleIDReady(std::uint8_t rack, std::uint8_t slot) {
 void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot) {
     if (slot < IO_LOCAL_SLOTS)
         ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] = 0;
+}
+
+void IOSForgetPulses() {
+    lastReadings.fill({});
+    for (const ModuleInfo& module : sModuleInfo)
+        if (auto* groups = module.area.as<std::array<ImagePul, 2>>(); module.type == IO_16PUL)
+            for (ImagePul& group : *groups)
+                group.channels.fill({});
 }
 
 std::uint8_t IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
@@ -308,41 +343,42 @@ std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rac
     return IOS_DONE;
 }
 
+/// A client that is stopped finds its pulses when it goes on. While nobody reads them, or the
+/// module does not answer, the module keeps them.
 std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
                       std::uint8_t slot, std::uint8_t groups) {
     const std::uint8_t readers = readersOf(clients);
-    auto* blocks = imageOfBlocks<ImagePul>(readers, module);
-    auto* ladder = recordOfLadder<SDataPulse>(readers, module);
-    if (!blocks && !ladder)
+    if (readers == 0)
         return IOS_DONE;
-
     const bool ready = !IMBCheckReadyStatus(rack, slot);
-    const bool blocksDrive = ucCallMIOScan == ScanOwner::Blocks;
-    const std::uint32_t elapsed = ready ? passDuration() : 0;
-    if (ladder)
+    auto* blocks = imageOfBlocks<ImagePul>(clients, module);
+    const bool frozen = ladderSide.getLadInScanType() == LadFreeze;
+    auto* ladder = recordOfLadder<SDataPulse>(frozen ? 0 : clients, module);
+    if (readers & IO_LADDER)
         identify(ready, rack, slot);
+    for (std::uint8_t group = 0; (readers & IO_BLOCKS) && group < groups; ++group)
+        blocks[group].faults = ready ? 0 : IO_FAULT;
+    if (!ready) {
+        for (std::uint8_t number = 0; ladder && number < groups * 8; ++number)
+            ladder->channel[number].taken = PULSES_NEW;
+        return IOS_NOT_READY;
+    }
+
+    const auto elapsed = countingTime(std::size_t{rack} * IO_SLOTS + slot);
     for (std::uint8_t number = 0; number < groups * 8; ++number) {
-        // What is counted and not taken is lost with a module that does not answer.
-        std::uint16_t counted = 0;
-        if (ready) {
-            counted = readWord(rack, slot, 2 * number);
-            parkModuleSelect();
-        }
-        if (blocks) {
-            ImagePul& group = blocks[number / 8];
-            ImagePulse& channel = group.channels[number % 8];
-            group.faults = ready ? 0 : IO_FAULT;
-            addPulses(channel.pulses, channel.milliseconds, channel.taken, !ready || blocksDrive,
-                      counted, elapsed);
-        }
+        const std::uint16_t counted = readWord(rack, slot, 2 * number);
+        parkModuleSelect();
+        if (blocks)
+            addPulses(blocks[number / 8], number % 8, counted, elapsed);
         if (ladder) {
             SPulseChannel& channel = ladder->channel[number];
-            addPulses(channel.count, channel.elapsed, channel.taken, !ready || !blocksDrive,
-                      counted, elapsed);
+            addPulses(channel.count, channel.untimed, channel.elapsed, channel.taken, counted,
+                      elapsed);
         }
         if (DBG_IOS_MIOCFG)
             UdpLogMsg("IOSRdPul --> %s [%d,%d,%d,%d] data=%d delta=%d", ladder ? "LAD" : "BLK",
-                      rack, slot, number / 8, number % 8, counted, static_cast<int>(elapsed));
+                      rack, slot, number / 8, number % 8, counted,
+                      static_cast<int>(elapsed.value_or(0)));
     }
-    return ready ? IOS_DONE : IOS_NOT_READY;
+    return IOS_DONE;
 }

@@ -1,5 +1,7 @@
 #include "RackTest.h"
 
+#include <Platform/Rtos.h>
+
 using backplane::ModuleType;
 using backplane::Unit;
 
@@ -129,7 +131,7 @@ TEST_F(ModuleScanTest, AClientThatExpectsAnotherModuleIsLeftAlone) {
     const auto before = uImageIO[0];
     rack->set(13, 7, Unit::Pulses);
     IOSMIOScanIn();
-    EXPECT_EQ(pulses.channel[11].count, 7);
+    EXPECT_EQ(pulses.channel[11].untimed, 7);
     EXPECT_EQ(uImageIO[0], before);
     EXPECT_EQ(IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS), 0);
 }
@@ -221,27 +223,45 @@ TEST_F(ModuleScanTest, AnalogOutputs) {
     EXPECT_EQ(blocks.faults, 0);
 }
 
-TEST_F(ModuleScanTest, PulsesAddUpUntilTheyAreTaken) {
+TEST_F(ModuleScanTest, PulsesStayUntilTheirReaderHasTakenThemWhoeverScans) {
     SDataPulse& ladder = nvol1131.sDataPulse[0];
     use(0, ModuleType::PUL16, IO_16PUL, IO_BOTH, &ladder);
     SPulseChannel& channel = ladder.channel[9];
-    const ImagePulse& blocks = image<std::array<ImagePul, 2>>(0, 0)[1].channels[1];
-    clients.ladderScanTime = 41; // the HC block drives the scan, every 40 ms
-    IOSHcBlockExecutes();
-    const auto scanWith = [&](double pulses) {
+    ImagePul& group = image<std::array<ImagePul, 2>>(0, 0)[1];
+    group.inUse = 1 << 1;
+    ImagePulse& blocks = group.channels[1];
+    const auto scanAfter = [&](std::uint32_t wait, double pulses) {
         rack->set(11, pulses, Unit::Pulses);
+        RTOS_Sleep(wait);
+        clients.ladderScanTime = wait; // so that now the ladder drives, now the HC block
+        IOSHcBlockExecutes();
         IOSMIOScanIn();
     };
-    scanWith(300);
-    scanWith(5);
-    EXPECT_EQ(channel.count, 305);
-    EXPECT_EQ(channel.elapsed, 80);
-    EXPECT_EQ(blocks.pulses, 5);
-    EXPECT_EQ(blocks.milliseconds, 40u);
-    channel.taken = 1;
-    scanWith(1);
-    EXPECT_EQ(channel.count, 1);
-    EXPECT_EQ(channel.elapsed, 40);
+    const auto sums = [&] {
+        EXPECT_EQ(channel.count, blocks.pulses);
+        EXPECT_EQ(channel.untimed, blocks.untimed);
+        EXPECT_EQ(channel.elapsed, static_cast<int>(blocks.milliseconds));
+        return std::vector<unsigned>{blocks.untimed, blocks.pulses, blocks.milliseconds};
+    };
+    using Sums = std::vector<unsigned>;
+    scanAfter(500, 7);
+    EXPECT_EQ(sums(), (Sums{7, 0, 0})) << "it is not known since when they have come";
+    scanAfter(30, 300);
+    scanAfter(50, 5);
+    EXPECT_EQ(sums(), (Sums{7, 305, 80}));
+
+    rack->silence(0, 0, true);
+    scanAfter(3000, 100);
+    EXPECT_EQ(sums(), (Sums{7, 305, 80}));
+    EXPECT_EQ(group.faults, IO_FAULT);
+    rack->silence(0, 0, false);
+    ucBlkInScanType = BlockStop;
+    scanAfter(20, 0);
+    EXPECT_EQ(sums(), (Sums{7, 405, 3100})) << "also for blocks that are stopped";
+
+    group.inUse = 0;
+    scanAfter(20, 1);
+    EXPECT_EQ(blocks.pulses, 0) << "nobody's";
 }
 
 } // namespace

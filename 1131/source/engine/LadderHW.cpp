@@ -35,6 +35,8 @@ void wakeModules() {
     UdpLogMsg("InitLadder - CPU is ALONE");
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
+            if (IOSgetMIOAreaRS(1, rack, slot)->type == IO_16PUL)
+                continue; // reading it would take the pulses of its first channel
             IMBPutByte(0, rack, slot, 1);
             IMBGetByte(rack, slot, 0);
             for (const std::uint8_t pattern : {0x00, 0x10, 0x20, 0x30}) {

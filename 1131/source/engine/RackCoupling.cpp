@@ -194,17 +194,3 @@ std::uint8_t getFlagLadderNewDownload() {
 void setFlagLadderNewDownload(std::uint8_t value) {
     ucLadderNewDownload = value;
 }
-
-std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
-                          std::uint32_t* delta) {
-    SPulseChannel& pulses = nvol1131.sDataPulse[module].channel[group * 8 + channel];
-    const std::uint16_t count = pulses.count;
-    *delta = pulses.elapsed;
-    pulses.taken = 1;
-    if (DBG_LAD_MIOCFG)
-        UdpLogMsg("getPulseVal [%d,%d,%d] --> uiInData=%d lDeltaPulse=%d ", module, group, channel,
-                  count, static_cast<int>(*delta));
-    pulses.count = 0;
-    pulses.elapsed = 0;
-    return count;
-}

@@ -3,6 +3,7 @@
 #include <1131/LadderHW.h>
 
 #include "engine/BlockImage.h"
+#include "engine/Pulses.h"
 #include "engine/SaveValues.h"
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
@@ -112,7 +113,9 @@ void CLadderHW::runningScan() {
     if (!modes.ulFreezeIn)
         Blk1131_IN();
     MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);
+    offerPulses();
     Execute_opcode();
+    dropOfferedPulses();
     mirrorDynamicData();
     if (modes.ulSaveMode) {
         savePoints();

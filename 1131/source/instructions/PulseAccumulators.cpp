@@ -17,7 +17,10 @@ namespace {
 constexpr char CHANNEL[] = "channel: rack x 1000 + slot x 100 + group x 10 + point";
 
 struct Pulses {
-    std::uint32_t count, ms;
+    std::uint32_t count;
+    std::uint32_t untimed; ///< further ones, which tell nothing about the rate
+    std::uint32_t ms;
+    bool scanned; ///< the module, since the last pulses were taken
 };
 
 std::uint32_t within32Bits(double value) {
@@ -46,7 +49,7 @@ struct PulseChannel {
     SPulseChannel& own() const { return module.channel[number()]; }
 
     Pulses take() const {
-        Pulses pulses{};
+        Pulses pulses{.untimed = own().untimed, .scanned = own().taken != PULSES_TAKEN};
         pulses.count = getPulseVal(record(), group, point, &pulses.ms);
         return pulses;
     }
@@ -104,16 +107,16 @@ struct RateMeter {
             channel->forgetRates();
         }
         const Pulses pulses = channel->take();
-        total = total + pulses.count;
+        total = total + pulses.count + pulses.untimed;
         if (DBGLOG_SCAN_LADDER)
             UdpLogMsg("Ladder.ACC --> uiInData=%u lDeltaPulse=%u LD[TOT]=%u mp=%u LD[ACC]= %u "
                       "start=%d, Q=%u",
                       pulses.count, pulses.ms, total.get(), channel->own().P.get(), rate.get(),
                       channel->module.rateCount[channel->point], average.get());
-        if (pulses.ms == 0)
-            average = 0;
-        else
+        if (pulses.ms != 0)
             measure(*channel, pulses);
+        else if (pulses.scanned)
+            average = 0; // the module does not answer
     }
     void measure(const PulseChannel& channel, Pulses pulses) const {
         const std::uint64_t exact = std::uint64_t{pulses.count} * channel.own().P / pulses.ms;
@@ -160,7 +163,7 @@ struct WindowCounters {
         if (DBGLOG_SCAN_LADDER)
             UdpLogMsg(" CLadder::ACC_N [%d,%d,%d] - uiInData=%u delta=%u", channel.record(),
                       channel.group, channel.point, pulses.count, pulses.ms);
-        total[i] = total[i] + pulses.count;
+        total[i] = total[i] + pulses.count + pulses.untimed;
         const std::uint32_t window = channel.own().P;
         if (window == 0)
             return;

@@ -52,7 +52,8 @@ std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel);
 struct PulseCount {
     std::uint8_t status;
     float pulses;
-    float milliseconds; ///< over which they were counted
+    float untimed;      ///< those of them that came while nobody read the module's counter
+    float milliseconds; ///< over which the others were counted; 0: not since the last reading
 };
 
 /// The same for as many values as the channel names points: one, or all of its group. Eight values

@@ -253,6 +253,7 @@ struct Hc {
 } // namespace
 
 void ClearIOBeforeMakeActive() {
+    IOSForgetPulses();
     if (!isOccupied(ucHC_position))
         return;
     takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);

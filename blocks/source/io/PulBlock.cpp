@@ -39,7 +39,8 @@ struct PulDynamic : AlarmedDynamic {
     FloatStatus outAccum = NO_VALUE;
     FloatSimulation simulate{{0, 0.0f}, {0, 0.0f}, SIMULATION_DISABLED};
     FloatStatus fieldVal = NO_VALUE;
-    befloat milliseconds = 0.0f; ///< in which the channel counted its pulses
+    befloat untimed = 0.0f;      ///< pulses of the channel that tell nothing about the rate
+    befloat milliseconds = 0.0f; ///< in which it counted the others
 };
 
 struct Pul : RackInput<Pul> {
@@ -78,26 +79,30 @@ struct Pul : RackInput<Pul> {
 
     static void makerDefaults(Run& run) { run.s.timeUnits = 1; }
 
-    /// Takes the pulses from the channel, in every mode.
+    /// Takes the pulses from the channel, in every mode. Where it cannot be read there are none.
     static void before(Run& run) {
-        FloatStatus& transducer = run.d.simulate.transducer;
-        PulseCount count{BAD_CONFIGURATION_ERROR, transducer.value, 0.0f};
+        PulseCount count{BAD_CONFIGURATION_ERROR, 0.0f, 0.0f, 0.0f};
         if (run.s.channel != 0)
             run.errors |= errorOf(HcConvIn(run.s.channel, std::span(&count, 1)), ERR_INPUT_FAILURE);
-        transducer = {count.status, count.pulses};
+        run.d.simulate.transducer = {count.status, count.pulses};
+        run.d.untimed = count.untimed;
         run.d.milliseconds = count.milliseconds;
     }
 
     static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.timeUnits != 0; }
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
 
-    /// A rate that is no number leaves PV as it is.
+    /// Without a new reading of the module the rate stays. One that is no number leaves PV as it
+    /// is.
     static void measure(Run& run, float pulses) {
         PulDynamic& d = run.d;
+        if (d.milliseconds == 0)
+            return;
+        if (d.simulate.enable != SIMULATION_ENABLED)
+            pulses -= d.untimed;
         const float seconds = d.milliseconds / 1000.0f;
         const auto dt = static_cast<float>(millisecondsSinceLast(run) / 1000.0);
-        d.fieldVal.value =
-            seconds > 0 ? pulses * run.s.pulseVal / seconds * kulTimeConv[run.s.timeUnits - 1] : 0;
+        d.fieldVal.value = pulses * run.s.pulseVal / seconds * kulTimeConv[run.s.timeUnits - 1];
         const float next = filtered(d.pv.value, d.fieldVal.value, run.s.pvFtime, dt);
         if (std::isfinite(next))
             d.pv.value = next;

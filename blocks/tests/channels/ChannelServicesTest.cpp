@@ -166,6 +166,7 @@ TEST_F(ChannelServices, MixedAndPulseModulesServeTheirGroups) {
     execute({hc}, 2);
 
     plant->set(3005, 1, Unit::Bit);
+    EXPECT_EQ(HcChkCh(3112, HcChannelType::Pulse, 1), HC_DONE);
     plant->set(3112, 5, Unit::Pulses);
     IOSAddMIOPoint(3, 0, 1, 3, IO_BLOCKS);
     EXPECT_EQ(WrDo({GOOD, 1}, 3013), HC_DONE);

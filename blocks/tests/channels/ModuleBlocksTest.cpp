@@ -408,6 +408,40 @@ TEST_F(Pul, ShowsARateAndATotal) {
     EXPECT_EQ(value(pul, OUT_ACCUM), std::pair(0x83, 500009.0f));
 }
 
+TEST_F(Pul, CountsAndTimesEachPulseOnce) {
+    const u8 pul = make(kPulBlock, 3312);
+    write(pul, PULSE_VAL, befloat{1.0f});
+    setMode(pul, AUTO);
+    const auto flow = [&](int cycles) { // 50 pulses a second
+        for (; cycles > 0; --cycles) {
+            plant->set(3312, 10, Unit::Pulses);
+            cycle(1, {pul});
+        }
+    };
+    const auto shows = [&](float total) {
+        EXPECT_EQ(value(pul, OUT).second, 50);
+        EXPECT_EQ(value(pul, OUT_ACCUM).second, total);
+    };
+    flow(5);
+    const float total = value(pul, OUT_ACCUM).second;
+    execute({pul}, 3); // without a new scan
+    shows(total);
+
+    plant->silence(3, 3, true);
+    flow(15);
+    shows(total);
+    plant->silence(3, 3, false);
+    flow(1);
+    shows(total + 160);
+
+    setMode(hc, OOS);
+    flow(15);
+    shows(total + 160);
+    setMode(hc, AUTO);
+    flow(2);
+    shows(total + 330);
+}
+
 // --- multiple blocks -----------------------------------------------------------------------------
 
 using Multiple = OnModules;

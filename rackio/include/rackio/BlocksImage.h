@@ -67,11 +67,11 @@ struct Image4AO {
     std::uint8_t faults;
 };
 
-struct ImagePulse { ///< one pulse channel
+struct ImagePulse { ///< one pulse channel: what has arrived since its reader took it
     be16 pulses;
-    std::uint8_t spare1[2];
+    be16 untimed;       ///< further ones, which came while nobody read the module's counter
     be32 milliseconds;  ///< over which the pulses were counted
-    std::uint8_t taken; ///< set by the reader: the next scan starts a new sum
+    std::uint8_t taken; ///< set by the reader, until the next scan
     std::uint8_t spare2[3];
 };
 

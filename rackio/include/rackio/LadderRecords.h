@@ -126,12 +126,18 @@ struct STemperatureIn {
 };
 static_assert(sizeof(STemperatureIn) == 180 && offsetof(STemperatureIn, value) == 140);
 
+/// Of a pulse channel's sums.
+enum PulsesTaken : std::uint8_t {
+    PULSES_NEW = 0,
+    PULSES_TAKEN = 1,
+    PULSES_OFFERED = 2, ///< to the pass of the program that runs
+};
 struct SPulseChannel {
     be32 HI, LO, P;
     be16 count;
-    std::uint8_t spare[2];
-    be32s elapsed; ///< ms in which the pulses were counted
-    std::uint8_t taken;
+    be16 untimed;       ///< further pulses, which came while nobody read the module's counter
+    be32s elapsed;      ///< ms in which the others were counted
+    std::uint8_t taken; ///< PulsesTaken
     std::uint8_t spare2;
     be16 state;
 };

@@ -1,0 +1,13 @@
+// The pulses that the module scan has counted for the program.
+//
+// They stay until an instruction takes them with getPulseVal. A channel that a whole pass has left
+// alone has no reader now: one that comes later begins at 0.
+#pragma once
+
+namespace ladder {
+
+/// At the start of a pass, and at its end.
+void offerPulses();
+void dropOfferedPulses();
+
+} // namespace ladder

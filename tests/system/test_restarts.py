@@ -1,0 +1,107 @@
+"""Power losses at random moments of a running plant whose signals change while the module is dead.
+
+What the rack gets then follows from the new signals, or is what an output begins with; and no pulse
+is lost. KILLS in the environment makes it as long as one likes (docs/endurance.md).
+"""
+
+import random
+import time
+import unittest
+
+from examples import ExampleTest
+from plant import MOTOR, VALVE, Trace
+from test_kills import kills
+
+FAULT_VALUE_AT_RESTART = 0x80  # of IO_OPTS
+CLOSED = 2457  # the valve's converter counts at 4 mA
+OPENED = {25: 2866, 50: 3275, 75: 3685}  # %
+
+BLOCKS = f"""
+device PLANT 7
+macrocycle 100
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+  IO_TYPE_R1 = 16Pul none none none
+  MODE_BLK.TARGET = Auto
+block LT AI at 0
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = 1
+  MODE_BLK.TARGET = Auto
+block LV AO at 10
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 100
+  IO_OPTS = {FAULT_VALUE_AT_RESTART}
+  MODE_BLK.TARGET = Cas+Auto
+block PERMIT DI at 20
+  CHANNEL = 200
+  MODE_BLK.TARGET = Auto
+block PUMP DO at 30
+  CHANNEL = 300
+  IO_OPTS = {FAULT_VALUE_AT_RESTART}
+  MODE_BLK.TARGET = Cas+Auto
+block FT PUL at 40
+  CHANNEL = 1000
+  PULSE_VAL = 1
+  MODE_BLK.TARGET = Auto
+link LT.OUT LV.CAS_IN
+link PERMIT.OUT_D PUMP.CAS_IN_D
+"""
+LADDER = "inputs 20 21\noutputs 30 31\nLDC 201\nSTC 301\nSTC 310\n_END\n"
+
+
+class Restarts(ExampleTest):
+    settings = {"controller": 1}
+
+    def change_signals(self):
+        self.permitted, self.started = random.choices([0, 1], k=2)
+        self.level = random.choice(list(OPENED))
+        pulses = random.randrange(1, 1000)
+        self.pulses += pulses
+        switch = ["off", "on"]
+        self.shell(
+            f"qkrm-rack set 1 {self.level}%; qkrm-rack set 200 {switch[self.permitted]}; "
+            f"qkrm-rack set 201 {switch[self.started]}; qkrm-rack set 1000 {pulses}p"
+        )
+
+    def assert_explained(self, trace):
+        """Each byte is that of the new signals, or off."""
+        motors = {0: self.permitted | self.started << 1, 1: self.started}
+        for write in trace.writes:
+            if write.module == MOTOR:
+                self.assertEqual(write.value & ~motors[write.offset], 0, write)
+        for counts in trace.valve():
+            self.assertIn(counts, (CLOSED, OPENED[self.level]))
+
+    def test_the_plant_gets_nothing_old(self):
+        self.pulses = 0
+        self.shell("qkrm-rack plug 1.0 16Pul; qkrm-hse download -", BLOCKS)
+        self.shell("qkrm-host download -", LADDER)
+        self.expect("qkrm-hse read FT.MODE_BLK.ACTUAL", ["... = Auto"])
+        for _ in kills(3):
+            ladder_runs = random.choice([True, False])
+            self.shell(f"qkrm-host {'run' if ladder_runs else 'stop'}")
+            self.change_signals()
+            trace = Trace(self)
+            time.sleep(random.random())
+            self.module.power_off()
+            self.change_signals()
+            trace.read()
+            trace.writes.clear()
+            self.module.power_on()
+            on = ["on" if point else "off" for point in (self.permitted, self.started)]
+            self.expect("qkrm-rack get 300", on[:1])
+            self.expect("qkrm-rack get 310", on[1:] if ladder_runs else ["off"])
+            trace.await_outputs_of(self.module)
+            trace.stop()
+            # The module begins by waking all others, from 0.0 to 15.3, while outputs are off.
+            awake = max(i for i, write in enumerate(trace.writes) if write.module == "15.3") + 1
+            trace.writes = trace.writes[awake:]
+            self.assert_explained(trace)
+            self.assertIn(OPENED[self.level], trace.valve())
+            total = self.pulses % 1000000
+            self.expect("qkrm-hse read FT.OUT_ACCUM.VALUE", [f"... = {total}"])
+
+
+if __name__ == "__main__":
+    unittest.main()
