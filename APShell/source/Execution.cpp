@@ -111,6 +111,7 @@ void ExecuteBlock() {
             endMacrocycle();
             containersDue = true;
             beganAt = DltfpDlTime31msc();
+            superviseContainers();
             suggestMacrocycle();
         }
         FbkApExecuteFunctionBlock(slot);

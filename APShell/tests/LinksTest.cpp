@@ -61,6 +61,24 @@ TEST_F(LinksTest, ALocalLinkFeedsItsInputUntilItIsDeleted) {
     }
 }
 
+TEST_F(LinksTest, ALinkWithoutAFittingOutputIsLikeNone) {
+    const FloatStatus good{GOOD, 1.5f};
+    for (const std::uint8_t fast : {0, 1}) {
+        ucFastSchedule = fast;
+        const std::uint8_t other = makeBlock();
+        setOut(other, good);
+        ASSERT_EQ(writeLink(0, local(index(other, OUT), in)), 0);
+        ASSERT_EQ(nextIn(target).status, GOOD);
+        ASSERT_EQ(FBDelete(other), 0);
+        ucUpdateFbInfo = 1;
+        EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
+
+        ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, good), 0);
+        ASSERT_EQ(writeLink(0, local(index(source, 1), in)), 0) << "ST_REV, which is shorter";
+        EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
+    }
+}
+
 TEST_F(LinksTest, ABlockThatIsMadeLaterGetsItsLinks) {
     ucFastSchedule = 1;
     const std::uint8_t later = target + 1;

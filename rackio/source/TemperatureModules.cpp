@@ -25,6 +25,7 @@ constexpr std::uint8_t READ_VALUES = 0x93;
 constexpr std::uint8_t TEMP_UPLOAD[2] = {0x50, 0x5F};
 constexpr std::uint8_t DIFFERS = 0xFF;
 constexpr std::uint32_t INTERVAL_MS = 500; ///< between two sets of values that are taken
+constexpr std::uint32_t SILENCE_MS = 3000; ///< without an answer, after which values are failed
 
 /// A channel's configuration in the module's window.
 struct BusChannel {
@@ -53,6 +54,10 @@ std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulDeltaRdTemp;
 /// Commands in a row that it has not taken, up to one more than are tolerated.
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucUntakenCommands;
 
+/// Milliseconds since it answered a command. One that hangs, and another type in its slot, take
+/// every command and never answer.
+std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulSilence;
+
 /// One step with a module that is ready. A client that does not use it has no record.
 class Exchange {
 public:
@@ -67,6 +72,8 @@ public:
         untaken() = _command ? std::min<std::uint8_t>(untaken(), TOLERATED) + 1 : 0;
         if (_configuring)
             suspendValues();
+        else
+            countSilence();
         if (_command || _report)
             cancel();
         else if (takeAnswer())
@@ -82,6 +89,7 @@ private:
     std::uint8_t get(int offset) const { return IMBGetByte(_rack, _slot, offset); }
     void put(int offset, std::uint8_t value) const { IMBPutByte(value, _rack, _slot, offset); }
     std::uint32_t& sinceValues() const { return ulDeltaRdTemp[_rack * IO_SLOTS + _slot]; }
+    std::uint32_t& silence() const { return ulSilence[_rack * IO_SLOTS + _slot]; }
     std::uint8_t& untaken() const { return ucUntakenCommands[_rack * IO_SLOTS + _slot]; }
 
     template <typename Visit>
@@ -116,8 +124,26 @@ private:
 
     // --- answers ---------------------------------------------------------------------------------
 
-    /// The ladder's values would stand still for as long as the blocks like.
+    /// In slow scans the module may miss as many as any other.
+    static std::uint32_t longestSilence() {
+        return std::max(SILENCE_MS, TOLERATED * passDuration());
+    }
+
+    /// In every step that follows a command.
+    void countSilence() const {
+        const std::uint8_t answer = get(ANSWER);
+        if (answer == READ_VALUES || halfOf(TEMP_DOWNLOAD, answer) || halfOf(TEMP_UPLOAD, answer))
+            silence() = 0;
+        else if (silence() <= longestSilence())
+            silence() += passDuration();
+        if (silence() > longestSilence())
+            forBoth([](auto& client) { client.failed = IO_FAULT; });
+    }
+
+    /// The ladder's values would stand still for as long as the blocks like. Those from before do
+    /// not last as long afterwards as those of a module that has only just fallen silent.
     void suspendValues() const {
+        silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
         if (_blocks && _ladder)
             _ladder->failed = IO_FAULT;

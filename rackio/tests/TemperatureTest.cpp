@@ -122,6 +122,31 @@ TEST_F(TemperatureTest, FaultsReachBothClients) {
     EXPECT_EQ(nvol1131.ucModuleIdHW[6], 0);
 }
 
+// It takes every command and answers none.
+TEST_F(TemperatureTest, AnotherTypeInTheSlotFailsTheValuesOfBothClients) {
+    useForLadder();
+    ImageTemp& blocks = useForBlocks();
+    blocks.configuring = 0;
+    for (const auto type : {backplane::ModuleType::DI16, backplane::ModuleType::HART_IN8}) {
+        rack->plug(1, 2, backplane::ModuleType::TEMP8);
+        scan(20);
+        ASSERT_EQ(blocks.failed | ladder.failed, 0);
+        rack->plug(1, 2, type);
+        scan(10);
+        EXPECT_EQ(blocks.failed | ladder.failed, 0) << "for some seconds";
+        scan(10);
+        EXPECT_EQ(blocks.failed & ladder.failed, 0xFF);
+    }
+
+    rack->plug(1, 2, backplane::ModuleType::TEMP8);
+    clients.macrocycle = 10000 * 32;
+    scan(20);
+    ASSERT_EQ(blocks.failed, 0);
+    queueTempConfiguration(blocks.pending);
+    for (int pass = 0; pass < 10; ++pass, scan(1))
+        EXPECT_EQ(blocks.failed, 0) << "in a slow scan that configures it";
+}
+
 TEST_F(TemperatureTest, AModuleThatIsExchangedGetsItsConfigurationAgain) {
     ImageTemp& blocks = useForBlocks();
     for (const std::uint8_t configuring : {0, 1}) {

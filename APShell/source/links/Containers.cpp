@@ -1,5 +1,6 @@
 // A container keeps its list and, beside it, the length that each entry had when a host wrote it.
-// A sender puts the values as they are; a subscriber cuts a report by those lengths.
+// A subscriber cuts a report by those lengths; a sender sends none that it would cut in other
+// places.
 
 #include "links/Containers.h"
 
@@ -91,8 +92,10 @@ bool writeElement(std::size_t number, std::uint8_t subindex, std::uint16_t value
     }
 }
 
-/// Appends the values; false when a block is running or they are too many.
+/// Appends the values; false when a block is running or none any more, another one has taken its
+/// slot, or they are too many.
 bool pack(std::size_t number, ByteWriter& report) {
+    const be16* length = asMVCObject[number].lengths.begin();
     for (const std::uint16_t index : listOf(number).subspan(1)) {
         std::array<std::uint8_t, LONGEST_REPORT> room;
         const Bytes value = readValue(index, room);
@@ -103,6 +106,13 @@ bool pack(std::size_t number, ByteWriter& report) {
                 UdpLogMsg("FbsMVCProcessingTask - Block executing during this reading - MVC %zu "
                           "(Last Blk/Param: (%d/%d) - DataLen(%zu)",
                           number, slot, relativeIndex, report.size());
+            return false;
+        }
+        if (value.size() != *++length) {
+            if (logs(LOG_WARNING))
+                UdpLogMsg("FbsMVCProcessingTask - Another length than listed - MVC %zu (Last "
+                          "Blk/Param: (%d/%d) - DataLen(%zu/%d)",
+                          number, slot, relativeIndex, value.size(), length->get());
             return false;
         }
         if (!report.bytes(value).good()) {
@@ -121,6 +131,27 @@ bool pack(std::size_t number, ByteWriter& report) {
 bool isSent(const Control& control) {
     return control.link && control.valid;
 }
+
+/// A list as a write finds it.
+class ListBefore {
+public:
+    explicit ListBefore(std::uint32_t name)
+        : _name(name), _count(valuesOf(name).size()),
+          _list(auiConfVarList[name - CONTAINER_NAMES.first]) {}
+
+    /// The inputs that the container fed and no longer lists have no source any more.
+    void releaseDropped() const {
+        const std::span<const be16> now = valuesOf(_name);
+        for (const be16 input : std::span(_list.entries).subspan(1, _count))
+            if (std::ranges::find(now, input) == now.end())
+                releaseInput(input);
+    }
+
+private:
+    std::uint32_t _name;
+    std::size_t _count;
+    VariableList _list;
+};
 
 } // namespace
 
@@ -142,9 +173,13 @@ Refusal readContainerRevision(const Access& access, ByteWriter& value) {
 
 Refusal FBWriteMVCObject(const Access& access) {
     const std::uint32_t value = ByteReader(access.data).take<be32>();
+    const std::uint32_t name = CONTAINER_NAMES.first + access.place;
+    const ListBefore before(name);
     if (value > UINT16_MAX ||
         !writeElement(access.place, access.subindex, static_cast<std::uint16_t>(value)))
         return ACCESS_DENIED;
+    if (isSubscribed(name))
+        before.releaseDropped();
     FbsInitMVC(access.place);
     return DONE;
 }
@@ -180,7 +215,7 @@ void FbsMVCProcessingTask() {
     }
 }
 
-void unpackContainer(std::uint32_t name, Bytes report) {
+bool unpackContainer(std::uint32_t name, Bytes report) {
     const std::size_t number = name - CONTAINER_NAMES.first;
     const MVCObject& container = asMVCObject[number];
     const std::span<const be16> list = listOf(number);
@@ -189,9 +224,19 @@ void unpackContainer(std::uint32_t name, Bytes report) {
     for (std::size_t place = 1; place < list.size(); ++place)
         length += container.lengths[place];
     if (in.take<be16>() != container.revision || !in.good() || in.left() < length)
-        return;
+        return false;
     for (std::size_t place = 1; place < list.size(); ++place)
         feedInput(list[place], in.bytes(container.lengths[place]));
+    return true;
+}
+
+std::span<const be16> valuesOf(std::uint32_t name) {
+    const std::span<const be16> list = listOf(name - CONTAINER_NAMES.first);
+    return list.empty() ? list : list.subspan(1);
+}
+
+std::uint16_t periodOf(std::uint32_t name) {
+    return std::max<std::uint16_t>(asMVCObject[name - CONTAINER_NAMES.first].period, 1);
 }
 
 } // namespace shell

@@ -20,7 +20,11 @@ bool sendsContainers();
 /// In "SEND_IR", after the blocks of a macrocycle: sends the containers whose period is over.
 void FbsMVCProcessingTask();
 /// Writes the values of a report into the inputs that the container of that name lists. A report of
-/// another revision, or one that is too short for the list, writes nothing.
-void unpackContainer(std::uint32_t name, Bytes report);
+/// another revision, or one that is too short for the list, writes nothing: false.
+bool unpackContainer(std::uint32_t name, Bytes report);
+/// The OD indexes that the container of that name lists.
+std::span<const be16> valuesOf(std::uint32_t name);
+/// In how many macrocycles its next report is due, at least 1.
+std::uint16_t periodOf(std::uint32_t name);
 
 } // namespace shell

@@ -8,6 +8,8 @@ namespace shell {
 
 /// Before the block: feeds its linked inputs.
 void updateLinkedInputs(std::uint8_t slot);
+/// At the start of a macrocycle: marks the inputs whose container has been missing for too long.
+void superviseContainers();
 /// After the block: whether it has anything to tell other devices.
 bool hasNews(std::uint8_t slot);
 /// Tells it, in "SEND_IR".
@@ -20,6 +22,11 @@ void superviseLinks();
 void FmsUserInformationReportInd(const hse::SInfoReport& report);
 /// For hse::ShellSide.
 std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr);
+
+/// Whether a link feeds the inputs of the container of that name.
+bool isSubscribed(std::uint32_t container);
+/// Marks an input that a container no longer feeds, unless a link of its own does.
+void releaseInput(std::uint16_t index);
 
 // --- block parameters by their OD indexes --------------------------------------------------------
 

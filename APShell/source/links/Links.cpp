@@ -63,8 +63,9 @@ LinkList publisherLinks;
 /// The link that subscribes through each configured VCR, or null.
 std::array<const LinkObject*, hse::CONFIGURED_VCRS.capacity> auiLinkVcrList;
 
-/// Executions of the input's block since a subscriber link got its last value.
-std::array<std::uint8_t, LINK_OBJECTS> asLinkCtrl;
+/// How often a subscriber link's value was due again since it got its last one: at each execution
+/// of the input's block, for a container in each macrocycle.
+std::array<std::uint32_t, LINK_OBJECTS> asLinkCtrl;
 
 // --- what a link object means --------------------------------------------------------------------
 
@@ -108,9 +109,45 @@ bool isLinked(std::uint16_t input) {
     return std::ranges::find(asLinkObject, input, inputOf) != std::end(asLinkObject);
 }
 
+/// The container whose inputs the link feeds, 0 for none.
+std::uint32_t containerFedBy(const LinkObject& link) {
+    return link.service == LinkService::ContainerSubscriber && CONTAINER_NAMES.has(link.localIndex)
+               ? link.localIndex.get()
+               : 0;
+}
+
+// --- the ends of a link --------------------------------------------------------------------------
+
+/// Null when the index names none.
+const Parameter* parameterAt(std::uint32_t index) {
+    if (!isBlockParameter(index))
+        return nullptr;
+    const auto known = static_cast<std::uint16_t>(index);
+    const std::uint8_t slot = FbsGetBlockPos(known);
+    return isOccupied(slot) ? blockAt(slot).type.find(FbsGetRelativeIndex(known)) : nullptr;
+}
+
 template <typename T>
 std::uint8_t writeInput(std::uint16_t input, std::uint8_t subindex, const T& value) {
     return writeParameter(FbsGetBlockPos(input), FbsGetRelativeIndex(input), subindex, value);
+}
+
+/// Sets the status alone. Another parameter, at which a link may end too, stays as it is.
+void markInput(std::uint16_t index, int status) {
+    const Parameter* parameter = parameterAt(index);
+    if (parameter && parameter->role == Role::Input)
+        writeInput(index, SUB_INTERNAL, static_cast<std::uint8_t>(status));
+}
+
+/// Marks an input whose publisher is silent.
+void markLost(std::uint16_t input) {
+    std::uint8_t status;
+    if (!readParameter(FbsGetBlockPos(input), FbsGetRelativeIndex(input), 1, status))
+        return;
+    const bool neverUsable = (status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION ||
+                             (status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;
+    const int lost = neverUsable ? BAD_NO_COMMUNICATION : BAD_NO_COMMUNICATION_LAST_USABLE;
+    markInput(input, lost | (status & LIMITS));
 }
 
 // --- data flow -----------------------------------------------------------------------------------
@@ -129,22 +166,19 @@ void publish(const LinkObject& link) {
         hse::FbapHseInformationReportReq({link.vcr, link.localIndex, value});
 }
 
-/// Marks a subscribed input as lost when its value has lasted for its number of executions.
-void superviseSubscription(const BlockLink& link) {
-    const std::uint8_t limit = asLinkObject[link.link].staleCountLimit;
-    std::uint8_t& withoutNews = asLinkCtrl[link.link];
-    if (withoutNews < limit) {
-        ++withoutNews;
-        return;
+/// Counts another time without news, which are due every `period` times. True once the last value
+/// has lasted for as long as its link allows. A STANDBY's inputs are the partner's; after a
+/// take-over they last anew.
+bool countSilence(std::size_t link, std::uint32_t period = 1) {
+    const std::uint32_t limit = asLinkObject[link].staleCountLimit * period;
+    std::uint32_t& silence = asLinkCtrl[link];
+    if (!RedDeviceRoleIsPrimary())
+        silence = 0;
+    if (silence < limit) {
+        ++silence;
+        return false;
     }
-    std::uint8_t status;
-    if (limit == 0 || !readParameter(FbsGetBlockPos(link.parameter),
-                                     FbsGetRelativeIndex(link.parameter), 1, status))
-        return;
-    const bool neverUsable = (status & WITHOUT_LIMITS) == BAD_NO_COMMUNICATION ||
-                             (status & WITHOUT_LIMITS) == BAD_OUT_OF_SERVICE;
-    const int lost = neverUsable ? BAD_NO_COMMUNICATION : BAD_NO_COMMUNICATION_LAST_USABLE;
-    writeInput(link.parameter, SUB_INTERNAL, static_cast<std::uint8_t>(lost | (status & LIMITS)));
+    return limit != 0;
 }
 
 // --- changes -------------------------------------------------------------------------------------
@@ -224,15 +258,33 @@ void followInternally(const LinkObject& before, const LinkObject& link) {
 void announce(std::uint16_t input) {
     if (input == 0)
         return;
-    const bool linked = isLinked(input);
-    if (!linked)
-        writeInput(input, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
-    NewLinkAnnunciation(input, linked);
+    releaseInput(input);
+    NewLinkAnnunciation(input, isLinked(input));
+}
+
+/// After a link that fed the container was changed. 0 is no container.
+void releaseContainer(std::uint32_t name) {
+    if (name != 0 && !isSubscribed(name))
+        std::ranges::for_each(valuesOf(name), releaseInput);
+}
+
+/// Whether the output of a local link can feed its input.
+bool hasSource(const LinkObject& link) {
+    const Parameter* output = parameterAt(link.localIndex);
+    const Parameter* input = parameterAt(inputOf(link));
+    return output && input && output->type->size == input->type->size &&
+           !(ucFastSchedule && output->role == Role::None);
+}
+
+/// A link without a source is like none. Where a second one feeds the input, its value follows.
+void markInputsWithoutSource() {
+    for (const LinkObject& link : asLinkObject)
+        if (link.service == LinkService::Local && !hasSource(link))
+            markInput(inputOf(link), BAD_NOT_CONNECTED);
 }
 
 void listSubscribers() {
     auiLinkVcrList.fill(nullptr);
-    asLinkCtrl.fill(0);
     for (const LinkObject& link : asLinkObject)
         if (subscribes(link) && hse::CONFIGURED_VCRS.hasEntry(link.vcr))
             auiLinkVcrList[link.vcr - hse::CONFIGURED_VCRS.first()] = &link;
@@ -273,11 +325,13 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
         return REFUSED;
 
     const LinkObject before = std::exchange(place, link);
+    asLinkCtrl[index - FIRST_LINK_INDEX] = 0;
     ucUpdateFbInfo = 1;
     followInternally(before, link);
     if (inputOf(before) != inputOf(link))
         announce(inputOf(before));
     announce(inputOf(link));
+    releaseContainer(containerFedBy(before));
     return 0;
 }
 
@@ -302,6 +356,7 @@ std::uint8_t RebuildInternalLink() {
 void FbLinkTrendInit() {
     ucUpdateFbInfo = 0;
     RebuildInternalLink();
+    markInputsWithoutSource();
     inputLinks.rebuild(inputOf);
     publisherLinks.rebuild(publishedBy);
     linkContainers();
@@ -317,10 +372,31 @@ namespace shell {
 
 void updateLinkedInputs(std::uint8_t slot) {
     for (const BlockLink& link : inputLinks.of(slot))
-        if (asLinkObject[link.link].service == LinkService::Subscriber)
-            superviseSubscription(link);
-        else if (!ucFastSchedule)
-            copyValue(asLinkObject[link.link]);
+        if (asLinkObject[link.link].service != LinkService::Subscriber) {
+            if (!ucFastSchedule)
+                copyValue(asLinkObject[link.link]);
+        } else if (countSilence(link.link)) {
+            markLost(link.parameter);
+        }
+}
+
+bool isSubscribed(std::uint32_t container) {
+    return std::ranges::find(asLinkObject, container, containerFedBy) != std::end(asLinkObject);
+}
+
+void releaseInput(std::uint16_t index) {
+    const auto feeds = [index](const LinkObject& link) {
+        return inputOf(link) == index && (link.service != LinkService::Local || hasSource(link));
+    };
+    if (std::ranges::none_of(asLinkObject, feeds))
+        markInput(index, BAD_NOT_CONNECTED);
+}
+
+void superviseContainers() {
+    for (std::size_t i = 0; i < LINK_OBJECTS; ++i)
+        if (const std::uint32_t name = containerFedBy(asLinkObject[i]);
+            name != 0 && countSilence(i, periodOf(name)))
+            std::ranges::for_each(valuesOf(name), markLost);
 }
 
 bool hasNews(std::uint8_t slot) {
@@ -344,9 +420,9 @@ void FmsUserInformationReportInd(const hse::SInfoReport& report) {
     const LinkObject* link = auiLinkVcrList[report.vcr - hse::CONFIGURED_VCRS.first()];
     if (!link || !subscribes(*link) || link->remoteIndex != report.index)
         return;
-    if (link->service == LinkService::ContainerSubscriber)
-        unpackContainer(link->localIndex, report.data);
-    else if (feedInput(inputOf(*link), report.data))
+    const bool isContainer = link->service == LinkService::ContainerSubscriber;
+    if (isContainer ? unpackContainer(link->localIndex, report.data)
+                    : feedInput(inputOf(*link), report.data))
         asLinkCtrl[link - asLinkObject] = 0;
 }
 
@@ -359,9 +435,7 @@ std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr) {
 }
 
 std::uint16_t sizeOfParameter(std::uint16_t index) {
-    const std::uint8_t slot = FbsGetBlockPos(index);
-    const Parameter* parameter =
-        isOccupied(slot) ? blockAt(slot).type.find(FbsGetRelativeIndex(index)) : nullptr;
+    const Parameter* parameter = parameterAt(index);
     return parameter ? parameter->type->size : std::uint16_t{0};
 }
 

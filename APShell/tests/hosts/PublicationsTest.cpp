@@ -166,6 +166,40 @@ TEST_F(Publications, AContainerFeedsItsInputsOnlyFromAWholeReportOfItsRevision) 
     EXPECT_EQ(input(TRK_IN_D), "8001");
 }
 
+TEST_F(Publications, WhatAContainerFedLastsForAsManyPeriodsAsItsLinkAllows) {
+    connect(SessionKind::Subscriber, VcrKind::LocalSubscriber);
+    contain(LinkService::ContainerSubscriber, 2, {at(PID, IN), at(PID, TRK_IN_D)});
+    ASSERT_EQ(link(0, LinkService::ContainerSubscriber, NAME, REMOTE, 2), "ok");
+    run({PID});
+    const std::string report = words({REMOTE}) + "0102 8042480000 8001";
+    ASSERT_EQ(inputAfter(report), "8042480000");
+    RTOS_Sleep(3000);
+    EXPECT_EQ(input(), "8042480000");
+    RTOS_Sleep(2000);
+    EXPECT_EQ(input(), "1442480000");
+    EXPECT_EQ(input(TRK_IN_D), "1401");
+    ASSERT_EQ(inputAfter(report), "8042480000");
+    ASSERT_EQ(application.write(19200, words({0, 0, 0, 0})), "ok");
+    EXPECT_EQ(input(), "0842480000");
+}
+
+TEST_F(Publications, AContainerIsNotSentWhereSubscribersWouldCutItInOtherPlaces) {
+    connect(SessionKind::Publisher, VcrKind::LocalPublisher);
+    const std::uint16_t listed = at(make(blocks::kPidBlock), OUT);
+    contain(LinkService::ContainerPublisher, 1, {listed, at(PID, ST_REV)});
+    ASSERT_EQ(link(0, LinkService::ContainerPublisher, NAME), "ok");
+    run({PID});
+    EXPECT_EQ(heard(), words({NAME}) + "0102" + application.read(listed) + "0000");
+    // Another type takes the slot, with two bytes at this index.
+    ASSERT_EQ(application.write(ACTION_INDEX, "02" + words({blocks::kPidBlock.ddItem}) + "0002"),
+              "ok");
+    make(blocks::kFfetBlock);
+    heard(1);
+    EXPECT_EQ(heard(3000), "");
+    ASSERT_EQ(application.write(CONTAINER, words({listed}), CONTAINER_LIST + 1), "ok");
+    EXPECT_EQ(heard(), words({NAME}) + "0102" + application.read(listed) + "0000");
+}
+
 TEST_F(Publications, AContainerTakesOnlyWhatItCanHold) {
     const auto write = [this](std::uint32_t subindex, std::uint32_t value) {
         return application.write(CONTAINER, words({value}), subindex);

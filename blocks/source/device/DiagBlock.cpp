@@ -128,6 +128,8 @@ struct Diag {
             sRsPrmUsed.measuredSlot = NOTHING_MEASURED;
         if (kind == FBInitKind::PowerUp)
             ucInitPrm = run.s.initPrm;
+        if (kind == FBInitKind::New)
+            run.s.initPrm = ucInitPrm;
         if (kind == FBInitKind::New && sRDiagStaticFactory.deviceSerialNumber == 0)
             sRDiagStaticFactory = {Text<5>::of(""), HrdwGetSerialNumber(), 0};
         registerBlockCommands();

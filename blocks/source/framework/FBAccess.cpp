@@ -39,6 +39,11 @@ bool isFrameworks(std::uint8_t subindex) {
            subindex == SUB_LINKED_VALUE;
 }
 
+/// What only an input takes: a link may end at any parameter.
+bool isLinks(std::uint8_t subindex) {
+    return subindex == SUB_LINK_ANNOUNCED || subindex == SUB_LINKED_VALUE;
+}
+
 /// Runs the block, unless it is running already (its own execution may run chains that lead back to
 /// it) or being written: then only the chain goes on.
 std::uint16_t execute(const Block& block) {
@@ -80,6 +85,8 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     if (!parameter)
         return block.type.beyondLastParameter;
     if (request.fromHost && isFrameworks(subindex))
+        return WRITE_BAD_INDEX;
+    if (isLinks(subindex) && parameter->role != Role::Input)
         return WRITE_BAD_INDEX;
     const std::uint16_t size = parameter->type->range(subindex).size;
     if (!isFrameworks(subindex) && size != 0 && request.data.size() != size)

@@ -272,6 +272,9 @@ std::uint8_t FBDefault() {
         request.initKind = FBInitKind::DefaultsKeepingHeader;
         FBAccess(request);
     }
+    // All were made with the INIT_PRM in force, which has a default too.
+    ucInitPrm = 0;
+    ucNeedTransfNVGStat = 1;
     return 0;
 }
 

@@ -95,6 +95,9 @@ TEST_F(DeviceBlocks, DiagKeepsTheModeOfNewBlocksAndFollowsTheResourceWithoutRunn
     EXPECT_EQ(std::exchange(ucInitPrm, 0), 1);
     FBPowerUp();
     EXPECT_EQ(ucInitPrm, 1);
+    ASSERT_EQ(write(0, RESTART, std::uint8_t{3}), WRITE_DONE);
+    EXPECT_EQ(read<std::uint8_t>(DIAG, INIT_PRM), 0);
+    EXPECT_EQ(ucInitPrm, 0);
 
     ASSERT_EQ(write(DIAG, MODE_BLK, bits8{AUTO}, 1), WRITE_DONE);
     EXPECT_EQ(read<ModeBlock>(DIAG, MODE_BLK).actual, AUTO);

@@ -3,6 +3,7 @@
 
 #include "LivelyBlock.h"
 #include "RackBlocks.h"
+#include <blocks/Shell.h>
 #include <blocks/names/Device.h>
 
 #include <cfloat>
@@ -102,6 +103,28 @@ TEST_P(EveryType, KeepsItsConfigurationOverARestartAndGivesAllBack) {
     EXPECT_EQ(get_heap_X_available(), freeHeap);
     EXPECT_EQ(LivelyBlock(number).read(block.type.indexOf(names::CHANNEL)), channel)
         << "the next one gets its points";
+}
+
+/// A link may end at any parameter.
+TEST_P(EveryType, TakesTheValuesOfLinksInItsInputsAlone) {
+    static bool asked;
+    const LivelyBlock block(number);
+    const auto isLinked = std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto) {
+        asked = true;
+        return std::uint8_t{255};
+    });
+    for (std::uint16_t i = 0; const Parameter* parameter = block.type.find(i); ++i) {
+        SCOPED_TRACE(parameter->name.text);
+        const bool isInput = parameter->role == Role::Input;
+        const Bytes own = block.read(i);
+        const Bytes other(own.size(), 1);
+        EXPECT_EQ(block.write(i, SUB_LINKED_VALUE, other) == WRITE_DONE, isInput);
+        EXPECT_EQ(block.read(i) == other, isInput || own == other);
+        asked = false;
+        block.write(i, SUB_WHOLE, own);
+        EXPECT_EQ(asked, isInput) << "whether a host may write it depends on its links";
+    }
+    shellSide.FbsCheckInputLinked = isLinked;
 }
 
 // --- nonsense ------------------------------------------------------------------------------------
