@@ -168,7 +168,7 @@ BlockAccess::~BlockAccess() {
 }
 
 void FbsPreProcessingTask(std::uint8_t slot) {
-    if (ucUpdateFbInfo)
+    if (listsAreOutdated())
         FbLinkTrendInit();
     deliverReports();
     if (slot < BLOCK_SLOTS)

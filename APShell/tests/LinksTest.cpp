@@ -79,6 +79,13 @@ TEST_F(LinksTest, ALinkWithoutAFittingOutputIsLikeNone) {
     }
 }
 
+TEST_F(LinksTest, TheFastScheduleTakesValuesFromOutputsAlone) {
+    ASSERT_EQ(writeLink(0, local(index(source, PV), in)), 0);
+    EXPECT_EQ(nextIn(target).status, GOOD);
+    ucFastSchedule = 1;
+    EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
+}
+
 TEST_F(LinksTest, ABlockThatIsMadeLaterGetsItsLinks) {
     ucFastSchedule = 1;
     const std::uint8_t later = target + 1;

@@ -24,10 +24,12 @@ struct Plain {
     struct Dynamic : BlockDynamic {
         FloatStatus in = NO_VALUE;
         FloatStatus out{GOOD, 0.0f};
+        FloatStatus pv{GOOD, 0.0f};
     };
     static constexpr Parameter parameters[] = {
         parameter<&Dynamic::in>(names::IN, input).as(Role::Input),
         parameter<&Dynamic::out>(names::OUT, rules::any).as(Role::Output),
+        parameter<&Dynamic::pv>(names::PV, rules::any),
     };
     static void before(Run<Plain>& run) {
         executions.push_back({run.slot, ReadAppTime()});

@@ -11,8 +11,8 @@
 
 using namespace blocks;
 
-/// One execution of a test block. Every test block has the parameters IN and OUT and records when
-/// it runs.
+/// One execution of a test block. Every test block has the parameters IN, OUT and PV and records
+/// when it runs.
 struct Execution {
     std::uint8_t slot;
     std::uint64_t applicationTime; ///< 1/32 ms
@@ -24,6 +24,7 @@ extern std::function<void(std::uint8_t slot)> duringExecution;
 
 inline constexpr std::uint16_t IN = 7; ///< relative indexes
 inline constexpr std::uint16_t OUT = 8;
+inline constexpr std::uint16_t PV = 9; ///< neither an input nor an output
 
 enum TestType : std::uint32_t { ///< DD items
     RESOURCE = 101,

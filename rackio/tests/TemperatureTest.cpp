@@ -122,23 +122,31 @@ TEST_F(TemperatureTest, FaultsReachBothClients) {
     EXPECT_EQ(nvol1131.ucModuleIdHW[6], 0);
 }
 
-// It takes every command and answers none.
+// It takes commands, and answers none.
 TEST_F(TemperatureTest, AnotherTypeInTheSlotFailsTheValuesOfBothClients) {
     useForLadder();
     ImageTemp& blocks = useForBlocks();
     blocks.configuring = 0;
-    for (const auto type : {backplane::ModuleType::DI16, backplane::ModuleType::HART_IN8}) {
-        rack->plug(1, 2, backplane::ModuleType::TEMP8);
+    using backplane::ModuleType;
+    for (int type = int(ModuleType::DI8); type < int(ModuleType::SUPPLY); ++type) {
+        if (type == int(ModuleType::TEMP8))
+            continue;
+        SCOPED_TRACE(type);
+        rack->plug(1, 2, ModuleType::TEMP8);
         scan(20);
         ASSERT_EQ(blocks.failed | ladder.failed, 0);
-        rack->plug(1, 2, type);
-        scan(10);
-        EXPECT_EQ(blocks.failed | ladder.failed, 0) << "for some seconds";
-        scan(10);
+        rack->plug(1, 2, static_cast<ModuleType>(type));
+        scan(20);
         EXPECT_EQ(blocks.failed & ladder.failed, 0xFF);
     }
 
-    rack->plug(1, 2, backplane::ModuleType::TEMP8);
+    rack->plug(1, 2, ModuleType::TEMP8);
+    scan(20);
+    rack->plug(1, 2, ModuleType::DI16);
+    scan(10);
+    EXPECT_EQ(blocks.failed | ladder.failed, 0) << "for two seconds";
+
+    rack->plug(1, 2, ModuleType::TEMP8);
     clients.macrocycle = 10000 * 32;
     scan(20);
     ASSERT_EQ(blocks.failed, 0);

@@ -6,6 +6,8 @@
 
 namespace shell {
 
+/// Whether FbLinkTrendInit is due before the next block.
+bool listsAreOutdated();
 /// Before the block: feeds its linked inputs.
 void updateLinkedInputs(std::uint8_t slot);
 /// At the start of a macrocycle: marks the inputs whose container has been missing for too long.
@@ -25,7 +27,7 @@ std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr);
 
 /// Whether a link feeds the inputs of the container of that name.
 bool isSubscribed(std::uint32_t container);
-/// Marks an input that a container no longer feeds, unless a link of its own does.
+/// Marks an input that has lost a source, unless another one feeds it.
 void releaseInput(std::uint16_t index);
 
 // --- block parameters by their OD indexes --------------------------------------------------------

@@ -63,6 +63,9 @@ LinkList publisherLinks;
 /// The link that subscribes through each configured VCR, or null.
 std::array<const LinkObject*, hse::CONFIGURED_VCRS.capacity> auiLinkVcrList;
 
+/// The ucFastSchedule for which the lists were made: it decides what can be a source.
+std::uint8_t listedForFast = 0;
+
 /// How often a subscriber link's value was due again since it got its last one: at each execution
 /// of the input's block, for a container in each macrocycle.
 std::array<std::uint32_t, LINK_OBJECTS> asLinkCtrl;
@@ -276,11 +279,11 @@ bool hasSource(const LinkObject& link) {
            !(ucFastSchedule && output->role == Role::None);
 }
 
-/// A link without a source is like none. Where a second one feeds the input, its value follows.
-void markInputsWithoutSource() {
+/// A link without a source is like none.
+void releaseInputsWithoutSource() {
     for (const LinkObject& link : asLinkObject)
         if (link.service == LinkService::Local && !hasSource(link))
-            markInput(inputOf(link), BAD_NOT_CONNECTED);
+            releaseInput(inputOf(link));
 }
 
 void listSubscribers() {
@@ -355,8 +358,9 @@ std::uint8_t RebuildInternalLink() {
 
 void FbLinkTrendInit() {
     ucUpdateFbInfo = 0;
+    listedForFast = ucFastSchedule;
     RebuildInternalLink();
-    markInputsWithoutSource();
+    releaseInputsWithoutSource();
     inputLinks.rebuild(inputOf);
     publisherLinks.rebuild(publishedBy);
     linkContainers();
@@ -369,6 +373,10 @@ std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex)
 }
 
 namespace shell {
+
+bool listsAreOutdated() {
+    return ucUpdateFbInfo || listedForFast != ucFastSchedule;
+}
 
 void updateLinkedInputs(std::uint8_t slot) {
     for (const BlockLink& link : inputLinks.of(slot))
@@ -386,6 +394,8 @@ bool isSubscribed(std::uint32_t container) {
 
 void releaseInput(std::uint16_t index) {
     const auto feeds = [index](const LinkObject& link) {
+        if (const std::uint32_t container = containerFedBy(link))
+            return std::ranges::find(valuesOf(container), be16{index}) != valuesOf(container).end();
         return inputOf(link) == index && (link.service != LinkService::Local || hasSource(link));
     };
     if (std::ranges::none_of(asLinkObject, feeds))

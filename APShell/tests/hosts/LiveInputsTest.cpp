@@ -104,10 +104,10 @@ protected:
             return writeLink({});
         case 8:
         case 9:
-            return writeLink({.localIndex = static_cast<std::uint32_t>(
-                                  anyBlock() + blocks::kPidBlock.indexOf(OUT)),
-                              .remoteIndex = anyInput(),
-                              .service = LinkService::Local});
+            return writeLink(
+                {.localIndex = static_cast<std::uint32_t>(block + blocks::kPidBlock.indexOf(OUT)),
+                 .remoteIndex = anyInput(),
+                 .service = LinkService::Local});
         case 10:
             return writeLink({.localIndex = anyInput(),
                               .remoteIndex = REMOTE,

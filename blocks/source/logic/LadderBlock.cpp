@@ -118,9 +118,7 @@ std::uint8_t lenientInput(BlockWrite& write) {
 /// Accepted without effect while the ladder sets the output.
 std::uint8_t multipleAnalogOutput(BlockWrite& write) {
     const bool byHand = write.block.staticArea.mode.target & (OOS | MAN);
-    return write.namesNoElement() || (!byHand && write.subindex != SUB_LINKED_VALUE)
-               ? std::uint8_t{WRITE_DONE}
-               : write.store();
+    return write.namesNoElement() || !byHand ? std::uint8_t{WRITE_DONE} : write.store();
 }
 
 template <auto Part>
