@@ -57,6 +57,8 @@ std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucUntakenCommands;
 /// Milliseconds since it answered a command. One that hangs, and another type in its slot, take
 /// every command and never answer.
 std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulSilence;
+/// What stands in the place of the answer cannot be cleared: another type shows its inputs there.
+std::array<bool, IO_RACKS * IO_SLOTS> isAnotherType;
 
 /// One step with a module that is ready. A client that does not use it has no record.
 class Exchange {
@@ -69,6 +71,7 @@ public:
     std::uint8_t ScanTemp() {
         _command = get(COMMAND);
         _report = get(REPORT);
+        _answer = isAnotherType[_rack * IO_SLOTS + _slot] ? std::uint8_t{0} : get(ANSWER);
         untaken() = _command ? std::min<std::uint8_t>(untaken(), TOLERATED) + 1 : 0;
         if (_configuring)
             suspendValues();
@@ -131,8 +134,8 @@ private:
 
     /// In every step that follows a command.
     void countSilence() const {
-        const std::uint8_t answer = get(ANSWER);
-        if (answer == READ_VALUES || halfOf(TEMP_DOWNLOAD, answer) || halfOf(TEMP_UPLOAD, answer))
+        if (_answer == READ_VALUES || halfOf(TEMP_DOWNLOAD, _answer) ||
+            halfOf(TEMP_UPLOAD, _answer))
             silence() = 0;
         else if (silence() <= longestSilence())
             silence() += passDuration();
@@ -182,20 +185,19 @@ private:
 
     /// True when the answer has led to the next command.
     bool takeAnswer() {
-        const std::uint8_t answer = get(ANSWER);
-        const auto downloaded = halfOf(TEMP_DOWNLOAD, answer);
-        const auto uploaded = halfOf(TEMP_UPLOAD, answer);
+        const auto downloaded = halfOf(TEMP_DOWNLOAD, _answer);
+        const auto uploaded = halfOf(TEMP_UPLOAD, _answer);
         if ((downloaded || uploaded) && _configuring)
             logIf(DBG_IOS_SCAN_IN, "ScanTemp %d --> tm_resp=%d plc_cmd=%d", uploaded ? 1 : 0,
-                  answer, _command);
+                  _answer, _command);
         else if (downloaded || uploaded)
-            logStep(uploaded ? 7 : 8, answer);
+            logStep(uploaded ? 7 : 8, _answer);
 
         if (downloaded)
             issue(TEMP_UPLOAD[*downloaded]);
         else if (uploaded)
             compare(*uploaded);
-        else if (answer == READ_VALUES && !_configuring)
+        else if (_answer == READ_VALUES && !_configuring)
             takeValuesWhenDue();
         return downloaded.has_value();
     }
@@ -241,6 +243,7 @@ private:
 
     void issue(std::uint8_t command) const {
         put(ANSWER, 0);
+        isAnotherType[_rack * IO_SLOTS + _slot] = get(ANSWER) != 0;
         put(COMMAND, command);
         if (const auto half = halfOf(TEMP_DOWNLOAD, command)) {
             BusHalf wanted = configuration(*half);
@@ -292,7 +295,7 @@ private:
     STemperatureIn* const _ladder;
     const std::uint8_t _clients, _rack, _slot;
     const bool _configuring;
-    std::uint8_t _command = 0, _report = 0; ///< as the step found them
+    std::uint8_t _command = 0, _report = 0, _answer = 0; ///< as the step found them
     std::uint8_t _result = IOS_DONE;
 };
 

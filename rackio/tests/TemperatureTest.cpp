@@ -140,6 +140,18 @@ TEST_F(TemperatureTest, AnotherTypeInTheSlotFailsTheValuesOfBothClients) {
         EXPECT_EQ(blocks.failed & ladder.failed, 0xFF);
     }
 
+    for (const unsigned inputs : {0x93, 0x60, 0x6F, 0x50, 0x5F}) {
+        SCOPED_TRACE(inputs);
+        rack->plug(1, 2, ModuleType::TEMP8);
+        scan(20);
+        ASSERT_EQ(blocks.failed | ladder.failed, 0);
+        rack->plug(1, 2, ModuleType::DI8);
+        for (unsigned point = 0; point < 8; ++point)
+            rack->set(MODULE + point, inputs >> point & 1, Unit::Bit);
+        scan(20);
+        EXPECT_EQ(blocks.failed & ladder.failed, 0xFF) << "inputs that look like an answer";
+    }
+
     rack->plug(1, 2, ModuleType::TEMP8);
     scan(20);
     rack->plug(1, 2, ModuleType::DI16);

@@ -129,7 +129,7 @@ struct Diag {
         if (kind == FBInitKind::PowerUp)
             ucInitPrm = run.s.initPrm;
         if (kind == FBInitKind::New)
-            run.s.initPrm = ucInitPrm;
+            run.s.initPrm = ucInitPrm; // which outlives the block
         if (kind == FBInitKind::New && sRDiagStaticFactory.deviceSerialNumber == 0)
             sRDiagStaticFactory = {Text<5>::of(""), HrdwGetSerialNumber(), 0};
         registerBlockCommands();
