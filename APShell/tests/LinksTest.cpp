@@ -79,6 +79,23 @@ TEST_F(LinksTest, ALinkWithoutAFittingOutputIsLikeNone) {
     }
 }
 
+TEST_F(LinksTest, WhatIsNoInputStaysAsItIsWhereALinkEnds) {
+    const std::uint16_t alertKey = index(target, 4);
+    ASSERT_EQ(writeParameter(target, 4, SUB_WHOLE, std::uint8_t{77}), 0);
+    const LinkObject subscriber{.localIndex = alertKey,
+                                .vcr = 1301,
+                                .remoteIndex = 1205,
+                                .service = LinkService::Subscriber,
+                                .staleCountLimit = 1};
+    for (const LinkObject& link : {local(index(source, 4), alertKey), subscriber, LinkObject{}}) {
+        ASSERT_EQ(writeLink(0, link), 0);
+        run(3 * MACROCYCLE);
+        std::uint8_t value = 0;
+        EXPECT_TRUE(readParameter(target, 4, SUB_WHOLE, value));
+        EXPECT_EQ(value, 77);
+    }
+}
+
 TEST_F(LinksTest, TheFastScheduleTakesValuesFromOutputsAlone) {
     ASSERT_EQ(writeLink(0, local(index(source, PV), in)), 0);
     EXPECT_EQ(nextIn(target).status, GOOD);

@@ -59,15 +59,12 @@ struct OnModules : RackBlocks {
             execute(slots);
         }
     }
-    /// Makes the input a linked one, or frees it.
+    /// Makes the input a linked one, or frees it. It is its own source, and stays as it was fed.
     void link(u8 slot, ParameterName input, bool linked = true) {
         const std::uint16_t index = blockAt(slot).type.indexOf(input);
-        if (source == NO_SLOT)
-            source = FBInstantiate(kPidBlock.ddItem);
-        const LinkObject object{.localIndex =
-                                    FbsGetIdxFromPosAndRelIdx(source, kPidBlock.indexOf(OUT)),
-                                .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, index),
-                                .service = LinkService::Local};
+        const std::uint16_t place = FbsGetIdxFromPosAndRelIdx(slot, index);
+        const LinkObject object{
+            .localIndex = place, .remoteIndex = place, .service = LinkService::Local};
         const LinkObject chosen = linked ? object : LinkObject{};
         EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + index, SUB_WHOLE,
                                     std::span{reinterpret_cast<const u8*>(&chosen), sizeof chosen}),
@@ -89,8 +86,6 @@ struct OnModules : RackBlocks {
         return indexes;
     }
     double current(unsigned channel) { return *plant->get(channel, Unit::Milliampere); }
-
-    u8 source = NO_SLOT;
 };
 
 // --- temperatures --------------------------------------------------------------------------------
