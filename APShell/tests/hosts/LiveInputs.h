@@ -20,7 +20,8 @@ public:
     void noteReport(std::uint16_t vcr) {
         const auto* link =
             std::ranges::find_if(asLinkObject, [vcr](const auto& one) { return one.vcr == vcr; });
-        _renewed[link - asLinkObject] = now();
+        if (link != std::end(asLinkObject))
+            _renewed[link - asLinkObject] = now();
     }
 
     /// After each step, at the latest once in a macrocycle: the inputs that look alive and are not,
@@ -36,8 +37,8 @@ public:
         return list;
     }
 
-    unsigned long seenAlive =
-        0; ///< inputs that were rightly Good, for a test to show that it tests something
+    /// Inputs that were rightly Good, for a test to show that it tests something.
+    unsigned long seenAlive = 0;
 
 private:
     static std::uint64_t now() { return ReadAppTime() / TICKS_PER_MS; }
@@ -90,7 +91,8 @@ private:
         case LinkService::ContainerSubscriber: {
             const std::size_t container = link.localIndex - shell::CONTAINER_NAMES.first;
             const auto& entries = shell::auiConfVarList[container].entries;
-            const auto end = entries.begin() + shell::asMVCObject[container].entries;
+            const auto end =
+                entries.begin() + std::max<int>(shell::asMVCObject[container].entries, 1);
             return std::find(entries.begin() + 1, end, input) != end &&
                    lasts(number, std::max<int>(shell::asMVCObject[container].period, 1));
         }
