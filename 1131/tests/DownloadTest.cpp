@@ -49,22 +49,23 @@ protected:
                                  std::vector<std::uint16_t> outputs = {}) {
         std::vector<le16> in(inputs.begin(), inputs.end()), out(outputs.begin(), outputs.end());
         return pLadder->DownloadConf(
-            {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in, out);
+            {}, {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in, out);
     }
     static std::uint32_t program(std::uint8_t block, std::string_view text) {
         std::vector<std::uint16_t> words = assemble(text).words;
-        return pLadder->DownloadProg(block, std::vector<le16>(words.begin(), words.end()));
+        return pLadder->DownloadProg({}, block, std::vector<le16>(words.begin(), words.end()));
     }
     static std::uint32_t parameters(std::uint8_t block, std::vector<std::uint16_t> indexes,
                                     std::vector<std::uint32_t> values) {
-        return pLadder->DownloadParam(block, std::vector<le16>(indexes.begin(), indexes.end()),
+        return pLadder->DownloadParam({}, block, std::vector<le16>(indexes.begin(), indexes.end()),
                                       std::vector<le32>(values.begin(), values.end()));
     }
 
     static Reply command(LadderCommandCode code, const Bytes& data = {},
                          std::uint8_t block = LAST_BLOCK) {
         lastReply.reset();
-        EXPECT_EQ(pLadder->GeneralCommand(77, block, wire(std::uint8_t{code}) + data), LADDER_DONE);
+        EXPECT_EQ(pLadder->GeneralCommand({}, 77, block, wire(std::uint8_t{code}) + data),
+                  LADDER_DONE);
         EXPECT_TRUE(lastReply);
         return *lastReply;
     }
@@ -155,6 +156,95 @@ TEST_F(DownloadTest, NothingStaysOfABrokenDownload) {
     EXPECT_EQ(nvol1131.sVar1131up.ulBytesCode, 2 * wanted.size() + 130);
 }
 
+TEST_F(DownloadTest, AListIsWholeHoweverManyBlocksItHas) {
+    for (const std::size_t blocks : {1, 2, 255, 256, 257, 600}) {
+        std::vector<std::uint8_t> numbers(blocks, LAST_BLOCK);
+        for (std::size_t i = 0; i + 1 < blocks; ++i)
+            numbers[i] = static_cast<std::uint8_t>(i % 255);
+        session("A");
+        std::vector<std::uint16_t> wanted;
+        for (std::size_t i = 0; i < blocks; ++i) {
+            const auto bit = static_cast<std::uint16_t>(i);
+            const std::vector<le16> words = i + 1 < blocks ? std::vector<le16>{le16(35), le16(bit)}
+                                                           : std::vector<le16>{le16(2)};
+            ASSERT_EQ(pLadder->DownloadProg({}, numbers[i], words), LADDER_DONE) << i;
+            wanted.insert(wanted.end(), words.begin(), words.end());
+            const SWireTag tag{{}, le16(bit), DATA_LS};
+            ASSERT_EQ(pLadder->DownloadTag({}, numbers[i], {&tag, 1}), LADDER_DONE) << i;
+        }
+        EXPECT_EQ(commit(), LADDER_DONE);
+        EXPECT_EQ(running(wanted.size()), wanted) << blocks;
+        EXPECT_EQ(nvol1131.asTag1131[blocks - 1].index, blocks - 1);
+    }
+}
+
+TEST_F(DownloadTest, AListWithoutItsBeginningIsRefused) {
+    for (const std::uint8_t first : {1, 7, 254})
+        EXPECT_EQ(program(first, "_END"), LADDER_FAILED);
+    EXPECT_EQ(program(0, "LDM 1"), LADDER_DONE);
+    EXPECT_EQ(program(2, "_END"), LADDER_FAILED) << "block 1 is missing";
+    EXPECT_EQ(program(1, "LDM 2"), LADDER_DONE);
+    EXPECT_EQ(program(0, "LDM 3"), LADDER_DONE) << "the tool begins again";
+    EXPECT_EQ(program(255, "_END"), LADDER_DONE);
+    commit();
+    EXPECT_EQ(running(3), assemble("LDM 3; _END").words);
+}
+
+TEST_F(DownloadTest, WithoutASessionOnlyWhatIsNamedChanges) {
+    session("A", {}, {30});
+    program(255, "LDFF 0; STC 301; STC 302; _END");
+    parameters(255, {0, 1, 2}, {10, 11, 12});
+    result(COMMAND_KEEP_POINTS, wireList<le16>({301}));
+    ASSERT_EQ(commit(5), LADDER_DONE);
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(200);
+    const auto claimed = [](std::uint8_t point) {
+        return chkPointAvailable(0, 3, 0, point, IO_LADDER) == 1;
+    };
+    EXPECT_TRUE(claimed(1) && !claimed(2));
+
+    nvol1131.LD[3] = nvol1131.B[40] = nvol1131.B[10240] = 1;
+    nvol1131.FD[4] = 4;
+    EXPECT_EQ(parameters(255, {1}, {21}), LADDER_DONE);
+    nvol1131.LS[2] = 22; // a Modbus master
+    EXPECT_EQ(result(COMMAND_INTERNAL_BOOLS, wire(le16(1), le16(10241), BOOL_ON)), LADDER_DONE);
+    ASSERT_EQ(commit(5), LADDER_DONE);
+    EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1], nvol1131.LS[2], nvol1131.LD[3], nvol1131.FD[4]),
+              wire(be32(10), be32(21), be32(22), be32(1), befloat(4)));
+    EXPECT_EQ(wire(nvol1131.B[40], nvol1131.B[10240], nvol1131.B[10241]), (Bytes{1, 1, BOOL_ON}));
+    EXPECT_TRUE(claimed(1) && !claimed(2));
+
+    EXPECT_EQ(result(COMMAND_KEEP_POINTS, wireList<le16>({302})), LADDER_DONE);
+    ASSERT_EQ(commit(5), LADDER_DONE);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(claimed(1) && claimed(2)) << "a further output moves";
+
+    // A session without a name is one of the project in force.
+    session("");
+    ASSERT_EQ(commit(5), LADDER_DONE);
+    EXPECT_EQ(nvol1131.sVar1131.aucIdentity[0], 'A');
+    EXPECT_EQ(nvol1131.LS[1], 21);
+}
+
+TEST_F(DownloadTest, AnInputThatItsCountSwitchesOffMayNameAnything) {
+    session("A");
+    program(255, "LDFF 0; STM 0; _ADD 0,1,0,0,1,65535,65535,0,65535,65535,65535,65535,65535,65535,"
+                 "65535,65535,65535,65535; _END");
+    parameters(255, {0}, {2});
+    result(COMMAND_FLOAT_VALUES, wire(le16(2), le16(0), le16(1), lefloat(1.5f), lefloat(2)));
+    ASSERT_EQ(commit(), LADDER_DONE);
+    pLadder->ChooseMode(1);
+    RTOS_Sleep(200);
+    EXPECT_EQ(nvol1131.FD[0], 3.5f);
+    nvol1131.LS[0] = 14;
+    RTOS_Sleep(200);
+    EXPECT_EQ(nvol1131.FD[0], 3.5f) << "what does not exist is 0";
+
+    session("A");
+    program(255, "_ADD 0,1,0,0,1,0,0,65535,0,0,0,0,0,0,0,0,0,0; _END");
+    EXPECT_EQ(commit(), LADDER_FAILED) << "an output must exist";
+}
+
 TEST_F(DownloadTest, AToolThatGoesAwayHidesNothingFromTheOthers) {
     session("DEMO");
     program(255, "_END");
@@ -162,7 +252,11 @@ TEST_F(DownloadTest, AToolThatGoesAwayHidesNothingFromTheOthers) {
     ASSERT_EQ(commit(), LADDER_DONE);
     session("GONE");
     EXPECT_EQ(number(COMMAND_COUNT_LS), 0) << "the tool reads back what it has sent";
-    RTOS_Sleep(60'000);
+    RTOS_Sleep(29'000);
+    pLadder->endLostDownload(true);
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 0);
+    RTOS_Sleep(1'000);
+    pLadder->endLostDownload(true);
     EXPECT_EQ(number(COMMAND_COUNT_LS), 2);
     EXPECT_EQ(command(COMMAND_READ_IDENTITY).data[0], 'D');
 }
@@ -202,12 +296,12 @@ TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
     };
     for (const auto& c : cases) {
         const auto before = std::make_unique<StagedDownload>(pLadder->staged);
-        EXPECT_EQ(result(c.code, c.data, 3), LADDER_FAILED) << c.what;
+        EXPECT_EQ(result(c.code, c.data, 0), LADDER_FAILED) << c.what;
         EXPECT_EQ(std::memcmp(&pLadder->staged, before.get(), sizeof *before), 0) << c.what;
     }
-    EXPECT_EQ(parameters(3, {1, 12288}, {1, 2}), LADDER_FAILED);
-    EXPECT_EQ(parameters(3, {1, 2}, {1}), LADDER_FAILED);
-    EXPECT_EQ(parameters(3, {1}, {11}), LADDER_DONE) << "a refused block can be sent again";
+    EXPECT_EQ(parameters(0, {1, 12288}, {1, 2}), LADDER_FAILED);
+    EXPECT_EQ(parameters(0, {1, 2}, {1}), LADDER_FAILED);
+    EXPECT_EQ(parameters(0, {1}, {11}), LADDER_DONE) << "a refused block can be sent again";
 
     session("B");
     for (const std::uint16_t group : {2, 40, 1600, 6554, 65535})
@@ -219,17 +313,17 @@ TEST_F(DownloadTest, WhatLiesOutsideItsAreaIsRefusedAndChangesNothing) {
 TEST_F(DownloadTest, AreasAreFilledToTheirEndAndNotBeyond) {
     session("A");
     std::vector<le16> words(61440);
-    EXPECT_EQ(pLadder->DownloadProg(0, words), LADDER_DONE);
-    EXPECT_EQ(pLadder->DownloadProg(1, std::span(words).first(66)), LADDER_FAILED);
-    EXPECT_EQ(pLadder->DownloadProg(1, std::span(words).first(65)), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadProg({}, 0, words), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadProg({}, 1, std::span(words).first(66)), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadProg({}, 1, std::span(words).first(65)), LADDER_DONE);
 
     std::vector<SWireTag> tags(3276);
-    EXPECT_EQ(pLadder->DownloadTag(0, std::span(tags).first(3000)), LADDER_DONE);
-    EXPECT_EQ(pLadder->DownloadTag(1, std::span(tags).first(277)), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadTag({}, 0, std::span(tags).first(3000)), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadTag({}, 1, std::span(tags).first(277)), LADDER_FAILED);
     tags[275] = {{}, 12288, DATA_LS};
-    EXPECT_EQ(pLadder->DownloadTag(255, std::span(tags).first(276)), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadTag({}, 255, std::span(tags).first(276)), LADDER_FAILED);
     tags[275].index = 12287;
-    EXPECT_EQ(pLadder->DownloadTag(255, std::span(tags).first(276)), LADDER_DONE);
+    EXPECT_EQ(pLadder->DownloadTag({}, 255, std::span(tags).first(276)), LADDER_DONE);
 
     // More blocks than there are numbers.
     std::uint8_t block = 0;
@@ -513,16 +607,16 @@ TEST_F(DownloadTest, TagsReplaceThoseOfTheDownloadBefore) {
     session("A");
     const SWireTag first[] = {tag("LEVEL           ", 1), tag("FLOW            ", 2)};
     const SWireTag second[] = {tag("PRESSURE        ", 3)};
-    pLadder->DownloadTag(0, first);
-    pLadder->DownloadTag(0, first);
-    pLadder->DownloadTag(255, second);
+    pLadder->DownloadTag({}, 0, first);
+    pLadder->DownloadTag({}, 0, first);
+    pLadder->DownloadTag({}, 255, second);
     commit();
     EXPECT_EQ(std::string(nvol1131.asTag1131[2].name, 16), "PRESSURE        ");
     EXPECT_EQ(nvol1131.asTag1131[2].index, 3);
     EXPECT_EQ(nvol1131.asTag1131[2].type, DATA_LS);
 
     session("A");
-    pLadder->DownloadTag(255, second);
+    pLadder->DownloadTag({}, 255, second);
     commit();
     EXPECT_EQ(nvol1131.asTag1131[0].index, 3);
     EXPECT_EQ(std::string(nvol1131.asTag1131[1].name, 16), std::string(16, ' '));

@@ -39,7 +39,7 @@ protected:
     /// Opens a session with the rack's modules, as the configuration tool does.
     static StagedDownload& startDownload(const char* identity = "PLANT A") {
         StagedDownload& staged = pLadder->staged;
-        staged.startSession();
+        staged.beginSession({});
         std::string padded = identity;
         padded.resize(sizeof staged.aucIdentity, ' ');
         padded.copy(staged.aucIdentity, padded.size());
@@ -57,7 +57,7 @@ protected:
     }
     /// Commits, and waits for the scans that take the download and the new modules over.
     static void commit() {
-        EXPECT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        EXPECT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         RTOS_Sleep(200);
     }
 
@@ -250,7 +250,7 @@ TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
     startDownload("PLANT B").LS.put(1, 1);
     stage("LDM 1; _END");
     pLadder->staged.program[1] = 50000;
-    EXPECT_EQ(pLadder->commitDownload(0), LADDER_FAILED);
+    EXPECT_EQ(pLadder->commitDownload({}, 0), LADDER_FAILED);
     RTOS_Sleep(100);
     EXPECT_EQ(nvol1131.LS[1], 0);
     EXPECT_EQ(nvol1131.sVar1131.aucIdentity[6], 'A');

@@ -203,7 +203,7 @@ TEST_F(HostLinkTest, RemainsOfABrokenMessageDoNotRun) {
     for (const Case& each : {
              Case{{0x80, 0x02}, {BAD}},
              Case{{0x80, 0x82, 0x03}, {BAD, BAD}},
-             Case{{0x80, 0x00, 0x01}, {0, BAD}},
+             Case{{0x80, 0x00, 0x01}, {0, 0}}, // a short message ends the one given up
              Case{{0x81}, {BAD}},
              Case{{0x01}, {BAD}}, // the last one of that message
              Case{{0x80, 0x01}, {0}},
@@ -368,6 +368,75 @@ TEST_F(HostLinkTest, PublicationsGoToThoseWhoReadThem) {
     EXPECT_EQ(host.reply().head.kind, 0u);
 }
 
+// --- downloads -----------------------------------------------------------------------------------
+
+namespace {
+
+Bytes generalCommand(std::uint8_t code, const Bytes& data) {
+    return wire(le16(SERVICE_GENERAL_COMMAND), LAST_BLOCK) + counted(wire(code) + data);
+}
+
+/// Each begins with its service code.
+const Bytes SESSION = wire(le16(SERVICE_DOWNLOAD_CONFIGURATION)) + counted({'D'}) + Bytes(4);
+const Bytes COMMIT = generalCommand(COMMAND_COMMIT, wire(le32(1)));
+const Bytes RACK = generalCommand(COMMAND_TYPE_OF_RACK, wire(le32(LOCAL_RACK)));
+Bytes programBlock(std::uint8_t number, const std::vector<std::uint16_t>& words) {
+    return wire(le16(SERVICE_DOWNLOAD_PROGRAM), number) + counted(wireList<le16>(words)) + Bytes(2);
+}
+Bytes setting(std::uint16_t index, std::uint32_t value) {
+    return wire(le16(SERVICE_DOWNLOAD_PARAMETERS), LAST_BLOCK, le16(1), le16(index), le32(value),
+                le16(0));
+}
+
+} // namespace
+
+TEST_F(HostLinkTest, ADownloadBelongsToTheLinkThatBeganIt) {
+    pLadder->InitLadder(0);
+    ASSERT_TRUE(host.connect() && other.connect());
+    const auto takes = [](TestHost& from, const Bytes& request) {
+        from.request(1, ByteReader(request).take<le16>(), {request.begin() + 2, request.end()});
+        return from.reply().head.result == LADDER_DONE;
+    };
+    const std::vector<std::uint16_t> part = {35, 1}, end = {2};
+    const auto othersAreKeptOut = [&] {
+        for (const Bytes& request :
+             {SESSION, programBlock(LAST_BLOCK, end), setting(0, 1), RACK, COMMIT})
+            if (takes(other, request))
+                return false;
+        return true;
+    };
+
+    ASSERT_TRUE(takes(host, SESSION) && takes(host, programBlock(0, part)));
+    EXPECT_TRUE(othersAreKeptOut());
+    EXPECT_TRUE(takes(host, programBlock(LAST_BLOCK, end)) && takes(host, COMMIT));
+    RTOS_Sleep(100);
+    EXPECT_EQ(CLadder::activeProgram()[1], 1);
+
+    // Two changes of values at the same time: the second one is refused, and then succeeds.
+    ASSERT_TRUE(takes(host, setting(0, 10)));
+    EXPECT_TRUE(othersAreKeptOut());
+    EXPECT_TRUE(takes(host, COMMIT) && takes(other, setting(1, 11)) && takes(other, COMMIT));
+    RTOS_Sleep(100);
+    EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(10), be32(11)));
+
+    // A host that comes again, or has slept, does not go on in the middle.
+    for (const bool sleeps : {false, true}) {
+        ASSERT_TRUE(takes(host, SESSION));
+        if (sleeps) {
+            for (int i = 0; i < 3; ++i, RTOS_Sleep(10'000))
+                for (TestHost* each : {&host, &other})
+                    each->ask(HOST_KEEP_ALIVE);
+        } else {
+            ASSERT_TRUE(host.connect());
+        }
+        EXPECT_TRUE(takes(other, COMMIT)) << "there is nothing to commit";
+        EXPECT_FALSE(takes(host, setting(0, 99))) << "it is told";
+        EXPECT_TRUE(takes(host, setting(0, 12)) && takes(host, COMMIT));
+        RTOS_Sleep(100);
+        EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(12), be32(11)));
+    }
+}
+
 // --- nonsense ------------------------------------------------------------------------------------
 
 namespace {
@@ -378,10 +447,6 @@ bool mayReset(const Bytes& bytes) {
         return !std::ranges::search(bytes, wire(le16(service))).empty();
     };
     return holds(SERVICE_FIRMWARE_RESET) || holds(SERVICE_MONITOR_COMMAND);
-}
-
-Bytes generalCommand(std::uint8_t code, const Bytes& data) {
-    return wire(le16(SERVICE_GENERAL_COMMAND), LAST_BLOCK) + counted(wire(code) + data);
 }
 
 /// Each begins with its service code. Half of them download a project and supervise it, the others

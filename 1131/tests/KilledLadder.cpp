@@ -55,10 +55,10 @@ void stage(std::uint32_t number) {
     std::iota(indexes.begin(), indexes.end(), std::uint16_t{0});
     values.fill(number);
     const std::string identity = std::to_string(number);
-    pLadder->DownloadConf({reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()},
-                          {}, {});
-    pLadder->DownloadProg(ladder::LAST_BLOCK, programOf(number));
-    pLadder->DownloadParam(ladder::LAST_BLOCK, indexes, values);
+    pLadder->DownloadConf(
+        {}, {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, {}, {});
+    pLadder->DownloadProg({}, ladder::LAST_BLOCK, programOf(number));
+    pLadder->DownloadParam({}, ladder::LAST_BLOCK, indexes, values);
 }
 
 void check() {
@@ -78,7 +78,7 @@ void check() {
 }
 
 void commit(std::uint32_t number) {
-    require(pLadder->commitDownload(number) == LADDER_DONE, "a download is refused");
+    require(pLadder->commitDownload({}, number) == LADDER_DONE, "a download is refused");
     bsp::orderStores();
     confirmed = number;
     bsp::orderStores();

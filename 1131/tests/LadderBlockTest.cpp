@@ -46,7 +46,7 @@ protected:
     }
 
     static void command(LadderCommandCode code, const Bytes& data) {
-        pLadder->GeneralCommand(0, LAST_BLOCK, wire(code) + data);
+        pLadder->GeneralCommand({}, 0, LAST_BLOCK, wire(code) + data);
     }
     static void download(const Counts& n, const Data& digital, const Data& analog,
                          std::uint32_t deviceType = 0x77) {
@@ -59,7 +59,7 @@ protected:
                 list = list + wire(le16(datum.index), datum.kind);
             command(code, list);
         }
-        pLadder->commitDownload(0);
+        pLadder->commitDownload({}, 0);
         ASSERT_TRUE(pLadder->awaitActivation());
     }
     /// 2 DI, 1 DO, 1 AI, 1 AO; the failure flags are the bools from 10 on, and LD 0.
@@ -154,7 +154,7 @@ TEST_F(LadderBlock, CarriesRecordsOf64BitsAnd16Values) {
     EXPECT_EQ(nvol1131.B[315], BOOL_ON) << "the status of the whole record";
 }
 
-TEST_F(LadderBlock, LinksReachAPidAndEndWithOtherCounts) {
+TEST_F(LadderBlock, LinksReachAPidAndEndWhereTheKindChanges) {
     downloadUsual();
     const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem);
     const std::uint16_t in = kPidBlock.indexOf(names::IN), out = kPidBlock.indexOf(names::OUT);
@@ -173,14 +173,27 @@ TEST_F(LadderBlock, LinksReachAPidAndEndWithOtherCounts) {
         EXPECT_EQ(nvol1131.LS[1], 40);
     }
 
+    const auto input = read<FloatStatus>(FIRST + 3);
     download({2, 1, 2, 1}, Data(6), series(DATA_FS, 0, 3) + series(DATA_BOOL, 20, 3));
-    cycle();
+    cycle(); // no link has executed since
+    EXPECT_EQ(nvol1131.FS[0], 40) << "an input that stays one";
+    EXPECT_EQ(wire(read<FloatStatus>(FIRST + 3)), wire(input));
+    EXPECT_NE(CheckInputLinked(SLOT, FIRST + 3), 0);
     cycle(pid);
     EXPECT_EQ(read<BlockHeader>(0).numberOfParameters, 19);
     EXPECT_EQ(nvol1131.FS[1], 0) << "what was an output is no input";
     EXPECT_EQ(nvol1131.B[21], BOOL_ON);
     EXPECT_EQ(read<FloatStatus>(in, pid).status, BAD_NOT_CONNECTED);
-    EXPECT_EQ(CheckInputLinked(SLOT, FIRST + 3), 0);
+
+    // One more output behind the last: nothing that is there notices.
+    nvol1131.FS[2] = 9;
+    link(0, 65284, FbsGetIdxFromPosAndRelIdx(pid, in));
+    cycle();
+    cycle(pid);
+    download({2, 1, 2, 2}, Data(6), series(DATA_FS, 0, 4) + series(DATA_BOOL, 20, 4));
+    FbkApExecuteFunctionBlock(SLOT);
+    FbkApExecuteFunctionBlock(pid);
+    EXPECT_EQ(wire(read<FloatStatus>(in, pid)), wire(FloatStatus{GOOD, 9}));
 }
 
 TEST_F(LadderBlock, HasUpTo256ParametersOfItsOwn) {
@@ -225,7 +238,7 @@ TEST_F(LadderBlock, NeverWaitsForAScan) {
     for (int i = 0; i < 60; ++i)
         text += "; LDFF 0";
     const auto words = assemble(text + "; LDM 0; ANDNM 20; STSM 21; _END").words;
-    pLadder->DownloadProg(LAST_BLOCK, std::vector<le16>(words.begin(), words.end()));
+    pLadder->DownloadProg({}, LAST_BLOCK, std::vector<le16>(words.begin(), words.end()));
     downloadUsual();
     setMode(SLOT, AUTO);
     writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{GOOD, 1});

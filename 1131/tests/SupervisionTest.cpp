@@ -125,8 +125,8 @@ protected:
             records.push_back({.index = datum.index, .type = datum.kind});
             std::ranges::copy(padded<16>(name), records.back().name);
         }
-        EXPECT_EQ(pLadder->DownloadTag(LAST_BLOCK, records), LADDER_DONE);
-        pLadder->commitDownload(0);
+        EXPECT_EQ(pLadder->DownloadTag({}, LAST_BLOCK, records), LADDER_DONE);
+        pLadder->commitDownload({}, 0);
         EXPECT_TRUE(pLadder->awaitActivation());
     }
 
@@ -229,6 +229,18 @@ TEST_F(SupervisionTest, AnIdMeansTheSameWhileAnyHostHoldsIt) {
     EXPECT_EQ(host.published(), Values{});
     host.cyclic(CYCLIC_RELEASE, preset);
     EXPECT_EQ(other.viewId(1), preset);
+}
+
+TEST_F(SupervisionTest, AHostThatReleasesNothingUsesUpTheOldestIdsOnly) {
+    const std::uint16_t level = other.id("LEVEL");
+    for (int round = 0; round < 9; ++round) {
+        for (std::uint16_t view = 0; view < 150; ++view)
+            ASSERT_NE(host.viewId(1225 + view), 0) << round;
+        EXPECT_NE(other.id("LEVEL"), 0);
+        const std::uint32_t outdated = round == 0 ? LADDER_DONE : ID_NOT_ALLOCATED;
+        EXPECT_EQ(round < 3 ? other.write(level, le32(0)) : outdated, outdated);
+        download({{"LEVEL", {DATA_FD, 3}}});
+    }
 }
 
 TEST_F(SupervisionTest, AWriteReachesBothModulesOfAPair) {

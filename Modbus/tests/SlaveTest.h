@@ -121,9 +121,9 @@ protected:
     }
 
     static void download(const std::function<void(ladder::StagedDownload&)>& fill) {
-        pLadder->staged.startSession();
+        pLadder->staged.beginSession({});
         fill(pLadder->staged);
-        EXPECT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        EXPECT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         EXPECT_TRUE(pLadder->awaitActivation());
     }
     static void mapValue(std::span<SModBusRegister> map, std::size_t address, ladder::DataKind kind,

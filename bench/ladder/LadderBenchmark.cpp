@@ -268,7 +268,7 @@ void measureLongProgram() {
     nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
 
     ladder::StagedDownload& staged = pLadder->staged;
-    staged.startSession();
+    staged.beginSession({});
     for (std::size_t group = 0; group < 32; ++group) {
         staged.sPoint[group].configured = FLAG_ON;
         staged.sPoint[group].input = group % 4 < 2 ? FLAG_ON : FLAG_OFF;
@@ -278,7 +278,7 @@ void measureLongProgram() {
     std::vector<be16> program = makeLongProgram();
     std::copy(program.begin(), program.end(), staged.program.begin());
     staged.programWords = static_cast<std::uint32_t>(program.size());
-    pLadder->commitDownload(0);
+    pLadder->commitDownload({}, 0);
     pLadder->ChooseMode(1);
     RTOS_Sleep(1000);
     nvol1131.sVar1131.ulBackgroundTime = 1000000; // the engine's thread sleeps meanwhile
@@ -290,7 +290,7 @@ void measureLongProgram() {
     report("a scan of 60,000 words with 256 points", whole, "us", under(500),
            worded("the program alone %.0f us", alone));
     const double takingOver = microseconds(ROUNDS, 1, [&] {
-        staged.open = staged.ready = true;
+        staged.state = ladder::DownloadState::Committed;
         pLadder->CheckNewDownload();
     });
     report("taking its download over", takingOver, "us", {});

@@ -51,14 +51,14 @@ private:
     };
     /// What a host has sent of a message.
     struct Sender {
-        HostAddress host{};
+        HostLink link{};
         std::uint32_t lastUse = 0; ///< a count
         JoinedMessage message;
     };
 
     void DispatchDP();
     void ProcessDP(std::span<const std::uint8_t> frame);
-    JoinedMessage& messageOf(const HostAddress& host);
+    JoinedMessage& messageOf(const HostLink& link);
     std::optional<std::uint32_t> SaveDrvClient(std::uint32_t handle, const HostAddress& host);
     DrvClient* findClient(std::uint32_t key);
     std::uint32_t send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);

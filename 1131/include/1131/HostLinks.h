@@ -27,6 +27,7 @@ struct Server : Socket {
 
     State state = Free;
     HostAddress aucHostAddr;
+    std::uint16_t number;   ///< of the link
     std::uint8_t interface; ///< over which the host is reached
     bool usAlive;           ///< a sign of life came since the last check
     std::uint32_t since;    ///< tick at which connecting began
@@ -49,6 +50,11 @@ public:
     /// Notes a sign of life; false when the host has no link.
     bool keepAlive(const HostAddress& host);
     bool isConnected(const HostAddress& host) { return Get_Socket(host) != nullptr; }
+    /// Whether a link still is the one that its host has.
+    bool isConnected(const HostLink& link) {
+        const Server* host = Get_Socket(link.host);
+        return host && host->number == link.number;
+    }
 
     /// One pass of thread "DEVTCPCL": waits for the hosts for a moment, makes links, receives.
     void OnTCPReceive();
@@ -83,5 +89,6 @@ private:
     CFcpi& _service;
     RtosCriticalSection* _table;
     std::array<Server, 16> _hosts;
+    std::uint16_t _links = 0;        ///< that there have been
     std::uint8_t ucCheckCounter = 1; ///< steps of OnTimer since the last check for signs of life
 };

@@ -15,6 +15,13 @@
 
 using HostAddress = std::array<std::uint8_t, 4>;
 
+/// A host's link: the next one that it gets has another number.
+struct HostLink {
+    HostAddress host;
+    std::uint16_t number;
+    bool operator==(const HostLink&) const = default;
+};
+
 /// Every datagram begins with this, and most are no more.
 struct HostDatagram {
     std::uint8_t zero = 0;
@@ -40,8 +47,8 @@ static_assert(sizeof(HostIdentityRecord) == 55);
 /// The head of every frame of a host's TCP link. Its data follow, and the CRC-32 of all that if the
 /// head says so. A message of more data than one frame takes goes in several.
 struct FcpiFrame {
-    le16 length; ///< of the whole frame
-    le16 zero;
+    le16 length;         ///< of the whole frame
+    le16 link;           ///< 0 on the wire
     HostAddress host;    ///< whom a reply is for; unused in a request
     le32 handle;         ///< the host's name for the request; the reply repeats its low 16 bits
     std::uint8_t number; ///< counts the frames of a message from 0; with FRAMES_FOLLOW if more come
@@ -170,8 +177,21 @@ enum LadderCommandCode : std::uint8_t {
     COMMAND_REMOTE_SAVE_MODES = 58,
     COMMAND_READ_59 = 59,
     COMMAND_FORCE_FAIL = 60,
+    COMMAND_READ_DOWNLOAD = 170, ///< the module's own; earlier ones answer without data
     LAST_LADDER_COMMAND = 170,
 };
+
+/// Whose download keeps the others out.
+enum class DownloadState : std::uint8_t {
+    None,
+    Arriving,  ///< the link's that has begun it
+    Committed, ///< thread "Ladder"'s: the next scan activates
+};
+struct DownloadUnderWay {
+    DownloadState state;
+    HostAddress host;
+};
+static_assert(sizeof(DownloadUnderWay) == 5);
 
 /// Of each block but the last of a list of locators.
 inline constexpr std::size_t LOCATOR_BLOCK_BYTES = 949;

@@ -52,8 +52,8 @@ struct OpCodeInfo {
     double time; ///< estimated seconds; places the yields
     std::uint32_t words;
     OpCodeStatus eStatus;
-    std::span<const ladder::Kind> operands; ///< empty when the instruction has no body
-    ladder::Step step;                      ///< null: a program that uses the opcode is refused
+    std::span<const ladder::OperandKind> operands; ///< empty when the instruction has no body
+    ladder::Step step; ///< null: a program that uses the opcode is refused
     ladder::Trait trait;
     const char* meaning; ///< a few words for a person
     const void* roles;   ///< the operand struct as it is declared

@@ -28,6 +28,17 @@ struct SWireTag {
 };
 static_assert(sizeof(SWireTag) == 19);
 
+namespace ladder {
+
+/// What a link asks of the staging record.
+enum class DownloadStep : std::uint8_t {
+    Session, ///< begins one
+    Block,   ///< begins a download without a session, unless the link has one
+    Other,   ///< belongs to the link's download, if it has one
+};
+
+} // namespace ladder
+
 class CLadderHW : public CLadder {
 public:
     CLadderHW();
@@ -55,37 +66,43 @@ public:
 
     // --- downloads: they fill `staged` -----------------------------------------------------------
 
-    std::uint32_t DownloadConf(std::span<const std::uint8_t> identity,
+    /// The gate to the staging record. Refuses a link while the record is another one's or thread
+    /// "Ladder"'s, on a STANDBY, whose configuration is its partner's, and once after the host's
+    /// download has broken off: what comes then may be the rest of it.
+    bool admit(const HostLink& link, ladder::DownloadStep step);
+    /// Forgets a download whose link has gone or has been silent for long.
+    void endLostDownload(bool isLinkThere);
+
+    std::uint32_t DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
                                std::span<const le16> inputGroups,
                                std::span<const le16> outputGroups);
-    std::uint32_t DownloadProg(std::uint8_t block, std::span<const le16> words);
-    std::uint32_t DownloadParam(std::uint8_t block, std::span<const le16> indexes,
-                                std::span<const le32> values);
-    std::uint32_t DownloadTag(std::uint8_t block, std::span<const SWireTag> tags);
+    std::uint32_t DownloadProg(const HostLink& link, std::uint8_t block,
+                               std::span<const le16> words);
+    std::uint32_t DownloadParam(const HostLink& link, std::uint8_t block,
+                                std::span<const le16> indexes, std::span<const le32> values);
+    std::uint32_t DownloadTag(const HostLink& link, std::uint8_t block,
+                              std::span<const SWireTag> tags);
     /// Does what the command in `data` asks for and sends its reply to the client.
-    std::uint32_t GeneralCommand(std::uint32_t client, std::uint8_t block,
+    std::uint32_t GeneralCommand(const HostLink& link, std::uint32_t client, std::uint8_t block,
                                  std::span<const std::uint8_t> data);
 
     ladder::StagedDownload& staged = ladder::stagedDownload;
 
-    /// One group of variables as the tool reads it back: what it has sent since the session began,
-    /// otherwise, or when the tool has gone meanwhile, what is in force.
+    /// One group of variables as a tool reads it back: what it has sent since its download began,
+    /// otherwise what is in force.
     template <typename Group>
-    const Group& shown() const {
-        return staged.isInUse() ? static_cast<const Group&>(staged)
-                                : static_cast<const Group&>(nvol1131.sVar1131);
+    const Group& shown(const HostLink& link) const {
+        return staged.isShownTo(link) ? static_cast<const Group&>(staged)
+                                      : static_cast<const Group&>(nvol1131.sVar1131);
     }
 
-    /// Ends the session: the next scan takes the download over. Refused while its program, or
-    /// without one the program in force, cannot run. Without a session only the tool's stamp is
-    /// kept.
-    std::uint32_t commitDownload(std::uint32_t hostStamp);
+    /// Ends the link's download: the next scan takes it over. Refused while its program, or without
+    /// one the program in force, cannot run. Without a download only the tool's stamp is kept.
+    std::uint32_t commitDownload(const HostLink& link, std::uint32_t hostStamp);
     /// Waits for a scan to take a committed download over; false when it has not. Until then the
     /// staging record takes nothing else. Only the first second after the commit is waited, so that
     /// one host's refused requests do not hold up the others'.
     bool awaitActivation() const;
-    /// The same, and false on a STANDBY, whose configuration is its partner's.
-    bool takesDownload() const;
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 
@@ -126,6 +143,7 @@ private:
     void mirrorDynamicData();
 
     void activate();
+    void writeValues();
     void takeProgram();
     void followModuleRecords();
     void BuildIOSConfigTable();

@@ -104,6 +104,14 @@ struct Unread : Element<Kind::Unread, std::uint8_t, std::uint8_t> {
     constexpr Unread() : Element("not read") {}
 };
 
+/// An input that other operands can switch off. Tools fill in what they like there, so an index may
+/// lie outside its area; such an input is 0.
+template <typename Operand>
+struct IfUsed : Operand {
+    using Operand::Operand;
+    static constexpr bool canBeOff = true;
+};
+
 /// The role of an operand in which an instruction remembers something from scan to scan.
 inline constexpr char OWN_MEMORY[] = "own memory";
 
@@ -132,29 +140,36 @@ constexpr Each<Length> each(const char (&role)[Length]) {
 inline constexpr std::size_t CELL = 8;
 static_assert(sizeof(Bool) == CELL && sizeof(Channel) == CELL && sizeof(Unread) == CELL);
 
+struct OperandKind {
+    Kind kind;
+    bool canBeOff;
+    constexpr operator Kind() const { return kind; }
+};
+
 /// Becomes a member of any operand type and notes its kind.
 struct KindProbe {
-    Kind* found;
+    OperandKind* found;
     template <typename Operand>
     requires requires { Operand::kind; }
-    constexpr operator Operand() const {
-        *found = Operand::kind;
-        if constexpr (std::is_default_constructible_v<Operand>)
-            return Operand();
-        else
-            return Operand("");
-    }
+    constexpr operator Operand() const { *found = {Operand::kind, requires {Operand::canBeOff; }
 };
+if constexpr (std::is_default_constructible_v<Operand>)
+    return Operand();
+else
+    return Operand("");
+} // namespace ladder
+}
+;
 
 template <typename Operands>
 constexpr auto findKinds() {
     constexpr std::size_t COUNT = sizeof(Operands) / CELL;
-    std::array<Kind, COUNT> kinds{};
+    std::array<OperandKind, COUNT> kinds{};
     const auto probe = [&]<std::size_t... I>(std::index_sequence<I...>) {
         static_cast<void>(Operands{KindProbe{&kinds[I]}...});
     };
     if constexpr (requires { Operands::kind; })
-        kinds[0] = Operands::kind;
+        kinds[0] = {Operands::kind, false};
     else
         probe(std::make_index_sequence<COUNT>{});
     return kinds;

@@ -5,9 +5,11 @@
 // a scan. A download that breaks off leaves nothing behind: the next session starts from the
 // configuration in force.
 //
-// Thread "Fcpi" fills the record; once `ready` is set it belongs to thread "Ladder" until the
-// activation has closed it. It is battery-backed: a start that finds `ready` set does the
-// activation again, from its beginning.
+// A download belongs to the link that has begun it, with a session or with its first block, until
+// it is committed. Other links are refused meanwhile, by one gate (CLadderHW::admit). Thread "Fcpi"
+// fills the record; once committed it belongs to thread "Ladder" until the activation has closed
+// it. It is battery-backed: a start that finds a committed download does the activation again, from
+// its beginning.
 #pragma once
 
 #include <1131/HostProtocol.h>
@@ -18,6 +20,7 @@
 #include <array>
 #include <bitset>
 #include <cstdint>
+#include <optional>
 
 namespace ladder {
 
@@ -41,9 +44,24 @@ enum DownloadKind : std::uint8_t {
     NUM_DOWNLOAD_KINDS,
 };
 
-/// The blocks of one kind are numbered from 0 on, but the last one has a number of its own.
-inline constexpr std::uint8_t NO_BLOCK_TAKEN = 254;
+/// The blocks of one kind are numbered from 0 on, and again from 0 when the numbers are used up;
+/// but the last one has a number of its own.
 inline constexpr std::uint8_t LAST_BLOCK = 255;
+
+/// How far the blocks of one kind have come.
+struct BlockList {
+    std::uint16_t taken; ///< 0: none has come yet
+    std::uint8_t latest; ///< its number
+
+    bool hasBegun() const { return taken != 0; }
+    /// The tool sends a block again when it has missed the answer.
+    bool isRepeated(std::uint8_t number) const { return hasBegun() && number == latest; }
+    /// How many blocks of its list came before; none when the ones before it are missing.
+    std::optional<std::uint16_t> placeOf(std::uint8_t number) const;
+    void note(std::uint8_t number, std::uint16_t place) {
+        *this = {static_cast<std::uint16_t>(place + 1), number};
+    }
+};
 
 /// The first half of a number whose second half begins the next block.
 struct HalfNumber {
@@ -69,17 +87,18 @@ struct ModuleBlocks {
 /// The ranges and counts that the tool reads back (project stamp, extent, module counts) are
 /// members of the same names as in sVar1131.
 struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
-    /// Between the start of a session, or the first block without one, and the activation.
-    bool open;
+    DownloadState state;
+    HostLink owner;
     std::uint32_t lastUse; ///< tick of the last block
-    /// The tool has committed: the next scan activates.
-    bool ready;
-    /// It began with a session, which declares the modules anew.
+    /// It began with a session, which declares everything anew. Without one a download changes what
+    /// it names, and nothing else.
+    bool hasSession;
     bool declaresModules;
     /// Its I/O counts are meant for the 1131 flexible block.
     bool declaresBlock;
-    /// A block with the number of the one before is a repetition.
-    std::array<std::uint8_t, NUM_DOWNLOAD_KINDS> aucLastDwBlock;
+    std::array<BlockList, NUM_DOWNLOAD_KINDS> lists;
+    /// Hosts whose download has broken off and that have not been told yet, the latest first.
+    std::array<HostAddress, 16> brokenOff;
     std::array<HalfNumber, NUM_DOWNLOAD_KINDS> half;
 
     // --- program ---------------------------------------------------------------------------------
@@ -146,20 +165,34 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// Gives the modules that stay their signals and counts, so that no output jumps.
     void carryLiveValues();
 
-    /// Starts a session: forgets what is staged, and resets the ranges, counts and lists that every
-    /// download brings anew.
-    void startSession();
-    /// Called first by every other entry: a download may come without a session of its own.
-    void touch();
-    /// False once the tool seems to have gone in the middle of its download.
-    bool isInUse() const;
+    bool isOf(const HostLink& link) const {
+        return state == DownloadState::Arriving && owner == link;
+    }
+    /// Whether a link reads back what is staged: its own download, and a committed one.
+    bool isShownTo(const HostLink& link) const {
+        return state == DownloadState::Committed || isOf(link);
+    }
+    /// Whether it clears what a keep list does not name: a session always does.
+    bool tellsWhatStays(std::uint8_t keepList) const {
+        return hasSession || lists[keepList].hasBegun();
+    }
+    /// Whether all it does is give data new values.
+    bool bringsOnlyValues() const;
+
+    /// Begins a download on the configuration in force.
+    void begin(const HostLink& link);
+    /// The same with a session, which resets the ranges, counts and lists that it brings anew.
+    void beginSession(const HostLink& link);
+    /// Forgets a download that nobody will go on with.
+    void breakOff();
+    /// Whether the host's download has broken off; it is told only once.
+    bool takeBreakOff(const HostAddress& host);
     /// Forgets the download, even a committed one.
-    void discard() { open = ready = false; }
+    void discard() { state = DownloadState::None; }
     /// Puts the configuration tables and the groups of variables in force.
     void putInForce();
 
 private:
-    void begin();
     void declareNoModules();
 };
 

@@ -4,7 +4,9 @@
 // writes, and has the value published to it once a second. A user is a host's bit in a mask.
 //
 // An ID means the same for as long as any host holds it. It is freed when every host that was told
-// it, or reads it, has released it or gone. IDs do not survive a restart.
+// it, or reads it, has released it or gone. A download of tags ends the IDs that are held; when no
+// other is free they are given out again, those first that ended the longest ago. IDs do not
+// survive a restart.
 //
 // No request waits for anything, so each is served in the thread that brings it. Thread
 // "1131 KT Supervision" publishes.
@@ -41,6 +43,8 @@ std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
 Datum targetOf(const Write1131& write);
 /// In this module, and tells the redundancy of it.
 void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value);
+/// In this module, the ACTIVE, and in its partner.
+void writeHostsValue(const Datum& datum, std::uint32_t bits);
 
 /// Releases all that the users hold.
 void UnregisterUserTargets_1131(std::uint16_t users);

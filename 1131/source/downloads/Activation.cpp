@@ -10,14 +10,17 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/BlockImage.h"
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
+#include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 
 #include <algorithm>
+#include <bit>
 
 using namespace ladder;
 
@@ -48,6 +51,14 @@ void takeValues(Area& area, const Values& values) {
             area[i] = values.value[i];
 }
 
+template <typename Value>
+std::uint32_t bitsOf(Value value) {
+    if constexpr (std::is_floating_point_v<Value>)
+        return std::bit_cast<std::uint32_t>(value);
+    else
+        return value;
+}
+
 template <typename Area, typename Kept>
 void clearUnlessKept(Area& area, const Kept& kept) {
     for (std::size_t i = 0; i < area.size(); ++i)
@@ -64,10 +75,32 @@ void findModbusChannels(Map& map) {
 
 } // namespace
 
-std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
-    if (RedDeviceRoleIsSecondary())
+bool CLadderHW::admit(const HostLink& link, DownloadStep step) {
+    if (!awaitActivation() || RedDeviceRoleIsSecondary() ||
+        (staged.state != DownloadState::None && !staged.isOf(link)))
+        return false;
+    const bool hasBrokenOff = staged.takeBreakOff(link.host);
+    if (step == DownloadStep::Session)
+        staged.beginSession(link);
+    else if (hasBrokenOff)
+        return false;
+    else if (step == DownloadStep::Block && staged.state == DownloadState::None)
+        staged.begin(link);
+    staged.lastUse = HrdwGet1msTickCounter();
+    return true;
+}
+
+void CLadderHW::endLostDownload(bool isLinkThere) {
+    constexpr std::uint32_t LONGEST_PAUSE_MS = 30'000;
+    if (staged.state == DownloadState::Arriving &&
+        (!isLinkThere || HrdwGet1msTickCounter() - staged.lastUse >= LONGEST_PAUSE_MS))
+        staged.breakOff();
+}
+
+std::uint32_t CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostStamp) {
+    if (!admit(link, DownloadStep::Other))
         return LADDER_FAILED;
-    if (!staged.open) {
+    if (!staged.isOf(link)) {
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;
     }
@@ -87,33 +120,46 @@ std::uint32_t CLadderHW::commitDownload(std::uint32_t hostStamp) {
         return LADDER_FAILED;
     }
     staged.ulHostStamp = hostStamp;
-    if (!staged.ready)
-        _committed = RTOS_GetTicks();
+    _committed = RTOS_GetTicks();
     bsp::orderStores();
-    staged.ready = true;
+    staged.state = DownloadState::Committed;
     return LADDER_DONE;
-}
-
-bool CLadderHW::takesDownload() const {
-    return awaitActivation() && !RedDeviceRoleIsSecondary();
 }
 
 bool CLadderHW::awaitActivation() const {
     constexpr std::uint32_t PATIENCE_MS = 1000, ROUND_MS = 10;
-    while (staged.ready && RTOS_GetTicks() - _committed < PATIENCE_MS)
+    const auto waits = [this] { return staged.state == DownloadState::Committed; };
+    while (waits() && RTOS_GetTicks() - _committed < PATIENCE_MS)
         RTOS_Sleep(ROUND_MS);
-    return !staged.ready;
+    return !waits();
 }
 
 void CLadderHW::CheckNewDownload() {
-    if (!staged.ready)
+    if (staged.state != DownloadState::Committed)
         return;
-    activate();
-    RedSetEndOf1131Download();
+    if (staged.bringsOnlyValues()) {
+        writeValues();
+    } else {
+        activate();
+        RedSetEndOf1131Download();
+    }
     if (staged.declaresModules)
         BuildIOSConfigTable();
     bsp::orderStores();
     staged.discard();
+}
+
+/// As any host's write does: the partner gets the values, and stays ready to take over.
+void CLadderHW::writeValues() {
+    const auto write = [](DataKind kind, const auto& values) {
+        for (std::uint16_t i = 0; i < values.given.size(); ++i)
+            if (values.given[i])
+                writeHostsValue({kind, i}, bitsOf(values.value[i]));
+    };
+    write(DATA_LS, staged.LS);
+    write(DATA_FS, staged.FS);
+    write(DATA_BOOL, staged.internalBools);
+    nvol1131.sVar1131.ulHostStamp = staged.ulHostStamp;
 }
 
 void CLadderHW::activate() {
@@ -122,7 +168,8 @@ void CLadderHW::activate() {
         ulModuleIdCheck = FLAG_ON;
     }
     takeProgram();
-    if (isOfSameProject(staged))
+    const bool keepsData = isOfSameProject(staged);
+    if (keepsData)
         staged.carryLiveValues();
     else
         clearData(staged);
@@ -131,11 +178,15 @@ void CLadderHW::activate() {
     RedSetLS_TransferencePending();
     RedSetFS_TransferencePending();
     takeValues(nvol1131.B, staged.internalBools);
-    clearUnlessKept(nvol1131.LD, staged.keepLD);
-    clearUnlessKept(nvol1131.FD, staged.keepFD);
-    clearUnlessKept(nvol1131.B, staged.keepB);
+    if (staged.tellsWhatStays(COMMAND_KEEP_LD))
+        clearUnlessKept(nvol1131.LD, staged.keepLD);
+    if (staged.tellsWhatStays(COMMAND_KEEP_FD))
+        clearUnlessKept(nvol1131.FD, staged.keepFD);
+    if (staged.tellsWhatStays(COMMAND_KEEP_B))
+        clearUnlessKept(nvol1131.B, staged.keepB);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
-        if (staged.sPoint[group].configured && !staged.sPoint[group].input)
+        if (staged.tellsWhatStays(COMMAND_KEEP_POINTS) && staged.sPoint[group].configured &&
+            !staged.sPoint[group].input)
             nvol1131.sPoint[group].bits &= staged.aucRetainPointMask[group];
 
     findModbusChannels(staged.sModBusDI);
@@ -147,11 +198,13 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
+    if (keepsData)
+        giveOutputs();
     followModuleRecords();
     dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
-    if (staged.aucLastDwBlock[TAG_BLOCKS] != NO_BLOCK_TAKEN)
+    if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }
 

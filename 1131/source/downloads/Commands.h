@@ -19,6 +19,7 @@ struct Block {
 };
 
 struct Command {
+    const HostLink& link;
     DownloadKind kind;   ///< its code
     std::uint8_t number; ///< that the tool gave the block
     Block block;         ///< of a download
@@ -38,27 +39,21 @@ struct Command {
     }
 };
 
-/// Makes the staging record ready for another block. A committed download keeps it until a scan has
-/// taken it over; false when that lasts too long.
-bool openStagingRecord();
-
 /// Lets `take` stage a block, unless the tool repeats the one before. A refused block does not
 /// count as taken: the tool can send it again.
 template <typename Take>
-std::uint32_t takeBlock(DownloadKind kind, std::uint8_t number, Take take) {
-    if (!openStagingRecord())
+std::uint32_t takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t number, Take take) {
+    if (!pLadder->admit(link, DownloadStep::Block))
         return LADDER_FAILED;
-    std::uint8_t& last = pLadder->staged.aucLastDwBlock[kind];
-    if (number == last)
+    BlockList& list = pLadder->staged.lists[kind];
+    if (list.isRepeated(number))
         return LADDER_DONE;
-    Block block{number};
-    if (last == NO_BLOCK_TAKEN || last == LAST_BLOCK)
-        block.place = 0;
-    else if (number == LAST_BLOCK)
-        block.place = last + 1;
-    const std::uint32_t result = take(block);
+    const std::optional<std::uint16_t> place = list.placeOf(number);
+    if (!place)
+        return LADDER_FAILED;
+    const std::uint32_t result = take(Block{*place});
     if (result == LADDER_DONE)
-        last = number;
+        list.note(number, *place);
     return result;
 }
 

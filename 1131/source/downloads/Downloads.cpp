@@ -29,13 +29,6 @@ std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> ind
 
 } // namespace
 
-bool openStagingRecord() {
-    if (!pLadder->takesDownload())
-        return false;
-    pLadder->staged.touch();
-    return true;
-}
-
 std::uint32_t DownloadFloat(Command& command) {
     StagedDownload& staged = command.staged;
     const std::size_t count = command.data.take<le16>();
@@ -53,8 +46,13 @@ std::uint32_t DownloadDownloadInternalBool(Command& command) {
     if (!command.data.good() || !areBelow(indexes, NUM_BOOLS) ||
         std::ranges::any_of(indexes, [](std::uint16_t i) { return i < FIRST_FUNCTION_BOOL; }))
         return LADDER_FAILED;
-    for (std::size_t i = 0; i < count; ++i)
-        command.staged.internalBools.put(indexes[i], values[i]);
+    StagedDownload& staged = command.staged;
+    for (std::size_t i = 0; i < count; ++i) {
+        staged.internalBools.put(indexes[i], values[i]);
+        if (!staged.hasSession) // which tells by its keep list how many there are
+            staged.uiRangeBoolFunction = std::max<std::uint16_t>(
+                staged.uiRangeBoolFunction, indexes[i] - FIRST_FUNCTION_BOOL + 1);
+    }
     return LADDER_DONE;
 }
 
@@ -78,8 +76,9 @@ std::uint32_t DownloadCfg(Command& command) {
 
 using ladder::Block;
 
-std::uint32_t CLadderHW::DownloadProg(std::uint8_t block, std::span<const le16> words) {
-    return ladder::takeBlock(ladder::PROGRAM_BLOCKS, block, [&](Block at) {
+std::uint32_t CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
+                                      std::span<const le16> words) {
+    return ladder::takeBlock(link, ladder::PROGRAM_BLOCKS, block, [&](Block at) {
         RedSetStartOf1131Download();
         const std::uint32_t before = at.first() ? 0 : staged.programWords;
         if (words.size() > staged.program.size() - before)
@@ -90,15 +89,17 @@ std::uint32_t CLadderHW::DownloadProg(std::uint8_t block, std::span<const le16> 
     });
 }
 
-std::uint32_t CLadderHW::DownloadParam(std::uint8_t block, std::span<const le16> indexes,
+std::uint32_t CLadderHW::DownloadParam(const HostLink& link, std::uint8_t block,
+                                       std::span<const le16> indexes,
                                        std::span<const le32> values) {
-    return ladder::takeBlock(ladder::PARAMETER_BLOCKS, block, [&](Block) {
+    return ladder::takeBlock(link, ladder::PARAMETER_BLOCKS, block, [&](Block) {
         return ladder::stageValues(staged.LS, indexes, values, staged.uiLongRangeS, staged.ulNumLS);
     });
 }
 
-std::uint32_t CLadderHW::DownloadTag(std::uint8_t block, std::span<const SWireTag> tags) {
-    return ladder::takeBlock(ladder::TAG_BLOCKS, block, [&](Block at) {
+std::uint32_t CLadderHW::DownloadTag(const HostLink& link, std::uint8_t block,
+                                     std::span<const SWireTag> tags) {
+    return ladder::takeBlock(link, ladder::TAG_BLOCKS, block, [&](Block at) {
         const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||
             !std::ranges::all_of(tags,

@@ -68,16 +68,15 @@ std::uint32_t ForceFail(Command& command) {
 
 /// While there is no flexible block the project's identity stands in the place of its tag too.
 std::uint32_t readIdentity(Command& command) {
-    const auto identity = std::to_array(pLadder->shown<SExtent>().aucIdentity);
+    const auto identity = std::to_array(pLadder->shown<SExtent>(command.link).aucIdentity);
     command.reply.put(identity).put(blocks::getFFBTag().value_or(identity));
     return LADDER_DONE;
 }
 
 std::uint32_t writeBlockTag(Command& command) {
     const auto tag = command.data.take<blocks::BlockTag>();
-    if (!blocks::setFFBTag(tag))
-        return LADDER_FAILED;
-    UdpLogMsg("FFB tag1 = %.32s", tag.data());
+    if (blocks::setFFBTag(tag)) // tools send it with every project
+        UdpLogMsg("FFB tag1 = %.32s", tag.data());
     return LADDER_DONE;
 }
 
@@ -90,6 +89,13 @@ std::uint32_t writeHostWords(Command& command) {
 std::uint32_t readHostWords(Command& command) {
     for (const std::uint32_t word : nvol1131.sVar1131.aulHostWords)
         command.answer<le32>(word);
+    return LADDER_DONE;
+}
+
+std::uint32_t readDownload(Command& command) {
+    const StagedDownload& staged = command.staged;
+    const bool any = staged.state != DownloadState::None;
+    command.reply.put(DownloadUnderWay{staged.state, any ? staged.owner.host : HostAddress{}});
     return LADDER_DONE;
 }
 
@@ -118,8 +124,10 @@ std::uint32_t setTimes(Command& command) {
 
 std::uint32_t setTypeOfRack(Command& command) {
     const std::uint32_t type = command.data.take<le32>();
+    if (!pLadder->admit(command.link, DownloadStep::Other))
+        return LADDER_FAILED;
     StagedDownload& staged = command.staged;
-    (staged.open ? staged.ulTypeOfRack : nvol1131.ulTypeOfRack) = type;
+    (staged.isOf(command.link) ? staged.ulTypeOfRack : nvol1131.ulTypeOfRack) = type;
     UdpLogMsg("ulTypeOfRack = %d", static_cast<int>(type));
     return LADDER_DONE;
 }
@@ -164,8 +172,9 @@ constexpr Row ROWS[] = {
     download(COMMAND_ANALOG_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_FLOAT_VALUES, DownloadFloat),
     download(COMMAND_PROJECT_IMAGE, DownloadCfg),
-    read(COMMAND_PROJECT_IMAGE_SIZE, REPLY_PROJECT_IMAGE,
-         [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulPgxSize); }),
+    read(
+        COMMAND_PROJECT_IMAGE_SIZE, REPLY_PROJECT_IMAGE,
+        [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>(c.link).ulPgxSize); }),
     read(COMMAND_PROJECT_IMAGE_READ, REPLY_PROJECT_IMAGE, uploadImage),
     download(COMMAND_IO_COUNTS, DownloadNumIO),
     download(COMMAND_DIGITAL_LOCATORS, E_IOAddrress),
@@ -175,9 +184,12 @@ constexpr Row ROWS[] = {
     download(COMMAND_KEEP_B, DwBool),
     download(COMMAND_KEEP_POINTS, DwReal),
     download(COMMAND_SAVE_MODES, DwSaveMode, Use::EveryBlock),
-    act(COMMAND_COMMIT, 4, [](Command& c) { return pLadder->commitDownload(c.data.take<le32>()); }),
+    act(COMMAND_COMMIT, 4,
+        [](Command& c) { return pLadder->commitDownload(c.link, c.data.take<le32>()); }),
     read(COMMAND_READ_STAMP, REPLY_STAMP,
-         [](Command& c) { return c.answer<le32>(pLadder->shown<SProjectStamp>().ulHostStamp); }),
+         [](Command& c) {
+             return c.answer<le32>(pLadder->shown<SProjectStamp>(c.link).ulHostStamp);
+         }),
     download(COMMAND_TEMPERATURE_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_PULSE_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_MODULE_IDS, DownloadIDModules, Use::EveryBlock),
@@ -188,10 +200,10 @@ constexpr Row ROWS[] = {
     download(COMMAND_MODBUS_AI, DWModbusAI),
     download(COMMAND_MODBUS_AO, DWModbusAO),
     read(COMMAND_COUNT_LS, REPLY_LS,
-         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().ulNumLS); }),
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>(c.link).ulNumLS); }),
     read(COMMAND_READ_LS, REPLY_LS, uploadLS),
     read(COMMAND_COUNT_FS, REPLY_FS,
-         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().ulNumFS); }),
+         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>(c.link).ulNumFS); }),
     read(COMMAND_READ_FS, REPLY_FS, uploadFS),
     act(COMMAND_WRITE_HOST_WORDS, 12, writeHostWords),
     read(COMMAND_READ_HOST_WORDS, REPLY_HOST_WORDS, readHostWords),
@@ -204,7 +216,9 @@ constexpr Row ROWS[] = {
     read(COMMAND_READ_MODES, REPLY_MODES, readModes),
     act(COMMAND_ONLINE_EDITION, 1, switchMode<&CLadderHW::OnlineEdition>),
     read(COMMAND_COUNT_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS,
-         [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>().uiRangeBoolFunction); }),
+         [](Command& c) {
+             return c.answer<le32>(pLadder->shown<SExtent>(c.link).uiRangeBoolFunction);
+         }),
     read(COMMAND_READ_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS, uploadFunctionBools),
     read(COMMAND_READ_MODULE_IDS, REPLY_MODULE_IDS, readModuleIds),
     download(COMMAND_RETENTIVE_BOOLS, DwBoolRet, Use::EveryBlock),
@@ -221,6 +235,7 @@ constexpr Row ROWS[] = {
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
     act(COMMAND_FORCE_FAIL, 2, ForceFail),
+    read(COMMAND_READ_DOWNLOAD, REPLY_ACKNOWLEDGE, readDownload),
 };
 
 constexpr bool hasOneRow(const Row& row) {
@@ -233,9 +248,16 @@ std::uint32_t execute(const Row& row, Command& command) {
         return LADDER_FAILED;
     if (row.use == Use::AtOnce)
         return row.execute(command);
-    if (row.use == Use::EveryBlock)
-        return openStagingRecord() ? row.execute(command) : LADDER_FAILED;
-    return takeBlock(command.kind, command.number, [&](Block block) {
+    if (row.use == Use::EveryBlock) {
+        if (!pLadder->admit(command.link, DownloadStep::Block))
+            return LADDER_FAILED;
+        BlockList& list = command.staged.lists[command.kind];
+        const std::uint32_t result = row.execute(command);
+        if (result == LADDER_DONE)
+            list.note(command.number, list.taken);
+        return result;
+    }
+    return takeBlock(command.link, command.kind, command.number, [&](Block block) {
         command.block = block;
         return row.execute(command);
     });
@@ -244,12 +266,13 @@ std::uint32_t execute(const Row& row, Command& command) {
 } // namespace
 } // namespace ladder
 
-std::uint32_t CLadderHW::GeneralCommand(std::uint32_t client, std::uint8_t block,
-                                        std::span<const std::uint8_t> data) {
+std::uint32_t CLadderHW::GeneralCommand(const HostLink& link, std::uint32_t client,
+                                        std::uint8_t block, std::span<const std::uint8_t> data) {
     if (data.empty())
         return LADDER_FAILED;
     std::array<std::uint8_t, 950> room;
-    ladder::Command command{.kind = ladder::DownloadKind{data[0]},
+    ladder::Command command{.link = link,
+                            .kind = ladder::DownloadKind{data[0]},
                             .number = block,
                             .data = ByteReader(data.subspan(1)),
                             .staged = staged,

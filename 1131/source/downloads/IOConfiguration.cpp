@@ -164,16 +164,18 @@ std::uint32_t DownloadIDModules(Command& command) {
 
 } // namespace ladder
 
-std::uint32_t CLadderHW::DownloadConf(std::span<const std::uint8_t> identity,
+std::uint32_t CLadderHW::DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
                                       std::span<const le16> inputGroups,
                                       std::span<const le16> outputGroups) {
     if (identity.size() > sizeof staged.aucIdentity ||
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
-        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !takesDownload())
+        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) ||
+        !admit(link, ladder::DownloadStep::Session))
         return LADDER_FAILED;
-    staged.startSession();
-    std::ranges::fill(staged.aucIdentity, ' ');
-    std::ranges::copy(identity, staged.aucIdentity);
+    if (!identity.empty()) { // one without a name is the project in force
+        std::ranges::fill(staged.aucIdentity, ' ');
+        std::ranges::copy(identity, staged.aucIdentity);
+    }
     ladder::declareGroups(staged, inputGroups, FLAG_ON);
     ladder::declareGroups(staged, outputGroups, FLAG_OFF);
     UdpLogMsg("DownloadConf --> ucLadderDownloadInProgress...");

@@ -98,6 +98,7 @@ std::uint32_t DwReal(Command& command) {
         [&](std::uint16_t channel) {
             const std::size_t point = *localPoint(channel);
             command.staged.aucRetainPointMask[point / 8] |= 1 << point % 8;
+            command.staged.declaresModules = true; // the I/O server learns who drives the point
         });
 }
 

@@ -358,8 +358,9 @@ std::uint32_t DownloadModules(Command& command) {
         *std::ranges::find(FAMILIES, LadderCommandCode{command.kind}, &Family::code);
     FamilyState& state = staged.modules.state[&family - FAMILIES];
     const auto data = command.data.rest();
-    const bool repeated =
-        std::exchange(staged.aucLastDwBlock[command.kind], command.number) == command.number;
+    BlockList& list = staged.lists[command.kind];
+    const bool repeated = list.isRepeated(command.number);
+    list.note(command.number, list.taken); // a refused one too
     if (!std::exchange(staged.declaresModules, true) && family.code == COMMAND_REMOTE_ANALOG_OUT)
         UdpLogMsg("AO - ALTERACAO ONLINE !!!!");
 
@@ -382,11 +383,11 @@ std::uint32_t DownloadModules(Command& command) {
 std::uint32_t ResetAnaCfg(Command& command) {
     const std::uint8_t kind = command.data.byte();
     StagedDownload& staged = command.staged;
-    if (kind >= RESETTABLE || !staged.open || staged.ready)
+    if (kind >= RESETTABLE || !staged.isOf(command.link))
         return LADDER_DONE;
     if (std::exchange(staged.modules.state[kind], Awaited) == UnderWay)
         FAMILIES[kind].empty(staged);
-    staged.aucLastDwBlock[FAMILIES[kind].code] = NO_BLOCK_TAKEN;
+    staged.lists[FAMILIES[kind].code] = {};
     return LADDER_DONE;
 }
 

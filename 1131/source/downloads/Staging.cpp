@@ -4,6 +4,9 @@
 #include <bsp/KeptMemory.h>
 #include <rackio/ModuleAreas.h>
 
+#include <algorithm>
+#include <cstring>
+
 namespace ladder {
 
 NV_COLDZ StagedDownload stagedDownload{};
@@ -47,13 +50,49 @@ std::uint8_t claimedPoints(std::size_t group) {
 
 } // namespace
 
-void StagedDownload::begin() {
+std::optional<std::uint16_t> BlockList::placeOf(std::uint8_t number) const {
+    constexpr std::uint8_t LAST_NUMBERS = 253; // hosts use up 254 or 255 numbers
+    const bool isUnderWay = hasBegun() && latest != LAST_BLOCK;
+    const bool beginsAgain = number == 0 && latest < LAST_NUMBERS;
+    if (isUnderWay && !beginsAgain)
+        return number == LAST_BLOCK || number == 0 || number == latest + 1 ? std::optional(taken)
+                                                                           : std::nullopt;
+    return number == LAST_BLOCK || number == 0 ? std::optional<std::uint16_t>(0) : std::nullopt;
+}
+
+bool StagedDownload::bringsOnlyValues() const {
+    constexpr std::uint8_t VALUES[] = {PARAMETER_BLOCKS, COMMAND_FLOAT_VALUES,
+                                       COMMAND_INTERNAL_BOOLS};
+    for (std::uint8_t kind = 0; kind < lists.size(); ++kind)
+        if (lists[kind].hasBegun() && std::ranges::count(VALUES, kind) == 0)
+            return false;
+    const SExtent &inForce = nvol1131.sVar1131, &extent = *this;
+    return !hasSession && std::memcmp(&inForce, &extent, sizeof extent) == 0 &&
+           ulTypeOfRack == nvol1131.ulTypeOfRack;
+}
+
+void StagedDownload::breakOff() {
+    if (state == DownloadState::Arriving) {
+        std::shift_right(brokenOff.begin(), brokenOff.end(), 1);
+        brokenOff[0] = owner.host;
+    }
+    discard();
+}
+
+bool StagedDownload::takeBreakOff(const HostAddress& host) {
+    const bool found = host != EVERY_HOST && std::ranges::count(brokenOff, host) != 0;
+    std::ranges::replace(brokenOff, host, EVERY_HOST);
+    return found;
+}
+
+void StagedDownload::begin(const HostLink& link) {
     // No start may take the record over from here on.
-    ready = false;
+    state = DownloadState::Arriving;
     bsp::orderStores();
-    open = true;
-    declaresModules = declaresBlock = false;
-    aucLastDwBlock.fill(NO_BLOCK_TAKEN);
+    owner = link;
+    lastUse = HrdwGet1msTickCounter();
+    hasSession = declaresModules = declaresBlock = false;
+    lists.fill({});
     half.fill({});
     modules.state.fill(FamilyState::Awaited);
     modules.carried = false;
@@ -74,21 +113,9 @@ void StagedDownload::begin() {
     forEachTable(*this, [](const auto& inForce, auto& copy) { copy = inForce; });
 }
 
-void StagedDownload::touch() {
-    if (!open)
-        begin();
-    lastUse = HrdwGet1msTickCounter();
-}
-
-bool StagedDownload::isInUse() const {
-    constexpr std::uint32_t LONGEST_PAUSE_MS = 30'000;
-    return open && HrdwGet1msTickCounter() - lastUse < LONGEST_PAUSE_MS;
-}
-
-void StagedDownload::startSession() {
-    begin();
-    lastUse = HrdwGet1msTickCounter();
-    declaresModules = true;
+void StagedDownload::beginSession(const HostLink& link) {
+    begin(link);
+    hasSession = declaresModules = true;
     declareNoModules();
     aucRetainPointMask.fill(0);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)

@@ -28,25 +28,25 @@ std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std:
 
 std::uint32_t uploadImage(Command& command) {
     const StagedDownload& staged = command.staged;
-    return upload<std::uint8_t>(command,
-                                std::span(staged.isInUse() ? staged.ucPgx : nvol1131.ucPgx),
-                                pLadder->shown<SProjectStamp>().ulPgxSize, 950);
+    return upload<std::uint8_t>(
+        command, std::span(staged.isShownTo(command.link) ? staged.ucPgx : nvol1131.ucPgx),
+        pLadder->shown<SProjectStamp>(command.link).ulPgxSize, 950);
 }
 
 std::uint32_t uploadLS(Command& command) {
     return upload<le32>(command, std::span(std::as_const(nvol1131.LS)),
-                        pLadder->shown<SExtent>().ulNumLS, 237);
+                        pLadder->shown<SExtent>(command.link).ulNumLS, 237);
 }
 
 std::uint32_t uploadFS(Command& command) {
     return upload<lefloat>(command, std::span(std::as_const(nvol1131.FS)),
-                           pLadder->shown<SExtent>().ulNumFS, 237);
+                           pLadder->shown<SExtent>(command.link).ulNumFS, 237);
 }
 
 std::uint32_t uploadFunctionBools(Command& command) {
     return upload<std::uint8_t>(command,
                                 std::span(std::as_const(nvol1131.B)).subspan(FIRST_FUNCTION_BOOL),
-                                pLadder->shown<SExtent>().uiRangeBoolFunction, 948);
+                                pLadder->shown<SExtent>(command.link).uiRangeBoolFunction, 948);
 }
 
 } // namespace ladder

@@ -95,10 +95,13 @@ void Blk1131_IN() {
 }
 
 void Blk1131_OUT() {
-    SMirrorVars& image = nvol1131.sMirrorVars;
     const redund::Readiness role{RedDeviceRoleIsPrimaryAndHasTheBus()};
-    if (image.mode != blocks::AUTO && role != redund::Readiness::SynchronisedStandby)
-        return;
+    if (nvol1131.sMirrorVars.mode == blocks::AUTO || role == redund::Readiness::SynchronisedStandby)
+        giveOutputs();
+}
+
+void giveOutputs() {
+    SMirrorVars& image = nvol1131.sMirrorVars;
     const processor::Undivided undivided("the ladder's copy of the 1131 block's outputs");
     const SNumIO& io = nvol1131.sNumIO;
     const LocatorLayout layout(io);

@@ -114,11 +114,11 @@ void CLadderHW::coldStart() {
 /// Everything is kept but what must not outlive a restart; outputs begin with their save values. An
 /// unfinished download is forgotten, a committed one is taken over first.
 void CLadderHW::warmStart() {
-    if (staged.ready) {
+    if (staged.state == DownloadState::Committed) {
         UdpLogMsg("A committed download is taken over after the restart");
         CheckNewDownload();
     }
-    staged.open = false;
+    staged.breakOff();
     if (getFlagLadderNewDownload())
         ucFlagDownloadPending = 1; // the HC block gives its word only for a pending download
 

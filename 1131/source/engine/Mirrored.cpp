@@ -89,7 +89,7 @@ bool refersToRecord(const ConfModule& slot) {
 void configurationReplaced() {
     pLadder->programReplaced();
     dropLowHalves();
-    pLadder->staged.discard();
+    pLadder->staged.breakOff();
     pLadder->staged.lacksPointMask = true;
 }
 
@@ -107,7 +107,7 @@ bool hasProgram() {
 }
 
 bool isDownloadSettled() {
-    return hasProgram() && !pLadder->staged.ready && !pLadder->staged.isInUse();
+    return hasProgram() && pLadder->staged.state == DownloadState::None;
 }
 
 } // namespace ladder

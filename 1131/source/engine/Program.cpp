@@ -51,13 +51,13 @@ Instruction decode(std::span<const be16> program, std::size_t position, Form for
 
     Instruction instruction{&info, program.subspan(position + 1, info.words), nullptr};
     const be16* word = instruction.operands.data();
-    for (const Kind kind : info.operands) {
-        if (kind == Kind::EdgeMemory) {
+    for (const OperandKind operand : info.operands) {
+        if (operand == Kind::EdgeMemory) {
             if (edge >= NUM_BOOLS)
                 instruction.fault = "more edges than temporary bools";
             else
                 ++edge;
-        } else if (!isIndexInArea(kind, *word++, form)) {
+        } else if (!isIndexInArea(operand, *word++, form) && !operand.canBeOff) {
             instruction.fault = "an operand lies outside its area";
         }
     }
@@ -84,12 +84,14 @@ void* elementAt(Kind kind, std::uint16_t index) {
     return nullptr;
 }
 
+/// An input that is switched off may have no element.
 Cell operandCell(Kind kind, std::uint16_t index) {
+    static std::uint32_t zero = 0;
     Cell cell;
     if (kind == Kind::Channel)
         cell.channel = Channel(nvol1131.sChannel[index].point, nvol1131.sChannel[index].bit);
     else
-        cell.element = elementAt(kind, index);
+        cell.element = isIndexInArea(kind, index, Form::Prepared) ? elementAt(kind, index) : &zero;
     return cell;
 }
 

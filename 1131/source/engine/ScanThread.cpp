@@ -48,7 +48,7 @@ void pass() {
         return;
     RedApply1131Data();
     if (RedDeviceRoleIsSecondary())
-        pLadder->staged.discard(); // or the next take-over would activate it
+        pLadder->staged.breakOff(); // or the next take-over would activate it
     if (role != 2 && ucFB_Sch_Sync) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();

@@ -42,9 +42,11 @@ void CFcpi::run() {
 
 // --- requests ------------------------------------------------------------------------------------
 
-/// Serves requests as long as their replies have room.
+/// Serves requests as long as their replies have room. Before each, a host may have got a new link.
 void CFcpi::DispatchDP() {
     for (int i = 0; i < REQUESTS_IN_A_PASS; ++i) {
+        if (pLadder)
+            pLadder->endLostDownload(links.isConnected(pLadder->staged.owner));
         const SPacketBuf* packet = links.rings.DrvDev.GetStart();
         if (!packet || links.rings.DevDrv.room() < FRAMES_OF_LONGEST_REPLY)
             return;
@@ -55,7 +57,8 @@ void CFcpi::DispatchDP() {
 
 void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
     FcpiFrame head = ByteReader(frame).take<FcpiFrame>();
-    JoinedMessage& message = messageOf(head.host);
+    const HostLink link{head.host, head.link};
+    JoinedMessage& message = messageOf(link);
     const JoinedMessage::Result joined = message.add(frame);
     if (joined == JoinedMessage::Result::FramesFollow)
         return;
@@ -66,7 +69,7 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
     const std::optional<std::uint32_t> client = SaveDrvClient(head.handle, head.host);
     std::uint32_t result = LADDER_FAILED;
     if (client && whole)
-        result = serveHost(head.service, head.host, *client, ByteReader(message.data()));
+        result = serveHost(head.service, link, *client, ByteReader(message.data()));
     if (result == LADDER_DONE)
         return;
     const std::uint8_t status[] = {0, static_cast<std::uint8_t>(client ? 0 : 1)};
@@ -76,12 +79,12 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
         DeleteDrvClient(*client);
 }
 
-/// The host's own, or the one that was not used for the longest time: there are as many as links.
-JoinedMessage& CFcpi::messageOf(const HostAddress& host) {
-    auto sender = std::ranges::find(_senders, host, &Sender::host);
+/// The link's own, or the one that was not used for the longest time: there are as many as links.
+JoinedMessage& CFcpi::messageOf(const HostLink& link) {
+    auto sender = std::ranges::find(_senders, link, &Sender::link);
     if (sender == _senders.end()) {
         sender = std::ranges::min_element(_senders, {}, &Sender::lastUse);
-        *sender = {.host = host};
+        *sender = {.link = link};
     }
     sender->lastUse = ++_sendersUsed;
     return sender->message;

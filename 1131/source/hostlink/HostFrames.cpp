@@ -70,6 +70,7 @@ JoinedMessage::Result JoinedMessage::add(std::span<const std::uint8_t> frame) {
         // Hosts may give any number to a message of one frame.
         if (number != 0 && (_broken || !last))
             return refuse(last);
+        _broken = false;
         _length = 0;
     }
     const auto part = _joined == 0 ? frame : frame.subspan(sizeof head);

@@ -71,6 +71,7 @@ void CDevQKICli::connect(const HostAddress& address, const std::uint8_t* own,
         return;
     host->state = Server::Connecting;
     host->aucHostAddr = address;
+    host->number = ++_links;
     host->interface = interface;
     host->since = HrdwGet1msTickCounter();
     host->ulRxCount = 0;
@@ -168,7 +169,7 @@ void CDevQKICli::takeFrames(Server& host) {
         Pop_Server(host, HOST_GONE);
 }
 
-/// Queues a frame, without its CRC, in the ring, which has room.
+/// Queues a frame, without its CRC, in the ring, which has room. There its head tells the link.
 void CDevQKICli::SendEthernetToDP(const Server& host, std::span<const std::uint8_t> frame) {
     if (frame.size() >= LONGEST_FRAME) {
         UdpLogMsg("CDevQKICli::SendEthernetToDP NumBytes >= MAX_PACKET_SIZE");
@@ -177,6 +178,7 @@ void CDevQKICli::SendEthernetToDP(const Server& host, std::span<const std::uint8
     FcpiFrame head = ByteReader(frame).take<FcpiFrame>();
     head.length = static_cast<std::uint16_t>(frame.size());
     head.host = host.aucHostAddr;
+    head.link = host.number;
     ByteWriter(*rings.DrvDev.PutStart()).put(head).bytes(frame.subspan(sizeof head));
     rings.DrvDev.PutEnd();
 }

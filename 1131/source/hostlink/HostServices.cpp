@@ -20,7 +20,7 @@ constexpr std::size_t MOST_RECORDS = 1024; ///< in one field
 constexpr std::uint32_t TIME_FOR_LAST_REPLY_MS = 1000;
 
 struct Request {
-    HostAddress host;
+    HostLink link;
     std::uint32_t client;
     ByteReader data;
 
@@ -70,7 +70,7 @@ std::uint32_t DownloadConf(Request& request) {
     const auto outputs = request.counted<le16>();
     if (!request.data.good())
         return LADDER_FAILED;
-    return acknowledge(request, pLadder->DownloadConf(identity, inputs, outputs));
+    return acknowledge(request, pLadder->DownloadConf(request.link, identity, inputs, outputs));
 }
 
 std::uint32_t DownloadProg(Request& request) {
@@ -78,8 +78,9 @@ std::uint32_t DownloadProg(Request& request) {
     const auto bytes = request.counted<std::uint8_t>();
     if (!request.data.good())
         return LADDER_FAILED;
-    return acknowledge(
-        request, pLadder->DownloadProg(block, ByteReader(bytes).records<le16>(bytes.size() / 2)));
+    return acknowledge(request,
+                       pLadder->DownloadProg(request.link, block,
+                                             ByteReader(bytes).records<le16>(bytes.size() / 2)));
 }
 
 std::uint32_t DownloadParam(Request& request) {
@@ -88,7 +89,7 @@ std::uint32_t DownloadParam(Request& request) {
     const auto values = request.data.records<le32>(indexes.size());
     if (!request.data.good())
         return LADDER_FAILED;
-    return acknowledge(request, pLadder->DownloadParam(block, indexes, values));
+    return acknowledge(request, pLadder->DownloadParam(request.link, block, indexes, values));
 }
 
 std::uint32_t DownloadTag(Request& request) {
@@ -96,7 +97,7 @@ std::uint32_t DownloadTag(Request& request) {
     const auto tags = request.counted<SWireTag>();
     if (!request.data.good())
         return LADDER_FAILED;
-    return acknowledge(request, pLadder->DownloadTag(block, tags));
+    return acknowledge(request, pLadder->DownloadTag(request.link, block, tags));
 }
 
 std::uint32_t GeneralCommand(Request& request) {
@@ -104,8 +105,9 @@ std::uint32_t GeneralCommand(Request& request) {
     const auto data = request.counted<std::uint8_t>();
     if (!request.data.good() || data.empty() || data[0] == 0)
         return LADDER_FAILED;
-    return data[0] <= LAST_LADDER_COMMAND ? pLadder->GeneralCommand(request.client, block, data)
-                                          : noReply(request);
+    return data[0] <= LAST_LADDER_COMMAND
+               ? pLadder->GeneralCommand(request.link, request.client, block, data)
+               : noReply(request);
 }
 
 // --- supervision ---------------------------------------------------------------------------------
@@ -120,7 +122,7 @@ std::uint32_t confirm(const Request& request, std::uint32_t result) {
 template <typename Record, typename Resolve>
 std::uint32_t answerIds(const Request& request, FcpiReplyKind kind, std::size_t asked,
                         Resolve resolve) {
-    const std::uint16_t user = pFcpi->RegisterSupUser(request.host);
+    const std::uint16_t user = pFcpi->RegisterSupUser(request.link.host);
     if (!request.data.good() || asked > MOST_NAMES || user == 0)
         return LADDER_FAILED;
     std::array<std::uint8_t, MOST_NAMES * sizeof(Record)> room;
@@ -158,7 +160,7 @@ std::uint32_t cyclicRead(Request& request) {
     const std::size_t count = request.data.take<le16>();
     const CyclicOperation operation{request.data.byte()};
     const auto ids = request.data.records<le16>(count);
-    const std::uint16_t user = pFcpi->RegisterSupUser(request.host);
+    const std::uint16_t user = pFcpi->RegisterSupUser(request.link.host);
     if (!request.data.good() || count > MOST_CYCLIC_IDS || user == 0)
         return LADDER_FAILED;
     return confirm(request, CyclicReadIDReq_1131(ids, operation, user));
@@ -246,11 +248,11 @@ constexpr Service SERVICES[] = {
 
 } // namespace
 
-std::uint32_t serveHost(std::uint16_t code, const HostAddress& host, std::uint32_t client,
+std::uint32_t serveHost(std::uint16_t code, const HostLink& link, std::uint32_t client,
                         ByteReader data) {
     const auto* service = std::ranges::find(SERVICES, code, &Service::code);
     if (service == std::end(SERVICES) || !pLadder)
         return LADDER_FAILED;
-    Request request{host, client, data};
+    Request request{link, client, data};
     return service->serve(request);
 }

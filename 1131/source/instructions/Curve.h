@@ -8,9 +8,10 @@
 
 namespace ladder {
 
-struct Curve {
+template <typename Operand>
+struct CurveOf {
     struct Point {
-        FloatS x{"x of point"}, y{"y of point"};
+        Operand x{"x of point"}, y{"y of point"};
     };
     std::array<Point, 10> points; ///< x ascending
 
@@ -32,5 +33,6 @@ struct Curve {
         return std::ranges::all_of(points, [x](const Point& point) { return x > point.x; });
     }
 };
+using Curve = CurveOf<FloatS>;
 
 } // namespace ladder

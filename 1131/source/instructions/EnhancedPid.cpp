@@ -340,8 +340,8 @@ struct Adaptive {
     LongS action{"curve acts on: 0 nothing, 1 PID, 2 PI, 3 P, 4 I, 5 D"};
     LongS source{"its input: 0 setpoint, 1 measurement, 2 error, 3 output, 4 external"};
     Signals signals;
-    FloatS external{"external input of the curve"};
-    Curve curve;
+    IfUsed<FloatS> external{"external input of the curve"};
+    CurveOf<IfUsed<FloatS>> curve;
 
     enum : std::uint32_t { SETPOINT, MEASUREMENT, ERROR, OUTPUT, EXTERNAL };
 

@@ -1,7 +1,8 @@
 // A queue of values, with or without the time of each, in a region of FD. Entry 0 is the oldest.
 //
 // Place, size and count are values that a host can write. They are checked in every scan; while
-// they do not fit, ENO is off and nothing is stored.
+// they do not fit, ENO is off and nothing is stored. A queue whose capacity has become lower than
+// its count keeps what it holds, and takes nothing until there is room.
 
 #include "instructions/Rows.h"
 #include <Platform/RealTimeClock.h>
@@ -40,9 +41,9 @@ struct Queue {
 
     Content content() const { return Content{static_cast<std::uint16_t>(kindWord)}; }
     std::size_t width() const { return content() == RECORDS ? 1 + loaded.size() : 1; }
-    /// Empty when it does not lie inside FD.
-    std::span<befloat> storage() const {
-        const std::size_t first = static_cast<std::uint16_t>(base), size = capacity * width();
+    /// Of so many entries. Empty when it does not lie inside FD.
+    std::span<befloat> storage(std::size_t entries) const {
+        const std::size_t first = static_cast<std::uint16_t>(base), size = entries * width();
         return first + size <= NUM_VALUES ? std::span(nvol1131.FD).subspan(first, size)
                                           : std::span<befloat>();
     }
@@ -51,7 +52,7 @@ struct Queue {
         empty = level = full = BOOL_OFF;
         if (nvol1131.sVar1131.ulNewProgram) {
             show({});
-            std::ranges::fill(storage(), 0.0f);
+            std::ranges::fill(storage(capacity), 0.0f);
         }
     }
     Eno run(const CLadder&) const {
@@ -61,8 +62,8 @@ struct Queue {
             level = full = BOOL_OFF;
             return ENO_STAYS;
         }
-        const std::span<befloat> region = storage();
-        if (region.empty() || count > capacity)
+        const std::span<befloat> region = storage(std::max(capacity.get(), count.get()));
+        if (region.empty())
             return false;
         if (whenFull != BEGIN_AGAIN)
             Unload_FIFO(region, std::uint64_t{request} + (unload == BOOL_ON));
@@ -80,10 +81,10 @@ struct Queue {
         count = count - entries;
     }
     bool makeRoom(std::span<befloat> region) const {
-        if (count == capacity && whenFull == BEGIN_AGAIN)
+        if (count >= capacity && whenFull == BEGIN_AGAIN)
             count = 0;
-        else if (count == capacity && whenFull == DROP_OLDEST)
-            Unload_FIFO(region, 1);
+        else if (count >= capacity && whenFull == DROP_OLDEST)
+            Unload_FIFO(region, count - capacity + 1);
         return count < capacity;
     }
     void Load_FIFO(std::span<befloat> region) const {
@@ -106,7 +107,7 @@ struct Queue {
         const bool hasBeenFull = full == BOOL_ON && whenFull == BEGIN_AGAIN;
         empty = truth(count == 0);
         if (count != 0)
-            full = truth(count == capacity || hasBeenFull);
+            full = truth(count >= capacity || hasBeenFull);
         level = truth(count >= threshold || (full == BOOL_ON && whenFull == BEGIN_AGAIN));
     }
 };

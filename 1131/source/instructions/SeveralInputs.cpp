@@ -44,7 +44,7 @@ struct AllEqual {
     InputsUsed used;
     FloatS tolerance{"tolerance"};
     Bool out{"output"};
-    Several<FloatS, MOST_INPUTS> in = each("input");
+    Several<IfUsed<FloatS>, MOST_INPUTS> in = each("input");
 
     std::optional<std::uint8_t> result() const {
         if (!used.sound())
@@ -61,7 +61,7 @@ template <template <typename> typename Relation>
 struct Chain {
     InputsUsed used;
     Bool out{"output"};
-    Several<FloatS, MOST_INPUTS> in = each("input");
+    Several<IfUsed<FloatS>, MOST_INPUTS> in = each("input");
 
     std::optional<std::uint8_t> result() const {
         if (!used.sound())
@@ -78,9 +78,9 @@ struct Chain {
 template <auto Operation>
 struct Fold {
     InputsUsed used;
-    Several<FloatS, 4> first = each("input");
+    Several<IfUsed<FloatS>, 4> first = each("input");
     FloatD out{"output"};
-    Several<FloatS, MOST_INPUTS - 4> further = each("input");
+    Several<IfUsed<FloatS>, MOST_INPUTS - 4> further = each("input");
 
     std::optional<float> result() const {
         return used.sound() ? std::optional(folded(*this, used.count, Operation)) : std::nullopt;
@@ -93,17 +93,17 @@ constexpr auto smallest = [](float a, float b) { return a > b ? b : a; };
 
 struct BoolChoice {
     InputsUsed used;
-    Several<Bool, 1> first = each("input");
+    Several<IfUsed<Bool>, 1> first = each("input");
     Bool out{"output"};
     LongS selector{"selector: 0 is input 1"};
-    Several<Bool, MOST_INPUTS - 1> further = each("input");
+    Several<IfUsed<Bool>, MOST_INPUTS - 1> further = each("input");
 };
 struct FloatChoice {
     InputsUsed used;
     LongS selector{"selector: 0 is input 1"};
-    Several<FloatS, 2> first = each("input");
+    Several<IfUsed<FloatS>, 2> first = each("input");
     FloatD out{"output"};
-    Several<FloatS, MOST_INPUTS - 2> further = each("input");
+    Several<IfUsed<FloatS>, MOST_INPUTS - 2> further = each("input");
 };
 
 /// A selector beyond the inputs in use takes the last of them, and ENO is off.
@@ -138,9 +138,9 @@ template <typename In, typename Out, std::size_t First>
 struct Bitwise {
     BitFunction function;
     InputsUsed used;
-    Several<In, First> first = each("input");
+    Several<IfUsed<In>, First> first = each("input");
     Out out{"output"};
-    Several<In, MOST_INPUTS - First> further = each("input");
+    Several<IfUsed<In>, MOST_INPUTS - First> further = each("input");
 
     std::optional<std::uint8_t> result() const {
         return used.sound() ? function.finished(folded(*this, used.count, function)) : std::nullopt;

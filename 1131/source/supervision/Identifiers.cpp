@@ -26,6 +26,8 @@ const ID1131* hold(const ID1131& wanted, std::uint16_t user) {
     if (entry == asID1131.end()) {
         entry = std::ranges::find(asID1131, 0, &ID1131::holders);
         if (entry == asID1131.end())
+            entry = std::ranges::max_element(asID1131, {}, &ID1131::downloadsSince);
+        if (entry->isValid())
             return nullptr;
         *entry = wanted;
     }

@@ -16,13 +16,15 @@ struct ID1131 {
 
     std::uint16_t holders = 0; ///< users; none: the ID is free
     std::uint16_t readers = 0; ///< those of them that get its publications
-    bool outdated = false;     ///< it named something before the last download of tags
+    std::uint16_t downloadsSince =
+        0; ///< of tags, since it was made: from the first on it names nothing
     TagName name{};
     Datum tag;
     std::uint16_t view = 0; ///< its number; 0 for a tag
 
     std::uint16_t id() const;
-    bool isValid() const { return holders != 0 && !outdated; }
+    bool isOutdated() const { return downloadsSince != 0; }
+    bool isValid() const { return holders != 0 && !isOutdated(); }
     std::uint8_t size() const { return view ? View::BYTES : tag.isBit() ? 1 : sizeof(le32); }
 };
 

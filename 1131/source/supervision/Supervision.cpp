@@ -60,13 +60,17 @@ std::uint32_t refusalOf(const ID1131* entry) {
     return !entry ? ID_NOT_WRITABLE : !entry->isValid() ? ID_NOT_ALLOCATED : LADDER_DONE;
 }
 
+void writeInBoth(const Datum& datum, const Write1131& forPartner) {
+    storeHostsValue(datum, forPartner.value);
+    if (RedDeviceRoleIsPrimary() && RedIsCommunicatingWithPartner())
+        Red1131Write(forPartner);
+}
+
 /// The STANDBY leaves the write to the ACTIVE, which mirrors it.
 std::uint32_t write(const Datum& datum, const Write1131& forPartner) {
     if (RedDeviceRoleIsSecondary())
         return RedForward1131WriteToPrimary(forPartner) ? LADDER_DONE : LADDER_FAILED;
-    storeHostsValue(datum, forPartner.value);
-    if (RedDeviceRoleIsPrimary() && RedIsCommunicatingWithPartner())
-        Red1131Write(forPartner);
+    writeInBoth(datum, forPartner);
     return LADDER_DONE;
 }
 
@@ -85,6 +89,12 @@ void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value) {
     else
         datum.setWord(ByteReader(value).take<le32>());
     RedNote1131Write(datum.kind, datum.index);
+}
+
+void writeHostsValue(const Datum& datum, std::uint32_t bits) {
+    const le32 value = bits;
+    writeInBoth(datum, {datum.kind, datum.index, 0,
+                        memoryOf(value).first(datum.isBit() ? 1 : sizeof value)});
 }
 
 std::optional<STagID2> GetIDReq2_1131(const SupervisedName& name, std::uint16_t user) {
@@ -116,7 +126,7 @@ std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation op
             continue;
         if (operation == CYCLIC_STOP || operation == CYCLIC_RELEASE) {
             stopReading(*entry, user, operation == CYCLIC_RELEASE);
-        } else if (operation == CYCLIC_START && entry->outdated) {
+        } else if (operation == CYCLIC_START && entry->isOutdated()) {
             result = ID_NOT_ALLOCATED;
         } else if (operation == CYCLIC_START) {
             entry->holders |= user;
@@ -155,7 +165,8 @@ void UnregisterUserTargets_1131(std::uint16_t users) {
 
 void tagsReplaced() {
     for (ID1131& entry : asID1131)
-        entry.outdated = true;
+        if (entry.downloadsSince < UINT16_MAX)
+            ++entry.downloadsSince;
 }
 
 } // namespace ladder

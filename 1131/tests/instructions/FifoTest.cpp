@@ -58,6 +58,22 @@ TEST(Fifo, UnloadsFromItsHead) {
     EXPECT_EQ((Series{fifo[COUNT], fifo[REQUEST], fifo[EMPTY]}), (Series{0, 0, ON}));
 }
 
+TEST(Fifo, GoesOnWhenItHoldsMoreThanItsCapacity) {
+    const Series counts[] = {{4, 4, 1, 2, 2}, {4, 2, 2, 2, 2}, {4, 1, 2, 1, 2}};
+    for (int mode = 0; mode < 3; ++mode) {
+        TestInstruction fifo = queue(mode, 1, 4);
+        fifo.trace(COUNT, IN, {1, 2, 3, 4});
+        Series count = {fifo[COUNT]};
+        count.push_back(fifo.scan({{CAPACITY, 2}, {IN, 5}})[COUNT]);
+        EXPECT_EQ((Series{fifo[ENO], fifo[FULL]}), (Series{ON, ON}));
+        count.push_back(
+            fifo.scan({{REQUEST, mode == 0 ? 3 : 0}, {LOAD, mode == 0 ? OFF : ON}})[COUNT]);
+        count.push_back(fifo.scan({{LOAD, ON}})[COUNT]);
+        count.push_back(fifo.scan()[COUNT]);
+        EXPECT_EQ(count, counts[mode]) << mode;
+    }
+}
+
 TEST(Fifo, RecordsCarryTheLocalTime) {
     SetRtcTmTimeGmt({.seconds = 9, .minutes = 5, .hours = 13, .day = 20, .month = 11, .year = 126});
     setLocalTimeRule({.difference = 3600});
@@ -75,7 +91,7 @@ TEST(Fifo, RecordsCarryTheLocalTime) {
 
 TEST(Fifo, StoresNothingWhereItDoesNotFit) {
     const Operands misfits[] = {
-        {{CAPACITY, 0}}, {{CAPACITY, -1}}, {{BASE, NUM_VALUES - 13}}, {{COUNT, 3}}};
+        {{CAPACITY, 0}}, {{CAPACITY, -1}}, {{BASE, NUM_VALUES - 13}}, {{COUNT, NUM_VALUES}}};
     for (const Operands& misfit : misfits) {
         TestInstruction fifo = queue(1, 2, 2);
         EXPECT_EQ(fifo.set({{IN, 5}, {ENO, ON}}).scan(misfit)[ENO], OFF);

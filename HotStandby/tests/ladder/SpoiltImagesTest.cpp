@@ -52,7 +52,7 @@ protected:
     /// With a module of every kind, an entry in every table, and the modules' codes in LS.
     void downloadProject() {
         StagedDownload& staged = pLadder->staged;
-        pLadder->DownloadConf({}, std::vector<le16>{0}, std::vector<le16>{10, 11});
+        pLadder->DownloadConf({}, {}, std::vector<le16>{0}, std::vector<le16>{10, 11});
         std::uint8_t place = 2;
         staged.forEachModuleTable([&](auto&, auto& table, IOType) {
             auto& module = table[0];
@@ -75,8 +75,8 @@ protected:
         for (const int half : {1, 2})
             staged.sModBusAI[half] = staged.sModBusAO[half] = {0, 1, DATA_LD, 0};
         staged.uiBoolRetentive[0] = 1;
-        ASSERT_EQ(pLadder->DownloadProg(LAST_BLOCK, wholeVocabulary()), LADDER_DONE);
-        ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        ASSERT_EQ(pLadder->DownloadProg({}, LAST_BLOCK, wholeVocabulary()), LADDER_DONE);
+        ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         ASSERT_TRUE(pLadder->awaitActivation());
         RTOS_Sleep(1000);
     }
@@ -122,7 +122,7 @@ protected:
         for (const std::uint8_t code :
              {COMMAND_PROJECT_IMAGE_READ, COMMAND_READ_LS, COMMAND_READ_FS,
               COMMAND_READ_FUNCTION_BOOLS, COMMAND_MODULE_ERRORS})
-            pLadder->GeneralCommand(0, 0, Image{code, DATA, 0, 0, 0});
+            pLadder->GeneralCommand({}, 0, 0, Image{code, DATA, 0, 0, 0});
         for (std::uint16_t address = 0; address < 8; ++address) {
             std::uint8_t bit;
             std::uint16_t half;
@@ -131,8 +131,8 @@ protected:
             pLadder->Set_1131(address, WRITE_COIL, bit);
             pLadder->Set_1131(address, WRITE_REGISTER, half);
         }
-        pLadder->DownloadParam(LAST_BLOCK, {}, {}); // takes all else from the tables in force
-        pLadder->commitDownload(0);
+        pLadder->DownloadParam({}, LAST_BLOCK, {}, {}); // takes all else from the tables in force
+        pLadder->commitDownload({}, 0);
         RTOS_Sleep(3 * SCAN);
         RedGoToStateSyncActive();
         RedGoToStateSyncStandby();

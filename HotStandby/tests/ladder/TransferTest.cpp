@@ -13,9 +13,9 @@ protected:
     TransferTest() { blocks::FBFirstTime(); }
 
     static void download(std::string_view program, std::vector<le16> outputGroups = {}) {
-        ASSERT_EQ(pLadder->DownloadConf({}, {}, outputGroups), LADDER_DONE);
+        ASSERT_EQ(pLadder->DownloadConf({}, {}, {}, outputGroups), LADDER_DONE);
         ASSERT_EQ(sendProgram(program), LADDER_DONE);
-        ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         ASSERT_TRUE(pLadder->awaitActivation());
     }
 
@@ -121,7 +121,9 @@ TEST_F(TransferTest, AnAbandonedDownloadExpires) {
     partner.heard.clear();
     RTOS_Sleep(29000);
     EXPECT_TRUE(imagesHeard(RED_1131_DYNAMIC).empty());
-    RTOS_Sleep(2000);
+    RTOS_Sleep(1000);
+    pLadder->endLostDownload(true); // as the configuration service does all the time
+    RTOS_Sleep(1000);
     EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty());
 }
 
@@ -143,13 +145,13 @@ TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
     RTOS_Sleep(1);
     {
         const RtosLock noScan(pLadder->cycle);
-        ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+        ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         RedundSwitchOverReq();
     }
     RTOS_Sleep(SCAN);
-    EXPECT_EQ(pLadder->DownloadConf({}, {}, {}), LADDER_FAILED);
+    EXPECT_EQ(pLadder->DownloadConf({}, {}, {}, {}), LADDER_FAILED);
     EXPECT_EQ(sendProgram("LDFF 0; STM 1; _END"), LADDER_FAILED);
-    EXPECT_EQ(pLadder->commitDownload(0), LADDER_FAILED);
+    EXPECT_EQ(pLadder->commitDownload({}, 0), LADDER_FAILED);
     RedGoToStateSyncActive();
     RTOS_Sleep(1000);
     EXPECT_EQ(nvol1131.B[1], ladder::BOOL_OFF);
@@ -163,7 +165,7 @@ TEST_F(TransferTest, AScanDuringWhichTheModuleStepsDownActivatesNothing) {
     const be16* running = CLadder::activeProgram().data();
     waitFor([] { return nvol1131.B[5] != ladder::BOOL_OFF; });
     ASSERT_EQ(sendProgram("_END"), LADDER_DONE);
-    ASSERT_EQ(pLadder->commitDownload(0), LADDER_DONE);
+    ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
     RedundSwitchOverReq();
     RTOS_Sleep(1000);
     EXPECT_EQ(CLadder::activeProgram().data(), running);
@@ -209,7 +211,7 @@ TEST_F(TransferTest, TheLongestProgramIsComparedAndComesWithItsEnd) {
     EXPECT_EQ(nvol1131.B[2], ladder::BOOL_ON);
 }
 
-TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
+TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
     runAs(ACTIVE_RED);
     download("LDM 0; STM 1; _END", {30});
     RTOS_Sleep(SCAN);
@@ -218,8 +220,8 @@ TEST_F(TransferTest, AChangeOfValuesKeepsTheOutputsOfAMirroredProgram) {
     pLadder->WriteIO(302, ladder::BOOL_ON);
     pLadder->WriteIO(303, ladder::BOOL_ON);
 
-    pLadder->DownloadParam(ladder::LAST_BLOCK, {}, {});
-    pLadder->commitDownload(0);
+    pLadder->GeneralCommand({}, 0, ladder::LAST_BLOCK, Image{ladder::COMMAND_KEEP_POINTS});
+    pLadder->commitDownload({}, 0);
     ASSERT_TRUE(pLadder->awaitActivation());
     EXPECT_TRUE(pLadder->ReadIO(302));
     EXPECT_FALSE(pLadder->ReadIO(303));

@@ -151,7 +151,7 @@ TEST_F(ActiveTest, ALadderWhoseNextDownloadIsUnderWayIsNotTakenForNone) {
     pLadder->InitLadder(0);
     const auto duringDownload = [this] {
         const le16 word = ladder::OPCODE_END;
-        pLadder->DownloadProg(0, std::vector(1, word));
+        pLadder->DownloadProg({}, 0, std::vector(1, word));
         return indicate(RED_1131_CONFIG).ucConfConclusion;
     };
     EXPECT_EQ(duringDownload(), CONF_EQUAL) << "the first one";

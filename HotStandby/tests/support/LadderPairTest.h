@@ -50,7 +50,7 @@ protected:
 
     static std::uint32_t sendProgram(std::string_view text) {
         const auto words = ladder::assemble(text).words;
-        return pLadder->DownloadProg(ladder::LAST_BLOCK,
+        return pLadder->DownloadProg({}, ladder::LAST_BLOCK,
                                      std::vector<le16>(words.begin(), words.end()));
     }
 

@@ -85,8 +85,8 @@ struct LadderEngine {
 inline constinit LadderEngine ladderEngine{};
 
 /// Gives the block, present or future, its inputs and outputs, and the resource block its identity.
-/// With other counts than before the block's image, header and links begin afresh. Can be repeated
-/// after a kill.
+/// With other counts than before, a parameter whose index now is one of another kind, or none,
+/// loses its links. Can be repeated after a kill.
 void FB1131TakeNumIO(const SNumIO& declared);
 bool FB1131Exist();
 

@@ -84,13 +84,18 @@ struct Position {
     std::size_t entry; ///< in its part of the image
 };
 
-std::optional<Position> positionOf(std::uint16_t relativeIndex) {
-    const auto counts = sFfbNumIO.counts();
+using Counts = decltype(sFfbNumIO.counts());
+
+/// None as well where the counts are too large.
+std::optional<Position> positionOf(std::uint16_t relativeIndex, const Counts& counts) {
     std::size_t rest = relativeIndex - FIRST_LADDER_PARAMETER;
     for (std::size_t group = 0; group < counts.size(); rest -= counts[group++])
-        if (rest < counts[group] && FB1131FfbNumIOValid())
+        if (rest < counts[group])
             return Position{group, rest + (group % 2 ? counts[group - 1] : 0)};
     return std::nullopt;
+}
+std::optional<Position> positionOf(std::uint16_t relativeIndex) {
+    return FB1131FfbNumIOValid() ? positionOf(relativeIndex, sFfbNumIO.counts()) : std::nullopt;
 }
 
 template <auto Part>
@@ -274,8 +279,37 @@ void takeIdentity(const SNumIO& declared) {
     markStaticChange(resource);
 }
 
-/// Set while new counts are taken, so that a kill in between begins that again.
-NV_COLDZ std::uint8_t countsChange;
+/// New counts are being taken. A kill in between begins that again.
+struct CountsChange {
+    bool isUnderWay;
+    Counts before;
+};
+NV_COLDZ CountsChange countsChange;
+
+template <auto Part>
+void carryEntry(Image& to, std::size_t toEntry, const Image& from, std::size_t fromEntry) {
+    (to.*Part)[toEntry] = (from.*Part)[fromEntry];
+}
+constexpr decltype(&carryEntry<&Image::analog>) CARRY_ENTRY[] = {
+    carryEntry<&Image::discrete>,
+    carryEntry<&Image::analog>,
+    carryEntry<&Image::multipleDiscrete>,
+    carryEntry<&Image::multipleAnalog>,
+};
+
+/// A parameter that is of the same kind as before keeps its value and its links.
+void changeParameters(Ladder::Run& run, const Counts& before) {
+    const Image old = run.d.sFfbIOMem;
+    Ladder::begin(run);
+    for (std::uint16_t i = 0; i < MOST_LADDER_PARAMETERS; ++i) {
+        const std::uint16_t index = FIRST_LADDER_PARAMETER + i;
+        const auto from = positionOf(index, before), to = positionOf(index);
+        if (from && to && from->group == to->group)
+            CARRY_ENTRY[to->group / 2](run.d.sFfbIOMem, to->entry, old, from->entry);
+        else if (from)
+            shellSide.removeLinks(FbsGetIdxFromPosAndRelIdx(run.slot, index), 1);
+    }
+}
 
 } // namespace
 
@@ -289,7 +323,10 @@ constinit const BlockType k1131Block = blockType<Ladder>({
 });
 
 void FB1131TakeNumIO(const SNumIO& declared) {
-    countsChange |= declared.counts() != sFfbNumIO.counts();
+    if (!countsChange.isUnderWay)
+        countsChange.before = sFfbNumIO.counts();
+    bsp::orderStores();
+    countsChange.isUnderWay = declared.counts() != countsChange.before;
     bsp::orderStores();
     sFfbNumIO = declared;
     ucNeedTransfNVGStat = 1;
@@ -303,14 +340,11 @@ void FB1131TakeNumIO(const SNumIO& declared) {
         Ladder::Run run{blockAt(LADDER_BLOCK_SLOT)};
         Ladder::takeProfile(run);
         markStaticChange(run);
-        if (countsChange) {
-            Ladder::begin(run);
-            shellSide.removeLinks(FbsGetIdxFromPosAndRelIdx(run.slot, FIRST_LADDER_PARAMETER),
-                                  MOST_LADDER_PARAMETERS);
-        }
+        if (countsChange.isUnderWay)
+            changeParameters(run, countsChange.before);
     }
     bsp::orderStores();
-    countsChange = 0;
+    countsChange.isUnderWay = false;
 }
 
 std::span<const Parameter> ladderParameterKinds() {

@@ -86,6 +86,20 @@ void checkRoom(const BlockLines& block) {
         throw Failure("its data pass the end of their area");
 }
 
+/// As the block's hosts call them, in the order of their indexes.
+struct ParameterName {
+    std::size_t kind;
+    std::string name;
+};
+std::vector<ParameterName> parameterNames(const BlockLines& block) {
+    std::vector<ParameterName> names;
+    for (std::size_t kind = 0; kind < block.groups.size(); ++kind)
+        for (std::size_t i = 1; i <= block.groups[kind].size(); ++i)
+            names.push_back(
+                {kind, "FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(i)});
+    return names;
+}
+
 void sendLocators(Link& link, ladder::LadderCommandCode code, const std::vector<Datum>& locators) {
     Bytes list;
     for (const Datum& datum : locators)
@@ -142,14 +156,33 @@ void sendBlockIo(Link& link, const BlockLines& block) {
     sendLocators(link, COMMAND_ANALOG_LOCATORS, analogLocators(block));
 }
 
+/// Only a module with the block serves views under the tag that it tells.
+bool hasBlock(Link& link) {
+    const Bytes reply = link.command(COMMAND_READ_IDENTITY);
+    ByteReader in(reply);
+    in.skip(sizeof(SExtent::aucIdentity));
+    const le16 one(1);
+    return link.askPerhaps(SERVICE_VIEW_IDS, Bytes().add(in.rest()).put(one).put(one)).has_value();
+}
+
 void sendBlockTag(Link& link, const BlockLines& block) {
     if (block.tag.empty())
         return;
-    try {
-        link.command(COMMAND_BLOCK_TAG, Bytes().put(blocks::Text<32>::of(block.tag)));
-    } catch (const Failure&) {
+    link.command(COMMAND_BLOCK_TAG, Bytes().put(blocks::Text<32>::of(block.tag)));
+    if (!hasBlock(link))
         tools::warn("the module has no 1131 block yet to be called " + block.tag);
-    }
+}
+
+void warnOfLostLinks(const BlockLines& before, const BlockLines& block) {
+    const auto old = parameterNames(before), now = parameterNames(block);
+    std::string lost;
+    for (std::size_t i = 0; !now.empty() && i < old.size(); ++i)
+        if (i >= now.size() || now[i].kind != old[i].kind)
+            lost += (lost.empty() ? "" : ", ") + old[i].name;
+    if (!lost.empty())
+        tools::warn("the 1131 block's inputs and outputs have changed: links to or from these are "
+                    "removed: " +
+                    lost);
 }
 
 } // namespace host

@@ -28,7 +28,10 @@ void parseBlockLine(std::istream& words, BlockLines& block);
 std::vector<ladder::Datum> dataOf(const BlockLines& block);
 /// Counts and locators, in a download.
 void sendBlockIo(Link& link, const BlockLines& block);
+bool hasBlock(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
+/// Names the parameters of the 1131 block that lose their links with the new lines.
+void warnOfLostLinks(const BlockLines& before, const BlockLines& block);
 
 } // namespace host

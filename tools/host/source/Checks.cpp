@@ -8,6 +8,7 @@ namespace host {
 namespace {
 
 constexpr unsigned POINTS = 10; ///< a group's channels begin at its number times this
+constexpr unsigned POINTS_OF_SLOT = 100;
 
 std::string textOfGroup(unsigned group) {
     return "group " + std::to_string(group);
@@ -50,8 +51,12 @@ void checkChannel(const Project& project, const OpCodeInfo& instruction, std::ui
 }
 
 /// What is wrong with a group in the rack, or nothing.
-std::string objection(const backplane::Rack& rack, unsigned number, bool output) {
+std::string objection(const backplane::Rack& rack, const SlotsOfBlocks& ofBlocks, unsigned number,
+                      bool output) {
     const unsigned first = number * POINTS;
+    if (ofBlocks.contains(first / POINTS_OF_SLOT))
+        return "has no effect: the function blocks use " + textOfSlot(first) +
+               " as another type of module";
     const IOChannel place(static_cast<std::uint16_t>(first));
     const backplane::ModuleType type = rack.plugged(place.rack, place.slot);
     const std::string slot = textOfSlot(first);
@@ -94,14 +99,39 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
                         ": its outputs stay as they are");
 }
 
-void warnOfRack(const Project& project, const backplane::Rack& rack) {
+void completeModules(Project& project, const backplane::Rack& rack) {
+    const auto named = project.groups;
+    for (const auto& [number, group] : named) {
+        const unsigned second = (number + 1) * POINTS;
+        if (number % 10 == 0 && rack.unitOf(second) == backplane::Unit::Bit)
+            project.groups.emplace(number + 1, Group{rack.isOutput(second), group.line});
+    }
+}
+
+void warnOfRack(const Project& project, const backplane::Rack& rack,
+                const SlotsOfBlocks& ofBlocks) {
     for (const auto& [number, group] : project.groups)
-        if (const std::string wrong = objection(rack, number, group.output); !wrong.empty())
+        if (const std::string wrong = objection(rack, ofBlocks, number, group.output);
+            !wrong.empty())
             tools::warn(tools::atLine(group.line, textOfGroup(number) + " " + wrong));
     for (const auto& [code, module] : project.modules.byCode)
         if (const IOChannel place(code); rack.plugged(place.rack, place.slot) != module.type)
             tools::warn(tools::atLine(module.line, textOfSlot(code) + " holds no " +
                                                        nameOf(module.type) + " module"));
+}
+
+SlotsOfBlocks readSlotsOfBlocks(Link& link) {
+    std::this_thread::sleep_for(TIME_OF_SCANS);
+    const Bytes reply = link.command(COMMAND_MODULE_ERRORS);
+    ByteReader in(reply);
+    SlotsOfBlocks slots;
+    for (int left = in.byte(); left > 0; --left) {
+        const unsigned rack = in.byte(), slot = in.byte();
+        if (in.byte() == SlotUsedBlock)
+            slots.insert(rack * 10 + slot);
+        in.skip(2);
+    }
+    return slots;
 }
 
 std::unique_ptr<backplane::Rack> readRack(Link& link) {

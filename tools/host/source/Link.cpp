@@ -13,6 +13,7 @@ using tools::PATIENCE;
 using tools::Place;
 
 constexpr std::chrono::milliseconds FIND_TIME(3'000); ///< modules spread their answers over 2 s
+constexpr std::chrono::milliseconds ROUND(50);
 
 HostAddress hostAddress(const sockaddr* address) {
     return std::bit_cast<HostAddress>(reinterpret_cast<const sockaddr_in*>(address)->sin_addr);
@@ -97,6 +98,7 @@ Link::Link(const HostAddress& module, HostAddress own)
     : _module(module), _datagrams(datagramSocket()) {
     if (own == HostAddress{})
         own = ownAddressFor(module);
+    _own = own;
     const Descriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     listener.set(SOL_SOCKET, SO_REUSEADDR, 1);
     if (!listener.bind({own, ladder::HOST_LINK_PORT}) || listen(listener, 1) != 0)
@@ -173,7 +175,7 @@ Bytes Link::replyData() const {
     const auto head = reply.take<SVRHEADER>();
     const auto rest = reply.rest();
     if (!reply.good() || head.result != 0)
-        throw Failure("the module refuses it");
+        throw Refused();
     return {rest.begin(), rest.end()};
 }
 
@@ -207,6 +209,42 @@ Bytes Link::command(ladder::LadderCommandCode code, const Bytes& data, std::uint
     Bytes request;
     request.put(block).put(le16(static_cast<std::uint16_t>(1 + data.size()))).put(code).add(data);
     return ask(SERVICE_GENERAL_COMMAND, request);
+}
+
+ladder::DownloadUnderWay Link::readDownload() {
+    const Bytes reply = command(COMMAND_READ_DOWNLOAD);
+    return ByteReader(reply).take<ladder::DownloadUnderWay>();
+}
+
+void Link::inTurn(const std::function<void()>& begin) {
+    using enum ladder::DownloadState;
+    const auto end = Clock::now() + PATIENCE;
+    for (bool othersHaveEnded = false;; std::this_thread::sleep_for(ROUND)) {
+        try {
+            return begin();
+        } catch (const Refused&) {
+            const auto [state, host] = readDownload();
+            const bool inTheWay = state == Committed || (state == Arriving && host != _own);
+            if (!inTheWay && std::exchange(othersHaveEnded, true))
+                throw;
+            if (inTheWay && Clock::now() > end)
+                throw Failure(state == Arriving
+                                  ? "another host is downloading to the module, from " +
+                                        bsp::dotted(host)
+                                  : "the module has not taken over yet what " + bsp::dotted(host) +
+                                        " has downloaded");
+        }
+    }
+}
+
+void Link::commit(const Bytes& stamp) {
+    command(COMMAND_COMMIT, stamp);
+    for (const auto end = Clock::now() + PATIENCE;
+         readDownload().state == ladder::DownloadState::Committed;
+         std::this_thread::sleep_for(ROUND))
+        if (Clock::now() > end)
+            return tools::warn("the module has not taken the download over yet; it will do so "
+                               "when its blocks are not being downloaded");
 }
 
 Bytes Link::readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what) {

@@ -5,6 +5,7 @@
 #include <1131/HostFrames.h>
 #include <tools/Network.h>
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -35,6 +36,11 @@ public:
     }
 };
 
+/// The module has said no to a request.
+struct Refused : Failure {
+    Refused() : Failure("the module refuses it") {}
+};
+
 struct Module {
     HostAddress address;
     HostIdentityRecord identity;
@@ -57,6 +63,11 @@ public:
     /// As `ask`, for a general command.
     Bytes command(ladder::LadderCommandCode code, const Bytes& data = {},
                   std::uint8_t block = ONLY_BLOCK);
+    /// Begins a download, of which the module takes one at a time. While another host's is in the
+    /// way it is tried again, for some seconds.
+    void inTurn(const std::function<void()>& begin);
+    /// Lets the module take the download over, and waits until it has.
+    void commit(const Bytes& stamp);
     /// Reads so many bytes with a command that answers them in parts. `what` names them for a
     /// person.
     Bytes readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what);
@@ -75,9 +86,11 @@ private:
     std::uint16_t request(ladder::FcpiServiceCode service, const Bytes& data);
     bool receive(tools::Clock::time_point end); ///< into `_message`
     std::uint32_t handleOfNextReply();
+    /// None while there is none, and from modules that do not tell.
+    ladder::DownloadUnderWay readDownload();
     Bytes replyData() const;
 
-    HostAddress _module;
+    HostAddress _module, _own;
     tools::Descriptor _datagrams;
     tools::Descriptor _link;
     std::uint16_t _handle = 0;

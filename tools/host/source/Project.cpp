@@ -1,5 +1,5 @@
 // A module clears what a download does not name. So the download names everything that the program
-// uses, and a change of some values brings the others as they are.
+// uses. A change of some values is no such download: it names them alone.
 
 #include "Project.h"
 
@@ -34,9 +34,8 @@ void addGroups(std::istream& words, Group group, Project& project) {
 
 void takeName(std::istream& words, Project& project) {
     std::getline(words >> std::ws, project.name);
-    if (project.name.size() > LONGEST_NAME)
-        throw Failure("a project's name has at most " + std::to_string(LONGEST_NAME) +
-                      " characters");
+    if (project.name.empty() || project.name.size() > LONGEST_NAME)
+        throw Failure("a project's name has 1 to " + std::to_string(LONGEST_NAME) + " characters");
 }
 
 void takeValue(const std::string& name, const std::string& value, Project& project) {
@@ -139,6 +138,11 @@ void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint
     }
 }
 
+void sendValues(Link& link, const std::map<Variable, std::uint32_t>& values) {
+    for (const Area* area : {&LS, &FS, &B})
+        sendValues(link, *area, values);
+}
+
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project) {
     auto used = project.used;
@@ -164,28 +168,6 @@ void sendText(Link& link, const std::string& text) {
         link.command(COMMAND_PROJECT_IMAGE, Bytes().put(le16(last ? 0xFFFF : block)).add(part),
                      block);
     });
-}
-
-enum class Program { New, Same };
-
-void send(Link& link, const Project& project, Program program) {
-    const Bytes name = Bytes(project.name.begin(), project.name.end());
-    link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
-                                                 .add(listOfGroups(project, false))
-                                                 .add(listOfGroups(project, true)));
-    sendModules(link, project.modules);
-    if (program == Program::New) {
-        sendProgram(link, project.program);
-        sendText(link, project.text);
-        sendTags(link, project.tags);
-        sendModbusMaps(link, project.modbus);
-    }
-    for (const Area* area : {&LS, &FS, &B})
-        sendValues(link, *area, project.values);
-    sendKeepLists(link, project);
-    sendBlockIo(link, project.block);
-    link.command(COMMAND_COMMIT, Bytes().put(le32(0)));
-    std::this_thread::sleep_for(TIME_OF_SCANS); // the next one takes the download over
 }
 
 /// A module has its settings up to the last one that it is given a value for. The last mapped one
@@ -216,9 +198,10 @@ std::vector<Operand> operandsOf(const Project& project) {
     for (std::size_t position = 0; project.program[position] != ladder::OPCODE_END;) {
         const OpCodeInfo& info = kasOpCodeInfo[project.program[position++]];
         std::size_t word = position;
-        for (const ladder::Kind kind : info.operands)
-            if (kind != ladder::Kind::EdgeMemory) {
-                result.push_back({info, kind, project.program[word], word});
+        for (const ladder::OperandKind operand : info.operands)
+            if (operand != ladder::Kind::EdgeMemory) {
+                if (!operand.canBeOff || project.program[word] < ladder::NUM_BOOLS)
+                    result.push_back({info, operand, project.program[word], word});
                 ++word;
             }
         position += info.words;
@@ -289,20 +272,29 @@ bool hasProgram(Link& link) {
 
 void download(Link& link, Project project) {
     reachMappedSettings(link, project);
-    send(link, project, Program::New);
+    const Bytes name = Bytes(project.name.begin(), project.name.end());
+    link.inTurn([&] {
+        link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
+                                                     .add(listOfGroups(project, false))
+                                                     .add(listOfGroups(project, true)));
+    });
+    sendModules(link, project.modules);
+    sendProgram(link, project.program);
+    sendText(link, project.text);
+    sendTags(link, project.tags);
+    sendModbusMaps(link, project.modbus);
+    sendValues(link, project.values);
+    sendKeepLists(link, project);
+    sendBlockIo(link, project.block);
+    link.commit(Bytes().put(le32(0)));
     sendBlockTag(link, project.block);
 }
 
 void write(Link& link, const std::map<Variable, std::uint32_t>& values) {
-    Project project = readProject(link);
-    project.values = values;
-    noteBools(project);
-    for (const Area* area : {&LS, &FS}) {
-        std::uint16_t index = area->first;
-        for (std::uint32_t value : readAll(link, *area))
-            project.values.emplace(Variable{area, index++}, value);
-    }
-    send(link, project, Program::Same);
+    if (!hasProgram(link))
+        throw Failure("the module has no project: download one first");
+    link.inTurn([&] { sendValues(link, values); });
+    link.commit(link.command(COMMAND_READ_STAMP));
 }
 
 } // namespace host

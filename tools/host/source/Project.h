@@ -59,7 +59,7 @@ struct Operand {
     std::uint16_t index;
     std::size_t position; ///< of its word in the program
 };
-/// All operands of the program, up to its end.
+/// All operands of the program that name something, up to its end.
 std::vector<Operand> operandsOf(const Project& project);
 
 /// Reads a project and checks its program. Its name is the given one unless the text has another.

@@ -147,27 +147,36 @@ std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
     return backplane::Rack::open(file, ignored);
 }
 
+std::unique_ptr<backplane::Rack> findRack(const Place& place, Link& link) {
+    if (auto rack = rackAtHand(place))
+        return rack;
+    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
+    return kind == LOCAL_RACK ? readRack(link) : nullptr;
+}
+
 /// The module itself looks at a project's slots only while it runs the program.
 void checkRack(const Place& place, Link& link, const Project& project) {
-    auto rack = rackAtHand(place);
-    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
-    if (!rack && kind == LOCAL_RACK && readState(link) == State::Runs)
-        rack = readRack(link);
-    if (rack)
-        warnOfRack(project, *rack);
+    const SlotsOfBlocks ofBlocks = readSlotsOfBlocks(link);
+    if (rackAtHand(place) || readState(link) == State::Runs)
+        if (const auto rack = findRack(place, link))
+            warnOfRack(project, *rack, ofBlocks);
 }
 
 void loadProject(const Place& place, Arguments arguments) {
     const std::string file = arguments[0];
     const std::string text = tools::readFile(file);
-    const Project project = tools::forFile(file, [&] {
+    Project project = tools::forFile(file, [&] {
         return parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
     });
     Link link = place.link();
     const std::optional<Project> before = findProject(link);
+    if (const auto rack = findRack(place, link))
+        completeModules(project, *rack);
     download(link, project);
     if (before)
         warnOfDroppedOutputs(*before, project);
+    if (before && hasBlock(link))
+        warnOfLostLinks(before->block, project.block);
     checkRack(place, link, project);
     std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                 project.name.c_str(), nameOf(readState(link)));
@@ -259,11 +268,12 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"download", "FILE", 1, 1, loadProject,
      "Puts a project into the module; \"-\" reads it from the standard input."},
     {"run", "", 0, 0, runProgram, "Runs the program."},
-    {"stop", "", 0, 0, stopProgram, "Stops it: outputs take their save values."},
+    {"stop", "", 0, 0, stopProgram,
+     "Stops it: outputs take their save values, but those of remote analog modules stay."},
     {"read", "VALUE...", 1, ANY, read, "Prints values of the program."},
     {"watch", "TAG...", 1, ANY, watch, "Prints values and then their changes, until Ctrl-C."},
     {"write", "VALUE=NUMBER...", 1, ANY, writeValues,
-     "Changes values of a project that this tool has downloaded; the program goes on."},
+     "Changes values; the program goes on, and nothing else changes."},
     {"mode", "freeze-inputs|freeze-outputs|save|force on|off", 2, 2, switchMode,
      "Holds inputs or outputs as they are, puts the save values out, or marks forced values."},
     {"project", "", 0, 0, showProject, "Prints the project that this tool has downloaded."},

@@ -1,0 +1,142 @@
+"""Several hosts change one running module at the same time. Some of them die in the middle, and the
+module restarts. What was confirmed stays until somebody changes it again, and nothing is half there.
+
+Hosts, moments and changes are drawn at random. ROUNDS in the environment makes the test as long as
+one likes (docs/endurance.md).
+"""
+
+import collections
+import os
+import random
+import re
+import subprocess
+import threading
+import time
+import unittest
+
+from examples import ExampleTest
+from module import PATIENCE
+
+BITS = [f"B{10240 + bit}" for bit in range(8)]
+PRESETS = ["LS10", "LS11"]  # that no project names
+
+
+class History:
+    """What hosts have asked for. `facts` names all that a change gives a value."""
+
+    Change = collections.namedtuple("Change", "facts began ended confirmed")
+
+    def __init__(self):
+        self.changes = []
+
+    def possible(self, fact):
+        """The values that it may have when nobody changes anything: those that no confirmed change
+        has followed. One whose end nobody has seen may have happened."""
+        changes = [change for change in self.changes if fact in change.facts]
+        return {
+            change.facts[fact]
+            for change in changes
+            if not any(next.confirmed and next.began > change.ended for next in changes)
+        }
+
+
+class Host(threading.Thread):
+    """Makes one change after the other until it is stopped. A kind of host has a `draw_change`, which
+    answers a command, its input, and the facts that it changes."""
+
+    def __init__(self, test):
+        super().__init__()
+        self.test, self.tool, self.stopped, self.complaints = test, None, False, []
+        self.start()
+
+    def run(self):
+        while not self.stopped:
+            line, text, facts = self.draw_change()
+            began = time.monotonic()
+            self.tool = subprocess.Popen(
+                f"exec {line}", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                stderr=subprocess.PIPE, **self.test.options(),
+            )  # fmt: skip
+            _, complaint = self.tool.communicate(text, PATIENCE)
+            confirmed = self.tool.returncode == 0
+            if self.tool.returncode > 0:
+                self.complaints.append(f"{line}: {complaint}")
+            self.test.history.changes.append(
+                History.Change(facts, began, time.monotonic(), confirmed)
+            )
+
+    def die(self):
+        self.stopped = True
+        self.tool.kill()
+
+
+class LadderHost(Host):
+    numbers = iter(range(1, 1 << 30))
+
+    @staticmethod
+    def project(number):
+        """The number is in a comment, in a setting, and in the bools that the end of the program sets."""
+        lines = [f"project PLANT  # {number}", f"LS0 = {number}", "LS12 = 12"]
+        lines += ["LDM 0; STM 1"] * random.Random(number).randrange(100, 3000)
+        lines += [
+            f"{'LDFF' if number >> bit & 1 else 'LDM'} 0; STM {name[1:]}"
+            for bit, name in enumerate(BITS)
+        ]
+        return "\n".join([*lines, "_END\n"])
+
+    def draw_change(self):
+        number = next(self.numbers)
+        if random.random() < 0.5:
+            return "qkrm-host download -", self.project(number), {"project": number}
+        preset = random.choice(PRESETS)
+        return f"qkrm-host write {preset}={number}", "", {preset: number}
+
+
+class SeveralHosts(ExampleTest):
+    settings = {"time": 5}
+    hosts = [LadderHost, LadderHost]
+
+    def found(self):
+        """The facts, each read from the module."""
+        text = self.shell("qkrm-host project")
+        number = int(re.match(r"project PLANT  # (\d+)", text)[1])
+        self.assertEqual(text, LadderHost.project(number))
+        rows = [f"LS0 = {number}"]
+        rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
+        self.expect(f"qkrm-host read LS0 {' '.join(BITS)}", rows)
+        values = re.findall(r"(\w+) = (\d+)", self.shell(f"qkrm-host read {' '.join(PRESETS)}"))
+        return {"project": number} | {name: int(value) for name, value in values}
+
+    def test_nothing_confirmed_is_lost(self):
+        self.history = History()
+        self.shell("qkrm-host download - && qkrm-host run", LadderHost.project(0))
+        self.history.changes.append(
+            History.Change({"project": 0} | dict.fromkeys(PRESETS, 0), 0, 0, True)
+        )
+        outcomes = collections.Counter()
+        for _ in range(int(os.environ.get("ROUNDS", 6))):
+            hosts = [host(self) for host in self.hosts]
+            time.sleep(random.uniform(0.2, 4))
+            event = random.choice(["a host dies", "the module restarts", "nothing"])
+            if event == "a host dies":
+                random.choice(hosts).die()
+                time.sleep(random.random())
+            if event == "the module restarts":
+                self.module.power_off()
+                time.sleep(random.random())
+                self.module.power_on()
+            for host in hosts:
+                host.stopped = True
+            for host in hosts:
+                host.join()
+                if event != "the module restarts":
+                    self.assertEqual(host.complaints, [])
+            for fact, value in self.found().items():
+                self.assertIn(value, self.history.possible(fact), (event, fact))
+            outcomes[event] += 1
+        confirmed = sum(change.confirmed for change in self.history.changes)
+        print(f"{self.id()}: {dict(outcomes)}, {confirmed} of {len(self.history.changes)} confirmed")
+
+
+if __name__ == "__main__":
+    unittest.main()
