@@ -70,6 +70,24 @@ TEST_F(HostWritesTest, EveryRecordGetsItsStatus) {
     EXPECT_EQ(nvol1131.LD[17], 7);
 }
 
+TEST_F(HostWritesTest, AChangeOfSettingsIsNoDownload) {
+    runAs(ACTIVE_RED);
+    confirmEveryWrite();
+    nvol1131.sVar1131.uiLongRangeS = 4;
+    nvol1131.sVar1131.ulNumLS = 4;
+    RedCL.ucSetLS_FS_Transf = RED_FALSE;
+    const std::vector<le16> indexes = {3, 1};
+    const std::vector<le32> values = {7, 8};
+    ASSERT_EQ(pLadder->DownloadParam({}, ladder::LAST_BLOCK, indexes, values), LADDER_DONE);
+    ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
+    ASSERT_TRUE(pLadder->awaitActivation());
+    EXPECT_TRUE(RedCL.uc1131DownloadComplete);
+    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf) << "the STANDBY would have to be updated";
+    RTOS_Sleep(1000);
+    EXPECT_EQ(heard(WRITE), "0400010000000408000000 0400030000000407000000 ");
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+}
+
 TEST_F(HostWritesTest, AStandbysWritesGoToTheActive) {
     runAs(STANDBY_RED);
     EXPECT_TRUE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
