@@ -1,15 +1,18 @@
 """Several hosts change one running module at the same time. Some of them die in the middle, and the
-module restarts. What was confirmed stays until somebody changes it again, and nothing is half there.
+module restarts. What was confirmed stays until somebody changes it again, nothing is half there, and
+no output moves that nobody has named.
 
 Hosts, moments and changes are drawn at random. ROUNDS in the environment makes the test as long as
-one likes (docs/endurance.md).
+one likes (docs/endurance.md). Another kind of host is a class with its changes and facts.
 """
 
 import collections
 import os
+import pathlib
 import random
 import re
 import subprocess
+import tempfile
 import threading
 import time
 import unittest
@@ -41,8 +44,9 @@ class History:
 
 
 class Host(threading.Thread):
-    """Makes one change after the other until it is stopped. A kind of host has a `draw_change`, which
-    answers a command, its input, and the facts that it changes."""
+    """Makes one change after the other until it is stopped. Each kind of host has three methods:
+    `prepare` makes the first changes, `draw_change` answers a command, its input and the facts that it
+    changes, and `find` reads all these facts from the module."""
 
     def __init__(self, test):
         super().__init__()
@@ -77,12 +81,29 @@ class LadderHost(Host):
     def project(number):
         """The number is in a comment, in a setting, and in the bools that the end of the program sets."""
         lines = [f"project PLANT  # {number}", f"LS0 = {number}", "LS12 = 12"]
+        lines += ["outputs 30", "LDFF 0; STC 300"]
         lines += ["LDM 0; STM 1"] * random.Random(number).randrange(100, 3000)
         lines += [
             f"{'LDFF' if number >> bit & 1 else 'LDM'} 0; STM {name[1:]}"
             for bit, name in enumerate(BITS)
         ]
         return "\n".join([*lines, "_END\n"])
+
+    @classmethod
+    def prepare(cls, test):
+        test.shell("qkrm-host download - && qkrm-host run", cls.project(0))
+        return {"project": 0} | dict.fromkeys(PRESETS, 0)
+
+    @classmethod
+    def find(cls, test):
+        text = test.shell("qkrm-host project")
+        number = int(re.match(r"project PLANT  # (\d+)", text)[1])
+        test.assertEqual(text, cls.project(number))
+        rows = [f"LS0 = {number}"]
+        rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
+        test.expect(f"qkrm-host read LS0 {' '.join(BITS)}", rows)
+        values = re.findall(r"(\w+) = (\d+)", test.shell(f"qkrm-host read {' '.join(PRESETS)}"))
+        return {"project": number} | {name: int(value) for name, value in values}
 
     def draw_change(self):
         number = next(self.numbers)
@@ -96,28 +117,12 @@ class SeveralHosts(ExampleTest):
     settings = {"time": 5}
     hosts = [LadderHost, LadderHost]
 
-    def found(self):
-        """The facts, each read from the module."""
-        text = self.shell("qkrm-host project")
-        number = int(re.match(r"project PLANT  # (\d+)", text)[1])
-        self.assertEqual(text, LadderHost.project(number))
-        rows = [f"LS0 = {number}"]
-        rows += [f"{name} = {number >> bit & 1}" for bit, name in enumerate(BITS)]
-        self.expect(f"qkrm-host read LS0 {' '.join(BITS)}", rows)
-        values = re.findall(r"(\w+) = (\d+)", self.shell(f"qkrm-host read {' '.join(PRESETS)}"))
-        return {"project": number} | {name: int(value) for name, value in values}
-
-    def test_nothing_confirmed_is_lost(self):
-        self.history = History()
-        self.shell("qkrm-host download - && qkrm-host run", LadderHost.project(0))
-        self.history.changes.append(
-            History.Change({"project": 0} | dict.fromkeys(PRESETS, 0), 0, 0, True)
-        )
-        outcomes = collections.Counter()
-        for _ in range(int(os.environ.get("ROUNDS", 6))):
+    def change_together(self, event):
+        """Answers what the output module has been told meanwhile."""
+        with tempfile.NamedTemporaryFile() as output:
+            trace = self.background("qkrm-rack trace", output)
             hosts = [host(self) for host in self.hosts]
             time.sleep(random.uniform(0.2, 4))
-            event = random.choice(["a host dies", "the module restarts", "nothing"])
             if event == "a host dies":
                 random.choice(hosts).die()
                 time.sleep(random.random())
@@ -131,8 +136,24 @@ class SeveralHosts(ExampleTest):
                 host.join()
                 if event != "the module restarts":
                     self.assertEqual(host.complaints, [])
-            for fact, value in self.found().items():
-                self.assertIn(value, self.history.possible(fact), (event, fact))
+            trace.terminate()
+            trace.wait()
+            written = pathlib.Path(output.name).read_text()
+            return set(re.findall(r"module 0.3  byte  0 <- 0x(..)", written))
+
+    def test_nothing_confirmed_is_lost(self):
+        self.history = History()
+        for kind in set(self.hosts):
+            self.history.changes.append(History.Change(kind.prepare(self), 0, 0, True))
+        outcomes = collections.Counter()
+        for _ in range(int(os.environ.get("ROUNDS", 6))):
+            event = random.choice(["a host dies", "the module restarts", "nothing"])
+            outputs = self.change_together(event)
+            if event != "the module restarts":
+                self.assertEqual(outputs, {"01"}, event)
+            for kind in set(self.hosts):
+                for fact, value in kind.find(self).items():
+                    self.assertIn(value, self.history.possible(fact), (event, fact))
             outcomes[event] += 1
         confirmed = sum(change.confirmed for change in self.history.changes)
         print(f"{self.id()}: {dict(outcomes)}, {confirmed} of {len(self.history.changes)} confirmed")

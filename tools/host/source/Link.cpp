@@ -219,13 +219,14 @@ ladder::DownloadUnderWay Link::readDownload() {
 void Link::inTurn(const std::function<void()>& begin) {
     using enum ladder::DownloadState;
     const auto end = Clock::now() + PATIENCE;
-    for (bool othersHaveEnded = false;; std::this_thread::sleep_for(ROUND)) {
+    for (std::optional<std::uint16_t> before;; std::this_thread::sleep_for(ROUND)) {
         try {
             return begin();
         } catch (const Refused&) {
-            const auto [state, host] = readDownload();
+            const auto [state, host, number] = readDownload();
             const bool inTheWay = state == Committed || (state == Arriving && host != _own);
-            if (!inTheWay && std::exchange(othersHaveEnded, true))
+            // Another host's may have begun and ended between the refusal and the question.
+            if (!inTheWay && std::exchange(before, number) == number)
                 throw;
             if (inTheWay && Clock::now() > end)
                 throw Failure(state == Arriving
