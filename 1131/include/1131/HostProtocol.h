@@ -190,9 +190,8 @@ enum class DownloadState : std::uint8_t {
 struct DownloadUnderWay {
     DownloadState state;
     HostAddress host;
-    le16 number; ///< of downloads that have begun
 };
-static_assert(sizeof(DownloadUnderWay) == 7);
+static_assert(sizeof(DownloadUnderWay) == 5);
 
 /// Of each block but the last of a list of locators.
 inline constexpr std::size_t LOCATOR_BLOCK_BYTES = 949;

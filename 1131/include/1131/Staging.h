@@ -89,7 +89,6 @@ struct ModuleBlocks {
 struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     DownloadState state;
     HostLink owner;
-    std::uint16_t number;  ///< of downloads that have begun
     std::uint32_t lastUse; ///< tick of the last block
     /// It began with a session, which declares everything anew. Without one a download changes what
     /// it names, and nothing else.

@@ -95,8 +95,7 @@ std::uint32_t readHostWords(Command& command) {
 std::uint32_t readDownload(Command& command) {
     const StagedDownload& staged = command.staged;
     const bool any = staged.state != DownloadState::None;
-    command.reply.put(
-        DownloadUnderWay{staged.state, any ? staged.owner.host : HostAddress{}, staged.number});
+    command.reply.put(DownloadUnderWay{staged.state, any ? staged.owner.host : HostAddress{}});
     return LADDER_DONE;
 }
 

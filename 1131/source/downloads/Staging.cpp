@@ -90,7 +90,6 @@ void StagedDownload::begin(const HostLink& link) {
     state = DownloadState::Arriving;
     bsp::orderStores();
     owner = link;
-    ++number;
     lastUse = HrdwGet1msTickCounter();
     hasSession = declaresModules = declaresBlock = false;
     lists.fill({});

@@ -14,6 +14,7 @@ using tools::Place;
 
 constexpr std::chrono::milliseconds FIND_TIME(3'000); ///< modules spread their answers over 2 s
 constexpr std::chrono::milliseconds ROUND(50);
+constexpr int REFUSALS_THAT_COUNT = 10;
 
 HostAddress hostAddress(const sockaddr* address) {
     return std::bit_cast<HostAddress>(reinterpret_cast<const sockaddr_in*>(address)->sin_addr);
@@ -216,17 +217,19 @@ ladder::DownloadUnderWay Link::readDownload() {
     return ByteReader(reply).take<ladder::DownloadUnderWay>();
 }
 
+/// Another host's short one may have ended before the module is asked for it. So a refusal counts
+/// as one of the request itself only when it has lasted.
 void Link::inTurn(const std::function<void()>& begin) {
     using enum ladder::DownloadState;
     const auto end = Clock::now() + PATIENCE;
-    for (std::optional<std::uint16_t> before;; std::this_thread::sleep_for(ROUND)) {
+    for (int refusals = 0;; std::this_thread::sleep_for(ROUND)) {
         try {
             return begin();
         } catch (const Refused&) {
-            const auto [state, host, number] = readDownload();
+            const auto [state, host] = readDownload();
             const bool inTheWay = state == Committed || (state == Arriving && host != _own);
-            // Another host's may have begun and ended between the refusal and the question.
-            if (!inTheWay && std::exchange(before, number) == number)
+            refusals = inTheWay ? 0 : refusals + 1;
+            if (refusals == REFUSALS_THAT_COUNT)
                 throw;
             if (inTheWay && Clock::now() > end)
                 throw Failure(state == Arriving

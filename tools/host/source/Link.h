@@ -63,6 +63,22 @@ public:
     /// As `ask`, for a general command.
     Bytes command(ladder::LadderCommandCode code, const Bytes& data = {},
                   std::uint8_t block = ONLY_BLOCK);
+    /// Does a reading of several requests again when another host's download has ended meanwhile.
+    template <typename Read>
+    auto undisturbed(Read read) {
+        for (;;) {
+            const Bytes stamp = command(COMMAND_READ_STAMP);
+            const auto isSame = [&] { return command(COMMAND_READ_STAMP) == stamp; };
+            try {
+                const auto result = read();
+                if (isSame())
+                    return result;
+            } catch (const Refused&) {
+                if (isSame())
+                    throw;
+            }
+        }
+    }
     /// Begins a download, of which the module takes one at a time. While another host's is in the
     /// way it is tried again, for some seconds.
     void inTurn(const std::function<void()>& begin);

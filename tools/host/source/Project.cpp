@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <random>
 #include <sstream>
 #include <thread>
 
@@ -246,8 +247,9 @@ std::string readProjectName(Link& link) {
 }
 
 std::optional<Project> findProject(Link& link) {
-    const Bytes image =
-        link.readBack(COMMAND_PROJECT_IMAGE_READ, readImageSize(link), "its project");
+    const Bytes image = link.undisturbed([&] {
+        return link.readBack(COMMAND_PROJECT_IMAGE_READ, readImageSize(link), "its project");
+    });
     const std::string text(image.begin(), image.end());
     if (!text.starts_with(MARK))
         return std::nullopt;
@@ -286,7 +288,7 @@ void download(Link& link, Project project) {
     sendValues(link, project.values);
     sendKeepLists(link, project);
     sendBlockIo(link, project.block);
-    link.commit(Bytes().put(le32(0)));
+    link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another
     sendBlockTag(link, project.block);
 }
 

@@ -75,9 +75,10 @@ std::string textOf(const Area& area, std::uint32_t value) {
 }
 
 std::vector<std::uint32_t> readAll(Link& link, const Area& area) {
-    const Bytes count = link.command(area.count);
-    const Bytes values =
-        link.readBack(area.read, ByteReader(count).take<le32>() * area.bytes, "its values");
+    const Bytes values = link.undisturbed([&] {
+        const Bytes count = link.command(area.count);
+        return link.readBack(area.read, ByteReader(count).take<le32>() * area.bytes, "its values");
+    });
     std::vector<std::uint32_t> result;
     for (ByteReader in(values); in.left() > 0;)
         result.push_back(area.bytes == 1 ? in.byte() : in.take<le32>().get());
