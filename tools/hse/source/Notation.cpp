@@ -1,6 +1,7 @@
 #include "Notation.h"
 
 #include <blocks/LadderBlock.h>
+#include <blocks/names/Logic.h>
 #include <bsp/Text.h>
 #include <rackio/IoTypes.h>
 
@@ -50,10 +51,10 @@ std::string nameOfElement(const DataType& type, std::size_t number) {
 }
 
 /// How one simple value is written.
-enum class Form { Unsigned, Signed, Float, Text, Bits, Modes, Status, Module, Hex };
-constexpr const char* FORM_NAMES[] = {"whole number", "signed number", "number",
-                                      "text",         "bits",          "modes",
-                                      "status",       "module type",   "bytes"};
+enum class Form { Unsigned, Signed, Float, Text, Bits, Discretes, Modes, Status, Module, Hex };
+constexpr const char* FORM_NAMES[] = {"whole number", "signed number", "number", "text",
+                                      "bits",         "bits",          "modes",  "status",
+                                      "module type",  "bytes"};
 struct Field {
     Form form;
     std::size_t size;
@@ -91,6 +92,9 @@ Form formOfElement(const Parameter& parameter, std::size_t number) {
         return Form::Status;
     if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
         return Form::Module;
+    if ((parameter.name == names::FFB_MDI || parameter.name == names::FFB_MDO) &&
+        type.elements[number - 1] == sizeof(Discrete64::bits))
+        return Form::Discretes;
     return formOfType(type.elementTypes[number - 1]);
 }
 
@@ -183,14 +187,15 @@ std::optional<std::uint64_t> parseNumber(const Field& field, const std::string& 
     }
 }
 
-/// On the wire, bit 0 of a bit string is the leftmost; a number has its highest bit there.
-Buffer mirrored(Buffer bytes) {
-    std::ranges::reverse(bytes);
-    std::ranges::transform(bytes, bytes.begin(), InvBitString);
+/// On the wire, bit 0 of a bit string is the leftmost; a number has its highest bit there. Of the
+/// ladder's discrete values, the first one is the lowest bit of the first byte.
+Buffer mirrored(Form form, Buffer bytes) {
+    const bool isBitString = form == Form::Bits || form == Form::Modes;
+    if (isBitString || form == Form::Discretes)
+        std::ranges::reverse(bytes);
+    if (isBitString)
+        std::ranges::transform(bytes, bytes.begin(), InvBitString);
     return bytes;
-}
-bool isBitString(Form form) {
-    return form == Form::Bits || form == Form::Modes;
 }
 
 Buffer parseField(const Field& field, const std::string& text) {
@@ -210,7 +215,7 @@ Buffer parseField(const Field& field, const std::string& text) {
     if (!number || rest != 0 || field.form == Form::Text)
         throw Failure("\"" + text + "\" does not fit: " + FORM_NAMES[static_cast<int>(field.form)] +
                       " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte"));
-    return isBitString(field.form) ? mirrored(bytes) : bytes;
+    return mirrored(field.form, bytes);
 }
 
 std::string textOfModes(std::uint64_t modes) {
@@ -229,7 +234,7 @@ std::string textOfCharacters(Bytes bytes) {
 }
 
 std::string textOfField(const Field& field, Bytes wire) {
-    const Buffer bytes = isBitString(field.form) ? mirrored(joined(wire)) : joined(wire);
+    const Buffer bytes = mirrored(field.form, joined(wire));
     std::uint64_t number = 0;
     for (const std::uint8_t byte : bytes)
         number = number << 8 | byte;
@@ -245,6 +250,7 @@ std::string textOfField(const Field& field, Bytes wire) {
     case Form::Text:
         return textOfCharacters(bytes);
     case Form::Bits:
+    case Form::Discretes:
     case Form::Hex:
         return "0x" + hexOf(bytes);
     case Form::Modes:
@@ -319,6 +325,13 @@ Item parseItem(const BlockType& type, std::string_view name) {
             return item;
     throw Failure(std::string(first) + " has no element " + std::string(element) + ": it is " +
                   formOf(*item.parameter));
+}
+
+std::string nameOf(const Item& item) {
+    std::string name = item.parameter->name.text;
+    if (item.ordinal)
+        name += "_" + std::to_string(item.ordinal);
+    return item.element ? name + "." + nameOfElement(*item.parameter->type, item.element) : name;
 }
 
 Buffer parseValue(const Item& item, const std::string& text) {

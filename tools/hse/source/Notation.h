@@ -25,6 +25,7 @@ struct Item {
 };
 /// GAIN, SP.VALUE or OUT_SCALE.2
 Item parseItem(const blocks::BlockType& type, std::string_view name);
+std::string nameOf(const Item& item);
 
 /// The bytes of a value. Of an array, the first elements will do.
 Buffer parseValue(const Item& item, const std::string& text);
