@@ -2,13 +2,15 @@
 
 import random
 import re
+import socket
 import subprocess
 import textwrap
 import time
 import unittest
 
 from examples import ExampleTest, section
-from module import wait_for
+from hse_peer import SM_PORT
+from module import PATIENCE, loopback_addresses, wait_for
 
 LEVEL = "qkrm-hse download examples/level.blocks"
 
@@ -63,6 +65,25 @@ class BlocksTool(ExampleTest):
             self.shell(f"qkrm-hse write 1500={'00' * 20}")  # clears the list of the hosts' VCRs
             self.shell("qkrm-hse write LIC.GAIN=3")
             self.assertIn("LIC.GAIN = 3\n", lines)
+
+    def test_bit_n_of_64_bits_is_the_nth_bool(self):
+        ladder = "block MDI B10300\nblock MDO B10400\nLDM 10300; STM 10400\nLDM 10309; STM 10409\n_END"
+        self.shell("qkrm-host download - && qkrm-host run", ladder)
+        blocks = "device T 1\nmacrocycle 100\nblock LOGIC 1131 at 0\nMODE_BLK.TARGET = Auto"
+        self.shell("qkrm-hse download -", blocks)
+        self.shell("qkrm-hse write LOGIC.FFB_MDI_1.3=0x201")
+        self.expect("qkrm-host read B10300 B10307 B10309", ["... = 1", "... = 0", "... = 1"])
+        self.expect("qkrm-hse read LOGIC.FFB_MDO_1.3", ["... = 0x0000000000000201"])
+
+    def test_a_module_that_misses_the_first_question_gets_another(self):
+        with socket.socket(type=socket.SOCK_DGRAM) as starting:
+            starting.bind((loopback_addresses()[0], SM_PORT))
+            starting.settimeout(PATIENCE)
+            asked = time.monotonic()
+            self.background(f"qkrm-hse --module={starting.getsockname()[0]} show")
+            first, again = starting.recvfrom(1500), starting.recvfrom(1500)
+            self.assertEqual(first[1], again[1])
+            self.assertLess(time.monotonic() - asked, 9, "one tool asks for 10 s")
 
     def test_help_example(self):
         help = self.shell("qkrm-hse --help")

@@ -1,23 +1,25 @@
 #include "Devices.h"
 
+#include "Report.h"
+
 namespace hsehost {
 namespace {
-
-constexpr std::chrono::milliseconds FIND_TIME(1000);
 
 void askSmk(const Address& module, hse::ServiceWord service, Bytes parameters) {
     Endpoint::to(module, hse::SM_PORT).ask(service, hse::SMK_FDA_ADDRESS, parameters);
 }
 
-/// Asks the group, and gives `take` every module that answers until it says that it has enough.
+/// Asks the group some times, and gives `take` every answer until it says that it has enough.
 template <typename Take>
-void askAll(const Address& near, std::chrono::milliseconds time, Take take) {
+void askAll(const Address& near, int times, Take take) {
     Endpoint all = Endpoint::toGroup(near, hse::SM_PORT);
-    all.send(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
-    for (const auto end = Clock::now() + time; const auto answer = all.receive(end);) {
-        const auto identity = hse::recordOf<hse::SDevAnnunMsgPar>(answer->parameters);
-        if (identity && take(Device{answer->sender, *identity}))
-            return;
+    for (; times > 0; --times) {
+        all.send(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
+        for (const auto end = Clock::now() + REPETITION; const auto answer = all.receive(end);) {
+            const auto identity = hse::recordOf<hse::SDevAnnunMsgPar>(answer->parameters);
+            if (identity && take(Device{answer->sender, *identity}))
+                return;
+        }
     }
 }
 
@@ -38,14 +40,14 @@ void setAssignment(const Device& device, const std::string& tag, std::uint16_t i
 } // namespace
 
 Device identify(const Address& module) {
-    const Message answer =
-        Endpoint::to(module, hse::SM_PORT).ask(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {});
+    const Message answer = Endpoint::to(module, hse::SM_PORT)
+                               .ask(hse::SM_IDENTIFY, hse::SMK_FDA_ADDRESS, {}, REPETITION);
     return {module, answered<hse::SDevAnnunMsgPar>(answer.parameters)};
 }
 
 std::vector<Device> findDevices(const Address& near) {
     std::vector<Device> devices;
-    askAll(near, FIND_TIME, [&](const Device& device) {
+    askAll(near, 1, [&](const Device& device) {
         devices.push_back(device);
         return false;
     });
@@ -55,7 +57,7 @@ std::vector<Device> findDevices(const Address& near) {
 
 Device findDevice(const Address& near, const std::string& tag) {
     std::optional<Device> found;
-    askAll(near, 3 * FIND_TIME, [&](const Device& device) {
+    askAll(near, 3, [&](const Device& device) {
         if (device.tag() == tag && device.identity.redundancyState != hse::D3_SECONDARY)
             found = device;
         return found.has_value();
@@ -75,8 +77,10 @@ Device assign(const Address& module, const std::string& tag, std::uint16_t index
     const hse::SDevAnnunMsgPar& present = device.identity;
     if (device.tag() == tag && present.deviceIndex == index)
         return device;
-    if (!device.tag().empty() && device.tag() != tag)
+    if (!device.tag().empty() && device.tag() != tag) {
+        tell(device.tag() + " is now called " + tag + ", and all blocks wait");
         clearAssignment(device);
+    }
     setAssignment(device, tag, index, hse::D3_P_NO_CHANGE);
     return identify(module);
 }

@@ -1,7 +1,6 @@
 #include "Requests.h"
 
 #include <Ethernet/Group.h>
-#include <blocks/Write.h>
 #include <tools/UsualModule.h>
 
 namespace hsehost {
@@ -43,13 +42,19 @@ std::string textOf(const hse::SCommonError& error) {
 
 Refusal::Refusal(const hse::SCommonError& answer) : Failure(textOf(answer)), error(answer) {}
 
+bool Refusal::is(blocks::FBWriteResult result) const {
+    return error.errorClass == OTHER_ERROR && error.errorCode == result;
+}
+
 Address group() {
     tools::loadSettings();
     return hse::hseGroup.value();
 }
 
-Endpoint Endpoint::to(const Address& module, std::uint16_t port) {
+Endpoint Endpoint::to(const Address& module, std::uint16_t port, std::uint16_t ownPort) {
     Endpoint endpoint({module, port});
+    if (ownPort != 0)
+        endpoint._socket.bind({tools::ownAddressToward(module), ownPort});
     if (!endpoint._socket.connect(endpoint._peer))
         tools::failBy("there is no way to " + bsp::dotted(module));
     return endpoint;
@@ -111,14 +116,21 @@ std::optional<Message> Endpoint::receive(Clock::time_point end) {
     }
 }
 
-Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters) {
-    send(service, fdaAddress, parameters);
-    for (const auto end = Clock::now() + tools::PATIENCE; const auto message = receive(end);) {
-        if (message->invokeId != _invokeId || message->header.type() == hse::MessageType::Request)
-            continue;
-        if (message->header.type() == hse::MessageType::Error)
-            throw Refusal(answered<hse::SCommonError>(message->parameters));
-        return *message;
+Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters,
+                      std::chrono::milliseconds interval) {
+    const std::uint32_t first = _invokeId + 1;
+    for (const auto end = Clock::now() + tools::PATIENCE; Clock::now() < end;) {
+        send(service, fdaAddress, parameters);
+        const auto next = std::min(end, Clock::now() + interval);
+        while (const auto message = receive(next)) {
+            if (message->invokeId < first || message->header.type() == hse::MessageType::Request)
+                continue;
+            if (message->header.type() == hse::MessageType::Error)
+                throw Refusal(answered<hse::SCommonError>(message->parameters));
+            return *message;
+        }
+        if (Clock::now() < next)
+            break; // nobody has the port
     }
     throw Failure("no module answers at " + bsp::dotted(_peer.address()));
 }

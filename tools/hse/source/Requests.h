@@ -2,6 +2,7 @@
 #pragma once
 
 #include <CommLib/Errors.h>
+#include <blocks/Write.h>
 #include <tools/Network.h>
 
 #include <vector>
@@ -49,6 +50,9 @@ inline hse::IpField fieldOf(const Address& address) {
 /// A module has answered with an error.
 struct Refusal : Failure {
     explicit Refusal(const hse::SCommonError& error);
+    /// Whether a block gave that answer to a write.
+    bool is(blocks::FBWriteResult result) const;
+
     hse::SCommonError error;
 };
 
@@ -59,13 +63,15 @@ struct Message {
     Buffer parameters;
 };
 
+inline constexpr std::chrono::milliseconds REPETITION(1000); ///< of such requests
+
 /// The group of the setting hse-group.
 Address group();
 
 class Endpoint {
 public:
-    /// For requests to one port of a module.
-    static Endpoint to(const Address& module, std::uint16_t port);
+    /// For requests to one port of a module, from that port of this host if it is free.
+    static Endpoint to(const Address& module, std::uint16_t port, std::uint16_t ownPort = 0);
     /// For requests to all modules in the network of that one, and their answers.
     static Endpoint toGroup(const Address& module, std::uint16_t port);
     /// For what the modules in that network send to the group.
@@ -75,8 +81,10 @@ public:
     void send(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters);
     /// The next message; none when the time is over.
     std::optional<Message> receive(Clock::time_point end);
-    /// Sends a request and waits for its answer. An error in its place is a Refusal.
-    Message ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters);
+    /// Sends a request and waits for its answer. An error in its place is a Refusal. A request that
+    /// changes nothing can be repeated: a module that starts may miss the first one.
+    Message ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters,
+                std::chrono::milliseconds interval = tools::PATIENCE);
 
 private:
     explicit Endpoint(tools::Place peer) : _peer(peer) {}
