@@ -125,7 +125,7 @@ const Block& Application::find(std::string_view tag) const {
 
 const Block* Application::owner(std::uint32_t index) const {
     for (const Block& block : _blocks)
-        if (index >= block.index && index - block.index < block.type->parameterRoom())
+        if (block.has(index))
             return &block;
     return nullptr;
 }
@@ -154,12 +154,12 @@ std::string Application::nameOf(std::uint32_t index) const {
            std::to_string(std::ranges::count(std::span(block->declared).first(place + 1), kind));
 }
 
-std::vector<std::pair<std::uint16_t, LinkObject>> Application::readLinks() const {
-    std::vector<std::pair<std::uint16_t, LinkObject>> links;
+std::map<std::uint16_t, LinkObject> Application::readLinks() const {
+    std::map<std::uint16_t, LinkObject> links;
     for (std::uint16_t index = FIRST_LINK_INDEX; index < FIRST_LINK_INDEX + LINK_OBJECTS; ++index) {
         const auto link = _session.read<LinkObject>(application(index));
-        if (link.service != LinkService::None)
-            links.emplace_back(index, link);
+        if (!std::ranges::equal(bytesOf(link), bytesOf(LinkObject{})))
+            links.emplace(index, link);
     }
     return links;
 }
@@ -179,18 +179,22 @@ Block Application::create(const blocks::BlockType& type) {
     throw Failure("the module does not list the new block");
 }
 
-void Application::deleteBlocks() {
-    const auto goes = [](const Block& block) { return !block.isPermanent(); };
-    for (const Block& block : _blocks)
-        if (goes(block))
-            _session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{blocks::OOS});
-    constexpr std::uint16_t FIRST_OF_ITS_TYPE = 1;
-    for (const Block& block : _blocks)
-        if (goes(block))
-            _session.write(
-                application(shell::ACTION_INDEX),
-                ActionObject{ActionObject::DELETE, block.type->ddItem, FIRST_OF_ITS_TYPE});
-    std::erase_if(_blocks, goes);
+void Application::rename(Block& block, const std::string& tag) {
+    _session.write(block.objectOf("BLOCK.TAG"), hse::padded<32>(tag));
+    block.tag = tag;
+    std::ranges::find(_blocks, block.index, &Block::index)->tag = tag;
+}
+
+void Application::remove(const Block& block) {
+    _session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{blocks::OOS});
+    // The module counts the blocks of a type in the order of their slots.
+    const auto ordinal = std::ranges::count_if(_blocks, [&](const Block& other) {
+        return other.type == block.type && other.index <= block.index;
+    });
+    _session.write(application(shell::ACTION_INDEX),
+                   ActionObject{ActionObject::DELETE, block.type->ddItem,
+                                static_cast<std::uint16_t>(ordinal)});
+    std::erase_if(_blocks, [index = block.index](const Block& one) { return one.index == index; });
 }
 
 } // namespace hsehost

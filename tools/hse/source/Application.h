@@ -5,6 +5,8 @@
 #include "Session.h"
 #include <APShell/Links.h>
 
+#include <map>
+
 namespace hsehost {
 
 inline constexpr std::uint32_t TICKS_PER_MS = 32; ///< of all times in the dictionaries
@@ -18,6 +20,9 @@ struct Block {
 
     Object objectOf(const Item& item) const;
     Object objectOf(std::string_view name) const { return objectOf(parseItem(*type, name)); }
+    bool has(std::uint32_t odIndex) const {
+        return odIndex >= index && odIndex - index < type->parameterRoom();
+    }
     /// The module makes it by itself, and it stays.
     bool isPermanent() const {
         return type->atFirstStart > 0 || type->blockClass == blocks::BlockClass::FlexFB;
@@ -53,15 +58,16 @@ public:
     /// LIC.OUT, or the index where that is no block's.
     std::string nameOf(std::uint32_t index) const;
 
-    /// The link objects that are in use, by their indexes.
-    std::vector<std::pair<std::uint16_t, LinkObject>> readLinks() const;
+    /// The link objects that are not empty, by their indexes.
+    std::map<std::uint16_t, LinkObject> readLinks() const;
     /// The FDA address under which a link's messages leave. Both modules of a pair use it, whatever
     /// their own device indexes are.
     std::uint32_t fdaAddressOf(const LinkObject& link) const;
 
     Block create(const blocks::BlockType& type);
-    /// Takes all blocks that are not permanent out of service and deletes them.
-    void deleteBlocks();
+    void rename(Block& block, const std::string& tag);
+    /// Takes the block out of service and deletes it.
+    void remove(const Block& block);
 
 private:
     void refresh();

@@ -8,6 +8,15 @@ namespace {
 
 constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
 
+/// A configurator's session has a port of its own here, one for each module: so the next tool can
+/// close the session of one that was killed.
+std::uint16_t portFor(const Address& module, Session::Use use) {
+    constexpr std::uint16_t FIRST = 20'000, PORTS = 10'000;
+    return use == Session::Use::Configurator
+               ? static_cast<std::uint16_t>(FIRST + fieldOf(module).ipv4 % PORTS)
+               : std::uint16_t{0};
+}
+
 Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
     return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
                                              .configurationUse = static_cast<std::uint8_t>(use),
@@ -23,23 +32,46 @@ Buffer addressOf(const Object& object) {
 } // namespace
 
 Session::Session(const Device& device, Use use)
-    : _tag(device.identity.pdTag), _module(Endpoint::to(device.address, hse::FMS_PORT)) {
+    : _tag(device.identity.pdTag),
+      _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
-    _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, use));
+    if (use == Use::Configurator)
+        close();
+    open(use);
 }
 
 Session::~Session() {
-    try { // a second Open Session closes; a wrong fixed word keeps it from opening another
-        _module.send(hse::FDA_OPEN_SESSION, 0, bytesOf(hse::OpenSessionParameters{.fixedWord = 0}));
-        const auto end = Clock::now() + std::chrono::seconds(1);
-        while (const auto message = _module.receive(end))
-            if (message->header.protocol() == hse::Protocol::Fda)
-                break;
+    try {
+        close();
     } catch (const Failure&) { // the module is gone, and the session with it
     }
+}
+
+/// A module has one configurator. Another one may be done soon, or may have died.
+void Session::open(Use use) {
+    const auto end = Clock::now() + std::chrono::seconds(CLOSE_TIME + 2);
+    for (;;)
+        try {
+            _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, use));
+            return;
+        } catch (const Refusal& refusal) {
+            if (refusal.error != hse::errors::CONFIGURATION_ACCESS_OPEN || Clock::now() > end ||
+                tools::holdSignals())
+                throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+}
+
+/// A second Open Session closes; a wrong fixed word keeps it from opening another.
+void Session::close() {
+    _module.send(hse::FDA_OPEN_SESSION, 0, bytesOf(hse::OpenSessionParameters{.fixedWord = 0}));
+    const auto end = Clock::now() + std::chrono::seconds(1);
+    while (const auto message = _module.receive(end))
+        if (message->header.protocol() == hse::Protocol::Fda)
+            break;
 }
 
 std::uint32_t Session::vcrOf(hse::Vfd vfd) {

@@ -46,6 +46,8 @@ public:
     void download(std::uint32_t domain, Bytes contents);
 
 private:
+    void open(Use use);
+    void close();
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 

@@ -194,7 +194,8 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"find", "", 0, 0, find, "Lists the modules in the module's network."},
     {"show", "", 0, 0, show, "Shows the module's blocks with their modes, its links and schedule."},
     {"download", "FILE", 1, 1, loadStrategy,
-     "Replaces the module's blocks, links and schedule; \"-\" reads the standard input."},
+     "Makes the module's blocks, links and schedule those of the file, and changes nothing else;\n"
+     "\"-\" reads the standard input."},
     {"read", "NAME...", 1, ANY, readValues, "Prints values."},
     {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
@@ -239,7 +240,7 @@ When it has been downloaded:
 
 Another module's file takes the published value with "subscribe LIC.IN TANK/LT.OUT stale 3": the
 input turns Bad after 3 executions without a new one. Download the publisher's file first, and the
-subscriber's again when the publisher's blocks have changed their order.
+subscriber's again when the tool says so.
 
 NAME is BLOCK.PARAMETER, with .ELEMENT by name or number for a part of it; or the index of an object
 in the management dictionary (600, 350.5) or in that of the blocks (fb:1024), whose VALUE is its

@@ -1,0 +1,96 @@
+#include "Neighbours.h"
+
+#include "Report.h"
+#include <tools/TextFile.h>
+
+namespace hsehost {
+namespace {
+
+using tools::forLine;
+
+/// The publisher may leave by the one that is not operational at present.
+std::array<Address, 2> addressesOf(const Device& device, Session& session) {
+    const auto both =
+        session.read<std::array<hse::IpField, 2>>(management(hse::od::LOCAL_IP_ADDRESSES));
+    const auto other = std::ranges::find_if(both, [&](const hse::IpField& one) {
+        return one.ipv4 != 0 && one != fieldOf(device.address);
+    });
+    return {device.address,
+            other == both.end() ? device.address : std::bit_cast<Address>(other->ipv4)};
+}
+
+} // namespace
+
+std::vector<Source> findSources(const Address& module, const Strategy& strategy) {
+    std::vector<Source> sources(strategy.subscriptions.size());
+    std::map<std::string, std::vector<std::size_t>> byDevice;
+    for (std::size_t i = 0; i < sources.size(); ++i)
+        byDevice[strategy.subscriptions[i].device].push_back(i);
+    for (const auto& [tag, numbers] : byDevice) {
+        const int line = strategy.subscriptions[numbers.front()].line;
+        const Device device = forLine(line, [&] { return findDevice(module, tag); });
+        Session session(device);
+        const Application publisher(session);
+        const auto links = publisher.readLinks();
+        const auto addresses = addressesOf(device, session);
+        for (const std::size_t i : numbers)
+            forLine(strategy.subscriptions[i].line, [&] {
+                const Strategy::Subscription& wanted = strategy.subscriptions[i];
+                const Variable output = publisher.parseVariable(wanted.output);
+                const auto index = static_cast<std::uint16_t>(output.object.index);
+                const auto publishes = [&](const auto& link) {
+                    return link.second.service == LinkService::Publisher &&
+                           link.second.localIndex == index;
+                };
+                const auto link = std::ranges::find_if(links, publishes);
+                if (!output.item || link == links.end())
+                    throw Failure(tag + " does not publish " + wanted.output);
+                checkFit(*output.item->parameter, *wanted.input.item.parameter);
+                sources[i] = {addresses, publisher.fdaAddressOf(link->second), index};
+            });
+    }
+    return sources;
+}
+
+void admit(Session& session, const std::vector<Source>& sources) {
+    const Object object = management(hse::OD_NM_CHARACTERISTICS);
+    auto characteristics = session.read<hse::SNmCharacteristics>(object);
+    const std::uint32_t present = characteristics.subnetMask.ipv4;
+    std::uint32_t mask = present;
+    for (const Source& source : sources)
+        mask &= ~(fieldOf(source.addresses[0]).ipv4 ^ fieldOf(source.addresses[1]).ipv4);
+    if (mask == present)
+        return;
+    characteristics.subnetMask.ipv4 = mask;
+    session.write(object, characteristics);
+}
+
+void tellWhoMisses(const Device& device, std::uint16_t deviceIndex,
+                   const std::vector<Wire>& wires) {
+    const auto isPublished = [&](const LinkObject& link, std::uint32_t fdaAddress) {
+        return std::ranges::any_of(wires, [&](const Wire& wire) {
+            return wire.link.service == LinkService::Publisher &&
+                   wire.link.localIndex == link.remoteIndex && wire.vcr.FdaAddress == fdaAddress;
+        });
+    };
+    for (const Device& other : findDevices(device.address))
+        if (!other.tag().empty() && other.tag() != device.tag() &&
+            other.identity.redundancyState != hse::D3_SECONDARY)
+            try {
+                Session session(other);
+                const Application subscriber(session);
+                for (const auto& [index, link] : subscriber.readLinks()) {
+                    if (link.service != LinkService::Subscriber)
+                        continue;
+                    const std::uint32_t fdaAddress = subscriber.fdaAddressOf(link);
+                    if (fdaAddress >> 16 == deviceIndex && !isPublished(link, fdaAddress))
+                        tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +
+                             " no longer finds its value here: download the file of " +
+                             other.tag() + " again");
+                }
+            } catch (const Failure& failure) {
+                tell(other.tag() + " may miss a value: " + failure.what());
+            }
+}
+
+} // namespace hsehost

@@ -1,0 +1,277 @@
+#include "Wiring.h"
+
+#include "Report.h"
+
+namespace hsehost {
+namespace {
+
+template <typename Record>
+bool sameBytes(const Record& one, const Record& other) {
+    return std::ranges::equal(bytesOf(one), bytesOf(other));
+}
+
+/// The entries of a list that are in use. Its header tells how many there are.
+template <typename Entry, typename IsConfigured>
+std::map<std::uint32_t, Entry> readList(Session& session, const hse::NmibList& list,
+                                        IsConfigured isConfigured) {
+    std::map<std::uint32_t, Entry> entries;
+    const auto header = session.read<hse::ListRecord>(management(list.header));
+    for (std::uint32_t i = list.first(); i <= list.last() && entries.size() < header.configured;
+         ++i)
+        if (const auto entry = session.read<Entry>(management(i)); isConfigured(entry))
+            entries.emplace(i, entry);
+    return entries;
+}
+
+template <typename Entries>
+std::uint32_t freeEntry(const Entries& entries, const hse::NmibList& list) {
+    std::uint32_t index = list.first();
+    while (entries.contains(index))
+        ++index;
+    if (!list.hasEntry(index))
+        throw Failure("the module has no room for more values to other modules");
+    return index;
+}
+
+/// Whether a file can tell of such a link. Others are none of its business.
+bool isOfFiles(const LinkObject& link) {
+    return inputOf(link) != 0 || link.service == LinkService::Publisher ||
+           link.service == LinkService::Alert;
+}
+
+/// Whether one of the two has to take the other one's place.
+bool endTogether(const LinkObject& one, const LinkObject& other) {
+    return inputOf(one) != 0 ? inputOf(one) == inputOf(other)
+                             : one.service == other.service && one.localIndex == other.localIndex;
+}
+
+hse::SessionKind sessionKindOf(hse::VcrKind kind) {
+    return kind == hse::VcrKind::LocalPublisher    ? hse::SessionKind::Publisher
+           : kind == hse::VcrKind::LocalSubscriber ? hse::SessionKind::Subscriber
+                                                   : hse::SessionKind::ReportSource;
+}
+
+} // namespace
+
+std::uint32_t inputOf(const LinkObject& link) {
+    return link.service == LinkService::Local        ? link.remoteIndex.get()
+           : link.service == LinkService::Subscriber ? link.localIndex.get()
+                                                     : 0;
+}
+
+Wiring::Wiring(Session& session, const Application& application, std::function<void()> announce)
+    : _session(session), _application(application), _announce(std::move(announce)),
+      _links(application.readLinks()),
+      _vcrs(readList<hse::SHseVcrEntry>(
+          session, hse::CONFIGURED_VCRS,
+          [](const auto& vcr) { return vcr.VcrType != hse::VcrKind::Unconfigured; })),
+      _sessions(
+          readList<hse::SSessionEpEntry>(session, hse::CONFIGURED_SESSIONS, [](const auto& one) {
+              return one.kind != hse::SessionKind::Unconfigured;
+          })) {}
+
+// --- what there is -------------------------------------------------------------------------------
+
+template <typename Wanted>
+Wiring::Links::const_iterator Wiring::find(const Wanted& isWanted) const {
+    return std::ranges::find_if(_links, [&](const auto& link) { return isWanted(link.second); });
+}
+
+const LinkObject* Wiring::sourceOf(std::uint32_t input) const {
+    const auto link =
+        find([&](const LinkObject& one) { return input != 0 && inputOf(one) == input; });
+    return link == _links.end() ? nullptr : &link->second;
+}
+
+hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
+    const auto present = find([&](const LinkObject& one) { return endTogether(link, one); });
+    const auto vcr = present == _links.end() ? _vcrs.end() : _vcrs.find(present->second.vcr);
+    return vcr == _vcrs.end() ? hse::SHseVcrEntry{} : vcr->second;
+}
+
+std::set<std::pair<std::uint32_t, std::uint32_t>> Wiring::published() const {
+    std::set<std::pair<std::uint32_t, std::uint32_t>> values;
+    for (const auto& [index, link] : _links)
+        if (link.service == LinkService::Publisher)
+            values.emplace(carrierOf(link).FdaAddress, link.localIndex);
+    return values;
+}
+
+std::size_t Wiring::linksOf(const Block& block) const {
+    return std::ranges::count_if(_links, [&](const auto& link) {
+        return isOfFiles(link.second) &&
+               (block.has(link.second.localIndex) || block.has(inputOf(link.second)));
+    });
+}
+
+// --- changes -------------------------------------------------------------------------------------
+
+void Wiring::write(std::uint16_t index, const LinkObject& link) {
+    _session.write(application(index), link);
+    if (sameBytes(link, {}))
+        _links.erase(index);
+    else
+        _links[index] = link;
+}
+
+/// None when all are in use.
+std::optional<std::uint16_t> Wiring::emptyLink() const {
+    std::uint16_t index = FIRST_LINK_INDEX;
+    while (_links.contains(index))
+        ++index;
+    return index < FIRST_LINK_INDEX + LINK_OBJECTS ? std::optional(index) : std::nullopt;
+}
+
+/// Where links need all the room, notes give way.
+std::uint16_t Wiring::freeLink() const {
+    if (const auto index = emptyLink())
+        return *index;
+    const auto note = find([](const LinkObject& one) { return one.service == LinkService::None; });
+    if (note == _links.end())
+        throw Failure("the module has no room for more links");
+    return note->first;
+}
+
+void Wiring::keepOnly(const std::vector<Wire>& wires) {
+    const auto isWanted = [&](const LinkObject& link) {
+        return std::ranges::any_of(wires,
+                                   [&](const Wire& wire) { return endTogether(wire.link, link); });
+    };
+    for (const auto& [index, link] : Links(_links))
+        if (isOfFiles(link) && !isWanted(link)) {
+            if (inputOf(link) != 0)
+                tell(_application.nameOf(inputOf(link)) + " loses its source");
+            else if (link.service == LinkService::Publisher)
+                tell(_application.nameOf(link.localIndex) + " is no longer published");
+            _announce();
+            write(index, {});
+        }
+    dropUnused();
+}
+
+void Wiring::dropUnused() {
+    const auto drop = [&](auto& entries, auto isUsed) {
+        for (auto entry = entries.begin(); entry != entries.end();)
+            if (isUsed(entry->first)) {
+                ++entry;
+            } else {
+                _announce();
+                _session.write(management(entry->first), decltype(entry->second){});
+                entry = entries.erase(entry);
+            }
+    };
+    drop(_vcrs, [&](std::uint32_t vcr) {
+        return std::ranges::any_of(_links, [&](const auto& link) {
+            return link.second.service > LinkService::Local && link.second.vcr == vcr;
+        });
+    });
+    drop(_sessions, [&](std::uint32_t session) {
+        return std::ranges::any_of(
+            _vcrs, [&](const auto& vcr) { return vcr.second.RelatedSession == session; });
+    });
+}
+
+std::uint32_t Wiring::sessionFor(hse::VcrKind vcrKind) {
+    const hse::SessionKind kind = sessionKindOf(vcrKind);
+    hse::SSessionEpEntry wanted{.remoteAddress = {.ipv4 = fieldOf(group()).ipv4},
+                                .kind = kind,
+                                .options = hse::WITH_MESSAGE_NUMBER,
+                                .state = hse::EntryState::Open,
+                                .transport = hse::SessionTransport::Udp,
+                                .remotePort = hse::FMS_PORT,
+                                .maxBufferSize = hse::MAX_MESSAGE_LENGTH,
+                                .transmitDelay = transmitDelay,
+                                .fixedWord = hse::FIXED_SESSION_WORD};
+    const auto present =
+        std::ranges::find_if(_sessions, [&](const auto& one) { return one.second.kind == kind; });
+    const bool isThere = present != _sessions.end();
+    if (isThere)
+        wanted.localAddress = present->second.localAddress;
+    if (isThere && sameBytes(present->second, wanted))
+        return present->first;
+    const std::uint32_t index =
+        isThere ? present->first : freeEntry(_sessions, hse::CONFIGURED_SESSIONS);
+    _announce();
+    _session.write(management(index), wanted);
+    _sessions[index] = wanted;
+    return index;
+}
+
+/// Answers the VCR's index, which is the present one where there is one.
+std::uint16_t Wiring::putVcr(hse::SHseVcrEntry entry, std::uint16_t present) {
+    entry.RelatedSession = sessionFor(entry.VcrType);
+    const auto known = _vcrs.find(present);
+    const bool isThere = known != _vcrs.end();
+    if (isThere && sameBytes(known->second, entry))
+        return present;
+    const std::uint32_t index = isThere ? present : freeEntry(_vcrs, hse::CONFIGURED_VCRS);
+    _announce();
+    _session.write(management(index), entry);
+    _vcrs[index] = entry;
+    return static_cast<std::uint16_t>(index);
+}
+
+void Wiring::put(const Wire& wire) {
+    const auto present = find([&](const LinkObject& link) { return endTogether(wire.link, link); });
+    const bool isThere = present != _links.end();
+    LinkObject link = wire.link;
+    if (wire.vcr.VcrType != hse::VcrKind::Unconfigured)
+        link.vcr = putVcr(wire.vcr, isThere ? present->second.vcr.get() : std::uint16_t{0});
+    if (isThere && sameBytes(present->second, link))
+        return;
+    if (const std::uint32_t input = inputOf(link); isThere && input != 0)
+        tell(_application.nameOf(input) + " gets another source");
+    _announce();
+    write(isThere ? present->first : freeLink(), link);
+}
+
+void Wiring::removeAllOf(const Block& block) {
+    for (const auto& [index, link] : Links(_links))
+        if (block.has(link.localIndex) || block.has(inputOf(link)))
+            write(index, {});
+}
+
+// --- notes ---------------------------------------------------------------------------------------
+
+namespace {
+
+LinkObject linkOf(std::uint32_t block, const Note& note) {
+    return {.localIndex = block,
+            .linkId = static_cast<std::uint16_t>(note.settled >> 16),
+            .vcr = static_cast<std::uint16_t>(note.settled),
+            .remoteIndex = note.starting,
+            .service = LinkService::None,
+            .staleCountLimit = note.target,
+            .reserved = note.resting};
+}
+
+Note noteIn(const LinkObject& link) {
+    return {.starting = link.remoteIndex,
+            .settled = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
+            .target = link.staleCountLimit,
+            .resting = static_cast<std::uint8_t>(link.reserved)};
+}
+
+auto isNoteOf(std::uint32_t block) {
+    return [block](const LinkObject& link) {
+        return link.service == LinkService::None && link.localIndex == block;
+    };
+}
+
+} // namespace
+
+Note Wiring::noteOf(std::uint32_t block) const {
+    const auto note = find(isNoteOf(block));
+    return note == _links.end() ? Note{} : noteIn(note->second);
+}
+
+void Wiring::note(std::uint32_t block, const Note& note) {
+    if (noteOf(block) == note)
+        return;
+    const auto present = find(isNoteOf(block));
+    const auto index = present == _links.end() ? emptyLink() : std::optional(present->first);
+    if (index)
+        write(*index, linkOf(block, note));
+}
+
+} // namespace hsehost

@@ -1,0 +1,86 @@
+// The links of a module's blocks, with the VCRs and sessions that carry those to other modules, and
+// the tool's notes about the blocks.
+//
+// What a link is follows from where it ends: an input has one source, and an output is published
+// once. So a link that is wanted takes the place of the one that ends there now, and nothing is
+// written where the two are equal.
+#pragma once
+
+#include "Application.h"
+#include <HseNma/NmibRecords.h>
+
+#include <functional>
+#include <set>
+
+namespace hsehost {
+
+/// A link that is wanted.
+struct Wire {
+    int line = 0; ///< of the file; 0 for what every module has
+    LinkObject link;
+    hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
+    bool isLate = false;        ///< waits until the output's block runs
+};
+
+/// OD index of the input that the link feeds, or 0.
+std::uint32_t inputOf(const LinkObject& link);
+
+/// What a download leaves about a block for the next one. It lies in a link object without a
+/// service, which the module keeps and takes for no link.
+struct Note {
+    std::uint32_t starting = 0; ///< check sum of the lines with starting values
+    std::uint32_t settled = 0;  ///< the same of the others, with what the module made of them
+    std::uint8_t target = 0;    ///< the target mode in the file
+    /// The target mode to which the block goes back that is out of service for a change.
+    std::uint8_t resting = 0;
+
+    bool operator==(const Note&) const = default;
+};
+
+class Wiring {
+public:
+    /// `announce` is called before each change.
+    Wiring(Session& session, const Application& application, std::function<void()> announce);
+
+    /// The source of an input now: the link that ends there, or null.
+    const LinkObject* sourceOf(std::uint32_t input) const;
+    /// The VCR of the link that ends where that one does; an empty one where there is none.
+    hse::SHseVcrEntry carrierOf(const LinkObject& link) const;
+    /// The FDA addresses of the published values, each with the output's index.
+    std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
+    std::size_t linksOf(const Block& block) const;
+
+    /// Removes every other link, and the VCRs and sessions that nothing needs any more.
+    void keepOnly(const std::vector<Wire>& wires);
+    void put(const Wire& wire);
+    /// Removes the links and the note of a block. The module would give them to the next one in its
+    /// slot.
+    void removeAllOf(const Block& block);
+
+    Note noteOf(std::uint32_t block) const;
+    void note(std::uint32_t block, const Note& note);
+
+    /// ms that published values may wait to share a datagram.
+    std::uint32_t transmitDelay = 0;
+
+private:
+    using Links = std::map<std::uint16_t, LinkObject>;
+
+    template <typename Wanted>
+    Links::const_iterator find(const Wanted& isWanted) const;
+    void write(std::uint16_t index, const LinkObject& link);
+    std::optional<std::uint16_t> emptyLink() const;
+    std::uint16_t freeLink() const;
+    std::uint32_t sessionFor(hse::VcrKind kind);
+    std::uint16_t putVcr(hse::SHseVcrEntry entry, std::uint16_t present);
+    void dropUnused();
+
+    Session& _session;
+    const Application& _application;
+    const std::function<void()> _announce;
+    Links _links; ///< and notes
+    std::map<std::uint32_t, hse::SHseVcrEntry> _vcrs;
+    std::map<std::uint32_t, hse::SSessionEpEntry> _sessions;
+};
+
+} // namespace hsehost
