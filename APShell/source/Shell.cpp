@@ -20,8 +20,8 @@
 #include <Platform/Console.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
-#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Shell.h>
 #include <bsp/KeptMemory.h>
 
 #include <string_view>
@@ -88,9 +88,6 @@ void connectToBlocks() {
         .FbsPostProcessingTask = FbsPostProcessingTask,
         .FbsCheckInputLinked = FbsCheckInputLinked,
         .removeLinks = removeLinks,
-        .FbsAlertNotifyReq = FbsAlertNotifyReq,
-        .FbsAlertAck = FbsAlertAck,
-        .FbsClrAllBlkAlerts = FbsClrAllBlkAlerts,
     };
 }
 
@@ -112,7 +109,7 @@ void APShellInit(std::uint8_t mode) {
     resumeApplicationTime();
     setTimeSyncListener(FbsTimeSync);
     FbLinkTrendInit();
-    RedDeviceRoleIsSecondary() == RED_TRUE ? FbAlertInit() : resumeAlarms();
+    FbAlertInit();
     SmInitializeFbScheduler(mode);
     shell::InitFBSchedStart();
 }

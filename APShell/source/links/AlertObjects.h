@@ -14,14 +14,14 @@ extern DeviceStatusAlert deviceStatusAlert;
 
 /// The OD index of the VCR for each alert object; 0 for none.
 using AlertVcrs = std::array<std::uint16_t, ALERT_OBJECTS.count>;
-/// After links changed. Alerts on their way are forgotten when the VCRs are others than before.
+/// After links changed. What was on its way through another VCR than the present one is sent anew.
 void routeAlerts(const AlertVcrs& vcrs);
 
-/// Whether FbsAlertProcessingTask has something to do after the block.
+/// Whether the block has something to tell that can be sent now.
 bool hasAlerts(std::uint8_t slot);
-/// In "SEND_IR": takes the block's marks, and sends whatever alerts wait and have an object.
-void FbsAlertProcessingTask(std::uint8_t slot);
-/// Once a second: sends again what was not confirmed in time.
+/// In "SEND_IR": sends whatever alerts wait and have an object.
+void FbsAlertReport();
+/// Once a second: sends again what was not confirmed in time, and what no execution brought up.
 void FbsAlertTimeout();
 /// A host confirms the alert that it got from an object under that number.
 Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber);

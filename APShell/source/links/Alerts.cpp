@@ -1,9 +1,9 @@
-// Every alarm or event parameter has a small state machine. An alert that is to be sent takes the
-// alert object of its kind and keeps it until a host confirms, or until it is released because
-// nobody is linked who could. What a block marks meanwhile waits for that moment.
+// An alert that is to be sent takes the alert object of its kind and keeps it until a host
+// confirms, or until the time for that is over where nobody is linked. What is to be sent follows
+// from the blocks' records (blocks/AlarmReports.h); here is only what is on its way.
 //
-// "FB-TSK", "SEND_IR", "OdTask" and "Cyclic1s Task" all come here without a lock: each of them
-// finishes its changes before it logs or sends.
+// "SEND_IR", "OdTask" and "Cyclic1s Task" all come here without a lock: each of them finishes its
+// changes before it logs or sends.
 
 #include <APShell/Alerts.h>
 
@@ -13,8 +13,9 @@
 #include <APShell/ApplicationTime.h>
 #include <HseNma/NmibRecords.h>
 #include <HseOd/ObjectServer.h>
+#include <Redund/Redundancy.h>
+#include <blocks/AlarmReports.h>
 #include <blocks/FBAccess.h>
-#include <blocks/Resource.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks;
@@ -28,39 +29,18 @@ DeviceStatusAlert deviceStatusAlert;
 
 namespace {
 
-constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
+/// The alarms and events of all blocks, one block's after another's.
+std::array<Alarm, BLOCK_SLOTS * MOST_ALARMS> aasFbsAlert;
 
-enum class State : std::uint8_t {
-    Idle = 1,
-    ToBeSent = 2,
-    Sent = 3,           ///< it holds its alert object
-    Active = 4,         ///< confirmed while the alarm is active
-    Unacknowledged = 5, ///< confirmed, and an operator has still to acknowledge it
-};
-
-struct Alarm {
-    std::uint8_t slot = NO_SLOT;
-    std::uint16_t parameter = 0; ///< relative index; 0: this place is not used
-    std::uint16_t priority = 0;  ///< relative index; 0: it has the lowest one that is reported
-    Alert kind = Alert::None;
-    State state = State::Idle;
-    AlertMessage mark = AlertMessage::None;    ///< not taken yet
-    AlertMessage message = AlertMessage::None; ///< taken last
-    bool unacknowledged = false;
-
-    bool active() const { return message == AlertMessage::Raised; }
-    std::uint16_t index() const { return FbsGetIdxFromPosAndRelIdx(slot, parameter); }
-};
-std::array<std::array<Alarm, 8>, BLOCK_SLOTS> aasFbsAlert;
-
-/// Its place among those of its block, for the log.
-int placeOf(const Alarm& alarm) {
-    return static_cast<int>(&alarm - aasFbsAlert[alarm.slot].data());
+std::span<Alarm> alarmsOf(std::uint8_t slot) {
+    return std::span(aasFbsAlert).subspan(slot * MOST_ALARMS, MOST_ALARMS);
 }
 
 struct AlertObject {
     hse::Bytes value;
-    Alarm* holder = nullptr;
+    const Alarm* holder = nullptr;
+    AlarmReport report{}; ///< what the holder's record said
+    std::size_t next = 0; ///< place of the alarm that comes first when the object is free
     std::uint8_t eventNumber = 0;
     std::uint32_t countdown = 0; ///< s
 };
@@ -73,8 +53,6 @@ AlertObject sAlertObj[ALERT_OBJECTS.count] = {
 };
 AlertVcrs vcrs;
 std::uint8_t ucAlertCounter = 0;
-/// An alert may be waiting whose object is free.
-bool reportDue = false;
 
 std::size_t objectFor(Alert kind) {
     if (kind <= Alert::DvHi)
@@ -85,134 +63,44 @@ std::size_t objectFor(Alert kind) {
     return discrete ? DISCRETE : UPDATE;
 }
 
-Alarm* find(std::uint16_t relativeIndex, std::uint8_t slot) {
-    if (slot >= BLOCK_SLOTS || relativeIndex == 0)
-        return nullptr;
-    const auto found = std::ranges::find(aasFbsAlert[slot], relativeIndex, &Alarm::parameter);
-    return found == aasFbsAlert[slot].end() ? nullptr : &*found;
+/// What the alarm's hosts have still to be told.
+AlarmReport untold(const Alarm& alarm) {
+    return blocks::untold(alarm, vcrs[objectFor(alarm.kind)]);
 }
 
-std::uint8_t priorityOf(const Alarm& alarm) {
-    std::uint8_t priority = LOWEST_REPORTED_PRIORITY;
-    if (alarm.priority != 0)
-        readParameter(alarm.slot, alarm.priority, SUB_WHOLE, priority);
-    return priority;
-}
-
-// --- the end of an alert -------------------------------------------------------------------------
-
-void freeObject(const Alarm& alarm) {
-    AlertObject& object = sAlertObj[objectFor(alarm.kind)];
-    if (object.holder != &alarm)
-        return;
-    object.holder = nullptr;
-    reportDue = true;
-}
-
-/// Keeps only what the block has marked.
-void forget(Alarm& alarm) {
-    freeObject(alarm);
-    alarm.state = State::Idle;
-    alarm.message = AlertMessage::None;
-    alarm.unacknowledged = false;
-}
-
-/// Tells the block that its alarm is reported, unless the block has said something newer.
-bool tellReported(const Alarm& alarm) {
-    if (alarm.mark != AlertMessage::None)
-        return false;
-    writeParameter(alarm.slot, alarm.parameter, SUB_INTERNAL,
-                   std::uint8_t{alarm.active() ? ACTIVE_REPORTED : CLEAR_REPORTED});
-    return true;
-}
-
-/// Ends an alert that no host is going to confirm, or to acknowledge.
-void FbsDeallocAlert(Alarm& alarm) {
-    freeObject(alarm);
-    alarm.state = alarm.active() ? State::Active : State::Idle;
-    if (tellReported(alarm))
-        writeParameter(alarm.slot, alarm.parameter, 1, std::uint8_t{ACKNOWLEDGED});
-    if (logs(LOG_DEBUG))
-        UdpLogMsg("FbsDeallocAlert - ucBlkN = %d, AlertParm = %d", alarm.slot, alarm.parameter);
-}
-
-void acknowledge(Alarm& alarm) {
-    alarm.unacknowledged = false;
-    if (alarm.state == State::Unacknowledged)
-        alarm.state = State::Idle;
-}
-
-// --- marks ---------------------------------------------------------------------------------------
-
-bool canTakeMark(const Alarm& alarm) {
-    return alarm.mark != AlertMessage::None && alarm.state != State::Sent;
-}
-
-void FbsAlertStateMachine(Alarm& alarm, AlertMessage mark) {
-    const bool cleared = mark == AlertMessage::Cleared;
-    if (priorityOf(alarm) < LOWEST_REPORTED_PRIORITY) {
-        if (cleared)
-            forget(alarm);
-        return;
-    }
-    const bool atRest = alarm.state == State::Idle || alarm.state == State::Unacknowledged;
-    if (cleared ? alarm.state == State::Active : atRest) {
-        alarm.message = mark;
-        alarm.unacknowledged |= !cleared;
-        alarm.state = State::ToBeSent;
-        reportDue = true;
-    } else if (mark != AlertMessage::UpdateEvent && alarm.state != State::Unacknowledged) {
-        // As far as the hosts know, the alarm is like that already.
-        alarm.message = mark;
-        FbsDeallocAlert(alarm);
-    }
-}
-
-/// Takes up an alarm where its parameter says that the hosts were left.
-void resume(Alarm& alarm) {
-    constexpr std::uint8_t ALARM_STATE = 2;
-    std::uint8_t state = 0;
-    if (alarm.parameter == 0 || objectFor(alarm.kind) == UPDATE)
-        return;
-    readParameter(alarm.slot, alarm.parameter, ALARM_STATE, state);
-    if (state == ACTIVE_REPORTED || state == CLEAR_NOT_REPORTED) {
-        alarm.state = State::Active;
-        alarm.message = AlertMessage::Raised;
-    }
-    if (state == ACTIVE_NOT_REPORTED)
-        alarm.mark = AlertMessage::Raised;
-    if (state == CLEAR_NOT_REPORTED)
-        alarm.mark = AlertMessage::Cleared;
+/// An alarm that came and went before a host heard of it.
+bool endedUnheard(const Alarm& alarm) {
+    return untold(alarm).message == AlertMessage::Cleared && !isHeldActive(alarm) &&
+           sAlertObj[objectFor(alarm.kind)].holder != &alarm;
 }
 
 // --- sending -------------------------------------------------------------------------------------
 
 /// Makes the alert in its object; false while the block cannot be read.
-bool EvNotification2Nbo(const Alarm& alarm) {
+bool EvNotification2Nbo(const Alarm& alarm, const AlarmReport& report) {
     std::array<std::uint8_t, sizeof(DeviceStatusAlert)> room;
-    ByteReader in(readValue(alarm.index(), room));
+    ByteReader in(readValue(FbsGetIdxFromPosAndRelIdx(alarm.slot, alarm.parameter), room));
     if (in.left() == 0)
         return false;
-    in.skip(2); // acknowledged, and its state
+    in.skip(sizeof(AlarmHead));
     const AlertHead head{.block = FbsGetIdxFromPosAndRelIdx(alarm.slot, 0),
                          .alertKey = blockAt(alarm.slot).staticArea.alertKey,
                          .standardType = static_cast<std::uint8_t>(alarm.kind),
-                         .messageType = static_cast<std::uint8_t>(alarm.message),
+                         .messageType = static_cast<std::uint8_t>(report.message),
                          .priority = priorityOf(alarm),
-                         .timeStamp = in.take<be64>()};
-    const auto code = in.take<be16>();
+                         .timeStamp = report.timeStamp};
     switch (objectFor(alarm.kind)) {
     case ANALOG:
-        analogAlert = {head, code, in.take<befloat>(), alarm.parameter};
+        analogAlert = {head, report.code, in.take<befloat>(), alarm.parameter};
         break;
     case DISCRETE:
-        discreteAlert = {head, code, in.byte(), alarm.parameter};
+        discreteAlert = {head, report.code, in.byte(), alarm.parameter};
         break;
     case UPDATE:
-        updateAlert = {head, code, in.take<be16>().get()};
+        updateAlert = {head, report.code, in.take<be16>().get()};
         break;
     default:
-        deviceStatusAlert = {head, code, in.take<decltype(DeviceStatusAlert::status)>(),
+        deviceStatusAlert = {head, report.code, in.take<decltype(DeviceStatusAlert::status)>(),
                              alarm.parameter};
     }
     return true;
@@ -229,79 +117,69 @@ std::uint32_t confirmTime() {
 void FbsAlertSendNotifyReq(std::size_t number) {
     AlertObject& object = sAlertObj[number];
     object.countdown = confirmTime();
-    hse::FbapHseEventNotificationReq(
-        {.vcr = vcrs[number],
-         .index = static_cast<std::uint32_t>(ALERT_OBJECTS.first + number),
-         .eventNumber = object.eventNumber,
-         .data = object.value});
+    if (vcrs[number] != 0)
+        hse::FbapHseEventNotificationReq(
+            {.vcr = vcrs[number],
+             .index = static_cast<std::uint32_t>(ALERT_OBJECTS.first + number),
+             .eventNumber = object.eventNumber,
+             .data = object.value});
     if (logs(LOG_DEBUG))
         UdpLogMsg("FbsAlertSendNotifyReq - Set Timeout for AlertObj = %zu, Timeout = %u", number,
                   object.countdown);
 }
 
-void report(Alarm& alarm) {
-    const std::size_t number = objectFor(alarm.kind);
+/// Gives a free object to the alarm and sends its alert.
+void report(std::size_t number, const Alarm& alarm) {
     AlertObject& object = sAlertObj[number];
-    if (logs(LOG_DEBUG))
-        UdpLogMsg(
-            "FbsAlertReport - Unsent Alert j = %d, AlertN = %d, MsgType = %d, Idx = %d, State = %d",
-            alarm.slot, placeOf(alarm), static_cast<int>(alarm.message), alarm.index(),
-            static_cast<int>(alarm.state));
-    if (object.holder || alarm.state != State::ToBeSent)
+    const AlarmReport news = untold(alarm);
+    if (!EvNotification2Nbo(alarm, news))
         return;
-    if (!EvNotification2Nbo(alarm)) {
-        reportDue = true;
-        return;
-    }
+    noteSent(alarm, news, vcrs[number]);
     object.holder = &alarm;
+    object.report = news;
+    object.next = static_cast<std::size_t>(&alarm - aasFbsAlert.data()) + 1;
     object.eventNumber = ++ucAlertCounter;
-    alarm.state = State::Sent;
     FbsAlertSendNotifyReq(number);
-    if (logs(LOG_DEBUG))
-        UdpLogMsg("FbsAlertReport - Vacancy Alert info i = %zu, Type = %d, StdType = %d", number,
-                  number == DEVICE_STATUS ? 5 : static_cast<int>(number) + 1,
-                  static_cast<int>(alarm.kind));
     if (logs(LOG_DEBUG))
         UdpLogMsg("FbsAlertReport - Call FbsAlertSendNotifyReq AlObj = %zu, Vcr = %d, Link = 0, "
                   "BlkN = %d, Idx = %d",
-                  number, vcrs[number], alarm.slot, alarm.index());
-}
-
-void FbsAlertReport() {
-    if (!std::exchange(reportDue, false))
-        return;
-    for (auto& alarms : aasFbsAlert)
-        for (Alarm& alarm : alarms)
-            if (alarm.state == State::ToBeSent)
-                report(alarm);
+                  number, vcrs[number], alarm.slot, alarm.parameter);
 }
 
 } // namespace
 
 void routeAlerts(const AlertVcrs& linked) {
-    ucAlertCounter = 0;
-    if (std::exchange(vcrs, linked) != linked)
-        for (auto& alarms : aasFbsAlert)
-            std::ranges::for_each(alarms, forget);
+    for (std::size_t number = 0; number < std::size(sAlertObj); ++number) {
+        const bool exists = hse::CONFIGURED_VCRS.hasEntry(linked[number]);
+        const std::uint16_t vcr = exists ? linked[number] : std::uint16_t{0};
+        if (std::exchange(vcrs[number], vcr) != vcr)
+            sAlertObj[number].holder = nullptr;
+    }
 }
 
 bool hasAlerts(std::uint8_t slot) {
-    return reportDue || std::ranges::any_of(aasFbsAlert[slot], canTakeMark);
+    return RedDeviceRoleIsSecondary() != RED_TRUE &&
+           std::ranges::any_of(alarmsOf(slot), [](const Alarm& alarm) {
+               return untold(alarm) &&
+                      (!sAlertObj[objectFor(alarm.kind)].holder || endedUnheard(alarm));
+           });
 }
 
-void FbsAlertProcessingTask(std::uint8_t slot) {
-    for (Alarm& alarm : aasFbsAlert[slot]) {
-        if (!canTakeMark(alarm))
-            continue;
-        const AlertMessage mark = std::exchange(alarm.mark, AlertMessage::None);
-        FbsAlertStateMachine(alarm, mark);
-        if (logs(LOG_DEBUG))
-            UdpLogMsg("FbsAlertProcessingTask - Processing Alert i = %d after state machine, "
-                      "Msg = %d, Idx = %d, BlkN = %d, State = %d",
-                      placeOf(alarm), static_cast<int>(mark), alarm.index(), slot,
-                      static_cast<int>(alarm.state));
+void FbsAlertReport() {
+    if (RedDeviceRoleIsSecondary() == RED_TRUE)
+        return;
+    for (const Alarm& alarm : aasFbsAlert)
+        if (endedUnheard(alarm))
+            noteUnheard(alarm, untold(alarm));
+    // An object serves the alarms in turn: none waits for ever while others come and go.
+    for (std::size_t number = 0; number < std::size(sAlertObj); ++number) {
+        const std::size_t next = sAlertObj[number].next;
+        for (std::size_t i = 0; !sAlertObj[number].holder && i < aasFbsAlert.size(); ++i) {
+            const Alarm& alarm = aasFbsAlert[(next + i) % aasFbsAlert.size()];
+            if (alarm.kind != Alert::None && objectFor(alarm.kind) == number && untold(alarm))
+                report(number, alarm);
+        }
     }
-    FbsAlertReport();
 }
 
 void FbsAlertTimeout() {
@@ -309,34 +187,28 @@ void FbsAlertTimeout() {
         AlertObject& object = sAlertObj[number];
         if (!object.holder || --object.countdown != 0)
             continue;
-        Alarm& alarm = *object.holder;
-        if (hse::CONFIGURED_VCRS.hasEntry(vcrs[number]))
+        if (vcrs[number] != 0)
             FbsAlertSendNotifyReq(number);
         else
-            FbsDeallocAlert(alarm);
+            noteUnheard(*std::exchange(object.holder, nullptr), object.report);
         if (logs(LOG_DEBUG))
-            UdpLogMsg("FbsAlertTimeoutProcessing - Timeout for AlertObj = %zu, Timeout = %u, "
-                      "AlarmN = %d, State = %d",
-                      number, object.countdown, placeOf(alarm), static_cast<int>(alarm.state));
+            UdpLogMsg("FbsAlertTimeoutProcessing - Timeout for AlertObj = %zu, Timeout = %u",
+                      number, object.countdown);
     }
+    FbsAlertReport(); // also for blocks that are not executed
 }
 
 Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber) {
     if (!ALERT_OBJECTS.has(index))
         return hse::refusal(6, 1, 15, "Bad Alert Index");
-    const AlertObject& object = sAlertObj[index - ALERT_OBJECTS.first];
+    AlertObject& object = sAlertObj[index - ALERT_OBJECTS.first];
     if (!object.holder || eventNumber != object.eventNumber)
         return hse::refusal(6, 5, 16, "Bad event number");
-    Alarm& alarm = *object.holder;
-    freeObject(alarm);
-    alarm.state = alarm.active()         ? State::Active
-                  : alarm.unacknowledged ? State::Unacknowledged
-                                         : State::Idle;
-    if (tellReported(alarm) && logs(LOG_DEBUG))
-        UdpLogMsg(
-            "FbsFmsAlertAckInd - Write AL_CNF - ucBlkN = %d, Alert = %d, Idx = %d, Value = %d",
-            alarm.slot, placeOf(alarm), alarm.index(),
-            alarm.active() ? ACTIVE_REPORTED : CLEAR_REPORTED);
+    const Alarm& alarm = *std::exchange(object.holder, nullptr);
+    noteConfirmed(alarm, object.report);
+    if (logs(LOG_DEBUG))
+        UdpLogMsg("FbsFmsAlertAckInd - ucBlkN = %d, Idx = %d, Msg = %d", alarm.slot,
+                  alarm.parameter, static_cast<int>(object.report.message));
     return DONE;
 }
 
@@ -344,48 +216,23 @@ Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber) {
 
 using namespace shell;
 
-void FbsAlertNotifyReq(AlertMessage message, std::uint16_t relativeIndex, std::uint8_t slot) {
-    Alarm* const alarm = find(relativeIndex, slot);
-    if (alarm)
-        alarm->mark = message;
-    if (logs(LOG_DEBUG))
-        UdpLogMsg("FbsAlertNotificationReq - Msg = %d, Idx = %d, BlkN = %d",
-                  static_cast<int>(message), FbsGetIdxFromPosAndRelIdx(slot, relativeIndex), slot);
-    if (alarm && logs(LOG_DEBUG))
-        UdpLogMsg("FbsAlertNotificationReq - Found Alert - uc = %d, AlertN = %d", slot,
-                  placeOf(*alarm));
-}
-
-void FbsAlertAck(std::uint16_t relativeIndex, std::uint8_t slot) {
-    if (Alarm* alarm = find(relativeIndex, slot))
-        acknowledge(*alarm);
-}
-
-void FbsClrAllBlkAlerts(std::uint8_t slot) {
-    if (slot < BLOCK_SLOTS)
-        std::ranges::for_each(aasFbsAlert[slot], acknowledge);
-}
-
 void FbAlertInit(std::uint8_t slot) {
     std::array<std::uint8_t, 32 * sizeof(AlertEntry)> room;
     FBAccessRequest request{.command = FBCommand::IndexLists, .slot = slot, .room = room};
     FBAccess(request);
     ByteReader list({room.data(), request.length});
-    for (Alarm& alarm : aasFbsAlert[slot]) {
-        freeObject(alarm);
+    std::uint8_t place = 0;
+    for (Alarm& alarm : alarmsOf(slot)) {
+        AlertObject& object = sAlertObj[objectFor(alarm.kind)];
+        if (object.holder == &alarm)
+            object.holder = nullptr;
         const auto entry = list.take<AlertEntry>(); // zeros behind the last one
-        alarm = {slot, entry.parameter, entry.priority, static_cast<Alert>(entry.kind.get())};
+        alarm = {slot, place++, entry.parameter, entry.priority,
+                 static_cast<Alert>(entry.kind.get())};
     }
 }
 
 void FbAlertInit() {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         FbAlertInit(slot);
-}
-
-void resumeAlarms() {
-    FbAlertInit();
-    if (reportsAlerts())
-        for (auto& alarms : aasFbsAlert)
-            std::ranges::for_each(alarms, resume);
 }

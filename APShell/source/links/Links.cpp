@@ -419,7 +419,7 @@ void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot) {
         if (RedCanExecuteBlock(sBlockInfoStatic[slot].type))
             publish(asLinkObject[publisherLinks.of(slot)[i].link]);
     if (!ucUpdateFbInfo)
-        FbsAlertProcessingTask(slot);
+        FbsAlertReport();
 }
 
 void superviseLinks() {

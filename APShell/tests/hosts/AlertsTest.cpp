@@ -206,11 +206,8 @@ TEST_F(Alerts, WithoutALinkAnAlarmCountsAsReportedAfterTheConfirmationTime) {
 
 TEST_F(Alerts, AModuleThatTakesOverOrRestartsTellsWhatNoHostHasConfirmedAndNothingElse) {
     ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
-    const auto warmStart = [] {
-        FbAlertInit(); // what is not battery-backed is gone
-        APShellInit(WARM_START);
-    };
-    for (void (*goOn)() : {resumeAlarms, +warmStart})
+    const auto warmStart = [] { APShellInit(WARM_START); };
+    for (void (*goOn)() : {+[] { FbAlertInit(); }, +warmStart})
         for (const auto& [value, alert] : {std::pair{80, "2 3 80"}, {50, "2 2 50"}}) {
             measure(value);
             ASSERT_EQ(analog(1100), alert);

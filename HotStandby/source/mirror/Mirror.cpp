@@ -61,7 +61,6 @@ void mirrorTakesOver() {
     TransfAppInit(TransferPhase::Mirroring);
     blocks::publishResource();
     blocks::ClearIOBeforeMakeActive();
-    resumeAlarms();
 }
 
 } // namespace redund

@@ -1,5 +1,5 @@
-// Alarms of a block: what becomes of the alarm's record, of ALARM_SUM and of the hosts that watch
-// it when an alarm is raised or cleared.
+// Alarms of a block: what becomes of the alarm's record and of ALARM_SUM when an alarm is raised or
+// cleared. Hosts are told what the record says (AlarmReports.h).
 #pragma once
 
 #include <blocks/BlockType.h>
@@ -15,46 +15,42 @@ struct LimitAlarm {
     float limit;
 };
 
-/// Raises or clears a limit alarm by the value; the hysteresis is in the value's units. Answers
-/// what to tell the hosts.
-AlertMessage AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis,
-                             AlarmSummary& summary, std::uint16_t ackOption);
+/// Raises or clears a limit alarm by the value; the hysteresis is in the value's units.
+void AlarmProcessing(const LimitAlarm& limit, float value, float hysteresis, AlarmSummary& summary,
+                     std::uint16_t ackOption);
 
 /// Makes a limit alarm active or clear, whatever it was, for a block that judges the value itself.
-/// Answers what its priority asks to tell the hosts, whether or not the resource reports alerts.
-AlertMessage setLimitAlarm(const LimitAlarm& limit, float value, bool active, AlarmSummary& summary,
-                           std::uint16_t ackOption);
+void setLimitAlarm(const LimitAlarm& limit, float value, bool active, AlarmSummary& summary,
+                   std::uint16_t ackOption);
 
-/// Reports one change of BLOCK_ERR through BLOCK_ALM; the others wait in `pending` for the next
-/// executions. `summary` is null in a block without one. Answers what to tell the hosts.
-AlertMessage BlkAlmProcessing(std::uint16_t oldErrors, std::uint16_t newErrors, bits16& pending,
-                              DiscreteAlarm& alarm, AlarmSummary* summary);
+/// Has BLOCK_ALM name an error of BLOCK_ERR that it has not named yet: one in an execution, and the
+/// next when that is reported. `named` are those that it has named since they appeared; `summary`
+/// is null in a block without one.
+void BlkAlmProcessing(std::uint16_t errors, bits16& named, DiscreteAlarm& alarm,
+                      AlarmSummary* summary);
 
 /// What a block keeps for an alarm on a discrete value, or on the removal of the write lock,
 /// besides ALARM_SUM.
 struct DiscreteAlarmUse {
-    ParameterName name;
     DiscreteAlarm& alarm;
     std::uint8_t priority;
     std::uint16_t ackOption;
 };
 
-/// Makes the alarm active or clear, whatever it was, and tells the hosts unless ALARM_SUM disables
-/// it.
+/// Makes the alarm active or clear, whatever it was.
 void setDiscreteAlarm(const Block& block, const DiscreteAlarmUse& use, std::uint8_t value,
                       bool active);
+
+/// Ends an alarm without a report of its own; who was told that it is active is told the end.
+void endAlarm(AlarmHead& alarm);
 
 /// Leaves nothing of an alarm that is disabled.
 template <class Alarm>
 void switchOff(AlarmBit bit, Alarm& alarm, AlarmSummary& summary) {
-    alarm.unacknowledged = ACKNOWLEDGED;
-    alarm.state = CLEAR_REPORTED;
+    endAlarm(reinterpret_cast<AlarmHead&>(alarm));
     summary.current.set(bit, false);
     summary.unacknowledged.set(bit, false);
     summary.unreported.set(bit, false);
 }
-
-/// Tells the hosts of the alarm in the parameter of that name, if there is something to tell.
-void tellHosts(const Block& block, ParameterName alarm, AlertMessage message);
 
 } // namespace blocks

@@ -13,6 +13,9 @@ namespace blocks {
 
 struct BlockType;
 
+/// Alarm and event parameters of one block.
+inline constexpr std::size_t MOST_ALARMS = 8;
+
 struct BlockStatic {
     BlockHeader header{};
     be16 stRev = 0;
@@ -48,7 +51,12 @@ struct BlockDynamic {
     UpdateEvent updateEvt{};
     DiscreteAlarm blockAlm{};
     ModeCalcInput modeInput;
-    bits16 pendingErrors = 0; ///< changes of BLOCK_ERR that BLOCK_ALM has still to report
+    bits16 namedErrors = 0; ///< of BLOCK_ERR, those that BLOCK_ALM has named since they appeared
+    /// Parameters were written out of service since the last execution.
+    std::uint8_t changedOutOfService = 0;
+    /// For each alarm the VCR through which hosts were last told that it is active, until they have
+    /// confirmed its end.
+    std::array<be16, MOST_ALARMS> toldActive{};
     /// ACTUAL at the end of the last execution. MODE_BLK does not tell: a write may have changed
     /// it.
     std::uint8_t lastMode = OOS;

@@ -61,6 +61,8 @@ struct Registration {
     /// Entering OOS leaves BLOCK_ALM's ALARM_STATE as it is, instead of clearing it.
     bool keepsBlockAlarmState = false;
     bool blockAlarmInSummary = true; ///< else ALARM_SUM neither shows nor disables it
+    /// Entering OOS clears ALARM_SUM whole; else it goes on showing the block alarm.
+    bool clearsSummary = false;
     /// Else entering and leaving OOS change neither its alarms nor UPDATE_EVT.
     bool alertsFollowService = true;
     FBWriteResult beyondLastParameter = WRITE_BAD_INDEX; ///< the answer to a write there
@@ -199,6 +201,10 @@ constexpr const Parameter& row(const BlockType& type, std::size_t relativeIndex)
 template <class Core>
 constexpr void checkRows(const BlockType& type) {
     const std::size_t rows = COMMON_PARAMETERS + type.parameters.size();
+    if (std::ranges::count_if(type.parameters, [](const Parameter& one) {
+            return one.alert != Alert::None;
+        }) > std::ptrdiff_t{MOST_ALARMS})
+        mistake("more alarms and events than the shell follows");
     if (type.numberOfParameters > rows || rows > type.parameterRoom())
         mistake("more parameters than rows, or than there is room for");
     for (std::size_t i = 0; i < rows; ++i) {

@@ -143,6 +143,7 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
     using enum FBInitKind;
     Run<Core> run{block};
     std::uint8_t result = 0;
+    const auto toldActive = run.d.toldActive;
     switch (kind) {
     case New:
     case Defaults:
@@ -171,6 +172,9 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
             result = Core::remove(run);
         break;
     }
+    // The hosts know nothing of a block's new start.
+    if (kind != New)
+        run.d.toldActive = toldActive;
     if constexpr (CORE_HAS(initialised))
         Core::initialised(run, kind);
     return result;

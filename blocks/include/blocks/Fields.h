@@ -207,6 +207,13 @@ enum : std::uint8_t {
     ACTIVE_NOT_REPORTED = 4,
 };
 
+/// How the record of every alarm and event begins.
+struct AlarmHead {
+    std::uint8_t unacknowledged;
+    std::uint8_t state;
+    be64 timeStamp;
+    be16 code; ///< subcode, or static revision
+};
 struct UpdateEvent {
     std::uint8_t unacknowledged;
     std::uint8_t state;

@@ -40,11 +40,9 @@ struct DeviationDynamic : AlarmedDynamic {
 
 /// Evaluates HI_HI, HI, LO_LO and LO for a value; the hysteresis follows from ALARM_HYS and the
 /// scale.
-void checkLimits(const Block& block, AlarmedStatic& s, AlarmedDynamic& d, float value,
-                 const Scale& scale);
+void checkLimits(AlarmedStatic& s, AlarmedDynamic& d, float value, const Scale& scale);
 /// Evaluates DV_HI and DV_LO for value minus setpoint.
-void checkDeviation(const Block& block, DeviationStatic& s, DeviationDynamic& d, float deviation,
-                    const Scale& scale);
+void checkDeviation(DeviationStatic& s, DeviationDynamic& d, float deviation, const Scale& scale);
 
 /// ALARM_SUM, ACK_OPTION and ALARM_HYS of a block with the given alarms.
 template <std::uint16_t Alarms>

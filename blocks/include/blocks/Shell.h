@@ -2,15 +2,13 @@
 //
 // The blocks stand below the shell. It connects itself at every start, before the first block is
 // initialised, with a record of functions. Until then it counts as absent: no time passes, nothing
-// is linked or scheduled, and no alert is reported.
+// is linked or scheduled.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
 namespace blocks {
-
-enum class AlertMessage : std::uint8_t { None = 0, UpdateEvent = 1, Cleared = 2, Raised = 3 };
 
 /// The shell's functions of the same names.
 struct ShellSide {
@@ -27,11 +25,6 @@ struct ShellSide {
     std::uint8_t (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) =
         [](auto, auto) { return std::uint8_t{0}; };
     void (*removeLinks)(std::uint16_t firstIndex, std::size_t count) = [](auto, auto) {};
-
-    void (*FbsAlertNotifyReq)(AlertMessage message, std::uint16_t relativeIndex,
-                              std::uint8_t slot) = [](auto, auto, auto) {};
-    void (*FbsAlertAck)(std::uint16_t relativeIndex, std::uint8_t slot) = [](auto, auto) {};
-    void (*FbsClrAllBlkAlerts)(std::uint8_t slot) = [](auto) {};
 };
 
 inline constinit ShellSide shellSide;

@@ -140,8 +140,7 @@ float limitInForce(const AalmStatic& s, const AalmDynamic& d, std::size_t alarm,
 }
 
 /// Answers whether the alarm is active.
-bool watch(Aalm::Run& run, std::size_t alarm, ParameterName name, const LimitAlarm& use,
-           float value) {
+bool watch(Aalm::Run& run, std::size_t alarm, const LimitAlarm& use, float value) {
     AalmStatic& s = run.s;
     const float limit = run.d.limits[alarm] = limitInForce(s, run.d, alarm, use.limit);
     if (!(s.outAlmSum & 8 >> alarm) || (s.alarmSum.disabled & use.bit) || std::isinf(limit)) {
@@ -162,17 +161,17 @@ bool watch(Aalm::Run& run, std::size_t alarm, ParameterName name, const LimitAla
         time = 0.0f;
     }
     if (active != wasActive)
-        tellHosts(run, name, setLimitAlarm(use, value, active, s.alarmSum, s.ackOption));
+        setLimitAlarm(use, value, active, s.alarmSum, s.ackOption);
     return active;
 }
 
 bool watchAll(Aalm::Run& run, float value) {
     const AalmStatic& s = run.s;
     AalmDynamic& d = run.d;
-    bool any = watch(run, 0, HI_HI_ALM, {HI_HI_ALARM, d.hiHiAlm, s.hiHiPri, s.hiHiLim}, value);
-    any |= watch(run, 1, HI_ALM, {HI_ALARM, d.hiAlm, s.hiPri, s.hiLim}, value);
-    any |= watch(run, 2, LO_ALM, {LO_ALARM, d.loAlm, s.loPri, s.loLim}, value);
-    any |= watch(run, 3, LO_LO_ALM, {LO_LO_ALARM, d.loLoAlm, s.loLoPri, s.loLoLim}, value);
+    bool any = watch(run, 0, {HI_HI_ALARM, d.hiHiAlm, s.hiHiPri, s.hiHiLim}, value);
+    any |= watch(run, 1, {HI_ALARM, d.hiAlm, s.hiPri, s.hiLim}, value);
+    any |= watch(run, 2, {LO_ALARM, d.loAlm, s.loPri, s.loLim}, value);
+    any |= watch(run, 3, {LO_LO_ALARM, d.loLoAlm, s.loLoPri, s.loLoLim}, value);
     return any;
 }
 
@@ -213,6 +212,7 @@ constexpr Registration kSaalm{
     .executionTime = 32,
     .modes = OOS | MAN | AUTO,
     .alarmsDisabled = ALARMS,
+    .clearsSummary = true,
     .numberOfParameters = 50,
 };
 

@@ -92,7 +92,7 @@ void Controller::takeInputs() const {
     if (!goodIn)
         return;
     d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, dt());
-    checkLimits(*this, s, d, d.pv.value, s.pvScale);
+    checkLimits(s, d, d.pv.value, s.pvScale);
     d.rcasOut.status = answerRemote(s.mode, RCAS, acceptsCascade(d.rcasIn.status, s.statusOpts),
                                     cascadeAccepted, d.bkcalOut.status);
 }
@@ -142,7 +142,7 @@ float Controller::integrate(float sum, float step, float low, float high) const 
 
 void Controller::checkDeviationAlarms() const {
     if (usable(d.in.status))
-        checkDeviation(*this, s, d, d.pv.value - d.sp.value, s.pvScale);
+        checkDeviation(s, d, d.pv.value - d.sp.value, s.pvScale);
 }
 
 void Controller::propagateLimits(std::uint8_t ofOutput) const {

@@ -203,7 +203,7 @@ void Spg::run(Run& run) {
     } else {
         d.out.status = d.preOut.status = s.startType == AT_START_VAL ? GOOD_CASCADE : GOOD;
         d.stepPosn.status = d.timePosn.status = d.timePosnT.status = GOOD;
-        checkDeviation(run, s, d, d.bkcalIn.value - d.out.value, s.outRange);
+        checkDeviation(s, d, d.bkcalIn.value - d.out.value, s.outRange);
         if (s.mode.actual == IMAN)
             followDownstream(d, program);
         else if (s.mode.actual == MAN)
@@ -219,6 +219,7 @@ constexpr Registration kSspg{
     .ddItem = 0x80020850,
     .profile = 0x0125,
     .modes = OOS | MAN | AUTO,
+    .clearsSummary = true,
     .numberOfParameters = 40,
 };
 

@@ -54,12 +54,6 @@ std::uint8_t ignored(BlockWrite&) {
     return WRITE_DONE;
 }
 
-/// Another rule, for the shell alone.
-template <WriteRule Rule>
-std::uint8_t internal(BlockWrite& write) {
-    return write.subindex == SUB_INTERNAL ? Rule(write) : std::uint8_t{WRITE_READ_ONLY};
-}
-
 AddressText textOf(const bsp::IpAddress& address) {
     return AddressText::of(bsp::dotted(address));
 }
@@ -84,10 +78,9 @@ struct Idsh {
     static constexpr auto common =
         commonWith(parameter<&BlockDynamic::blockErr>(BLOCK_ERR, ignored, VIEW_1 | VIEW_3));
     static constexpr Parameter parameters[] = {
-        parameter<&BlockDynamic::updateEvt>(UPDATE_EVT, internal<rules::updateEvent>, VIEW_3)
+        parameter<&BlockDynamic::updateEvt>(UPDATE_EVT, rules::readOnly, VIEW_3)
             .reports(Alert::Update),
-        parameter<&BlockDynamic::blockAlm>(BLOCK_ALM, internal<rules::blockAlarm>)
-            .reports(Alert::Block),
+        parameter<&BlockDynamic::blockAlm>(BLOCK_ALM, rules::readOnly).reports(Alert::Block),
         parameter<&IdshStatic::transducerDirectory>(TRANSDUCER_DIRECTORY, rules::readOnly),
         parameter<&IdshStatic::transducerType>(TRANSDUCER_TYPE, rules::readOnly),
         parameter<&IdshStatic::xdError>(XD_ERROR, rules::readOnly),

@@ -204,8 +204,7 @@ std::uint8_t writeLock(BlockWrite& write) {
     if (lock != UNLOCKED && !locks)
         return WRITE_BAD_INDEX;
     resource.s.writeLock = lock;
-    setDiscreteAlarm(resource,
-                     {WRITE_ALM, resource.d.writeAlm, resource.s.writePri, resource.s.ackOption},
+    setDiscreteAlarm(resource, {resource.d.writeAlm, resource.s.writePri, resource.s.ackOption},
                      lock, !locks);
     return WRITE_DONE;
 }
@@ -303,6 +302,13 @@ struct Resource {
         SetOptimLevel(run.s.optimLevel, static_cast<std::uint8_t>(run.s.resOpts));
     }
 
+    /// Hosts that ask for reports from now on want no list of what was written before.
+    static void forgetUpdates() {
+        for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+            if (isOccupied(slot))
+                blockAt(slot).dynamicArea.updateEvt.state = UPDATE_REPORTED;
+    }
+
     static void makerDefaults(Run& run) { run.s.mode.target = AUTO; }
 
     static void initialised(Run& run, FBInitKind kind) {
@@ -350,7 +356,10 @@ struct Resource {
     static void written(Run& run, std::uint16_t relativeIndex) {
         if (run.type.find(relativeIndex)->name == MODE_BLK)
             updateState(run);
+        const bool reported = reportsAlerts();
         publish(run);
+        if (!reported && reportsAlerts())
+            forgetUpdates();
     }
 };
 

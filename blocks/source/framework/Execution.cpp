@@ -7,31 +7,48 @@
 #include <blocks/Shell.h>
 
 #include <cmath>
+#include <utility>
 
 namespace blocks {
 
 namespace {
 
-/// Out of service, no alarm is active and nobody has to acknowledge anything. ALARM_SUM goes on
-/// showing the block alarm.
+/// Whether hosts have still to be told of what outlives the step out of service: of an event, or of
+/// an error of the block.
+bool awaitsReport(const Block& block, Alert kind, const AlarmHead& record) {
+    switch (kind) {
+    case Alert::Block:
+        return block.type.keepsBlockAlarmState || record.state == ACTIVE_NOT_REPORTED;
+    case Alert::Update:
+    case Alert::DeviceStatus:
+        return record.state == UPDATE_NOT_REPORTED && reportsAlerts();
+    default:
+        return false;
+    }
+}
+
+/// Out of service, no limit alarm is active and nobody has to acknowledge anything.
 void enterOutOfService(const Block& block) {
     for (std::uint16_t i = 0; i < block.type.numberOfParameters; ++i) {
         const Parameter* parameter = block.type.find(i);
         if (!parameter || parameter->alert == Alert::None)
             continue;
-        std::uint8_t* record = parameter->place(block, i);
-        record[0] = ACKNOWLEDGED;
-        if (parameter->alert != Alert::Block || !block.type.keepsBlockAlarmState)
-            record[1] = CLEAR_REPORTED;
+        auto& record = *reinterpret_cast<AlarmHead*>(parameter->place(block, i));
+        if (awaitsReport(block, parameter->alert, record))
+            record.unacknowledged = ACKNOWLEDGED;
+        else
+            endAlarm(record);
     }
-    block.dynamicArea.updateEvt.unacknowledged = ACKNOWLEDGED; // also where it is no alert
-    block.dynamicArea.updateEvt.state = UPDATE_REPORTED;
+    if (block.type.updateEvt == 0 || block.type.find(block.type.updateEvt)->alert == Alert::None) {
+        block.dynamicArea.updateEvt.unacknowledged = ACKNOWLEDGED;
+        block.dynamicArea.updateEvt.state = UPDATE_REPORTED;
+    }
     if (AlarmSummary* summary = alarmSummaryOf(block)) {
-        summary->current &= BLOCK_ALARM;
-        summary->unreported &= BLOCK_ALARM;
+        const std::uint16_t shown = block.type.clearsSummary ? 0 : BLOCK_ALARM;
+        summary->current &= shown;
+        summary->unreported &= shown;
         summary->unacknowledged = 0;
     }
-    shellSide.FbsClrAllBlkAlerts(block.slot);
 }
 
 } // namespace
@@ -47,13 +64,10 @@ void markStaticChange(const Block& block) {
 }
 
 void reportUpdate(const Block& block, std::uint16_t relativeIndex) {
-    const std::uint16_t index = block.type.updateEvt;
-    if (index == 0)
+    if (block.type.updateEvt == 0)
         return;
     block.dynamicArea.updateEvt = {UNACKNOWLEDGED, UPDATE_NOT_REPORTED, shellSide.ReadAppTime(),
                                    block.staticArea.stRev, relativeIndex};
-    if (reportsAlerts())
-        shellSide.FbsAlertNotifyReq(AlertMessage::UpdateEvent, index, block.slot);
 }
 
 void markOutputs(const Block& block, std::uint8_t status) {
@@ -87,17 +101,19 @@ void calculateMode(const Block& block) {
 
 void reportErrors(const Block& block, std::uint16_t errors) {
     BlockDynamic& d = block.dynamicArea;
-    const std::uint16_t before = d.blockErr;
     if (block.type.blockAlm)
-        tellHosts(
-            block, names::BLOCK_ALM,
-            BlkAlmProcessing(before, errors, d.pendingErrors, d.blockAlm,
-                             block.type.blockAlarmInSummary ? alarmSummaryOf(block) : nullptr));
-    if (!((before ^ errors) & ERR_OUT_OF_SERVICE) || !block.type.alertsFollowService)
+        BlkAlmProcessing(errors, d.namedErrors, d.blockAlm,
+                         block.type.blockAlarmInSummary ? alarmSummaryOf(block) : nullptr);
+    if (!block.type.alertsFollowService)
         return;
-    if (errors & ERR_OUT_OF_SERVICE)
+    const bool rested = d.blockErr & ERR_OUT_OF_SERVICE;
+    if ((errors & ERR_OUT_OF_SERVICE) && !rested)
         enterOutOfService(block);
-    else if (block.staticArea.stRev != d.updateEvt.staticRevision)
+    if (block.staticArea.mode.actual == OOS)
+        return;
+    // A block may also have been out of service between two executions.
+    const bool returns = std::exchange(d.changedOutOfService, 0) || rested;
+    if (returns && block.staticArea.stRev != d.updateEvt.staticRevision)
         reportUpdate(block, 0);
 }
 

@@ -70,6 +70,8 @@ void countStaticChange(const BlockWrite& write) {
     ++block.staticArea.stRev;
     if (block.staticArea.mode.actual != OOS)
         reportUpdate(block, write.relativeIndex);
+    else
+        block.dynamicArea.changedOutOfService = 1;
 }
 
 std::uint8_t write(const Block& block, const FBAccessRequest& request) {

@@ -38,22 +38,6 @@ std::uint8_t decidingMode(const Block& block) {
     return ucInitPrm ? singleMode(mode.target) : std::uint8_t{mode.actual};
 }
 
-/// The first bytes of every alarm record.
-struct AlarmHead {
-    std::uint8_t unacknowledged;
-    std::uint8_t state;
-};
-
-/// Stores what the framework reports of an alarm.
-void reportAlarm(BlockWrite& write, AlarmBit bit) {
-    const auto state = write.value<std::uint8_t>();
-    if (state != CLEAR_REPORTED && state != ACTIVE_REPORTED)
-        return;
-    write.target<AlarmHead>().state = state;
-    if (AlarmSummary* summary = alarmSummaryOf(write.block))
-        summary->unreported.set(bit, false);
-}
-
 void acknowledgeAlarm(BlockWrite& write, AlarmBit bit) {
     write.target<AlarmHead>().unacknowledged = ACKNOWLEDGED;
     if (AlarmSummary* summary = alarmSummaryOf(write.block))
@@ -366,10 +350,6 @@ std::uint8_t updateEvent(BlockWrite& write) {
         if (one)
             write.target<UpdateEvent>().unacknowledged = ACKNOWLEDGED;
         return WRITE_DONE;
-    case SUB_INTERNAL:
-        if (one)
-            write.target<UpdateEvent>().state = UPDATE_REPORTED;
-        return WRITE_DONE;
     default:
         return WRITE_READ_ONLY;
     }
@@ -381,9 +361,6 @@ std::uint8_t blockAlarm(BlockWrite& write) {
     case SUB_WHOLE:
         if (write.value<std::uint8_t>() == 1)
             acknowledgeAlarm(write, BLOCK_ALARM);
-        return WRITE_DONE;
-    case SUB_INTERNAL:
-        reportAlarm(write, BLOCK_ALARM);
         return WRITE_DONE;
     default:
         return WRITE_READ_ONLY;
@@ -397,10 +374,6 @@ std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit) {
         if (write.value<std::uint8_t>() != 1)
             return WRITE_BAD_INDEX;
         acknowledgeAlarm(write, bit);
-        shellSide.FbsAlertAck(write.relativeIndex, write.block.slot);
-        return WRITE_DONE;
-    case SUB_INTERNAL:
-        reportAlarm(write, bit);
         return WRITE_DONE;
     default:
         return WRITE_READ_ONLY;

@@ -208,7 +208,7 @@ void Ai::run(Run& run) {
         publish(run);
         publishLimits(run);
     }
-    checkLimits(run, s, d, d.out.value, s.outScale);
+    checkLimits(s, d, d.out.value, s.outScale);
     sumAlarms(run);
 }
 

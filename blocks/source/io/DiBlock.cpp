@@ -96,7 +96,7 @@ struct Di : RackInput<Di> {
         const std::uint8_t value = run.d.out.value;
         const bool active = value == run.s.discLim;
         if (active != (alarm.state >= ACTIVE_REPORTED))
-            setDiscreteAlarm(run, {DISC_ALM, alarm, run.s.discPri, run.s.ackOption}, value, active);
+            setDiscreteAlarm(run, {alarm, run.s.discPri, run.s.ackOption}, value, active);
     }
 
     static void run(Run& run) {

@@ -29,17 +29,7 @@ struct GroupDynamic : BlockDynamic {
     std::array<Value, POINTS> points = allOf<POINTS>(Value{BAD_OUT_OF_SERVICE, 0});
 };
 
-/// The events of these blocks are only acknowledged.
-template <WriteRule Rule>
-std::uint8_t byHostsOnly(BlockWrite& write) {
-    return write.subindex == SUB_INTERNAL ? std::uint8_t{WRITE_READ_ONLY} : Rule(write);
-}
-constexpr Rows kEvents{
-    parameter<&BlockDynamic::updateEvt>(UPDATE_EVT, byHostsOnly<rules::updateEvent>)
-        .reports(Alert::Update),
-    parameter<&BlockDynamic::blockAlm>(BLOCK_ALM, byHostsOnly<rules::blockAlarm>)
-        .reports(Alert::Block),
-};
+constexpr Rows kEvents{kUpdateEvent, kBlockAlarm};
 
 template <class Core, HcChannelType Type>
 struct Group {

@@ -140,7 +140,7 @@ struct Pul : RackInput<Pul> {
             markOutputs(run, manualStatus(run.s.statusOpts));
         else
             publish(run, pulses, limits);
-        checkLimits(run, run.s, run.d, run.d.out.value, run.s.outScale);
+        checkLimits(run.s, run.d, run.d.out.value, run.s.outScale);
     }
 };
 

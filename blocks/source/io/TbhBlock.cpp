@@ -321,7 +321,6 @@ std::uint8_t writeDiagnosticAlarm(BlockWrite& write) {
     if (write.value<u8>() != ACKNOWLEDGED)
         return WRITE_BAD_INDEX;
     write.target<DiagnosticAlarm>().unacknowledged = ACKNOWLEDGED;
-    shellSide.FbsAlertAck(write.relativeIndex, write.block.slot);
     return WRITE_DONE;
 }
 
@@ -446,13 +445,9 @@ struct Tbh {
     }
 
     static void takeAnswer(Run& run) {
-        constexpr u8 REPORTED_FROM = 2; // priority
         TbhDynamic& d = run.d;
         HcRdConfig(run.s.bound, HC_COMMAND, d.response.octets);
         d.indication = {ACKNOWLEDGED, UPDATE_NOT_REPORTED, shellSide.ReadAppTime(), 1, d.response};
-        if (run.s.indicationPriority >= REPORTED_FROM)
-            shellSide.FbsAlertNotifyReq(AlertMessage::UpdateEvent, run.type.indexOf(HART_IND),
-                                        run.slot);
         d.commandStatus = ANSWER_TAKEN;
         send(run.s, HC_COMMAND_STATUS, HART_IDLE, HART_SEND_COMMAND_STATUS);
     }

@@ -199,7 +199,7 @@ void Dens::run(Run& run) {
         d.densOut.status = BAD;
     d.out.status = d.outD.status = d.densOut.status;
     limit(s, d.out);
-    checkLimits(run, s, d, d.out.value, s.outScale);
+    checkLimits(s, d, d.out.value, s.outScale);
     if (automatic)
         d.outD.value = d.hiAlm.state >= ACTIVE_REPORTED || d.loAlm.state >= ACTIVE_REPORTED;
 }

@@ -32,11 +32,8 @@ TEST_F(Aalm, RaisesAfterTheIgnoreTimeAndClearsBehindTheHysteresis) {
     set(ALARM_HYS, 5);
     choose(HI_PRI, 3);
     block.start();
-    testShell::alerts.clear();
     EXPECT_EQ(alarmsAt({80, 80, 75.1f, 75, 80}), "01100");
-    ASSERT_EQ(testShell::alerts.size(), 2u);
-    EXPECT_EQ(testShell::alerts[0].message, AlertMessage::Raised);
-    EXPECT_EQ(testShell::alerts[1].relativeIndex, 47);
+    EXPECT_EQ(block.at<FloatAlarm>(HI_ALM).state, CLEAR_NOT_REPORTED);
     EXPECT_EQ(block.at<FloatAlarm>(HI_ALM).unacknowledged, UNACKNOWLEDGED);
 
     set(IGNORE_TIME, 5);

@@ -1,8 +1,10 @@
+#include "TestShell.h"
 #include <blocks/Alarms.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 
 #include <gtest/gtest.h>
+#include <vector>
 
 using namespace blocks;
 
@@ -107,79 +109,97 @@ TEST(ModeCalc, DecidesByInputsAndOptions) {
 }
 
 TEST(AlarmProcessing, RisesAtTheLimitAndClearsBeyondTheHysteresis) {
-    sRsPrmUsed.featureSel = FEATURE_REPORTS;
     FloatAlarm record{};
     AlarmSummary summary{0, 0, 0, 0};
     const LimitAlarm high{HI_ALARM, record, 3, 80.0f};
-    const auto at = [&](float value) { return AlarmProcessing(high, value, 2.0f, summary, 0); };
+    const auto at = [&](float value) {
+        AlarmProcessing(high, value, 2.0f, summary, 0);
+        return record.state;
+    };
 
-    EXPECT_EQ(at(79.9f), AlertMessage::None);
-    EXPECT_EQ(at(80.0f), AlertMessage::Raised);
-    EXPECT_EQ(record.state, ACTIVE_NOT_REPORTED);
+    EXPECT_EQ(at(79.9f), 0);
+    EXPECT_EQ(at(80.0f), ACTIVE_NOT_REPORTED);
     EXPECT_EQ(record.unacknowledged, UNACKNOWLEDGED);
     EXPECT_EQ(summary.current, HI_ALARM);
     EXPECT_EQ(summary.unacknowledged, HI_ALARM);
-    EXPECT_EQ(at(78.5f), AlertMessage::None);
+    EXPECT_EQ(at(78.5f), ACTIVE_NOT_REPORTED);
     EXPECT_EQ(summary.current, HI_ALARM);
-    EXPECT_EQ(at(78.0f), AlertMessage::Cleared);
+    EXPECT_EQ(at(78.0f), CLEAR_NOT_REPORTED);
     EXPECT_EQ(summary.current, 0);
 
     // Without hysteresis a value that stays at the limit stays one alarm.
-    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlertMessage::Raised);
-    EXPECT_EQ(AlarmProcessing(high, 80.0f, 0.0f, summary, 0), AlertMessage::None);
+    for (const int time : {1, 2}) {
+        testShell::applicationTime = static_cast<std::uint64_t>(time);
+        AlarmProcessing(high, 80.0f, 0.0f, summary, 0);
+        EXPECT_EQ(record.timeStamp, 1u);
+    }
 
     // An infinite limit switches the alarm off and leaves nothing behind.
-    EXPECT_EQ(AlarmProcessing({HI_ALARM, record, 3, INFINITE}, 99.0f, 0, summary, 0),
-              AlertMessage::None);
+    AlarmProcessing({HI_ALARM, record, 3, INFINITE}, 99.0f, 0, summary, 0);
+    EXPECT_EQ(record.state, CLEAR_REPORTED);
     EXPECT_EQ(summary.current, 0);
     EXPECT_EQ(summary.unreported, 0);
 }
 
-class BlockAlarm : public testing::Test {
-protected:
-    /// One execution that ends with the given errors.
-    AlertMessage errors(std::uint16_t now) {
-        const auto change = BlkAlmProcessing(_before, now, _pending, record, &summary);
-        _before = now;
-        return change;
+TEST(BlockAlarm, NamesOneErrorAfterTheOtherUntilAllAreOver) {
+    constexpr int CONFIGURATION = 1, INPUT = 7; // bits of BLOCK_ERR, and so the subcodes
+    struct Step {
+        std::uint16_t errors; ///< of an execution
+        bool confirms;        ///< whether a host has confirmed the last report before
+        bool active;
+        int subcode;
+    };
+    constexpr std::uint16_t BOTH = ERR_CONFIGURATION | ERR_INPUT_FAILURE;
+    const struct {
+        const char* what;
+        bool reports;
+        std::vector<Step> steps;
+    } cases[] = {
+        {"the second waits for the report of the first only",
+         true,
+         {{BOTH, false, true, CONFIGURATION},
+          {BOTH, false, true, CONFIGURATION},
+          {BOTH, true, true, INPUT},
+          {BOTH, true, true, INPUT}}},
+        {"one that lasts hides none that comes later",
+         true,
+         {{ERR_CONFIGURATION, false, true, CONFIGURATION},
+          {ERR_CONFIGURATION, true, true, CONFIGURATION},
+          {BOTH, true, true, INPUT}}},
+        {"one that is over gives way to one that lasts",
+         true,
+         {{ERR_CONFIGURATION, false, true, CONFIGURATION},
+          {BOTH, true, true, INPUT},
+          {ERR_CONFIGURATION, true, true, CONFIGURATION},
+          {0, true, false, CONFIGURATION}}},
+        {"one goes as another comes",
+         true,
+         {{ERR_CONFIGURATION, false, true, CONFIGURATION},
+          {ERR_INPUT_FAILURE, false, true, CONFIGURATION},
+          {ERR_INPUT_FAILURE, true, true, INPUT},
+          {0, false, true, INPUT},
+          {0, true, false, INPUT},
+          {ERR_INPUT_FAILURE, false, true, INPUT}}},
+        {"without reports none waits",
+         false,
+         {{BOTH, false, true, CONFIGURATION},
+          {BOTH, false, true, INPUT},
+          {0, false, false, INPUT}}},
+    };
+    for (const auto& [what, reports, steps] : cases) {
+        sRsPrmUsed.featureSel = reports ? FEATURE_REPORTS : 0;
+        DiscreteAlarm record{};
+        AlarmSummary summary{0, 0, 0, 0};
+        bits16 named = 0;
+        for (const Step& step : steps) {
+            if (step.confirms)
+                record.state = record.state >= ACTIVE_REPORTED ? ACTIVE_REPORTED : CLEAR_REPORTED;
+            BlkAlmProcessing(step.errors, named, record, &summary);
+            EXPECT_EQ(record.state >= ACTIVE_REPORTED, step.active) << what;
+            EXPECT_EQ(record.subcode, step.subcode) << what;
+            EXPECT_EQ(summary.current != 0, step.errors != 0) << what;
+        }
     }
-    /// The alert service has sent the report.
-    void report() {
-        record.state = record.state == ACTIVE_NOT_REPORTED ? ACTIVE_REPORTED : CLEAR_REPORTED;
-    }
-
-    DiscreteAlarm record{};
-    AlarmSummary summary{0, 0, 0, 0};
-
-private:
-    std::uint16_t _before = 0;
-    bits16 _pending = 0;
-};
-
-TEST_F(BlockAlarm, ReportsOneChangeAtATimeAndForgetsNone) {
-    sRsPrmUsed.featureSel = FEATURE_REPORTS;
-    EXPECT_EQ(errors(ERR_CONFIGURATION), AlertMessage::Raised);
-    EXPECT_EQ(record.subcode, 1);
-    report();
-    // One error goes as another comes: the new one is not lost behind the old one.
-    errors(ERR_INPUT_FAILURE);
-    EXPECT_EQ(summary.current, BLOCK_ALARM);
-    EXPECT_EQ(errors(0), AlertMessage::Cleared);
-    report();
-    EXPECT_EQ(summary.current, 0);
-    while (errors(0) != AlertMessage::None)
-        report();
-    EXPECT_EQ(errors(ERR_INPUT_FAILURE), AlertMessage::Raised);
-    EXPECT_EQ(record.subcode, 7);
-}
-
-TEST_F(BlockAlarm, NeedsNoReportWhereReportsAreOff) {
-    sRsPrmUsed.featureSel = 0;
-    EXPECT_EQ(errors(ERR_CONFIGURATION | ERR_INPUT_FAILURE), AlertMessage::None);
-    EXPECT_EQ(record.state, ACTIVE_REPORTED);
-    EXPECT_EQ(record.subcode, 1);
-    errors(ERR_CONFIGURATION | ERR_INPUT_FAILURE);
-    EXPECT_EQ(record.subcode, 7);
 }
 
 } // namespace

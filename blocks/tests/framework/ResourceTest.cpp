@@ -95,7 +95,6 @@ TEST_F(Resource, RemovingTheWriteLockIsAnAlarm) {
     EXPECT_EQ(block.write(WRITE_LOCK, std::uint8_t{LOCKED}), WRITE_DONE);
     EXPECT_EQ(sRsPrmUsed.writeLock, LOCKED);
 
-    testShell::alerts.clear();
     EXPECT_EQ(block.write(WRITE_LOCK, std::uint8_t{UNLOCKED}), WRITE_DONE);
     EXPECT_EQ(sRsPrmUsed.writeLock, UNLOCKED);
     const auto& alarm = block.at<DiscreteAlarm>(WRITE_ALM);
@@ -103,9 +102,6 @@ TEST_F(Resource, RemovingTheWriteLockIsAnAlarm) {
     EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
     EXPECT_EQ(alarm.unacknowledged, UNACKNOWLEDGED);
     EXPECT_EQ(summary.current, DISCRETE_ALARM);
-    ASSERT_EQ(testShell::alerts.size(), 1u);
-    EXPECT_EQ(testShell::alerts[0].message, AlertMessage::Raised);
-    EXPECT_EQ(testShell::alerts[0].relativeIndex, 40);
 
     EXPECT_EQ(block.write(WRITE_ALM, 1, std::uint8_t{1}), WRITE_DONE);
     EXPECT_EQ(summary.unacknowledged, 0);

@@ -34,17 +34,19 @@ protected:
     LoneBlock block;
 };
 
-TEST_F(Ai, AFailureAfterOutOfServiceRaisesTheBlockAlarm) {
+TEST_F(Ai, AFailureThatBeganOutOfServiceIsToldOnTheReturn) {
     sRsPrmUsed.featureSel = FEATURE_REPORTS;
     block.at<AlarmSummary>(ALARM_SUM).disabled = 0;
-    const auto& alarm = block.at<DiscreteAlarm>(BLOCK_ALM);
+    auto& alarm = block.at<DiscreteAlarm>(BLOCK_ALM);
     block.start();
     block.start(OOS);
-    EXPECT_EQ(alarm.state, CLEAR_REPORTED);
-    block.start();
-    EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, 0);
+    EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
+    EXPECT_EQ(alarm.subcode, 15);
+    alarm.state = ACTIVE_REPORTED;
     point.result = HC_FAULTY;
     block.execute();
+    EXPECT_EQ(alarm.subcode, 15);
+    block.start();
     EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
     EXPECT_EQ(alarm.subcode, 7);
     EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, BLOCK_ALARM);

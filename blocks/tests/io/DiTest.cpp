@@ -63,23 +63,18 @@ TEST_F(Di, RaisesItsAlarmOnOneValue) {
     block.at<std::uint8_t>(DISC_LIM) = 1;
     block.at<std::uint8_t>(DISC_PRI) = 3;
     outAt(0);
-    testShell::alerts.clear();
 
     outAt(1);
     outAt(1);
     EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
     EXPECT_EQ(alarm.unacknowledged, UNACKNOWLEDGED);
     EXPECT_EQ(summary.current, DISCRETE_ALARM);
-    ASSERT_EQ(testShell::alerts.size(), 1u);
-    EXPECT_EQ(testShell::alerts[0].relativeIndex, 24);
     outAt(0);
     EXPECT_EQ(alarm.state, CLEAR_NOT_REPORTED);
-    EXPECT_EQ(testShell::alerts.size(), 2u);
 
     block.at<std::uint8_t>(DISC_PRI) = 1; // neither reported nor to be acknowledged
     outAt(1);
     EXPECT_EQ(alarm.unacknowledged, ACKNOWLEDGED);
-    EXPECT_EQ(testShell::alerts.size(), 2u);
 
     EXPECT_EQ(block.write(ALARM_SUM, 4, bits16{0xFFFF}), WRITE_DONE);
     outAt(1);

@@ -4,15 +4,8 @@
 
 #include <blocks/Shell.h>
 
-#include <vector>
-
 namespace testShell {
 
-struct Alert {
-    blocks::AlertMessage message;
-    std::uint16_t relativeIndex;
-};
-inline std::vector<Alert> alerts;
 inline std::uint64_t applicationTime = 0;
 inline bool inputsLinked = false;
 inline float elapsed = 0; ///< milliseconds that an execution took
@@ -21,10 +14,6 @@ inline const blocks::ShellSide& connected = blocks::shellSide = {
     .ReadAppTime = [] { return applicationTime; },
     .GetElapsed25nsTimerClock = [](auto) { return elapsed; },
     .FbsCheckInputLinked = [](auto, auto) -> std::uint8_t { return inputsLinked ? 255 : 0; },
-    .FbsAlertNotifyReq =
-        [](auto message, auto index, auto) {
-            alerts.push_back({message, index});
-        },
 };
 
 } // namespace testShell

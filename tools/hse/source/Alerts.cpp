@@ -3,7 +3,7 @@
 #include "Application.h"
 #include <APShell/BlockVfd.h>
 #include <HseOd/FmsPdus.h>
-#include <blocks/Shell.h>
+#include <blocks/AlarmReports.h>
 
 #include <ctime>
 #include <iomanip>

@@ -1,0 +1,139 @@
+#include <blocks/AlarmReports.h>
+
+#include <blocks/Resource.h>
+
+namespace blocks {
+
+namespace {
+
+constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
+
+bool isEvent(const Alarm& alarm) {
+    return alarm.kind == Alert::Update || alarm.kind == Alert::DeviceStatus;
+}
+
+/// The alarm's bit in ALARM_SUM; 0 for an event.
+std::uint16_t summaryBit(Alert kind) {
+    switch (kind) {
+    case Alert::Lo:
+        return LO_ALARM;
+    case Alert::Hi:
+        return HI_ALARM;
+    case Alert::LoLo:
+        return LO_LO_ALARM;
+    case Alert::HiHi:
+        return HI_HI_ALARM;
+    case Alert::DvLo:
+        return DV_LO_ALARM;
+    case Alert::DvHi:
+        return DV_HI_ALARM;
+    case Alert::Discrete:
+    case Alert::Write:
+        return DISCRETE_ALARM;
+    case Alert::Block:
+        return BLOCK_ALARM;
+    default:
+        return 0;
+    }
+}
+
+/// An alarm with what its block keeps for it.
+struct Kept {
+    explicit Kept(const Alarm& of)
+        : alarm(of), block(blockAt(of.slot)),
+          record(*reinterpret_cast<AlarmHead*>(
+              block.type.find(of.parameter)->place(block, of.parameter))),
+          toldActive(block.dynamicArea.toldActive[of.place]), summary(alarmSummaryOf(block)) {}
+
+    bool isActive() const { return !isEvent(alarm) && record.state >= ACTIVE_REPORTED; }
+    bool isDisabled() const {
+        const bool inSummary = alarm.kind != Alert::Block || block.type.blockAlarmInSummary;
+        return summary && inSummary && (summary->disabled & summaryBit(alarm.kind));
+    }
+    AlarmReport says() const {
+        const AlertMessage message = isEvent(alarm) ? AlertMessage::UpdateEvent
+                                     : isActive()   ? AlertMessage::Raised
+                                                    : AlertMessage::Cleared;
+        return {message, record.timeStamp, record.code};
+    }
+    void setReported(bool reported) {
+        record.state = isActive() ? reported ? ACTIVE_REPORTED : ACTIVE_NOT_REPORTED
+                       : reported ? CLEAR_REPORTED
+                                  : CLEAR_NOT_REPORTED;
+        if (summary)
+            summary->unreported.set(summaryBit(alarm.kind), !reported);
+    }
+
+    const Alarm& alarm;
+    const Block block;
+    AlarmHead& record;
+    be16& toldActive;
+    AlarmSummary* const summary;
+};
+
+bool exists(const Alarm& alarm) {
+    return alarm.kind != Alert::None && isOccupied(alarm.slot);
+}
+
+} // namespace
+
+std::uint8_t priorityOf(const Alarm& alarm) {
+    if (alarm.priority == 0)
+        return LOWEST_REPORTED_PRIORITY;
+    const Block block = blockAt(alarm.slot);
+    return *block.type.find(alarm.priority)->place(block, alarm.priority);
+}
+
+AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
+    static_assert(int{UPDATE_NOT_REPORTED} == int{CLEAR_NOT_REPORTED});
+    if (!exists(alarm))
+        return {};
+    const Kept kept(alarm);
+    const std::uint8_t state = kept.record.state;
+    const bool unreported = state == CLEAR_NOT_REPORTED || state == ACTIVE_NOT_REPORTED;
+    // Other hosts than those that were told know nothing of the alarm. One that ended without a
+    // report, as in a block that went out of service, is still active for those.
+    const bool differs = vcr != 0 && !isEvent(alarm) &&
+                         (kept.isActive() ? kept.toldActive != vcr : kept.toldActive != 0);
+    if (!unreported && !differs)
+        return {};
+    const bool wanted = reportsAlerts() || alarm.kind == Alert::DeviceStatus;
+    if (!wanted || priorityOf(alarm) < LOWEST_REPORTED_PRIORITY ||
+        (kept.isActive() && kept.isDisabled()))
+        return {};
+    return kept.says();
+}
+
+bool isHeldActive(const Alarm& alarm) {
+    return exists(alarm) && Kept(alarm).toldActive != 0;
+}
+
+void noteSent(const Alarm& alarm, const AlarmReport& report, std::uint16_t vcr) {
+    if (report.message != AlertMessage::Raised || vcr == 0)
+        return;
+    Kept kept(alarm);
+    kept.toldActive = vcr;
+    kept.setReported(false);
+}
+
+void noteConfirmed(const Alarm& alarm, const AlarmReport& report) {
+    if (!exists(alarm))
+        return;
+    Kept kept(alarm);
+    if (report.message == AlertMessage::Cleared)
+        kept.toldActive = std::uint16_t{0};
+    if (kept.says() == report)
+        kept.setReported(true);
+}
+
+void noteUnheard(const Alarm& alarm, const AlarmReport& report) {
+    if (!exists(alarm) || Kept(alarm).says() != report)
+        return;
+    Kept kept(alarm);
+    kept.setReported(true);
+    kept.record.unacknowledged = ACKNOWLEDGED;
+    if (kept.summary)
+        kept.summary->unacknowledged.set(summaryBit(alarm.kind), false);
+}
+
+} // namespace blocks
