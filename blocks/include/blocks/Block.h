@@ -45,6 +45,12 @@ struct ModeCalcInput {
     std::uint8_t bypass = 0; ///< 2 on
 };
 
+/// How hosts were last told that an alarm is active, until they have confirmed its end.
+struct ToldAlarm {
+    be16 vcr;  ///< 0: they take it for clear
+    be16 code; ///< subcode
+};
+
 struct BlockDynamic {
     bits16 blockErr = 0;
     Permissions grantDeny{0, 0};
@@ -54,9 +60,7 @@ struct BlockDynamic {
     bits16 namedErrors = 0; ///< of BLOCK_ERR, those that BLOCK_ALM has named since they appeared
     /// Parameters were written out of service since the last execution.
     std::uint8_t changedOutOfService = 0;
-    /// For each alarm the VCR through which hosts were last told that it is active, until they have
-    /// confirmed its end.
-    std::array<be16, MOST_ALARMS> toldActive{};
+    std::array<ToldAlarm, MOST_ALARMS> toldActive{};
     /// ACTUAL at the end of the last execution. MODE_BLK does not tell: a write may have changed
     /// it.
     std::uint8_t lastMode = OOS;

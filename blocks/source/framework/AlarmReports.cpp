@@ -43,7 +43,7 @@ struct Kept {
         : alarm(of), block(blockAt(of.slot)),
           record(*reinterpret_cast<AlarmHead*>(
               block.type.find(of.parameter)->place(block, of.parameter))),
-          toldActive(block.dynamicArea.toldActive[of.place]), summary(alarmSummaryOf(block)) {}
+          told(block.dynamicArea.toldActive[of.place]), summary(alarmSummaryOf(block)) {}
 
     bool isActive() const { return !isEvent(alarm) && record.state >= ACTIVE_REPORTED; }
     bool isDisabled() const {
@@ -67,7 +67,7 @@ struct Kept {
     const Alarm& alarm;
     const Block block;
     AlarmHead& record;
-    be16& toldActive;
+    ToldAlarm& told;
     AlarmSummary* const summary;
 };
 
@@ -93,8 +93,10 @@ AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
     const bool unreported = state == CLEAR_NOT_REPORTED || state == ACTIVE_NOT_REPORTED;
     // Other hosts than those that were told know nothing of the alarm. One that ended without a
     // report, as in a block that went out of service, is still active for those.
-    const bool differs = vcr != 0 && !isEvent(alarm) &&
-                         (kept.isActive() ? kept.toldActive != vcr : kept.toldActive != 0);
+    const bool differs =
+        vcr != 0 && !isEvent(alarm) &&
+        (kept.isActive() ? kept.told.vcr != vcr || kept.told.code != kept.record.code
+                         : kept.told.vcr != 0);
     if (!unreported && !differs)
         return {};
     const bool wanted = reportsAlerts() || alarm.kind == Alert::DeviceStatus;
@@ -105,14 +107,14 @@ AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
 }
 
 bool isHeldActive(const Alarm& alarm) {
-    return exists(alarm) && Kept(alarm).toldActive != 0;
+    return exists(alarm) && Kept(alarm).told.vcr != 0;
 }
 
 void noteSent(const Alarm& alarm, const AlarmReport& report, std::uint16_t vcr) {
     if (report.message != AlertMessage::Raised || vcr == 0)
         return;
     Kept kept(alarm);
-    kept.toldActive = vcr;
+    kept.told = {vcr, report.code};
     kept.setReported(false);
 }
 
@@ -121,7 +123,7 @@ void noteConfirmed(const Alarm& alarm, const AlarmReport& report) {
         return;
     Kept kept(alarm);
     if (report.message == AlertMessage::Cleared)
-        kept.toldActive = std::uint16_t{0};
+        kept.told = {};
     if (kept.says() == report)
         kept.setReported(true);
 }

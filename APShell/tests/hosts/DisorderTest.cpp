@@ -1,0 +1,293 @@
+// A plant in disorder: its values, modules, modes, links and hosts change at random moments, and
+// the module restarts in between. Whenever that has calmed down, rules must hold that know nothing
+// of what happened. A new rule is a line in RULES.
+//
+// The test is brief and always the same, unless ROUNDS or SEED in the environment say otherwise.
+
+#include "Peer.h"
+
+#include <APShell/Alerts.h>
+#include <APShell/Shell.h>
+#include <OwnRack.h>
+#include <blocks/AlarmReports.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
+#include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
+#include <rackio/ModuleAreas.h>
+#include <rackio/ModuleBus.h>
+
+#include <functional>
+#include <map>
+#include <random>
+#include <set>
+
+using namespace blocks::names;
+using namespace shell;
+using blocks::Alert;
+using blocks::AlertMessage;
+using blocks::Block;
+
+namespace {
+
+unsigned long fromEnvironment(const char* name, unsigned long standard) {
+    const char* value = std::getenv(name);
+    return value ? std::strtoul(value, nullptr, 10) : standard;
+}
+
+struct InputRack {
+    InputRack() {
+        rack->plug(0, 0, backplane::ModuleType::AI8);
+        IMBInit();
+        IOSInitPointerMioAreas(0);
+    }
+    const OwnRack rack;
+};
+
+/// What an alert host has on its screen: for each alarm that it was told of the subcodes, until it
+/// is told the end.
+using Screen = std::map<std::uint16_t, std::set<int>>; ///< by OD index
+
+/// A measured value feeds a controller. Both have alarms at 70 and 90 %; the values are 10, 50, 80
+/// and 95.
+class Disorder : public InputRack, public PeerTest {
+protected:
+    static constexpr float HIGH = 70, VERY_HIGH = 90;
+
+    Disorder() {
+        connect(SessionKind::ReportSource, VcrKind::LocalReportSource);
+        connect(SessionKind::ReportSource, VcrKind::LocalReportSource, 1);
+        hc = make(blocks::kHcBlock);
+        ai = make(blocks::kAiBlock);
+        set(hc, IO_TYPE_R0, "07000000");
+        set(ai, XD_SCALE, digitsOf(blocks::Scale{20.0f, 4.0f, 1211, 2}));
+        set(ai, L_TYPE, "02");
+        set(ai, CHANNEL, "0001");
+        setUp(ai);
+        setUp(PID);
+        set(0, CONFIRM_TIME, words({64000}));
+        set(0, ALARM_SUM, "0000", 4);
+        set(0, FEATURE_SEL, digitsOf(blocks::bits16{blocks::FEATURE_REPORTS}));
+        turn(hc, blocks::AUTO);
+        run({hc, ai, PID});
+        EXPECT_EQ(link(0, LinkService::Alert, 0), "ok");
+        EXPECT_EQ(link(1, LinkService::Local, at(ai, OUT), at(PID, IN)), "ok");
+    }
+
+    /// The block at that OD index; 0 stands for the resource block.
+    void set(std::uint16_t block, blocks::ParameterName name, const std::string& value,
+             std::uint32_t subindex = 0) {
+        EXPECT_EQ(application.write(at(block ? block : RESOURCE, name), value, subindex), "ok")
+            << name.text;
+    }
+    void turn(std::uint16_t block, std::uint8_t mode) {
+        set(block, MODE_BLK, digitsOf(blocks::bits8{mode}), 1);
+    }
+    void setUp(std::uint16_t block) {
+        set(block, HI_LIM, digitsOf(befloat{HIGH}));
+        set(block, HI_HI_LIM, digitsOf(befloat{VERY_HIGH}));
+        set(block, HI_PRI, "04");
+        set(block, HI_HI_PRI, "05");
+        set(block, ALARM_SUM, "0000", 4);
+        turn(block, blocks::AUTO);
+    }
+    void restart() {
+        blocks::FBPowerUp();
+        APShellInit(WARM_START);
+    }
+    void replaceController() {
+        turn(PID, blocks::OOS);
+        wait(below(3000));
+        const std::string item = words({blocks::kPidBlock.ddItem});
+        EXPECT_EQ(application.write(ACTION_INDEX, "02" + item + "0001"), "ok");
+        while (watch(1)) {
+        }
+        std::erase_if(screen, [](const auto& alarm) {
+            return alarm.first >= PID && alarm.first < PID + blocks::PARAMETER_ROOM;
+        });
+        EXPECT_EQ(application.write(ACTION_INDEX, "01" + item + "0000"), "ok");
+        setUp(PID);
+        EXPECT_EQ(link(1, LinkService::Local, at(ai, OUT), at(PID, IN)), "ok");
+    }
+
+    // --- the host --------------------------------------------------------------------------------
+
+    /// Takes what an alert says and confirms it; false when none comes in that time.
+    bool watch(std::uint32_t ms) {
+        const std::string alert = heard(ms);
+        if (std::getenv("TALK"))
+            std::printf("%u heard %s\n", RTOS_GetTicks(), alert.substr(0, 90).c_str());
+        if (alert.empty())
+            return false;
+        const Datagram bytes = hex(alert);
+        ByteReader in(bytes);
+        const auto object = in.take<EventParameters>().index - ALERT_OBJECTS.first;
+        const auto head = in.take<AlertHead>();
+        const int code = in.take<be16>();
+        const std::size_t size = object == 0 ? sizeof(befloat) : 1;
+        if (object < 2) {
+            in.skip(size);
+            const auto alarm = static_cast<std::uint16_t>(head.block + in.take<be32>());
+            if (head.messageType == static_cast<int>(AlertMessage::Raised))
+                screen[alarm].insert(code);
+            else
+                screen.erase(alarm);
+        }
+        application.ask(FMS_ACKNOWLEDGE_EVENT_NOTIFICATION, alert.substr(0, 16));
+        return true;
+    }
+    /// Until the host has heard nothing new for some seconds.
+    void calmDown() {
+        int alerts = 0;
+        while (watch(5000))
+            ASSERT_LT(++alerts, 1000) << "a host hears no end of them";
+    }
+    /// Time passes; the host looks away from some alerts.
+    void wait(std::uint32_t ms) {
+        for (const std::uint32_t end = RTOS_GetTicks() + ms; RTOS_GetTicks() < end;)
+            if (below(3) == 0)
+                RTOS_Sleep(1 + below(ms));
+            else
+                watch(1 + below(ms));
+    }
+
+    std::uint32_t below(std::uint32_t limit) {
+        return limit ? static_cast<std::uint32_t>(random()) % limit : 0;
+    }
+
+    static constexpr std::uint16_t RESOURCE = 1200;
+    std::uint16_t hc, ai;
+    Screen screen;
+    std::mt19937 random{fromEnvironment("SEED", 1)};
+};
+
+// --- rules ---------------------------------------------------------------------------------------
+
+/// Answers what is wrong, or nothing.
+using Rule = std::string (*)(const Screen& screen);
+
+/// Visits every alarm with its block and relative index.
+template <typename Visit>
+void forEachAlarm(Visit visit) {
+    for (std::uint8_t slot = 0; slot < blocks::BLOCK_SLOTS; ++slot)
+        for (std::uint16_t i = 0; blocks::isOccupied(slot); ++i) {
+            const Block block = blocks::blockAt(slot);
+            const blocks::Parameter* parameter = block.type.find(i);
+            if (!parameter)
+                break;
+            if (parameter->alert != Alert::None)
+                visit(block, i, parameter->alert);
+        }
+}
+
+template <typename T>
+T valueOf(const Block& block, blocks::ParameterName name) {
+    T value{};
+    blocks::readParameter(block.slot, block.type.indexOf(name), blocks::SUB_WHOLE, value);
+    return value;
+}
+
+/// Whether the block has reason for the alarm now; none when it does not look.
+std::optional<bool> hasReason(const Block& block, Alert kind) {
+    const bool runs = block.staticArea.mode.actual != blocks::OOS;
+    const bool controls = block.type.ddItem == blocks::kPidBlock.ddItem;
+    const auto exceeds = [&](blocks::ParameterName limit) -> std::optional<bool> {
+        if (runs && controls && valueOf<blocks::FloatStatus>(block, IN).status < blocks::GOOD)
+            return {};
+        const float value = valueOf<blocks::FloatStatus>(block, controls ? PV : OUT).value;
+        return runs && value >= valueOf<befloat>(block, limit);
+    };
+    switch (kind) {
+    case Alert::Hi:
+        return exceeds(HI_LIM);
+    case Alert::HiHi:
+        return exceeds(HI_HI_LIM);
+    case Alert::Block:
+        return runs ? std::optional(block.dynamicArea.blockErr != 0) : std::nullopt;
+    default:
+        return false;
+    }
+}
+
+std::string hostsSeeEveryAlarmThatLastsAndNoOther(const Screen& screen) {
+    std::string wrong;
+    forEachAlarm([&](const Block& block, std::uint16_t parameter, Alert kind) {
+        const std::uint16_t index = blocks::FbsGetIdxFromPosAndRelIdx(block.slot, parameter);
+        const auto shown = screen.find(index);
+        const std::optional<bool> reason = hasReason(block, kind);
+        if (!reason)
+            return;
+        if (*reason != (shown != screen.end()))
+            wrong += std::string(block.type.mnemonic) + "." +
+                     block.type.find(parameter)->name.text +
+                     (shown == screen.end() ? " is not shown; " : " is still shown; ");
+        if (kind != Alert::Block || shown == screen.end())
+            return;
+        for (int number = 0; number < 16; ++number)
+            if ((block.dynamicArea.blockErr >> number & 1) && !shown->second.contains(number))
+                wrong += std::string(block.type.mnemonic) + "'s error " + std::to_string(number) +
+                         " is not shown; ";
+    });
+    return wrong;
+}
+
+constexpr Rule RULES[] = {hostsSeeEveryAlarmThatLastsAndNoOther};
+
+// --- the test ------------------------------------------------------------------------------------
+
+TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
+    const auto anyMode = [&] {
+        return std::array{blocks::OOS, blocks::MAN, blocks::AUTO}[below(3)];
+    };
+    const auto alertLink = [&](std::uint16_t vcr) {
+        const LinkObject link{0, 0, vcr, 0, vcr ? LinkService::Alert : LinkService::None, 0};
+        EXPECT_EQ(application.write(FIRST_LINK_INDEX, digitsOf(link)), "ok");
+    };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+    } events[] = {
+        {"the level changes",
+         [&] {
+             rack->set(1, std::array{10, 50, 80, 95}[below(4)], backplane::Unit::Percent);
+         }},
+        {"the module falls silent or answers again", [&] { rack->silence(0, 0, below(2)); }},
+        {"the AI changes its mode", [&] { turn(ai, anyMode()); }},
+        {"the PID changes its mode", [&] { turn(PID, anyMode()); }},
+        {"the resource rests or runs", [&] { turn(0, below(2) ? blocks::OOS : blocks::AUTO); }},
+        {"the alert link changes", [&] { alertLink(VCR + below(2)); }},
+        {"the alert link is deleted", [&] { alertLink(0); }},
+        {"the module restarts", [&] { restart(); }},
+        {"the PID is replaced", [&] { replaceController(); }},
+    };
+    std::string course;
+    for (unsigned long round = 0, rounds = fromEnvironment("ROUNDS", 60); round < rounds; ++round) {
+        course.clear();
+        management.read(od::SCHEDULE_ACTIVATION); // or else its VCR expires
+        if (below(3) > 0)
+            for (const std::uint16_t block : {std::uint16_t{0}, ai, PID})
+                turn(block, blocks::AUTO);
+        for (std::uint32_t i = 1 + below(5); i > 0; --i) {
+            const auto& event = events[below(std::size(events))];
+            course += std::string(event.what) + "; ";
+            if (std::getenv("TALK"))
+                std::printf("%u %s\n", RTOS_GetTicks(), event.what);
+            event.happens();
+            wait(below(below(2) ? 200 : 3000));
+        }
+        if (asLinkObject[0].service == LinkService::None)
+            alertLink(VCR);
+        calmDown();
+        std::printf(
+            "AI err %x hc err %x out %f status %x\n",
+            +blocks::blockAt(blocks::FbsGetBlockPos(ai)).dynamicArea.blockErr,
+            +blocks::blockAt(blocks::FbsGetBlockPos(hc)).dynamicArea.blockErr,
+            valueOf<blocks::FloatStatus>(blocks::blockAt(blocks::FbsGetBlockPos(ai)), OUT)
+                .value.get(),
+            valueOf<blocks::FloatStatus>(blocks::blockAt(blocks::FbsGetBlockPos(ai)), OUT).status);
+        for (const Rule rule : RULES)
+            ASSERT_EQ(rule(screen), "") << "in round " << round << " after: " << course;
+    }
+}
+
+} // namespace
