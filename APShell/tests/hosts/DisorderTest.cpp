@@ -44,14 +44,19 @@ struct InputRack {
     const OwnRack rack;
 };
 
-/// What an alert host has on its screen: for each alarm that it was told of the subcodes, until it
-/// is told the end.
-using Screen = std::map<std::uint16_t, std::set<int>>; ///< by OD index
+/// What an alert host shows.
+struct Screen {
+    /// By the alarm's OD index the subcodes that it was told of, until it is told the end.
+    std::map<std::uint16_t, std::set<int>> alarms;
+    /// By the block's OD index the static revision that it knows.
+    std::map<std::uint16_t, int> revisions;
+};
 
 /// A measured value feeds a controller. Both have alarms at 70 and 90 %; the values are 10, 50, 80
 /// and 95.
 class Disorder : public InputRack, public PeerTest {
 protected:
+    static constexpr std::uint16_t RESOURCE = 1200;
     static constexpr float HIGH = 70, VERY_HIGH = 90;
 
     Disorder() {
@@ -65,20 +70,18 @@ protected:
         set(ai, CHANNEL, "0001");
         setUp(ai);
         setUp(PID);
-        set(0, CONFIRM_TIME, words({64000}));
-        set(0, ALARM_SUM, "0000", 4);
-        set(0, FEATURE_SEL, digitsOf(blocks::bits16{blocks::FEATURE_REPORTS}));
+        set(RESOURCE, CONFIRM_TIME, words({64000}));
+        set(RESOURCE, ALARM_SUM, "0000", 4);
+        set(RESOURCE, FEATURE_SEL, digitsOf(blocks::bits16{blocks::FEATURE_REPORTS}));
         turn(hc, blocks::AUTO);
         run({hc, ai, PID});
-        EXPECT_EQ(link(0, LinkService::Alert, 0), "ok");
+        alertLink(VCR);
         EXPECT_EQ(link(1, LinkService::Local, at(ai, OUT), at(PID, IN)), "ok");
     }
 
-    /// The block at that OD index; 0 stands for the resource block.
     void set(std::uint16_t block, blocks::ParameterName name, const std::string& value,
              std::uint32_t subindex = 0) {
-        EXPECT_EQ(application.write(at(block ? block : RESOURCE, name), value, subindex), "ok")
-            << name.text;
+        EXPECT_EQ(application.write(at(block, name), value, subindex), "ok") << name.text;
     }
     void turn(std::uint16_t block, std::uint8_t mode) {
         set(block, MODE_BLK, digitsOf(blocks::bits8{mode}), 1);
@@ -91,6 +94,11 @@ protected:
         set(block, ALARM_SUM, "0000", 4);
         turn(block, blocks::AUTO);
     }
+    void alertLink(std::uint16_t vcr) {
+        const LinkObject link{0, 0, vcr, 0, vcr ? LinkService::Alert : LinkService::None, 0};
+        EXPECT_EQ(application.write(FIRST_LINK_INDEX, digitsOf(link)), "ok");
+        readRevisions();
+    }
     void restart() {
         blocks::FBPowerUp();
         APShellInit(WARM_START);
@@ -102,12 +110,24 @@ protected:
         EXPECT_EQ(application.write(ACTION_INDEX, "02" + item + "0001"), "ok");
         while (watch(1)) {
         }
-        std::erase_if(screen, [](const auto& alarm) {
+        std::erase_if(screen.alarms, [](const auto& alarm) {
             return alarm.first >= PID && alarm.first < PID + blocks::PARAMETER_ROOM;
         });
         EXPECT_EQ(application.write(ACTION_INDEX, "01" + item + "0000"), "ok");
+        readRevisions();
         setUp(PID);
         EXPECT_EQ(link(1, LinkService::Local, at(ai, OUT), at(PID, IN)), "ok");
+    }
+    void stopReports() {
+        set(RESOURCE, FEATURE_SEL, digitsOf(blocks::bits16{0}));
+        wait(below(3000));
+        set(RESOURCE, FEATURE_SEL, digitsOf(blocks::bits16{blocks::FEATURE_REPORTS}));
+        readRevisions();
+    }
+    void disableAlarms(std::uint16_t block) {
+        set(block, ALARM_SUM, "FFFF", 4);
+        wait(below(3000));
+        set(block, ALARM_SUM, "0000", 4);
     }
 
     // --- the host --------------------------------------------------------------------------------
@@ -115,8 +135,6 @@ protected:
     /// Takes what an alert says and confirms it; false when none comes in that time.
     bool watch(std::uint32_t ms) {
         const std::string alert = heard(ms);
-        if (std::getenv("TALK"))
-            std::printf("%u heard %s\n", RTOS_GetTicks(), alert.substr(0, 90).c_str());
         if (alert.empty())
             return false;
         const Datagram bytes = hex(alert);
@@ -124,17 +142,22 @@ protected:
         const auto object = in.take<EventParameters>().index - ALERT_OBJECTS.first;
         const auto head = in.take<AlertHead>();
         const int code = in.take<be16>();
-        const std::size_t size = object == 0 ? sizeof(befloat) : 1;
-        if (object < 2) {
-            in.skip(size);
-            const auto alarm = static_cast<std::uint16_t>(head.block + in.take<be32>());
-            if (head.messageType == static_cast<int>(AlertMessage::Raised))
-                screen[alarm].insert(code);
-            else
-                screen.erase(alarm);
-        }
+        in.skip(std::array<std::size_t, 3>{sizeof(befloat), 1, 0}[object]);
+        const auto alarm = static_cast<std::uint16_t>(head.block + in.take<be32>());
+        int& revision = screen.revisions[static_cast<std::uint16_t>(head.block)];
+        if (head.messageType == static_cast<int>(AlertMessage::UpdateEvent))
+            revision = std::max(revision, code); // an old alert may be repeated
+        else if (head.messageType == static_cast<int>(AlertMessage::Raised))
+            screen.alarms[alarm].insert(code);
+        else
+            screen.alarms.erase(alarm);
         application.ask(FMS_ACKNOWLEDGE_EVENT_NOTIFICATION, alert.substr(0, 16));
         return true;
+    }
+    /// A host that begins to watch reads for itself what nobody has told it.
+    void readRevisions() {
+        for (const std::uint16_t block : {RESOURCE, hc, ai, PID})
+            screen.revisions[block] = std::stoi(application.read(at(block, ST_REV)), nullptr, 16);
     }
     /// Until the host has heard nothing new for some seconds.
     void calmDown() {
@@ -142,20 +165,21 @@ protected:
         while (watch(5000))
             ASSERT_LT(++alerts, 1000) << "a host hears no end of them";
     }
-    /// Time passes; the host looks away from some alerts.
+    /// Time passes; the host misses some alerts.
     void wait(std::uint32_t ms) {
         for (const std::uint32_t end = RTOS_GetTicks() + ms; RTOS_GetTicks() < end;)
-            if (below(3) == 0)
-                RTOS_Sleep(1 + below(ms));
-            else
+            if (below(3) > 0) {
                 watch(1 + below(ms));
+            } else {
+                RTOS_Sleep(1 + below(ms));
+                peer.latest();
+            }
     }
 
     std::uint32_t below(std::uint32_t limit) {
         return limit ? static_cast<std::uint32_t>(random()) % limit : 0;
     }
 
-    static constexpr std::uint16_t RESOURCE = 1200;
     std::uint16_t hc, ai;
     Screen screen;
     std::mt19937 random{fromEnvironment("SEED", 1)};
@@ -213,15 +237,15 @@ std::string hostsSeeEveryAlarmThatLastsAndNoOther(const Screen& screen) {
     std::string wrong;
     forEachAlarm([&](const Block& block, std::uint16_t parameter, Alert kind) {
         const std::uint16_t index = blocks::FbsGetIdxFromPosAndRelIdx(block.slot, parameter);
-        const auto shown = screen.find(index);
+        const auto shown = screen.alarms.find(index);
         const std::optional<bool> reason = hasReason(block, kind);
         if (!reason)
             return;
-        if (*reason != (shown != screen.end()))
+        if (*reason != (shown != screen.alarms.end()))
             wrong += std::string(block.type.mnemonic) + "." +
                      block.type.find(parameter)->name.text +
-                     (shown == screen.end() ? " is not shown; " : " is still shown; ");
-        if (kind != Alert::Block || shown == screen.end())
+                     (shown == screen.alarms.end() ? " is not shown; " : " is still shown; ");
+        if (kind != Alert::Block || shown == screen.alarms.end())
             return;
         for (int number = 0; number < 16; ++number)
             if ((block.dynamicArea.blockErr >> number & 1) && !shown->second.contains(number))
@@ -231,17 +255,23 @@ std::string hostsSeeEveryAlarmThatLastsAndNoOther(const Screen& screen) {
     return wrong;
 }
 
-constexpr Rule RULES[] = {hostsSeeEveryAlarmThatLastsAndNoOther};
+std::string hostsKnowOfEveryChange(const Screen& screen) {
+    std::string wrong;
+    for (const auto& [index, revision] : screen.revisions) {
+        const Block block = blocks::blockAt(blocks::FbsGetBlockPos(index));
+        if (block.staticArea.mode.actual != blocks::OOS && block.staticArea.stRev != revision)
+            wrong += std::string(block.type.mnemonic) + " was changed unheard; ";
+    }
+    return wrong;
+}
+
+constexpr Rule RULES[] = {hostsSeeEveryAlarmThatLastsAndNoOther, hostsKnowOfEveryChange};
 
 // --- the test ------------------------------------------------------------------------------------
 
 TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
     const auto anyMode = [&] {
         return std::array{blocks::OOS, blocks::MAN, blocks::AUTO}[below(3)];
-    };
-    const auto alertLink = [&](std::uint16_t vcr) {
-        const LinkObject link{0, 0, vcr, 0, vcr ? LinkService::Alert : LinkService::None, 0};
-        EXPECT_EQ(application.write(FIRST_LINK_INDEX, digitsOf(link)), "ok");
     };
     const struct {
         const char* what;
@@ -254,37 +284,32 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
         {"the module falls silent or answers again", [&] { rack->silence(0, 0, below(2)); }},
         {"the AI changes its mode", [&] { turn(ai, anyMode()); }},
         {"the PID changes its mode", [&] { turn(PID, anyMode()); }},
-        {"the resource rests or runs", [&] { turn(0, below(2) ? blocks::OOS : blocks::AUTO); }},
+        {"the resource rests or runs",
+         [&] { turn(RESOURCE, below(2) ? blocks::OOS : blocks::AUTO); }},
         {"the alert link changes", [&] { alertLink(VCR + below(2)); }},
         {"the alert link is deleted", [&] { alertLink(0); }},
         {"the module restarts", [&] { restart(); }},
         {"the PID is replaced", [&] { replaceController(); }},
+        {"the PID is tuned", [&] { set(PID, GAIN, digitsOf(befloat(1.0f + float(below(9))))); }},
+        {"no reports are wanted for a while", [&] { stopReports(); }},
+        {"the AI's alarms are disabled for a while", [&] { disableAlarms(ai); }},
     };
     std::string course;
     for (unsigned long round = 0, rounds = fromEnvironment("ROUNDS", 60); round < rounds; ++round) {
         course.clear();
         management.read(od::SCHEDULE_ACTIVATION); // or else its VCR expires
         if (below(3) > 0)
-            for (const std::uint16_t block : {std::uint16_t{0}, ai, PID})
+            for (const std::uint16_t block : {RESOURCE, ai, PID})
                 turn(block, blocks::AUTO);
         for (std::uint32_t i = 1 + below(5); i > 0; --i) {
             const auto& event = events[below(std::size(events))];
             course += std::string(event.what) + "; ";
-            if (std::getenv("TALK"))
-                std::printf("%u %s\n", RTOS_GetTicks(), event.what);
             event.happens();
             wait(below(below(2) ? 200 : 3000));
         }
         if (asLinkObject[0].service == LinkService::None)
             alertLink(VCR);
         calmDown();
-        std::printf(
-            "AI err %x hc err %x out %f status %x\n",
-            +blocks::blockAt(blocks::FbsGetBlockPos(ai)).dynamicArea.blockErr,
-            +blocks::blockAt(blocks::FbsGetBlockPos(hc)).dynamicArea.blockErr,
-            valueOf<blocks::FloatStatus>(blocks::blockAt(blocks::FbsGetBlockPos(ai)), OUT)
-                .value.get(),
-            valueOf<blocks::FloatStatus>(blocks::blockAt(blocks::FbsGetBlockPos(ai)), OUT).status);
         for (const Rule rule : RULES)
             ASSERT_EQ(rule(screen), "") << "in round " << round << " after: " << course;
     }

@@ -7,6 +7,8 @@ namespace blocks {
 namespace {
 
 constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
+/// Stands in ToldAlarm for a report that may have reached nobody.
+constexpr std::uint16_t NO_CODE = 0xFFFF;
 
 bool isEvent(const Alarm& alarm) {
     return alarm.kind == Alert::Update || alarm.kind == Alert::DeviceStatus;
@@ -43,10 +45,11 @@ struct Kept {
         : alarm(of), block(blockAt(of.slot)),
           record(*reinterpret_cast<AlarmHead*>(
               block.type.find(of.parameter)->place(block, of.parameter))),
-          told(block.dynamicArea.toldActive[of.place]), summary(alarmSummaryOf(block)) {}
+          told(block.dynamicArea.toldActive[of.place]) {}
 
     bool isActive() const { return !isEvent(alarm) && record.state >= ACTIVE_REPORTED; }
     bool isDisabled() const {
+        const AlarmSummary* summary = alarmSummaryOf(block);
         const bool inSummary = alarm.kind != Alert::Block || block.type.blockAlarmInSummary;
         return summary && inSummary && (summary->disabled & summaryBit(alarm.kind));
     }
@@ -60,7 +63,7 @@ struct Kept {
         record.state = isActive() ? reported ? ACTIVE_REPORTED : ACTIVE_NOT_REPORTED
                        : reported ? CLEAR_REPORTED
                                   : CLEAR_NOT_REPORTED;
-        if (summary)
+        if (AlarmSummary* summary = alarmSummaryOf(block))
             summary->unreported.set(summaryBit(alarm.kind), !reported);
     }
 
@@ -68,7 +71,6 @@ struct Kept {
     const Block block;
     AlarmHead& record;
     ToldAlarm& told;
-    AlarmSummary* const summary;
 };
 
 bool exists(const Alarm& alarm) {
@@ -133,9 +135,10 @@ void noteUnheard(const Alarm& alarm, const AlarmReport& report) {
         return;
     Kept kept(alarm);
     kept.setReported(true);
+    kept.told.code = NO_CODE; // hosts that come back are told
     kept.record.unacknowledged = ACKNOWLEDGED;
-    if (kept.summary)
-        kept.summary->unacknowledged.set(summaryBit(alarm.kind), false);
+    if (AlarmSummary* summary = alarmSummaryOf(kept.block))
+        summary->unacknowledged.set(summaryBit(alarm.kind), false);
 }
 
 } // namespace blocks

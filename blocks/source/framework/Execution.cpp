@@ -39,10 +39,9 @@ void enterOutOfService(const Block& block) {
         else
             endAlarm(record);
     }
-    if (block.type.updateEvt == 0 || block.type.find(block.type.updateEvt)->alert == Alert::None) {
-        block.dynamicArea.updateEvt.unacknowledged = ACKNOWLEDGED;
-        block.dynamicArea.updateEvt.state = UPDATE_REPORTED;
-    }
+    const std::uint16_t update = block.type.updateEvt;
+    if (update != 0 && block.type.find(update)->alert == Alert::None) // which no host is told of
+        endAlarm(reinterpret_cast<AlarmHead&>(block.dynamicArea.updateEvt));
     if (AlarmSummary* summary = alarmSummaryOf(block)) {
         const std::uint16_t shown = block.type.clearsSummary ? 0 : BLOCK_ALARM;
         summary->current &= shown;

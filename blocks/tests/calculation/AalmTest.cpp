@@ -99,4 +99,18 @@ TEST_F(Aalm, HasItsViews) {
                        "1 3 4 11 12 23 24 25 28 32 33 34 35 37 38 40 41 43 44 51");
 }
 
+TEST(AlarmSummaryOutOfService, ShowsNotEvenTheBlockAlarmInSomeBlocks) {
+    for (const BlockType* type : {&kSaalmBlock, &kEaalmBlock, &kSspgBlock, &kEspgBlock}) {
+        LoneBlock block(*type);
+        auto& summary = block.at<AlarmSummary>(ALARM_SUM);
+        summary.disabled = 0;
+        block.start();
+        EXPECT_EQ(block.errors(), 0) << type->mnemonic;
+        summary.current = summary.unreported = summary.unacknowledged = BLOCK_ALARM | HI_ALARM;
+        block.start(OOS);
+        EXPECT_EQ(summary.current | summary.unreported | summary.unacknowledged, 0)
+            << type->mnemonic;
+    }
+}
+
 } // namespace

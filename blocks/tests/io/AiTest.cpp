@@ -42,6 +42,7 @@ TEST_F(Ai, AFailureThatBeganOutOfServiceIsToldOnTheReturn) {
     block.start(OOS);
     EXPECT_EQ(alarm.state, ACTIVE_NOT_REPORTED);
     EXPECT_EQ(alarm.subcode, 15);
+    EXPECT_EQ(block.at<AlarmSummary>(ALARM_SUM).current, BLOCK_ALARM);
     alarm.state = ACTIVE_REPORTED;
     point.result = HC_FAULTY;
     block.execute();
