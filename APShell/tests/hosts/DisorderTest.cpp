@@ -2,7 +2,7 @@
 // the module restarts in between. Whenever that has calmed down, rules must hold that know nothing
 // of what happened. A new rule is a line in RULES.
 //
-// The test is brief and always the same, unless ROUNDS or SEED in the environment say otherwise.
+// The test is brief and always the same, unless MOMENTS or SEED in the environment say otherwise.
 
 #include "Peer.h"
 
@@ -295,7 +295,8 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
         {"the AI's alarms are disabled for a while", [&] { disableAlarms(ai); }},
     };
     std::string course;
-    for (unsigned long round = 0, rounds = fromEnvironment("ROUNDS", 60); round < rounds; ++round) {
+    for (unsigned long moment = 0, moments = fromEnvironment("MOMENTS", 60); moment < moments;
+         ++moment) {
         course.clear();
         management.read(od::SCHEDULE_ACTIVATION); // or else its VCR expires
         if (below(3) > 0)
@@ -311,7 +312,7 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
             alertLink(VCR);
         calmDown();
         for (const Rule rule : RULES)
-            ASSERT_EQ(rule(screen), "") << "in round " << round << " after: " << course;
+            ASSERT_EQ(rule(screen), "") << "at moment " << moment << " after: " << course;
     }
 }
 
