@@ -107,6 +107,7 @@ struct BlockType : Registration {
     /// Runs the block; answers the OD index of the next block of its chain, 0 for none.
     std::uint16_t (*execute)(const Block& block) = nullptr;
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
+    void (*forget)(const Block& block, std::uint8_t deletedSlot) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
     std::uint8_t (*mode)(const Block& block) = nullptr;
     /// The parameters that are decided at run time (class FlexFB), or null.
@@ -262,6 +263,11 @@ consteval BlockType blockType(Registration registration) {
         type.written = [](const Block& block, std::uint16_t relativeIndex) {
             Run<Core> run{block};
             Core::written(run, relativeIndex);
+        };
+    if constexpr (CORE_HAS(forget))
+        type.forget = [](const Block& block, std::uint8_t deletedSlot) {
+            Run<Core> run{block};
+            Core::forget(run, deletedSlot);
         };
     if constexpr (CORE_HAS(mode))
         type.mode = [](const Block& block) {

@@ -18,6 +18,7 @@
 //                    blocks keep their stored defaults
 //     initialised    last, at every kind of initialisation
 //     written        what follows a successful write of a parameter, by its relative index
+//     forget         lets go of another block, by its slot, which is about to be deleted
 //
 // A core with `static constexpr bool quietOutOfService = true` checks neither its block alarm nor
 // its update event while it stays out of service.
@@ -74,7 +75,7 @@ namespace execution {
 /// function with other arguments is called, and does not build.
 struct OptionalMembers {
     int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
-    int powerUp, remove, makerDefaults, initialised, written;
+    int powerUp, remove, makerDefaults, initialised, written, forget;
     int common, ownViews, atRunTime;
 };
 template <class Core>

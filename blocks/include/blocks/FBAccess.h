@@ -143,6 +143,9 @@ std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked);
 extern std::uint8_t DGB_INTLINK;
 /// 255 when a link or subscription ends at the input, else 0.
 std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
+/// Whether anything feeds the input. The status alone does not tell: a linked input is out of
+/// service when its source is.
+bool isConnected(const Block& block, ParameterName input);
 
 // --- execution -----------------------------------------------------------------------------------
 

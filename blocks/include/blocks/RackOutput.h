@@ -245,7 +245,11 @@ struct RackOutput {
     static void run(Run& run) {
         readBack(run);
         answerCascades(run);
+        // The setpoint goes back upstream: one that is no number would come round again for good.
+        const auto before = run.d.sp.value;
         selectSetpoint(run);
+        if (!isNumber(run.d.sp.value))
+            run.d.sp = {BAD, before};
         backCalculate(run);
         putOut(run);
         run.d.previousActual = run.s.mode.actual;

@@ -5,6 +5,7 @@
 // equation's result gets a gain, a bias and limits. After Man, OUT returns to it within BAL_TIME.
 
 #include <blocks/Balance.h>
+#include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -65,6 +66,8 @@ struct ArthDynamic : BlockDynamic {
     std::array<FloatStatus, TERMS> terms = allOf<TERMS>(NO_VALUE);
     Balance balance;
 };
+
+using ArthBlock = BlockOf<ArthStatic, ArthDynamic>;
 
 struct Arth {
     using Static = ArthStatic;
@@ -149,14 +152,21 @@ float infinityLike(float dividend) {
     return dividend > 0 ? INFINITE : -INFINITE;
 }
 
+bool isInUse(const ArthBlock& arth, std::size_t term) {
+    constexpr ParameterName INPUTS[TERMS] = {IN_1, IN_2, IN_3};
+    return isConnected(arth, INPUTS[term]);
+}
+
 /// PV and those terms whose inputs count.
-float summed(const ArthStatic& s, const ArthDynamic& d, const Terms& terms) {
+float summed(const ArthBlock& arth, const Terms& terms) {
+    const ArthStatic& s = arth.s;
+    const ArthDynamic& d = arth.d;
     float sum = d.pv.value;
     int count = 1;
     for (std::size_t i = 0; i < TERMS; ++i) {
         const std::uint8_t status = d.terms[i].status;
         const int option = (status >= UNCERTAIN ? IN_1_UNCERTAIN : IN_1_BAD) << 2 * i;
-        if (!isUnconnected(status) && (status >= GOOD || (s.inputOpts & option))) {
+        if ((status >= GOOD || (s.inputOpts & option)) && isInUse(arth, i)) {
             sum += terms[i];
             ++count;
         }
@@ -164,7 +174,9 @@ float summed(const ArthStatic& s, const ArthDynamic& d, const Terms& terms) {
     return s.arithType == AVERAGE ? sum / static_cast<float>(count) : sum;
 }
 
-float solved(const ArthStatic& s, const ArthDynamic& d) {
+float solved(const ArthBlock& arth) {
+    const ArthStatic& s = arth.s;
+    const ArthDynamic& d = arth.d;
     Terms terms;
     for (std::size_t i = 0; i < TERMS; ++i)
         terms[i] = (d.terms[i].value + s.termBias[i]) * s.termGain[i];
@@ -191,18 +203,18 @@ float solved(const ArthStatic& s, const ArthDynamic& d) {
             return pv - t1 >= 0 ? INFINITE : -INFINITE;
         return (pv - t1) / (pv - t2);
     default:
-        return summed(s, d, terms);
+        return summed(arth, terms);
     }
 }
 
 /// PV's, or while that is good, the status of the first of the worst terms that are connected.
-std::uint8_t resultStatus(const ArthDynamic& d) {
-    std::uint8_t status = d.pv.status;
+std::uint8_t resultStatus(const ArthBlock& arth) {
+    std::uint8_t status = arth.d.pv.status;
     if (status >= GOOD)
-        for (const FloatStatus& term : d.terms)
-            if (term.status < GOOD && term.status < (status & QUALITY) &&
-                !isUnconnected(term.status))
-                status = term.status;
+        for (std::size_t i = 0; i < TERMS; ++i)
+            if (const std::uint8_t ofTerm = arth.d.terms[i].status;
+                ofTerm < GOOD && ofTerm < (status & QUALITY) && isInUse(arth, i))
+                status = ofTerm;
     return status;
 }
 
@@ -210,10 +222,10 @@ void Arth::run(Run& run) {
     const ArthStatic& s = run.s;
     ArthDynamic& d = run.d;
     d.pv = blended(s, d.in, d.inLo);
-    const float solution = solved(s, d);
+    const float solution = solved(run);
     const auto [result, limits] = limited(
         std::isinf(solution) ? solution : solution * s.gain + s.bias, s.outLoLim, s.outHiLim);
-    d.preOut = {std::isnan(result) ? std::uint8_t{BAD} : resultStatus(d), result};
+    d.preOut = {std::isnan(result) ? std::uint8_t{BAD} : resultStatus(run), result};
     setLimits(d.preOut.status, limits);
 
     if (s.mode.actual != AUTO) {

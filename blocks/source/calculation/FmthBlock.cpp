@@ -5,6 +5,7 @@
 // all goes back to what the last good one left.
 
 #include "calculation/Formula.h"
+#include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -114,17 +115,21 @@ std::uint8_t writeLine(BlockWrite& write) {
 
 // --- the block -----------------------------------------------------------------------------------
 
-/// The worst status of the inputs that are in service.
-std::uint8_t commonStatus(const FmthDynamic& d) {
+/// The worst status of the inputs, but for those that were never used: they are out of service
+/// without being linked to something that is.
+std::uint8_t commonStatus(const FmthBlock& fmth) {
     constexpr int NONE = 256;
     int worst = NONE;
-    const auto consider = [&worst](const auto& inputs) {
-        for (const auto& input : inputs)
-            if ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE)
+    const auto consider = [&](const auto& inputs, std::uint16_t index) {
+        for (const auto& input : inputs) {
+            if ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE ||
+                CheckInputLinked(fmth.slot, index))
                 worst = std::min<int>(worst, input.status);
+            ++index;
+        }
     };
-    consider(d.in);
-    consider(d.inD);
+    consider(fmth.d.in, fmth.type.indexOf(IN_1));
+    consider(fmth.d.inD, fmth.type.indexOf(IN_D1));
     return static_cast<std::uint8_t>(worst == NONE ? GOOD : worst);
 }
 
@@ -178,7 +183,7 @@ struct Fmth {
 
     static void run(Run& run) {
         const bool automatic = run.s.mode.actual == AUTO;
-        markOutputs(run, automatic ? commonStatus(run.d) : manualStatus());
+        markOutputs(run, automatic ? commonStatus(run) : manualStatus());
         if (automatic && run.d.command == RUNNING)
             runProgram(run);
     }

@@ -123,8 +123,9 @@ struct Program {
 /// Reports the first word of a line that the language does not know. The line counts up to there.
 Report checkWords(const Line& line, std::uint8_t number);
 
-/// Translates the lines or reports the first syntax error. `written` has a bit for each line that
-/// was ever written: a statement that is continued into another line is left unfinished.
+/// Translates the lines, or reports the first unknown word or else the first syntax error.
+/// `written` has a bit for each line that was ever written: a statement that is continued into
+/// another line is left unfinished.
 Report translate(std::span<const Line, LINES> lines, std::uint16_t written, Program& program);
 
 enum class Outcome { Done, Warned, Failed };

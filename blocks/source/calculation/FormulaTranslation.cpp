@@ -99,12 +99,14 @@ private:
     char kind() const { return _source.token().kind; }
     void push(const Waiting& waiting) { _stack[_depth++] = waiting; }
     Waiting& top() { return _stack[_depth - 1]; }
-    Waiting& bracket() {
-        std::size_t i = _depth - 1;
-        while (_stack[i].precedence != BRACKET)
-            --i;
-        return _stack[i];
+    /// The place of the innermost open bracket.
+    std::size_t innermost() const {
+        std::size_t place = _depth - 1;
+        while (_stack[place].precedence != BRACKET)
+            --place;
+        return place;
     }
+    Waiting& bracket() { return _stack[innermost()]; }
 
     void emit(Step step) {
         step.place = _source.column();
@@ -172,11 +174,12 @@ private:
     }
 
     void endArgument() {
-        Waiting& open = bracket();
+        const std::size_t place = innermost(), inside = place + 1;
+        Waiting& open = _stack[place];
         const bool equality =
-            open.mayCompare() && &open != &top() && (&open)[1].operation == Assign;
+            open.mayCompare() && inside < _depth && _stack[inside].operation == Assign;
         if (equality) {
-            while (&top() != &open + 1)
+            while (inside + 1 < _depth)
                 emitTop();
             emit({.operation = Load, .variable = top().variable});
             top().operation = Equal;
@@ -264,6 +267,10 @@ private:
 } // namespace
 
 Report translate(std::span<const Line, LINES> lines, std::uint16_t written, Program& program) {
+    // A word that is none ends its line, and what stands before it may well be a statement.
+    for (std::uint8_t number = 1; const Line& line : lines)
+        if (const Report report = checkWords(line, number++); report.code != NO_ERROR)
+            return report;
     Source source(lines, written);
     program = {};
     while (source.nextLine())

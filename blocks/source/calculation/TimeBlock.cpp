@@ -5,6 +5,7 @@
 // remaining time is below 0, a pulse already when it is 0. The timer goes on in Man, where only
 // OUT_D is the operator's.
 
+#include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Logic.h>
@@ -300,13 +301,20 @@ void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
         d.remaining.status |= LOW_LIMITED;
 }
 
+/// Whether the inputs that are connected can all be used.
+bool hasItsInputs(const Time::Run& run) {
+    const auto serves = [&run](const DiscreteStatus& input, ParameterName name) {
+        return isUsable(input.status, run.s.statusOpts) || !isConnected(run, name);
+    };
+    const auto& in = run.d.in;
+    return serves(in[0], IN_D1) && serves(in[1], IN_D2) && serves(in[2], IN_D3) &&
+           serves(in[3], IN_D4) && serves(run.d.resetIn, RESET_IN);
+}
+
 void Time::run(Run& run) {
     const TimeStatic& s = run.s;
     TimeDynamic& d = run.d;
-    const auto fails = [&s](const DiscreteStatus& input) {
-        return !isUsable(input.status, s.statusOpts) && !isUnconnected(input.status);
-    };
-    if (fails(d.resetIn) || std::ranges::any_of(d.in, fails)) {
+    if (!hasItsInputs(run)) {
         d.out.status = d.elapsed.status = d.remaining.status = d.pv.status = d.preOut.status = BAD;
     } else {
         const bool pv = combined(s, d);

@@ -130,9 +130,9 @@ void select(Osdl::Run& run) {
             d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
     } else {
         takeSetpoint(run, d.opSelect.status);
-        d.out[path].value = d.sp.value;
+        d.putOut(path, d.sp.value);
         if (!(s.osdlOpts & KEEP_LAST_IF_NOT_SELECTED))
-            d.out[other].value = s.notSelVal[other];
+            d.putOut(other, s.notSelVal[other]);
     }
     d.bkcalOut.value = d.sp.value;
 
@@ -203,11 +203,11 @@ void limit(Osdl::Run& run) {
         initialise(s, d);
     } else {
         takeSetpoint(run, std::min(in, in1));
-        d.out[0].value = balanced(run, 0, crossLimited(s, d, 0));
+        d.putOut(0, balanced(run, 0, crossLimited(s, d, 0)));
         // The second path waits while the first is not ready.
         const float second = crossLimited(s, d, 1);
-        d.out[1].value = d.state(0) == Downstream::Ready ? balanced(run, 1, second)
-                                                         : second + d.balance[1].difference;
+        d.putOut(1, d.state(0) == Downstream::Ready ? balanced(run, 1, second)
+                                                    : second + d.balance[1].difference);
     }
     d.bkcalOut.value = s.osdlOpts & OUT_FOR_BKCAL_OUT     ? d.out[0].value
                        : s.osdlOpts & OUT_1_FOR_BKCAL_OUT ? d.out[1].value

@@ -25,17 +25,21 @@ public:
     static constexpr std::uint16_t LENGTH = 1000;
 
     void clear() { _filled = 0; }
-    /// For what is no number the sample before it is repeated.
+    /// For what is no number the sample before it is repeated, if there is one.
     void put(float sample) {
+        if (!isNumber(sample) && _filled == 0)
+            return;
         _samples[_next] = isNumber(sample) ? sample : at(0);
         _next = (_next + 1) % LENGTH;
         if (_filled < LENGTH)
             ++_filled;
     }
     bool reaches(int age) const { return age < _filled; }
-    /// The newest sample has the age 0. Before the oldest all were 0.
+    /// The newest sample has the age 0. Beyond the oldest the line, which is not empty, answers
+    /// that one: so a delay that has just begun does not move its output.
     float at(int age) const {
-        return reaches(age) ? _samples[(_next + LENGTH - 1 - age) % LENGTH].get() : 0;
+        const int known = reaches(age) ? age : _filled - 1;
+        return _samples[(_next + LENGTH - 1 - known) % LENGTH];
     }
 
 private:
@@ -131,8 +135,11 @@ bool sample(PredDynamic& d, float sampleTime, float dt) {
     return due;
 }
 
-/// While the line is too short for the delay the prediction is the measurement.
+/// While the line is too short for the delay the prediction is the measurement. It stays while an
+/// input is no number.
 float predicted(const PredStatic& s, PredDynamic& d, int age, float dt) {
+    if (!isNumber(d.in1.value) || !isNumber(d.in2.value))
+        return d.out.value;
     if (!d.line.reaches(age)) {
         d.mismatch = d.in1.value - d.in2.value;
         return d.in1.value;

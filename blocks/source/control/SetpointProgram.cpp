@@ -63,6 +63,7 @@ void Program::show(double value) {
 }
 
 void Program::moveTo(std::uint8_t segment, double seconds) {
+    _d.atBeginning = false;
     _d.stepPosn.value = segment;
     setTimeInSegment(seconds);
     _d.slope = slopeOf(segment);
@@ -145,23 +146,23 @@ void Program::SetBalTime(float target, float present) {
     _d.balanceRate = _d.balancing ? (target - present) / _s.balTime : 0;
 }
 
-/// Its last step is one along the segment.
+/// Its last step lands on the program, which goes on from there.
 void Program::BalTime() {
-    double rate = _d.balanceRate;
     _d.balanceLeft = std::min<double>(_d.balanceLeft, _s.balTime) - _dt;
-    if (!(_d.balanceLeft > NO_TIME)) {
-        _d.balancing = false;
-        if (durationOf(_d.stepPosn.value) > 0) {
-            const double inProgram = _d.inProgram;
-            moveTo(_d.stepPosn.value, _d.inSegment);
-            setTimes(_d.inSegment, inProgram);
-        } else {
-            moveTo(1);
-        }
-        rate = _d.slope;
+    if (_d.balanceLeft > NO_TIME) {
+        if (const auto out = static_cast<float>(_d.out.value + _d.balanceRate * _dt); isNumber(out))
+            _d.out.value = out;
+        return;
     }
-    if (const auto out = static_cast<float>(_d.out.value + rate * _dt); isNumber(out))
-        _d.out.value = out;
+    _d.balancing = false;
+    if (durationOf(_d.stepPosn.value) > 0) {
+        const double inProgram = _d.inProgram;
+        moveTo(_d.stepPosn.value, _d.inSegment);
+        setTimes(_d.inSegment, inProgram);
+    } else {
+        moveTo(1);
+    }
+    show(value().value_or(_d.preOut.value));
 }
 
 void Program::advance() {

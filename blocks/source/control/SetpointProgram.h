@@ -46,6 +46,7 @@ struct SpgDynamic : DeviationDynamic {
     std::uint8_t state = NEW;
     std::uint8_t previousStart = 0;
     std::uint8_t started = 0;
+    std::uint8_t atBeginning = 0; ///< nobody has moved the position since a reset
 
     // Seconds. In single precision they would stand still after some weeks.
     bedouble inSegment = 0.0; ///< TIME_POSN in full

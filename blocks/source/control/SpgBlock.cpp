@@ -129,6 +129,7 @@ void reset(SpgDynamic& d, Program& program) {
     d.pauseCause = d.balancing = d.started = 0;
     program.moveTo(0);
     program.FindOutStartOption();
+    d.atBeginning = true;
 }
 
 void pauseOutsideAuto(SpgDynamic& d) {
@@ -163,7 +164,7 @@ void startAnew(SpgDynamic& d, Program& program) {
 
 /// From the beginning, or from where an operator has put the position.
 void start(SpgDynamic& d, Program& program) {
-    if (d.timePosnT.value == 0)
+    if (d.atBeginning || d.timePosnT.value == 0)
         return startAnew(d, program);
     program.SetBalTime(program.value().value_or(d.preOut.value), d.out.value);
     d.state = RUNNING;

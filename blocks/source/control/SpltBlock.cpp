@@ -166,7 +166,7 @@ void split(const SpltStatic& s, SpltDynamic& d, float dt) {
                 d.bkcalOut.value = s.line(1 - path).within(d.sp.value);
             break;
         }
-        d.out[path].value = value + d.balance[path].difference;
+        d.putOut(path, value + d.balance[path].difference);
     }
     setLimits(d.bkcalOut.status, limitsUpstream(s, d));
 }

@@ -27,16 +27,22 @@ struct TwoPathsDynamic : BlockDynamic {
     std::uint8_t casInStatus() const { return cascadeStatus(judged(casIn), bkcalOut.status); }
 
     void markPaths(std::uint8_t status) { out[0].status = out[1].status = status; }
+    /// An output keeps its value when the new one is no number: the block downstream would take it
+    /// and answer it, and it would go round for good.
+    void putOut(std::size_t path, float value) {
+        if (isNumber(value))
+            out[path].value = value;
+    }
     /// In IMan.
     void followDownstream() {
-        out[0].value = bkcalIn[0].value;
-        out[1].value = bkcalIn[1].value;
+        putOut(0, bkcalIn[0].value);
+        putOut(1, bkcalIn[1].value);
     }
 
     /// Takes the setpoint from CAS_IN in Cas. Otherwise invites the block upstream, if `ready`.
     void takeSetpoint(const ModeBlock& mode, bool ready = true) {
         if (mode.actual == CAS) {
-            sp = casIn;
+            sp = {casIn.status, isNumber(casIn.value) ? casIn.value : sp.value};
             bkcalOut.status = GOOD_CASCADE;
         } else {
             sp.status = GOOD;

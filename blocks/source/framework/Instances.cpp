@@ -57,6 +57,13 @@ void freeAreas(std::uint8_t slot) {
     sBlockInfoNonStatic[slot] = {};
 }
 
+/// While the block is still there: a kill in between must not leave it known to them.
+void letOthersForget(std::uint8_t slot) {
+    for (std::uint8_t other = 0; other < BLOCK_SLOTS; ++other)
+        if (isOccupied(other) && blockAt(other).type.forget)
+            blockAt(other).type.forget(blockAt(other), slot);
+}
+
 void drop(std::uint8_t slot) {
     setType(slot, FREE_SLOT);
     configureView(slot, nullptr, nullptr);
@@ -174,6 +181,7 @@ std::uint8_t FBDelete(std::uint8_t slot) {
     if (DGB_INTLINK)
         UdpLogMsg("Del - Block Type=%d pvLinkArea=%x", slot,
                   sBlockInfoStatic[slot].links.address());
+    letOthersForget(slot);
     drop(slot);
     return 0;
 }

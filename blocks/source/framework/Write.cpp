@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
-#include <compare>
 
 namespace blocks {
 
@@ -71,9 +70,8 @@ struct Clamped {
 Clamped clamp(float value, float low, float high) {
     const float top = std::min(high, FLT_MAX);
     const float bottom = std::max(low, -FLT_MAX);
-    // What is no number lies beyond the limit on the side of its sign.
-    const bool reachesTop = std::weak_order(value, top) >= 0;
-    const bool reachesBottom = std::weak_order(value, bottom) <= 0;
+    const bool reachesTop = value >= top;
+    const bool reachesBottom = value <= bottom;
     if (reachesTop && reachesBottom)
         return {value, CONSTANT};
     if (reachesTop)
@@ -253,6 +251,8 @@ std::uint8_t valueRecord(BlockWrite& write, Mode least, float low, float high) {
     default:
         return WRITE_BAD_INDEX;
     }
+    if (std::isnan(wanted.value))
+        return WRITE_OUT_OF_RANGE;
     const auto [value, limits] = clamp(wanted.value, low, high);
     target.value = value;
     target.status = limits == CONSTANT

@@ -315,7 +315,8 @@ void CalcBswDualRange(const Meter& meter) {
     showCut(d, fraction, atBase != 0 ? fraction * water.ctlAtMeter / atBase : fraction);
 }
 
-/// The sample's water cut, carried to the meter's temperature and to the base.
+/// The sample's water cut, carried to the meter's temperature and to the base. In single precision,
+/// but for the sums.
 void CalcBswLabAnalysis(const Meter& meter) {
     const auto mixture = CalcCtlOilWater(meter);
     if (!mixture)
@@ -323,13 +324,14 @@ void CalcBswLabAnalysis(const Meter& meter) {
     const auto& [oil, water] = *mixture;
     const float sf = meter.s.sf;
     const auto w = static_cast<float>(meter.s.labSw / 100.0);
-    const auto share = [](float ofWater, double ofOil) {
-        return ofWater / static_cast<float>(ofOil + ofWater);
+    const float rest = 1 - w;
+    const auto share = [](float ofWater, float ofOil) {
+        return ofWater / static_cast<float>(double{ofOil} + ofWater);
     };
-    showCut(meter.d,
-            share(water.ctlInLab / water.ctlAtMeter * w,
-                  (1.0 - w) * (oil.ctlInLab / (oil.ctlAtMeter * sf))),
-            share(w * water.ctlInLab, (1.0 - w) * oil.ctlInLab / sf));
+    showCut(
+        meter.d,
+        share(water.ctlInLab / water.ctlAtMeter * w, rest * (oil.ctlInLab / (oil.ctlAtMeter * sf))),
+        share(w * water.ctlInLab, rest * oil.ctlInLab / sf));
 }
 
 // --- an execution --------------------------------------------------------------------------------

@@ -5,8 +5,9 @@
 // OUT_D6, which are constants like the other outputs while their access names nothing. Access n is
 // bit n of BAD_STATUS and CONFIG_STATUS.
 //
-// An access follows its tag, so that it never reaches another block that has taken over a slot. A
-// number that was never found is a configuration error; one that has gone is a lost connection.
+// An access that has found its number stays with that block, whatever it is called later, until it
+// is configured anew or the block is deleted: then it looks for its tag again. A number that was
+// never found is a configuration error; one that has gone is a lost connection.
 
 #include "transfer/RemoteNumber.h"
 #include <blocks/ModeCalc.h>
@@ -50,7 +51,7 @@ struct CtrwDynamic : BlockDynamic {
     bits16 badStatus = 0;
     bits16 configStatus = 0;
 
-    std::array<std::uint8_t, ACCESSES> slot{};  ///< where the tag was last seen
+    std::array<std::uint8_t, ACCESSES> slot = allOf<ACCESSES>(NO_SLOT); ///< of the found number
     std::array<std::uint8_t, ACCESSES> found{}; ///< 1 since the number was found for the first time
 };
 
@@ -127,8 +128,11 @@ private:
 template <std::size_t Number>
 std::uint8_t writeAddress(BlockWrite& write) {
     const std::uint8_t result = rules::whileActualOos<rules::any>(write);
-    if (result == WRITE_DONE)
-        CtrwBlock{write.block}.d.found[Number] = 0;
+    if (result == WRITE_DONE) {
+        CtrwDynamic& d = CtrwBlock{write.block}.d;
+        d.found[Number] = 0;
+        d.slot[Number] = NO_SLOT;
+    }
     return result;
 }
 
@@ -192,6 +196,9 @@ struct Ctrw {
             STATUS_OPTS, rules::whileTargetOos<rules::masked<USE_UNCERTAIN_AS_GOOD>>, VIEW_4),
     };
 
+    static void forget(Run& run, std::uint8_t deletedSlot) {
+        std::ranges::replace(run.d.slot, deletedSlot, NO_SLOT);
+    }
     static void run(Run& run) {
         const Static& s = run.s;
         Dynamic& d = run.d;

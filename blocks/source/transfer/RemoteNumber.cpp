@@ -19,10 +19,6 @@ std::uint32_t wholePart(double value, bool withSign) {
                                    static_cast<std::int64_t>(std::clamp(value, low, high)));
 }
 
-bool hasTag(std::uint8_t slot, const Text<32>& tag) {
-    return isOccupied(slot) && blockAt(slot).staticArea.header.tag.characters == tag.characters;
-}
-
 std::uint8_t slotWithTag(const Text<32>& tag) {
     FBAccessRequest request{.command = FBCommand::FindByTag};
     request.data = memoryOf(tag);
@@ -34,8 +30,15 @@ std::uint8_t slotWithTag(const Text<32>& tag) {
 
 std::optional<RemoteNumber> RemoteNumber::find(const Text<32>& tag, std::uint16_t relativeIndex,
                                                std::uint8_t subindex, std::uint8_t& slot) {
-    if (!hasTag(slot, tag))
-        slot = slotWithTag(tag);
+    const std::uint8_t found = slot == NO_SLOT ? slotWithTag(tag) : slot;
+    const std::optional number = in(found, relativeIndex, subindex);
+    if (number)
+        slot = found;
+    return number;
+}
+
+std::optional<RemoteNumber> RemoteNumber::in(std::uint8_t slot, std::uint16_t relativeIndex,
+                                             std::uint8_t subindex) {
     const Parameter* parameter =
         isOccupied(slot) ? blockAt(slot).type.find(relativeIndex) : nullptr;
     if (!parameter)

@@ -10,8 +10,8 @@ namespace blocks {
 
 class RemoteNumber {
 public:
-    /// Looks for the block with the tag in `slot` first, and leaves there where it found it.
-    /// Nothing when there is no such block or no such number in it.
+    /// Of the block in `slot`, or with NO_SLOT of the one with the tag, whose slot then stays
+    /// there. Nothing when there is no such block or no such number in it.
     static std::optional<RemoteNumber> find(const Text<32>& tag, std::uint16_t relativeIndex,
                                             std::uint8_t subindex, std::uint8_t& slot);
 
@@ -25,6 +25,8 @@ public:
     std::uint8_t lowOctet(double value) const;
 
 private:
+    static std::optional<RemoteNumber> in(std::uint8_t slot, std::uint16_t relativeIndex,
+                                          std::uint8_t subindex);
     bool access(FBCommand command);
 
     std::uint8_t _slot;

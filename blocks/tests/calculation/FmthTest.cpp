@@ -172,6 +172,15 @@ TEST(Fmth, AFailedExecutionLeavesNothing) {
     EXPECT_EQ(fmth.report(), Report{});
 }
 
+TEST(Fmth, AnUnknownWordNeverRunsAsHalfALine) {
+    Formulas fmth({"AO1 = 100 * 1,8 + 32", "AO2 = 1"});
+    EXPECT_EQ(fmth.report(), (Report{2, 1, 6}));
+    EXPECT_FALSE(fmth.runs());
+    fmth.command(CLEAR);
+    fmth.command(ACTIVATE);
+    EXPECT_EQ(fmth.report(), (Report{2, 1, 6}));
+}
+
 TEST(Fmth, OutputsGetTheWorstStatusUnlessTheProgramKnowsBetter) {
     Formulas fmth({"AO2S = GOOD", "AO1 = AO1 + 1"});
     fmth.at<DiscreteStatus>(IN_D4).status = UNCERTAIN;

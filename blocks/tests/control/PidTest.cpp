@@ -169,14 +169,13 @@ TEST_F(Pid, AWrittenSetpointStaysWithinItsLimits) {
     } cases[] = {{50.0f, 50.0f, 0},
                  {150.0f, 100.0f, HIGH_LIMITED},
                  {-5.0f, 0.0f, LOW_LIMITED},
-                 {INFINITE, 100.0f, HIGH_LIMITED},
-                 {std::nanf(""), 100.0f, HIGH_LIMITED},
-                 {-std::nanf(""), 0.0f, LOW_LIMITED}};
+                 {INFINITE, 100.0f, HIGH_LIMITED}};
     for (const auto& [written, stored, limits] : cases) {
         EXPECT_EQ(block.write(SP, FloatStatus{GOOD, written}), WRITE_DONE);
         EXPECT_EQ(block.at<FloatStatus>(SP).value, stored) << written;
         EXPECT_EQ(block.at<FloatStatus>(SP).status, GOOD | limits) << written;
     }
+    EXPECT_EQ(block.write(SP, FloatStatus{GOOD, std::nanf("")}), WRITE_OUT_OF_RANGE);
 }
 
 TEST_F(Pid, BypassContinuesTheOutput) {

@@ -87,7 +87,7 @@ TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
     expectCourse(OUT, {30});
     EXPECT_EQ(status(OUT), INITIALIZATION_ACKNOWLEDGE);
     feed(BKCAL_IN, 30, GOOD_CASCADE);
-    expectCourse(OUT, {30, 50, 70, 90, 100, 120, 130});
+    expectCourse(OUT, {30, 50, 70, 90, 110, 120, 130});
     EXPECT_EQ(position(), (Values{3, 3, 9}));
 }
 
@@ -98,7 +98,7 @@ TEST_F(Spg, AFirstStartBalancesToTheFirstValue) {
     setValue(OUT, 20);
     resume();
     command(START_PROGRAM);
-    expectCourse(OUT, {40, 50, 70, 80});
+    expectCourse(OUT, {40, 60, 70, 80});
 }
 
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
@@ -152,6 +152,11 @@ TEST_F(Spg, StartsAtTheProcessValue) {
     expectCourse(OUT, {50, 75, 100, 100});
     startAt(3, 150);
     expectCourse(OUT, {125, 100, 100});
+
+    command(RESET_PROGRAM);
+    feed(BKCAL_IN, 50);
+    command(START_PROGRAM);
+    expectCourse(OUT, {75, 100, 100});
 }
 
 TEST_F(Spg, ItsTimeGoesOnAfterWeeks) {

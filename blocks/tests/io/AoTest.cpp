@@ -59,6 +59,7 @@ TEST_F(Ao, RampsTheWrittenSetpointWithinItsLimits) {
         EXPECT_FLOAT_EQ(current(), expected);
     }
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 50.0f);
+    EXPECT_EQ(block.write(SP, 2, befloat{std::nanf("")}), WRITE_OUT_OF_RANGE);
     block.at<befloat>(SP_HI_LIM) = 25.0f;
     block.execute();
     EXPECT_FLOAT_EQ(current(), 8.0f);
@@ -76,7 +77,9 @@ TEST_F(Ao, FollowsItsCascade) {
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
     casIn().value = std::nanf("");
     block.execute();
-    EXPECT_EQ(block.errors(), ERR_OUTPUT_FAILURE);
+    EXPECT_EQ(block.errors(), 0);
+    EXPECT_EQ(block.at<FloatStatus>(SP).status, BAD);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
     EXPECT_FLOAT_EQ(current(), 16.0f);
     casIn().value = 50.0f;
     block.execute();

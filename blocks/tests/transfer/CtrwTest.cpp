@@ -134,7 +134,22 @@ TEST_F(Ctrw, ObeysTheWriteLock) {
     EXPECT_EQ(bad(), 1);
 }
 
-TEST_F(Ctrw, FollowsTheTagAndNotTheSlot) {
+TEST_F(Ctrw, StaysWithABlockThatIsRenamed) {
+    aim(BLK_TAG_IN_1, GAIN);
+    aim(BLK_TAG_OUT_5, GAIN);
+    write(pid, BLOCK, Text<32>::of("FIC-OLD"), 1);
+    const std::uint8_t other = make(kPidBlock, "FIC");
+    feed(IN_1, FloatStatus{GOOD, 1.5f});
+    EXPECT_EQ(gain(), 1.5f);
+    EXPECT_EQ(read<befloat>(other, GAIN), 0);
+    EXPECT_EQ(out().value, 1.5f);
+    EXPECT_EQ(bad(), 0);
+
+    aim(BLK_TAG_IN_1, GAIN);
+    EXPECT_EQ(read<befloat>(other, GAIN), 1.5f) << "configured anew";
+}
+
+TEST_F(Ctrw, FollowsTheTagAndNotTheSlotOfADeletedBlock) {
     aim(BLK_TAG_IN_1, GAIN);
     aim(BLK_TAG_OUT_5, GAIN);
     feed(IN_1, FloatStatus{GOOD, 5.0f});

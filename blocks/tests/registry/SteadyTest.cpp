@@ -1,0 +1,280 @@
+// No output moves by itself: with steady inputs a block keeps its outputs, whatever happens to its
+// mode, to its neighbours and to the module.
+//
+// Each block stands between the neighbours that it would have in a loop. A block downstream answers
+// with the output that it has taken; one upstream, and remote hosts, hold their setpoint and follow
+// the handshake. Then modes, restarts, failures and numbers that are none are drawn at random. A
+// new type joins with its row in SCENES.
+//
+// STEADY_ROUNDS in the environment makes it run longer.
+
+#include "RackBlocks.h"
+#include <blocks/ModeCalc.h>
+#include <blocks/Resource.h>
+#include <blocks/names/Calculation.h>
+#include <blocks/names/Control.h>
+#include <blocks/names/Io.h>
+#include <blocks/names/Transfer.h>
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+using namespace names;
+
+/// What can happen beside a change of the target.
+enum Event : unsigned {
+    RESTART = 1 << 0,        ///< of the module
+    OUT_OF_SERVICE = 1 << 1, ///< as a target
+    BAD_INPUT = 1 << 2,
+    NO_NUMBER = 1 << 3, ///< in an input
+    FAR_AWAY = 1 << 4,  ///< a block downstream does not take its output, and then asks for one
+    TRACKING = 1 << 5,
+    FAULT_STATE = 1 << 6, ///< of the resource block
+    MOVE = 1 << 7,        ///< measurement and setpoints, while the block does not control
+    EVENTS = 8
+};
+
+struct Setting {
+    ParameterName name;
+    double value;
+    std::uint8_t element = 1; ///< of an array or scale
+};
+
+struct Scene {
+    const char* name;
+    const BlockType& type;
+    std::vector<Setting> settings; ///< inputs are good; those that are not named have 40 or 0
+    /// Outputs that stay, each with the input through which the next block answers, or BLOCK.
+    std::vector<std::pair<ParameterName, ParameterName>> outputs;
+    /// After which the type's description has the output step, or whose effect lies elsewhere.
+    unsigned without = 0;
+
+    friend void PrintTo(const Scene& scene, std::ostream* out) { *out << scene.name; }
+};
+
+const std::vector<Setting> LOOP = {{GAIN, 2}, {RESET, 10}, {RATE, 5},
+                                   {SP, 40},  {OUT, 55},   {CONTROL_OPTS, TRACK_ENABLE}};
+
+const Scene SCENES[] = {
+    {"Pid", kPidBlock, LOOP, {{OUT, BKCAL_IN}}},
+    {"Epid", kEpidBlock, LOOP, {{OUT, BKCAL_IN}}},
+    {"Apid", kApidBlock, LOOP, {{OUT, BKCAL_IN}}},
+    {"Splt",
+     kSspltBlock,
+     // where both lines meet, so that either path finds the same setpoint
+     {{SP, 50}, {OUT_ARRAY, 10, 2}, {OUT_ARRAY, 10, 3}, {OUT_1, 10}, {OUT_2, 10}},
+     {{OUT_1, BKCAL_IN_1}, {OUT_2, BKCAL_IN_2}}},
+    {"Selector",
+     kOsdlBlock,
+     {{OUT_TYPE, 1}, {SP, 40}, {NOT_SEL_VAL_1, 7}, {OUT_1, 7}},
+     {{OUT, BKCAL_IN}, {OUT_1, BKCAL_IN_1}}},
+    {"Limiter",
+     kOsdlBlock,
+     {{GAIN, 1}, {GAIN_1, 2}, {SP, 40}},
+     {{OUT, BKCAL_IN}, {OUT_1, BKCAL_IN_1}}},
+    {"Delay", kPredBlock, {{PRED_SELECTOR, 1}, {DELAY_TIME, 5}}, {{OUT, BLOCK}}},
+    {"Predictor", kPredBlock, {{PRED_SELECTOR, 2}, {DELAY_TIME, 5}, {FILTER, 3}}, {{OUT, BLOCK}}},
+    {"Tf", kTfBlock, {{TF_C, 1}, {TF_E, 9}, {TF_F, 1}}, {{OUT, BLOCK}}, OUT_OF_SERVICE},
+    {"Spg",
+     kEspgBlock,
+     {{START_VAL, 40, 1}, {START_VAL, 40, 2}, {DURATION, 1e6}, {BAL_TIME, 3}},
+     {{OUT, BKCAL_IN}}},
+    {"Ao", kAoBlock, {{CHANNEL, 2100}, {SP, 40}, {SHED_OPT, 1}}, {{OUT, BLOCK}}},
+    {"Llag", kSllagBlock, {{LAG_TIME, 9}, {LEAD_TIME, 3}}, {{OUT, BLOCK}}},
+    {"Isel", kSiselBlock, {{SELECT_TYPE, 5}}, {{OUT, BLOCK}}},
+};
+
+class Steady : public RackBlocks, public testing::WithParamInterface<Scene> {
+protected:
+    Steady() {
+        startScan();
+        execute({0});
+        for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = block.type.find(i);
+             ++i)
+            if (parameter->role == Role::Input)
+                put({parameter->name, isFloat(*parameter) ? 40.0 : 0.0});
+        for (const Setting& setting : scene.settings)
+            put(setting);
+    }
+
+    static bool isFloat(const Parameter& parameter) {
+        return parameter.type->index == TypeOf<FloatStatus>::value.index;
+    }
+    std::uint8_t* place(ParameterName name) {
+        const std::uint16_t index = block.type.indexOf(name);
+        return index ? block.type.find(index)->place(block, index) : nullptr;
+    }
+    FloatStatus* value(ParameterName name) { return reinterpret_cast<FloatStatus*>(place(name)); }
+
+    /// Past the checks that depend on the mode; a channel is bound as a host does it.
+    void put(const Setting& setting) {
+        const Parameter& parameter = *block.type.find(block.type.indexOf(setting.name));
+        const DataType& data = *parameter.type;
+        const auto number = static_cast<float>(setting.value);
+        std::uint8_t* at = place(setting.name);
+        if (setting.name == CHANNEL)
+            EXPECT_EQ(write(slot, CHANNEL, be16{static_cast<std::uint16_t>(number)}), WRITE_DONE);
+        else if (isFloat(parameter))
+            *reinterpret_cast<FloatStatus*>(at) = {GOOD, number};
+        else if (data.size == sizeof(DiscreteStatus))
+            *reinterpret_cast<DiscreteStatus*>(at) = {GOOD, static_cast<std::uint8_t>(number)};
+        else if (data.size >= sizeof(befloat))
+            *reinterpret_cast<befloat*>(at + data.range(setting.element).offset) = number;
+        else
+            *at = static_cast<std::uint8_t>(number);
+    }
+
+    // --- the neighbours --------------------------------------------------------------------------
+
+    /// What goes back to a block upstream or a remote host, which holds its value otherwise.
+    void answerUpstream(ParameterName input, ParameterName answer, float held) {
+        FloatStatus* in = value(input);
+        const FloatStatus* back = value(answer);
+        if (!in || !back)
+            return;
+        const bool asked = (back->status & WITHOUT_LIMITS) == INITIALIZATION_REQUEST;
+        *in = {asked ? INITIALIZATION_ACKNOWLEDGE : GOOD_CASCADE, held};
+    }
+    void runNeighbours() {
+        answerUpstream(CAS_IN, BKCAL_OUT, setpoint);
+        answerUpstream(RCAS_IN, RCAS_OUT, setpoint);
+        if (!scene.outputs.empty())
+            answerUpstream(ROUT_IN, ROUT_OUT, value(scene.outputs[0].first)->value);
+        for (std::size_t i = 0; i < scene.outputs.size(); ++i)
+            if (FloatStatus* answer = value(scene.outputs[i].second))
+                *answer = {downstream[i], value(scene.outputs[i].first)->value};
+    }
+
+    // --- what happens ----------------------------------------------------------------------------
+
+    bool happens(unsigned oneIn) { return random() % oneIn == 0; }
+
+    void drawTarget() {
+        constexpr std::uint8_t TARGETS[] = {AUTO, AUTO | CAS, AUTO | RCAS, AUTO | ROUT, MAN, OOS};
+        const std::uint8_t target = TARGETS[random() % std::size(TARGETS)];
+        if (target != OOS || !(scene.without & OUT_OF_SERVICE))
+            setMode(slot, target);
+    }
+    void drawDownstream() {
+        const std::size_t path = random() % downstream.size();
+        constexpr std::uint8_t ANSWERS[] = {GOOD_CASCADE, GOOD_CASCADE, NOT_INVITED,
+                                            INITIALIZATION_REQUEST};
+        downstream[path] = ANSWERS[random() % std::size(ANSWERS)];
+    }
+    /// A digital signal switches the output over to its present value.
+    void drawTracking() {
+        auto* switched = reinterpret_cast<DiscreteStatus*>(place(TRK_IN_D));
+        if (!switched)
+            return;
+        *switched = {GOOD, static_cast<std::uint8_t>(happens(2))};
+        *value(TRK_VAL) = {GOOD, value(OUT)->value};
+    }
+    /// The process and all setpoints, of a controller that leaves its output alone at present.
+    void move() {
+        if (!value(RCAS_IN) || !value(IN) || (block.staticArea.mode.actual & (AUTO | CAS | RCAS)))
+            return;
+        setpoint = static_cast<float>(random() % 100);
+        value(IN)->value = value(SP)->value = setpoint;
+        runNeighbours();
+    }
+    /// For this execution only.
+    void spoilAnInput(Event how) {
+        std::vector<FloatStatus*> inputs;
+        for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = block.type.find(i);
+             ++i)
+            if (parameter->role == Role::Input && isFloat(*parameter))
+                inputs.push_back(value(parameter->name));
+        if (inputs.empty())
+            return;
+        spoiled = inputs[random() % inputs.size()];
+        sound = *spoiled;
+        if (how == NO_NUMBER)
+            spoiled->value = NAN;
+        else
+            spoiled->status = BAD_SENSOR_FAILURE;
+    }
+    void draw() {
+        const auto event = static_cast<Event>(1 << random() % EVENTS);
+        if (scene.without & event)
+            return;
+        switch (event) {
+        case RESTART:
+            FBPowerUp();
+            break;
+        case OUT_OF_SERVICE:
+            drawTarget();
+            break;
+        case BAD_INPUT:
+        case NO_NUMBER:
+            spoilAnInput(event);
+            break;
+        case FAR_AWAY:
+            drawDownstream();
+            break;
+        case TRACKING:
+            drawTracking();
+            break;
+        case FAULT_STATE:
+            sRsPrmUsed.faultState = happens(2) ? FAULT_STATE_SET : 1;
+            break;
+        case MOVE:
+            move();
+            break;
+        }
+        happened += ' ' + std::to_string(event);
+    }
+
+    const Scene scene = GetParam();
+    const std::uint8_t slot = FBInstantiate(scene.type.ddItem);
+    const Block block = blockAt(slot);
+    std::minstd_rand random{7};
+    float setpoint = 40;
+    std::vector<std::uint8_t> downstream =
+        std::vector<std::uint8_t>(scene.outputs.size(), GOOD_CASCADE);
+    FloatStatus* spoiled = nullptr;
+    FloatStatus sound{};
+    std::string happened;
+};
+
+INSTANTIATE_TEST_SUITE_P(Registry, Steady, testing::ValuesIn(SCENES),
+                         [](const auto& one) { return one.param.name; });
+
+TEST_P(Steady, NoOutputMovesByItself) {
+    const auto outputs = [this] {
+        std::vector<float> values;
+        for (const auto& [output, answer] : scene.outputs)
+            values.push_back(value(output)->value);
+        return values;
+    };
+    const auto step = [this] {
+        runNeighbours();
+        execute({slot});
+    };
+    for (const Setting& setting : scene.settings)
+        if (setting.name == SP)
+            setpoint = static_cast<float>(setting.value);
+    step();
+    setMode(slot, AUTO);
+    for (int i = 0; i < 100; ++i)
+        step();
+    const std::vector<float> before = outputs();
+    for (int i = 0; i < 20'000; ++i) {
+        runNeighbours();
+        if (happens(4))
+            draw();
+        execute({slot});
+        happened += '.';
+        if (spoiled)
+            *std::exchange(spoiled, nullptr) = sound;
+        const std::vector<float> now = outputs();
+        for (std::size_t k = 0; k < now.size(); ++k)
+            ASSERT_NEAR(now[k], before[k], 0.01)
+                << scene.outputs[k].first.text << " after" << i << ": "
+                << happened.substr(happened.size() > 100 ? happened.size() - 100 : 0) << " mode "
+                << int{block.staticArea.mode.target} << ' ' << int{block.staticArea.mode.actual};
+    }
+}
+
+} // namespace
