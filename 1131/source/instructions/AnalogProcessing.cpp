@@ -139,7 +139,8 @@ struct LeadLag {
     }
 };
 
-/// Keeps one value within limits that follow another, and limits its rate. Works in hundredths.
+/// Keeps one value within limits that follow another, and limits its rate. Works in hundredths. It
+/// holds its output while one of the two is no number.
 struct CrossLimiter {
     Bool atHigh{"at the high limit"};
     FloatS in{"input"}, other{"the value that the limits follow"};
@@ -156,6 +157,8 @@ struct CrossLimiter {
         out = saved = 0;
     }
     void run(const CLadder& ladder) const {
+        if (std::isnan(in) || std::isnan(other))
+            return;
         if (in == 0)
             return disable();
         const float scale = unscaled == BOOL_ON ? 1 : 100;

@@ -139,7 +139,9 @@ public:
         const float manual = limitedInManual(_s.manualValue);
         _type = _o.bumpless < variant.bumplessTypes ? &BUMPLESS[_o.bumpless] : nullptr;
         error = shaped(error);
-        const float errorChange = _s.memory.error.changeTo(error);
+        _changes = {_s.memory.error.changeTo(error), _s.memory.measurement.changeTo(pv)};
+        if (_s.memory.isCleared())
+            _o.inManual = _s.firstManual = BOOL_OFF;
         _p = scaled(_o.form.proportional(_t.gain, error, pv), gains.p);
 
         if (_o.inManual == BOOL_ON && _s.automatic == BOOL_ON && std::isfinite(_p))
@@ -149,9 +151,9 @@ public:
         else if (_s.automatic == BOOL_OFF)
             enterManual(variant);
         else
-            put(limited(_t.track == BOOL_ON ? track() : control(errorChange, gains)));
+            put(limited(_t.track == BOOL_ON ? track() : control(gains)));
 
-        storeFinite(_s.memory.manual, manual);
+        _s.memory.manual.remember(manual);
         watch(_o.alarm1, _s.alarms[0]);
         watch(_s.alarm2, _s.alarms[1]);
     }
@@ -159,6 +161,7 @@ public:
     static void disable(const Tuning& t, const Options& o, const Signals& s) {
         t.deviates = o.inManual = s.firstManual = o.alarm1 = s.alarm2 = BOOL_OFF;
         s.sampleTimer = s.deviationTimer = 0;
+        s.memory.pause();
     }
 
     Outputs outputs;
@@ -177,7 +180,7 @@ private:
 
     void restart() {
         _s.memory.clear();
-        _t.deviates = _o.inManual = _s.firstManual = BOOL_OFF;
+        _t.deviates = BOOL_OFF;
         _s.sampleTimer = _s.deviationTimer = 0;
         outputs.out = 0;
     }
@@ -233,13 +236,13 @@ private:
         const bool refused = _type && !first && limitedInManual(outputs.out) != outputs.out;
         put(limitedInManual(refused ? 100 - outputs.reverse : outputs.out));
     }
-    void leaveManual() const {
-        _s.memory.leaveManual(pv);
+    void leaveManual() {
+        _s.memory.integral = _s.memory.derivative = _changes.measurement = 0;
         _s.sampleTimer = 0;
         _o.inManual = BOOL_OFF;
         if (!_type)
             return;
-        const float bases[] = {0, outputs.out, _s.memory.manual};
+        const float bases[] = {0, outputs.out, _s.memory.manual.stored};
         setOffset(bases[_type->base], _type->lessBias);
         if (_type->setpointFollows)
             RedSetFS_TransferencePending(); // only now: each mark interrupts the standby
@@ -251,7 +254,7 @@ private:
 
     float track() const {
         _s.sampleTimer = 0;
-        _s.memory.integral = 0;
+        _s.memory.integral = _s.memory.derivative = 0;
         if (_type)
             setOffset(_s.trackValue, true);
         return _s.trackValue;
@@ -264,14 +267,14 @@ private:
             _s.sampleTimer = 0;
         return !(static_cast<float>(_s.sampleTimer) > _s.sampleActive * 1000);
     }
-    float control(float errorChange, Gains gains) const {
+    float control(Gains gains) const {
         const auto ms = static_cast<float>(_ladder.lScanDelta);
         const float others = _o.form.gainOfOthers(_t.gain);
         _s.firstManual = BOOL_OFF;
         float sum = _p + _s.memory.offset + _o.bias;
         if (_o.form.type != SAMPLED_PI) {
             _s.sampleTimer = 0;
-            const float change = _o.form.change(_s.memory, errorChange, pv) * others;
+            const float change = _o.form.change(_changes) * others;
             sum += scaled(derivativeTerm(_s.memory, change, _t.derivativeTime, ms), gains.d);
         } else if (!samples()) {
             return outputs.out;
@@ -285,6 +288,7 @@ private:
     const Signals& _s;
     const CLadder& _ladder;
     const Bumpless* _type = nullptr; ///< null: unknown
+    PidChanges _changes{};
     float _p = 0;
 };
 

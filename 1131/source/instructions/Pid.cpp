@@ -22,17 +22,22 @@ struct Controller {
 
     /// What one execution works with.
     struct Values {
-        float pv, manual, bias, error, errorChange, p;
+        float manual, bias, error, p;
+        PidChanges changes;
     };
 
-    void disable() const { inManual = BOOL_OFF; }
+    void disable() const {
+        inManual = BOOL_OFF;
+        memory.pause();
+    }
     void run(const CLadder& ladder) const {
         if (nvol1131.sVar1131.ulFirstScan) {
             memory.clear();
-            inManual = BOOL_OFF;
             out = 0;
         }
-        const Values v = read();
+        if (memory.isCleared())
+            inManual = BOOL_OFF;
+        Values v = read();
         if (inManual == BOOL_ON && manual == BOOL_OFF && std::isfinite(v.p))
             leaveManual(v);
         if (inManual == BOOL_ON) {
@@ -43,24 +48,27 @@ struct Controller {
         } else {
             put(clamped(control(v, static_cast<float>(ladder.lScanDelta))));
         }
-        storeFinite(memory.manual, v.manual);
+        memory.manual.remember(v.manual);
     }
 
     Values read() const {
         const float scale = hundredths ? 1 : 100;
         const float pv = measurement * scale, error = form.error(setpoint * scale, pv);
-        return {pv,    manualValue * scale,          bias * 100,
-                error, memory.error.changeTo(error), form.proportional(gain, error, pv)};
+        return {manualValue * scale,
+                bias * 100,
+                error,
+                form.proportional(gain, error, pv),
+                {memory.error.changeTo(error), memory.measurement.changeTo(pv)}};
     }
     float outputScale() const { return hundredths == BOOL_ON ? 1 : 100; }
     static float clamped(float value) { return raisedThenLowered(value, -200, 10200); }
     void put(float value) const { storeFinite(out, value / outputScale()); }
 
     /// An unknown bumpless type leaves the offset as it is.
-    void leaveManual(const Values& v) const {
-        const float last = memory.manual;
+    void leaveManual(Values& v) const {
+        const float last = memory.manual.stored;
         const float offsets[] = {-v.p, last - v.bias - v.p, last, last - v.bias};
-        memory.leaveManual(v.pv);
+        memory.integral = memory.derivative = v.changes.measurement = 0;
         inManual = BOOL_OFF;
         if (bumpless < std::size(offsets))
             storeFinite(memory.offset, offsets[bumpless]);
@@ -72,7 +80,7 @@ struct Controller {
     }
     float control(const Values& v, float ms) const {
         const float others = form.gainOfOthers(gain);
-        const float change = form.change(memory, v.errorChange, v.pv) * others;
+        const float change = form.change(v.changes) * others;
         const float sum =
             v.p + memory.offset + v.bias + derivativeTerm(memory, change, derivativeTime, ms);
         return withIntegral(memory, sum, integralStep(v.error, integralTime, ms) * others,

@@ -1,49 +1,43 @@
 // What all PID instructions share: the terms, their memory, and the anti-windup rule.
 //
 // Nothing that is not a finite number is remembered or put out: the controller holds its output
-// for that scan and goes on with the next sound values.
+// for that scan and goes on with the next sound values. Error and measurement are remembered in
+// every scan, whoever has the output, so that none of them takes a long way for one step.
 #pragma once
 
 #include "instructions/Floats.h"
-#include <1131/Operands.h>
+#include "instructions/Previous.h"
 
-#include <bit>
 #include <cmath>
 
 namespace ladder {
 
 enum PidType : std::uint32_t { D_ON_MEASUREMENT, ALL_ON_ERROR, PD_ON_MEASUREMENT, SAMPLED_PI };
 
-/// A value of the scan before. Cleared memory is +0 and tells that there is none; a value of zero
-/// is kept as -0.
-struct Previous {
-    FloatD stored{OWN_MEMORY};
-
-    void remember(float value) const {
-        if (std::isfinite(value))
-            stored = value == 0 ? -0.0f : value;
-    }
-    /// Remembers the value. Without one before, it has not changed.
-    float changeTo(float value) const {
-        const float before = stored;
-        remember(value);
-        return std::bit_cast<std::uint32_t>(before) == 0 ? 0 : value - before;
-    }
-};
-
 struct PidMemory {
     Previous error, measurement;
-    FloatD manual{OWN_MEMORY};
+    Previous manual;           ///< the output in manual
     FloatD offset{OWN_MEMORY}; ///< a constant part of the output, set when control takes over
     FloatD integral{OWN_MEMORY}, derivative{OWN_MEMORY};
 
     void clear() const {
-        error.stored = measurement.stored = manual = offset = integral = derivative = 0;
+        pause();
+        manual.forget();
+        offset = integral = derivative = 0;
     }
-    void leaveManual(float pv) const {
-        measurement.remember(pv);
-        integral = derivative = 0;
+    /// While the controller is disabled.
+    void pause() const {
+        error.forget();
+        measurement.forget();
     }
+    /// Whether the ladder has stopped since the last scan. The controller's bools may say
+    /// otherwise.
+    bool isCleared() const { return manual.isUnknown(); }
+};
+
+/// Since the last scan.
+struct PidChanges {
+    float error, measurement;
 };
 
 /// The algorithm's choices, as operands.
@@ -60,10 +54,10 @@ struct PidForm {
     float gainOfOthers(float gain) const { return gainOnAll == BOOL_ON ? gain : 1; }
 
     /// What the derivative acts on.
-    float change(const PidMemory& memory, float errorChange, float pv) const {
-        if (type != D_ON_MEASUREMENT && type != PD_ON_MEASUREMENT)
-            return errorChange;
-        return signedLikeError(memory.measurement.changeTo(pv));
+    float change(const PidChanges& changes) const {
+        return type == D_ON_MEASUREMENT || type == PD_ON_MEASUREMENT
+                   ? signedLikeError(changes.measurement)
+                   : changes.error;
     }
 };
 

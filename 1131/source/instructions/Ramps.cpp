@@ -1,6 +1,7 @@
 // Values that are raised and lowered: by a soft start, by a ramp, and by pulses to an actuator.
 
 #include "instructions/Floats.h"
+#include "instructions/Previous.h"
 #include "instructions/Rows.h"
 
 #include <algorithm>
@@ -32,17 +33,15 @@ struct RaiseAndLower {
         movement = divisor = 0;
     }
     void run(const CLadder& ladder) const {
-        if (preset == BOOL_ON) {
-            out = presetValue;
-            return;
-        }
+        if (preset == BOOL_ON)
+            return storeFinite(out, presetValue);
         const Movement now = raise == BOOL_ON ? RAISING : lower == BOOL_ON ? LOWERING : RESTING;
         if (now != RESTING) {
             const float step = static_cast<float>(ladder.lScanDelta / 1000.0 * rate) /
                                softStart(divisor, scans, now != movement);
             const float scale = hundredths == BOOL_ON ? 100 : 1;
             const float value = out / scale + (now == RAISING ? step : -step);
-            out = std::max(std::min(value, high.get()), low.get()) * scale;
+            storeFinite(out, std::max(std::min(value, high.get()), low.get()) * scale);
         }
         movement = now;
     }
@@ -71,6 +70,8 @@ struct AutomaticRamp {
         movement = divisor = 0;
     }
     void run(const CLadder& ladder) const {
+        if (std::isnan(low) || std::isnan(high) || (preset == BOOL_ON && std::isnan(presetValue)))
+            return;
         const Movement now = preset == BOOL_ON  ? PRESET
                              : raise == BOOL_ON ? RAISING
                              : lower == BOOL_ON ? LOWERING
@@ -126,7 +127,8 @@ struct StepController {
     FloatS pulseTime{"pulse time in 0.1 s"}, strokeTime{"stroke time in 0.1 s"};
     LongS mode{"0 pulses, 1 two positions"};
     Bool increasing{OWN_MEMORY}, decreasing{OWN_MEMORY}, started{OWN_MEMORY};
-    FloatD before{OWN_MEMORY}, pulseLeft{OWN_MEMORY};
+    Previous before;
+    FloatD pulseLeft{OWN_MEMORY};
     FloatD demand{OWN_MEMORY}; ///< the way that the actuator has yet to go
     Bool unscaled{"input in hundredths"};
     FloatS high{"two positions: high level"}, low{"two positions: low level"};
@@ -155,16 +157,16 @@ struct StepController {
     void step(float x, const CLadder& ladder) const {
         if (started != BOOL_ON) {
             pulseLeft = demand = 0;
-            before = x;
+            before.forget();
             started = BOOL_ON;
         }
+        const float change = before.changeTo(x);
         const float way = pulseTime * STROKE / strokeTime; // of one pulse
         const bool moves = way > 0 && std::isfinite(way);
         if (x > 0 && x < STROKE)
-            demand = demand + (x - before);
+            demand = demand + change;
         else if (moves && std::fabs(demand) < way)
             demand = x >= STROKE ? way : -way; // at an end the pulses go on
-        before = x;
 
         if (pulseLeft > 0)
             pulseLeft = pulseLeft - static_cast<float>(ladder.lScanDelta);

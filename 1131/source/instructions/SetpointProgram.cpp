@@ -3,8 +3,12 @@
 // The segments' times are read anew in every scan. A program can last longer than 32 bits of
 // milliseconds: the clock's long holds the low bits, and its float tells how often they have
 // wrapped.
+//
+// A stop of the ladder clears the clock, but not always the bools. While a program runs its clock
+// is never unknown; when it is, the program has been lost and waits for a start.
 
 #include "instructions/Floats.h"
+#include "instructions/Previous.h"
 #include "instructions/Rows.h"
 
 #include <algorithm>
@@ -33,7 +37,7 @@ struct SetpointProgram {
     FloatS deviation{"deviation that holds, in percent; 0 none"};
     LongD clockLow{OWN_MEMORY};
     Unread spare1;
-    FloatD clockFloat{"clock in ms"};
+    Previous clockFloat{{"clock in ms"}};
     Unread spare2;
     Bool startBefore{OWN_MEMORY}, started{"started"}, running{"running"};
 
@@ -45,6 +49,8 @@ struct SetpointProgram {
     }
     void run(CLadder& ladder) const {
         ladder.ulMinimumScan = FLAG_ON;
+        if (running == BOOL_ON && clockFloat.isUnknown())
+            clear();
         if (reset == BOOL_ON)
             return clear();
         held = truth(hold != BOOL_OFF || strays());
@@ -73,13 +79,13 @@ struct SetpointProgram {
     }
     std::int64_t clock() const {
         constexpr float WRAP = 0x1p32f, MOST_WRAPS = 0x1p24f;
-        const float wraps = std::round((clockFloat - static_cast<float>(clockLow)) / WRAP);
+        const float wraps = std::round((clockFloat.stored - static_cast<float>(clockLow)) / WRAP);
         return (static_cast<std::int64_t>(wraps > 0 ? std::min(wraps, MOST_WRAPS) : 0) << 32) +
                clockLow;
     }
     void setClock(std::int64_t ms) const {
         clockLow = static_cast<std::uint32_t>(ms);
-        clockFloat = static_cast<float>(ms);
+        clockFloat.remember(static_cast<float>(ms));
     }
     void rewind() const {
         setClock(0);
@@ -88,6 +94,7 @@ struct SetpointProgram {
     }
     void clear() const {
         rewind();
+        clockFloat.forget();
         out = setpoint[0];
         started = running = ended = BOOL_OFF;
         startBefore = start;
@@ -122,6 +129,7 @@ struct SetpointProgram {
     /// A start position that the profile does not reach leaves the program stopped until a reset.
     void begin(const Ends& end) const {
         started = startBefore = running = BOOL_ON;
+        setClock(clock());
         if (startOption < AT_TIME || startOption > AT_VALUE_IN_SEGMENT)
             return;
         const std::optional<float> ms = startTime(end);
@@ -136,9 +144,12 @@ struct SetpointProgram {
 
     // --- running ---------------------------------------------------------------------------------
 
+    /// Only a program that runs can be held, and at 0 there is no percentage to stray by.
     bool strays() const {
+        if (running != BOOL_ON || deviation == 0 || out == 0)
+            return false;
         const float part = (out < 0 ? -deviation : deviation) / 100;
-        return deviation != 0 && (measurement < out * (1 - part) || measurement > out * (1 + part));
+        return measurement < out * (1 - part) || measurement > out * (1 + part);
     }
     void proceed(const Ends& end, std::int64_t now) const {
         setClock(now);
