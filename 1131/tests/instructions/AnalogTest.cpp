@@ -162,6 +162,19 @@ TEST(Ramps, RaiseAndLowerStartSoftly) {
     EXPECT_TRUE(near(ramp.trace(OUT, 2), {2, 1})) << "0 scans count as 1";
 }
 
+TEST(Ramps, StayWhileAValueIsNoNumber) {
+    TestInstruction ramp("_SMPL", {{3, ON}, {8, 1}, {9, 10}, {11, 50}});
+    EXPECT_EQ(ramp.trace(4, 9, {10, NO_NUMBER, 10}), (Series{1, 1, 2}));
+    EXPECT_EQ(ramp.set({{6, ON}}).trace(4, 7, {30, NO_NUMBER}), (Series{30, 30}));
+
+    TestInstruction automatic("_ARAMP", {{7, ON}, {9, ON}, {16, 50}});
+    EXPECT_EQ(automatic.trace(8, 11, {30, NO_NUMBER}), (Series{30, 30}));
+    EXPECT_EQ(automatic.trace(8, 15, {0, NO_NUMBER, 0}), (Series{30, 30, 30}));
+
+    TestInstruction limiter("_XLIM", {{4, 90}, {5, 50}, {11, 1}});
+    EXPECT_EQ(limiter.trace(8, 5, {50, NO_NUMBER, 50}), (Series{50, 50, 50}));
+}
+
 TEST(Ramps, TheAutomaticRampCountsHundredths) {
     enum {
         RAISE = 3,

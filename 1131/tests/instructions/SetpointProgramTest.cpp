@@ -75,6 +75,23 @@ TEST(SetpointProgram, IsHeldByItsInputOrADeviation) {
     EXPECT_EQ(program[OUT], 100);
 }
 
+TEST(SetpointProgram, ADeviationHoldsNeitherItsStartNorAPassThroughZero) {
+    EXPECT_EQ(started({{DEVIATION, 10}, {MEASUREMENT, 20}}).trace(OUT, 3), (Series{20, 40, 40}));
+    EXPECT_EQ(started({{DEVIATION, 10}, {S0, -20}, {S0 + 1, 80}, {MEASUREMENT, 20}}).trace(OUT, 3),
+              (Series{0, 20, 40}));
+}
+
+TEST(SetpointProgram, WaitsForAStartAfterAStopOfTheLadder) {
+    for (const int scans : {0, 3, 9}) {
+        TestInstruction program = started({{OPTION, 0}});
+        program.scan({}, scans);
+        nvol1131.LD.fill(0);
+        nvol1131.FD.fill(0); // its bools are kept
+        EXPECT_EQ(program.trace(OUT, 3), (Series{0, 0, 0})) << scans;
+        EXPECT_EQ(program.scan({{START, OFF}}).scan({{START, ON}}, 2)[OUT], 20);
+    }
+}
+
 TEST(SetpointProgram, KeepsTimeBeyond32BitsAndBelowAScan) {
     constexpr std::int32_t DAY = 86'400'000;
     TestInstruction ended = started({}, DAY);
