@@ -10,6 +10,7 @@ enum class ScheduleState : std::uint8_t {
     Idle,
     Queueing,  ///< starts of the macrocycle are still to come
     AllQueued, ///< the next macrocycle is to come
+    Stopping,  ///< as Queueing, in the last macrocycle
 };
 ScheduleState scheduleState();
 

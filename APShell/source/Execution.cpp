@@ -118,9 +118,11 @@ void ExecuteBlock() {
     }
     if (!executed || !queuedBlocks.empty())
         return;
-    if (scheduleState() == ScheduleState::AllQueued || slot == MARKER)
+    const bool ended =
+        scheduleState() == ScheduleState::AllQueued || scheduleState() == ScheduleState::Idle;
+    if (ended || slot == MARKER)
         sampleLoad();
-    if (scheduleState() == ScheduleState::AllQueued)
+    if (ended)
         endMacrocycle();
     groupExecuted();
 }

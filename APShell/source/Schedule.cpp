@@ -120,7 +120,10 @@ void applyChanges() {
 void armNext() {
     const StartList& list = sFbSchedulerObject.list;
     if (nextStart == list.count) {
-        sFbSchedulerObject.state = ScheduleState::AllQueued;
+        const bool stops = sFbSchedulerObject.state == ScheduleState::Stopping;
+        sFbSchedulerObject.state = stops ? ScheduleState::Idle : ScheduleState::AllQueued;
+        if (stops)
+            return;
         if (listChanged || macrocycleSet)
             applyChanges();
         else
@@ -166,6 +169,15 @@ void FbsSmTimerExpInt(std::uintptr_t expiry) {
 
 // --- changes -------------------------------------------------------------------------------------
 
+/// The changes wait for the end of a macrocycle that is being queued, which then is not the last.
+void applyInTime() {
+    ScheduleState& state = sFbSchedulerObject.state;
+    if (state == ScheduleState::Stopping)
+        state = ScheduleState::Queueing;
+    if (state != ScheduleState::Queueing)
+        applyChanges();
+}
+
 std::uint32_t executionTime(std::uint16_t index) {
     if (!FbsIsValidBlockIndex(index) || !isOccupied(FbsGetBlockPos(index)))
         return 0;
@@ -210,15 +222,13 @@ void OrderFBStart(std::span<const FbStart> starts) {
     sortStarts(starts, sFbSchedulerObject.targetMacrocycle, newList);
     spreadStarts(sFbSchedulerObject.targetMacrocycle, newList);
     listChanged = true;
-    if (sFbSchedulerObject.state != ScheduleState::Queueing)
-        applyChanges();
+    applyInTime();
 }
 
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle) {
     sFbSchedulerObject.targetMacrocycle = std::max(macrocycle, SHORTEST_MACROCYCLE);
     macrocycleSet = true;
-    if (sFbSchedulerObject.state != ScheduleState::Queueing)
-        applyChanges();
+    applyInTime();
 }
 
 std::uint32_t SmGetTargetFbMacrocycle() {
@@ -229,12 +239,16 @@ std::uint32_t SmGetActualFbMacrocycle() {
 }
 
 void stopSchedule() {
-    sFbSchedulerObject.state = ScheduleState::Idle;
+    ScheduleState& state = sFbSchedulerObject.state;
+    if (state != ScheduleState::Stopping)
+        state = state == ScheduleState::Queueing ? ScheduleState::Stopping : ScheduleState::Idle;
 }
 
 void SmInitializeFbScheduler(std::uint8_t mode) {
     if (mode == COLD_START) {
         sFbSchedulerObject = {};
+    } else if (sFbSchedulerObject.state == ScheduleState::Stopping) {
+        sFbSchedulerObject.state = ScheduleState::Idle;
     } else if (sFbSchedulerObject.state != ScheduleState::Idle) {
         // Ordered anew, because a power loss may have hit the replacement of the list.
         const StartList& kept = sFbSchedulerObject.list;

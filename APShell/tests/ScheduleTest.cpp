@@ -96,6 +96,29 @@ TEST_F(ScheduleTest, ChangesWaitForTheEndOfTheMacrocycle) {
     EXPECT_EQ(SmGetActualFbMacrocycle(), MS);
 }
 
+TEST_F(ScheduleTest, AStopWaitsForTheEndOfTheMacrocycle) {
+    const std::uint8_t input = makeBlock();
+    const std::uint8_t output = makeBlock();
+    const std::vector<FbStart> starts = {{0, index(input)}, {50 * MS, index(output)}};
+    std::uint64_t start = startSchedule(100 * MS, starts);
+    runUntil(start + 20 * MS);
+    stopSchedule();
+    stopSchedule();
+    EXPECT_EQ(run(SECOND), (std::vector<Execution>{{output, start + 50 * MS}}));
+
+    start = startSchedule(100 * MS, starts);
+    runUntil(start + 20 * MS);
+    stopSchedule();
+    start = startSchedule(100 * MS, {{0, index(output)}});
+    EXPECT_EQ(slotsOf(runUntil(start + 20 * MS)), (std::vector<std::uint8_t>{output, 0, output}))
+        << "a new list goes on";
+
+    runUntil(startSchedule(100 * MS, starts) + 20 * MS);
+    stopSchedule();
+    APShellInit(WARM_START);
+    EXPECT_TRUE(run(SECOND).empty()) << "a restart does not bring it back";
+}
+
 TEST_F(ScheduleTest, ClockCorrectionsNeitherRepeatNorLoseAMacrocycle) {
     runUntil(startSchedule(SECOND, {}) + SECOND / 2);
     for (const int correction : {-3, 3, -40, 40}) {

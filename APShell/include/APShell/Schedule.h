@@ -31,7 +31,8 @@ void OrderFBStart(std::span<const FbStart> starts);
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle);
 std::uint32_t SmGetTargetFbMacrocycle();
 std::uint32_t SmGetActualFbMacrocycle(); ///< the one in force
-/// Queues no further block until one of the calls above.
+/// Starts no further macrocycle until one of the calls above. The running one goes on to its end:
+/// an output that lies behind its input still follows it.
 void stopSchedule();
 
 /// Called in a thread of its own after every change of the macrocycle in force, and of the links
