@@ -146,6 +146,10 @@ public:
 
         if (_o.inManual == BOOL_ON && _s.automatic == BOOL_ON && std::isfinite(_p))
             leaveManual();
+        const bool controls =
+            _o.inManual != BOOL_ON && _s.automatic != BOOL_OFF && _t.track != BOOL_ON;
+        if (!controls && !std::isfinite(error))
+            _s.memory.pause();
         if (_o.inManual == BOOL_ON)
             stayInManual(manual, variant);
         else if (_s.automatic == BOOL_OFF)
@@ -248,8 +252,7 @@ private:
             RedSetFS_TransferencePending(); // only now: each mark interrupts the standby
     }
     void setOffset(float base, bool lessBias) const {
-        storeFinite(_s.memory.offset,
-                    base - (_type->lessP ? _p : 0) - (lessBias ? _o.bias.get() : 0));
+        _s.memory.offset = base - (_type->lessP ? _p : 0) - (lessBias ? _o.bias.get() : 0);
     }
 
     float track() const {
@@ -271,6 +274,8 @@ private:
         const auto ms = static_cast<float>(_ladder.lScanDelta);
         const float others = _o.form.gainOfOthers(_t.gain);
         _s.firstManual = BOOL_OFF;
+        if (!std::isfinite(_s.memory.offset))
+            _s.memory.offset = outputs.out - _p - _o.bias;
         float sum = _p + _s.memory.offset + _o.bias;
         if (_o.form.type != SAMPLED_PI) {
             _s.sampleTimer = 0;

@@ -40,6 +40,8 @@ struct Controller {
         Values v = read();
         if (inManual == BOOL_ON && manual == BOOL_OFF && std::isfinite(v.p))
             leaveManual(v);
+        if ((inManual == BOOL_ON || manual == BOOL_ON) && !std::isfinite(v.error))
+            memory.pause();
         if (inManual == BOOL_ON) {
             put(clamped(manual ? manualOutput(v) : NAN));
         } else if (manual == BOOL_ON) {

@@ -17,7 +17,9 @@ enum PidType : std::uint32_t { D_ON_MEASUREMENT, ALL_ON_ERROR, PD_ON_MEASUREMENT
 struct PidMemory {
     Previous error, measurement;
     Previous manual;           ///< the output in manual
-    FloatD offset{OWN_MEMORY}; ///< a constant part of the output, set when control takes over
+    /// A constant part of the output, set when control takes over. While it tracks without a sound
+    /// measurement it is no number: control then finds it from the output.
+    FloatD offset{OWN_MEMORY};
     FloatD integral{OWN_MEMORY}, derivative{OWN_MEMORY};
 
     void clear() const {
@@ -25,7 +27,7 @@ struct PidMemory {
         manual.forget();
         offset = integral = derivative = 0;
     }
-    /// While the controller is disabled.
+    /// While the controller is disabled, or somebody else has the output and the error is no number.
     void pause() const {
         error.forget();
         measurement.forget();

@@ -2,6 +2,7 @@
 // to its enable, to its mode and to the ladder.
 //
 // What the program does to it is drawn at random. A new instruction joins with its row in SCENES.
+// With --gtest_shuffle and --gtest_repeat each round draws anew.
 
 #include "TestInstruction.h"
 
@@ -115,7 +116,8 @@ protected:
     const Scene scene = GetParam();
     Operands normal = scene.normal;
     TestInstruction instruction{scene.name, normal};
-    std::minstd_rand random{7};
+    std::minstd_rand random{7 +
+                            static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed())};
     bool controls = true;
     std::string happened;
 };

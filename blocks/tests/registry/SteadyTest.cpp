@@ -6,14 +6,16 @@
 // the handshake. Then modes, restarts, failures and numbers that are none are drawn at random. A
 // new type joins with its row in SCENES.
 //
-// STEADY_ROUNDS in the environment makes it run longer.
+// With --gtest_shuffle and --gtest_repeat each round draws anew.
 
+#include "LivelyBlock.h"
 #include "RackBlocks.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Control.h>
 #include <blocks/names/Io.h>
+#include <blocks/names/Logic.h>
 #include <blocks/names/Transfer.h>
 
 #include <cmath>
@@ -82,6 +84,24 @@ const Scene SCENES[] = {
      {{START_VAL, 40, 1}, {START_VAL, 40, 2}, {DURATION, 1e6}, {BAL_TIME, 3}},
      {{OUT, BKCAL_IN}}},
     {"Ao", kAoBlock, {{CHANNEL, 2100}, {SP, 40}, {SHED_OPT, 1}}, {{OUT, BLOCK}}},
+    {"Do", kDoBlock, {{CHANNEL, 2300}, {SP_D, 1}, {CAS_IN_D, 1}, {RCAS_IN_D, 1}}, {{OUT_D, BLOCK}}},
+    {"Step",
+     kStepBlock,
+     {{CHANNEL, 2300}, {GAIN, 2}, {RESET, 10}, {SP, 40}, {JOG_TIME, 30}, {OUT_D, 2}},
+     {{OUT_D, BLOCK}}},
+    {"Arth",
+     kSarthBlock,
+     {{ARITH_TYPE, 7}, {GAIN, 1}, {OUT_HI_LIM, 100}, {BAL_TIME, 3}},
+     {{OUT, BLOCK}},
+     BAD_INPUT | NO_NUMBER},
+    {"Char",
+     kScharBlock,
+     {{CURVE_X, 0, 1}, {CURVE_X, 80, 2}, {CURVE_Y, 10, 1}, {CURVE_Y, 50, 2}},
+     {{OUT_1, BLOCK}, {OUT_2, BLOCK}}},
+    {"Intg", kSintgBlock, {{IN_1, 0}, {IN_2, 0}, {TOTAL_SP, 90}, {OUT, 60}}, {{OUT, BLOCK}}},
+    {"Alarm", kSaalmBlock, {}, {{OUT, BLOCK}}},
+    {"Timer", kStimeBlock, {{IN_D1, 1}, {TIMER_TYPE, 0}}, {{OUT_D, BLOCK}}},
+    {"FlipFlop", kFfetBlock, {{OUT_D, 1}}, {{OUT_D, BLOCK}}},
     {"Llag", kSllagBlock, {{LAG_TIME, 9}, {LEAD_TIME, 3}}, {{OUT, BLOCK}}},
     {"Isel", kSiselBlock, {{SELECT_TYPE, 5}}, {{OUT, BLOCK}}},
 };
@@ -108,7 +128,14 @@ protected:
     }
     FloatStatus* value(ParameterName name) { return reinterpret_cast<FloatStatus*>(place(name)); }
 
-    /// Past the checks that depend on the mode; a channel is bound as a host does it.
+    /// Of a float or a discrete value.
+    float number(ParameterName name) {
+        return isFloat(*block.type.find(block.type.indexOf(name)))
+                   ? value(name)->value.get()
+                   : reinterpret_cast<DiscreteStatus*>(place(name))->value;
+    }
+
+    /// Past the checks that depend on the mode; a host writes what has consequences.
     void put(const Setting& setting) {
         const Parameter& parameter = *block.type.find(block.type.indexOf(setting.name));
         const DataType& data = *parameter.type;
@@ -116,6 +143,9 @@ protected:
         std::uint8_t* at = place(setting.name);
         if (setting.name == CHANNEL)
             EXPECT_EQ(write(slot, CHANNEL, be16{static_cast<std::uint16_t>(number)}), WRITE_DONE);
+        else if (setting.name == OUT_D) // where that starts a jog
+            EXPECT_EQ(write(slot, OUT_D, DiscreteStatus{GOOD, static_cast<std::uint8_t>(number)}),
+                      WRITE_DONE);
         else if (isFloat(parameter))
             *reinterpret_cast<FloatStatus*>(at) = {GOOD, number};
         else if (data.size == sizeof(DiscreteStatus))
@@ -184,7 +214,8 @@ protected:
         std::vector<FloatStatus*> inputs;
         for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = block.type.find(i);
              ++i)
-            if (parameter->role == Role::Input && isFloat(*parameter))
+            if (isFloat(*parameter) && (parameter->role == Role::Input ||
+                                        parameter->name == RCAS_IN || parameter->name == ROUT_IN))
                 inputs.push_back(value(parameter->name));
         if (inputs.empty())
             return;
@@ -229,7 +260,8 @@ protected:
     const Scene scene = GetParam();
     const std::uint8_t slot = FBInstantiate(scene.type.ddItem);
     const Block block = blockAt(slot);
-    std::minstd_rand random{7};
+    std::minstd_rand random{7 +
+                            static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed())};
     float setpoint = 40;
     std::vector<std::uint8_t> downstream =
         std::vector<std::uint8_t>(scene.outputs.size(), GOOD_CASCADE);
@@ -241,11 +273,26 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Registry, Steady, testing::ValuesIn(SCENES),
                          [](const auto& one) { return one.param.name; });
 
+/// Those that only pass on or convert what they are fed with have none.
+TEST(SteadyScenes, CoverEveryTypeThatControls) {
+    const BlockType* const others[] = {&kDensBlock, &kLcfBlock, &kFmthBlock, &kAequBlock,
+                                       &kCtrwBlock, &kAdtBlock, &kDdtBlock};
+    for (const std::uint8_t number : builtTypes()) {
+        const BlockType& type = *FunctionInfoAccess(number);
+        const auto hasCore = [&type](const Scene& scene) {
+            return scene.type.execute == type.execute;
+        };
+        EXPECT_TRUE(type.blockClass != BlockClass::FBFree || std::ranges::count(others, &type) ||
+                    std::ranges::any_of(SCENES, hasCore))
+            << type.mnemonic;
+    }
+}
+
 TEST_P(Steady, NoOutputMovesByItself) {
     const auto outputs = [this] {
         std::vector<float> values;
         for (const auto& [output, answer] : scene.outputs)
-            values.push_back(value(output)->value);
+            values.push_back(number(output));
         return values;
     };
     const auto step = [this] {
@@ -259,6 +306,7 @@ TEST_P(Steady, NoOutputMovesByItself) {
     setMode(slot, AUTO);
     for (int i = 0; i < 100; ++i)
         step();
+    ASSERT_EQ(block.staticArea.mode.actual, AUTO);
     const std::vector<float> before = outputs();
     for (int i = 0; i < 20'000; ++i) {
         runNeighbours();
