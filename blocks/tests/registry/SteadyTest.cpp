@@ -83,6 +83,10 @@ const Scene SCENES[] = {
      kEspgBlock,
      {{START_VAL, 40, 1}, {START_VAL, 40, 2}, {DURATION, 1e6}, {BAL_TIME, 3}},
      {{OUT, BKCAL_IN}}},
+    {"SpgFromProcess",
+     kEspgBlock,
+     {{START_VAL, 10, 1}, {START_VAL, 40, 2}, {DURATION, 100}, {START_TYPE, 3}},
+     {{OUT, BKCAL_IN}}},
     {"Ao", kAoBlock, {{CHANNEL, 2100}, {SP, 40}, {SHED_OPT, 1}}, {{OUT, BLOCK}}},
     {"Do", kDoBlock, {{CHANNEL, 2300}, {SP_D, 1}, {CAS_IN_D, 1}, {RCAS_IN_D, 1}}, {{OUT_D, BLOCK}}},
     {"Step",
@@ -306,6 +310,11 @@ TEST_P(Steady, NoOutputMovesByItself) {
     setMode(slot, AUTO);
     for (int i = 0; i < 100; ++i)
         step();
+    if (place(START)) {
+        put({START, 1});
+        for (int i = 0; i < 200; ++i)
+            step();
+    }
     ASSERT_EQ(block.staticArea.mode.actual, AUTO);
     const std::vector<float> before = outputs();
     for (int i = 0; i < 20'000; ++i) {
