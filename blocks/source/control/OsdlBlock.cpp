@@ -6,6 +6,8 @@
 
 #include "control/TwoPaths.h"
 
+#include <cmath>
+
 namespace blocks {
 
 namespace {
@@ -166,8 +168,11 @@ void initialise(const OsdlStatic& s, OsdlDynamic& d) {
         d.sp.value = setpoint;
 }
 
-/// What the output is to be; sets its limit bits.
+/// What the output is to be; sets its limit bits. No number while the measurement that binds it is
+/// none: it must not run ahead of that.
 float crossLimited(const OsdlStatic& s, OsdlDynamic& d, std::size_t path) {
+    if (!isNumber(d.in[1 - path].value))
+        return NAN;
     const auto [low, high] = band(s, d, path);
     float value = d.sp.value;
     if (value > high) {
