@@ -122,9 +122,9 @@ std::uint8_t commonStatus(const FmthBlock& fmth) {
     int worst = NONE;
     const auto consider = [&](const auto& inputs, std::uint16_t index) {
         for (const auto& input : inputs) {
-            if ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE ||
-                CheckInputLinked(fmth.slot, index))
-                worst = std::min<int>(worst, input.status);
+            if (input.status < worst && ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE ||
+                                         CheckInputLinked(fmth.slot, index)))
+                worst = input.status;
             ++index;
         }
     };
