@@ -16,7 +16,7 @@ enum PidType : std::uint32_t { D_ON_MEASUREMENT, ALL_ON_ERROR, PD_ON_MEASUREMENT
 
 struct PidMemory {
     Previous error, measurement;
-    Previous manual;           ///< the output in manual
+    Previous manual; ///< the output in manual
     /// A constant part of the output, set when control takes over. While it tracks without a sound
     /// measurement it is no number: control then finds it from the output.
     FloatD offset{OWN_MEMORY};
@@ -27,7 +27,8 @@ struct PidMemory {
         manual.forget();
         offset = integral = derivative = 0;
     }
-    /// While the controller is disabled, or somebody else has the output and the error is no number.
+    /// While the controller is disabled, or somebody else has the output and the error is no
+    /// number.
     void pause() const {
         error.forget();
         measurement.forget();

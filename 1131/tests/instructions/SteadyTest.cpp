@@ -86,12 +86,11 @@ protected:
     void draw() {
         instruction.set(normal).set({{EN, ON}});
         const std::size_t what = random() % (scene.does.size() + 2);
-        controls = what == 0;
         if (what == 1)
             instruction.set({{EN, OFF}});
         else if (what > 1)
             instruction.set(scene.does[what - 2]);
-        if (!controls && happens(2))
+        if (what != 0 && happens(2))
             move();
         happened += ' ' + std::to_string(what);
     }
@@ -118,7 +117,6 @@ protected:
     TestInstruction instruction{scene.name, normal};
     std::minstd_rand random{7 +
                             static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed())};
-    bool controls = true;
     std::string happened;
 };
 

@@ -25,18 +25,19 @@ namespace {
 
 using namespace names;
 
-/// What can happen beside a change of the target.
 enum Event : unsigned {
-    RESTART = 1 << 0,        ///< of the module
-    OUT_OF_SERVICE = 1 << 1, ///< as a target
+    RESTART = 1 << 0, ///< of the module
+    TARGET = 1 << 1,  ///< for the mode
     BAD_INPUT = 1 << 2,
     NO_NUMBER = 1 << 3, ///< in an input
     FAR_AWAY = 1 << 4,  ///< a block downstream does not take its output, and then asks for one
     TRACKING = 1 << 5,
     FAULT_STATE = 1 << 6, ///< of the resource block
     MOVE = 1 << 7,        ///< measurement and setpoints, while the block does not control
-    EVENTS = 8
+    // one of the targets
+    OUT_OF_SERVICE = 1 << 8,
 };
+constexpr unsigned EVENTS = 8;
 
 struct Setting {
     ParameterName name;
@@ -242,7 +243,7 @@ protected:
         case RESTART:
             FBPowerUp();
             break;
-        case OUT_OF_SERVICE:
+        case TARGET:
             drawTarget();
             break;
         case BAD_INPUT:
@@ -260,6 +261,8 @@ protected:
             break;
         case MOVE:
             move();
+            break;
+        case OUT_OF_SERVICE:
             break;
         }
         happened += ' ' + std::to_string(event);
