@@ -63,13 +63,14 @@ class Master(threading.Thread):
 class Trace:
     """What the controllers write to the rack, from now on."""
 
-    def __init__(self, test):
+    def __init__(self, test, wait=True):
         with tempfile.NamedTemporaryFile() as output:
             self.process = test.background("qkrm-rack trace", output)
             self.file = open(output.name)
         test.addCleanup(self.file.close)
         self.writes, self.unread = [], ""
-        self.await_outputs_of(test.module)
+        if wait:
+            self.await_outputs_of(test.module)
 
     def read(self):
         *lines, self.unread = (self.unread + self.file.read()).split("\n")

@@ -25,7 +25,7 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
-/// Whether one has been downloaded.
+/// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();
 /// Whether there is a program, and no tool is in the middle of another download.
 bool isDownloadSettled();

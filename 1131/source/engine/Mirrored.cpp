@@ -103,7 +103,9 @@ void projectReplaced() {
 }
 
 bool hasProgram() {
-    return pLadder && CLadder::activeProgram()[0] != OPCODE_END;
+    constexpr std::uint16_t NEVER_WRITTEN = 0;
+    const std::uint16_t first = CLadder::activeProgram()[0];
+    return first != OPCODE_END && first != NEVER_WRITTEN;
 }
 
 bool isDownloadSettled() {

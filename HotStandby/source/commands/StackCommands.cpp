@@ -99,16 +99,14 @@ void switchOver() {
 
 // --- what the partner asks -----------------------------------------------------------------------
 
-void takeOver() {
+/// No module asks for this: an ACTIVE steps down first. To obey would make both ACTIVE.
+void refuseTakeOver() {
     if (!isStandby()) {
         trace(DBG_HSE_CMDS, "[SyncCommandControl] Exception Pri received CMD_SWITCHOVER_REQ ");
         return;
     }
     trace(DBG_RDSM_EVS, "[SyncCommandControl] Sec received/treat CMD_SWITCHOVER_REQ ");
-    if (!ucAllDBs_Sync)
-        return sendAnswer(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
-    SetRedundRole(ACTIVE_RED);
-    sendAnswer(PartnerCommand::SwitchOver, 0, 0);
+    sendAnswer(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
 }
 
 void setAssignment(ByteReader in) {
@@ -158,7 +156,7 @@ void treat(const RedSyncFrame& frame) {
     case CMD_REV_UNLOCK:
         return trace(DBG_HSE_CMDS, "[SyncCommandControl] recv. CMD_REV_UNLOCK");
     case CMD_SWITCHOVER_REQ:
-        return takeOver();
+        return refuseTakeOver();
     case CMD_SET_ASSIGN_REQ:
         return setAssignment(in);
     case CMD_PUT_INF_REQ:

@@ -25,7 +25,7 @@ void identityFields(const Description& of, auto each) {
     each(Reserved<1>{}, status.ucRole, status.ucSyncStatus, Reserved<4>{}, status.ucRedState,
          analysis.ucCAPhase, identity.ulDevType, identity.ucRdsmVersion, identity.ulRedSN,
          identity.ucLastRole, identity.ulLastRemoteSN, identity.aucIpAddr, identity.ulIcRes1,
-         Reserved<21>{});
+         identity.ulIcRes2, Reserved<17>{});
 }
 
 void analysisFields(const Description& of, auto each) {
@@ -124,6 +124,8 @@ void PackRedDIMsgs(DiagService service) {
     if (sDIAGQueueTx.full())
         return;
     const bool indication = RedCL.ucCAKind == CA_INDICATION;
+    if (service == DIAG_IDENTITY)
+        RedL.ulIcRes2 = contentOfMirror();
     if (service == DIAG_ANALYSIS && indication)
         ++RedCL.ulCAId;
     sDIAGQueueTx.put(packDiag(service, OWN));

@@ -238,6 +238,7 @@ void RedGoToStateMaintenance() {
     startsOver |=
         isSynchronised() && RedCL.ucApp > RED_STK_HSE_FF && RedCL.ulAppCrc != RedCR.ulAppCrc;
     stopReceiving();
+    mirrorIsWhole = false;
     beginTransfer(MAINTENANCE);
     ucCA_Pending = true;
     if (RedCL.ucApp == RED_FB_CONFIG)

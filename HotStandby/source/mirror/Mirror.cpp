@@ -9,7 +9,9 @@
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "state/State.h"
+#include <1131/Mirrored.h>
 #include <APShell/Alerts.h>
+#include <APShell/Mirrored.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
 
@@ -23,6 +25,13 @@ void startMirror() {
 std::uint32_t mirroredLayouts() {
     static const std::uint64_t kept = bsp::keptLayoutFingerprint();
     return static_cast<std::uint32_t>(kept ^ kept >> 32);
+}
+
+Content contentOfMirror() {
+    const bool runsBlocks = shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
+    if (!runsBlocks && !ladder::hasProgram())
+        return CONTENT_NONE;
+    return RedL.ucLastRole == STANDBY_RED && !mirrorIsWhole ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }
 
 void ReinitAll_TransactionControls() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "link/Frame.h"
+#include "state/Records.h"
 
 #include <cstdint>
 
@@ -12,6 +13,8 @@ namespace redund {
 void startMirror();
 /// Of the layouts of all that travels as raw bytes: modules that differ in it make no pair.
 std::uint32_t mirroredLayouts();
+/// What this module would lose if it became the STANDBY of another one.
+Content contentOfMirror();
 /// The HSE stack has been started.
 void endOfInitHseStack();
 

@@ -2,10 +2,12 @@
 
 #include "link/Link.h"
 #include "mirror/Mirror.h"
+#include "roles/Bus.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Trace.h"
 
+#include <optional>
 #include <utility>
 
 namespace redund {
@@ -151,12 +153,28 @@ bool acceptPartner() {
     return true;
 }
 
+/// A module without a configuration is no ACTIVE for one that has one: the plant would lose it in
+/// both. Nothing where that does not decide.
+std::optional<std::uint8_t> byContent() {
+    const Content own = contentOfMirror();
+    if (own == CONTENT_NONE && RedR.ulIcRes2 == CONTENT_WHOLE)
+        return STANDBY_RED;
+    if (own != CONTENT_WHOLE || RedR.ulIcRes2 != CONTENT_NONE)
+        return std::nullopt;
+    const bool partnerActsYet = RedRSO.ucRole == ACTIVE_RED && !isActive();
+    return partnerActsYet ? NO_ROLE : std::uint8_t{ACTIVE_RED};
+}
+
 /// The role, NO_ROLE or CONFLICT.
 std::uint8_t RoleSolving() {
     if (!acceptPartner())
         return CONFLICT;
     if (RedCL.ucCAPhase != PHASE_INITIAL || localState() == ROLE_CONFLICT)
         return NO_ROLE;
+    if (const std::optional<std::uint8_t> role = byContent()) {
+        trace(DBG_ROLE_EVS, "[RoleSolving]- Only one module has a configuration, role =%d", *role);
+        return *role;
+    }
     const Scenario& scenario = SCENARIOS[originOf(localState())][originOf(partnerState())];
     return scenario.rule(scenario.name);
 }
@@ -173,6 +191,8 @@ void traceBothSides(const char* heading) {
 // --- what follows --------------------------------------------------------------------------------
 
 void startSynchronising(std::uint8_t role) {
+    if (isActive() && role == STANDBY_RED)
+        queueForBus(); // before the partner can hear of it
     SetRedundRole(role);
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
     mirrorFindsPartner();
@@ -199,6 +219,22 @@ void enterConflict() {
     recordEvent("R: => RoleConflict");
 }
 
+/// No pair, but one plant: the roles are solved all the same, and one of the two acts alone. The
+/// other one waits, and takes over when the partner has left the rack.
+void solveBesideStranger() {
+    if (RedLSO.ucRole != NO_ROLE || RedRSO.ucRole == ACTIVE_RED)
+        return;
+    const bool isNew = originOf(localState()) == FACT,
+               partnerIsNew = originOf(partnerState()) == FACT;
+    const bool acts =
+        isNew == partnerIsNew ? byLastRoles("[UnableSync]>") == ACTIVE_RED : partnerIsNew;
+    if (!acts)
+        return;
+    RedGoToStateStandAlone();
+    setBadCondition(BAD_UNABLE_SYNC, true);
+    recordEvent("R: StandAlone UnableSync");
+}
+
 /// A partner that begins the initial check again has left the pair, though it was never silent for
 /// long: it has restarted, or it has not heard this module.
 void followPartnerOutOfThePair() {
@@ -217,7 +253,7 @@ void RedInitialCheckStateMachine() {
         return followPartnerOutOfThePair();
     }
     if (!RdsmVersionAnalysis())
-        return;
+        return solveBesideStranger();
     trace(DBG_NVOL, " Passei 2 initial check passed ");
     ReinitAll_TransactionControls();
     traceBothSides(" -- BEFORE SOLVING ------");

@@ -96,6 +96,8 @@ void RedundancyInit(bool cold, SyncPath& path, void (*resumeThreads)()) {
     ChangeSyncTimeout.start();
     LastSyncTimer.start();
     SerialSyncTimer.start();
+    if (IMBRackType() == RACK_REMOTE_IO)
+        acquireBus(); // both have it, and without it the interface shows no partner
     if (!syncLine)
         RedGoToStateStandAlone();
     resumeThreads();

@@ -75,14 +75,24 @@ bool activeHasLeftTheBus() {
     return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && ucAllDBs_Sync && busHasPassedOn();
 }
 
+/// A module that was ACTIVE before its restart is it again, unless the bus belongs to a partner
+/// that has taken its place. Remote I/O has no bus to tell that: there it waits.
+bool resumesLastRole() {
+    return RedLSO.ucRole == NO_ROLE && RedL.ucLastRole == ACTIVE_RED &&
+           IMBRackType() == RACK_SHARED && acquireBus();
+}
+
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
     } else if (!RedCheckPartnerPresence() || activeHasLeftTheBus()) {
         uiNSyncCableFail = 0;
-        if (isActive() || localState() != SYNC_CABLE_FAIL)
+        if (!isStandby() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
-    } else if (localState() != SYNC_CABLE_FAIL) {
+    } else if (localState() == SYNC_CABLE_FAIL) {
+        if (resumesLastRole())
+            SetRedundRole(ACTIVE_RED);
+    } else {
         if (++uiNSyncCableFail == 1)
             RedForceSerial();
         if (uiNSyncCableFail == silentPasses()) {

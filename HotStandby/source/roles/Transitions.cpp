@@ -153,6 +153,7 @@ void RedGoToStateSyncActive() {
 void RedGoToStateSyncStandby() {
     const RedState before = localState();
     setState(SYNC_STANDBY);
+    mirrorIsWhole = true;
     RedRSO.ucRedState = NO_STATE;
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
@@ -195,8 +196,10 @@ void RedGoToStateStandAloneOrUpdSecFail(const char* before, const char* after) {
 void RedGoToStateSyncCableFail() {
     setState(SYNC_CABLE_FAIL);
     RedCommonLostOfSync();
-    if (!isActive())
+    if (!isActive()) {
         ucAllDBs_Sync = false;
+        releaseBus(); // it will not act, and must not hold the outputs for nobody
+    }
     RedSetLedBehaviour();
     recordEvent("SyncCable Fail");
     trace(DBG_RDSM_EVS, " !!! SYNC CABLE FAIL !!!  No %3d ",

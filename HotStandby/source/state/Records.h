@@ -93,6 +93,13 @@ inline constexpr std::uint8_t RED_RDSM_VERSION_INVALID = 0xFF;
 
 using IpAddress = std::array<std::uint8_t, 4>;
 
+/// What a module would lose as a STANDBY.
+enum Content : std::uint32_t {
+    CONTENT_UNKNOWN = 0, ///< half an update, or a partner that does not tell
+    CONTENT_NONE = 1,    ///< neither blocks that run nor a ladder program
+    CONTENT_WHOLE = 2,   ///< what it has run, or has been given whole
+};
+
 struct Identity {
     std::uint32_t ulDevType;    ///< 0: a partner that does not send it
     std::uint8_t ucRdsmVersion; ///< of the state machine
@@ -101,6 +108,7 @@ struct Identity {
     std::uint32_t ulLastRemoteSN;       ///< the partner's number at the last role solving
     std::array<IpAddress, 2> aucIpAddr; ///< by interface
     std::uint32_t ulIcRes1;             ///< fingerprint of the mirrored layouts
+    std::uint32_t ulIcRes2;             ///< of Content
 };
 
 struct ConfigurationAnalysis {

@@ -22,6 +22,7 @@ bool ucAbleToAccessIMB;
 NV_REDUNDANCY bool uc1131_Configured;
 NV_REDUNDANCY bool ucFB_Sync;
 bool ucAllDBs_Sync;
+NV_REDUNDANCY bool mirrorIsWhole;
 bool uc1131Mirror;
 bool ucFBConnectingEnd = true;
 bool ucFB_NeedUpdate;

@@ -51,6 +51,7 @@ extern bool ucAbleToAccessIMB;      ///< the module bus was granted when it was 
 extern bool uc1131_Configured;   ///< applications 6 to 16 are mirrored; battery-backed
 extern bool ucFB_Sync;           ///< application 4 is mirrored; battery-backed
 extern bool ucAllDBs_Sync;       ///< every application of a cycle has been settled
+extern bool mirrorIsWhole;       ///< a STANDBY has all of its copy, if not the newest; battery-backed
 extern bool uc1131Mirror;        ///< the ladder's dynamic data may be sent
 extern bool ucFBConnectingEnd;   ///< no transfer of the block configuration is under way
 extern bool ucFB_NeedUpdate;     ///< what is derived from the blocks must be rebuilt

@@ -103,16 +103,11 @@ TEST_F(StackCommandsTest, ASwitchOverIsRefusedWhileThePartnerWouldNotTakeOver) {
     EXPECT_EQ(answers, "W1,2 W0,0 ");
 }
 
-TEST_F(StackCommandsTest, OnlyACompleteStandbyTakesOverWhenAsked) {
+TEST_F(StackCommandsTest, AStandbyDoesNotTakeOverBesideAnActiveThatAsks) {
     synchroniseAs(STANDBY_RED);
-    ucAllDBs_Sync = false;
     partnerSends(5);
     EXPECT_EQ(lastSent(), "06000000010000000200000000");
     EXPECT_TRUE(isStandby());
-    ucAllDBs_Sync = true;
-    partnerSends(5);
-    EXPECT_EQ(lastSent(), "06000000000000000000000000");
-    EXPECT_TRUE(isActive());
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "PairTest.h"
 
+#include <APShell/Mirrored.h>
 #include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
 
@@ -141,6 +142,42 @@ TEST_F(PairStart, RolesAreSolvedFromWhereBothComeFrom) {
     }
 }
 
+TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
+    const struct {
+        const char* what;
+        Side own;
+        bool runsBlocks, whole;
+        Side partners;
+        Content content;
+        std::uint8_t role;
+    } cases[] = {
+        {"a whole STANDBY, a spare", reset(S), true, true, NEW, CONTENT_NONE, A},
+        {"half an update, a spare", reset(S), true, false, NEW, CONTENT_NONE, S},
+        {"a spare", NEW, false, false, reset(S), CONTENT_WHOLE, S},
+        {"a spare that acts already", in(STAND_ALONE, A), false, false, reset(S), CONTENT_WHOLE, S},
+        {"it still acts", reset(A), true, true, in(STAND_ALONE, A), CONTENT_NONE, NO_ROLE},
+        {"it has made room", reset(A), true, true, in(SYNCHRONIZING, S), CONTENT_NONE, A},
+        {"both acted", in(STAND_ALONE, A), true, true, in(STAND_ALONE, A), CONTENT_NONE, A},
+        {"both have one", reset(S), true, true, reset(A), CONTENT_WHOLE, S},
+    };
+    partner.alive = true;
+    powerOn();
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        setState(one.own.state);
+        RedLSO.ucRole = one.own.role;
+        RedL.ucLastRole = one.own.lastRole;
+        RedL.ulLastRemoteSN = partner.identity.ulRedSN;
+        shell::sHseFbScheduleListCharacteristics.activeDomain = one.runsBlocks;
+        mirrorIsWhole = one.whole;
+        partner.become(one.partners.role, one.partners.state);
+        partner.identity.ucLastRole = one.partners.lastRole;
+        partner.identity.ulIcRes2 = one.content;
+        partner.tell(DIAG_IDENTITY);
+        EXPECT_EQ(RedLSO.ucRole, one.role);
+    }
+}
+
 TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
     RedL.ulLastRemoteSN = 77;
     powerOn(false);
@@ -180,6 +217,38 @@ TEST_F(PairStart, AnIncompatiblePartnerIsNeverPaired) {
         partner.tell(DIAG_IDENTITY);
         EXPECT_EQ(localState(), one.pairs ? SYNCHRONIZING : INITIAL_FACT);
         EXPECT_EQ(RedGetLocalBadConditions() & BAD_UNABLE_SYNC, one.pairs ? 0 : BAD_UNABLE_SYNC);
+    }
+}
+
+TEST_F(PairStart, OneOfTwoIncompatibleModulesActsAllTheSame) {
+    const struct {
+        const char* what;
+        Side own, partners;
+        std::uint32_t partnersNumber;
+        bool acts;
+    } cases[] = {
+        {"the last ACTIVE", reset(A), reset(S), 2000, true},
+        {"the last STANDBY", reset(S), reset(A), 500, false},
+        {"the same last role", reset(A), reset(A), 500, true},
+        {"it has lost its memory", NEW, reset(S), 500, false},
+        {"the partner has", reset(S), NEW, 2000, true},
+        {"the partner acts", reset(A), in(STAND_ALONE, A), 500, false},
+    };
+    partner.alive = true;
+    powerOn();
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        setState(one.own.state);
+        RedLSO.ucRole = NO_ROLE;
+        RedL.ucLastRole = one.own.lastRole;
+        partner.become(one.partners.role, one.partners.state);
+        partner.identity.ucLastRole = one.partners.lastRole;
+        partner.identity.ulRedSN = one.partnersNumber;
+        partner.identity.ulIcRes1 = RedL.ulIcRes1 + 1;
+        partner.tell(DIAG_IDENTITY);
+        EXPECT_EQ(localState(), one.acts ? STAND_ALONE : one.own.state);
+        EXPECT_EQ(RedLSO.ucRole, one.acts ? A : NO_ROLE);
+        EXPECT_TRUE(RedGetLocalBadConditions() & BAD_UNABLE_SYNC);
     }
 }
 

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::size_t LONGEST_FRAME = 1024;
-constexpr std::uint32_t PAUSE_AFTER_NOTHING_MS = 10;
+constexpr std::uint32_t PAUSE_AFTER_ERROR_MS = 10;
 
 settings::Path syncLine("sync-line", "",
                         "the serial line to the other module of a hot-standby pair; without it the "
@@ -51,10 +51,7 @@ public:
             return -1;
         if (medium == SYNC_PATH_SERIAL)
             return static_cast<int>(slip::decode(buffer, [this] { return _line.SerGetByte(); }));
-        const int length = SYP_Eth_Receive(buffer, medium);
-        if (length < 1)
-            RTOS_Sleep(PAUSE_AFTER_NOTHING_MS);
-        return length;
+        return SYP_Eth_Receive(buffer, medium);
     }
 
 private:
@@ -96,6 +93,7 @@ private:
         if (length >= 0)
             return isPartner(sender) ? length : -1;
         UdpLogMsg("SYP_Eth_Receive: recvfrom error, media = %d", medium);
+        RTOS_Sleep(PAUSE_AFTER_ERROR_MS); // not after a stranger's: the partner's wait behind it
         return -1;
     }
 
