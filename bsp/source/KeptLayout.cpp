@@ -1,4 +1,4 @@
-// The build reads the layout from the program's debug information and writes its fingerprint into
+// The build reads the layout from the program's debug information and writes its fingerprints into
 // the finished program (tools/layout). Nothing has to be declared or counted up by hand.
 
 #include <bsp/KeptLayout.h>
@@ -15,12 +15,24 @@ constexpr std::uint64_t UNKNOWN = ~std::uint64_t{0};
 } // namespace
 
 extern "C" {
-constinit volatile std::uint64_t kept_layout = UNKNOWN;
+constinit volatile std::uint64_t kept_layout = UNKNOWN, copied_layout = UNKNOWN;
 }
 
-std::uint64_t bsp::keptLayoutFingerprint() {
-    if (kept_layout != UNKNOWN)
-        return kept_layout;
+namespace {
+
+std::uint64_t knownOrOwn(std::uint64_t layout) {
+    if (layout != UNKNOWN)
+        return layout;
     const ProgramFile program;
     return std::hash<std::string_view>{}({program.bytes().data(), program.bytes().size()});
+}
+
+} // namespace
+
+std::uint64_t bsp::keptLayoutFingerprint() {
+    return knownOrOwn(kept_layout);
+}
+
+std::uint64_t bsp::copiedLayoutFingerprint() {
+    return knownOrOwn(copied_layout);
 }

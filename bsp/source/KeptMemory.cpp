@@ -36,10 +36,11 @@
     ENTRY(boot_info)                                                                               \
     ENTRY(traceback)                                                                               \
     ENTRY(mjf)                                                                                     \
-    ENTRY(HeapX)                                                                                   \
     ENTRY(ColdZ)                                                                                   \
-    ENTRY(nvol_1131)                                                                               \
     ENTRY(nvolred)                                                                                 \
+    ENTRY(HeapX)                                                                                   \
+    ENTRY(mirrored)                                                                                \
+    ENTRY(nvol_1131)                                                                               \
     ENTRY(NVGStatVars)
 
 // Where the linker script has put them.

@@ -29,7 +29,10 @@ class Build(unittest.TestCase):
 
 class KeptMemory(Build):
     HEAD = "#include <bsp/KeptMemory.h>\ntemplate <class T> struct HeapXRef { int address; };\n"
-    MAIN = 'extern "C" { long kept_layout = -1; }\nint main() {}'
+    MAIN = """
+        #include <cstdio>
+        extern "C" { long kept_layout = -1, copied_layout = -1; }
+        int main() { std::printf("%lx", copied_layout); }"""
     KEPT = """
         enum Mode { OFF, ON };
         struct Inner { short low; short high; };
@@ -54,6 +57,18 @@ class KeptMemory(Build):
     def layout(self, kept, order=1):
         self.assertEqual(self.build(kept, order), "")
         return (self.folder / "program.layout").read_text()
+
+    def copied(self, kept):
+        """The fingerprint of what the partner of a pair copies."""
+        self.assertEqual(self.build(kept), "")
+        return subprocess.run([self.folder / "program"], capture_output=True, text=True).stdout
+
+    def test_modules_make_a_pair_while_what_they_copy_is_laid_out_alike(self):
+        mirrored = self.KEPT.replace("NV_COLDZ HeapXRef", "NV_MIRRORED HeapXRef")
+        before = self.copied(mirrored)
+        self.assertEqual(self.copied("NV_TRACEBACK int more;" + mirrored.replace("flag", "F")), before)
+        for old, new in ("common", "other"), ("reset", "rest"), ("area;", "area; NV_1131 int more;"):
+            self.assertNotEqual(self.copied(mirrored.replace(old, new)), before, new)
 
     def test_change_inside_anything_kept_is_another_layout(self):
         before = self.layout(self.KEPT)

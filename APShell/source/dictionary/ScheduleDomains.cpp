@@ -14,8 +14,8 @@ using namespace hse;
 
 namespace shell {
 
-NV_COLDZ ScheduleListCharacteristics sHseFbScheduleListCharacteristics;
-NV_COLDZ std::array<std::uint8_t, SCHEDULE_DOMAIN_SIZE> aaucFbDomain[SCHEDULE_DOMAINS];
+NV_MIRRORED ScheduleListCharacteristics sHseFbScheduleListCharacteristics;
+NV_MIRRORED std::array<std::uint8_t, SCHEDULE_DOMAIN_SIZE> aaucFbDomain[SCHEDULE_DOMAINS];
 ScheduleDescriptor sHseFbScheduleDescriptor[SCHEDULE_DOMAINS];
 be32 uiHseFbScheduleActivationVariable;
 

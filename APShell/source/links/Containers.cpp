@@ -16,8 +16,8 @@ using namespace blocks;
 
 namespace shell {
 
-NV_COLDZ MVCObject asMVCObject[CONTAINERS];
-NV_COLDZ VariableList auiConfVarList[CONTAINERS];
+NV_MIRRORED MVCObject asMVCObject[CONTAINERS];
+NV_MIRRORED VariableList auiConfVarList[CONTAINERS];
 
 namespace {
 

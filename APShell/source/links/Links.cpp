@@ -26,7 +26,7 @@
 using namespace blocks;
 using namespace shell;
 
-NV_COLDZ LinkObject asLinkObject[LINK_OBJECTS];
+NV_MIRRORED LinkObject asLinkObject[LINK_OBJECTS];
 std::uint8_t ucUpdateFbInfo = 0;
 
 namespace {

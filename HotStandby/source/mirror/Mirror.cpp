@@ -21,10 +21,10 @@ void startMirror() {
     startSending();
 }
 
-/// All that travels raw is battery-backed, or a record of asserted size.
+/// All that travels raw is among it, or a record of asserted size.
 std::uint32_t mirroredLayouts() {
-    static const std::uint64_t kept = bsp::keptLayoutFingerprint();
-    return static_cast<std::uint32_t>(kept ^ kept >> 32);
+    static const std::uint64_t copied = bsp::copiedLayoutFingerprint();
+    return static_cast<std::uint32_t>(copied ^ copied >> 32);
 }
 
 Content contentOfMirror() {

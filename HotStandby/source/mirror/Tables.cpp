@@ -35,10 +35,10 @@ struct VcrStaticEntry {
 };
 constexpr std::uint8_t THIS_NODE = 0;
 
-NV_COLDZ std::array<std::uint8_t, 12> asDomainBasicDesc;
-NV_COLDZ std::array<std::uint8_t, 12> aasNmScheduleDescriptor;
-NV_COLDZ std::array<VcrStaticEntry, 58> aasNmVcrStaticEntry;
-NV_COLDZ std::array<std::uint8_t, 232> asVcrNonVolatileData;
+NV_MIRRORED std::array<std::uint8_t, 12> asDomainBasicDesc;
+NV_MIRRORED std::array<std::uint8_t, 12> aasNmScheduleDescriptor;
+NV_MIRRORED std::array<VcrStaticEntry, 58> aasNmVcrStaticEntry;
+NV_MIRRORED std::array<std::uint8_t, 232> asVcrNonVolatileData;
 static_assert(sizeof aasNmVcrStaticEntry == 3016);
 
 std::array<VcrStaticEntry, 58> aasNmVcrStaticEntryBk;

@@ -9,9 +9,9 @@
 
 namespace hse {
 
-NV_COLDZ VersionNumbers aulListOfVersionNumbers;
-NV_COLDZ SyncAndScheduling sSyncAndScheduling;
-NV_COLDZ DeviceIdentification sDeviceIdentification;
+NV_MIRRORED VersionNumbers aulListOfVersionNumbers;
+NV_MIRRORED SyncAndScheduling sSyncAndScheduling;
+NV_MIRRORED DeviceIdentification sDeviceIdentification;
 NV_COLDZ VfdReference aasSmVfdRefHse[VFDS];
 
 IpField aulOperationIpAddress;

@@ -18,7 +18,7 @@
 
 namespace blocks {
 
-NV_COLDZ BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
+NV_MIRRORED BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];
 NV_COLDZ BlockInfoNonStatic sBlockInfoNonStatic[BLOCK_SLOTS];
 NV_GLOBAL_STATIC std::uint8_t ucHC_position;
 NV_GLOBAL_STATIC SNumIO sFfbNumIO;

@@ -10,5 +10,7 @@ namespace bsp {
 /// program that the build has given no fingerprint, as one with sanitizers, is equal only to
 /// itself.
 std::uint64_t keptLayoutFingerprint();
+/// The same of what one module of a pair copies from the other as raw bytes.
+std::uint64_t copiedLayoutFingerprint();
 
 } // namespace bsp

@@ -29,10 +29,11 @@
 #define NV_MJF NV_SECTION(".mjf")     ///< journaling file area
 #define NV_HEAP NV_SECTION(".HeapX")  ///< non-volatile heap
 #define NV_COLDZ NV_SECTION(".ColdZ") ///< any subsystem's persistent variables
-#define NV_1131 NV_SECTION(".nvol_1131")
 #define NV_REDUNDANCY NV_SECTION(".nvolred")
-#define NV_GLOBAL_STATIC                                                                           \
-    NV_SECTION(".NVGStatVars") ///< the global static variables that are mirrored
+// What a module copies from its partner as it lies there: these, and the heap.
+#define NV_MIRRORED NV_SECTION(".mirrored")
+#define NV_1131 NV_SECTION(".nvol_1131")
+#define NV_GLOBAL_STATIC NV_SECTION(".NVGStatVars") ///< copied whole
 
 namespace bsp {
 

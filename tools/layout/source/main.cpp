@@ -1,9 +1,9 @@
 // kept-layout PROGRAM
 //
 // Writes the layout of the program's battery-backed memory to PROGRAM.layout, for a developer who
-// wonders why a start was cold, and its fingerprint into the program (see
-// bsp/source/KeptLayout.cpp). Fails when something that is kept holds a pointer, or has no debug
-// information.
+// wonders why a start was cold, and into the program its fingerprint and that of what a partner
+// copies (see bsp/source/KeptLayout.cpp). Fails when something that is kept holds a pointer, or has
+// no debug information.
 
 #include "Layout.h"
 
@@ -14,6 +14,7 @@
 #include <fstream>
 #include <gelf.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -88,11 +89,15 @@ int main(int count, char** arguments) {
         fail(path + ": " + dwarf_errmsg(-1));
     const std::vector<Symbol> symbols = symbolsOf(dwarf_getelf(program));
     const std::string layout = soundLayout(program, symbols);
-    const off_t place = placeInFile(dwarf_getelf(program), find(symbols, "kept_layout"));
+    const Layout copied(program, find(symbols, "kept_copied").st_value,
+                        find(symbols, "kept_end").st_value);
+    const std::pair<std::uint64_t, const char*> results[] = {
+        {fingerprintOf(layout), "kept_layout"}, {fingerprintOf(copied.text()), "copied_layout"}};
+    for (const auto& [fingerprint, name] : results) {
+        const off_t place = placeInFile(dwarf_getelf(program), find(symbols, name));
+        if (pwrite(file, &fingerprint, sizeof fingerprint, place) != sizeof fingerprint)
+            fail(path + " cannot be written");
+    }
     dwarf_end(program);
-
-    const std::uint64_t fingerprint = fingerprintOf(layout);
-    if (pwrite(file, &fingerprint, sizeof fingerprint, place) != sizeof fingerprint)
-        fail(path + " cannot be written");
     std::ofstream(path + ".layout") << layout;
 }
