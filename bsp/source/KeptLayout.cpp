@@ -23,7 +23,7 @@ namespace {
 std::uint64_t knownOrOwn(std::uint64_t layout) {
     if (layout != UNKNOWN)
         return layout;
-    const ProgramFile program;
+    const bsp::ProgramFile program;
     return std::hash<std::string_view>{}({program.bytes().data(), program.bytes().size()});
 }
 

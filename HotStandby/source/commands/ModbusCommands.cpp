@@ -30,8 +30,8 @@ enum Result : std::uint8_t { WRITTEN = 0, NOT_WRITTEN = 1 };
 class Direction {
 public:
     constexpr Direction(ModbusService service, modbus::Form form, RedFrameSlot& slot,
-                        const char* eventName)
-        : _service(service), _form(form), _slot(slot), _eventName(eventName) {}
+                        RedFrameSlot& answers, const char* eventName)
+        : _service(service), _form(form), _slot(slot), _answers(answers), _eventName(eventName) {}
 
     /// Waits for the partner's result. What the ACTIVE has written in vain is owed to its partner.
     std::uint8_t forward(Bytes request) {
@@ -79,7 +79,7 @@ private:
     void execute(std::uint8_t tid, Bytes request) {
         const std::uint8_t result = modbus::executeWrite(_form, request);
         giveStaticValuesBack();
-        _slot.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
+        _answers.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
         sendPause.interrupt();
     }
 
@@ -94,6 +94,7 @@ private:
     const ModbusService _service;
     const modbus::Form _form;
     RedFrameSlot& _slot;
+    RedFrameSlot& _answers; ///< an own write that waits must not cost the partner its answer
     const char* const _eventName;
     RtosEventGroup* _event = nullptr;
     std::uint8_t _tid = 0; ///< of this module's last request
@@ -102,8 +103,10 @@ private:
     DatumSet _written;
 };
 
-Direction tcp(FORWARD_TCP_WRITE, modbus::Form::Tcp, sModCMDQueueTx, "MBFWConfirmEv");
-Direction serial(FORWARD_RTU_WRITE, modbus::Form::Rtu, sModSCMDQueueTx, "SMBFWConfirmEv");
+Direction tcp(FORWARD_TCP_WRITE, modbus::Form::Tcp, sModCMDQueueTx, sModAnswerQueueTx,
+              "MBFWConfirmEv");
+Direction serial(FORWARD_RTU_WRITE, modbus::Form::Rtu, sModSCMDQueueTx, sModSAnswerQueueTx,
+                 "SMBFWConfirmEv");
 
 // --- traffic and configuration -------------------------------------------------------------------
 
@@ -207,13 +210,16 @@ void connectModbusControls() {
 }
 
 void RedTreatMB_FW_Cmds() {
-    if (!sModCMDQueueRx.full())
-        return;
-    // The writer that an answer wakes may send its next request, and get the next answer, at once.
-    const RedSyncFrame frame = sModCMDQueueRx.frame();
-    sModCMDQueueRx.free();
-    tcp.treat(frame);
-    serial.treat(frame);
+    for (RedFrameSlot& slot : sModCMDQueueRx) {
+        if (!slot.full())
+            continue;
+        // The writer that an answer wakes may send its next request, and get the next answer, at
+        // once.
+        const RedSyncFrame frame = slot.frame();
+        slot.free();
+        tcp.treat(frame);
+        serial.treat(frame);
+    }
 }
 
 void applyModbus() {

@@ -17,20 +17,22 @@
 namespace redund {
 
 // To the partner, in the order in which they are sent.
-extern RedFrameSlot sBCQueueTx;        ///< the status object
-extern RedFrameSlot sGenPurpQueueTx;   ///< the clock
-extern RedFrameSlot sDIAGQueueTx;      ///< identity and configuration analysis
-extern RedFrameSlot sHSECMDQueueTx;    ///< commands of the HSE stack
-extern RedFrameSlot s1131CMDQueueTx;   ///< supervision writes
-extern RedFrameSlot sModCMDQueueTx;    ///< Modbus TCP writes
-extern RedFrameSlot sModSCMDQueueTx;   ///< Modbus RTU writes
-extern RedFrameSlot sDBQueueTx;        ///< segments of the databases
-extern RedFrameSlot sDBDin1131QueueTx; ///< segments of the ladder's images
+extern RedFrameSlot sBCQueueTx;         ///< the status object
+extern RedFrameSlot sGenPurpQueueTx;    ///< the clock
+extern RedFrameSlot sDIAGQueueTx;       ///< identity and configuration analysis
+extern RedFrameSlot sHSECMDQueueTx;     ///< commands of the HSE stack
+extern RedFrameSlot s1131CMDQueueTx;    ///< supervision writes
+extern RedFrameSlot sModCMDQueueTx;     ///< Modbus TCP writes
+extern RedFrameSlot sModSCMDQueueTx;    ///< Modbus RTU writes
+extern RedFrameSlot sModAnswerQueueTx;  ///< the answers to the partner's TCP writes
+extern RedFrameSlot sModSAnswerQueueTx; ///< and to its RTU writes
+extern RedFrameSlot sDBQueueTx;         ///< segments of the databases
+extern RedFrameSlot sDBDin1131QueueTx;  ///< segments of the ladder's images
 
 // From the partner, for "Redundancy", which frees them. What finds no place is dropped.
 extern std::array<RedFrameSlot, 2> sDIAGQueueRx;
 extern RedFrameSlot sHSECMDQueueRx;
-extern RedFrameSlot sModCMDQueueRx;
+extern std::array<RedFrameSlot, 4> sModCMDQueueRx; ///< a write and an answer of each kind
 
 /// Opens the media. False when the module has no sync line.
 bool SYP_Init(SyncPath& path);

@@ -15,7 +15,7 @@ namespace redund {
 
 std::array<RedFrameSlot, 2> sDIAGQueueRx;
 RedFrameSlot sHSECMDQueueRx;
-RedFrameSlot sModCMDQueueRx;
+std::array<RedFrameSlot, 4> sModCMDQueueRx;
 RefusedFrames refusedFrames;
 SerialTraffic serialTraffic;
 
@@ -24,8 +24,13 @@ namespace {
 /// Answers whether it has taken the frame. Only then the partner counts as heard.
 using Receiver = bool (*)(const RedSyncFrame& frame);
 
+bool putIntoFreeSlot(std::span<RedFrameSlot> slots, const RedSyncFrame& frame) {
+    const auto free = std::ranges::find(slots, false, &RedFrameSlot::full);
+    return (free == slots.end() ? slots.back() : *free).put(frame); // which counts a refusal
+}
+
 bool takeDiag(const RedSyncFrame& frame) {
-    return sDIAGQueueRx[0].put(frame) || sDIAGQueueRx[1].put(frame);
+    return putIntoFreeSlot(sDIAGQueueRx, frame);
 }
 
 bool takeHseCommand(const RedSyncFrame& frame) {
@@ -33,7 +38,7 @@ bool takeHseCommand(const RedSyncFrame& frame) {
 }
 
 bool takeModbusWrite(const RedSyncFrame& frame) {
-    const bool taken = sModCMDQueueRx.put(frame);
+    const bool taken = putIntoFreeSlot(sModCMDQueueRx, frame);
     passPause.interrupt();
     return taken;
 }

@@ -15,6 +15,8 @@ RedFrameSlot sHSECMDQueueTx;
 RedFrameSlot s1131CMDQueueTx;
 RedFrameSlot sModCMDQueueTx;
 RedFrameSlot sModSCMDQueueTx;
+RedFrameSlot sModAnswerQueueTx;
+RedFrameSlot sModSAnswerQueueTx;
 RedFrameSlot sDBQueueTx;
 RedFrameSlot sDBDin1131QueueTx;
 
@@ -39,7 +41,8 @@ void send(RedFrameSlot& slot) {
 }
 
 void sendWrites() {
-    for (RedFrameSlot* writes : {&s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx}) {
+    for (RedFrameSlot* writes : {&s1131CMDQueueTx, &sModCMDQueueTx, &sModSCMDQueueTx,
+                                 &sModAnswerQueueTx, &sModSAnswerQueueTx}) {
         if (writes->full() && ladderImageMustGoFirst())
             send(sDBDin1131QueueTx);
         send(*writes);

@@ -106,6 +106,21 @@ TEST_F(ModbusCommandsTest, AnswersAreMatchedByTheirNumber) {
             send(174, "050500");
     };
     EXPECT_EQ(writeOnLine(), 0);
+
+    // They come together, and a write over TCP with them.
+    partner.onFrame = [this](const RedSyncFrame& frame) {
+        if (frame.ucService != 173)
+            return;
+        const std::uint8_t tid = frame.room[0];
+        send(171, "01" + std::string(COIL_10_ON));
+        send(173, "64" + std::string(LS0_IS_5));
+        partner.send({FrameClass::ModbusWrite, 174, tid, tid, std::uint8_t{0}});
+    };
+    partner.heard.clear();
+    EXPECT_EQ(writeOnLine(), 0);
+    RTOS_Sleep(PASS);
+    EXPECT_EQ(payloadsOf(FrameClass::ModbusWrite, 172), "010100 ");
+    EXPECT_EQ(payloadsOf(FrameClass::ModbusWrite, 174), "646400 ");
 }
 
 TEST_F(ModbusCommandsTest, OnlyAWriteThatWasNotConfirmedIsSentAgain) {
