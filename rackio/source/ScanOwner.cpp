@@ -7,8 +7,8 @@
 
 #include <optional>
 
-NV_COLDZ std::uint8_t ucMIOClients;
-NV_COLDZ ScanOwner ucCallMIOScan;
+NV_MIRRORED std::uint8_t ucMIOClients;
+NV_MIRRORED ScanOwner ucCallMIOScan;
 
 namespace {
 

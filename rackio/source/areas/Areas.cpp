@@ -7,16 +7,16 @@
 
 #include <algorithm>
 
-NV_COLDZ ModuleArea asConfModule1;
-NV_COLDZ ModuleArea asConfModule2;
-NV_COLDZ std::uint8_t ucActiveMioArea;
+NV_MIRRORED ModuleArea asConfModule1;
+NV_MIRRORED ModuleArea asConfModule2;
+NV_MIRRORED std::uint8_t ucActiveMioArea;
 
 namespace {
 
 /// The area that a download is to make the active one; without a download, the active one itself.
 /// The store to ucActiveMioArea that makes them equal ends the download, so a kill before or after
 /// it cannot exchange the areas twice.
-NV_COLDZ std::uint8_t ucNextMioArea;
+NV_MIRRORED std::uint8_t ucNextMioArea;
 
 constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
 
