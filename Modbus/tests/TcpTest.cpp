@@ -46,6 +46,14 @@ TEST_F(TcpTest, AWrongLengthInTheHeaderIsIgnored) {
         lost.tell(hex("0001 0000" + length + "0107"));
         EXPECT_EQ(lost.isClosed(), length != "0005" && length != "0008") << length;
     }
+    // What it counts beyond the request may also be there.
+    for (const std::size_t padding : {1, 2, 8, 40}) {
+        Master master;
+        const Bytes padded = hex("0001 0000 00") + Bytes{static_cast<std::uint8_t>(6 + padding)} +
+                             hex("01 03 0000 0002") + Bytes(padding, 0xA5);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(master.ask(padded), LS0_IS_100000) << padding;
+    }
     // As many bytes as header and byte count say, and too few for the quantity.
     EXPECT_EQ(Master().ask(hex("0001 0000 0009 01 10 0000 0002 02 86A0")),
               hex("0001 0000 0003 01 90 03"));
@@ -63,6 +71,20 @@ TEST_F(TcpTest, ManyMastersAreServedAtOnceAndTheQuietestMakesRoom) {
         ASSERT_TRUE(masters.emplace_back().isServed()) << i;
     }
     EXPECT_TRUE(std::next(masters.begin())->isClosed());
+}
+
+TEST_F(TcpTest, AHostThatTakesAllPlacesLosesItsOwn) {
+    constexpr std::uint8_t OTHER_HOST[] = {127, 0, 0, 9};
+    Socket seldom;
+    ASSERT_TRUE(seldom.create(0, Socket::Stream, true, OTHER_HOST));
+    ASSERT_EQ(seldom.connect(slaveAt(0)), 0);
+    seldom.setReceiveTimeout(1000);
+    std::list<Master> idle(300);
+    seldom.send(READ_LS0.data(), READ_LS0.size());
+    Bytes answer(LS0_IS_100000.size());
+    seldom.recv(answer.data(), answer.size());
+    EXPECT_EQ(answer, LS0_IS_100000);
+    EXPECT_TRUE(idle.back().isServed());
 }
 
 TEST_F(TcpTest, AWriteThatWaitsForThePartnerKeepsItsConnection) {

@@ -71,7 +71,7 @@ TEST_F(SiteTest, RequestsThatDoNothing) {
     for (const auto& [path, question] : {std::pair{"/restartcnf.html", "/restart.html"},
                                          {"/fwupdatecnf.html", "/fwupdate.html"}}) {
         Request sentHere = request("GET", path);
-        sentHere.userAgent = "Mozilla/5.0 (X11; Linux x86_64)";
+        sentHere.userAgent = "Mozilla/5.0 (X11; Linux x86_64; rv:128.0) Gecko/20100101";
         const Response response = answer(sentHere);
         EXPECT_EQ(response.status, Status::SeeOther);
         EXPECT_EQ(response.headers.front().second, question);
@@ -108,7 +108,9 @@ TEST_F(SiteTest, AnotherSiteCannotAct) {
 TEST_F(SiteTest, OpeningTheRestartPageResetsAfterFiveSecondsWhateverFollows) {
     const auto openTwice = [&] {
         std::remove(rack.path.c_str()); // no destructor will
-        get("/restartcnf.html");
+        Request script = request("GET", "/restartcnf.html");
+        script.userAgent = "Mozilla/5.0 (Windows NT; Windows NT 10.0; en-US) WindowsPowerShell/5.1";
+        answer(script);
         RTOS_Sleep(4999);
         std::fputs("still there\n", stderr);
         get("/restartcnf.html");

@@ -31,6 +31,16 @@ constexpr std::int32_t RETRY_MS = Service::RETRY_MS; ///< also after a failure t
 constexpr milliseconds LEAST_IDLE_LIMIT = 15s;
 constexpr milliseconds ATTENTION_PERIOD = 1s; ///< in which new connections and limits are noticed
 
+constexpr std::size_t LEAST_REQUEST = sizeof(TcpHeader) + LEAST_LENGTH;
+
+/// Whether a request for a served function may begin there.
+bool beginsRequest(std::span<const std::uint8_t> bytes) {
+    ByteReader in(bytes);
+    const bool usual = in.take<TcpHeader>().protocol == 0;
+    return bytes.size() >= LEAST_REQUEST && usual && in.rest()[0] != 0 &&
+           requestLength(in.rest()) > 0;
+}
+
 } // namespace
 
 void TcpServer::close() {
@@ -62,16 +72,21 @@ void TcpServer::listen(std::uint32_t interface) {
     listener.close();
 }
 
-/// A free place, or that of the connection whose last request is the oldest: a master that leaves
-/// its connections open harms nobody who goes on asking.
+/// A free place, or one of the host that has the most: there, that of the connection whose last
+/// request is the oldest. So a master that leaves its connections open harms neither those who go
+/// on asking nor one on another host that seldom asks.
 TcpServer::SocketMod& TcpServer::placeForNext() {
-    const auto lastUse = [this](const SocketMod& connection) {
-        if (!connection.isopen())
-            return Time::min();
-        return &connection == _served ? Time::max()
-                                      : connection.answerDue.value_or(connection.lastRequest);
+    const auto free = std::ranges::find_if_not(_connections, &Socket::isopen);
+    if (free != _connections.end())
+        return *free;
+    const auto worth = [this](const SocketMod& connection) {
+        const Time lastUse = &connection == _served
+                                 ? Time::max()
+                                 : connection.answerDue.value_or(connection.lastRequest);
+        return std::pair{-std::ranges::count(_connections, connection.host, &SocketMod::host),
+                         lastUse};
     };
-    return *std::ranges::min_element(_connections, {}, lastUse);
+    return *std::ranges::min_element(_connections, {}, worth);
 }
 
 bool TcpServer::admit(Socket& listener) {
@@ -82,7 +97,8 @@ bool TcpServer::admit(Socket& listener) {
             RTOS_Sleep(RETRY_MS);
         return false;
     }
-    place.size = 0;
+    place.host = std::to_array(peer.ip);
+    place.size = place.padding = 0;
     place.lastRequest = bsp::now();
     place.answerDue.reset();
     place.setBlocking(false);
@@ -110,7 +126,22 @@ void TcpServer::receive(SocketMod& connection) {
     takeRequests(connection);
 }
 
+void TcpServer::SocketMod::drop(std::size_t count) {
+    size -= count;
+    std::memmove(received.data(), received.data() + count, size);
+}
+
+/// Some masters put more into a request than its function has, a CRC for one, and count it.
+void TcpServer::SocketMod::skipPadding() {
+    const std::span<const std::uint8_t> all(received.data(), size);
+    if (padding == 0 || size < padding || size < LEAST_REQUEST || beginsRequest(all))
+        return;
+    if (size == padding || beginsRequest(all.subspan(padding)))
+        drop(std::exchange(padding, 0));
+}
+
 std::span<const std::uint8_t> TcpServer::SocketMod::firstRequest() {
+    skipPadding();
     ByteReader in({received.data(), size});
     const std::size_t told = in.take<TcpHeader>().length;
     const std::span rest = in.rest();
@@ -142,8 +173,9 @@ void TcpServer::Response(SocketMod& connection, std::span<const std::uint8_t> re
     _served = &connection;
     const std::size_t size = respond(Form::Tcp, _slaveAddress, request, answer);
     _served = nullptr;
-    connection.size -= request.size();
-    std::memmove(connection.received.data(), request.data() + request.size(), connection.size);
+    const std::size_t told = sizeof(TcpHeader) + ByteReader(request).take<TcpHeader>().length;
+    connection.padding = std::max(told, request.size()) - request.size();
+    connection.drop(request.size());
     if (size > 0 && connection.send(answer.data(), size) != static_cast<int>(size))
         connection.close();
 }

@@ -5,6 +5,7 @@
 #include "Engine.h"
 #include <Platform/Socket.h>
 
+#include <array>
 #include <chrono>
 #include <optional>
 
@@ -28,11 +29,15 @@ private:
     using Time = std::chrono::nanoseconds;
 
     struct SocketMod : Socket {
+        std::array<std::uint8_t, 4> host{}; ///< the master's address
         Buffer received;
         std::size_t size = 0;
+        std::size_t padding = 0; ///< what the last request's header counted beyond its end
         Time lastRequest{};
         std::optional<Time> answerDue; ///< of its first request; it is not listened to meanwhile
 
+        void drop(std::size_t count);
+        void skipPadding();
         /// The first request if it is whole. Closes a connection where its length cannot be one.
         std::span<const std::uint8_t> firstRequest();
     };

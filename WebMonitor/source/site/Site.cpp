@@ -65,9 +65,14 @@ bool comesFromAnotherSite(const Request& request) {
            foreign(request.referer);
 }
 
+/// Every browser names its engine. A script may call itself "Mozilla" too, as PowerShell's do.
+bool isBrowser(std::string_view userAgent) {
+    return userAgent.find("Gecko") != userAgent.npos || userAgent.find("MSIE") != userAgent.npos;
+}
+
 /// Over plain HTTP a browser can hide where a link or a redirect stands. The cookie tells then.
 bool mayBeSentByAnotherSite(const Request& request) {
-    return request.userAgent.starts_with("Mozilla/") && !request.hasCookie;
+    return isBrowser(request.userAgent) && !request.hasCookie;
 }
 
 Response seeOther(std::string_view page) {
