@@ -52,6 +52,7 @@ class Module:
             "login_user": USER,
             "login_password": PASSWORD,
         } | settings
+        self.program = PROGRAM
         self.process = None
         self.output = ""
 
@@ -68,7 +69,7 @@ class Module:
         self.output = os.path.join(self.state, "output")
         with open(self.output, "w") as output:
             self.process = subprocess.Popen(
-                [PROGRAM, *arguments],
+                [self.program, *arguments],
                 env=self.environment(),
                 stdin=subprocess.DEVNULL,
                 stdout=output,

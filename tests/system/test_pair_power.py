@@ -6,13 +6,20 @@ STEPS in the environment makes the random tests as long as one likes (docs/endur
 
 import os
 import random
+import re
+import shutil
+import struct
+import subprocess
 import time
 import unittest
 
-from module import PATIENCE
+from module import PATIENCE, PROGRAM
 from pair import ACTIVE, PairTest, history
 from plant import Trace
 
+# A start alone listens for up to 8 s of its own time, and takes 3 s of the machine's to be sure that
+# a cable has failed.
+SETTLING = 5
 REASONS = {"Sync Cable Fail", "Upd. Sec. Fail", "Role Conflict"}
 
 
@@ -21,6 +28,10 @@ class Power(PairTest):
     "start 1", "reset 1"."""
 
     outputs, coil = "30", 300
+
+    def setUp(self):
+        super().setUp()
+        self.history = []
 
     def start_writing(self):
         """A ladder program writes an output in every scan of the ACTIVE."""
@@ -62,7 +73,8 @@ class Power(PairTest):
             if now != seen:
                 since, seen = time.monotonic(), now
             silent = all(s and s[0][0] != ACTIVE and s[0][1] in REASONS for s in shown)
-            if time.monotonic() - since > 2 and (len(now[0]) == 1 or (not now[0] and silent)):
+            silent = silent and "fail line up" not in self.shell("qkrm-rack show")
+            if time.monotonic() - since > SETTLING and (len(now[0]) == 1 or (not now[0] and silent)):
                 return now[0]
         raise AssertionError(f"controllers {seen[0]} write; the modules show {seen[1]}")
 
@@ -73,6 +85,26 @@ class Power(PairTest):
                 self.do(one)
             else:
                 self.assertEqual(self.settled(), one, story)
+
+    def live_through_anything(self):
+        self.start_writing()
+        for _ in range(int(os.environ.get("STEPS", 4))):
+            for _ in range(random.randint(1, 3)):
+                self.history.append(self.draw())
+                self.do(self.history[-1])
+                time.sleep(random.choice([0, 0, 1, 3]))
+            try:
+                self.settled()
+            except AssertionError as failure:
+                raise AssertionError(f"{failure} after {self.history}") from None
+
+    def draw(self):
+        """A step that is possible now, and leaves one module on."""
+        off = [n for n, module in enumerate((self.first, self.second), 1) if not module.process]
+        steps = ["cut", "mend", "unplug 1", "unplug 2", "plug 1", "plug 2"]
+        if off:
+            return random.choice([*steps, *3 * [f"start {off[0]}"]])
+        return random.choice([*steps, "kill 1", "kill 2", "reset 1", "reset 2"])
 
 
 class SharedRack(Power):
@@ -87,6 +119,10 @@ class SharedRack(Power):
     def test_active_restarts_without_any_cable(self):
         self.start_writing()
         self.follow("cut", "unplug 1", {1}, "reset 1", {1}, "mend", "plug 1", {1})
+
+
+    def test_shared_rack_in_any_order(self):
+        self.live_through_anything()
 
 
 class RemoteRack(Power):
@@ -104,6 +140,38 @@ class RemoteRack(Power):
     def test_power_returns_to_both_on_remote_io_and_the_cable_is_broken(self):
         self.start_writing()
         self.follow("cut", "kill 2", "kill 1", "start 1", "start 2", set(), "kill 1", {2})
+
+    def test_remote_io_in_any_order(self):
+        self.live_through_anything()
+
+
+def build(path, layouts):
+    """Makes a copy of the program into which the build has written those fingerprints."""
+    shutil.copy(PROGRAM, path)
+    segments = subprocess.run(["readelf", "-lW", path], capture_output=True, text=True).stdout
+    symbols = subprocess.run(["nm", path], capture_output=True, text=True).stdout
+    with open(path, "r+b") as file:
+        for name, value in layouts.items():
+            address = int(re.search(rf"(\w+) . {name}\n", symbols)[1], 16)
+            for offset, start, size in re.findall(r"LOAD +(\w+) (\w+) \w+ (\w+)", segments):
+                if 0 <= address - int(start, 16) < int(size, 16):
+                    file.seek(address - int(start, 16) + int(offset, 16))
+                    file.write(struct.pack("<Q", value))
+    return path
+
+
+class TwoBuilds(Power):
+    def take_builds(self, copied_by_second):
+        for module, copied in (self.first, 7), (self.second, copied_by_second):
+            layouts = {"kept_layout": 5, "copied_layout": copied}
+            module.program = build(f"{module.state}/program", layouts)
+
+    def test_one_module_acts_beside_a_build_that_it_cannot_mirror(self):
+        self.take_builds(7)
+        self.start_writing()
+        self.take_builds(8)
+        self.follow("reset 2", {1}, "kill 1", {2}, "start 1", {2}, "kill 2", "kill 1")
+        self.follow("start 1", "start 2", {2}, "kill 2", {1})
 
 
 if __name__ == "__main__":
