@@ -105,9 +105,14 @@ TEST_F(Alerts, TwoOfAKindLeaveOneAfterTheOtherAndLowPrioritiesNever) {
 
     set(PID, HI_HI_PRI, "01");
     measure(50);
-    EXPECT_EQ(analog(), "2 2 50");
-    EXPECT_EQ(confirm(last), "ok");
+    for (const char* alert : {"4 2 50", "2 2 50"}) { // who knows of an alarm is told its end
+        EXPECT_EQ(analog(), alert);
+        EXPECT_EQ(confirm(last), "ok");
+    }
     EXPECT_EQ(alarmState(HI_ALM), "01");
+    measure(95);
+    EXPECT_EQ(analog(), "2 3 95");
+    EXPECT_EQ(confirm(last), "ok");
     EXPECT_EQ(analog(30000), "");
 }
 

@@ -133,7 +133,7 @@ protected:
     // --- the host --------------------------------------------------------------------------------
 
     /// Takes what an alert says and confirms it; false when none comes in that time.
-    bool watch(std::uint32_t ms) {
+    bool watch(std::uint32_t ms, bool promptly = false) {
         const std::string alert = heard(ms);
         if (alert.empty())
             return false;
@@ -151,8 +151,17 @@ protected:
             screen.alarms[alarm].insert(code);
         else
             screen.alarms.erase(alarm);
-        application.ask(FMS_ACKNOWLEDGE_EVENT_NOTIFICATION, alert.substr(0, 16));
+        // A host may confirm late, after others have, and again.
+        unconfirmed.push_back(alert.substr(0, 16));
+        if (promptly || below(3) > 0)
+            confirm();
         return true;
+    }
+    void confirm() {
+        for (const std::string& event : unconfirmed)
+            application.ask(FMS_ACKNOWLEDGE_EVENT_NOTIFICATION, event);
+        if (below(3) > 0)
+            unconfirmed.clear();
     }
     /// A host that begins to watch reads for itself what nobody has told it.
     void readRevisions() {
@@ -162,7 +171,7 @@ protected:
     /// Until the host has heard nothing new for some seconds.
     void calmDown() {
         int alerts = 0;
-        while (watch(5000))
+        while (watch(5000, true))
             ASSERT_LT(++alerts, 1000) << "a host hears no end of them";
     }
     /// Time passes; the host misses some alerts.
@@ -182,6 +191,7 @@ protected:
 
     std::uint16_t hc, ai;
     Screen screen;
+    std::vector<std::string> unconfirmed;
     std::mt19937 random{fromEnvironment("SEED", 1)};
 };
 
@@ -233,13 +243,18 @@ std::optional<bool> hasReason(const Block& block, Alert kind) {
     }
 }
 
+bool isReported(const Block& block, Alert kind) {
+    const auto priority = [&](blocks::ParameterName name) { return valueOf<std::uint8_t>(block, name); };
+    return kind == Alert::Hi ? priority(HI_PRI) >= 2 : kind != Alert::HiHi || priority(HI_HI_PRI) >= 2;
+}
+
 std::string hostsSeeEveryAlarmThatLastsAndNoOther(const Screen& screen) {
     std::string wrong;
     forEachAlarm([&](const Block& block, std::uint16_t parameter, Alert kind) {
         const std::uint16_t index = blocks::FbsGetIdxFromPosAndRelIdx(block.slot, parameter);
         const auto shown = screen.alarms.find(index);
         const std::optional<bool> reason = hasReason(block, kind);
-        if (!reason)
+        if (!reason || (*reason && !isReported(block, kind)))
             return;
         if (*reason != (shown != screen.alarms.end()))
             wrong += std::string(block.type.mnemonic) + "." +
@@ -284,6 +299,16 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
         {"the module falls silent or answers again", [&] { rack->silence(0, 0, below(2)); }},
         {"the AI changes its mode", [&] { turn(ai, anyMode()); }},
         {"the PID changes its mode", [&] { turn(PID, anyMode()); }},
+        {"a priority changes",
+         [&] {
+             set(below(2) ? ai : PID, below(2) ? HI_PRI : HI_HI_PRI, digitsOf(std::uint8_t(below(4))));
+         }},
+        {"a limit moves",
+         [&] {
+             set(below(2) ? ai : PID, HI_LIM, digitsOf(befloat{std::array{HIGH, 30.0f, INFINITY}[below(3)]}));
+         }},
+        {"a host confirms late", [&] { confirm(); }},
+        {"an operator acknowledges", [&] { set(below(2) ? ai : PID, below(2) ? HI_ALM : HI_HI_ALM, "01", 1); }},
         {"the resource rests or runs",
          [&] { turn(RESOURCE, below(2) ? blocks::OOS : blocks::AUTO); }},
         {"the alert link changes", [&] { alertLink(VCR + below(2)); }},

@@ -101,8 +101,10 @@ AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
                          : kept.told.vcr != 0);
     if (!unreported && !differs)
         return {};
+    // Who was told that the alarm is active is told the end, whatever its priority is by then.
+    const bool ends = kept.says().message == AlertMessage::Cleared && kept.told.vcr != 0;
     const bool wanted = reportsAlerts() || alarm.kind == Alert::DeviceStatus;
-    if (!wanted || priorityOf(alarm) < LOWEST_REPORTED_PRIORITY ||
+    if (!wanted || (priorityOf(alarm) < LOWEST_REPORTED_PRIORITY && !ends) ||
         (kept.isActive() && kept.isDisabled()))
         return {};
     return kept.says();
