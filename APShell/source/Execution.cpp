@@ -15,7 +15,9 @@
 #include <Platform/Rtos.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
+#include <bsp/KeptMemory.h>
 
+#include <bitset>
 #include <utility>
 
 using namespace blocks;
@@ -41,6 +43,32 @@ void handToPublisher(std::uint8_t slot) {
 void endMacrocycle() {
     if (std::exchange(containersDue, false) && sendsContainers())
         handToPublisher(MARKER);
+}
+
+// --- blocks that are in the schedule no more
+// ------------------------------------------------------
+
+constexpr int MACROCYCLES_OF_A_LOOK = 5;
+
+std::bitset<BLOCK_SLOTS> executedSlots;                ///< since the last look
+NV_COLDZ std::bitset<BLOCK_SLOTS> slotsExecutedBefore; ///< between the last two looks
+int macrocyclesSinceLook = 0;
+
+bool isScheduled(BlockClass type) {
+    return type == BlockClass::FBFree || type == BlockClass::FBIo || type == BlockClass::FlexFB;
+}
+
+/// At the start of a macrocycle. What a block computed last does not look alive for ever when the
+/// schedule, or the chain that led to it, is changed.
+void restBlocksLeftOut() {
+    if (++macrocyclesSinceLook < MACROCYCLES_OF_A_LOOK)
+        return;
+    macrocyclesSinceLook = 0;
+    const auto leftOut = slotsExecutedBefore & ~executedSlots;
+    slotsExecutedBefore = std::exchange(executedSlots, {});
+    for (std::uint8_t slot = 0; leftOut.any() && slot < BLOCK_SLOTS; ++slot)
+        if (leftOut[slot] && isOccupied(slot) && isScheduled(blockAt(slot).type.blockClass))
+            restFunctionBlock(slot);
 }
 
 // --- load ----------------------------------------------------------------------------------------
@@ -112,6 +140,7 @@ void ExecuteBlock() {
             containersDue = true;
             beganAt = DltfpDlTime31msc();
             superviseContainers();
+            restBlocksLeftOut();
             suggestMacrocycle();
         }
         FbkApExecuteFunctionBlock(slot);
@@ -178,6 +207,7 @@ void FbsPreProcessingTask(std::uint8_t slot) {
 }
 
 void FbsPostProcessingTask(std::uint8_t slot) {
+    executedSlots[slot] = true;
     // A switch to "SEND_IR" for nothing would cost more than the block.
     if (hasNews(slot))
         handToPublisher(slot);

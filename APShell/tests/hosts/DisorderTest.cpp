@@ -244,8 +244,11 @@ std::optional<bool> hasReason(const Block& block, Alert kind) {
 }
 
 bool isReported(const Block& block, Alert kind) {
-    const auto priority = [&](blocks::ParameterName name) { return valueOf<std::uint8_t>(block, name); };
-    return kind == Alert::Hi ? priority(HI_PRI) >= 2 : kind != Alert::HiHi || priority(HI_HI_PRI) >= 2;
+    const auto priority = [&](blocks::ParameterName name) {
+        return valueOf<std::uint8_t>(block, name);
+    };
+    return kind == Alert::Hi ? priority(HI_PRI) >= 2
+                             : kind != Alert::HiHi || priority(HI_HI_PRI) >= 2;
 }
 
 std::string hostsSeeEveryAlarmThatLastsAndNoOther(const Screen& screen) {
@@ -301,14 +304,17 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
         {"the PID changes its mode", [&] { turn(PID, anyMode()); }},
         {"a priority changes",
          [&] {
-             set(below(2) ? ai : PID, below(2) ? HI_PRI : HI_HI_PRI, digitsOf(std::uint8_t(below(4))));
+             set(below(2) ? ai : PID, below(2) ? HI_PRI : HI_HI_PRI,
+                 digitsOf(std::uint8_t(below(4))));
          }},
         {"a limit moves",
          [&] {
-             set(below(2) ? ai : PID, HI_LIM, digitsOf(befloat{std::array{HIGH, 30.0f, INFINITY}[below(3)]}));
+             set(below(2) ? ai : PID, HI_LIM,
+                 digitsOf(befloat{std::array{HIGH, 30.0f, INFINITY}[below(3)]}));
          }},
         {"a host confirms late", [&] { confirm(); }},
-        {"an operator acknowledges", [&] { set(below(2) ? ai : PID, below(2) ? HI_ALM : HI_HI_ALM, "01", 1); }},
+        {"an operator acknowledges",
+         [&] { set(below(2) ? ai : PID, below(2) ? HI_ALM : HI_HI_ALM, "01", 1); }},
         {"the resource rests or runs",
          [&] { turn(RESOURCE, below(2) ? blocks::OOS : blocks::AUTO); }},
         {"the alert link changes", [&] { alertLink(VCR + below(2)); }},

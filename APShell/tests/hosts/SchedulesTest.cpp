@@ -3,11 +3,15 @@
 #include "Module.h"
 
 #include <APShell/ApplicationTime.h>
+#include <APShell/Links.h>
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <APShell/Shell.h>
 #include <HseOd/ShellSide.h>
+#include <blocks/FBAccess.h>
 #include <blocks/Shell.h>
+#include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
 
 namespace {
 
@@ -163,6 +167,43 @@ TEST_F(Schedules, AStartKeepsThemAndTheDefaultsEndThem) {
     EXPECT_EQ(starts(), Starts{});
     EXPECT_EQ(management.read(501), words({0, 0}));
     EXPECT_EQ(state(505), 1);
+}
+
+using LeftOut = ModuleTest;
+
+TEST_F(LeftOut, ABlockThatIsExecutedNoMoreIsOutOfServiceUntilItIsAgain) {
+    using namespace blocks::names;
+    const std::uint16_t source = make(blocks::kPidBlock), reader = make(blocks::kPidBlock);
+    const auto input = [&] { return application.read(at(reader, IN)); };
+    const LinkObject link{.localIndex = at(source, OUT),
+                          .remoteIndex = at(reader, IN),
+                          .service = LinkService::Local};
+    ASSERT_EQ(application.write(FIRST_LINK_INDEX, digitsOf(link)), "ok");
+    ASSERT_EQ(application.write(at(source, MODE_BLK), digitsOf(blocks::bits8{blocks::MAN}), 1),
+              "ok");
+    ASSERT_EQ(application.write(at(source, BKCAL_IN), "C000000000"), "ok");
+    run({source, reader});
+    ASSERT_EQ(application.write(at(source, OUT), "8042480000"), "ok");
+    RTOS_Sleep(1000);
+
+    std::uint16_t version = 1;
+    const auto activate = [&](const std::vector<std::uint16_t>& blocks) {
+        const std::uint32_t domain = od::FIRST_SCHEDULE_DOMAIN + version % 2;
+        ASSERT_EQ(download(domain, schedule(++version, 1000, blocks)), DOWNLOADED);
+        ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({version})), "ok");
+        RTOS_Sleep(3000);
+    };
+    for (const bool restarts : {false, true}) {
+        EXPECT_EQ(input(), "C042480000");
+        activate({reader});
+        if (restarts) {
+            blocks::FBPowerUp();
+            APShellInit(WARM_START);
+        }
+        RTOS_Sleep(10000);
+        EXPECT_EQ(input(), "1C42480000");
+        activate({source, reader});
+    }
 }
 
 } // namespace

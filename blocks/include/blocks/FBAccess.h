@@ -152,6 +152,8 @@ bool isConnected(const Block& block, ParameterName input);
 /// Runs a block and the chain that it names, each block once, with the shell's work around each;
 /// 255 runs only the shell's work before blocks.
 void FbkApExecuteFunctionBlock(std::uint8_t slot);
+/// A function block that nobody executes any more goes out of service until it is executed again.
+void restFunctionBlock(std::uint8_t slot);
 
 // --- descriptions --------------------------------------------------------------------------------
 

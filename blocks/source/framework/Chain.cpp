@@ -6,6 +6,7 @@
 #include <blocks/Shell.h>
 
 #include <bitset>
+#include <utility>
 
 namespace blocks {
 
@@ -46,6 +47,14 @@ void FbkApExecuteFunctionBlock(std::uint8_t slot) {
         if (measured)
             recordTime(shellSide.GetElapsed25nsTimerClock(start));
     }
+}
+
+void restFunctionBlock(std::uint8_t slot) {
+    // As in a resource that is in standby: its outputs turn Bad, and its target mode stays.
+    const std::uint8_t state = std::exchange(sRsPrmUsed.rsState, RS_STANDBY);
+    FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
+    FBAccess(request);
+    sRsPrmUsed.rsState = state;
 }
 
 } // namespace blocks
