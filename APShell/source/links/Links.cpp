@@ -328,7 +328,9 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
         return REFUSED;
 
     const LinkObject before = std::exchange(place, link);
-    asLinkCtrl[index - FIRST_LINK_INDEX] = 0;
+    // The last value of a link that is written again is as old as it was.
+    if (!std::ranges::equal(memoryOf(before), memoryOf(link)))
+        asLinkCtrl[index - FIRST_LINK_INDEX] = 0;
     ucUpdateFbInfo = 1;
     followInternally(before, link);
     if (inputOf(before) != inputOf(link))

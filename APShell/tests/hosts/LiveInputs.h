@@ -53,6 +53,10 @@ private:
                 _links[i] = asLinkObject[i];
                 _renewed[i] = now();
             }
+        // A new block may still get a report that was on its way to the one before it.
+        for (auto& [input, time] : _lastFed)
+            if (!blocks::isOccupied(blocks::FbsGetBlockPos(input)))
+                time = now();
     }
 
     std::string judge(std::uint8_t slot, std::uint16_t relativeIndex) {
