@@ -185,16 +185,18 @@ TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
         const FloatStatus value{static_cast<std::uint8_t>(before), 7.5f};
         ASSERT_EQ(writeLink(0, LinkObject{}), 0);
         run(MACROCYCLE);
-        ASSERT_EQ(writeLink(0, LinkObject{.localIndex = in,
-                                          .vcr = 1301,
-                                          .remoteIndex = 1205,
-                                          .service = LinkService::Subscriber,
-                                          .staleCountLimit = limit}),
-                  0);
+        const LinkObject link{.localIndex = in,
+                              .vcr = 1301,
+                              .remoteIndex = 1205,
+                              .service = LinkService::Subscriber,
+                              .staleCountLimit = limit};
+        ASSERT_EQ(writeLink(0, link), 0);
         EXPECT_EQ(CheckInputLinked(target, IN), 255);
         ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, value), 0);
-        for (int i = 0; i < limit; ++i)
+        for (int i = 0; i < limit; ++i) {
             ASSERT_EQ(nextIn(target).status, before);
+            ASSERT_EQ(writeLink(0, link), 0) << "which is no news";
+        }
         for (int i = 0; i < 300; ++i)
             ASSERT_EQ(nextIn(target).status, after);
         EXPECT_EQ(nextIn(target).value, 7.5f);
