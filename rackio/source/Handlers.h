@@ -64,8 +64,11 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 
 /// Writes the modules that only the blocks use, between two scans of the ladder.
 void scanOutModulesOfBlocks();
-/// The scan by which the HC block begins after a start. Modules that the ladder uses too are
-/// written by the ladder's first scan: it has computed nothing yet.
+/// Writes the module in a place of the active area between two scans.
+void scanOutModule(std::size_t place);
+/// The scan by which the HC block begins after a start, for the blocks alone: the ladder has
+/// computed nothing yet. The outputs are off until the fail line rises, so it writes them even
+/// while a supply has failed.
 void makeFirstScan();
 
 /// Counts an execution of the HC block; true when it ends the hold of the blocks' outputs.

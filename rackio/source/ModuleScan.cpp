@@ -107,16 +107,20 @@ std::uint8_t exchange(ScanHandler handler, std::uint8_t clients, ConfModule& mod
     return result;
 }
 
+bool isScanned(const ConfModule& module) {
+    const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
+    return module.clients != 0 && module.type < IO_TYPES &&
+           (scansLocal || isRemoteType(module.type));
+}
+
 /// Calls the handlers of one direction for every module of the active area that a client uses,
 /// but for those of the client `passedOver`.
 void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups,
                  const std::uint8_t& blocksScanType, std::uint8_t passedOver = 0) {
-    const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
     ModuleArea& area = IOSgetMIOArea(1);
     for (std::size_t place = 0; place < area.size(); ++place) {
         ConfModule& module = area[place];
-        if (module.clients == 0 || module.type >= IO_TYPES || (usersOf(module) & passedOver) ||
-            !(scansLocal || isRemoteType(module.type)))
+        if (!isScanned(module) || (usersOf(module) & passedOver))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
         if (!(info.*handler) || (handler == &IoServerInfo::write && IOSOutputsAreHeld(module)))
@@ -149,6 +153,15 @@ void scanOut(std::uint8_t passedOver) {
         chooseLocalScan(); // the first scan-out after a start comes before any scan-in
     if (IsRackStatusPS_EnableInOut())
         scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
+}
+
+/// Writes one module for those of its clients that are in the set.
+void writeModule(std::size_t place, std::uint8_t clients) {
+    ConfModule& module = IOSgetMIOArea(1)[place];
+    if (!isScanned(module))
+        return;
+    if (const IoServerInfo& info = ksIoServerInfo[module.type]; info.write)
+        exchange(info.write, clientsOf(module, place) & clients, module, place, info.outGroups);
 }
 
 /// With the interval 2 the HART modules see 0, 1, 1, 0, 1, 1, ...
@@ -191,14 +204,21 @@ void scanOutModulesOfBlocks() {
     scanOut(IO_LADDER);
 }
 
+void scanOutModule(std::size_t place) {
+    const OneScan scan;
+    if (scan && IsRackStatusPS_EnableInOut())
+        writeModule(place, IO_BOTH);
+}
+
 void makeFirstScan() {
     if (usesRemoteIo())
         return; // there the blocks have no modules
-    const std::uint8_t ladder = ucMIOClients & IO_LADDER;
-    scanOut(ladder);
+    chooseLocalScan();
+    for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place)
+        writeModule(place, IO_BLOCKS);
     scanIn();
-    if (!ladder)
-        IMBRaiseFail();
+    if (!(ucMIOClients & IO_LADDER))
+        releaseOutputs();
 }
 
 std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {

@@ -12,7 +12,7 @@
 namespace {
 
 enum State : std::uint8_t {
-    Start = 0,
+    Start = 0, ///< until outputs were written
     Good = 1,
     Failed = 2,
     LineLowered = 3,        ///< on a shared rack
@@ -117,6 +117,8 @@ void askForTheBusAgain() {
     IMBPutFailRegister(1);
 }
 
+bool outputsReleased = false;
+
 /// The outputs may work again.
 void resume() {
     IMBRaiseFail();
@@ -199,7 +201,7 @@ void getRackStatusAndTakeAction() {
 
     switch (__ucProblemState) {
     case Start:
-        return resume();
+        return outputsReleased ? resume() : void();
     case Good:
         __RACK_PS_FAIL_Trace_already = false;
         __RACK_PS_NO_FaultState_Trace_already = false;
@@ -226,9 +228,14 @@ void getRackStatusAndTakeAction() {
     }
 }
 
+void releaseOutputs() {
+    outputsReleased = true;
+    if (!IsRackUnavaiablePS())
+        IMBRaiseFail();
+}
+
 std::uint8_t IsRackStatusPS_EnableInOut() {
-    return !IsRSFaultStateFeatureSelected() || __ucProblemState == Good ||
-           __ucProblemState == Recovering;
+    return !IsRackUnavaiablePS() || __ucProblemState == Recovering;
 }
 
 std::uint8_t IsRackUnavaiablePS() {

@@ -5,6 +5,7 @@
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 
+#include <algorithm>
 #include <optional>
 
 NV_MIRRORED std::uint8_t ucMIOClients;
@@ -13,6 +14,8 @@ NV_MIRRORED ScanOwner ucCallMIOScan;
 namespace {
 
 std::optional<kernel::Time> lastHcExecution;
+/// Executions of the HC block until its scan finds outputs that were all computed since the start.
+int executionsToBegin = 0;
 
 } // namespace
 
@@ -44,8 +47,10 @@ void awaitFirstScan() {
 bool IOSPowerUpBlocks() {
     IOSClientJoins(IO_BLOCKS);
     const bool hasModules = !RedDeviceRoleIsSecondary();
-    if (hasModules)
+    if (hasModules) {
         makeFirstScan();
+        executionsToBegin = 2;
+    }
     ucCallMIOScan = IOSchkMIOScanOwner();
     return hasModules;
 }
@@ -74,9 +79,15 @@ void IOSLadderScans() {
 
 void IOSHcBlockExecutes() {
     lastHcExecution = kernel::now();
+    executionsToBegin = std::max(executionsToBegin - 1, 0);
     ucCallMIOScan = IOSchkMIOScanOwner();
     if (countHeldExecution() && ucCallMIOScan == ScanOwner::Ladder)
         scanOutModulesOfBlocks(); // they have waited two macrocycles already
+}
+
+void IOSBlockPutsOut(std::uint8_t rack, std::uint8_t slot) {
+    if (executionsToBegin > 0 && ucCallMIOScan == ScanOwner::Blocks)
+        scanOutModule(std::size_t{rack} * IO_SLOTS + slot);
 }
 
 void IOSHcBlockIsDue() {

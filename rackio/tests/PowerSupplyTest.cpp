@@ -86,6 +86,38 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
     EXPECT_EQ(events(), (Texts{"RACK_PS_FAIL_STATE", "RACK_PS_OK"}));
 }
 
+/// What the outputs were before the power loss is in the images of both clients.
+TEST_F(PowerSupplyTest, AfterARestartTheOutputsWaitForTheirValuesAndTheRacks) {
+    for (const bool fails : {false, true}) {
+        for (const IOClient users : {IO_BLOCKS, IO_BOTH}) {
+            clients.featureSel = FAULTSTATE;
+            startWithOutput();
+            IOSSetModule(0, 0, IO_8DO, IO_OUTPUT, IO_LADDER, &nvol1131.sPoint[0]);
+            image<ImageDO>(0, 0).faultSelection = 1; // off
+            if (fails) {
+                rack->setSupply(0, Supply::Failed);
+                scan(100);
+                scan(100);
+            }
+            IMBInit();
+            IMBTryAcquireBus();
+            ucMIOClients = users;
+            IOSInitPointerMioAreas(1);
+            ucBlkOutScanType = OutScanPowerUp;
+            IOSPowerUpBlocks();
+            EXPECT_EQ(rack->failLineUp(), !fails && users == IO_BLOCKS);
+            releaseOutputs();
+            EXPECT_EQ(rack->failLineUp(), !fails);
+            ucBlkOutScanType = OutScanMirror;
+            rack->setSupply(0, Supply::Good);
+            for (int i = 0; i < 5; ++i)
+                scan(1000);
+            EXPECT_TRUE(rack->failLineUp());
+            EXPECT_FALSE(outputIsOn()) << fails << users;
+        }
+    }
+}
+
 TEST_F(PowerSupplyTest, DeselectingTheFeatureFreesTheOutputsAtAnyMoment) {
     for (const backplane::Kind kind : {backplane::Kind::Standard, backplane::Kind::Shared}) {
         for (const bool goodAgain : {false, true}) {

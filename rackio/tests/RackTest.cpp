@@ -77,7 +77,7 @@ void RackTest::start(backplane::Kind kind, unsigned revision) {
     ASSERT_EQ(rack->rebuild(kind, revision), "");
     IMBInit();
     ASSERT_EQ(IMBTryAcquireBus(), 1);
-    IMBRaiseFail();
+    releaseOutputs();
 }
 
 std::unique_ptr<backplane::Board> RackTest::plugPartner() {

@@ -7,8 +7,8 @@
 
 #include <Platform/Log.h>
 #include <rackio/ModuleAreas.h>
-#include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/PowerSupply.h>
 #include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
@@ -165,7 +165,7 @@ void CLadderHW::MioScanOut(std::uint8_t type) {
     // The output modules hold their outputs off until the first scan has written them.
     static bool failRaised = false;
     if (!failRaised)
-        IMBRaiseFail();
+        releaseOutputs();
     failRaised = true;
 }
 

@@ -5,6 +5,7 @@
 #include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
 #include <algorithm>
@@ -58,6 +59,8 @@ std::uint8_t convert(std::uint16_t number, std::span<Value> values, Direction di
     bool works = true;
     for (std::uint8_t i = 0; i < points.count && i < values.size(); ++i)
         works &= convertPoint(points, static_cast<std::uint8_t>(points.first + i), values[i]);
+    if (direction == Direction::Out)
+        IOSBlockPutsOut(at.rack, at.slot);
     return works ? HC_DONE : HC_FAULTY;
 }
 

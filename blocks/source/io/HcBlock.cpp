@@ -223,7 +223,7 @@ struct Hc {
             IOSMIOScanIn();
         } else {
             _ucFirstScanDone = true;
-            IMBRaiseFail();
+            releaseOutputs();
         }
     }
 
@@ -240,11 +240,13 @@ struct Hc {
             run.s.mode.actual = OOS;
             run.errors = ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE;
         }
-        const bool stopped = run.s.mode.actual == OOS;
+        const bool stopped = run.s.mode.actual == OOS, wasStopped = ucStopScanningIO;
         takePartInScan(stopped);
         IOSHcBlockExecutes();
         if (ucCallMIOScan == ScanOwner::Blocks)
             scan();
+        else if (wasStopped && !stopped)
+            HcInOutScan(255, 0, InScan); // the ladder's next scan may come behind the first blocks
         if (!stopped)
             reportFailures(run);
     }
@@ -260,7 +262,7 @@ void ClearIOBeforeMakeActive() {
     IOSHoldOutputsOfBlocks();
     HcInOutScan(255, 0, 0);
     if (!std::exchange(_ucFirstScanDone, true))
-        IMBRaiseFail();
+        releaseOutputs();
 }
 
 constinit const BlockType kHcBlock = blockType<Hc>({

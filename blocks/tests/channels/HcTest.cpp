@@ -161,6 +161,38 @@ TEST_F(Hc, OutputsGoOnAfterARestart) {
     EXPECT_NEAR(current(), 12.0, 0.01) << "half of 4 to 20 mA";
 }
 
+TEST_F(Hc, WhatTheFirstMacrocycleComputesGoesOutAtOnce) {
+    startScan();
+    const std::uint8_t ao = makeOutput();
+    putOut(ao, 75.0f);
+    restart();
+    EXPECT_EQ(write(ao, SP, befloat{25.0f}, 2), WRITE_DONE);
+    execute({hc, ao});
+    EXPECT_NEAR(current(), 8.0, 0.01);
+    EXPECT_EQ(write(ao, SP, befloat{50.0f}, 2), WRITE_DONE);
+    execute({hc, ao});
+    EXPECT_NEAR(current(), 8.0, 0.01) << "the scan writes what follows";
+}
+
+TEST_F(Hc, BackInServiceTheBlocksBeginWithTheInputsOfNow) {
+    startScan();
+    const std::uint8_t di = FBInstantiate(kDiBlock.ddItem);
+    EXPECT_EQ(write(di, CHANNEL, be16{2200}), WRITE_DONE);
+    setMode(di, AUTO);
+    execute({0, hc, di}, 2);
+    EXPECT_EQ(read<DiscreteStatus>(di, OUT_D).status, GOOD);
+    setMode(hc, OOS);
+    execute({hc, di});
+    plant->set(2200, 1, Unit::Bit);
+    ucMIOClients = IO_BOTH; // the ladder drives the scan, and its next one comes later
+    ladderSide.getLadInScanType = [] { return std::uint8_t{InScan}; };
+    EXPECT_EQ(setMode(hc, AUTO), WRITE_DONE);
+    for (int i = 0; i < 3 && mode() != AUTO; ++i)
+        execute({hc, di});
+    ASSERT_EQ(ucCallMIOScan, ScanOwner::Ladder);
+    EXPECT_EQ(read<DiscreteStatus>(di, OUT_D).value, 1);
+}
+
 TEST_F(Hc, ADownloadWithoutNewModulesLeavesTheBlocksFreeToChange) {
     startScan();
     for (int i = 0; i < 2; ++i) {

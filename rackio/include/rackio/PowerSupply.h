@@ -19,6 +19,9 @@ enum RackDiag : std::uint8_t {
 
 /// One step, called by every scan-in.
 void getRackStatusAndTakeAction();
+/// Whoever scans first after a start has written its outputs: the fail line rises, but not while
+/// the supervision keeps it low.
+void releaseOutputs();
 
 std::uint8_t IsRackStatusPS_EnableInOut(); ///< 1 while the module scan may run
 std::uint8_t IsRackUnavaiablePS();         ///< 1 while the feature keeps the racks out of service
