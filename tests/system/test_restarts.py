@@ -44,10 +44,23 @@ block FT PUL at 40
   CHANNEL = 1000
   PULSE_VAL = 1
   MODE_BLK.TARGET = Auto
+block LOGIC 1131 at 50
+  MODE_BLK.TARGET = Auto
 link LT.OUT LV.CAS_IN
 link PERMIT.OUT_D PUMP.CAS_IN_D
+link PERMIT.OUT_D LOGIC.FFB_DI_1
 """
-LADDER = "inputs 20 21\noutputs 30 31\nLDC 201\nSTC 301\nSTC 310\n_END\n"
+LADDER = """
+inputs 20 21
+outputs 30 31
+block DI B0  # the permit, from the blocks
+LDC 201
+STC 301
+STC 310
+LDM 0
+STC 302
+_END
+"""
 
 
 class Restarts(ExampleTest):
@@ -66,7 +79,7 @@ class Restarts(ExampleTest):
 
     def assert_explained(self, trace):
         """Each byte is that of the new signals, or off."""
-        motors = {0: self.permitted | self.started << 1, 1: self.started}
+        motors = {0: self.permitted * 0b101 | self.started << 1, 1: self.started}
         for write in trace.writes:
             if write.module == MOTOR:
                 self.assertEqual(write.value & ~motors[write.offset], 0, write)
@@ -75,8 +88,8 @@ class Restarts(ExampleTest):
 
     def test_the_plant_gets_nothing_old(self):
         self.pulses = 0
-        self.shell("qkrm-rack plug 1.0 16Pul; qkrm-hse download -", BLOCKS)
-        self.shell("qkrm-host download -", LADDER)
+        self.shell("qkrm-rack plug 1.0 16Pul; qkrm-host download -", LADDER)
+        self.shell("qkrm-hse download -", BLOCKS)  # the ladder declares the inputs of LOGIC
         self.expect("qkrm-hse read FT.MODE_BLK.ACTUAL", ["... = Auto"])
         for _ in kills(3):
             ladder_runs = random.choice([True, False])

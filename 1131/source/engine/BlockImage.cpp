@@ -70,6 +70,23 @@ void give(Analog16& entry, std::size_t values, std::size_t statuses) {
 
 } // namespace
 
+bool takesBlockInputs() {
+    const SNumIO& io = nvol1131.sNumIO;
+    return nvol1131.sMirrorVars.mode == blocks::AUTO && io.DI + io.AI + io.MDI + io.MAI > 0;
+}
+
+void distrustBlockInputs() {
+    const SNumIO& io = nvol1131.sNumIO;
+    const auto distrust = [](auto& entries, std::size_t inputs) {
+        for (std::size_t i = 0; i < inputs; ++i)
+            entries[i].status = blocks::BAD_NO_COMMUNICATION_LAST_USABLE;
+    };
+    distrust(nvol1131.sMirrorVars.discrete, io.DI);
+    distrust(nvol1131.sMirrorVars.analog, io.AI);
+    distrust(nvol1131.sMirrorVars.multipleDiscrete, io.MDI);
+    distrust(nvol1131.sMirrorVars.multipleAnalog, io.MAI);
+}
+
 void Blk1131_IN() {
     const SMirrorVars& image = nvol1131.sMirrorVars;
     if (image.mode != blocks::AUTO)

@@ -3,6 +3,11 @@
 
 namespace ladder {
 
+/// Whether a program that runs gets values from the block.
+bool takesBlockInputs();
+/// After a start: what the image has of the block's inputs is not good until the block executes.
+void distrustBlockInputs();
+
 /// Copies the block's inputs from the image into the data areas, while the block is in Auto.
 void Blk1131_IN();
 /// Copies the block's outputs into the image, then and on a synchronised STANDBY.

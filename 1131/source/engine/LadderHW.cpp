@@ -2,6 +2,7 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/BlockImage.h"
 #include "engine/SaveValues.h"
 #include "engine/ScanThread.h"
 #include <Platform/Console.h>
@@ -134,6 +135,7 @@ void CLadderHW::warmStart() {
     if (nvol1131.sVar1131up.ulSaveMode)
         nvol1131.sVar1131up.ulSaveModePrev = FLAG_OFF;
     savePoints();
+    distrustBlockInputs();
 }
 
 // --- run modes -----------------------------------------------------------------------------------

@@ -18,7 +18,8 @@ constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
 /// After a take-over the 1131 flexible block executes first: its inputs are newer than the
 /// ladder's.
 bool bWaitForFFBExecution = false;
-std::uint32_t waitingSince; ///< tick
+std::uint32_t waitingSince;    ///< tick
+bool blockHasExecuted = false; ///< since the start
 
 bool blockExists() {
     return blocksSide.blockType(blocks::LADDER_BLOCK_SLOT) == blocks::LADDER_BLOCK_TYPE;
@@ -63,10 +64,14 @@ void pass() {
         RTOS_Sleep(STANDARD_SLEEP_MS);
 }
 
-/// The program begins with inputs of now, and the blocks with the first scan of their modules.
+/// The program begins with inputs of now, and the blocks with the first scan of their modules. All
+/// outputs are off meanwhile: a 1131 block with a long macrocycle is not awaited to the end.
 void awaitBlocks() {
-    constexpr std::uint32_t POLL_MS = 2;
+    constexpr std::uint32_t POLL_MS = 2, PATIENCE_MS = 2000;
     while (ucCallMIOScan == ScanOwner::PowerUp)
+        RTOS_Sleep(POLL_MS);
+    const bool awaited = blockExists() && !RedDeviceRoleIsSecondary() && ladder::takesBlockInputs();
+    for (std::uint32_t ms = 0; awaited && !blockHasExecuted && ms < PATIENCE_MS; ms += POLL_MS)
         RTOS_Sleep(POLL_MS);
 }
 
@@ -88,4 +93,5 @@ void ladder::startScanThread() {
 
 void FfbCallLadderExecution() {
     bWaitForFFBExecution = false;
+    blockHasExecuted = true;
 }
