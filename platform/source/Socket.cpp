@@ -32,6 +32,7 @@ struct Socket::Connection {
     bool blocking = true;
     std::int32_t receiveTimeout = -1;
     std::optional<std::uint32_t> interface; ///< through which its datagrams go
+    std::vector<ip_mreq> groups;            ///< that it has joined
 
     Connection(int openDescriptor, int socketType) : descriptor(openDescriptor), type(socketType) {
         // Peers wait for answers: what is sent leaves at once, however little it is.
@@ -97,9 +98,21 @@ ip_mreq membershipOf(const std::uint8_t* group, const std::uint8_t* interfaceAdd
     return membership;
 }
 
-/// Groups that cannot be joined before the machine has the interface's address again. Each tries it
-/// and answers whether it is done with.
-std::vector<std::function<bool()>> awaitedGroups;
+/// Each sees to the groups of one socket, and answers whether that is closed.
+std::vector<std::function<bool()>> members;
+
+/// Joins again where the machine has lost the interface since, which takes the membership along.
+void renewMembership(int descriptor, const ip_mreq& group) {
+    const auto change = [&](int option) {
+        return setOption(descriptor, IPPROTO_IP, option, group) == 0;
+    };
+    if (!change(IP_ADD_MEMBERSHIP))
+        return;
+    // The entry for the lost interface stays with the socket, which has room for few.
+    while (change(IP_DROP_MEMBERSHIP)) {
+    }
+    change(IP_ADD_MEMBERSHIP);
+}
 
 /// Closes a socket that could not be made ready, and keeps the reason.
 int giveUp(Socket& socket) {
@@ -306,19 +319,28 @@ int Socket::setBroadcast(bool allowed) {
 int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
     const ip_mreq membership = membershipOf(group, interfaceAddress);
     const int result = setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership);
-    if (result == 0 || errno != ENODEV || !interfaceWith(interfaceAddress))
+    if (result != 0 && (errno != ENODEV || !interfaceWith(interfaceAddress)))
         return result;
-    awaitedGroups.push_back([membership, member = std::weak_ptr(_connection)] {
-        const auto connection = member.lock();
-        return !connection || connection->closed() ||
-               setOption(connection->descriptor, IPPROTO_IP, IP_ADD_MEMBERSHIP, membership) == 0;
-    });
+    if (_connection->groups.empty())
+        members.push_back([member = std::weak_ptr(_connection)] {
+            const auto connection = member.lock();
+            if (!connection || connection->closed())
+                return true;
+            for (const ip_mreq& joined : connection->groups)
+                renewMembership(connection->descriptor, joined);
+            return false;
+        });
+    _connection->groups.push_back(membership);
     return 0;
 }
 
 int Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
-    return setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP,
-                     membershipOf(group, interfaceAddress));
+    const ip_mreq left = membershipOf(group, interfaceAddress);
+    if (_connection)
+        std::erase_if(_connection->groups, [&](const ip_mreq& joined) {
+            return std::memcmp(&joined, &left, sizeof left) == 0;
+        });
+    return setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP, left);
 }
 
 void Socket::close() {
@@ -367,7 +389,7 @@ bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms) {
 }
 
 void joinAwaitedGroups() {
-    std::erase_if(awaitedGroups, [](const auto& isDone) { return isDone(); });
+    std::erase_if(members, [](const auto& isClosed) { return isClosed(); });
 }
 
 std::uint32_t socketSendErrors() {

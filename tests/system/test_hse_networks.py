@@ -14,6 +14,12 @@ MODULE = "10.1.0.1", "10.2.0.1"  # on A and on B
 FAR_END = "10.1.0.2", "10.2.0.2"
 
 
+def plug(cable):
+    ip(f"link add near{cable} type veth peer name far{cable}")
+    for end, addresses in ("near", MODULE), ("far", FAR_END):
+        ip(f"address add {addresses[cable]}/24 dev {end}{cable}", f"link set {end}{cable} up")
+
+
 @namespace.needed
 class NetworksTest(hse.HseTest):
     settings = {
@@ -27,10 +33,8 @@ class NetworksTest(hse.HseTest):
         with open("/proc/sys/net/ipv4/conf/all/accept_local", "w") as setting:
             setting.write("1")
         ip("link set lo up")
-        for cable, addresses in enumerate(zip(MODULE, FAR_END)):
-            ip(f"link add near{cable} type veth peer name far{cable}")
-            for end, address in zip(("near", "far"), addresses):
-                ip(f"address add {address}/24 dev {end}{cable}", f"link set {end}{cable} up")
+        plug(0)
+        plug(1)
         super().setUp()
         self.module.address = MODULE[0]
 
@@ -73,6 +77,12 @@ class NetworksTest(hse.HseTest):
         self.module.address = MODULE[0]
         with self.module.console():
             self.assertEqual(self.host.identify().state, 4)
+        self.await_group()
+        ip("link delete near0")  # as an adapter that is pulled out of its socket
+        plug(0)
+        self.await_group()
+
+    def await_group(self):
         far_end = hse.Peer(self, address=FAR_END[0])
         query = struct.pack(">B3xI", 0, hse.BLOCK_VFD) + hse.padded("TANK") + hse.padded("")
         question = hse.request(hse.FIND_TAG, query, hse.SMK)
