@@ -64,8 +64,7 @@ public:
     Readiness readiness() const override {
         if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))
             return Readiness::ActiveWithBus;
-        const bool complete =
-            RedCL.uc1131DownloadComplete && ucAllDBs_Sync && ucFB_Sync && ucFB_Sch_Sync;
+        const bool complete = RedCL.uc1131DownloadComplete && ucAllDBs_Sync && blocksAreMirrored();
         return localState() == SYNC_STANDBY && complete ? Readiness::SynchronisedStandby
                                                         : Readiness::None;
     }

@@ -146,7 +146,7 @@ Conclusion evaluateLadder() {
 /// After an update of the firmware a module has its blocks and their schedule, but not the marks
 /// that they are the partner's. An equal CRC does not tell that, so they are transferred once.
 bool runsUnmirrored(bool mirrored) {
-    return !mirrored && shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
+    return !mirrored && runsBlocks();
 }
 
 Conclusion RedEvaluateApp() {

@@ -27,9 +27,16 @@ std::uint32_t mirroredLayouts() {
     return static_cast<std::uint32_t>(copied ^ copied >> 32);
 }
 
+bool runsBlocks() {
+    return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
+}
+
+bool blocksAreMirrored() {
+    return (ucFB_Sync && ucFB_Sch_Sync) || !runsBlocks();
+}
+
 Content contentOfMirror() {
-    const bool runsBlocks = shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
-    if (!runsBlocks && !ladder::hasProgram())
+    if (!runsBlocks() && !ladder::hasProgram())
         return CONTENT_NONE;
     return RedL.ucLastRole == STANDBY_RED && !mirrorIsWhole ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }

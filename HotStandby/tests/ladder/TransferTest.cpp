@@ -3,6 +3,7 @@
 #include "LadderPairTest.h"
 
 #include <1131/Supervision.h>
+#include <APShell/Mirrored.h>
 #include <blocks/FBAccess.h>
 
 namespace redund {
@@ -225,6 +226,15 @@ TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
     ASSERT_TRUE(pLadder->awaitActivation());
     EXPECT_TRUE(pLadder->ReadIO(302));
     EXPECT_FALSE(pLadder->ReadIO(303));
+}
+
+TEST_F(TransferTest, AStandbyKeepsUpWithALadderThatRunsWithoutBlocks) {
+    runAs(STANDBY_RED);
+    ucFB_Sync = false;
+    ucFB_Sch_Sync = RED_FALSE;
+    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 1);
+    shell::sHseFbScheduleListCharacteristics.activeDomain = 1;
+    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0) << "they have yet to come";
 }
 
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
