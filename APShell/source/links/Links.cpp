@@ -64,7 +64,8 @@ LinkList publisherLinks;
 std::array<const LinkObject*, hse::CONFIGURED_VCRS.capacity> auiLinkVcrList;
 
 /// The ucFastSchedule for which the lists were made: it decides what can be a source.
-std::uint8_t listedForFast = 0;
+constexpr std::uint8_t NOT_LISTED = 255;
+std::uint8_t listedForFast = NOT_LISTED;
 
 /// How often a subscriber link's value was due again since it got its last one: at each execution
 /// of the input's block, for a container in each macrocycle.
@@ -361,17 +362,23 @@ std::uint8_t RebuildInternalLink() {
 void FbLinkTrendInit() {
     ucUpdateFbInfo = 0;
     listedForFast = ucFastSchedule;
-    RebuildInternalLink();
-    releaseInputsWithoutSource();
     inputLinks.rebuild(inputOf);
     publisherLinks.rebuild(publishedBy);
+    RebuildInternalLink();
+    releaseInputsWithoutSource();
     linkContainers();
     routeAlerts(alertVcrs());
     listSubscribers();
 }
 
 std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
-    return isLinked(FbsGetIdxFromPosAndRelIdx(slot, relativeIndex)) ? 255 : 0;
+    const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(slot, relativeIndex);
+    // A block that executes finds its few links in the list.
+    const std::span links = inputLinks.of(slot);
+    const bool linked = listsAreOutdated()
+                            ? isLinked(input)
+                            : std::ranges::find(links, input, &BlockLink::parameter) != links.end();
+    return linked ? 255 : 0;
 }
 
 namespace shell {
