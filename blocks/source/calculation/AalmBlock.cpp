@@ -4,6 +4,7 @@
 // of PSP moves them out by its size, and they close in again at their rates. An alarm is raised
 // only when its limit has been passed for longer than IGNORE_TIME.
 
+#include <blocks/FBAccess.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
@@ -184,7 +185,8 @@ void Aalm::run(Run& run) {
     if (measured)
         d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, run.dt());
 
-    const std::uint8_t ofSetpoint = d.hasSetpoint() ? judged(d.psp) & QUALITY : QUALITY;
+    const bool follows = d.hasSetpoint() || CheckInputLinked(run.slot, run.type.indexOf(PSP));
+    const std::uint8_t ofSetpoint = follows ? judged(d.psp) & QUALITY : QUALITY;
     if (measured && isUsable(ofSetpoint, s.statusOpts)) {
         expand(s, d, run.dt());
         d.preOutAlm = {std::min(d.pv.status, ofSetpoint),

@@ -7,9 +7,12 @@
 
 #include "control/SetpointProgram.h"
 
+#include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Control.h>
+
+#include <utility>
 
 namespace blocks {
 
@@ -115,9 +118,11 @@ void Spg::modeInput(Run& run) {
     ModeCalcInput& input = d.modeInput;
     input.statusOpts = run.s.statusOpts;
     input.in = GOOD;
-    for (const DiscreteStatus& signal : {d.start, d.pause, d.resetIn})
-        if (!isUnconnected(signal.status))
-            input.in = std::min(input.in, signal.status);
+    const std::pair<std::uint8_t, ParameterName> signals[] = {
+        {d.start.status, START}, {d.pause.status, PAUSE}, {d.resetIn.status, RESET_IN}};
+    for (const auto& [status, name] : signals)
+        if (isConnected(run, name))
+            input.in = std::min(input.in, status);
     const std::uint8_t answer = trusted(judged(d.bkcalIn), input.statusOpts);
     input.bkcalIn = run.s.startType != AT_START_VAL ? std::uint8_t{GOOD}
                     : isUsable(answer)              ? answer

@@ -23,11 +23,9 @@ TEST(DeadSource, MakesTheResultBad) {
     const struct {
         const BlockType& type;
         ParameterName used, input, output;
-    } cases[] = {{kFmthBlock, IN_1, IN_10, OUT_2},
-                 {kFmthBlock, IN_1, IN_D4, OUT_D1},
-                 {kSarthBlock, IN, IN_3, OUT},
-                 {kStimeBlock, IN_D1, IN_D4, OUT_D},
-                 {kStimeBlock, IN_D1, RESET_IN, OUT_D}};
+    } cases[] = {{kFmthBlock, IN_1, IN_10, OUT_2},      {kFmthBlock, IN_1, IN_D4, OUT_D1},
+                 {kSarthBlock, IN, IN_3, OUT},          {kStimeBlock, IN_D1, IN_D4, OUT_D},
+                 {kStimeBlock, IN_D1, RESET_IN, OUT_D}, {kSaalmBlock, IN, PSP, OUT_ALM}};
     for (const auto& [type, used, input, output] : cases) {
         linked = 0;
         LoneBlock block(type);

@@ -1,5 +1,8 @@
 #include "CoreTest.h"
+#include <blocks/Shell.h>
 #include <blocks/names/Control.h>
+
+#include <utility>
 
 namespace {
 
@@ -175,6 +178,20 @@ TEST_F(Spg, HasItsViews) {
     EXPECT_EQ(views(), "1 5 6 7 15 17 18 20 21 22 23 24 25 26 31 | 1 8 9 11 12 19 | "
                        "1 5 6 7 14 15 17 18 20 21 22 23 24 25 26 31 | "
                        "1 3 4 10 13 16 27 28 32 33 34 35 36 37");
+}
+
+TEST_F(Spg, StaysPausedWhenItsPauseSignalGoesOutOfService) {
+    command(START_PROGRAM);
+    signal(PAUSE, 1);
+    block.execute();
+    const auto isLinked =
+        std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto index) -> std::uint8_t {
+            return index == kEspgBlock.indexOf(PAUSE) ? 255 : 0;
+        });
+    const float held = value(OUT);
+    signal(PAUSE, 1, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {held, held, held});
+    shellSide.FbsCheckInputLinked = isLinked;
 }
 
 } // namespace
