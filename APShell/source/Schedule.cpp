@@ -109,6 +109,8 @@ void applyChanges() {
     macrocycleSet = false;
     if (target == 0)
         return;
+    if (state == ScheduleState::Idle)
+        FBResume();
     state = ScheduleState::AllQueued;
     const bool changed = std::exchange(actual, target) != target;
     armMacrocycle(DltfpDlTime31msc());

@@ -9,7 +9,7 @@ import time
 import unittest
 
 from examples import ExampleTest
-from plant import MOTOR, VALVE, Trace
+from plant import MOTOR, VALVE, Trace, example
 from test_kills import kills
 
 FAULT_VALUE_AT_RESTART = 0x80  # of IO_OPTS
@@ -114,6 +114,39 @@ class Restarts(ExampleTest):
             self.assertIn(OPENED[self.level], trace.valve())
             total = self.pulses % 1000000
             self.expect("qkrm-hse read FT.OUT_ACCUM.VALUE", [f"... = {total}"])
+
+
+class ControllerAfterAPause(ExampleTest):
+    """What the process did while nobody controlled it was no single step."""
+
+    def resumes(self, output):
+        self.await_steady("qkrm-hse read LIC.OUT.VALUE", output, 0.5)
+
+    def control(self, mode):
+        self.shell(f"qkrm-hse write LIC.MODE_BLK.TARGET={mode}")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", [f"... = {mode}"])
+
+    def test_the_valve_goes_only_where_the_gain_asks(self):
+        blocks = example("level.blocks").replace("RESET = 2.5 ", "RESET = 0\n  RATE = 5 ")
+        self.shell("qkrm-rack set 1 50%; qkrm-hse download -", blocks)
+        self.control("Man")
+        self.shell("qkrm-hse write LIC.OUT.VALUE=50")
+        self.control("Auto")
+        trace = Trace(self, wait=False)
+        self.module.power_off()
+        self.shell("qkrm-rack set 1 55%")
+        self.module.power_on()
+        self.resumes(40)
+        self.shell("qkrm-hse write 500=00000000")
+        time.sleep(1)
+        self.shell("qkrm-rack set 1 50%; qkrm-hse write 500=00000001")
+        self.resumes(50)
+        trace.stop()
+        octets = [w.value for w in trace.writes if (w.module, w.offset) == (VALVE, 0)]
+        counts = [high << 8 | low for high, low in zip(octets[::2], octets[1::2])]
+        counts = [count for count in counts if 0 < count < 1 << 12]  # else the module is woken
+        self.assertGreater(min(counts), OPENED[25])
+        self.assertLess(max(counts), OPENED[75])
 
 
 if __name__ == "__main__":

@@ -146,9 +146,7 @@ public:
 
         if (_o.inManual == BOOL_ON && _s.automatic == BOOL_ON && std::isfinite(_p))
             leaveManual();
-        const bool controls =
-            _o.inManual != BOOL_ON && _s.automatic != BOOL_OFF && _t.track != BOOL_ON;
-        if (!controls && !std::isfinite(error))
+        if (!std::isfinite(error))
             _s.memory.pause();
         if (_o.inManual == BOOL_ON)
             stayInManual(manual, variant);

@@ -40,7 +40,7 @@ struct Controller {
         Values v = read();
         if (inManual == BOOL_ON && manual == BOOL_OFF && std::isfinite(v.p))
             leaveManual(v);
-        if ((inManual == BOOL_ON || manual == BOOL_ON) && !std::isfinite(v.error))
+        if (!std::isfinite(v.error))
             memory.pause();
         if (inManual == BOOL_ON) {
             put(clamped(manual ? manualOutput(v) : NAN));

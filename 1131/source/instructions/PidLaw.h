@@ -27,8 +27,7 @@ struct PidMemory {
         manual.forget();
         offset = integral = derivative = 0;
     }
-    /// While the controller is disabled, or somebody else has the output and the error is no
-    /// number.
+    /// While the controller is disabled or the error is no number.
     void pause() const {
         error.forget();
         measurement.forget();

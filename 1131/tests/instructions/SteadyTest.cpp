@@ -106,6 +106,8 @@ protected:
     /// One scan, in which the measurement may be no number.
     void scan() {
         const bool spoils = !scene.process.empty() && happens(20);
+        if (spoils)
+            move();
         const int measurement = spoils ? scene.process[0] : EN;
         const double sound = instruction[measurement];
         instruction.scan({{measurement, spoils ? NO_NUMBER : sound}}).set({{measurement, sound}});

@@ -108,6 +108,7 @@ struct BlockType : Registration {
     std::uint16_t (*execute)(const Block& block) = nullptr;
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
     void (*forget)(const Block& block, std::uint8_t deletedSlot) = nullptr;
+    void (*resumed)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
     std::uint8_t (*mode)(const Block& block) = nullptr;
     /// The parameters that are decided at run time (class FlexFB), or null.
@@ -268,6 +269,11 @@ consteval BlockType blockType(Registration registration) {
         type.forget = [](const Block& block, std::uint8_t deletedSlot) {
             Run<Core> run{block};
             Core::forget(run, deletedSlot);
+        };
+    if constexpr (CORE_HAS(resumed))
+        type.resumed = [](const Block& block) {
+            Run<Core> run{block};
+            Core::resumed(run);
         };
     if constexpr (CORE_HAS(mode))
         type.mode = [](const Block& block) {

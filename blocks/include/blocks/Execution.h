@@ -13,6 +13,8 @@
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
+//     resumed        at a warm start, and when the schedule goes on after a stop: what has passed
+//                    meanwhile was no single step
 //     remove         releases what the block holds; answers 0 or an error
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
 //                    blocks keep their stored defaults
@@ -75,7 +77,7 @@ namespace execution {
 /// function with other arguments is called, and does not build.
 struct OptionalMembers {
     int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
-    int powerUp, remove, makerDefaults, initialised, written, forget;
+    int powerUp, resumed, remove, makerDefaults, initialised, written, forget;
     int common, ownViews, atRunTime;
 };
 template <class Core>
@@ -167,6 +169,8 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
     case PowerUp:
         if constexpr (CORE_HAS(powerUp))
             Core::powerUp(run);
+        if constexpr (CORE_HAS(resumed))
+            Core::resumed(run);
         break;
     case Delete:
         if constexpr (CORE_HAS(remove))

@@ -111,6 +111,8 @@ std::uint8_t FBFirstTime();
 bool checkBlocks();
 /// Warm start: 0, or the worst result of the instances that could not start and were dropped.
 std::uint8_t FBPowerUp();
+/// Before the schedule goes on after a stop.
+void FBResume();
 /// Gives every parameter of every block its default; the block headers stay.
 std::uint8_t FBDefault();
 /// Once a second.

@@ -100,8 +100,10 @@ std::uint8_t switchBypass(BlockWrite& write) {
         return WRITE_OUT_OF_RANGE;
     if (value == BYPASS_ON && !(pid.s.controlOpts & BYPASS_ENABLE))
         return WRITE_BAD_INDEX;
-    if (value == BYPASS_OFF && pid.s.bypass == BYPASS_ON)
+    if (value == BYPASS_OFF && pid.s.bypass == BYPASS_ON) {
         pid.d.sp.value = pid.d.pv.value;
+        pid.d.previousActual = MAN; // control begins anew, at the present output
+    }
     if (value == BYPASS_ON && pid.s.bypass == BYPASS_OFF)
         pid.d.sp.value = pid.s.pvScale.value(pid.s.outScale.fraction(pid.d.out.value));
     pid.s.bypass = value;
@@ -181,6 +183,7 @@ void AnalogController::putOut(float (*control)(const Block& block)) const {
     } else {
         wanted = d.out.value;
         d.terms = terms;
+        d.terms.pv.forget();
         d.feedForward = feedForward;
     }
     Controller{*this}.checkDeviationAlarms();

@@ -77,6 +77,7 @@ struct AnalogCore {
             markStaticChange(run);
         }
     }
+    static void resumed(Run<Core>& run) { run.d.terms.pv.forget(); }
     static void modeInput(Run<Core>& run) { AnalogController{run}.fillModeInput(); }
     static bool mayRun(Run<Core>& run) {
         AnalogController{run}.trackTarget();

@@ -46,7 +46,7 @@ struct ApidStatic : AnalogStatic {
 /// What the controller remembers beside the terms.
 struct Adaptation {
     befloat samplingTime = 0.0f; ///< seconds
-    befloat previousError = 0.0f;
+    Previous error;
     befloat gain = 1.0f;   ///< the last one of the curve
     std::uint8_t held = 0; ///< AD_GAIN_IN is not usable
 };
@@ -214,10 +214,10 @@ float controlled(const ApidBlock& apid) {
     const auto [error, pvChange] = controller.deviation();
     if (controller.entersAutomatic()) {
         kept.samplingTime = 0.0f;
-        kept.previousError = error;
+        kept.error.forget();
     }
-    const float change = structure == D_ON_ERROR ? error - kept.previousError : pvChange;
-    kept.previousError = error;
+    const float errorChange = kept.error.changeTo(error);
+    const float change = structure == D_ON_ERROR ? errorChange : pvChange;
 
     const ShapedError shape = shaped(s, error);
     const float proportional =
@@ -244,8 +244,10 @@ float automaticOutput(const Block& block) {
     const bool bypasses = AnalogController{block}.bypasses();
     const float out = apid.s.outScale.value(bypasses ? apid.s.pvScale.fraction(apid.d.sp.value)
                                                      : controlled(apid));
-    if (!std::isfinite(out))
+    if (!std::isfinite(out)) {
         apid.d.adaptation = before;
+        apid.d.adaptation.error.forget();
+    }
     return out;
 }
 
@@ -289,6 +291,11 @@ struct Apid : AnalogCore<Apid> {
         AnalogCore::makerDefaults(run);
         run.s.curveX.fill(INFINITE);
         run.s.curveY.fill(INFINITE);
+    }
+
+    static void resumed(Run& run) {
+        AnalogCore::resumed(run);
+        run.d.adaptation.error.forget();
     }
 
     static void tellMode(Run& run) {

@@ -13,7 +13,7 @@ float cascadeSetpoint(const Controller& controller, const FloatStatus& input,
     std::uint8_t& status = controller.d.sp.status;
     const float value = input.value;
     status = input.status;
-    if (!(s.controlOpts & OBEY_SP_LIMITS_IN_CAS))
+    if (!(s.controlOpts & OBEY_SP_LIMITS_IN_CAS) || !isNumber(value))
         return value;
     if (limits == Controller::CascadeLimits::Replaced)
         setLimits(status, 0);
@@ -108,11 +108,10 @@ Controller::Deviation Controller::deviation() const {
     const float pv = s.pvScale.fraction(d.pv.value);
     if (entersAutomatic()) {
         terms.integral = terms.derivative = 0.0f;
-        terms.previousPv = pv;
+        terms.pv.forget();
     }
-    const float change = terms.previousPv - pv;
-    terms.previousPv = pv;
-    return {direction() * (s.pvScale.fraction(d.sp.value) - pv), direction() * change};
+    return {direction() * (s.pvScale.fraction(d.sp.value) - pv),
+            -direction() * terms.pv.changeTo(pv)};
 }
 
 float Controller::differentiate(double change) const {

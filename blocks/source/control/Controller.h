@@ -9,6 +9,8 @@
 #include <blocks/Cascade.h>
 #include <blocks/LimitAlarms.h>
 
+#include <cmath>
+
 namespace blocks::control {
 
 /// CONTROL_OPTS, beside those of the mode calculation
@@ -39,12 +41,25 @@ struct ControllerStatic : DeviationStatic {
     std::uint8_t shedOpt = 0;
 };
 
+/// A value of the execution before. Once it is forgotten, the next one counts as no change: the way
+/// in between was no single step.
+struct Previous {
+    befloat value = 0.0f;
+
+    void forget() { value = NAN; }
+    float changeTo(float now) {
+        const float before = isNumber(value) ? value.get() : now;
+        value = now;
+        return now - before;
+    }
+};
+
 /// What a controller remembers between two executions, in fractions of span.
 struct ControlTerms {
     befloat derivative = 0.0f;
     befloat integral = 0.0f;
     befloat bumplessOffset = 0.0f;
-    befloat previousPv = 0.0f;
+    Previous pv;
 };
 
 struct ControllerDynamic : DeviationDynamic {

@@ -115,6 +115,7 @@ float nextDemand(const StepBlock& step) {
         controller.integrate(sum, controller.integralStep(proportional), 0.0f, 1.0f);
     if (!std::isfinite(demand)) {
         d.terms = terms;
+        d.terms.pv.forget();
         return d.demand;
     }
     d.previousActual = step.s.mode.actual;
@@ -220,6 +221,7 @@ struct Step {
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }
+    static void resumed(Run& run) { run.d.terms.pv.forget(); }
     static std::uint8_t remove(Run& run) {
         std::uint8_t result = 0;
         forBothPoints(run.s, STOP, [&result](std::uint16_t channel, std::uint8_t) {

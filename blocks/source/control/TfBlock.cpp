@@ -165,6 +165,10 @@ void step(Tf::Run& run) {
     const double x = run.d.in.value;
     const double y =
         balanced(run, k.a1 * h.y1 + k.a2 * h.y2 + k.b0 * x + k.b1 * h.x1 + k.b2 * h.x2);
+    if (std::isnan(y)) { // the function itself is none: its output waits for a better one
+        out.status = BAD;
+        return;
+    }
     h = {y, h.y1, x, h.x1};
     out.value = static_cast<float>(y);
     if (!isNumber(out.value)) { // it has run away, and starts anew

@@ -274,6 +274,12 @@ std::uint8_t FBPowerUp() {
     return worst;
 }
 
+void FBResume() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot) && blockAt(slot).type.resumed)
+            blockAt(slot).type.resumed(blockAt(slot));
+}
+
 std::uint8_t FBDefault() {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
         FBAccessRequest request{.command = FBCommand::Init, .slot = slot};

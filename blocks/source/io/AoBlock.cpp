@@ -104,7 +104,7 @@ struct Ao : RackOutput<Ao> {
 
     static SetpointRates rates(const Run& run) { return {run.s.spRateUp, run.s.spRateDn}; }
     static float follow(const Run& run, float wanted) {
-        return rates(run).approach(run.d.sp.value, wanted, run.dt());
+        return isNumber(wanted) ? rates(run).approach(run.d.sp.value, wanted, run.dt()) : wanted;
     }
     static float inAuto(Run& run) {
         SetpointRamp& ramp = run.d.ramp;

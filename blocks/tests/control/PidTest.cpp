@@ -100,6 +100,7 @@ TEST_F(Pid, HoldsItsOutputWhileSomethingIsNoNumber) {
     block.at<befloat>(FF_GAIN) = 1.0f;
     block.at<FloatStatus>(FF_VAL) = {GOOD, 0.0f};
     block.at<FloatStatus>(CAS_IN) = {GOOD, 50.0f};
+    block.at<bits16>(CONTROL_OPTS) = 0x1000; // a cascade obeys the limits of the setpoint
     const auto value = [this](ParameterName name) -> befloat& {
         return name == GAIN ? block.at<befloat>(name) : block.at<FloatStatus>(name).value;
     };
@@ -185,6 +186,15 @@ TEST_F(Pid, BypassContinuesTheOutput) {
     block.at<bits16>(CONTROL_OPTS) = 1;
     EXPECT_EQ(block.write(BYPASS, std::uint8_t{2}), WRITE_DONE);
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, 35.0f);
+
+    block.start();
+    EXPECT_EQ(block.write(SP, 2, befloat{70.0f}), WRITE_DONE);
+    block.execute();
+    EXPECT_NEAR(out(), 70.0f, 1e-3);
+    sRsPrmUsed.featureSel |= FEATURE_BYPASS_IN_AUTO;
+    EXPECT_EQ(block.write(BYPASS, std::uint8_t{1}), WRITE_DONE);
+    block.execute();
+    EXPECT_NEAR(out(), 70.0f, 1e-3);
 }
 
 TEST(EnhancedPid, HasThreeMoreParameters) {

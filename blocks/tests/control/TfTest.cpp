@@ -70,7 +70,7 @@ TEST_F(Tf, LeavesTheOperatorsValueWithinTheBalanceTime) {
     expectCourse(OUT, {40, 30, 20, 10, 10});
 }
 
-TEST_F(Tf, WaitsOutAnInputThatIsNoNumber) {
+TEST_F(Tf, WaitsOutWhatIsNoNumber) {
     startStep({0, 0, 1, 0, 1, 1}, 1);
     expectCourse(OUT, {0, 0.632f}, 1e-3f);
     feed(IN_1, NAN);
@@ -79,6 +79,11 @@ TEST_F(Tf, WaitsOutAnInputThatIsNoNumber) {
     feed(IN_1, 1, UNCERTAIN);
     expectCourse(OUT, {0.865f}, 1e-3f);
     EXPECT_EQ(status(OUT), UNCERTAIN);
+    set(TF_C, NAN);
+    expectCourse(OUT, {0.865f}, 1e-3f);
+    EXPECT_EQ(status(OUT), BAD);
+    set(TF_C, 1);
+    expectCourse(OUT, {0.950f}, 1e-3f);
 }
 
 TEST_F(Tf, HasItsViews) {

@@ -75,12 +75,15 @@ TEST_F(Ao, FollowsItsCascade) {
     EXPECT_EQ(answer(), GOOD_CASCADE);
     EXPECT_FLOAT_EQ(current(), 16.0f);
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
-    casIn().value = std::nanf("");
-    block.execute();
-    EXPECT_EQ(block.errors(), 0);
-    EXPECT_EQ(block.at<FloatStatus>(SP).status, BAD);
-    EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
-    EXPECT_FLOAT_EQ(current(), 16.0f);
+    block.at<befloat>(SP_RATE_UP) = 10.0f;
+    for (const float nonsense : {std::nanf(""), INFINITE}) {
+        casIn().value = nonsense;
+        block.execute();
+        EXPECT_EQ(block.errors(), 0);
+        EXPECT_EQ(block.at<FloatStatus>(SP).status, BAD);
+        EXPECT_FLOAT_EQ(block.at<FloatStatus>(BKCAL_OUT).value, 75.0f);
+        EXPECT_FLOAT_EQ(current(), 16.0f);
+    }
     casIn().value = 50.0f;
     block.execute();
     EXPECT_EQ(block.errors(), 0);

@@ -26,7 +26,7 @@ namespace {
 using namespace names;
 
 enum Event : unsigned {
-    RESTART = 1 << 0, ///< of the module
+    RESTART = 1 << 0, ///< of the module, or of its schedule
     TARGET = 1 << 1,  ///< for the mode
     BAD_INPUT = 1 << 2,
     NO_NUMBER = 1 << 3, ///< in an input
@@ -210,9 +210,10 @@ protected:
         *switched = {GOOD, static_cast<std::uint8_t>(happens(2))};
         *value(TRK_VAL) = {GOOD, value(OUT)->value};
     }
-    /// The process and all setpoints, of a controller that leaves its output alone at present.
+    bool controls() const { return block.staticArea.mode.actual & (AUTO | CAS | RCAS); }
+    /// The process and all setpoints of a controller, while it does not see them.
     void move() {
-        if (!value(RCAS_IN) || !value(IN) || (block.staticArea.mode.actual & (AUTO | CAS | RCAS)))
+        if (!value(RCAS_IN) || !value(IN))
             return;
         setpoint = static_cast<float>(random() % 100);
         value(IN)->value = value(SP)->value = setpoint;
@@ -229,6 +230,8 @@ protected:
         if (inputs.empty())
             return;
         spoiled = inputs[random() % inputs.size()];
+        if (how == NO_NUMBER && spoiled == value(IN))
+            move();
         sound = *spoiled;
         if (how == NO_NUMBER)
             spoiled->value = NAN;
@@ -241,7 +244,8 @@ protected:
             return;
         switch (event) {
         case RESTART:
-            FBPowerUp();
+            happens(2) ? void(FBPowerUp()) : FBResume();
+            move();
             break;
         case TARGET:
             drawTarget();
@@ -260,7 +264,8 @@ protected:
             sRsPrmUsed.faultState = happens(2) ? FAULT_STATE_SET : 1;
             break;
         case MOVE:
-            move();
+            if (!controls())
+                move();
             break;
         case OUT_OF_SERVICE:
             break;
