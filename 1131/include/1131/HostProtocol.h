@@ -177,7 +177,9 @@ enum LadderCommandCode : std::uint8_t {
     COMMAND_REMOTE_SAVE_MODES = 58,
     COMMAND_READ_59 = 59,
     COMMAND_FORCE_FAIL = 60,
-    COMMAND_READ_DOWNLOAD = 170, ///< the module's own; earlier ones answer without data
+    // The module's own. Earlier ones acknowledge them and do nothing.
+    COMMAND_USED_VALUES = 169,
+    COMMAND_READ_DOWNLOAD = 170,
     LAST_LADDER_COMMAND = 170,
 };
 

@@ -60,6 +60,8 @@ std::uint32_t takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t nu
 // --- commands ------------------------------------------------------------------------------------
 
 std::uint32_t DownloadFloat(Command& command); ///< values of FS
+/// How many LS and FS are in use, when the download gives the last of them no value.
+std::uint32_t takeUsedValues(Command& command);
 std::uint32_t DownloadDownloadInternalBool(Command& command);
 std::uint32_t DownloadCfg(Command& command); ///< the tool's image of the project
 

@@ -13,7 +13,13 @@ bool areBelow(std::span<const le16> indexes, std::size_t end) {
     return std::ranges::all_of(indexes, [end](std::uint16_t index) { return index < end; });
 }
 
-/// Stages new values of parameters. `extent` and `count` tell how far the area is in use.
+/// `extent` and `count` tell how far an area is in use.
+void reach(std::size_t end, be16& extent, be32& count) {
+    extent = static_cast<std::uint16_t>(std::max<std::size_t>(extent, end));
+    count = extent;
+}
+
+/// Stages new values of parameters.
 template <typename T, std::size_t Size, typename Wire>
 std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> indexes,
                           std::span<const Wire> values, be16& extent, be32& count) {
@@ -21,9 +27,8 @@ std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> ind
         return LADDER_FAILED;
     for (std::size_t i = 0; i < indexes.size(); ++i) {
         area.put(indexes[i], values[i]);
-        extent = std::max<std::uint16_t>(extent, indexes[i] + 1);
+        reach(indexes[i] + 1, extent, count);
     }
-    count = extent;
     return LADDER_DONE;
 }
 
@@ -37,6 +42,16 @@ std::uint32_t DownloadFloat(Command& command) {
     if (!command.data.good())
         return LADDER_FAILED;
     return stageValues(staged.FS, indexes, values, staged.uiFloatRangeS, staged.ulNumFS);
+}
+
+std::uint32_t takeUsedValues(Command& command) {
+    const std::uint16_t LS = command.data.take<le16>(), FS = command.data.take<le16>();
+    if (!command.data.good() || LS > NUM_VALUES || FS > NUM_VALUES)
+        return LADDER_FAILED;
+    StagedDownload& staged = command.staged;
+    reach(LS, staged.uiLongRangeS, staged.ulNumLS);
+    reach(FS, staged.uiFloatRangeS, staged.ulNumFS);
+    return LADDER_DONE;
 }
 
 std::uint32_t DownloadDownloadInternalBool(Command& command) {

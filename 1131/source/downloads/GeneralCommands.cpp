@@ -235,6 +235,7 @@ constexpr Row ROWS[] = {
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
     act(COMMAND_FORCE_FAIL, 2, ForceFail),
+    download(COMMAND_USED_VALUES, takeUsedValues),
     read(COMMAND_READ_DOWNLOAD, REPLY_ACKNOWLEDGE, readDownload),
 };
 

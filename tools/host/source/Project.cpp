@@ -171,21 +171,18 @@ void sendText(Link& link, const std::string& text) {
     });
 }
 
-/// A module has its settings up to the last one that it is given a value for. The last mapped one
-/// is therefore given the value that it would have anyway.
-void reachMappedSettings(Link& link, Project& project) {
-    for (const auto& [kind, area] : {std::pair{DATA_LS, &LS}, {DATA_FS, &FS}}) {
-        std::optional<std::uint16_t> last;
+/// A module has its settings up to the last one that it is given a value for. Those that masters
+/// reach are in use too, and keep what the masters have written.
+void sendUsedValues(Link& link, const Project& project) {
+    Bytes counts;
+    for (const std::uint8_t kind : {DATA_LS, DATA_FS}) {
+        std::uint16_t count = 0;
         for (const ladder::Datum& datum : dataOf(project.modbus))
             if (datum.kind == kind)
-                last = std::max(last.value_or(0), datum.index);
-        if (!last || project.values.contains({area, *last}))
-            continue;
-        std::vector<std::uint32_t> kept;
-        if (readProjectName(link) == project.name)
-            kept = readAll(link, *area);
-        project.values[{area, *last}] = *last < kept.size() ? kept[*last] : 0;
+                count = std::max<std::uint16_t>(count, datum.index + 1);
+        counts.put(le16(count));
     }
+    link.command(COMMAND_USED_VALUES, counts);
 }
 
 std::size_t readImageSize(Link& link) {
@@ -272,8 +269,7 @@ bool hasProgram(Link& link) {
     return readImageSize(link) > 0 || !readProjectName(link).empty();
 }
 
-void download(Link& link, Project project) {
-    reachMappedSettings(link, project);
+void download(Link& link, const Project& project) {
     const Bytes name = Bytes(project.name.begin(), project.name.end());
     link.inTurn([&] {
         link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
@@ -286,6 +282,7 @@ void download(Link& link, Project project) {
     sendTags(link, project.tags);
     sendModbusMaps(link, project.modbus);
     sendValues(link, project.values);
+    sendUsedValues(link, project);
     sendKeepLists(link, project);
     sendBlockIo(link, project.block);
     link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another

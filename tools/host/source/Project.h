@@ -73,7 +73,7 @@ Project readProject(Link& link);
 bool hasProgram(Link& link);
 
 /// Puts a project into the module, which takes it over with its next scan.
-void download(Link& link, Project project);
+void download(Link& link, const Project& project);
 /// Gives some variables new values, and all other data and the program keep running.
 void write(Link& link, const std::map<Variable, std::uint32_t>& values);
 
