@@ -335,6 +335,20 @@ TEST_F(DownloadTest, AreasAreFilledToTheirEndAndNotBeyond) {
     EXPECT_EQ(number(COMMAND_PROJECT_IMAGE_SIZE), 512000);
 }
 
+TEST_F(DownloadTest, ASettingInUseNeedsNoValue) {
+    session("A");
+    commit();
+    nvol1131.LS[9] = 9; // a Modbus master
+    session("A");
+    parameters(255, {3}, {1});
+    EXPECT_EQ(result(COMMAND_USED_VALUES, wire(le16(NUM_VALUES + 1), le16(0))), LADDER_FAILED);
+    EXPECT_EQ(result(COMMAND_USED_VALUES, wire(le16(10), le16(2))), LADDER_DONE);
+    commit();
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 10);
+    EXPECT_EQ(number(COMMAND_COUNT_FS), 2);
+    EXPECT_EQ(nvol1131.LS[9], 9);
+}
+
 TEST_F(DownloadTest, ListsOfNumbersAreCutAnywhere) {
     session("A");
     const Bytes list = wireList<le16>({5, 9000, 12000, 30000});
@@ -497,6 +511,13 @@ TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
     RTOS_Sleep(100);
     EXPECT_EQ(session("A"), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[1], 11) << "a commit that was confirmed comes into force";
+    commit();
+
+    blocksSide.downloadInProgress = [] { return std::uint8_t{1}; };
+    parameters(255, {1}, {13});
+    commit();
+    EXPECT_EQ(nvol1131.LS[1], 13) << "values alone do not wait for the function blocks";
+    blocksSide.downloadInProgress = [] { return std::uint8_t{0}; };
 }
 
 TEST_F(DownloadTest, WhatFollowsACommitMeetsTheNewProgram) {

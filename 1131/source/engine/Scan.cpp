@@ -71,8 +71,10 @@ void CLadderHW::Run_Ladder() {
         MioScanOut(LadStop);
     }
     ulModuleIdCheck = FLAG_OFF;
-    // The module may have stepped down during the scan.
-    if (!blocksSide.downloadInProgress() && !RedDeviceRoleIsSecondary())
+    // The rack has one new configuration at a time, and values need none. The module may have
+    // stepped down during the scan.
+    const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.bringsOnlyValues();
+    if (mayTakeOver && !RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }
 
