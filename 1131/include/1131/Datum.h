@@ -12,6 +12,8 @@ struct Datum {
     std::uint8_t kind = 0;   ///< DataKind
     std::uint16_t index = 0; ///< of a point its channel number
 
+    bool operator==(const Datum&) const = default;
+
     bool isBit() const;  ///< a point or a bool
     bool isWord() const; ///< a long or a float
     bool isFloat() const { return kind == DATA_FS || kind == DATA_FD; }

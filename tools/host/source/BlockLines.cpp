@@ -86,18 +86,31 @@ void checkRoom(const BlockLines& block) {
         throw Failure("its data pass the end of their area");
 }
 
-/// As the block's hosts call them, in the order of their indexes.
-struct ParameterName {
+/// A parameter of the block: what it stands for, and what the block's hosts call it.
+struct NamedParameter {
     std::size_t kind;
+    Datum value;
     std::string name;
+
+    bool isSameAs(const NamedParameter& other) const {
+        return kind == other.kind && value == other.value;
+    }
 };
-std::vector<ParameterName> parameterNames(const BlockLines& block) {
-    std::vector<ParameterName> names;
+/// In the order of their indexes.
+std::vector<NamedParameter> namedParameters(const BlockLines& block) {
+    std::vector<NamedParameter> parameters;
     for (std::size_t kind = 0; kind < block.groups.size(); ++kind)
-        for (std::size_t i = 1; i <= block.groups[kind].size(); ++i)
-            names.push_back(
-                {kind, "FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(i)});
-    return names;
+        for (const auto& parameter : block.groups[kind]) {
+            const std::size_t number = &parameter - block.groups[kind].data() + 1;
+            parameters.push_back(
+                {kind, parameter.value,
+                 "FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(number)});
+        }
+    return parameters;
+}
+
+void add(std::string& list, const std::string& name) {
+    list += (list.empty() ? "" : ", ") + name;
 }
 
 void sendLocators(Link& link, ladder::LadderCommandCode code, const std::vector<Datum>& locators) {
@@ -173,16 +186,24 @@ void sendBlockTag(Link& link, const BlockLines& block) {
         tools::warn("the module has no 1131 block yet to be called " + block.tag);
 }
 
-void warnOfLostLinks(const BlockLines& before, const BlockLines& block) {
-    const auto old = parameterNames(before), now = parameterNames(block);
-    std::string lost;
+/// A link stays at its index, whatever parameter has moved there.
+void warnOfLinks(const BlockLines& before, const BlockLines& block) {
+    const auto old = namedParameters(before), now = namedParameters(block);
+    std::string lost, moved;
     for (std::size_t i = 0; !now.empty() && i < old.size(); ++i)
         if (i >= now.size() || now[i].kind != old[i].kind)
-            lost += (lost.empty() ? "" : ", ") + old[i].name;
+            add(lost, old[i].name);
+        else if (!now[i].isSameAs(old[i]) &&
+                 std::ranges::any_of(now, [&](const auto& one) { return one.isSameAs(old[i]); }))
+            add(moved, old[i].name);
     if (!lost.empty())
         tools::warn("the 1131 block's inputs and outputs have changed: links to or from these are "
                     "removed: " +
                     lost);
+    if (!moved.empty())
+        tools::warn("the 1131 block's inputs and outputs have moved: links to or from these carry "
+                    "other values now: " +
+                    moved);
 }
 
 } // namespace host

@@ -31,7 +31,7 @@ void sendBlockIo(Link& link, const BlockLines& block);
 bool hasBlock(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
-/// Names the parameters of the 1131 block that lose their links with the new lines.
-void warnOfLostLinks(const BlockLines& before, const BlockLines& block);
+/// Names the parameters of the 1131 block whose links the new lines end or lead elsewhere.
+void warnOfLinks(const BlockLines& before, const BlockLines& block);
 
 } // namespace host

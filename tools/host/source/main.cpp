@@ -176,7 +176,7 @@ void loadProject(const Place& place, Arguments arguments) {
     if (before)
         warnOfDroppedOutputs(*before, project);
     if (before && hasBlock(link))
-        warnOfLostLinks(before->block, project.block);
+        warnOfLinks(before->block, project.block);
     checkRack(place, link, project);
     std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                 project.name.c_str(), nameOf(readState(link)));
