@@ -2,6 +2,7 @@
 
 import random
 import re
+import signal
 import socket
 import subprocess
 import textwrap
@@ -65,6 +66,20 @@ class BlocksTool(ExampleTest):
             self.shell(f"qkrm-hse write 1500={'00' * 20}")  # clears the list of the hosts' VCRs
             self.shell("qkrm-hse write LIC.GAIN=3")
             self.assertIn("LIC.GAIN = 3\n", lines)
+
+    def test_a_watch_never_tells_the_value_of_another_block(self):
+        def download(tag, gain):
+            self.shell("qkrm-hse download -", f"device T 1\nblock {tag} PID\nGAIN = {gain}")
+
+        download("A", 1)
+        watch = self.background("qkrm-hse watch A.GAIN", subprocess.PIPE)
+        with watch.stdout as lines:
+            self.assertEqual(lines.readline(), "A.GAIN = 1\n")
+            watch.send_signal(signal.SIGSTOP)
+            download("B", 2)
+            download("C", 3)  # in the place that A has had
+            watch.send_signal(signal.SIGCONT)
+            self.assertEqual(next((line for line in lines if line != "A.GAIN = 1\n"), ""), "")
 
     def test_bit_n_of_64_bits_is_the_nth_bool(self):
         ladder = "block MDI B10300\nblock MDO B10400\nLDM 10300; STM 10400\nLDM 10309; STM 10409\n_END"

@@ -35,6 +35,11 @@ const blocks::BlockType& typeWithItem(std::uint32_t ddItem) {
     throw Failure("the module has a block of a type that this tool does not know");
 }
 
+std::string tagOf(const blocks::BlockHeader& header, std::uint16_t index) {
+    const std::string tag = unpadded(header.tag.characters);
+    return tag.empty() ? std::to_string(index) : tag;
+}
+
 /// The long description of a 1131 block's input or output tells its record type and which it is.
 const blocks::Parameter& askKind(Session& session, std::uint32_t index) {
     struct Description {
@@ -102,18 +107,42 @@ std::vector<std::uint16_t> Application::readDirectory() const {
 
 Block Application::readBlock(std::uint16_t index) const {
     const auto header = _session.read<blocks::BlockHeader>(application(index));
-    const std::string tag = unpadded(header.tag.characters);
-    Block block{index, tag.empty() ? std::to_string(index) : tag, &typeWithItem(header.ddItem)};
+    Block block{index, tagOf(header, index), &typeWithItem(header.ddItem)};
     if (block.type->blockClass == blocks::BlockClass::FlexFB)
         for (std::uint32_t i = FIRST_LADDER_PARAMETER; i < header.numberOfParameters; ++i)
             block.declared.push_back(&askKind(_session, index + i));
     return block;
 }
 
+/// Another host may create and delete blocks meanwhile. What does not fit together is read again.
 void Application::refresh() {
-    _blocks.clear();
-    for (const std::uint16_t index : readDirectory())
-        _blocks.push_back(readBlock(index));
+    constexpr int TRIES = 20;
+    for (int i = 1;; ++i)
+        try {
+            const std::vector<std::uint16_t> indexes = readDirectory();
+            _blocks.clear();
+            for (const std::uint16_t index : indexes)
+                _blocks.push_back(readBlock(index));
+            if (readDirectory() == indexes)
+                return;
+        } catch (const Refusal&) {
+            if (i >= TRIES)
+                throw;
+        }
+}
+
+bool Application::hasChanged(const std::string& name) const {
+    if (parseObject(name))
+        return false;
+    const Block& block = find(name.substr(0, name.find('.')));
+    try {
+        const auto header = _session.read<blocks::BlockHeader>(application(block.index));
+        return tagOf(header, block.index) != block.tag || header.ddItem != block.type->ddItem ||
+               (!block.declared.empty() &&
+                header.numberOfParameters != FIRST_LADDER_PARAMETER + block.declared.size());
+    } catch (const Refusal&) {
+        return true;
+    }
 }
 
 const Block& Application::find(std::string_view tag) const {

@@ -55,6 +55,8 @@ public:
 
     /// LIC.GAIN, LIC.SP.VALUE, 600 or fb:1024.2
     Variable parseVariable(const std::string& name) const;
+    /// Whether a download has put another block in the place of the variable's one.
+    bool hasChanged(const std::string& name) const;
     /// LIC.OUT, or the index where that is no block's.
     std::string nameOf(std::uint32_t index) const;
 

@@ -89,7 +89,12 @@ void show(const Address& module, Arguments) {
     Session session(device);
     const Application blocks(session);
     for (const Block& block : blocks.blocks())
-        showBlock(session, blocks, block);
+        try {
+            showBlock(session, blocks, block);
+        } catch (const Refusal&) { // a download has just deleted it
+            if (!blocks.hasChanged(block.tag))
+                throw;
+        }
     for (const auto& [index, link] : blocks.readLinks())
         showLink(session, blocks, link);
     showSchedule(session);
@@ -134,11 +139,13 @@ void readValues(const Address& module, Arguments names) {
 
 void watchValues(const Address& module, Arguments names) {
     Session session(identify(module));
-    const Application blocks(session);
+    std::optional<Application> blocks(session);
     do {
+        if (std::ranges::any_of(names, [&](const char* name) { return blocks->hasChanged(name); }))
+            blocks.emplace(session);
         std::string line;
         for (const std::string name : names)
-            line += (line.empty() ? "" : "   ") + name + " = " + readValue(session, blocks, name);
+            line += (line.empty() ? "" : "   ") + name + " = " + readValue(session, *blocks, name);
         std::printf("%s\n", line.c_str());
     } while (tools::pause(std::chrono::seconds(1)));
 }
