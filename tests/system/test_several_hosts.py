@@ -1,12 +1,14 @@
-"""Several hosts change one running module at the same time. Some of them die in the middle, and the
-module restarts. What was confirmed stays until somebody changes it again, nothing is half there, and
-no output moves that nobody has named.
+"""Several hosts change one running module at the same time: its ladder program, its blocks, and
+single values, also by Modbus. Some of them die in the middle, and the module restarts. What was
+confirmed stays until somebody changes it again, nothing is half there, and no output moves that
+nobody has named.
 
 Hosts, moments and changes are drawn at random. ROUNDS in the environment makes the test as long as
 one likes (docs/endurance.md). Another kind of host is a class with its changes and facts.
 """
 
 import collections
+import contextlib
 import os
 import pathlib
 import random
@@ -17,11 +19,16 @@ import threading
 import time
 import unittest
 
+import modbus
 from examples import ExampleTest
 from module import PATIENCE
 
 BITS = [f"B{10240 + bit}" for bit in range(8)]
 PRESETS = ["LS10", "LS11"]  # that no project names
+SETTING = "LS14"  # the last one, which only the master names
+VALVE_AT_30 = "8.793 mA"
+# What the modules of the valve and of the lamp are told all the time.
+AT_REST = {("0.1", "0B"), ("0.1", "84"), ("0.3", "01")}
 
 
 class History:
@@ -36,11 +43,8 @@ class History:
         """The values that it may have when nobody changes anything: those that no confirmed change
         has followed. One whose end nobody has seen may have happened."""
         changes = [change for change in self.changes if fact in change.facts]
-        return {
-            change.facts[fact]
-            for change in changes
-            if not any(next.confirmed and next.began > change.ended for next in changes)
-        }
+        latest = max(change.began for change in changes if change.confirmed)
+        return {change.facts[fact] for change in changes if change.ended >= latest}
 
 
 class Host(threading.Thread):
@@ -71,7 +75,8 @@ class Host(threading.Thread):
 
     def die(self):
         self.stopped = True
-        self.tool.kill()
+        if self.tool:
+            self.tool.kill()
 
 
 class LadderHost(Host):
@@ -80,7 +85,9 @@ class LadderHost(Host):
     @staticmethod
     def project(number):
         """The number is in a comment, in a setting, and in the bools that the end of the program sets."""
-        lines = [f"project PLANT  # {number}", f"LS0 = {number}", "LS12 = 12"]
+        lines = [f"project PLANT  # {number}", f"LS0 = {number}", "LS12 = 12", "FS0 = 30"]
+        lines += ["block AO FS0", f"modbus holding 0 {SETTING}"]
+        lines += ["block AO FS1"] * (number % 3)
         lines += ["outputs 30", "LDFF 0; STC 300"]
         lines += ["LDM 0; STM 1"] * random.Random(number).randrange(100, 3000)
         lines += [
@@ -113,15 +120,84 @@ class LadderHost(Host):
         return f"qkrm-host write {preset}={number}", "", {preset: number}
 
 
+class BlockHost(Host):
+    """Its files have the same loop, with other blocks around it."""
+
+    numbers = iter(range(1, 1 << 20))
+
+    @staticmethod
+    def file(number):
+        draw = random.Random(number)
+        blocks = [
+            "LOGIC 1131 at 0\n MODE_BLK.TARGET = Auto",
+            "LV AO at 40\n XD_SCALE = 20 4 1211 2\n CHANNEL = 100\n MODE_BLK.TARGET = Cas+Auto",
+            f"NOTE PID at 50\n GAIN = {number}",
+            "HAND PID at 51",
+            "SLAVE MBCF at 60\n TIME_TO_RESTART = 0",
+        ]
+        blocks += [f"X{tag} PID" for tag in draw.sample(range(20), draw.randrange(6))]
+        draw.shuffle(blocks)
+        rack = "RACK HC\n IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n MODE_BLK.TARGET = Auto"
+        lines = ["device PLANT 1", "macrocycle 100", *(f"block {one}" for one in (rack, *blocks))]
+        return "\n".join([*lines, "link LOGIC.FFB_AO_1 LV.CAS_IN\n"])
+
+    @classmethod
+    def prepare(cls, test):
+        test.shell("qkrm-hse download -", cls.file(0))
+        test.expect("qkrm-rack get 100", [VALVE_AT_30])
+        return {"blocks": 0, "HAND.GAIN": 0}
+
+    @classmethod
+    def find(cls, test):
+        read = test.shell("qkrm-hse read NOTE.GAIN HAND.GAIN")
+        number, gain = (int(value) for value in re.findall(r"= (\d+)", read))
+        return {"blocks": number, "HAND.GAIN": gain}
+
+    def draw_change(self):
+        number = next(self.numbers)
+        if random.random() < 0.5:
+            return "qkrm-hse download -", self.file(number), {"blocks": number}
+        return f"qkrm-hse write HAND.GAIN={number}", "", {"HAND.GAIN": number}
+
+
+class Master(Host):
+    """Counts up in a setting, as fast as it can."""
+
+    count = 0
+
+    @classmethod
+    def prepare(cls, test):
+        modbus.await_slave(test.module).close()
+        return {SETTING: 0}
+
+    @classmethod
+    def find(cls, test):
+        return {SETTING: int(test.shell(f"qkrm-host read {SETTING}").split()[-1])}
+
+    def run(self):
+        with contextlib.suppress(OSError), modbus.connect(self.test.module) as slave:
+            while not self.stopped:
+                Master.count += 1
+                began = time.monotonic()
+                answer = None
+                with contextlib.suppress(OSError):
+                    answer = modbus.write(slave, 0, self.count & 0xFFFF, self.count >> 16)
+                self.test.history.changes.append(
+                    History.Change({SETTING: self.count}, began, time.monotonic(), bool(answer))
+                )
+                if answer is None:
+                    return
+
+
 class SeveralHosts(ExampleTest):
     settings = {"time": 5}
-    hosts = [LadderHost, LadderHost]
+    hosts = [LadderHost, LadderHost, BlockHost, BlockHost, Master]
 
     def change_together(self, event):
         """Answers what the output module has been told meanwhile."""
         with tempfile.NamedTemporaryFile() as output:
             trace = self.background("qkrm-rack trace", output)
-            hosts = [host(self) for host in self.hosts]
+            hosts = [host(self) for host in random.sample(self.hosts, 3)]
             time.sleep(random.uniform(0.2, 4))
             if event == "a host dies":
                 random.choice(hosts).die()
@@ -139,19 +215,20 @@ class SeveralHosts(ExampleTest):
             trace.terminate()
             trace.wait()
             written = pathlib.Path(output.name).read_text()
-            return set(re.findall(r"module 0.3  byte  0 <- 0x(..)", written))
+            return set(re.findall(r"module (0.[13])  byte  \d <- 0x(..)", written))
 
     def test_nothing_confirmed_is_lost(self):
         self.history = History()
-        for kind in set(self.hosts):
+        kinds = dict.fromkeys(self.hosts)
+        for kind in kinds:
             self.history.changes.append(History.Change(kind.prepare(self), 0, 0, True))
         outcomes = collections.Counter()
         for _ in range(int(os.environ.get("ROUNDS", 6))):
             event = random.choice(["a host dies", "the module restarts", "nothing"])
             outputs = self.change_together(event)
             if event != "the module restarts":
-                self.assertEqual(outputs, {"01"}, event)
-            for kind in set(self.hosts):
+                self.assertEqual(outputs, AT_REST, event)
+            for kind in kinds:
                 for fact, value in kind.find(self).items():
                     self.assertIn(value, self.history.possible(fact), (event, fact))
             outcomes[event] += 1

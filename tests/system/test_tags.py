@@ -67,9 +67,9 @@ class Tags(ExampleTest, HseTest):
         self.shell("qkrm-host write LEVEL=12")
         self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Good 12"])
         self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-hse show"))
-        before = self.shell("qkrm-host project")
-        moved = self.try_shell("qkrm-host download -", before.replace("block AO", "block AO FS9\nblock AO", 1))
-        self.assertIn("carry other values now: FFB_AO_1, FFB_AO_2\n", moved.stderr)
+        project = self.shell("qkrm-host project").replace("block AO", "block AO FS9\nblock AO", 1)
+        told = self.try_shell("qkrm-host download -", project).stderr
+        self.assertIn("carry other values now: FFB_AO_1, FFB_AO_2\n", told)
 
     def test_mistakes_are_explained(self):
         for line, reason in {
