@@ -511,6 +511,7 @@ TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
     RTOS_Sleep(100);
     EXPECT_EQ(session("A"), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[1], 11) << "a commit that was confirmed comes into force";
+    parameters(255, {1}, {12});
     commit();
 
     blocksSide.downloadInProgress = [] { return std::uint8_t{1}; };
