@@ -161,17 +161,18 @@ def build(path, layouts):
 
 
 class TwoBuilds(Power):
-    def take_builds(self, copied_by_second):
-        for module, copied in (self.first, 7), (self.second, copied_by_second):
-            layouts = {"kept_layout": 5, "copied_layout": copied}
-            module.program = build(f"{module.state}/program", layouts)
+    def take_build(self, module, copied):
+        """From its next start on."""
+        layouts = {"kept_layout": 5, "copied_layout": copied}
+        module.program = build(f"{module.state}/program-{copied}", layouts)
 
     def test_one_module_acts_beside_a_build_that_it_cannot_mirror(self):
-        self.take_builds(7)
+        self.take_build(self.first, 7)
+        self.take_build(self.second, 7)
         self.start_writing()
-        self.take_builds(8)
+        self.take_build(self.second, 8)
         self.follow("reset 2", {1}, "kill 1", {2}, "start 1", {2}, "kill 2", "kill 1")
-        self.follow("start 1", "start 2", {2}, "kill 2", {1})
+        self.follow("start 1", "start 2", {1}, "kill 1", {2})
 
 
 if __name__ == "__main__":
