@@ -119,7 +119,8 @@ void UpdateLog_RedQueues() {
     UdpLogMsg(" 1131CMD_TxQ = %9u ", s1131CMDQueueTx.refusals());
     UdpLogMsg(" Din1131_TxQ = %9u ", sDBDin1131QueueTx.refusals());
     UdpLogMsg(" ModCMD_TxQ  = %9u   ModCMD_RxQ    = %9u ",
-              sModCMDQueueTx.refusals() + sModSCMDQueueTx.refusals(), sModCMDQueueRx.back().refusals());
+              sModCMDQueueTx.refusals() + sModSCMDQueueTx.refusals(),
+              sModCMDQueueRx.back().refusals());
 }
 
 void logDatabaseLocks() {

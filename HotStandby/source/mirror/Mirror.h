@@ -15,7 +15,8 @@ void startMirror();
 std::uint32_t mirroredLayouts();
 /// What this module would lose if it became the STANDBY of another one.
 Content contentOfMirror();
-/// Whether the blocks and their schedule are the partner's. Where none run there is nothing to copy.
+/// Whether the blocks and their schedule are the partner's. Where none run there is nothing to
+/// copy.
 bool blocksAreMirrored();
 /// Whether this module has a schedule of blocks.
 bool runsBlocks();
