@@ -139,7 +139,7 @@ class Alone(Checks, ExampleTest):
 
     def test_block_downloads(self):
         def find():
-            """A download is many writes. Each is whole, and a schedule runs only on all of them."""
+            """A download is many writes. Each is whole, and a schedule runs only on all its own."""
             self.expect("qkrm-hse find", ["...KILLED, index 7, operational"])
             shown = self.shell("qkrm-hse show")
             tags = re.findall(r"(?m)^block (K\d+_\d+) ", shown)
@@ -155,9 +155,13 @@ class Alone(Checks, ExampleTest):
             if "no schedule runs" in shown:
                 return set()
             number = int(re.search(r"macrocycle (\d+) ms", shown)[1]) - 500
-            self.assertEqual(tags, re.findall(r"block (\w+)", strategy(number)))
-            self.assertEqual(links, re.findall("link .*", strategy(number)))
-            self.assertEqual(len(written), len(tags))
+
+            def own(found):  # beside them may be blocks that the next schedule would have had
+                return [one for one in found if f"K{number}_" in one]
+
+            self.assertEqual(own(tags), re.findall(r"block (\w+)", strategy(number)))
+            self.assertEqual(own(links), re.findall("link .*", strategy(number)))
+            self.assertEqual([n for n, _ in written].count(str(number)), len(own(tags)))
             return {number}
 
         self.kill_during(lambda number: self.download("qkrm-hse", strategy(number)), find)
