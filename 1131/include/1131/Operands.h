@@ -146,20 +146,24 @@ struct OperandKind {
     constexpr operator Kind() const { return kind; }
 };
 
+template <typename Operand>
+concept Switchable = requires {
+    Operand::canBeOff;
+};
+
 /// Becomes a member of any operand type and notes its kind.
 struct KindProbe {
     OperandKind* found;
     template <typename Operand>
     requires requires { Operand::kind; }
-    constexpr operator Operand() const { *found = {Operand::kind, requires {Operand::canBeOff; }
+    constexpr operator Operand() const {
+        *found = {Operand::kind, Switchable<Operand>};
+        if constexpr (std::is_default_constructible_v<Operand>)
+            return Operand();
+        else
+            return Operand("");
+    }
 };
-if constexpr (std::is_default_constructible_v<Operand>)
-    return Operand();
-else
-    return Operand("");
-} // namespace ladder
-}
-;
 
 template <typename Operands>
 constexpr auto findKinds() {
