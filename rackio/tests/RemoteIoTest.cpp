@@ -236,10 +236,11 @@ TEST_F(RemoteIoTest, OnlyTheActiveControllerScans) {
     useOutputs();
     outputs[0].bits = 1;
     for (const bool primary : {false, true, false, true}) {
+        const bool before = on(1100);
         clients.primary = primary;
         scan(20);
         EXPECT_EQ(ucSMState, primary ? IOR_EXCHANGE : IOR_STANDBY);
-        EXPECT_EQ(on(1100), primary);
+        EXPECT_EQ(on(1100), primary || before) << "it waits for the partner";
     }
 
     std::array<std::uint8_t, 6> seen;

@@ -66,6 +66,8 @@ class RemoteModulesOfAPair(PairTest):
             event()
             self.shell(f"qkrm-rack set 103 {signal}")
             self.expect("qkrm-rack get 205", [signal])
+        self.second.power_off()
+        self.expect("qkrm-rack get 205", ["off"])
 
 
 if __name__ == "__main__":

@@ -130,11 +130,6 @@ void addPulses(std::uint16_t& pulses, double more) {
     pulses = static_cast<std::uint16_t>(std::clamp(pulses + more, 0.0, 65535.0));
 }
 
-double secondsNow() {
-    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
-        .count();
-}
-
 /// The channel's count, with the pulses that its source has given until now.
 std::uint16_t& countedPulses(Module& module, unsigned channel) {
     if (PulseSource& source = module.sources[channel]; source.hertz > 0) {
@@ -186,6 +181,11 @@ std::uint8_t readWordInput(Module& module, std::uint8_t offset) {
 }
 
 } // namespace
+
+double secondsNow() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
+        .count();
+}
 
 std::optional<ModuleType> typeNamed(std::string_view name) {
     for (const TypeInfo& info : TYPES)

@@ -47,6 +47,7 @@ enum Command : std::uint8_t {
     SAFE_VALUES = 6,
     FORCE_FAIL_PERMANENT = 13,
 };
+constexpr double PATIENCE = 3;   ///< seconds without a scan until the outputs are safe
 constexpr std::uint8_t HOLD = 3; ///< the safe behaviour of an output that keeps its last value
 
 bool isDiscrete(const Module& module) {
@@ -134,7 +135,15 @@ std::uint8_t CardPair::active() const {
     return fitness(other) > fitness(first) ? other : first;
 }
 
-/// Outputs are safe by command, and while no controller is heard.
+void noteScans(SharedRack& shared) {
+    const double now = secondsNow();
+    for (unsigned rack = 0; rack < REMOTE_RACKS; ++rack)
+        if (scans(shared, 0, rack) || scans(shared, 1, rack))
+            shared.remote.scannedAt[rack] = now;
+}
+
+/// Outputs are safe by command, and while no controller is heard. A partner has some time to take
+/// over.
 std::array<std::uint8_t, 16> remoteOutputs(const SharedRack& shared, unsigned rack, unsigned pair) {
     const Module& module = shared.modules[rack][pair];
     if (!exchanges(module.pair))
@@ -142,7 +151,7 @@ std::array<std::uint8_t, 16> remoteOutputs(const SharedRack& shared, unsigned ra
     std::array<std::uint8_t, 16> data = module.pair.data;
     const RemoteCard& card = module.pair.cards[module.pair.active()];
     const bool heard = !shared.remote.linkLost[rack] && !shared.remote.silentScanner &&
-                       !module.silent && (scans(shared, 0, rack) || scans(shared, 1, rack));
+                       !module.silent && secondsNow() - shared.remote.scannedAt[rack] < PATIENCE;
     if (heard && !card.safeMode)
         return data;
     for (std::size_t i = 0; i < data.size(); ++i) {
@@ -194,6 +203,7 @@ void ScannerPort::write(std::uint8_t rack, std::uint8_t slot, std::uint8_t offse
                         std::uint8_t value) {
     if (!ready(rack, slot))
         return;
+    noteScans(_shared);
     if (rack == MASTER_RACK)
         return writePage(slot - FIRST_PAGE_SLOT, offset, value);
     if (slot == 0) {

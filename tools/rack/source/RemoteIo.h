@@ -47,6 +47,7 @@ struct Scanner {
 
 struct RemoteIo {
     std::array<Scanner, 2> scanners;
+    std::array<double, REMOTE_RACKS> scannedAt; ///< last, in seconds of the host's monotonic clock
     std::array<bool, REMOTE_RACKS> linkLost;
     bool silentScanner, slowMailbox, muteMailbox, noGrant;
 };
@@ -78,6 +79,8 @@ private:
     const unsigned _controller;
 };
 
+/// Notes which racks are being scanned.
+void noteScans(SharedRack& shared);
 /// What the outputs of a remote module carry, as it would stand in its window.
 std::array<std::uint8_t, 16> remoteOutputs(const SharedRack& shared, unsigned rack, unsigned pair);
 

@@ -44,6 +44,7 @@ bool prepare(SharedRack& shared) {
     const std::string boot = bootIdentity();
     if (isNew || shared.boot != boot) {
         makeLock(shared.lock);
+        shared.remote.scannedAt = {}; // the clock began anew
         std::strcpy(shared.boot, boot.c_str());
     }
     if (isNew) {
@@ -134,6 +135,7 @@ void Access::settle() {
     for (unsigned index = 0; index < rack.controllers.size(); ++index)
         if (rack.controllers[index].plugged && !_mapping.controllerRuns(index))
             rack.controllers[index] = {};
+    noteScans(rack);
 
     const auto asks = [&](unsigned number) { return rack.controllers[number - 1].failLine != 0; };
     if (rack.busHolder != 0 && !asks(rack.busHolder))

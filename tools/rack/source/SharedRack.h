@@ -131,6 +131,9 @@ void writeModule(Module& module, std::uint8_t offset, std::uint8_t value);
 /// The status bit of the selected module: not ready, or for an 8AI module data available.
 bool statusBit(const Module& module);
 
+/// Of the host's monotonic clock.
+double secondsNow();
+
 /// Engineering values of a module's terminals. Group and point must be ones that the type has.
 struct Terminal {
     std::uint8_t group, point;
