@@ -16,6 +16,8 @@
 #include <Redund/Machinery.h>
 #include <rackio/PowerSupply.h>
 
+#include <algorithm>
+
 namespace redund {
 namespace {
 
@@ -60,6 +62,9 @@ public:
         return redund::isSynchronised() || localState() == SYNCHRONIZING;
     }
     std::uint32_t remoteSerialNumber() const override { return RedR.ulRedSN; }
+    bool isPartnersAddress(const IpAddress& address) const override {
+        return std::ranges::count(RedR.aucIpAddr, address) > 0;
+    }
 
     Readiness readiness() const override {
         if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))

@@ -63,6 +63,9 @@ std::uint8_t RedGetRole() {
 std::uint32_t RedGetRemoteSerialNumber() {
     return machinery->remoteSerialNumber();
 }
+bool RedIsPartnersAddress(const std::array<std::uint8_t, 4>& address) {
+    return machinery->isPartnersAddress(address);
+}
 redund::PairStatus RedGetPairStatus() {
     return machinery->pairStatus();
 }

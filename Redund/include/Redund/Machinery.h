@@ -35,6 +35,9 @@ public:
     virtual bool isStandAlone() const { return isPrimary(); }
     virtual bool isCommunicatingWithPartner() const { return false; }
     virtual std::uint32_t remoteSerialNumber() const { return 0; }
+    virtual bool isPartnersAddress(const std::array<std::uint8_t, 4>& /*address*/) const {
+        return false;
+    }
     virtual PairStatus pairStatus() const;
 
     virtual bool is1131CyclicTransferAllowed(bool /*run*/) const { return false; }

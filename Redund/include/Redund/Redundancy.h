@@ -6,6 +6,7 @@
 
 #include <Redund/PairStatus.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -38,6 +39,8 @@ std::uint8_t RedIsCommunicatingWithPartner();
 /// The role as the configuration interface shows it: 2 ACTIVE, 1 STANDBY.
 std::uint8_t RedGetRole();
 std::uint32_t RedGetRemoteSerialNumber();
+/// Whether it is an address of the partner, as far as that has told them.
+bool RedIsPartnersAddress(const std::array<std::uint8_t, 4>& address);
 redund::PairStatus RedGetPairStatus();
 
 /// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first

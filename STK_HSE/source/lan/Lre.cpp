@@ -10,6 +10,7 @@
 #include <Platform/Hardware.h>
 #include <Platform/Service.h>
 #include <Redund/Redundancy.h>
+#include <bsp/IpAddress.h>
 
 namespace hse {
 namespace {
@@ -159,7 +160,9 @@ void CLre::receiveDiagnostics(const CMessage& message) {
     if (!in.done() || !_diagnosticTimer.running() || other.sendingInterface > ITF_B ||
         (message.header.options & WITH_MESSAGE_NUMBER) == 0)
         return;
-    checkForDuplicate(other);
+    // The modules of a pair take an assignment one after the other.
+    if (!RedIsPartnersAddress(bsp::addressFrom(message.peer.ip)))
+        checkForDuplicate(other);
     if (other.deviceIndex == 0 || other.deviceIndex >= statusWords() * 32)
         return;
     // On one link nothing tells where a message came in, so it counts where it says it left.

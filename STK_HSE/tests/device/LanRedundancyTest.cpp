@@ -3,6 +3,7 @@
 #include "../TestStack.h"
 
 #include "lan/NetworkStatus.h"
+#include <Redund/Machinery.h>
 
 using namespace hse;
 using namespace hse::test;
@@ -135,7 +136,16 @@ TEST_F(LanRedundancyTest, ASilentDeviceIsAtFaultUntilItIsForgottenOrStartsAgain)
 }
 
 TEST_F(LanRedundancyTest, FindsItsIndexAndItsTagInAnotherDevice) {
+    static struct : redund::StandAlone {
+        bool isPartnersAddress(const std::array<std::uint8_t, 4>& address) const override {
+            return address == bsp::addressFrom(ownAddress(3));
+        }
+    } pair;
+    redund::connect(pair);
     startOperational();
+    Host({ownAddress(3), 0}).send(diagnostics(7, ITF_A, 1, TAG), everybody);
+    RTOS_Sleep(1);
+    EXPECT_EQ(identify().duplicateState, 0) << "the partner is about to take its new index";
     const std::uint32_t counter = identify().stateCounter;
     host.send(diagnostics(7, ITF_A, 1), everybody);
     RTOS_Sleep(1);
