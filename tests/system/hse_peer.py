@@ -119,18 +119,24 @@ class Host(Peer):
     def identify(self):
         return self.ask(SM_PORT, IDENTIFY, b"", SMK).device()
 
-    def assign(
+    def assignment(
         self, tag="TANK", index=7, repeat_time=5000, device_id=None, redundancy=2, port=LAN_PORT
     ):
         """Set Assignment Info, with maximum index 256. Redundancy state 10 is a switch-over."""
         parameters = (device_id or self.identify().device_id) + padded(tag)
         parameters += struct.pack(">BBHIHH", 0, redundancy, port, repeat_time, index, 256)
-        parameters += address_field(self.module.address) + bytes(4)
-        return self.ask(SM_PORT, SET_ASSIGNMENT, parameters, SMK)
+        return parameters + address_field(self.module.address) + bytes(4)
+
+    def assign(self, *values, **named):
+        return self.ask(SM_PORT, SET_ASSIGNMENT, self.assignment(*values, **named), SMK)
+
+    def clearance(self):
+        """Clear Assignment Info."""
+        device = self.identify()
+        return device.device_id + device.tag
 
     def clear(self):
-        device = self.identify()
-        return self.ask(SM_PORT, CLEAR_ASSIGNMENT, device.device_id + device.tag, SMK)
+        return self.ask(SM_PORT, CLEAR_ASSIGNMENT, self.clearance(), SMK)
 
     def open_session(self, tag="TANK", configurator=False):
         parameters = struct.pack(">IIIBBHI", 0, 1460, 200, 0, configurator, 3600, 0) + padded(tag)

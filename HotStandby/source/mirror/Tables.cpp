@@ -2,6 +2,7 @@
 
 #include "mirror/Diagnostics.h"
 #include "mirror/Mirror.h"
+#include "state/State.h"
 #include <APShell/Mirrored.h>
 #include <CommLib/Persistence.h>
 #include <HseNma/NmibImages.h>
@@ -43,7 +44,6 @@ static_assert(sizeof aasNmVcrStaticEntry == 3016);
 
 std::array<VcrStaticEntry, 58> aasNmVcrStaticEntryBk;
 SyncAndScheduling sSyncAndSchedulingBk;
-DeviceIdentification sDeviceIdentificationBk;
 
 // --- what is compared ----------------------------------------------------------------------------
 
@@ -71,6 +71,15 @@ constexpr Range PD_TAG{offsetof(DeviceIdentification, pdTag),
 constexpr Range ALL_CHANGES{0, sizeof VersionNumbers::all};
 constexpr Range APPLICATION_CHANGES{offsetof(VersionNumbers, applicationChanges),
                                     offsetof(VersionNumbers, spare)};
+
+/// The tag, and who has which device index: that of the larger serial number, if the two differ.
+std::uint32_t pairsIdentification(Bytes table, std::uint32_t crc) {
+    const std::uint16_t own = sDeviceIdentification.deviceIndex;
+    const be16 index = RedL.ulRedSN > RedR.ulRedSN
+                           ? own
+                           : partnersDeviceIndex(sNonVolRedSmParams.deviceIndex, own);
+    return crc32_buffer_update(&index, sizeof index, only<PD_TAG>(table, crc));
+}
 
 std::uint32_t countedVcrs(Bytes table, std::uint32_t crc) {
     constexpr std::size_t NODE = offsetof(VcrStaticEntry, localNode);
@@ -102,7 +111,7 @@ const MirroredTable TABLES[] = {
     row(RED_SM_PARAMETERS,             Stack,    "NVRedSmParams",             sNonVolRedSmParams,                sNonVolRedSmParamsBk,                ALL),
     row(RED_SMK_ATTRIBUTES,            Stack,    "NVSmkAttribs",              sNonVolSmkAttribs,                 sNonVolSmkAttribsBk,                 only<REPEAT_TIME>),
     row(RED_SYNC_AND_SCHEDULING,       Stack,    "SyncAndScheduling",         sSyncAndScheduling,                sSyncAndSchedulingBk,                only<BEHIND_TIME>),
-    row(RED_DEVICE_IDENTIFICATION,     Stack,    "DeviceIdentification",      sDeviceIdentification,             sDeviceIdentificationBk,             only<PD_TAG>),
+    row(RED_DEVICE_IDENTIFICATION,     Stack,    "DeviceIdentification",      sDeviceIdentification,             sDeviceIdentificationBk,             pairsIdentification),
     row(RED_DOMAIN_DESCRIPTION,        Stack,    "DomainDescription",         asDomainBasicDesc,                 asDomainBasicDesc,                   only<Range{0, 4}, Range{5, 6}, Range{7, END}>),
     row(RED_SCHEDULE_DESCRIPTOR,       Stack,    "ScheduleDescriptor",        aasNmScheduleDescriptor,           aasNmScheduleDescriptor,             ALL),
     row(RED_VCR_STATIC,                Stack,    "VcrStatic",                 aasNmVcrStaticEntry,               aasNmVcrStaticEntryBk,               countedVcrs),
@@ -139,15 +148,6 @@ void restoreH1Vcrs() {
     }
 }
 
-/// The pair has two device indexes: this module takes the one that its partner has not.
-void restoreIdentification() {
-    odUpdatePdTag(sDeviceIdentificationBk.pdTag);
-    const std::uint16_t partners = sDeviceIdentificationBk.deviceIndex;
-    const std::uint16_t first = sNonVolRedSmParamsBk.deviceIndex;
-    if (partners != 0)
-        sDeviceIdentification.deviceIndex = static_cast<std::uint16_t>(first + (partners == first));
-}
-
 void RedRestoreSTKDatabases() {
     restoreH1Vcrs();
     const std::uint8_t startUp = ucStartUp ? RESTORE_AT_START_UP : RESTORE_AT_STEADY_STATE;
@@ -157,7 +157,6 @@ void RedRestoreSTKDatabases() {
             " [RestoreSTKDatabases] RestoreHseDatabaseIntoSecondaryDevice() !!!!! FAILED ");
     UdpLogMsg(" [RestoreSTKDatabases] RestoreHseDatabaseIntoSecondaryDevice() OK ");
     restoredAtStartUp = ucStartUp;
-    restoreIdentification();
     sSyncAndScheduling = sSyncAndSchedulingBk;
     NewSntpConf();
 }

@@ -180,6 +180,7 @@ TEST_F(StandbyTest, TheStackIsRestoredOnlyFromAWholeGroup) {
     sNonVolRedSmParams.deviceIndex = 7;
     sSyncAndScheduling.requestInterval = 320;
     const auto partners = copyOf(Group::Stack);
+    RedL.ulRedSN = 2000; // the partner's, for as long as this is the partner
     const std::uint32_t crc = crcOf(Group::Stack);
     sDeviceIdentification = {padded<32>("OWN")};
     sNonVolRedSmParams = {};
@@ -208,6 +209,8 @@ TEST_F(StandbyTest, TheStackIsRestoredOnlyFromAWholeGroup) {
     ++sNmCharacteristics.nmibRevision;
     ++sNonVolSmkAttribs.stateCounter;
     EXPECT_EQ(crcOf(Group::Stack), crc) << "what is each module's own is not compared";
+    sDeviceIdentification.deviceIndex = 7;
+    EXPECT_NE(crcOf(Group::Stack), crc) << "the partner has this one";
 }
 
 TEST_F(StandbyTest, OfTheH1VcrsOnlyThoseThatCountAreComparedAndWithoutTheNodeAddress) {

@@ -12,10 +12,9 @@ inline SmkState smkState() {
     return static_cast<SmkState>(smkStateCode & ~TIME_SYNCHRONISED);
 }
 
-/// Only then do hosts have sessions, and are values published.
-inline bool smkIsOperational() {
-    return smkState() == SmkState::Operational;
-}
+/// Only then do hosts have sessions, and are values published. The primary of a pair is so too
+/// while it waits for its partner.
+bool smkIsOperational();
 
 /// The role of this module in a redundant pair; a module that is alone is the primary.
 enum class Role : std::uint8_t { Primary = 4, Secondary = 8, None = 252 };

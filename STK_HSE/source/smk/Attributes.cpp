@@ -20,6 +20,7 @@ namespace hse {
 
 SmkAttribs sNonVolSmkAttribs, sNonVolSmkAttribsBk;
 RedSmParams sNonVolRedSmParams, sNonVolRedSmParamsBk;
+DeviceIdentification sDeviceIdentificationBk;
 
 namespace {
 
@@ -46,22 +47,22 @@ void change(Field& field, const Value& value, be32& counter = sNonVolSmkAttribs.
     SetContextChanging();
 }
 
-/// The secondary of a pair has the index after the primary's, and keeps it when the roles change.
+/// The roles may have changed since the index was assigned: then the primary has the second one.
 bool Se_CheckDevIdxIsInRange(std::uint16_t index) {
+    const std::uint16_t assigned = sNonVolRedSmParams.deviceIndex;
     const std::uint16_t held = sDeviceIdentification.deviceIndex;
     trace(
         Log::Progress,
         "Smk::Se_Check_DevIdxIsInRange: original_value (%d), assign_value (%d), cur_dev_index (%d)",
-        sNonVolRedSmParams.deviceIndex.get(), index, held);
-    return held != 0 && std::abs(held - index) <= (RedundDeviceIsStandAlone() == RED_TRUE ? 0 : 1);
+        assigned, index, held);
+    return index == assigned && (held == index || held == index + 1);
 }
 
 void Set_dev_index(std::uint16_t index) {
     if (Se_CheckDevIdxIsInRange(index))
         return;
+    sNonVolRedSmParams.deviceIndex = index;
     const bool secondary = CoDeviceRedundancyState() == Role::Secondary;
-    if (!secondary)
-        sNonVolRedSmParams.deviceIndex = index;
     change(sDeviceIdentification.deviceIndex, static_cast<std::uint16_t>(index + secondary));
 }
 
@@ -103,7 +104,7 @@ void Smk::Pr_SM_DeviceAnnunciationReq() {
 
 void Smk::announce() {
     Pr_SM_DeviceAnnunciationReq();
-    if (smkState() == SmkState::NoTag || smkIsOperational())
+    if (takesRequests())
         _repeatTimer.set(inRepeatRange(sNonVolSmkAttribs.hse_repeatTime));
 }
 

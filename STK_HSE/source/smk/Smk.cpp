@@ -39,7 +39,7 @@ void Smk::Ct_LO_Powerup() {
 }
 
 void Smk::ConveyDownward(Message message) {
-    if (smkState() != SmkState::NoTag && smkState() != SmkState::Operational) {
+    if (!takesRequests()) {
         if (message->header.service != SM_AUD_IDENTIFY)
             return trace(Log::SmServices,
                          "Smk::ConveyDownward: Not valid SM State:%d. Message discarded",
@@ -63,13 +63,16 @@ void Smk::Op_LO_DispatchSevice_In(SmkEventCode code, std::uint32_t first, std::u
         HSE_FAILURE(MODULE_SMK, "Smk::Op_LO_DispatchSevice_In: message not enqueued.");
 }
 
-void Smk::submitLocal(std::uint16_t service, Bytes params) {
+bool Smk::submitLocal(std::uint16_t service, Bytes params) {
     trace(Log::Progress,
           service == SM_SET_ASSIGNMENT_INFO
               ? "Pr_SM_SetAssignmentInfoReq (Local MSG. Dispatch to HSE Queue ConveyDownward)"
               : "Pr_SM_ClearAssignmentInfoReq (HSE SMK Local SM ClearAssignmentInfoReq)");
-    if (Message request = BuildMessage(service, params, SMK_FDA_ADDRESS))
+    Message request = takesRequests() ? BuildMessage(service, params, SMK_FDA_ADDRESS) : nullptr;
+    const bool submitted = request != nullptr;
+    if (submitted)
         ConveyDownward(std::move(request));
+    return submitted;
 }
 
 } // namespace hse

@@ -97,12 +97,16 @@ public:
     /// Whether the stored attributes were accepted.
     bool isRunning() const { return _running; }
 
+    /// Not while the pair does not agree.
+    static bool takesRequests() {
+        return smkState() == SmkState::NoTag || smkState() == SmkState::Operational;
+    }
     /// A request whose peer has no address is the partner's, and so is its answer.
     void ConveyDownward(Message message) override;
     void Op_LO_DispatchSevice_In(SmkEventCode code, std::uint32_t first = 0,
                                  std::uint32_t second = 0);
-    /// Submits a request of the partner.
-    void submitLocal(std::uint16_t service, Bytes params);
+    /// Submits a request of the partner; false when the state does not allow it.
+    bool submitLocal(std::uint16_t service, Bytes params);
 
     /// Announces the device now and from now on.
     void announce();

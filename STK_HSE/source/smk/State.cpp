@@ -2,12 +2,19 @@
 
 #include <HseSmk/State.h>
 
+#include <HseOd/Smib.h>
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 
 namespace hse {
 
 std::uint8_t smkStateCode = 0;
+
+bool smkIsOperational() {
+    return smkState() == SmkState::Operational ||
+           (smkState() == SmkState::OperationalUnSynch &&
+            sDeviceIdentification.pdTag != BLANK_TAG && CoDeviceRedundancyState() == Role::Primary);
+}
 
 Role CoDeviceRedundancyState() {
     const std::uint8_t red_state = RedundGetDeviceRedundancyState();

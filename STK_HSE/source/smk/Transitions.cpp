@@ -240,7 +240,7 @@ void Smk::EvPartnerRsp(SmkEvent& event) {
               : reason == redund::TIMED_OUT ? "REDUND timeout FAIL"
                                             : "remote station is synchronizing FAIL");
         if (event.code != SwitchOverRsp) // whose failure is the host's to know
-            SoftAssertion(reason == redund::NO_PARTNER);
+            SoftAssertion(reason != redund::TIMED_OUT);
     }
     if (SoftAssertion(_stored != nullptr))
         complete(std::move(_stored), !failed);

@@ -26,6 +26,16 @@ void tellSmk(SmkEventCode code, std::uint32_t result = 0, std::uint32_t reason =
     inStack([=](CEan& stack) { stack.smk().Op_LO_DispatchSevice_In(code, result, reason); });
 }
 
+/// Hands the partner's request to the SMK. The partner waits for an answer, so one that the SMK
+/// cannot take now is refused at once; the synchronisation brings what this module has missed.
+void submit(std::uint16_t service, Bytes params,
+            void (*answer)(std::uint32_t result, std::uint32_t reason)) {
+    bool taken = false;
+    inStack([&](CEan& stack) { taken = stack.smk().submitLocal(service, params); });
+    if (!taken)
+        answer(redund::COMMAND_FAILED, redund::NOT_SYNCHRONISED);
+}
+
 void answered(redund::PartnerCommand command, std::uint32_t result, std::uint32_t reason) {
     switch (command) {
     case redund::PartnerCommand::SetAssignment:
@@ -39,12 +49,15 @@ void answered(redund::PartnerCommand command, std::uint32_t result, std::uint32_
     }
 }
 
-/// The state counter is each module's own.
+/// The state counter is each module's own, and so is its index of the pair's two.
 void restoreSmkImages() {
     Smk::beginAssignment();
     sNonVolRedSmParams = sNonVolRedSmParamsBk;
     sNonVolSmkAttribs.hse_repeatTime = sNonVolSmkAttribsBk.hse_repeatTime;
     sNonVolSmkAttribs.dup_detection_state = sNonVolSmkAttribsBk.dup_detection_state;
+    odUpdatePdTag(sDeviceIdentificationBk.pdTag);
+    sDeviceIdentification.deviceIndex =
+        partnersDeviceIndex(sNonVolRedSmParams.deviceIndex, sDeviceIdentificationBk.deviceIndex);
 }
 
 void RestoreHseDatabaseAtStartUp() {
@@ -87,26 +100,21 @@ void RestartHSEAnnunciation() {
 }
 
 void RedundLocalSetAssignInfoReq(const redund::Assignment& assignment) {
-    inStack([&](CEan& stack) {
-        const SSetAssignReqMsgPar params{.deviceId = sDeviceIdentification.deviceId,
-                                         .pdTag = assignment.pdTag,
-                                         .redundancyState = RED_NOT_USED,
-                                         .lanRedundancyPort = assignment.lanRedundancyPort,
-                                         .repeatTime = assignment.repeatTime,
-                                         .deviceIndex = assignment.deviceIndex,
-                                         .maxDeviceIndex = assignment.maxDeviceIndex,
-                                         .operationalAddress = aulOperationIpAddress,
-                                         .duplicateState = assignment.duplicateState};
-        stack.smk().submitLocal(SM_SET_ASSIGNMENT_INFO, bytesOf(params));
-    });
+    const SSetAssignReqMsgPar params{.deviceId = sDeviceIdentification.deviceId,
+                                     .pdTag = assignment.pdTag,
+                                     .redundancyState = RED_NOT_USED,
+                                     .lanRedundancyPort = assignment.lanRedundancyPort,
+                                     .repeatTime = assignment.repeatTime,
+                                     .deviceIndex = assignment.deviceIndex,
+                                     .maxDeviceIndex = assignment.maxDeviceIndex,
+                                     .operationalAddress = aulOperationIpAddress,
+                                     .duplicateState = assignment.duplicateState};
+    submit(SM_SET_ASSIGNMENT_INFO, bytesOf(params), RedundLocalSetAssignmentInfResp);
 }
 
 void RedundLocalClearAssignInfoReq() {
-    inStack([](CEan& stack) {
-        const SClearAssignReqMsgPar params{sDeviceIdentification.deviceId,
-                                           sDeviceIdentification.pdTag};
-        stack.smk().submitLocal(SM_CLEAR_ASSIGNMENT_INFO, bytesOf(params));
-    });
+    const SClearAssignReqMsgPar params{sDeviceIdentification.deviceId, sDeviceIdentification.pdTag};
+    submit(SM_CLEAR_ASSIGNMENT_INFO, bytesOf(params), RedundLocalClearAssignmentInfResp);
 }
 
 void RedundLocalLanPutInfReq(const redund::LanInformation& information) {

@@ -68,14 +68,8 @@ TEST_F(PartnerTest, ThePrimaryWaitsForItsPartnerAndGoesOnWithoutIt) {
     EXPECT_FALSE(annunciations.receive(20000));
     EXPECT_EQ(partnerAnswers().outcome(), "ok");
 
-    auto next = assignment();
-    next.deviceIndex = 8;
-    assign(next);
-    partnerAnswers();
-    EXPECT_EQ(identify().deviceIndex, 7) << "8 is the partner's";
-
-    EXPECT_FALSE(
-        askSmk(SM_CLEAR_ASSIGNMENT_INFO, bytesOf(SClearAssignReqMsgPar{next.deviceId, TAG})));
+    EXPECT_FALSE(askSmk(SM_CLEAR_ASSIGNMENT_INFO,
+                        bytesOf(SClearAssignReqMsgPar{assignment().deviceId, TAG})));
     EXPECT_EQ(smkState(), SmkState::NoTagUnSynch);
     const ExpectedSoftAssertions expected;
     EXPECT_EQ(partnerAnswers(redund::COMMAND_FAILED, redund::TIMED_OUT).outcome(), "ok");
@@ -96,6 +90,31 @@ TEST_F(PartnerTest, ASwitchOverAppliesNothingAndIsConfirmedOnlyWhenItHappened) {
     EXPECT_EQ(partnerAnswers().outcome(), "ok");
     EXPECT_EQ(identify().repeatTime, 5000u);
     EXPECT_EQ(identify().redundancyState, 10);
+}
+
+TEST_F(PartnerTest, ItsIndexIsTheAssignedOneOrTheNextAndChangesOnlyWithTheAssignedOne) {
+    struct Step {
+        bool primary;
+        std::uint16_t assigned, own;
+    };
+    for (const Step step : {Step{true, 7, 7},
+                            {true, 6, 6},
+                            {false, 6, 6},
+                            {false, 7, 8},
+                            {true, 7, 8},
+                            {true, 8, 8},
+                            {true, 9, 9}}) {
+        pair.primary = step.primary;
+        auto wanted = assignment();
+        wanted.deviceIndex = step.assigned;
+        if (step.primary) {
+            assign(wanted);
+            partnerAnswers();
+        } else {
+            partnerAssigns(step.assigned);
+        }
+        EXPECT_EQ(identify().deviceIndex, step.own) << "assigned " << step.assigned;
+    }
 }
 
 TEST_F(PartnerTest, TheSecondaryObeysItsPartnerOnly) {
@@ -143,6 +162,24 @@ TEST_F(PartnerTest, AfterASynchronisationTheSecondaryHasThePrimarysAttributes) {
     EXPECT_TRUE(annunciations.receive());
     const ExpectedSoftAssertions contractViolation;
     EXPECT_EQ(RestoreHseDatabaseIntoSecondaryDevice(1), 0);
+}
+
+TEST_F(PartnerTest, TheSecondaryTakesTheIndexThatItsPartnerHasNot) {
+    pair.primary = false;
+    for (const auto& [assigned, partners, own] : {std::array{7, 7, 8}, {7, 8, 7}, {0, 0, 0}}) {
+        sNonVolRedSmParamsBk.deviceIndex = static_cast<std::uint16_t>(assigned);
+        sDeviceIdentificationBk.deviceIndex = static_cast<std::uint16_t>(partners);
+        RestoreHseDatabaseIntoSecondaryDevice(RESTORE_AT_START_UP);
+        EXPECT_EQ(sDeviceIdentification.deviceIndex, own);
+    }
+}
+
+TEST_F(PartnerTest, WhileItSynchronisesTheSecondaryRefusesItsPartnerAtOnce) {
+    pair.primary = false;
+    RedundantDeviceIsSynchronizingInd();
+    EXPECT_EQ(partnerAssigns(7), "1/2");
+    RedundLocalClearAssignInfoReq();
+    EXPECT_EQ(pair.answer, "1/2");
 }
 
 TEST_F(PartnerTest, ARequestThatASynchronisationOvertakesIsAnswered) {
