@@ -14,7 +14,7 @@ import unittest
 
 import hse_peer as hse
 from module import wait_for
-from pair import ACTIVE, STANDBY, PairTest, history
+from pair import ACTIVE, STANDBY, PairTest, history, shows
 
 TAG = hse.padded("TANK")
 
@@ -52,6 +52,17 @@ class Assignments(Index):
             self.assign(index)
             found.append(self.indexes())
         self.assertEqual(found, [(7, 8), (6, 7), (7, 8), (8, 7), (9, 10)])
+
+    def test_module_that_comes_back_finds_its_index_taken(self):
+        self.start_pair()
+        self.assign(7)
+        self.first.power_off()
+        shows(self.second, ACTIVE, "Stand Alone")
+        self.module = self.second
+        self.hosts[self.second].clear().accepted()
+        self.assign(7)
+        self.join(self.first)
+        self.assertEqual(self.indexes(), (7, 8))
 
     def test_publications_go_on_while_the_partner_does_not_answer(self):
         self.start_alone()
