@@ -258,4 +258,23 @@ TEST_F(SupervisionTest, AWriteReachesBothModulesOfAPair) {
     EXPECT_EQ(host.write(level, le32(9)), LADDER_FAILED);
 }
 
+TEST_F(SupervisionTest, AStandbyRefusesWhatOnlyTheActiveCanDo) {
+    Pair& pair = *new Pair;
+    redund::connect(pair);
+    const Bytes requests[] = {
+        {1},
+        {LAST_BLOCK, 2, 0, COMMAND_FREEZE_OUTPUTS, 1},
+        {LAST_BLOCK, 9, 0, COMMAND_TIMES, 50, 0, 0, 0, 20, 0, 0, 0},
+    };
+    for (const bool standby : {false, true}) {
+        pair.standby = standby;
+        nvol1131.sVar1131.ulRun = FLAG_OFF;
+        for (const Bytes& data : requests) {
+            host.request(5, data.size() == 1 ? SERVICE_CHOOSE_MODE : SERVICE_GENERAL_COMMAND, data);
+            EXPECT_EQ(host.reply().head.result, standby ? LADDER_FAILED : LADDER_DONE);
+        }
+        EXPECT_EQ(nvol1131.sVar1131.ulRun, standby ? FLAG_OFF : FLAG_ON);
+    }
+}
+
 } // namespace

@@ -6,6 +6,7 @@
 #include "downloads/Commands.h"
 
 #include <Platform/Log.h>
+#include <Redund/Redundancy.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
@@ -142,6 +143,7 @@ std::uint32_t DwMBSettings(Command& command) {
 
 enum class Use {
     AtOnce,     ///< leaves the staging record alone
+    Change,     ///< the same, but what it changes is the ACTIVE's
     EveryBlock, ///< stages its data
     Numbered,   ///< stages its data; a block with the number of the one before is a repetition
 };
@@ -160,6 +162,10 @@ constexpr Row download(LadderCommandCode code, std::uint32_t (*execute)(Command&
 }
 constexpr Row act(LadderCommandCode code, std::uint16_t bytes, std::uint32_t (*execute)(Command&)) {
     return {code, Use::AtOnce, bytes, REPLY_ACKNOWLEDGE, execute};
+}
+constexpr Row change(LadderCommandCode code, std::uint16_t bytes,
+                     std::uint32_t (*execute)(Command&)) {
+    return {code, Use::Change, bytes, REPLY_ACKNOWLEDGE, execute};
 }
 constexpr Row read(LadderCommandCode code, FcpiReplyKind reply,
                    std::uint32_t (*execute)(Command&)) {
@@ -205,16 +211,16 @@ constexpr Row ROWS[] = {
     read(COMMAND_COUNT_FS, REPLY_FS,
          [](Command& c) { return c.answer<le32>(pLadder->shown<SExtent>(c.link).ulNumFS); }),
     read(COMMAND_READ_FS, REPLY_FS, uploadFS),
-    act(COMMAND_WRITE_HOST_WORDS, 12, writeHostWords),
+    change(COMMAND_WRITE_HOST_WORDS, 12, writeHostWords),
     read(COMMAND_READ_HOST_WORDS, REPLY_HOST_WORDS, readHostWords),
-    act(COMMAND_TIMES, 8, setTimes),
-    act(COMMAND_FREEZE_INPUTS, 1, switchMode<&CLadderHW::FreezeIn>),
-    act(COMMAND_FREEZE_OUTPUTS, 1, switchMode<&CLadderHW::FreezeOut>),
-    act(COMMAND_SAVE_MODE, 1, switchMode<&CLadderHW::SaveMode>),
-    act(COMMAND_FORCE_MODE, 1, switchMode<&CLadderHW::ForceMode>),
+    change(COMMAND_TIMES, 8, setTimes),
+    change(COMMAND_FREEZE_INPUTS, 1, switchMode<&CLadderHW::FreezeIn>),
+    change(COMMAND_FREEZE_OUTPUTS, 1, switchMode<&CLadderHW::FreezeOut>),
+    change(COMMAND_SAVE_MODE, 1, switchMode<&CLadderHW::SaveMode>),
+    change(COMMAND_FORCE_MODE, 1, switchMode<&CLadderHW::ForceMode>),
     act(COMMAND_RESET_MODULES, 1, ResetAnaCfg),
     read(COMMAND_READ_MODES, REPLY_MODES, readModes),
-    act(COMMAND_ONLINE_EDITION, 1, switchMode<&CLadderHW::OnlineEdition>),
+    change(COMMAND_ONLINE_EDITION, 1, switchMode<&CLadderHW::OnlineEdition>),
     read(COMMAND_COUNT_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS,
          [](Command& c) {
              return c.answer<le32>(pLadder->shown<SExtent>(c.link).uiRangeBoolFunction);
@@ -222,7 +228,7 @@ constexpr Row ROWS[] = {
     read(COMMAND_READ_FUNCTION_BOOLS, REPLY_FUNCTION_BOOLS, uploadFunctionBools),
     read(COMMAND_READ_MODULE_IDS, REPLY_MODULE_IDS, readModuleIds),
     download(COMMAND_RETENTIVE_BOOLS, DwBoolRet, Use::EveryBlock),
-    act(COMMAND_BLOCK_TAG, sizeof(blocks::BlockTag), writeBlockTag),
+    change(COMMAND_BLOCK_TAG, sizeof(blocks::BlockTag), writeBlockTag),
     act(COMMAND_MODBUS_SETTINGS, 6, DwMBSettings),
     read(COMMAND_READ_48, REPLY_48, [](Command& c) { return c.answer<le32>(2); }),
     read(COMMAND_MODULE_ERRORS, REPLY_MODULE_ERRORS, readModuleErrors),
@@ -247,7 +253,9 @@ static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two r
 std::uint32_t execute(const Row& row, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;
-    if (row.use == Use::AtOnce)
+    if (row.use == Use::Change && RedDeviceRoleIsSecondary())
+        return LADDER_FAILED;
+    if (row.use == Use::AtOnce || row.use == Use::Change)
         return row.execute(command);
     if (row.use == Use::EveryBlock) {
         if (!pLadder->admit(command.link, DownloadStep::Block))

@@ -9,6 +9,7 @@
 #include <Platform/Hardware.h>
 #include <Platform/NvRam.h>
 #include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
 
 #include <algorithm>
 
@@ -56,9 +57,10 @@ std::uint32_t CheckFuncionality(Request& request) {
     return reply(request.client, REPLY_FUNCTIONALITY, state);
 }
 
+/// A STANDBY runs nothing, and has the mode from its partner.
 std::uint32_t ChooseMode(Request& request) {
     const std::uint8_t mode = request.data.byte();
-    if (!request.data.good())
+    if (!request.data.good() || RedDeviceRoleIsSecondary())
         return LADDER_FAILED;
     pLadder->ChooseMode(mode);
     return acknowledge(request, LADDER_DONE);
