@@ -20,6 +20,7 @@ struct Pair : redund::StandAlone {
     std::vector<std::uint32_t> transfers; ///< the times of the calls
 
     redund::Readiness readiness() const override { return redund::Readiness{role}; }
+    bool hasMirroredSchedule() const override { return true; }
     bool isPrimary() const override { return role == 2; }
     bool isSecondary() const override { return role == 1; }
     bool isStandAlone() const override { return false; }
@@ -82,7 +83,6 @@ TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {
 }
 
 TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
-    ucFB_Sch_Sync = RED_TRUE;
     RTOS_Sleep(100);
     pair.role = 2;
     RTOS_Sleep(100);

@@ -13,6 +13,7 @@
 #include <APShell/Shell.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
@@ -137,6 +138,7 @@ void ExecuteBlock() {
             // When blocks need longer than the macrocycle, the ring is never empty.
             sampleLoad();
             endMacrocycle();
+            RedMacrocycleBegins();
             containersDue = true;
             beganAt = DltfpDlTime31msc();
             superviseContainers();

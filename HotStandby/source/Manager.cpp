@@ -6,6 +6,7 @@
 #include "ladder/HostWrites.h"
 #include "ladder/Images.h"
 #include "ladder/LadderMirror.h"
+#include "mirror/Applications.h"
 #include "mirror/Comparison.h"
 #include "mirror/Mirror.h"
 #include "roles/Roles.h"
@@ -47,7 +48,7 @@ public:
 
     void startUp(bool cold) override { RedundancyInit(cold, _media, _resumeThreads); }
     void waitSynchronismComplete() override {
-        while (!ucAllDBs_Sync && localState() != STAND_ALONE)
+        while (!canTakeOver() && localState() != STAND_ALONE)
             RTOS_Sleep(50);
     }
     void endOfInitHseStack() override { redund::endOfInitHseStack(); }
@@ -55,6 +56,8 @@ public:
     bool canExecuteBlock(std::uint8_t blockType) const override {
         return localState() != NO_STATE && canExecute(blockType);
     }
+    void macrocycleBegins() override { redund::macrocycleBegins(); }
+    void ladderBlockHasExecuted() override { redund::ladderBlockHasExecuted(); }
     bool isPrimary() const override { return isActive(); }
     bool isSecondary() const override { return isStandby(); }
     bool isStandAlone() const override { return localState() == STAND_ALONE; }
@@ -69,10 +72,10 @@ public:
     Readiness readiness() const override {
         if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))
             return Readiness::ActiveWithBus;
-        const bool complete = RedCL.uc1131DownloadComplete && ucAllDBs_Sync && blocksAreMirrored();
-        return localState() == SYNC_STANDBY && complete ? Readiness::SynchronisedStandby
-                                                        : Readiness::None;
+        const bool follows = localState() == SYNC_STANDBY && RedCL.uc1131DownloadComplete;
+        return follows && canTakeOver() ? Readiness::SynchronisedStandby : Readiness::None;
     }
+    bool hasMirroredSchedule() const override { return runsBlocks() && canTakeOver(); }
 
     PairStatus pairStatus() const override {
         PairStatus pair{

@@ -2,7 +2,6 @@
 
 #include <Platform/Records.h>
 #include <Redund/Machinery.h>
-#include <bsp/KeptMemory.h>
 
 namespace {
 
@@ -42,6 +41,12 @@ void RedSignalizeEndOfInitHseStack() {
 std::uint8_t RedCanExecuteBlock(std::uint8_t blockType) {
     return redBoolean(machinery->canExecuteBlock(blockType));
 }
+void RedMacrocycleBegins() {
+    machinery->macrocycleBegins();
+}
+void RedLadderBlockHasExecuted() {
+    machinery->ladderBlockHasExecuted();
+}
 std::uint8_t RedDeviceRoleIsPrimary() {
     return redBoolean(machinery->isPrimary());
 }
@@ -70,14 +75,15 @@ redund::PairStatus RedGetPairStatus() {
     return machinery->pairStatus();
 }
 
+std::uint8_t RedHasMirroredSchedule() {
+    return redBoolean(machinery->hasMirroredSchedule());
+}
 std::uint8_t RedGetHasJustTakenOver() {
     return hasJustTakenOver;
 }
 void RedSetHasJustTakenOver(std::uint8_t flag) {
     hasJustTakenOver = flag;
 }
-
-NV_REDUNDANCY std::uint8_t ucFB_Sch_Sync;
 
 std::uint8_t RedundGetDeviceRedundancyState() {
     return machinery->isPrimary() ? 6 : machinery->isSecondary() ? 10 : 255;

@@ -50,7 +50,7 @@ void pass() {
     RedApply1131Data();
     if (RedDeviceRoleIsSecondary())
         pLadder->staged.breakOff(); // or the next take-over would activate it
-    if (role != 2 && ucFB_Sch_Sync) {
+    if (role != 2 && RedHasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();
     }

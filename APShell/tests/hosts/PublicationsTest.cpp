@@ -127,12 +127,11 @@ TEST_F(Publications, AStandbySendsNeitherOutputsNorContainers) {
     EXPECT_EQ(heard(), words({NAME}) + "01020000");
 }
 
-// After a take-over a pair waits one macrocycle for the 1131 block, and counts these questions.
-TEST_F(Publications, ContainersDoNotAskTheRedundancyForTheResourceBlock) {
-    static std::array<int, 256> questions;
+TEST_F(Publications, TheRedundancyIsToldOfEachMacrocycleOnce) {
     static struct : redund::StandAlone {
         bool isPrimary() const override { return true; }
-        bool canExecuteBlock(std::uint8_t type) const override { return ++questions[type]; }
+        void macrocycleBegins() override { ++macrocycles; }
+        int macrocycles = 0;
     } role;
     connect(SessionKind::Publisher, VcrKind::LocalPublisher);
     contain(LinkService::ContainerPublisher, 1, {at(PID, ST_REV)});
@@ -142,7 +141,7 @@ TEST_F(Publications, ContainersDoNotAskTheRedundancyForTheResourceBlock) {
     redund::connect(role);
     for (int macrocycle = 0; macrocycle < 5; ++macrocycle)
         ASSERT_NE(heard(1500), "");
-    EXPECT_NEAR(questions[blocks::RESOURCE_TYPE], 5, 1);
+    EXPECT_NEAR(role.macrocycles, 5, 1);
 }
 
 TEST_F(Publications, AContainerIsReportedOnAReportVcr) {

@@ -1,9 +1,13 @@
 #include "console/Prints.h"
 
 #include "commands/Commands.h"
+#include "ladder/LadderMirror.h"
 #include "link/Link.h"
+#include "mirror/Applications.h"
+#include "mirror/BlockTransfer.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Mirror.h"
+#include "mirror/Services.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include <APShell/Schedule.h>
@@ -74,14 +78,14 @@ void UpdateLog_RedProtocol() {
 
 void UpdateLog_RedServices() {
     logHeading(" RED SERVICES ");
-    UdpLogMsg(" 1131Mirror    = %d  ", shown(uc1131Mirror));
+    UdpLogMsg(" 1131Mirror    = %d  ", shown(isMirroringDynamicData()));
     UdpLogMsg(" MVC_OnProgress= %7d   LVN_OnProgress= %7d ", shown(ucMVC_OnProgress),
               shown(ucLVN_OnProgress));
 }
 
 void logLadderServices() {
     logHeading(" RED 1131 SERVICES ");
-    UdpLogMsg(" 1131Mirror    = %d  ", shown(uc1131Mirror));
+    UdpLogMsg(" 1131Mirror    = %d  ", shown(isMirroringDynamicData()));
 }
 
 void UpdateLog_RedTransaction() {
@@ -160,10 +164,13 @@ void UpdateLog_ConfigAnalysis() {
     UdpLogMsg(" ConfConcl   L: %3d  R: %3d ", RedCL.ucConfConclusion, RedCR.ucConfConclusion);
     UdpLogMsg(" 1131Config  L: %3d  R: %3d ", RedCL.uc1131DownloadComplete,
               RedCR.uc1131DownloadComplete);
-    UdpLogMsg(" AllDBs_Sync  : %3d  FBConnectingEnd : %d ", shown(ucAllDBs_Sync),
-              shown(ucFBConnectingEnd));
-    UdpLogMsg(" FB_Sch_Sync  : %3d  FB_Sync : %d ", ucFB_Sch_Sync, shown(ucFB_Sync));
-    UdpLogMsg(" FB_NeedUpdate: %3d  ConFinished : %d ", shown(ucFB_NeedUpdate), ucConFinished);
+    const Copy blocks = copyOf(RED_FB_CONFIG), schedule = copyOf(RED_FB_SCHEDULE);
+    const bool rebuilds = blocks == Copy::Arriving || schedule == Copy::Arriving;
+    UdpLogMsg(" AllDBs_Sync  : %3d  FBConnectingEnd : %d ", shown(canTakeOver()),
+              shown(blocks != Copy::Arriving));
+    UdpLogMsg(" FB_Sch_Sync  : %3d  FB_Sync : %d ", shown(schedule == Copy::Equal),
+              shown(blocks == Copy::Equal));
+    UdpLogMsg(" FB_NeedUpdate: %3d  ConFinished : %d ", shown(rebuilds), ucConFinished);
     UdpLogMsg(" ucBuildFbOdCnt: %3d UpdFinished: %d  ", ucBuildFbOdCnt, shown(ucUpdFinished));
 }
 

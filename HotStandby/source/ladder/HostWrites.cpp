@@ -1,7 +1,7 @@
 #include "ladder/HostWrites.h"
 
 #include "link/Link.h"
-#include "mirror/Comparison.h"
+#include "mirror/Applications.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -126,7 +126,7 @@ std::uint32_t RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
 }
 
 std::uint32_t treatWrite(const RedSyncFrame& frame, bool rightRole, const char* name) {
-    if (!rightRole || standbyLacksDownload())
+    if (!rightRole || standbyLacksProgram())
         return LADDER_FAILED;
     trace(DBG_1131_CMDS, " Rec. %s ", name);
     return RedLocalWriteDirectlyIn1131Areas(frame);
@@ -162,7 +162,7 @@ void noteHostsWrite(const Datum& datum) {
 
 bool mirrorWrite(const Write1131& write) {
     owedWrites.take(unsentWrites);
-    if (unconfirmed || standbyLacksDownload() || !send(RED_1131CMD_WRITE, write))
+    if (unconfirmed || standbyLacksProgram() || !send(RED_1131CMD_WRITE, write))
         return false;
     unconfirmed = ladder::targetOf(write);
     confirmationTimer.start();
@@ -200,7 +200,7 @@ void sendOwedWrite() {
 bool forwardWrite(const Write1131& write) {
     constexpr int TRIES = 10;
     constexpr std::uint32_t PAUSE = 5; // ms
-    if (RedCL.ucCAPhase == PHASE_INITIAL || standbyLacksDownload())
+    if (RedCL.ucCAPhase == PHASE_INITIAL || standbyLacksProgram())
         return false;
     for (int i = 0; i < TRIES && s1131CMDQueueTx.full(); ++i)
         RTOS_Sleep(PAUSE);

@@ -3,7 +3,7 @@
 #include "ladder/HostWrites.h"
 #include "ladder/Images.h"
 #include "link/Link.h"
-#include "mirror/Comparison.h"
+#include "mirror/Applications.h"
 #include "mirror/DataSeg.h"
 #include "mirror/Diagnostics.h"
 #include "state/Pause.h"
@@ -66,14 +66,10 @@ bool sendSegment(std::uint8_t service) {
     return true;
 }
 
-bool dynamicDataMayTravel() {
-    return ucEthSync() && uc1131Mirror && RedCL.uc1131DownloadComplete && !standbyLacksDownload();
-}
-
 /// Only a scan goes on with the dynamic data, and only while they may be mirrored.
 void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
-        (dynamicDataMayTravel() && nvol1131.sVar1131.ulRun))
+        (isMirroringDynamicData() && ucEthSync() && nvol1131.sVar1131.ulRun))
         return;
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
@@ -134,12 +130,15 @@ void RedTransfer1131Config() {
     sendOwedWrite();
 }
 
+/// A partner that has found a difference waits for the line to be free.
+bool isMirroringDynamicData() {
+    return isActive() && (localState() == SYNCHRONIZING || localState() == SYNC_ACTIVE) &&
+           ladderLayoutIsEqual() && RedCL.uc1131DownloadComplete &&
+           (RedCR.ucConfConclusion != CONF_DIFFERENT || is1131TransferInProgress());
+}
+
 bool mayMirrorDynamicData(bool run) {
-    if (!ucEthSync())
-        return false;
-    if (RedCR.ucConfConclusion == CONF_DIFFERENT && !is1131TransferInProgress())
-        uc1131Mirror = false;
-    return dynamicDataMayTravel() && isActive() && run;
+    return run && ucEthSync() && isMirroringDynamicData();
 }
 
 bool mirrorDynamicData() {

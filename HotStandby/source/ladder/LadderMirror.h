@@ -30,6 +30,8 @@ void RedRestart1131ConfigService(std::uint8_t application);
 /// has broken off, and sends the writes that the partner lacks.
 void RedTransfer1131Config();
 
+/// The partner has the data's layout, and nothing of its configuration is being transferred.
+bool isMirroringDynamicData();
 /// As RedIs1131CyclicTransferAllowed, RedMake1131CyclicTransfer and RedGetTimeInMsToSync1131.
 bool mayMirrorDynamicData(bool run);
 bool mirrorDynamicData();

@@ -53,7 +53,7 @@ void sendDatabases() {
     if (localState() != SYNC_ACTIVE) {
         send(sDBQueueTx);
         send(sDBDin1131QueueTx);
-    } else if (ucMirrorCnt < LADDER_TURNS && uc1131Mirror && RedCL.uc1131DownloadComplete) {
+    } else if (ucMirrorCnt < LADDER_TURNS && isMirroringDynamicData()) {
         ++ucMirrorCnt;
         send(sDBDin1131QueueTx);
     } else {

@@ -8,7 +8,6 @@
 #include <Platform/Log.h>
 #include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
-#include <bsp/KeptMemory.h>
 
 #include <algorithm>
 #include <optional>
@@ -18,7 +17,7 @@ using namespace blocks;
 namespace redund {
 namespace {
 
-NV_REDUNDANCY bool fullCopyIsOpen;
+bool fullCopyIsDue = true;
 std::optional<int> blocksToCome; ///< of the full copy, once its list has arrived
 std::size_t variablesTaken = 0;  ///< of a series that has begun, without a gap
 bool variablesAreTorn = false;   ///< a part of the last series was lost
@@ -45,7 +44,6 @@ bool takeList(const BlocksHead& head, ByteReader in) {
         return false;
     dropCopies();
     blocksToCome = head.uiBlockPos;
-    ucFB_ForceSync = false; // a block that was still on its way may have asked for this copy again
     return true;
 }
 
@@ -76,7 +74,7 @@ bool takeOneBlock(const BlocksHead& head, ByteReader in) {
         return in.done() && takeCopy(*copy);
     UdpLogMsg("Add Up Blk : Func[%d] : Pos[%u] : INVALID POS VALUE", head.ucFunction,
               head.uiBlockPos.get());
-    ucFB_ForceSync = true; // the CRC does not tell in which slots the blocks are
+    fullCopyIsDue = true; // the CRC does not tell in which slots the blocks are
     return true;
 }
 
@@ -119,7 +117,7 @@ bool takeVariables(ByteReader in) {
 } // namespace
 
 void expectFullCopy() {
-    fullCopyIsOpen = true;
+    fullCopyIsDue = true;
     blocksToCome.reset();
     variablesTaken = 0;
 }
@@ -134,7 +132,7 @@ bool TransfAppAddressee(Bytes message) {
     case BlockData::StaticVariables:
         if (!takeVariables(in) || head.ucTransPhase != TransferPhase::FullCopy || !awaitsFullCopy())
             return false;
-        fullCopyIsOpen = blocksToCome != 0 || variablesAreTorn;
+        fullCopyIsDue = blocksToCome != 0;
         return true;
     case BlockData::DynamicVariables: // there are none
         return false;
@@ -144,7 +142,11 @@ bool TransfAppAddressee(Bytes message) {
 }
 
 bool needsFullCopy() {
-    return ucFB_ForceSync || fullCopyIsOpen || variablesAreTorn;
+    return fullCopyIsDue || variablesAreTorn;
+}
+
+void askForFullCopy(bool needed) {
+    fullCopyIsDue = needed;
 }
 
 void forgetTornVariables() {

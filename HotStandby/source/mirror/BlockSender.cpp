@@ -10,6 +10,7 @@
 #include <Platform/Crc.h>
 #include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
+#include <blocks/Resource.h>
 #include <bsp/KeptMemory.h>
 
 #include <algorithm>
@@ -40,15 +41,26 @@ auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
 }
 
-bool goesRound(std::uint8_t slot) {
-    const std::uint8_t type = sBlockInfoStatic[slot].type;
-    return type != FREE_SLOT && type != RESOURCE_TYPE && type != DIAG_TYPE && type != HC_TYPE &&
-           type != TBH_TYPE;
-}
-
 std::uint32_t crcOfStaticArea(std::uint8_t slot) {
     const Bytes area = areasOf(slot).staticArea;
     return crc32_calculate(area.data(), area.size());
+}
+
+bool hasStaticChange(std::uint8_t slot) {
+    return sBlockInfoNonStatic[slot].staticChanged || crcOfStaticArea(slot) != sentCrc[slot];
+}
+
+/// The values of these tell of their module and its rack. What a host writes there is the pair's.
+bool tellsOfModule(std::uint8_t slot) {
+    const std::uint8_t type = sBlockInfoStatic[slot].type;
+    return type == RESOURCE_TYPE || type == DIAG_TYPE || type == HC_TYPE || type == TBH_TYPE;
+}
+
+/// No resource travels that says that a download is under way.
+bool takesTurn(std::uint8_t slot) {
+    if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
+        return false;
+    return !tellsOfModule(slot) || (hasStaticChange(slot) && !sRsPrmUsed.downloadInProgress);
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
@@ -73,7 +85,9 @@ void putHeads(ByteWriter& message, std::size_t number, std::uint8_t type = 0,
 void beginVariables() {
     nextVariables = 0;
     ucNeedTransfNVGStat = 0;
-    blocksOwed = static_cast<int>(std::ranges::count_if(occupiedSlots(), goesRound));
+    blocksOwed = ucTransfPhase == TransferPhase::Mirroring
+                     ? static_cast<int>(std::ranges::count_if(occupiedSlots(), takesTurn))
+                     : 0;
 }
 
 void sendVariables(ByteWriter& message) {
@@ -131,7 +145,7 @@ std::optional<std::uint8_t> nextInRound() {
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
-        if (goesRound(slot) && !sBlockInfoNonStatic[slot].busy)
+        if (takesTurn(slot))
             return slot;
     }
     return std::nullopt;
@@ -139,9 +153,8 @@ std::optional<std::uint8_t> nextInRound() {
 
 void sendNextBlock(ByteWriter& message) {
     if (const std::optional<std::uint8_t> slot = nextInRound()) {
-        const bool changed =
-            sBlockInfoNonStatic[*slot].staticChanged || crcOfStaticArea(*slot) != sentCrc[*slot];
-        const Storage storage = changed ? Storage::StaticAndDynamic : Storage::Dynamic;
+        const Storage storage =
+            hasStaticChange(*slot) ? Storage::StaticAndDynamic : Storage::Dynamic;
         putHeads(message, *slot, sBlockInfoStatic[*slot].type, storage);
         putAreas(message, *slot, storage);
     } else {
@@ -154,6 +167,9 @@ void sendNextBlock(ByteWriter& message) {
 }
 
 } // namespace
+
+std::uint8_t ucConFinished = 0;
+bool ucUpdFinished = false;
 
 std::span<std::uint8_t> globalStaticVariables() {
     const std::span<std::byte> section = bsp::keptSection(".NVGStatVars");
@@ -218,6 +234,10 @@ void abandonBlockMessages() {
 
 bool variablesAreUnsent() {
     return ucNeedTransfNVGStat || nextVariables;
+}
+
+bool hostsWritesAreUnsent() {
+    return variablesAreUnsent() || blocksOwed > 0;
 }
 
 void markAllBlocksChanged() {

@@ -2,7 +2,8 @@
 //
 // A full copy is the list of the blocks, all their areas, and the global static variables in
 // segments. After it the blocks go round, one in each message: the dynamic area always, the static
-// one when it has changed. The global variables follow every write of a static parameter.
+// one when it has changed. Those that tell of their module take a turn only then. The global
+// variables follow every write of a static parameter.
 #pragma once
 
 #include "link/Frame.h"
@@ -50,23 +51,29 @@ std::uint32_t CalculateCrcOverInstantiatedBlocks();
 void TransfAppInit(TransferPhase phase);
 /// False during the pause before a message of the full copy.
 bool blockMessageIsDue();
-/// Builds the next message, which may be none, and sets ucUpdFinished and ucConFinished for it.
+/// Builds the next message, which may be none, and sets the two below for it.
 void TransfAppSender(ByteWriter& message);
+/// The full copy: 0 is being sent, 1 its last message is, 2 has been.
+extern std::uint8_t ucConFinished;
+extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
 /// Whether a write has changed the global variables since they last went out whole.
 bool variablesAreUnsent();
+/// The same, or the blocks have not gone round since: the written one may be among them.
+bool hostsWritesAreUnsent();
 /// Every block's static area travels again.
 void markAllBlocksChanged();
 
 // --- the STANDBY ---------------------------------------------------------------------------------
 
-/// From now on the blocks are incomplete, over a restart too, until a whole full copy has arrived.
+/// From now on the blocks are incomplete, until a whole full copy has arrived.
 void expectFullCopy();
 /// Applies a message that is sound, and nothing of another. True when it ends a full copy.
 bool TransfAppAddressee(Bytes message);
 /// Whether this module knows that it differs from its partner in a way that only a full copy mends.
 bool needsFullCopy();
+void askForFullCopy(bool needed);
 /// This module takes over: its variables are the valid ones, whatever was missing of them.
 void forgetTornVariables();
 

@@ -1,23 +1,39 @@
 // The comparison of the two configurations.
 //
-// The STANDBY walks through the applications, one every 2 s, round and round. For each it sends an
-// indication, and the ACTIVE confirms it with its CRC. One that differs is transferred, and
-// compared again. The STANDBY is complete when a whole cycle has found everything equal, and no
-// download has come in between.
+// The STANDBY walks through the applications, one every 2 s, round and round (Walk.cpp). For each
+// it sends an indication, and the ACTIVE confirms it with its CRC (Answers.cpp). One that differs
+// is transferred, and compared again. Applications.h tells what follows for the copy.
 #pragma once
+
+#include "state/Records.h"
 
 namespace redund {
 
-/// In every pass: ends a transfer that takes too long, and a walk that does not move.
-void superviseComparison();
-/// Forgets what was compared, and the counts of transfers.
-void resetComparison();
+/// The STANDBY's indication has arrived in RedCR, or the ACTIVE's confirmation.
+void treatIndication();
+void treatConfirmation();
+/// In every pass: ends a walk that does not move.
+void superviseWalk();
 
+/// Forgets what the partner was told last.
+void resetAnswers();
 /// The ladder has put a download in force. The pair is not synchronised any more, and the STANDBY's
 /// walk starts over.
 void noteLadderDownload();
-/// From then on until the ladder's variables are transferred. Meanwhile no datum passes between the
-/// two: it would meet another program. A STANDBY that takes over goes on with what it had.
-bool standbyLacksDownload();
+
+// --- for both sides ------------------------------------------------------------------------------
+
+/// The partner has entered that state, and nobody has followed it yet.
+bool partnerHasEntered(RedState state);
+/// Neither module is in a transfer.
+bool isComparing();
+/// At the end of a round.
+void trustSettledLink();
+
+/// The present application is transferred: UPDATING_SECONDARY or MAINTENANCE.
+void beginTransfer(RedState state);
+void endTransfer(const char* state);
+/// In every pass: gives up a transfer that takes too long.
+void superviseTransfer();
 
 } // namespace redund

@@ -13,9 +13,6 @@
 namespace redund {
 
 TransferCounters transferCounters;
-bool ucMVC_OnProgress = false, ucLVN_OnProgress = false;
-std::uint8_t ucConFinished = 0;
-bool ucUpdFinished = false;
 std::uint8_t ucBuildFbOdCnt = 0;
 std::uint16_t uiCntRestore3 = 0, uiCntRestore4 = 0;
 NV_REDUNDANCY bool ucDisableFBP;

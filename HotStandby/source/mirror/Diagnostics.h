@@ -34,11 +34,6 @@ struct TransferCounters {
 };
 extern TransferCounters transferCounters;
 
-// Links and containers, or the version numbers, are being sent or received.
-extern bool ucMVC_OnProgress, ucLVN_OnProgress;
-/// The full copy of the blocks: 0 is being sent, 1 its last message is, 2 has been.
-extern std::uint8_t ucConFinished;
-extern bool ucUpdFinished;          ///< the block message under way ends its round
 extern std::uint8_t ucBuildFbOdCnt; ///< rebuilds after a transfer of blocks or schedule
 extern std::uint16_t uiCntRestore3; ///< schedules that were received
 extern std::uint16_t uiCntRestore4; ///< and taken into use

@@ -4,18 +4,45 @@
 
 #include "ladder/LadderMirror.h"
 #include "link/Link.h"
+#include "mirror/Applications.h"
 #include "mirror/BlockTransfer.h"
 #include "mirror/Comparison.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
+#include "roles/Roles.h"
 #include "state/State.h"
+#include "state/Timers.h"
+#include "state/Trace.h"
 #include <1131/Mirrored.h>
 #include <APShell/Alerts.h>
 #include <APShell/Mirrored.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
 
+#include <utility>
+
 namespace redund {
+namespace {
+
+// In ms.
+constexpr std::uint32_t LONGEST_TRANSFER = 120'000;
+constexpr std::uint32_t SETTLED_LINK = 90'000;
+
+RedTimer LastCnfTimer;           ///< since the transfer began
+bool ucStateCAChangeReq = false; ///< the partner has changed its state
+
+/// The STANDBY asks again for what it has not got whole.
+void giveUpTransfer() {
+    ReinitAll_TransactionControls();
+    noteBrokenTransfer();
+    if (RedCL.ucApp == RED_FB_CONFIG)
+        recordEvent("R: -- Fuga FB_CONFIG fail 1");
+    else if (RedCL.ucApp == RED_1131_STATIC_DATA && isActive())
+        RedCL.ucSetLS_FS_Transf = RED_TRUE;
+    RedGoToStateSynchronizing();
+}
+
+} // namespace
 
 void startMirror() {
     startSending();
@@ -31,14 +58,10 @@ bool runsBlocks() {
     return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
 }
 
-bool blocksAreMirrored() {
-    return (ucFB_Sync && ucFB_Sch_Sync) || !runsBlocks();
-}
-
 Content contentOfMirror() {
     if (!runsBlocks() && !ladder::hasProgram())
         return CONTENT_NONE;
-    return RedL.ucLastRole == STANDBY_RED && !mirrorIsWhole ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+    return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }
 
 void ReinitAll_TransactionControls() {
@@ -54,21 +77,20 @@ void RedResetDataSegStats() {
 }
 
 void mirrorFindsPartner() {
-    // A pair that was synchronised before may have run apart in what no CRC covers.
-    ucFB_NeedUpdate = ucFB_Sync && ucFB_Sch_Sync;
-    ucFB_ForceSync = ucFB_NeedUpdate && isStandby();
-    ucFBConnectingEnd = true;
+    forgetComparison();
+    askForFullCopy(true); // the two may have run apart in what no CRC covers
     ucConFinished = 0;
 }
 
 void mirrorLosesPartner() {
-    resetComparison();
+    forgetComparison();
+    resetAnswers();
     RedResetDataSegStats();
 }
 
 void mirrorStepsDown() {
     // A write that has not reached the partner must not live on here alone.
-    ucFB_ForceSync = variablesAreUnsent();
+    askForFullCopy(variablesAreUnsent());
     FbAlertInit(); // the partner tells them now, and gets their confirmations
 }
 
@@ -77,6 +99,60 @@ void mirrorTakesOver() {
     TransfAppInit(TransferPhase::Mirroring);
     blocks::publishResource();
     blocks::ClearIOBeforeMakeActive();
+}
+
+// --- the comparison ------------------------------------------------------------------------------
+
+void treatConfigurationAnalysis() {
+    ucStateCAChangeReq |= partnerState() != ucRed_LastStateRCA;
+    if (RedCR.ucCAKind == CA_INDICATION)
+        treatIndication();
+    else if (RedCR.ucCAKind == CA_CONFIRMATION)
+        treatConfirmation();
+}
+
+bool partnerHasEntered(RedState state) {
+    return partnerState() == state && std::exchange(ucStateCAChangeReq, false);
+}
+
+bool isComparing() {
+    return localState() == SYNCHRONIZING || isSynchronised();
+}
+
+void trustSettledLink() {
+    if (ChangeSyncTimeout.timeout(SETTLED_LINK) && ucEthSync())
+        uiSyncTimeout = FAST_SYNC_TIMEOUT;
+}
+
+void beginTransfer(RedState state) {
+    noteTransfer();
+    setState(state);
+    ++statistics.states.ulCntSynchronizing;
+    RedRSO.ucRedState = NO_STATE; // so that its next one is a change
+    LastCnfTimer.start();
+    RedLSO.ucBestCond = RedRSO.ucBestCond = RED_FALSE;
+    RedCL.ucServConf = RED_NONE;
+    setBadCondition(BAD_MODBUS, false);
+    if (copyOf(RED_1131_STATIC_DATA) == Copy::Arriving)
+        RedCL.ucSetLS_FS_Transf = RED_FALSE; // a change from now on asks for another transfer
+}
+
+void endTransfer(const char* state) {
+    if (RedCL.ucApp == RED_1131_STATIC_DATA)
+        RedCR.ucSetLS_FS_Transf = RED_FALSE;
+    if (isStandby() && (RedCL.ucApp == RED_FB_CONFIG || RedCL.ucApp == RED_FB_SCHEDULE)) {
+        ++ucBuildFbOdCnt;
+        shell::followNewBlocks();
+    }
+    RedGoToStateSynchronizing();
+    trace(DBG_CA_EVS, " 2 :: %s => SYNCHRONIZING by ServConf  RedCL.ucApp = %d ", state,
+          RedCL.ucApp);
+}
+
+void superviseTransfer() {
+    if ((localState() == UPDATING_SECONDARY || localState() == MAINTENANCE) &&
+        LastCnfTimer.timeout(LONGEST_TRANSFER))
+        giveUpTransfer();
 }
 
 } // namespace redund

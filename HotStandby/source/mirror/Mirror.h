@@ -15,9 +15,6 @@ void startMirror();
 std::uint32_t mirroredLayouts();
 /// What this module would lose if it became the STANDBY of another one.
 Content contentOfMirror();
-/// Whether the blocks and their schedule are the partner's. Where none run there is nothing to
-/// copy.
-bool blocksAreMirrored();
 /// Whether this module has a schedule of blocks.
 bool runsBlocks();
 /// The HSE stack has been started.
@@ -34,7 +31,7 @@ void DbServicesTreatment(const RedSyncFrame& segment);
 void ReinitAll_TransactionControls();
 void RedResetDataSegStats();
 
-/// The roles have been solved; the comparison starts next.
+/// A partner has been found, and the role towards it is taken next.
 void mirrorFindsPartner();
 /// Forgets transfers, counters and statistics.
 void mirrorLosesPartner();

@@ -136,10 +136,8 @@ void receiveBlocks(const RedSyncFrame& segment) {
     ++counters.ulCntFBP_TidRecOK;
     trace(DBG_UNPACK, "  Un FB Service = %d  lDiLength = %zu  ", segment.ucService,
           dataSeg.item().size());
-    if (TransfAppAddressee(dataSeg.item())) {
-        ucFBConnectingEnd = true;
+    if (TransfAppAddressee(dataSeg.item()))
         confirmTransfer();
-    }
     ++counters.ulCntFblk_Treat;
 }
 

@@ -7,6 +7,7 @@
 
 #include "link/Diag.h"
 #include "link/Link.h"
+#include "mirror/Applications.h"
 #include "mirror/BlockTransfer.h"
 #include "mirror/Comparison.h"
 #include "mirror/Diagnostics.h"
@@ -110,8 +111,8 @@ RedDbService chooseService() {
     if (localState() == UPDATING_SECONDARY)
         return RedCL.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
     // A partner that has found a difference waits for the line to be free.
-    if (!ucAllDBs_Sync || RedCR.ucConfConclusion == CONF_DIFFERENT ||
-        (localState() != SYNCHRONIZING && localState() != SYNC_ACTIVE))
+    const bool restIsThere = localState() == SYNCHRONIZING && onlyLinksMayDiffer();
+    if (RedCR.ucConfConclusion == CONF_DIFFERENT || !(restIsThere || localState() == SYNC_ACTIVE))
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
@@ -142,7 +143,6 @@ RedDbService followingService() {
         if (ucConFinished != 1)
             return ucUpdFinished ? NO_SERVICE : RED_FB_PARAMETERS;
         ucConFinished = 2;
-        ucFBConnectingEnd = true;
     }
     const MirroredTable* table = findTable(ucRedService);
     return table && table != &tablesOf(table->group).back() ? table[1].service : NO_SERVICE;
@@ -199,6 +199,7 @@ std::array<std::uint8_t, LONGEST_ITEM> aucTransBuffer;
 
 constinit CDataSeg dataSeg(aucTransBuffer);
 bool ucMVC_Pending = false, ucLVN_Pending = false;
+bool ucMVC_OnProgress = false, ucLVN_OnProgress = false;
 
 void LoopWatch::see(std::uint8_t value, bool warns) {
     constexpr std::uint32_t LIMIT = 10000;
@@ -232,7 +233,8 @@ void stopSending() {
 void RedServicesMachine() {
     showLife();
     serviceWatch.see(ucRedService, localState() == SYNC_ACTIVE);
-    superviseComparison();
+    superviseWalk();
+    superviseTransfer();
     superviseReceiving();
     if (!RedSilentSyncOnProgress() && sendDiagMessage())
         return;

@@ -42,6 +42,8 @@ extern CDataSeg dataSeg;
 
 /// The comparison has found that links or containers, or the version numbers, differ.
 extern bool ucMVC_Pending, ucLVN_Pending;
+/// They are being sent or received.
+extern bool ucMVC_OnProgress, ucLVN_OnProgress;
 /// Whether the last silent transfer began so long ago that a difference is a new one.
 bool maySendSilently();
 /// While one is sent or received, the comparison rests.

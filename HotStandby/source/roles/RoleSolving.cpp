@@ -193,9 +193,9 @@ void traceBothSides(const char* heading) {
 void startSynchronising(std::uint8_t role) {
     if (isActive() && role == STANDBY_RED)
         queueForBus(); // before the partner can hear of it
+    mirrorFindsPartner();
     SetRedundRole(role);
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
-    mirrorFindsPartner();
     SYP_UpdateSyncPathRemoteIPs();
     if (isStandby())
         RedCL.ucApp = RED_NONE;

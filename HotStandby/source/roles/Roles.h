@@ -27,6 +27,9 @@ void RedGoToStateSyncCableFail();
 
 /// Whether a block of that type may execute now.
 bool canExecute(std::uint8_t blockType);
+// After a take-over the other blocks wait for the first of these two.
+void ladderBlockHasExecuted();
+void macrocycleBegins();
 
 /// Lets the comparison rest for 8 s and start again, while a configuration is being changed.
 void RedundDisableCheckOfConfiguration();

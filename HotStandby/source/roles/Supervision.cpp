@@ -1,6 +1,7 @@
 #include "roles/Supervision.h"
 
 #include "link/Link.h"
+#include "mirror/Applications.h"
 #include "roles/Bus.h"
 #include "roles/Roles.h"
 #include "state/State.h"
@@ -72,7 +73,7 @@ unsigned silentPasses() {
 
 /// An ACTIVE that has been reset is in the rack again long before it speaks.
 bool activeHasLeftTheBus() {
-    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && ucAllDBs_Sync && busHasPassedOn();
+    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && canTakeOver() && busHasPassedOn();
 }
 
 /// A module that was ACTIVE before its restart is it again, unless the bus belongs to a partner

@@ -7,6 +7,7 @@
 #include "ladder/LadderMirror.h"
 #include "link/Diag.h"
 #include "link/Link.h"
+#include "mirror/Applications.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
 #include "roles/Health.h"
@@ -118,7 +119,7 @@ void workWithPartner() {
     DiagServicesTreatment();
     RedSynchronismAnalysis();
     RedTransfer1131Config();
-    if (isStandby() && ucAllDBs_Sync && IMBRackType() == RACK_REMOTE_IO)
+    if (isStandby() && canTakeOver() && IMBRackType() == RACK_REMOTE_IO)
         IOSTreatSM();
     showRoleAndStatus();
 }

@@ -4,6 +4,7 @@
 // role ACTIVE. So a take-over sets the role when everything else is ready.
 
 #include "link/Link.h"
+#include "mirror/Applications.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
 #include "roles/Health.h"
@@ -30,7 +31,7 @@ constexpr std::uint16_t IC_CYCLE_LOST = 5000;
 
 /// After a take-over the 1131 block must be the first to execute.
 bool ucTakeOverFFBPending;
-/// A macrocycle has begun since then.
+/// A macrocycle has begun since then, so the next one ends that.
 bool ladderBlockIsDue;
 
 void tellSmkSynchronised() {
@@ -50,7 +51,6 @@ void forgetPartner() {
 void RedCommonLostOfSync() {
     ucTakeOverFFBPending = false;
     ucInitialStateGone = false;
-    uc1131Mirror = false;
     ucCA_Pending = false;
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
     uiIC_Cycle = IC_CYCLE_LOST;
@@ -69,7 +69,7 @@ void RedCommonLostOfSync() {
 }
 
 /// The inputs can only be read with the bus.
-void takeOver() {
+void becomeActive() {
     acquireBus();
     if (isStandby())
         mirrorTakesOver();
@@ -86,7 +86,7 @@ void RedGoToStateUpdating_Secondary_Fail() {
 
 bool mayActAlone() {
     const bool supplyFails = IMBRackType() == RACK_SHARED && IsRackProblemPSDetected();
-    return !isStandby() || (ucAllDBs_Sync && !supplyFails);
+    return !isStandby() || (canTakeOver() && !supplyFails);
 }
 
 void countRoleChange() {
@@ -136,13 +136,12 @@ void RedGoToStateSyncActive() {
     setState(SYNC_ACTIVE);
     LVNSync.start();
     RedLSO.ucBestCond = RED_TRUE;
-    // Not only at the end of the next cycle: until then no block would be mirrored.
-    uc1131Mirror = ucAllDBs_Sync = true;
+    noteAllEqual();
     if (before == SYNC_STANDBY) {
         countRoleChange();
         ucTakeOverFFBPending = blocks::FB1131Exist();
         ladderBlockIsDue = false;
-        takeOver();
+        becomeActive();
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncActive TryAcquire: %d ", ucAbleToAccessIMB);
     } else {
         endComparison();
@@ -153,7 +152,6 @@ void RedGoToStateSyncActive() {
 void RedGoToStateSyncStandby() {
     const RedState before = localState();
     setState(SYNC_STANDBY);
-    mirrorIsWhole = true;
     RedRSO.ucRedState = NO_STATE;
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
@@ -175,7 +173,7 @@ void RedGoToStateStandAlone() {
     LastSyncTimer.start();
     RedCommonLostOfSync();
     RedSetLedBehaviour();
-    takeOver();
+    becomeActive();
     tellSmkSynchronised();
     trace(DBG_RDSM_EVS, " => STAND_ALONE  No %3d ", ++statistics.states.ucCntAlone);
 }
@@ -196,10 +194,8 @@ void RedGoToStateStandAloneOrUpdSecFail(const char* before, const char* after) {
 void RedGoToStateSyncCableFail() {
     setState(SYNC_CABLE_FAIL);
     RedCommonLostOfSync();
-    if (!isActive()) {
-        ucAllDBs_Sync = false;
+    if (!isActive())
         releaseBus(); // it will not act, and must not hold the outputs for nobody
-    }
     RedSetLedBehaviour();
     recordEvent("SyncCable Fail");
     trace(DBG_RDSM_EVS, " !!! SYNC CABLE FAIL !!!  No %3d ",
@@ -210,14 +206,18 @@ bool canExecute(std::uint8_t blockType) {
     constexpr std::uint8_t IDSH_TYPE = 17;
     if (blockType == IDSH_TYPE)
         return true;
-    if (!isActive())
-        return false;
-    // The resource block begins every macrocycle. A 1131 block that has let a whole one pass is not
-    // in the schedule, and the others would wait for ever.
-    if (blockType == blocks::LADDER_BLOCK_TYPE ||
-        (blockType == blocks::RESOURCE_TYPE && std::exchange(ladderBlockIsDue, true)))
+    return isActive() && (!ucTakeOverFFBPending || blockType == blocks::LADDER_BLOCK_TYPE);
+}
+
+void macrocycleBegins() {
+    // A 1131 block that has let a whole one pass is not in the schedule, and the others would wait
+    // for ever.
+    if (isActive() && std::exchange(ladderBlockIsDue, true))
         ucTakeOverFFBPending = false;
-    return !ucTakeOverFFBPending;
+}
+
+void ladderBlockHasExecuted() {
+    ucTakeOverFFBPending = false;
 }
 
 void RedundDisableCheckOfConfiguration() {

@@ -19,14 +19,6 @@ std::uint16_t uiIC_Cycle = 500;
 bool ucInitialStateGone;
 bool ucAbleToAccessIMB;
 
-NV_REDUNDANCY bool uc1131_Configured;
-NV_REDUNDANCY bool ucFB_Sync;
-bool ucAllDBs_Sync;
-NV_REDUNDANCY bool mirrorIsWhole;
-bool uc1131Mirror;
-bool ucFBConnectingEnd = true;
-bool ucFB_NeedUpdate;
-bool ucFB_ForceSync;
 bool ucStk_HSE_FF_UnSync;
 bool ucCA_Pending;
 

@@ -47,15 +47,6 @@ extern std::uint16_t uiIC_Cycle;    ///< ms between identity messages
 extern bool ucInitialStateGone;     ///< a configuration analysis has been received
 extern bool ucAbleToAccessIMB;      ///< the module bus was granted when it was last asked for
 
-// How far the mirror is. ucFB_Sch_Sync stands in <Redund/Redundancy.h>.
-extern bool uc1131_Configured; ///< applications 6 to 16 are mirrored; battery-backed
-extern bool ucFB_Sync;         ///< application 4 is mirrored; battery-backed
-extern bool ucAllDBs_Sync;     ///< every application of a cycle has been settled
-extern bool mirrorIsWhole;     ///< a STANDBY has all of its copy, if not the newest; battery-backed
-extern bool uc1131Mirror;      ///< the ladder's dynamic data may be sent
-extern bool ucFBConnectingEnd; ///< no transfer of the block configuration is under way
-extern bool ucFB_NeedUpdate;   ///< what is derived from the blocks must be rebuilt
-extern bool ucFB_ForceSync;    ///< the block configuration must be sent again
 extern bool ucStk_HSE_FF_UnSync; ///< system management waits for the end of a synchronisation
 extern bool ucCA_Pending;        ///< a configuration analysis must be sent at once
 

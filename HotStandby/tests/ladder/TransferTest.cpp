@@ -68,6 +68,7 @@ TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
     partnerComparesUpTo(RED_1131_STATIC_DATA + 1);
     RTOS_Sleep(1000);
     EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty()) << "before the partner is complete";
+    EXPECT_FALSE(RedCL.ucSetLS_FS_Transf) << "or they would be transferred for ever";
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0400070000000407000000 ");
     partner.become(STANDBY_RED, SYNC_STANDBY);
     partner.tell(DIAG_ANALYSIS);
@@ -226,15 +227,6 @@ TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
     ASSERT_TRUE(pLadder->awaitActivation());
     EXPECT_TRUE(pLadder->ReadIO(302));
     EXPECT_FALSE(pLadder->ReadIO(303));
-}
-
-TEST_F(TransferTest, AStandbyKeepsUpWithALadderThatRunsWithoutBlocks) {
-    runAs(STANDBY_RED);
-    ucFB_Sync = false;
-    ucFB_Sch_Sync = RED_FALSE;
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 1);
-    shell::sHseFbScheduleListCharacteristics.activeDomain = 1;
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0) << "they have yet to come";
 }
 
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {

@@ -65,6 +65,9 @@ void MirrorTest::confirm(const RedSyncFrame& frame) {
     const int application = asked.ucApp;
     indications.push_back(application);
     const bool updates = state == MAINTENANCE && asked.ucServConf != application;
+    if (updates && application == RED_FB_CONFIG && std::exchange(givesBlocks, false))
+        for (const Item& message : fullCopy())
+            send(RED_FB_PARAMETERS, message);
     partner.become(ACTIVE_RED, updates                 ? UPDATING_SECONDARY
                                : state == SYNC_STANDBY ? SYNC_ACTIVE
                                                        : SYNCHRONIZING);
@@ -101,7 +104,8 @@ void MirrorTest::send(std::uint8_t service, Bytes item) {
 
 void MirrorTest::update(std::uint8_t application, const std::function<void()>& transfer) {
     different.insert(application);
-    waitFor(MAINTENANCE, 60000);
+    givesBlocks &= application != RED_FB_CONFIG;
+    waitFor([=] { return localState() == MAINTENANCE && RedCL.ucApp == application; }, 60000);
     ASSERT_EQ(RedCL.ucApp, application);
     different.erase(application);
     RTOS_Sleep(10 * PASS);

@@ -54,6 +54,7 @@ protected:
     std::set<int> different, notReady, stale;
     std::uint32_t otherLinks = 0; ///< what its CRC of the links differs by
     std::vector<int> indications; ///< the applications that the module has asked for
+    bool givesBlocks = true;      ///< the module's own, when it asks for the first time
 
     // --- the partner as the STANDBY --------------------------------------------------------------
 

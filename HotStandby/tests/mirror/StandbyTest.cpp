@@ -1,6 +1,7 @@
 // The module as the STANDBY: its walk, and what it takes from its partner.
 
 #include "MirrorTest.h"
+#include "mirror/Applications.h"
 #include "mirror/IoServerImage.h"
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
@@ -79,7 +80,9 @@ struct StandbyTest : MirrorTest {
 TEST_F(StandbyTest, WithoutADifferenceItIsSynchronisedAfterOneCycle) {
     join();
     const std::uint32_t time = waitFor(SYNC_STANDBY, 50000);
-    EXPECT_NEAR(time, (4 + 17) * 2040, 200) << "8 s of waiting, and 17 applications";
+    EXPECT_NEAR(time, (4 + 17 + 2) * 2040, 200) << "8 s of waiting, 17 applications, the blocks";
+    RedCL.uc1131DownloadComplete = RED_TRUE;
+    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 1) << "without a schedule, too";
     EXPECT_EQ(recorded("R: SecSynchronized"), 1);
     RTOS_Sleep(5000);
     indications.erase(std::unique(indications.begin(), indications.end()), indications.end());
@@ -92,7 +95,7 @@ TEST_F(StandbyTest, WhatWasNotComparedEqualKeepsItIncomplete) {
     const auto staysIncomplete = [this](const char* reason) {
         RTOS_Sleep(3 * CYCLE);
         EXPECT_EQ(localState(), SYNCHRONIZING) << reason;
-        EXPECT_FALSE(ucAllDBs_Sync) << reason;
+        EXPECT_FALSE(canTakeOver()) << reason;
     };
     notReady = {IO_S};
     staysIncomplete("not ready");
@@ -113,19 +116,18 @@ TEST_F(StandbyTest, TwoStandbysDoNotProveEachOtherComplete) {
     partner.become(STANDBY_RED, SYNCHRONIZING);
     for (std::uint8_t application = 0; application <= FAKE_APP; ++application)
         indicate(application);
-    EXPECT_FALSE(ucAllDBs_Sync);
+    EXPECT_FALSE(canTakeOver());
 }
 
 TEST_F(StandbyTest, ADifferenceInTheMiddleOfACycleMakesItLookAtEverything) {
     synchronise();
     update(RED_FB_SCHEDULE, [&] {
-        EXPECT_FALSE(ucAllDBs_Sync);
+        EXPECT_FALSE(canTakeOver());
         sendAll(copyOf(Group::Schedule));
     });
     EXPECT_EQ(localState(), SYNCHRONIZING);
-    EXPECT_TRUE(ucFB_Sch_Sync);
     indications.clear();
-    waitFor([] { return ucAllDBs_Sync; }, 2 * CYCLE);
+    waitFor(canTakeOver, 2 * CYCLE);
     EXPECT_EQ(std::set(indications.begin(), indications.end()).size(), 16u);
 }
 
@@ -138,7 +140,7 @@ TEST_F(StandbyTest, ToldOfADownloadItLooksAtOnceAndCanTakeOverUntilItFindsIt) {
     partner.become(ACTIVE_RED, SYNCHRONIZING);
     partner.tell(DIAG_ANALYSIS);
     EXPECT_EQ(localState(), SYNCHRONIZING);
-    EXPECT_TRUE(ucAllDBs_Sync);
+    EXPECT_TRUE(canTakeOver());
     const std::uint8_t on = 1;
     EXPECT_FALSE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, {&on, 1}}));
     waitFor(MAINTENANCE, 13000);
@@ -260,18 +262,17 @@ TEST_F(StandbyTest, AScheduleRunsWhenItHasArrived) {
     EXPECT_EQ(copyOf(Group::Schedule), partners);
 }
 
-TEST_F(StandbyTest, AfterAnUpdateOfTheFirmwareEqualBlocksAndScheduleAreTransferredOnce) {
-    shell::sHseFbScheduleListCharacteristics.activeDomain = hse::od::FIRST_SCHEDULE_DOMAIN + 1;
-    const std::vector<Item> messages = fullCopy();
+TEST_F(StandbyTest, EqualBlocksGetThePartnersValuesWhenTheTwoMeet) {
+    write(0, SHED_RCAS, be32{777});
+    const std::vector<Item> partners = fullCopy();
+    write(0, SHED_RCAS, be32{5});
+    givesBlocks = false;
     join();
-    for (const Application application : {RED_FB_CONFIG, RED_FB_SCHEDULE}) {
-        waitFor(MAINTENANCE, CYCLE);
-        ASSERT_EQ(RedCL.ucApp, application);
-        application == RED_FB_CONFIG ? sendBlocks(messages) : sendAll(copyOf(Group::Schedule));
-        waitFor(SYNCHRONIZING);
-    }
+    waitFor(MAINTENANCE, CYCLE);
+    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
+    sendBlocks(partners);
     waitFor(SYNC_STANDBY, CYCLE);
-    EXPECT_TRUE(ucFB_Sync && ucFB_Sch_Sync);
+    EXPECT_EQ(sRsPrmUsed.shedRcas, 777u);
 }
 
 // --- rack and blocks -----------------------------------------------------------------------------
@@ -338,7 +339,7 @@ TEST_F(StandbyTest, VariablesThatWereTornWhileSynchronisedCostAFullCopy) {
     sendBlocks(variables);
     write(0, SHED_RCAS, be32{777}); // its own writes, as of a Modbus configuration, cost none
     RTOS_Sleep(CYCLE);
-    EXPECT_EQ(statistics.states.ulCntSynchronizing, 0);
+    EXPECT_EQ(localState(), SYNC_STANDBY);
     sendBlocks({variables[0]});
     RedGoToStateSyncActive();
     RedGoToStateSyncStandby();

@@ -2,6 +2,7 @@
 
 #include "PairTest.h"
 
+#include "mirror/Applications.h"
 #include <APShell/Mirrored.h>
 #include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
@@ -169,7 +170,8 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
         RedL.ucLastRole = one.own.lastRole;
         RedL.ulLastRemoteSN = partner.identity.ulRedSN;
         shell::sHseFbScheduleListCharacteristics.activeDomain = one.runsBlocks;
-        mirrorIsWhole = one.whole;
+        RedCL.ucApp = RED_FB_CONFIG;
+        one.whole ? noteAllEqual() : noteBrokenTransfer();
         partner.become(one.partners.role, one.partners.state);
         partner.identity.ucLastRole = one.partners.lastRole;
         partner.identity.ulIcRes2 = one.content;

@@ -2,6 +2,7 @@
 
 #include "PairTest.h"
 
+#include "mirror/Applications.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <HotStandby/HotStandby.h>
@@ -10,6 +11,7 @@
 #include <Redund/ModbusControls.h>
 #include <blocks/BlockType.h>
 #include <blocks/FBAccess.h>
+#include <blocks/LadderBlock.h>
 #include <blocks/Types.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/Clients.h>
@@ -123,7 +125,7 @@ TEST_F(PairTakeOver, APartnerThatHasLostThisModuleIsFollowedIntoTheInitialCheck)
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), SYNCHRONIZING);
     EXPECT_TRUE(isStandby());
-    EXPECT_FALSE(ucAllDBs_Sync);
+    EXPECT_FALSE(canTakeOver());
 }
 
 TEST_F(PairTakeOver, TheStandbyLeavesTheBusToALivingActiveOnly) {
@@ -278,7 +280,9 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isActive());
     EXPECT_FALSE(RedCanExecuteBlock(2));
-    EXPECT_TRUE(RedCanExecuteBlock(29));
+    EXPECT_TRUE(RedCanExecuteBlock(blocks::LADDER_BLOCK_TYPE));
+    EXPECT_FALSE(RedCanExecuteBlock(2)) << "a question changes nothing";
+    RedLadderBlockHasExecuted();
     EXPECT_TRUE(RedCanExecuteBlock(2));
 }
 
@@ -297,7 +301,7 @@ TEST_F(PairTakeOver, ALaddersBlockThatIsNotScheduledHoldsTheOthersUpForOneMacroc
         RedGoToStateSyncStandby();
         RedGoToStateSyncActive();
         for (const bool executes : {false, true}) {
-            EXPECT_EQ(RedCanExecuteBlock(blocks::RESOURCE_TYPE) != 0, executes);
+            RedMacrocycleBegins();
             EXPECT_EQ(RedCanExecuteBlock(2) != 0, executes);
         }
     }

@@ -1,5 +1,6 @@
 #include "PairTest.h"
 
+#include "mirror/Applications.h"
 #include "mirror/Mirror.h"
 #include <HotStandby/HotStandby.h>
 #include <Platform/Eeprom.h>
@@ -153,7 +154,7 @@ void PairTest::synchroniseAs(std::uint8_t role) {
     solveAs(role);
     partner.tell(DIAG_ANALYSIS);
     RTOS_Sleep(31000);
-    ucAllDBs_Sync = true;
+    noteAllEqual();
     RedCL.ucSetLS_FS_Transf = RED_FALSE;
     if (role == ACTIVE_RED) {
         RedGoToStateSyncActive();

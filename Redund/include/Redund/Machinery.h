@@ -29,6 +29,9 @@ public:
     virtual void endOfInitHseStack() {}
 
     virtual bool canExecuteBlock(std::uint8_t /*blockType*/) const { return isPrimary(); }
+    virtual void macrocycleBegins() {}
+    virtual void ladderBlockHasExecuted() {}
+    virtual bool hasMirroredSchedule() const { return false; }
     virtual bool isPrimary() const;
     virtual bool isSecondary() const { return false; }
     virtual Readiness readiness() const;

@@ -27,9 +27,11 @@ void RedSignalizeEndOfInitHseStack();
 // --- role and state ------------------------------------------------------------------------------
 
 /// Whether this module may execute, and publish for, a block of that type now. Refuses every block
-/// until the redundancy start-up has run. A pair counts macrocycles by the questions for the
-/// resource block: only its execution may ask for it.
+/// until the redundancy start-up has run.
 std::uint8_t RedCanExecuteBlock(std::uint8_t blockType);
+// After a take-over all blocks wait for the 1131 block, but for no longer than a whole macrocycle.
+void RedMacrocycleBegins();
+void RedLadderBlockHasExecuted();
 std::uint8_t RedDeviceRoleIsPrimary();
 std::uint8_t RedDeviceRoleIsSecondary();
 /// 2 ACTIVE with the module bus, 1 synchronised STANDBY, 0 neither.
@@ -48,8 +50,8 @@ redund::PairStatus RedGetPairStatus();
 std::uint8_t RedGetHasJustTakenOver();
 void RedSetHasJustTakenOver(std::uint8_t flag);
 
-/// RED_TRUE while the block schedule is synchronised with the partner's. Battery-backed.
-extern std::uint8_t ucFB_Sch_Sync;
+/// Whether a take-over would go on with the partner's blocks.
+std::uint8_t RedHasMirroredSchedule();
 
 // --- the HSE stack -------------------------------------------------------------------------------
 

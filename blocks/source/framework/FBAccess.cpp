@@ -9,6 +9,7 @@
 #include "framework/ObjectDescriptions.h"
 #include "framework/Views.h"
 #include <Redund/Redundancy.h>
+#include <blocks/LadderBlock.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/Processor.h>
 
@@ -51,10 +52,13 @@ std::uint16_t execute(const Block& block) {
         return static_cast<std::uint16_t>(block.staticArea.header.nextBlock);
     BusyMark busy(block.slot);
     std::uint16_t next = 0;
-    if (RedCanExecuteBlock(sBlockInfoStatic[block.slot].type)) {
+    const std::uint8_t type = sBlockInfoStatic[block.slot].type;
+    if (RedCanExecuteBlock(type)) {
         if (ucFastSchedule)
             copyInternalLinks(block.slot);
         next = block.type.execute(block);
+        if (type == LADDER_BLOCK_TYPE)
+            RedLadderBlockHasExecuted();
     }
     takeSnapshot(block);
     return next;

@@ -1,0 +1,127 @@
+// The ACTIVE's side of the comparison: it answers the STANDBY's indications, and follows it.
+
+#include "ladder/LadderMirror.h"
+#include "link/Link.h"
+#include "mirror/Applications.h"
+#include "mirror/BlockTransfer.h"
+#include "mirror/Comparison.h"
+#include "mirror/Services.h"
+#include "roles/Roles.h"
+#include "state/State.h"
+#include "state/Trace.h"
+#include <1131/ModbusAccess.h>
+
+#include <utility>
+
+namespace redund {
+namespace {
+
+/// The application whose CRC the partner compares now.
+std::uint8_t answered = RED_NONE;
+bool versionsDiffer = false;
+
+/// From an application that was equal the partner goes on to the next one.
+void notePartnersStep() {
+    const bool linksDiffer = answered == RED_MVC_LINK_OBJ && RedCL.ulMvcCrc != RedCR.ulMvcCrc;
+    if (answered != RED_NONE && RedCR.ucApp == answered + 1 && !linksDiffer)
+        noteEqual();
+}
+
+void compareSilentGroups() {
+    if (!maySendSilently())
+        return;
+    versionsDiffer = RedCL.ulLvnCrc != RedCR.ulLvnCrc;
+    ucMVC_Pending = RedCL.ulMvcCrc != RedCR.ulMvcCrc;
+}
+
+/// The last application would make the partner complete.
+bool canAnswer() {
+    if (awaitsComparisonOfLadder(RedCL.ucApp))
+        return false;
+    const bool completes = RedCL.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
+    return RedGetAppInfo() && !(completes && hasChangedSinceCompared());
+}
+
+void answer() {
+    RedCL.ucApp = RedCR.ucApp;
+    RedCL.ulCAId = RedCR.ulCAId;
+    const bool ready = RedCR.ucConfConclusion == CONF_DIFFERENT && !dataSeg.inProgress() &&
+                       !is1131TransferInProgress();
+    RedCL.ucConfConclusion = ready ? CONF_READY_TO_UPDATE : RedCR.ucConfConclusion;
+    if (RedCL.ucConfConclusion != CONF_NOT_READY && !canAnswer()) {
+        RedCL.ucConfConclusion = CONF_NOT_READY;
+        trace(DBG_CA, " !!! Rec CA Ind - RedGetAppInfo not ready App: %d ", RedCL.ucApp);
+    }
+    answered = RedCL.ucConfConclusion == CONF_NOT_READY ? std::uint8_t{RED_NONE} : RedCL.ucApp;
+    if (RedCL.ucApp == RED_MVC_LINK_OBJ)
+        compareSilentGroups();
+    ucCA_Pending = true;
+}
+
+void endRound() {
+    trustSettledLink();
+    markAllBlocksChanged(); // nobody knows which messages were lost
+    // Their arrival makes the walk start over: earlier, a busy host would keep it from its end.
+    ucLVN_Pending = std::exchange(versionsDiffer, false);
+}
+
+void RedGoToStateUpdatingSecondary() {
+    stopSending();
+    beginTransfer(UPDATING_SECONDARY);
+    if (RedCL.ucApp == RED_FB_CONFIG) {
+        ucConFinished = 0;
+        TransfAppInit(TransferPhase::List);
+    }
+    if (is1131Application(RedCL.ucApp))
+        RedRestart1131ConfigService(RedCL.ucApp);
+    logTransfer("UPDATING_SECONDARY");
+}
+
+void followPartner() {
+    const Conclusion conclusion = RedCL.ucConfConclusion;
+    if (localState() == UPDATING_SECONDARY) {
+        if (RedCL.ucServConf != RED_NONE && RedCL.ucServConf == RedCR.ucServConf)
+            endTransfer("UPDATING_SECONDARY");
+    } else if (localState() == SYNCHRONIZING && !standbyLacksProgram() &&
+               partnerHasEntered(SYNC_STANDBY)) {
+        ladder::markLowHalvesUnshared();
+        RedGoToStateSyncActive();
+        recordEvent("R: PriSynchronized");
+    } else if (isComparing() && partnerHasEntered(MAINTENANCE)) {
+        RedGoToStateUpdatingSecondary();
+    } else if (isComparing() && RedCL.ucApp == RED_1131_LAST &&
+               (conclusion == CONF_EQUAL || conclusion == CONF_NOT_READY)) {
+        endRound();
+    }
+}
+
+} // namespace
+
+void treatIndication() {
+    // This module has stepped down just as its partner became unable to take over.
+    if (localState() == SYNC_STANDBY && partnerState() == MAINTENANCE)
+        RedGoToStateSyncActive();
+    if (!isActive())
+        return trace(DBG_CA_EVS, "### Rec Mismatch CA Ind ###");
+    notePartnersStep();
+    answer();
+    followPartner();
+}
+
+void resetAnswers() {
+    answered = RED_NONE;
+    versionsDiffer = ucMVC_Pending = ucLVN_Pending = false;
+}
+
+void noteLadderDownload() {
+    if (!isActive())
+        return;
+    noteNewLadder();
+    answered = RED_NONE; // that answer was of the ladder before
+    if (localState() != SYNC_ACTIVE)
+        return;
+    RedGoToStateSynchronizing();
+    ucCA_Pending = true;
+}
+
+} // namespace redund
