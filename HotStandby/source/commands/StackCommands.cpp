@@ -6,6 +6,8 @@
 #include "commands/Commands.h"
 
 #include "link/Link.h"
+#include "mirror/Applications.h"
+#include "mirror/BlockTransfer.h"
 #include "roles/Health.h"
 #include "roles/Roles.h"
 #include "state/State.h"
@@ -84,9 +86,15 @@ void RedundSendSynchronizationCommand(Code code, const Payload& payload) {
               frame.payload().size() - PADDING.size(), frame.bytes().size());
 }
 
+/// What a host has changed and the partner has not got yet would be lost in both.
+bool partnerLacksChanges() {
+    return standbyLacksChanges() || hostsWritesAreUnsent();
+}
+
 /// The partner finds both modules STANDBY, and takes over.
 void switchOver() {
-    if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange()) {
+    if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange() ||
+        partnerLacksChanges()) {
         answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
         UdpLogMsg("[RedundSwitchOverReq] One of the modules is not in the proper state for the "
                   "SwitchOverReq ");

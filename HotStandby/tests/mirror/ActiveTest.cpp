@@ -7,6 +7,7 @@
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <HseOd/Smib.h>
+#include <Redund/PartnerCommands.h>
 #include <blocks/ChannelServices.h>
 #include <blocks/Mirrored.h>
 #include <blocks/Resource.h>
@@ -134,6 +135,38 @@ TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete)
     EXPECT_EQ(cycleWith([] { nvol1131.ucLadder2[5] = 7; }), CONF_NOT_READY);
     EXPECT_EQ(cycleWith(RedSetEndOf1131Download), CONF_NOT_READY) << "one without a program";
     EXPECT_EQ(cycleWith([] { nvol1131.LS[0] = 7; }), CONF_EQUAL) << "a write is no download";
+    agreeOnSilentGroups();
+    EXPECT_EQ(cycleWith([] { ++asLinkObject[0].staleCountLimit; }), CONF_EQUAL);
+    EXPECT_EQ(cycleWith([] {}), CONF_EQUAL)
+        << "or the links, which wait for the rest, would never go";
+}
+
+TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
+    const std::pair<int, std::function<void()>> downloads[] = {
+        {RED_MVC_LINK_OBJ, [] { ++asLinkObject[0].staleCountLimit; }},
+        {RED_FB_CONFIG, [] { make(kPidBlock); }},
+        {RED_FB_SCHEDULE, [] { ++shell::aaucFbDomain[0][9]; }},
+    };
+    synchroniseAs(ACTIVE_RED);
+    const auto compareUpTo = [this](int last) {
+        for (std::uint8_t application = RED_STK_HSE_FF; application <= last; ++application) {
+            agreeOnSilentGroups();
+            indicate(application);
+        }
+    };
+    const auto isObeyed = [] {
+        RedundSwitchOverReq();
+        return isStandby();
+    };
+    for (const auto& [application, download] : downloads) {
+        compareUpTo(RED_1131_LAST);
+        download();
+        EXPECT_FALSE(isObeyed()) << application;
+        compareUpTo(application);
+        EXPECT_FALSE(isObeyed()) << application << " has been answered, and may differ";
+    }
+    compareUpTo(RED_1131_LAST);
+    EXPECT_TRUE(isObeyed());
 }
 
 TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {
@@ -183,7 +216,7 @@ TEST_F(ActiveTest, AFullCopyIsCutBetweenBlocksWithAPauseBeforeEachPart) {
     EXPECT_EQ(blocks, 100);
     EXPECT_GT(parts, 1);
     EXPECT_EQ(variables, globalStaticVariables().size());
-    EXPECT_TRUE(ucFBConnectingEnd);
+    EXPECT_EQ(ucConFinished, 2);
 }
 
 TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
@@ -191,7 +224,7 @@ TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
     const std::uint8_t pid = make(kPidBlock);
     synchroniseAs(ACTIVE_RED);
     ASSERT_EQ(pid, 4) << "behind the resource, DIAG, IDSH and HC blocks";
-    rounds(1500);
+    rounds(3000); // those that tell of the module too
     const std::string steady = rounds(5400);
     EXPECT_TRUE(steady == "2 4 2 4 2 4 2 4 2 4 " || steady == "4 2 4 2 4 2 4 2 4 2 ") << steady;
 
@@ -205,12 +238,23 @@ TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
 
     partner.heard.clear();
     indicate(RED_1131_LAST);
-    RTOS_Sleep(2000);
-    EXPECT_EQ(std::ranges::count_if(sent(), [](auto& one) { return one.item[5] == 2; }), 2)
+    RTOS_Sleep(3000);
+    EXPECT_EQ(std::ranges::count_if(sent(), [](auto& one) { return one.item[5] == 2; }), 5)
         << "at the end of a cycle all go, in case one was lost";
 
     indicate(RED_FB_SCHEDULE, CONF_DIFFERENT);
     EXPECT_EQ(rounds(2000), "");
+}
+
+TEST_F(ActiveTest, WhatAHostWritesToTheResourceGoesOnceAndNotInTheMiddleOfADownload) {
+    synchroniseAs(ACTIVE_RED);
+    rounds(3000);
+    EXPECT_EQ(rounds(3000).find_first_not_of("2 "), std::string::npos);
+    write(0, RES_STATUS, bits16{2});
+    write(0, SHED_RCAS, be32{777});
+    EXPECT_EQ(count(rounds(10000), '0'), 0);
+    write(0, RES_STATUS, bits16{0});
+    EXPECT_EQ(count(rounds(10000), '0'), 1);
 }
 
 TEST_F(ActiveTest, WritesWithoutEndDoNotStarveTheBlocks) {
@@ -224,7 +268,7 @@ TEST_F(ActiveTest, WritesWithoutEndDoNotStarveTheBlocks) {
         RTOS_Sleep(250);
     }
     for (const Sent& one : sent())
-        if (one.item[0] == 0)
+        if (one.item[0] == 0 && one.item[3] > 1) // behind the resource and DIAG blocks
             slots.insert(one.item[3]);
     EXPECT_EQ(slots.size(), 6u);
 }
