@@ -133,7 +133,7 @@ void beginTransfer(RedState state) {
     RedLSO.ucBestCond = RedRSO.ucBestCond = RED_FALSE;
     RedCL.ucServConf = RED_NONE;
     setBadCondition(BAD_MODBUS, false);
-    if (copyOf(RED_1131_STATIC_DATA) == Copy::Arriving)
+    if (RedCL.ucApp == RED_1131_STATIC_DATA && copyOf(RedCL.ucApp) == Copy::Arriving)
         RedCL.ucSetLS_FS_Transf = RED_FALSE; // a change from now on asks for another transfer
 }
 
