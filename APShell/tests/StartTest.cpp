@@ -59,11 +59,11 @@ constexpr std::uint32_t MACROCYCLE = 7 * SECOND;
 
 /// The same directory in the process that is killed and in the one that follows it.
 std::string stateDirectory() {
-    if (!std::getenv("QKRM_TEST_STATE")) {
+    if (!std::getenv("TEST_STATE")) {
         char path[] = "/tmp/qkrm-test-XXXXXX";
-        setenv("QKRM_TEST_STATE", mkdtemp(path), 1);
+        setenv("TEST_STATE", mkdtemp(path), 1);
     }
-    return std::getenv("QKRM_TEST_STATE");
+    return std::getenv("TEST_STATE");
 }
 
 /// A module whose clock is set and whose schedule runs when it loses its power.

@@ -12,11 +12,13 @@
 #include <map>
 #include <netinet/in.h>
 #include <set>
+#include <unistd.h>
 
 namespace settings {
 namespace {
 
 constexpr std::string_view FILE_NAME = "qkrm.conf";
+constexpr std::string_view PREFIX = "QKRM_"; ///< of the environment variables
 
 /// By name, so that the order of linking does not count.
 std::map<std::string_view, Setting*>& declared() {
@@ -134,15 +136,27 @@ std::string readFile(Unknown unknown) {
     return file.eof() ? "" : path + " cannot be read: " + std::strerror(errno);
 }
 
-std::string readEnvironmentAndFile(Unknown unknown) {
+std::string readEnvironment(Unknown unknown) {
     Given given;
+    std::set<std::string_view> unread;
+    for (char** variable = environ; *variable; ++variable)
+        if (const std::string_view text = *variable; text.starts_with(PREFIX))
+            unread.insert(text.substr(0, text.find('=')));
     for (const auto& [name, setting] : declared()) {
         const auto variable = setting->environmentName();
+        unread.erase(variable);
         if (const char* value = std::getenv(variable.c_str()))
             if (auto error = offer(*setting, value, variable, given); !error.empty())
                 return error;
     }
-    return readFile(unknown);
+    return unread.empty() || unknown == Unknown::Skipped
+               ? ""
+               : "There is no setting " + std::string(*unread.begin()) + "; --help lists them";
+}
+
+std::string readEnvironmentAndFile(Unknown unknown) {
+    auto error = readEnvironment(unknown);
+    return error.empty() ? readFile(unknown) : error;
 }
 
 } // namespace
@@ -175,7 +189,7 @@ std::string Setting::text() const {
 }
 
 std::string Setting::environmentName() const {
-    std::string result = "QKRM_";
+    std::string result(PREFIX);
     for (const char letter : name)
         result +=
             letter == '-' ? '_' : static_cast<char>(letter >= 'a' ? letter - 'a' + 'A' : letter);

@@ -83,6 +83,10 @@ TEST_F(Settings, MistakesAreNamed) {
     EXPECT_TRUE(contains(error, "log-port is given twice") && contains(error, "line 3")) << error;
     error = load({"--log-port=1", "--telnet-port=2", "--log-port=1"});
     EXPECT_EQ(error, "log-port is given twice (command line)");
+    setenv("QKRM_LOGIN_PASWORD", "secret", 1);
+    writeFile("");
+    EXPECT_EQ(load({}), "There is no setting QKRM_LOGIN_PASWORD; --help lists them");
+    EXPECT_EQ(settings::load(), "") << "a tool knows few of them";
 }
 
 TEST_F(Settings, AFileThatCannotBeReadIsNoMissingOne) {

@@ -5,7 +5,7 @@ import subprocess
 
 from module import PATIENCE
 
-MIB = os.environ["QKRM_MIB"]
+MIB = os.environ["MIB_FILE"]
 PORT = 1161
 READ, WRITE = "public", "k5t8v6x9"
 SYSTEM = "1.3.6.1.2.1.1"
