@@ -18,10 +18,11 @@ int command(std::string name, std::string argument = "") {
 TEST(LadderConsole, Commands) {
     using Lines = std::vector<std::string>;
     EXPECT_EQ(command("ladloglvl", "2"), 1);
-    EXPECT_EQ(consoleReplies, (Lines{"CMD=ladloglvl, P1=2", "Ladder Warning log level enabled!"}));
+    EXPECT_EQ(consoleReplies, (Lines{"CMD=ladloglvl, P1=2", "Ladder Warning log level enabled!",
+                                     "This module has no such log"}));
     EXPECT_EQ(command("ladloglvl", "7"), 1);
     EXPECT_EQ(consoleReplies, (Lines{"CMD=ladloglvl, P1=7", "Invalid Ladder log level!",
-                                     "Current log level : 2 "}));
+                                     "Current log level : 2 ", "This module has no such log"}));
     EXPECT_EQ(command("ladloglvl"), 1);
     EXPECT_EQ(ucLadLogLevel, 2);
 

@@ -65,3 +65,8 @@ bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch) 
     DbgAddReply(connection, "Changed %s : %d ", name, logSwitch);
     return true;
 }
+
+bool sayNoSuchLog(int connection) {
+    DbgAddReply(connection, "This module has no such log");
+    return true;
+}

@@ -34,6 +34,11 @@ bool setLogLevel(int connection, char* const* arguments) {
     return changeLogLevel(connection, arguments, "IOServer", ucIOSLogLevel);
 }
 
+bool toggleDownloadLog(int connection, char* const*) {
+    return toggleLogSwitch(connection, "DBG_IOM_DOWNLOAD", DBG_IOM_DOWNLOAD) &&
+           sayNoSuchLog(connection);
+}
+
 #define TOGGLE(command, flag)                                                                      \
     { command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag) }
 
@@ -275,7 +280,7 @@ bool sendCommand(int connection, char* const* arguments) {
 }
 
 constexpr ConsoleCommand COMMANDS[] = {
-    TOGGLE("eniomdownload", DBG_IOM_DOWNLOAD),
+    {"eniomdownload", "", "Change DBG_IOM_DOWNLOAD", toggleDownloadLog},
     TOGGLE("eniosscanin", DBG_IOS_SCAN_IN),
     TOGGLE("enioscanout", DBG_IOS_SCAN_OUT),
     TOGGLE("eniosmiocfg", DBG_IOS_MIOCFG),

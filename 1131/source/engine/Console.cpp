@@ -16,7 +16,8 @@ std::uint8_t DBG_LAD_MIOCFG = 0;
 namespace {
 
 bool setLogLevel(int connection, char* const* arguments) {
-    return changeLogLevel(connection, arguments, "Ladder", ucLadLogLevel);
+    return changeLogLevel(connection, arguments, "Ladder", ucLadLogLevel) &&
+           sayNoSuchLog(connection);
 }
 
 // The module instructions count nothing; their counters are always 0.

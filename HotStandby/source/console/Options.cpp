@@ -41,6 +41,8 @@ void toggleSwitch(DebugSwitch debugSwitch) {
     if (debugSwitch == DBG_EN_WR || debugSwitch == DBG_EN_RD)
         UdpLogMsg("DBG_EN_%s %s!", debugSwitch == DBG_EN_WR ? "WR" : "RD",
                   on ? "enabled" : "disabled");
+    if (!gatesLines(debugSwitch))
+        UdpLogMsg(" This module has no such log ");
 }
 
 void treatGlobalDebugOption() {

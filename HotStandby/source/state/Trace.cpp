@@ -16,10 +16,8 @@ Switches plainSwitches;
 NV_REDUNDANCY Switches keptSwitches;
 
 constexpr DebugSwitch ON_BY_DEFAULT[] = {
-    DBG_STK_EVS,    DBG_STK_HSE_EVS, DBG_RDSM_EVS, DBG_MOD_EVS,  DBG_H1PORT_EVS,
-    DBG_ETH_EVS,    DBG_INTERF_EVS,  DBG_DS_EVS,   DBG_SERV_EVS, DBG_PHI_RX_EVS,
-    DBG_SETONAPPLY, DBG_ROLE,        DBG_ROLE_EVS, DBG_FB_EVS,   DBG_MVC_LO_EVS,
-    DBG_FB_SCH_EVS, DBG_1131_EVS,    DBG_SER,      DBG_CA_EVS,
+    DBG_RDSM_EVS, DBG_MOD_EVS,  DBG_ETH_EVS, DBG_INTERF_EVS, DBG_DS_EVS,
+    DBG_ROLE,     DBG_ROLE_EVS, DBG_FB_EVS,  DBG_SER,        DBG_CA_EVS,
 };
 
 bool& valueOf(DebugSwitch debugSwitch) {
@@ -28,6 +26,44 @@ bool& valueOf(DebugSwitch debugSwitch) {
 }
 
 } // namespace
+
+bool gatesLines(DebugSwitch debugSwitch) {
+    switch (debugSwitch) {
+    case DBG_STK:
+    case DBG_RDSM_EVS:
+    case DBG_MOD_EVS:
+    case DBG_ETH_EVS:
+    case DBG_INTERF_EVS:
+    case DBG_DS_EVS:
+    case DBG_SERV:
+    case DBG_UNPACK:
+    case DBG_HSE_CMDS:
+    case DBG_1131_CMDS:
+    case DBG_ROLE:
+    case DBG_ROLE_EVS:
+    case DBG_FB_EVS:
+    case DBG_1131:
+    case DBG_SER:
+    case DBG_CA:
+    case DBG_CA_EVS:
+    case DBG_CRC_FB_SCH:
+    case DBG_CRC_MVC:
+    case DBG_FAIL1131_EVS:
+    case DBG_CRC_STK:
+    case DBG_CRC_FB:
+    case DBG_CRC_1131:
+    case DBG_NVOL:
+    case DBG_1131_DYN_LEN:
+    case DBG_CRC_IOS:
+        return true;
+    case DBG_EN_WR:
+    case DBG_EN_RD:
+    case DBG_NVOL2:
+    case DBG_NVOL8:
+        break;
+    }
+    return false;
+}
 
 bool isOn(DebugSwitch debugSwitch) {
     return valueOf(debugSwitch);

@@ -75,6 +75,7 @@ TEST_F(OptionsTest, SwitchesAndBadConditions) {
     dred(24, 6);
     EXPECT_FALSE(isOn(DBG_RDSM_EVS));
     EXPECT_EQ(dred(24, 68), " Enabled DBG_NVOL \n");
+    EXPECT_EQ(dred(24, 70), "DBG_EN_WR enabled!\n This module has no such log \n");
     dred(24, 93);
     dred(24, 255);
     dred(24, 99);

@@ -24,7 +24,12 @@ std::uint8_t iFBlocksLogLevel = 0;
 std::uint8_t DBG_LIVELIST = 0;
 
 bool setLogLevel(int connection, Arguments arguments) {
-    return changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel);
+    return changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel) &&
+           sayNoSuchLog(connection);
+}
+
+bool toggleLiveList(int connection, Arguments) {
+    return toggleLogSwitch(connection, "DBG_LIVELIST", DBG_LIVELIST) && sayNoSuchLog(connection);
 }
 
 // --- internal links ------------------------------------------------------------------------------
@@ -90,7 +95,7 @@ bool showFlags(int connection, Arguments) {
 bool showTypes(int connection, Arguments) {
     DbgAddReply(connection, "Block, Prof, Mnemonic, Class, DDItem, NrParam, StatLen, "
                             "NonStatLen,(Stat+NonStat+Head)");
-    for (std::uint8_t number = 1; number < BLOCK_TYPES; ++number) {
+    for (std::uint8_t number = 1; FunctionInfoAccess(number); ++number) {
         const BlockType& type = *FunctionInfoAccess(number);
         char mnemonic[6];
         const std::uint16_t profile = getFBlockMnemonic(number, mnemonic);
@@ -136,7 +141,7 @@ constexpr ConsoleCommand COMMANDS[] = {
     {"enblkmiocfg", "", "Enable/Disable log of MIO only for FBlocks",
      TOGGLE_LOG_SWITCH(DBG_BLOCKS_MIOCFG)},
     {"enintlink", "", "Enable/Disable log for optimization", TOGGLE_LOG_SWITCH(DGB_INTLINK)},
-    {"endbglivelist", "", "Enable/Disable log of the live list", TOGGLE_LOG_SWITCH(DBG_LIVELIST)},
+    {"endbglivelist", "", "Enable/Disable log of the live list", toggleLiveList},
     {"blkflags", "", "tuning and load of the schedule", showFlags},
     {"intlink", "[1]", "internal links; with 1 their values", showInternalLinks},
     {"dip", "[1|2]", "1 announces a download of blocks, 2 ends it", announceDownload},

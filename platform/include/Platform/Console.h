@@ -61,3 +61,6 @@ bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch);
 /// The `run` of a row that toggles a variable and tells its name.
 #define TOGGLE_LOG_SWITCH(variable)                                                                \
     [](int connection, char* const*) { return toggleLogSwitch(connection, #variable, variable); }
+
+/// Follows the answer about a level or switch that hosts know and on which no log line depends.
+bool sayNoSuchLog(int connection);
