@@ -1,6 +1,7 @@
 #include "LoginNotice.h"
 
 #include <Platform/Provisioning.h>
+#include <bsp/Settings.h>
 
 #include <cstdio>
 #include <cstring>
@@ -27,8 +28,8 @@ void showLogin() {
     }
     NewLogin login;
     if (provideLogin(login))
-        std::fprintf(terminal, "%-20s user %s, password %s (shown only this once)\n", "Login",
-                     login.user, login.password);
+        std::fprintf(terminal, "%-20s user %s, password %s at %s (shown only this once)\n", "Login",
+                     login.user, login.password, settings::interfaceA.text().c_str());
     explicit_bzero(&login, sizeof login);
     if (terminal)
         std::fclose(terminal);

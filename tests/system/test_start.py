@@ -212,7 +212,8 @@ class FirstLogin(ModuleTest):
         self.assertNotIn("password ", said.replace("a password", ""))
         self.module.power_off()
 
-        password = re.search(r"user admin, password (\w{8}) ", self.start_at_terminal())[1]
+        shown = rf"user admin, password (\w{{8}}) at {self.module.address} "
+        password = re.search(shown, self.start_at_terminal())[1]
         with self.module.console("admin", password):
             pass
         self.module.power_off()
