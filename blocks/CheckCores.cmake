@@ -2,8 +2,9 @@
 #
 #     cmake -P CheckCores.cmake SOURCE... HEADER...
 #
-# A static member that neither its file uses nor a frame asks for as Core::name is a misspelt step,
-# `mayrun` for `mayRun`, and would never be called.
+# No instance can be made of a block type without a row in Registry.cpp. A static member that neither
+# its file uses nor a frame asks for as Core::name is a misspelt step, `mayrun` for `mayRun`, and
+# would never be called.
 
 set(asked "")
 set(sources "")
@@ -19,9 +20,18 @@ foreach(argument RANGE 3 ${last})
     endif()
 endforeach()
 
+file(READ ${CMAKE_CURRENT_LIST_DIR}/source/framework/Registry.cpp registry)
 foreach(path ${sources})
     file(READ ${path} text)
     string(REGEX REPLACE "//[^\n]*" "" text "${text}")
+
+    string(REGEX MATCHALL "\n(constinit )?const BlockType k[A-Za-z0-9_]+" types "${text}")
+    list(TRANSFORM types REPLACE ".* " "")
+    foreach(type ${types})
+        if(NOT registry MATCHES "&${type},")
+            message(SEND_ERROR "${path}: ${type} has no row in Registry.cpp")
+        endif()
+    endforeach()
 
     string(REGEX MATCHALL "\n    static [^=({;[]*[A-Za-z0-9_]" members "${text}")
     list(TRANSFORM members REPLACE ".*[^A-Za-z0-9_]" "")

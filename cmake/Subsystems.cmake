@@ -15,6 +15,8 @@ function(qkrm_subsystem name)
     add_library(${name} STATIC ${ARG_SOURCES})
     target_include_directories(${name} PUBLIC include PRIVATE source)
     target_link_libraries(${name} PUBLIC ${ARG_USES})
+    # A table that nobody registers is an unused constant.
+    target_compile_options(${name} PRIVATE -Wunused-const-variable=1)
     set_property(GLOBAL APPEND PROPERTY QKRM_SUBSYSTEMS ${name})
     if(NOT QKRM_SANITIZE)
         target_compile_options(${name} PRIVATE -g2 $<$<CONFIG:Release>:-fno-var-tracking>)

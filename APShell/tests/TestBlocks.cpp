@@ -86,7 +86,7 @@ const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
     case 29:
         return &kFlexible;
     }
-    return type < BLOCK_TYPES ? &kFree : nullptr;
+    return type < 48 ? &kFree : nullptr;
 }
 
 ShellTest::ShellTest() {

@@ -103,9 +103,9 @@ TEST_F(Dictionaries, EveryApplicationObjectIsAsItsDescriptionSays) {
 }
 
 TEST_F(Dictionaries, EveryParameterAndViewOfEveryBlockTypeIsAsItsDescriptionSays) {
-    for (std::uint8_t number = 1; number < blocks::BLOCK_TYPES; ++number)
-        if (const blocks::BlockType& type = *blocks::FunctionInfoAccess(number); !type.atFirstStart)
-            blocks::FBInstantiate(type.ddItem);
+    for (std::uint8_t number = 1; const auto* type = blocks::FunctionInfoAccess(number); ++number)
+        if (!type->atFirstStart)
+            blocks::FBInstantiate(type->ddItem);
     for (std::uint8_t slot = 0; slot < blocks::BLOCK_SLOTS; ++slot) {
         if (!blocks::isOccupied(slot))
             continue;

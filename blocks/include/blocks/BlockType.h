@@ -315,10 +315,9 @@ inline constexpr Parameter kBlockAlarm =
 
 // --- the registry --------------------------------------------------------------------------------
 
-inline constexpr std::uint8_t BLOCK_TYPES = 48; ///< 0 stands for a free slot
 enum BlockTypeNumber : std::uint8_t { FREE_SLOT = 0, RESOURCE_TYPE = 1, HC_TYPE = 15 };
 
-/// The registry row of a type 0..47, or null.
+/// The registry row of a type, or null behind the last one.
 const BlockType* FunctionInfoAccess(std::uint8_t type);
 
 } // namespace blocks

@@ -43,6 +43,7 @@ struct BlockWrite {
     /// The data as a T, zeros where fewer bytes were given.
     template <typename T>
     T value() const {
+        checkRule(sizeof(T));
         return ByteReader(data.first(std::min(data.size(), sizeof(T)))).take<T>();
     }
     bool namesNoElement() const {
@@ -65,6 +66,10 @@ struct BlockWrite {
     }
     /// The same in a copy of the parameter.
     std::uint8_t storeInto(void* copy) const;
+
+private:
+    /// A rule for values of another size than its parameter's would judge some of their bytes.
+    void checkRule(std::size_t size) const;
 };
 
 namespace rules {

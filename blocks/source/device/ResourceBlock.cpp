@@ -209,11 +209,11 @@ std::uint8_t writeLock(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-/// RES_STATUS: announces a download of the block configuration or ends it. Hosts give the order as
-/// the bit or as its number.
+/// RES_STATUS: announces a download of the block configuration or ends it. Hosts give the order in
+/// the first octet, as the bit or as its number.
 std::uint8_t writeStatus(BlockWrite& write) {
     ResourceBlock resource{write.block};
-    const auto order = write.value<std::uint8_t>();
+    const std::uint8_t order = write.data.empty() ? 0 : write.data[0];
     const bool announces = order == DOWNLOADING || order == InvBitString(DOWNLOADING);
     if (order != 0 && !announces)
         return WRITE_READ_ONLY;

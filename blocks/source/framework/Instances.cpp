@@ -71,9 +71,9 @@ void drop(std::uint8_t slot) {
 }
 
 std::uint8_t typeOfItem(std::uint32_t ddItem) {
-    for (std::uint8_t type = 1; type < BLOCK_TYPES; ++type)
-        if (FunctionInfoAccess(type)->ddItem == ddItem)
-            return type;
+    for (std::uint8_t number = 1; const BlockType* type = FunctionInfoAccess(number); ++number)
+        if (type->ddItem == ddItem)
+            return number;
     return FREE_SLOT;
 }
 
@@ -237,10 +237,9 @@ std::uint8_t FBFirstTime() {
     std::ranges::fill(sBlockInfoNonStatic, BlockInfoNonStatic{});
     findHcBlock();
     ucInitPrm = 0;
-    for (std::uint8_t number = 1; number < BLOCK_TYPES; ++number) {
-        const BlockType& type = *FunctionInfoAccess(number);
-        for (int i = 0; i < type.atFirstStart; ++i) {
-            if (FBInstantiate(type.ddItem) == FAILED)
+    for (std::uint8_t number = 1; const BlockType* type = FunctionInfoAccess(number); ++number) {
+        for (int i = 0; i < type->atFirstStart; ++i) {
+            if (FBInstantiate(type->ddItem) == FAILED)
                 return 0;
             HrdwResetWatchDog();
         }

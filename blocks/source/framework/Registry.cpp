@@ -11,7 +11,7 @@ namespace {
 constexpr BlockType kNoBlock{Registration{.blockClass = BlockClass::None}};
 
 // clang-format off
-constexpr const BlockType* ksStdFunctionInfo[BLOCK_TYPES] = {
+constexpr const BlockType* ksStdFunctionInfo[] = {
     &kNoBlock, // a free slot
     &kResourceBlock,
     &kAoBlock,
@@ -62,11 +62,12 @@ constexpr const BlockType* ksStdFunctionInfo[BLOCK_TYPES] = {
     &kNoBlock, // 47, a customer's block
 };
 // clang-format on
+static_assert(std::size(ksStdFunctionInfo) <= 255);
 
 } // namespace
 
 const BlockType* FunctionInfoAccess(std::uint8_t type) {
-    return type < BLOCK_TYPES ? ksStdFunctionInfo[type] : nullptr;
+    return type < std::size(ksStdFunctionInfo) ? ksStdFunctionInfo[type] : nullptr;
 }
 
 } // namespace blocks

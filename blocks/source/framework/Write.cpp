@@ -2,6 +2,7 @@
 
 #include <blocks/Write.h>
 
+#include <Platform/Log.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <string>
 
 namespace blocks {
 
@@ -25,6 +27,15 @@ std::uint8_t BlockWrite::storeInto(void* copy) const {
         return WRITE_BAD_INDEX;
     std::copy_n(data.data(), size, static_cast<std::uint8_t*>(copy) + offset);
     return WRITE_DONE;
+}
+
+void BlockWrite::checkRule(std::size_t size) const {
+    const bool isWhole = parameter.type->elements.empty() &&
+                         (subindex < SUB_LINK_ANNOUNCED || subindex == SUB_WHOLE);
+    if (isWhole && size != parameter.type->size)
+        SoftAssertionFailed(
+            (std::string("the rule of ") + parameter.name.text + " is for its type").c_str(),
+            __FILE__, __func__, __LINE__);
 }
 
 namespace rules {

@@ -106,7 +106,5 @@ constexpr const BlockType* registry[] = {&kFree, &kResourceBlock, &kPlain,
 } // namespace
 
 const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
-    if (type >= BLOCK_TYPES)
-        return nullptr;
-    return type < std::size(registry) ? registry[type] : &kFree;
+    return type < std::size(registry) ? registry[type] : nullptr;
 }

@@ -4,7 +4,7 @@
 
 const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
     static constexpr BlockType none{};
-    if (type >= BLOCK_TYPES)
+    if (type >= addedTypes.size())
         return nullptr;
     if (type == RESOURCE_TYPE)
         return &kResourceBlock;

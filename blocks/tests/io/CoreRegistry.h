@@ -6,4 +6,4 @@
 using namespace blocks;
 
 /// By type number.
-inline std::array<const BlockType*, BLOCK_TYPES> addedTypes{};
+inline std::array<const BlockType*, 48> addedTypes{};

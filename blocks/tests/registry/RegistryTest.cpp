@@ -11,14 +11,13 @@ namespace {
 
 TEST(Registry, TypesAreToldApart) {
     std::set<std::uint32_t> items;
-    for (std::uint8_t number = 1; number < BLOCK_TYPES - 1; ++number) {
+    for (const std::uint8_t number : builtTypes()) {
         const BlockType& type = *FunctionInfoAccess(number);
         EXPECT_TRUE(items.insert(type.ddItem).second) << type.mnemonic;
         char mnemonic[6];
         EXPECT_EQ(getFBlockMnemonic(number, mnemonic), type.profile);
         EXPECT_EQ(std::string(mnemonic).size(), 5u);
     }
-    EXPECT_EQ(FunctionInfoAccess(48), nullptr);
     char mnemonic[6];
     EXPECT_EQ(getFBlockMnemonic(47, mnemonic), 0);
     EXPECT_STREQ(mnemonic, "MMMM ");

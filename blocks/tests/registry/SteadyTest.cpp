@@ -4,7 +4,7 @@
 // Each block stands between the neighbours that it would have in a loop. A block downstream answers
 // with the output that it has taken; one upstream, and remote hosts, hold their setpoint and follow
 // the handshake. Then modes, restarts, failures and numbers that are none are drawn at random. A
-// new type joins with its row in SCENES.
+// type that controls has a row with its settings in SCENES.
 //
 // With --gtest_shuffle and --gtest_repeat each round draws anew.
 
@@ -286,23 +286,31 @@ protected:
     std::string happened;
 };
 
-INSTANTIATE_TEST_SUITE_P(Registry, Steady, testing::ValuesIn(SCENES),
-                         [](const auto& one) { return one.param.name; });
-
-/// Those that only pass on or convert what they are fed with have none.
-TEST(SteadyScenes, CoverEveryTypeThatControls) {
+/// SCENES, and one with the defaults for every other type that computes. Those that only pass on or
+/// convert what they are fed with have none.
+std::vector<Scene> allScenes() {
     const BlockType* const others[] = {&kDensBlock, &kLcfBlock, &kFmthBlock, &kAequBlock,
                                        &kCtrwBlock, &kAdtBlock, &kDdtBlock};
+    std::vector<Scene> scenes(std::begin(SCENES), std::end(SCENES));
     for (const std::uint8_t number : builtTypes()) {
         const BlockType& type = *FunctionInfoAccess(number);
         const auto hasCore = [&type](const Scene& scene) {
             return scene.type.execute == type.execute;
         };
-        EXPECT_TRUE(type.blockClass != BlockClass::FBFree || std::ranges::count(others, &type) ||
-                    std::ranges::any_of(SCENES, hasCore))
-            << type.mnemonic;
+        if (type.blockClass != BlockClass::FBFree || std::ranges::count(others, &type) ||
+            std::ranges::any_of(SCENES, hasCore))
+            continue;
+        Scene scene{type.mnemonic, type, {}, {}};
+        for (const Parameter& parameter : type.parameters)
+            if (parameter.role == Role::Output)
+                scene.outputs.emplace_back(parameter.name, BLOCK);
+        scenes.push_back(scene);
     }
+    return scenes;
 }
+
+INSTANTIATE_TEST_SUITE_P(Registry, Steady, testing::ValuesIn(allScenes()),
+                         [](const auto& one) { return one.param.name; });
 
 TEST_P(Steady, NoOutputMovesByItself) {
     const auto outputs = [this] {

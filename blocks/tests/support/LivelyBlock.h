@@ -11,8 +11,8 @@ using namespace blocks;
 /// The types of which instances can be made, by their numbers.
 inline std::vector<std::uint8_t> builtTypes() {
     std::vector<std::uint8_t> numbers;
-    for (std::uint8_t number = 1; number < BLOCK_TYPES; ++number)
-        if (FunctionInfoAccess(number)->dynamicSize != 0)
+    for (std::uint8_t number = 1; const BlockType* type = FunctionInfoAccess(number); ++number)
+        if (type->dynamicSize != 0)
             numbers.push_back(number);
     return numbers;
 }

@@ -295,8 +295,8 @@ Item findParameter(const BlockType& type, std::string_view name) {
 
 std::vector<const BlockType*> blockTypes() {
     std::vector<const BlockType*> types;
-    for (std::uint8_t number = 0; number < BLOCK_TYPES; ++number)
-        if (const BlockType* type = FunctionInfoAccess(number); type->execute)
+    for (std::uint8_t number = 1; const BlockType* type = FunctionInfoAccess(number); ++number)
+        if (type->execute)
             types.push_back(type);
     return types;
 }

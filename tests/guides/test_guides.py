@@ -1,0 +1,109 @@
+"""Follows the guides for developers step by step, and runs the tests that they promise.
+
+A step names a file and shows the code that belongs there, which goes to the others of its kind. The
+tree stays as it is: changed files are copies in a folder of their own, compiled as the build does.
+"""
+
+import json
+import os
+import pathlib
+import re
+import shlex
+import subprocess
+import tempfile
+import unittest
+
+PROJECT = pathlib.Path(__file__).parents[2]
+BUILD = pathlib.Path(os.environ["BUILD"])
+PLACES = {
+    "struct": r"(?m)^(?=constexpr Row ROWS)",
+    "row<": r"(?s)^.*\n    row<.*?\),\n",
+    "&k": r"(?s)^.*\n    &k[^\n]*\n",
+    "extern": r"(?s)^.*\nextern[^\n]*\n",
+    "PARAMETER_NAME": r"(?s)^.*\nPARAMETER_NAME[^\n]*\n",
+}
+
+
+def output(*command, folder=BUILD):
+    result = subprocess.run(command, cwd=folder, capture_output=True, text=True)
+    assert result.returncode == 0, result.stdout + result.stderr
+    return result.stdout
+
+
+class Guides(unittest.TestCase):
+    def setUp(self):
+        self.copy = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+
+    def text(self, file):
+        changed = self.copy / file
+        return changed if changed.exists() else PROJECT / file
+
+    def write(self, file, text):
+        (self.copy / file).parent.mkdir(parents=True, exist_ok=True)
+        (self.copy / file).write_text(text)
+
+    def follow(self, guide):
+        """Answers the source files that it adds or changes."""
+        file = None
+        text = (PROJECT / guide).read_text()
+        paragraphs = r"(?m)((?:^ {7}.*\n|^\n(?= {7}))+)|^(?! {7})(.+)$"
+        for code, prose in re.findall(paragraphs, text):
+            if code.strip():
+                self.insert(file, re.sub(r"(?m)^ {7}", "", code).strip("\n") + "\n")
+            for path in re.findall(r"`([\w/]+\.(?:h|cpp))`", prose):
+                file = path if "/" in path else file
+        for file, old, new in re.findall(r"(?s)`([^`]+)`,\s+where `(\{.*?\})`\s+becomes `(.*?)`", text):
+            before = self.text(file).read_text()
+            self.assertIn(old, before)
+            self.write(file, before.replace(old, new))
+        return [path.relative_to(self.copy) for path in self.copy.rglob("*.cpp")]
+
+    def insert(self, file, code):
+        if not self.text(file).exists():
+            return self.write(file, code)
+        text = self.text(file).read_text()
+        place = next(place for start, place in PLACES.items() if code.startswith(start))
+        at = re.search(place, text).end()
+        self.write(file, text[:at] + code + text[at:])
+
+    def build(self, target, sources):
+        """The target with these sources in place of the tree's."""
+        commands = {}
+        for entry in json.loads((BUILD / "compile_commands.json").read_text()):
+            commands[pathlib.Path(entry["file"]).relative_to(PROJECT)] = entry["command"]
+        objects = []
+        for source in sources:
+            like = source if source in commands else next(
+                other for other in commands if other.parent == source.parent
+            )
+            command = shlex.split(commands[like])
+            command[command.index("-o") + 1] = f"{self.copy}/{source.name}.o"
+            command[command.index("-c") + 1] = f"{self.copy}/{source}"
+            first = next(i for i, option in enumerate(command) if option.startswith("-I"))
+            folders = [*self.copy.glob("*/include"), PROJECT / source.parent]
+            command[first:first] = [f"-I{folder}" for folder in folders]
+            output(*command)
+            objects.append(f"{self.copy}/{source.name}.o")
+        link = output(os.environ["NINJA"], "-t", "commands", target).splitlines()[-1]
+        output("sh", "-c", re.sub(r" -o \S+", f" {' '.join(objects)} -o {self.copy}/program", link))
+
+    def run_cases(self, pattern):
+        program = self.copy / "program"
+        names = re.findall(r"(?m)^(\S+\.)\n((?:  .*\n)+)", output(program, "--gtest_list_tests"))
+        cases = [group + line.split()[0] for group, lines in names for line in lines.splitlines()]
+        cases = [case for case in cases if re.search(pattern, case)]
+        for case in cases:
+            output(program, f"--gtest_filter={case}")
+        return len(cases)
+
+    def test_adding_a_block(self):
+        self.build("registry_blocks_test", self.follow("docs/adding-a-block.md"))
+        self.assertGreaterEqual(self.run_cases("/MEAN$"), 7)
+
+    def test_adding_an_instruction(self):
+        self.build("instructions_test", self.follow("docs/adding-an-instruction.md"))
+        self.assertEqual(self.run_cases("^Larger"), 1)
+
+
+if __name__ == "__main__":
+    unittest.main()
