@@ -2,7 +2,8 @@
 # Sourced with `set -euo pipefail`.
 
 BUILD_PACKAGES=(cmake g++ libdw-dev libgnutls28-dev libgtest-dev libmicrohttpd-dev libsnmp-dev ninja-build)
-TEST_PACKAGES=(chromium-driver iproute2 libmodbus-dev mbpoll python3 snmp tshark)
+FORMATTER=clang-format-19 # each version lays some lines out in its own way
+TEST_PACKAGES=("$FORMATTER" chromium-driver iproute2 libmodbus-dev mbpoll python3 snmp tshark)
 PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 say() { printf '== %s\n' "$*"; }

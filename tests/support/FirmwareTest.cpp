@@ -8,6 +8,7 @@
 #include <bsp/Reset.h>
 
 #include <cstddef>
+#include <cstdio>
 #include <gtest/gtest.h>
 #include <new>
 #include <utility>
@@ -23,6 +24,15 @@ void hearSoftAssertion(const char* expression, const char* file, int line) {
         ADD_FAILURE_AT(file, line)
             << "A soft assertion that the test does not expect: " << expression;
 }
+
+/// Cases leave behind what a module keeps while it runs.
+struct Advice : testing::EmptyTestEventListener {
+    void OnTestProgramStart(const testing::UnitTest& program) override {
+        if (program.test_to_run_count() > 1)
+            std::printf("Note: these cases are for a process each, as ctest runs them; together "
+                        "some fail.\n");
+    }
+};
 
 } // namespace
 
@@ -40,6 +50,7 @@ int main(int argc, char** argv) {
     bsp::setTimeMode(bsp::TimeMode::Jumping);
     bsp::endOnReset();
     bsp::softAssertionListener = hearSoftAssertion;
+    testing::UnitTest::GetInstance()->listeners().Append(new Advice);
     // Never left: the program ends with the processor.
     alignas(processor::Visitor) static std::byte visitor[sizeof(processor::Visitor)];
     new (visitor) processor::Visitor("Test", 16);
