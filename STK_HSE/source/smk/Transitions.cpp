@@ -161,7 +161,7 @@ void Smk::EvClearAddress(SmkEvent& event) {
 // --- questions -----------------------------------------------------------------------------------
 
 void Smk::EvIdentify(SmkEvent& event) {
-    if (in(smkState()) & STEADY)
+    if (STEADY & in(smkState()))
         trace(Log::SmServices, "%s::EvIdentify: Process the HSE Identify.", stateName());
     else
         trace(Log::SmServices, "SMKState::EvIdentify: Process the HSE identification request");
@@ -256,7 +256,7 @@ void Smk::complete(Message request, bool partnerAgrees) {
         Op_LO_DispatchService_Out(BuildRsp(std::move(request)));
         return announce();
     }
-    const bool wasForwarded = in(smkState()) & UNSYNCH;
+    const bool wasForwarded = UNSYNCH & in(smkState());
     if (command == redund::PartnerCommand::SetAssignment)
         AcSet_Assigment_Data(*request->getParams<SSetAssignReqMsgPar>());
     settle();

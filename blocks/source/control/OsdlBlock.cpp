@@ -49,10 +49,11 @@ struct OsdlDynamic : TwoPathsDynamic {
 
 std::uint8_t osdlOptions(BlockWrite& write) {
     constexpr std::uint16_t BOTH = OUT_FOR_BKCAL_OUT | OUT_1_FOR_BKCAL_OUT;
+    constexpr std::uint16_t KEPT =
+        STATUS_OPTIONS | IFS_IF_BAD_IN_1 | KEEP_LAST_IF_NOT_SELECTED | IFS_ONLY_FOR_SELECTED | BOTH;
     if ((write.value<bits16>() & BOTH) == BOTH)
         return WRITE_BAD_INDEX;
-    return rules::masked<STATUS_OPTIONS | IFS_IF_BAD_IN_1 | KEEP_LAST_IF_NOT_SELECTED |
-                         IFS_ONLY_FOR_SELECTED | BOTH>(write);
+    return rules::masked<KEPT>(write);
 }
 
 struct Osdl {
