@@ -38,7 +38,7 @@ std::uint16_t serialNumberOf(std::uint8_t role) {
 
 IpAddress addressOf(std::uint8_t role, std::uint32_t interface) {
     const Identity& identity = RedLSO.ucRole == role ? RedL : RedR;
-    return interface < identity.aucIpAddr.size() ? identity.aucIpAddr[interface] : IpAddress {};
+    return interface < identity.aucIpAddr.size() ? identity.aucIpAddr[interface] : IpAddress{};
 }
 
 class CHotStandbyRed final : public StandAlone {

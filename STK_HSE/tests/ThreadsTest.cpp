@@ -24,7 +24,9 @@ TEST(StackLock, AnotherThreadGetsItAfterTheLastRelease) {
     };
     {
         const StackLock outer;
-        { const StackLock inner; }
+        {
+            const StackLock inner;
+        }
         tryFromAnotherThread();
     }
     tryFromAnotherThread();

@@ -108,7 +108,7 @@ void end(int) {
 } // namespace
 
 void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t pc)) {
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);

@@ -149,11 +149,7 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
         HseHandle (*create)();
     };
     const Pool pools[] = {
-        {276,
-         [] {
-             return HseCreateTimer(
-                 "Timer", [](std::uintptr_t) {}, 0);
-         }},
+        {276, [] { return HseCreateTimer("Timer", [](std::uintptr_t) {}, 0); }},
         {292, [] { return HseCreateSemaphore("Semaphore", 0); }},
         {161, [] { return HseCreateEvent("Event"); }},
         {158, [] { return HseCreateTask([](std::uintptr_t) { RTOS_Sleep(5); }, 0, "Task", 8); }},

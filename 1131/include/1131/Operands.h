@@ -127,8 +127,7 @@ struct Each {
     constexpr operator Several<Operand, Count>() const {
         return [this]<std::size_t... I>(std::index_sequence<I...>) {
             return Several<Operand, Count>{(static_cast<void>(I), Operand(role))...};
-        }
-        (std::make_index_sequence<Count>{});
+        }(std::make_index_sequence<Count>{});
     }
 };
 template <std::size_t Length>
@@ -147,15 +146,13 @@ struct OperandKind {
 };
 
 template <typename Operand>
-concept Switchable = requires {
-    Operand::canBeOff;
-};
+concept Switchable = requires { Operand::canBeOff; };
 
 /// Becomes a member of any operand type and notes its kind.
 struct KindProbe {
     OperandKind* found;
     template <typename Operand>
-    requires requires { Operand::kind; }
+        requires requires { Operand::kind; }
     constexpr operator Operand() const {
         *found = {Operand::kind, Switchable<Operand>};
         if constexpr (std::is_default_constructible_v<Operand>)

@@ -48,7 +48,7 @@ std::uint32_t keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& 
 
 struct BoolRange {
     std::uint16_t first;
-    be16 SExtent::*extent;
+    be16 SExtent::* extent;
 };
 constexpr BoolRange BOOL_RANGES[] = {
     {FIRST_TEMPORARY_BOOL, &SExtent::uiRangeBoolTemp},

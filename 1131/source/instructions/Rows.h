@@ -63,9 +63,7 @@ struct Interpreter {
         ladder._next = nullptr;
         return accumulator;
     }
-    static Program::Pass pass(const CLadder& ladder) {
-        return ladder._pass;
-    }
+    static Program::Pass pass(const CLadder& ladder) { return ladder._pass; }
 };
 
 template <auto Body>

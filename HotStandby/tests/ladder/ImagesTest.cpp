@@ -159,9 +159,7 @@ TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
         {RED_1131_VARIABLES, [] { var.uiNumModbusAI = 2001; }},
         {RED_1131_MODBUS_DO, [] { tables.sModBusDO[1].channel = ladder::NUM_CHANNELS; }},
         {RED_1131_MODBUS_AO,
-         [] {
-             tables.sModBusAO[1] = {0, ladder::NUM_VALUES, ladder::DATA_FS, 0};
-         }},
+         [] { tables.sModBusAO[1] = {0, ladder::NUM_VALUES, ladder::DATA_FS, 0}; }},
     };
     const auto clear = [] { std::memset(static_cast<void*>(&tables), 0, sizeof tables); };
     const std::uint32_t empty = crc32_calculate(&tables, sizeof tables);

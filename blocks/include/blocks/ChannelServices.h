@@ -120,9 +120,9 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
 std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room);
 
 template <typename T>
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                        const T& value) requires(alignof(T) == 1 &&
-                                                 std::is_trivially_copyable_v<T>) {
+std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item, const T& value)
+    requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>)
+{
     return HcWrConfig(channel, item, memoryOf(value));
 }
 

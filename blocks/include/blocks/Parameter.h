@@ -244,8 +244,8 @@ consteval Identity identify() {
 template <typename Area>
 inline constexpr Identity areaIdentity = identify<Area>();
 template <auto Member, std::size_t Index = 0>
-inline constexpr Identity
-    memberIdentity = identify<std::integral_constant<decltype(Member), Member>>() + Index;
+inline constexpr Identity memberIdentity =
+    identify<std::integral_constant<decltype(Member), Member>>() + Index;
 
 template <typename Area, typename T>
 T memberType(T Area::*);
@@ -321,8 +321,7 @@ constexpr auto elements(const ParameterName (&names)[Count], WriteRule write, in
                         Role role = Role::None) {
     return [&]<std::size_t... I>(std::index_sequence<I...>) {
         return std::array{element<Member, First + I>(names[I], write, views).as(role)...};
-    }
-    (std::make_index_sequence<Count>{});
+    }(std::make_index_sequence<Count>{});
 }
 
 /// Rows and groups of rows, joined. A comma behind the last one keeps the formatter from packing

@@ -102,7 +102,7 @@ bool writeSignal(const IoPoints& points, std::uint8_t point, const FloatStatus& 
 template <typename Record>
 struct BitItem {
     std::uint8_t item;
-    std::uint8_t Record::*bits;
+    std::uint8_t Record::* bits;
 };
 /// Items with a bit for each point.
 template <typename Record>

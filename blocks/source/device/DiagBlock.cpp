@@ -51,17 +51,17 @@ ModeBlock& currentMode(const Block& block, std::uint16_t) {
     return mode;
 }
 
-template <float RsPrmUsed::*Time>
+template <float RsPrmUsed::* Time>
 befloat& measured(const Block& block, std::uint16_t) {
     return parameters::memberOf<&DiagDynamic::exeTime>(block) = sRsPrmUsed.*Time;
 }
 
-template <float RsPrmUsed::*Time>
+template <float RsPrmUsed::* Time>
 constexpr Parameter executionTime(ParameterName name) {
     return elsewhere<befloat, measured<Time>>(name, false, rules::readOnly, VIEW_1 | VIEW_3);
 }
 
-template <typename T, T FactoryRecord::*Member>
+template <typename T, T FactoryRecord::* Member>
 T& fromFactory(const Block&, std::uint16_t) {
     return sRDiagStaticFactory.*Member;
 }
@@ -74,7 +74,7 @@ std::uint8_t writeFactoryValue(BlockWrite& write) {
     return result;
 }
 
-template <typename T, T FactoryRecord::*Member, std::uint8_t Guard>
+template <typename T, T FactoryRecord::* Member, std::uint8_t Guard>
 constexpr Parameter factoryValue(ParameterName name) {
     return elsewhere<T, fromFactory<T, Member>>(name, false, writeFactoryValue<Guard>, VIEW_2);
 }

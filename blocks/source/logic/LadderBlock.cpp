@@ -41,7 +41,7 @@ template <>
 struct TypeOf<Discrete64>
     : RecordType<158, Discrete64, Text<3>, std::uint8_t, Opaque<TYPE_BIT_STRING, 8>> {};
 template <>
-struct TypeOf<Analog16> : decltype(recordOf16(std::make_index_sequence<16>{})) {};
+struct TypeOf<Analog16> : decltype(recordOf16(std::make_index_sequence<16>{})){};
 
 namespace {
 

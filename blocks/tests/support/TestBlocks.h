@@ -13,10 +13,9 @@ using namespace blocks;
 class LoneBlock {
 public:
     explicit LoneBlock(const BlockType& type, std::uint8_t slot = 5)
-        : _static(type.staticSize),
-          _dynamic(type.dynamicSize), _block{type, slot,
-                                             *reinterpret_cast<BlockStatic*>(_static.data()),
-                                             *reinterpret_cast<BlockDynamic*>(_dynamic.data())} {
+        : _static(type.staticSize), _dynamic(type.dynamicSize),
+          _block{type, slot, *reinterpret_cast<BlockStatic*>(_static.data()),
+                 *reinterpret_cast<BlockDynamic*>(_dynamic.data())} {
         type.init(_block, FBInitKind::New);
     }
 

@@ -70,10 +70,14 @@ public:
 
     constexpr Field& operator+=(T other) { return *this = static_cast<T>(get() + other); }
     constexpr Field& operator-=(T other) { return *this = static_cast<T>(get() - other); }
-    constexpr Field& operator|=(T other) requires std::integral<T> {
+    constexpr Field& operator|=(T other)
+        requires std::integral<T>
+    {
         return *this = static_cast<T>(get() | other);
     }
-    constexpr Field& operator&=(T other) requires std::integral<T> {
+    constexpr Field& operator&=(T other)
+        requires std::integral<T>
+    {
         return *this = static_cast<T>(get() & other);
     }
     constexpr Field& operator++() { return *this += T{1}; }
