@@ -124,7 +124,7 @@ void declareForBlocks(std::uint8_t rack, std::uint8_t slot, IOType type) {
     ModuleInfo& declared = sModuleInfo[rack * IO_SLOTS + slot];
     declared.type = type;
     const IoServerInfo& info = ksIoServerInfo[type];
-    std::memcpy(declared.area.as<std::uint8_t>(), info.image, info.imageSize);
+    std::memcpy(declared.area.bytes(), info.image, info.imageSize);
     if (type == IO_8TEMP)
         declared.area.as<ImageTemp>()->configuring = 0;
 }

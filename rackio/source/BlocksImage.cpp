@@ -5,6 +5,9 @@
 
 #include <algorithm>
 
+static_assert(sizeof(SlotImage) == IO_IMAGE_SIZE && alignof(SlotImage) == 1);
+static_assert(sizeof(HartArea) == IO_HART_SIZE && alignof(HartArea) == 1);
+
 namespace {
 
 constexpr std::uint16_t HALF_SCALE = 32768;
@@ -56,8 +59,8 @@ constinit const ImageHart ksWiredHart = [] {
 }();
 
 NV_GLOBAL_STATIC std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo;
-NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;
-NV_GLOBAL_STATIC std::array<std::array<std::uint8_t, IO_HART_SIZE>, IO_HART_MODULES> sWiredHart;
+NV_GLOBAL_STATIC std::array<SlotImage, IO_RACKS * IO_SLOTS> uImageIO;
+NV_GLOBAL_STATIC std::array<HartArea, IO_HART_MODULES> sWiredHart;
 NV_GLOBAL_STATIC std::uint32_t ulAllocHartModule;
 
 ModuleInfo declaredModule(const IOChannel& channel) {
@@ -80,7 +83,7 @@ std::uint8_t BlocksRef::hartNumber() const {
 void* BlocksRef::place() const {
     const std::uint32_t slot = _area - FIRST_SLOT_AREA;
     if (slot < uImageIO.size())
-        return uImageIO[slot].data();
+        return &uImageIO[slot];
     const std::uint8_t hart = hartNumber();
-    return hart < IO_HART_MODULES ? sWiredHart[hart].data() : nullptr;
+    return hart < IO_HART_MODULES ? &sWiredHart[hart] : nullptr;
 }

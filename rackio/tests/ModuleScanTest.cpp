@@ -128,11 +128,11 @@ TEST_F(ModuleScanTest, AClientThatExpectsAnotherModuleIsLeftAlone) {
     SDataPulse& pulses = nvol1131.sDataPulse[0];
     use(0, ModuleType::PUL16, IO_16PUL, IO_LADDER, &pulses);
     ASSERT_EQ(declareForBlocks(0, 0, IO_8DI), iIOSDone);
-    const auto before = uImageIO[0];
+    const auto before = uImageIO[0].bytes;
     rack->set(13, 7, Unit::Pulses);
     IOSMIOScanIn();
     EXPECT_EQ(pulses.channel[11].untimed, 7);
-    EXPECT_EQ(uImageIO[0], before);
+    EXPECT_EQ(uImageIO[0].bytes, before);
     EXPECT_EQ(IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS), 0);
 }
 

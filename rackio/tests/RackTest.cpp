@@ -93,7 +93,7 @@ std::uint8_t RackTest::declareForBlocks(std::uint8_t rack, std::uint8_t slot, st
         ModuleInfo& info = sModuleInfo[rack * IO_SLOTS + slot];
         info.type = type;
         if (const IoServerInfo& row = ksIoServerInfo[type]; row.image)
-            std::memcpy(info.area.as<std::uint8_t>(), row.image, row.imageSize);
+            std::memcpy(info.area.bytes(), row.image, row.imageSize);
     }
     return result;
 }

@@ -34,6 +34,7 @@ class KeptMemory(Build):
         extern "C" { long kept_layout = -1, copied_layout = -1; }
         int main() { std::printf("%lx", copied_layout); }"""
     KEPT = """
+        #include <Platform/OneOf.h>
         enum Mode { OFF, ON };
         struct Inner { short low; short high; };
         struct Area { int common; };
@@ -41,12 +42,15 @@ class KeptMemory(Build):
         struct Outer { Inner inner[2]; Mode mode; int count; unsigned flag : 1; };
         NV_COLDZ Outer outer;
         NV_COLDZ HeapXRef<Area> area;
+        struct Points { char inputs; char faults; };
+        NV_COLDZ records::OneOf<8, Inner, Points> image;
         struct Plain { int first; int second; } plain;"""
 
     def build(self, kept, order=1):
         sources = [self.write("a.cpp", self.HEAD + kept)]
         sources += [self.write("b.cpp", self.HEAD + "NV_COLDZ int other;\n" + self.MAIN)]
-        compiler = [os.environ["CXX"], "-std=c++20", "-g2", f"-I{PROJECT}/bsp/include"]
+        compiler = [os.environ["CXX"], "-std=c++20", "-g2"]
+        compiler += [f"-I{PROJECT}/{library}/include" for library in ("bsp", "platform")]
         script = f"-Wl,-T,{PROJECT}/bsp/source/KeptMemory.ld"
         return self.objection(
             [*compiler, "-c", *sources],
@@ -78,6 +82,7 @@ class KeptMemory(Build):
             ("int count", "float count"),
             ("OFF, ON", "ON, OFF"),
             ("flag : 1", "flag : 2"),
+            ("char inputs; char faults;", "char faults; char inputs;"),
         ):
             self.assertNotEqual(self.layout(self.KEPT.replace(old, new)), before, new)
 

@@ -4,10 +4,10 @@
 
 #include "nma/ListHeader.h"
 #include "nma/NmCharacteristics.h"
+#include "stack/Segments.h"
 #include <CommLib/Trace.h>
 #include <HseNma/NmibImages.h>
 #include <HseOd/Smib.h>
-#include <Platform/Persistency.h>
 
 namespace hse {
 
@@ -18,26 +18,21 @@ VcrImages sNonVolVcrs, sNonVolVcrsBk;
 
 namespace {
 
-struct RecordHead {
-    std::array<char, 4> tag;
-    be32 odIndex;
-    std::array<std::uint8_t, 8> zero{};
-};
-static_assert(sizeof(RecordHead) == 16);
-
 constexpr RecordHead NM_CHARACTERISTICS_HEAD{padded<4>("NMCH"), OD_NM_CHARACTERISTICS};
 
 template <typename Record>
 bool saveRecord(const RecordHead& head, const Record& record) {
-    return WriteSegment(&head, sizeof head) == sizeof head &&
-           WriteSegment(&record, sizeof record) == sizeof record;
+    return writeRecord(head) && writeRecord(record);
 }
 
 template <typename Record>
 bool loadRecord(const RecordHead& expected, Record& record) {
-    RecordHead head;
-    return ReadSegment(&head, sizeof head) == sizeof head && head.tag == expected.tag &&
-           head.odIndex == expected.odIndex && ReadSegment(&record, sizeof record) == sizeof record;
+    const auto head = readRecord<RecordHead>();
+    if (!head || head->tag != expected.tag || head->odIndex != expected.odIndex)
+        return false;
+    const auto stored = readRecord<Record>();
+    record = stored.value_or(record);
+    return stored.has_value();
 }
 
 template <typename Images>

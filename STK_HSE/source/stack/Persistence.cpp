@@ -7,10 +7,12 @@
 #include <CommLib/Persistence.h>
 
 #include "stack/Ean.h"
+#include "stack/Segments.h"
 #include <CommLib/Stack.h>
 #include <CommLib/Trace.h>
 #include <Platform/Persistency.h>
 #include <Platform/Traceback.h>
+#include <bsp/KeptMemory.h>
 
 #include <utility>
 
@@ -28,6 +30,9 @@ constexpr std::uint16_t WRITE_ERROR_LINE = 248;
 HseHandle changingEvent = 0;
 HseHandle saveEvent = 0;
 bool unsaved = false;
+
+/// Stands for what is in the file, where the build looks for all that is kept. Never used.
+[[gnu::used]] NV_MIRRORED StoredRecord storedRecord;
 
 std::array<std::uint8_t, FILE_SIZE> mirror;
 std::size_t mirrorLength = 0;

@@ -224,7 +224,7 @@ std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type
         return result;
     const IoServerInfo& info = ksIoServerInfo[type];
     if (info.image)
-        std::memcpy(module.area.as<std::uint8_t>(), info.image, info.imageSize);
+        std::memcpy(module.area.bytes(), info.image, info.imageSize);
     module.type = type;
     return HC_DONE;
 }

@@ -5,6 +5,7 @@
 // group. The image is battery-backed and mirrored to the partner module.
 #pragma once
 
+#include <Platform/OneOf.h>
 #include <Platform/Records.h>
 #include <rackio/IoTypes.h>
 #include <rackio/LadderRecords.h>
@@ -122,6 +123,12 @@ extern const std::array<ImagePul, 2> ksData16Pul;
 
 // --- the image -----------------------------------------------------------------------------------
 
+struct ImageHart;
+/// All that an area can hold: of a slot, and of a HART module.
+using SlotImage = records::OneOf<IO_IMAGE_SIZE, ImageDI, ImageDO, Image8DI4DO, Image8AI, Image4AO,
+                                 ImageTemp, ImagePul>;
+using HartArea = records::OneOf<IO_HART_SIZE, ImageHart>;
+
 /// Names an area of the image. Means the same after a restart and in both modules of a pair.
 class BlocksRef {
 public:
@@ -132,9 +139,11 @@ public:
     /// The area as the record of its module's type; null when there is none.
     template <typename Record>
     Record* as() const {
-        static_assert(alignof(Record) == 1);
+        static_assert(records::holds<SlotImage, Record> || records::holds<HartArea, Record>);
         return static_cast<Record*>(place());
     }
+    /// Its bytes, for a whole record to be copied into; null when there is none.
+    std::uint8_t* bytes() const { return static_cast<std::uint8_t*>(place()); }
     explicit operator bool() const { return _area != 0; }
     bool operator==(const BlocksRef&) const = default;
     /// The number of the HART area it names, or IO_HART_MODULES for another area.
@@ -159,6 +168,5 @@ struct ModuleInfo {
 extern std::array<ModuleInfo, IO_RACKS * IO_SLOTS> sModuleInfo; ///< index rack x 8 + slot
 /// The module that the blocks declared in the channel's slot; none beyond the rack.
 ModuleInfo declaredModule(const IOChannel& channel);
-extern std::array<std::array<std::uint8_t, IO_IMAGE_SIZE>, IO_RACKS * IO_SLOTS> uImageIO;
-extern std::array<std::array<std::uint8_t, IO_HART_SIZE>, IO_HART_MODULES> sWiredHart;
+extern std::array<SlotImage, IO_RACKS * IO_SLOTS> uImageIO;
 extern std::uint32_t ulAllocHartModule; ///< bit n: sWiredHart[n] is in use

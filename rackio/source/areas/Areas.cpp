@@ -137,7 +137,7 @@ bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_
     const auto isSound = [](const ConfModule& module) {
         const bool hasArea = isHartType(module.blocksType)
                                  ? module.blocks.hartNumber() < IO_HART_MODULES
-                                 : module.blocks.as<std::byte>() != nullptr;
+                                 : module.blocks.bytes() != nullptr;
         return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
                module.clients <= IO_BOTH && (hasArea || !(module.clients & IO_BLOCKS));
     };
