@@ -20,14 +20,23 @@ constinit volatile std::uint64_t kept_layout = UNKNOWN, copied_layout = UNKNOWN;
 
 namespace {
 
+std::uint64_t countedTables;
+
 std::uint64_t knownOrOwn(std::uint64_t layout) {
     if (layout != UNKNOWN)
-        return layout;
-    const bsp::ProgramFile program;
-    return std::hash<std::string_view>{}({program.bytes().data(), program.bytes().size()});
+        return layout ^ countedTables;
+    static const std::uint64_t own = [] {
+        const bsp::ProgramFile program;
+        return std::hash<std::string_view>{}({program.bytes().data(), program.bytes().size()});
+    }();
+    return own;
 }
 
 } // namespace
+
+void bsp::countToLayout(std::uint64_t tables) {
+    countedTables = tables;
+}
 
 std::uint64_t bsp::keptLayoutFingerprint() {
     return knownOrOwn(kept_layout);

@@ -109,6 +109,9 @@ std::uint8_t FBFirstTime();
 /// Whether this program can use the instances that were kept. Asked at a warm start, which is a
 /// cold one if not.
 bool checkBlocks();
+/// A fingerprint of which type and parameter each number stands for: links, schedules and the
+/// instances are kept, and copied by the partner, as numbers.
+std::uint64_t parameterOrder();
 /// Warm start: 0, or the worst result of the instances that could not start and were dropped.
 std::uint8_t FBPowerUp();
 /// Before the schedule goes on after a stop.
