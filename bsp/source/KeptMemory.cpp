@@ -5,12 +5,13 @@
 // "nvram" starts with a head that names the layout of the program that wrote it. It is made
 // complete under another name and then renamed: there is always a whole one or none. One that
 // cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it is ever
-// replaced. The file that comes after it keeps its name until somebody was told.
+// replaced. The file that comes after it keeps its name until the module has started.
 
 #include <bsp/KeptMemory.h>
 
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
+#include <bsp/MemoryAside.h>
 
 #include <algorithm>
 #include <array>
@@ -64,7 +65,8 @@ struct Layout {
 
 struct Head {
     Layout layout;
-    char putAside[24]; ///< the file that was this one's predecessor, until that was told; or empty
+    char putAside[24]; ///< the file that was this one's predecessor, until that is forgotten
+    char program[40];  ///< that ran on it last
 };
 
 /// An open file, closed at the end of the scope.
@@ -91,6 +93,7 @@ struct Chip {
     std::span<std::uint8_t> memory;
 };
 
+constexpr std::string_view MAGIC = "QKRM NV1";
 constexpr char MEMORY_FILE[] = "nvram";
 constexpr const char* BOARD_FILES[] = {MEMORY_FILE, "eeprom", "clock"};
 constexpr bsp::KeptMemoryResult DONE{.ok = true, .error = nullptr};
@@ -129,17 +132,35 @@ std::size_t memorySize() {
 }
 
 Layout expectedLayout() {
-    return {{'Q', 'K', 'R', 'M', ' ', 'N', 'V', '1'}, bsp::keptLayoutFingerprint(), memorySize()};
+    Layout layout{{}, bsp::keptLayoutFingerprint(), memorySize()};
+    std::ranges::copy(MAGIC, layout.magic);
+    return layout;
+}
+
+/// The head of a file with any program's memory.
+std::optional<Head> anyHeadOf(const File& file) {
+    Head head;
+    const bool whole = pread(file.descriptor(), &head, sizeof head, 0) == sizeof head;
+    return whole && std::ranges::equal(head.layout.magic, MAGIC) ? std::optional(head)
+                                                                 : std::nullopt;
 }
 
 /// The head of a file that holds this program's memory as a whole; none for another.
 std::optional<Head> headOf(const File& file) {
     struct stat status;
-    Head head;
     const bool whole = fstat(file.descriptor(), &status) == 0 &&
-                       static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize() &&
-                       pread(file.descriptor(), &head, sizeof head, 0) == sizeof head;
-    return whole && head.layout == expectedLayout() ? std::optional(head) : std::nullopt;
+                       static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize();
+    const std::optional<Head> head = whole ? anyHeadOf(file) : std::nullopt;
+    return head && head->layout == expectedLayout() ? head : std::nullopt;
+}
+
+/// Changes a text in the head of the memory in use, and answers whether that is done.
+template <std::size_t Size>
+bool writeIntoHead(std::size_t place, const std::string& text) {
+    std::array<char, Size> field{};
+    text.copy(field.data(), Size - 1);
+    const File file(memoryPath(), O_WRONLY);
+    return pwrite(file.descriptor(), field.data(), Size, static_cast<off_t>(place)) == Size;
 }
 
 /// Takes all of the file's room, also where it has holes: with a full disk a plain store into one
@@ -150,7 +171,7 @@ int reserve(const File& file, std::size_t size) {
 
 /// Makes a file of zeros behind the head; 0 or the error.
 int createMemoryFile(const std::string& path, const std::string& predecessor) {
-    Head head{expectedLayout(), {}};
+    Head head{expectedLayout(), {}, {}};
     predecessor.copy(head.putAside, sizeof head.putAside - 1);
     File file(path, O_RDWR | O_CREAT | O_TRUNC);
     if (!file)
@@ -158,16 +179,6 @@ int createMemoryFile(const std::string& path, const std::string& predecessor) {
     if (const int error = reserve(file, HEAD_ROOM + memorySize()))
         return error;
     return write(file.descriptor(), &head, sizeof head) == sizeof head ? 0 : errno;
-}
-
-/// The directory is ours alone: nobody else takes it.
-std::string freeAsideName() {
-    std::string name;
-    int number = 0;
-    do
-        name = MEMORY_FILE + ("." + std::to_string(++number));
-    while (exists(directory + "/" + name));
-    return name;
 }
 
 bsp::KeptMemoryResult mapMemory() {
@@ -192,7 +203,7 @@ bsp::KeptMemoryResult finishNewMemory() {
 /// Goes on with zeros. What was there stays in its place until they are ready.
 bsp::KeptMemoryResult mapNewMemory() {
     const std::string unfinished = unfinishedPath();
-    const std::string aside = exists(memoryPath()) ? freeAsideName() : "";
+    const std::string aside = exists(memoryPath()) ? bsp::nextNameAside() : "";
     int error = createMemoryFile(unfinished, aside);
     const char* const failure = error ? "written" : "put aside";
     if (!error && !aside.empty() &&
@@ -288,16 +299,53 @@ const char* bsp::stateDirectory() {
     return directory.empty() ? nullptr : directory.c_str();
 }
 
+void bsp::signKeptMemory(const std::string& program) {
+    if (!directory.empty())
+        writeIntoHead<sizeof Head::program>(offsetof(Head, program), program);
+}
+
+std::vector<bsp::MemoryAside> bsp::memoriesAside() {
+    constexpr std::string_view BEGINNING = "nvram.";
+    std::vector<MemoryAside> found;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
+        const std::string name = entry.path().filename();
+        const bool isNumbered = name.size() > BEGINNING.size() && name.starts_with(BEGINNING) &&
+                                name.find_first_not_of("0123456789", BEGINNING.size()) == name.npos;
+        if (!isNumbered || !entry.is_regular_file(error)) // a terminal would become the module's
+            continue;
+        const File file(entry.path(), O_RDONLY);
+        struct stat status;
+        if (fstat(file.descriptor(), &status) != 0)
+            continue;
+        const std::optional<Head> head = anyHeadOf(file);
+        const std::size_t length = head ? strnlen(head->program, sizeof head->program) : 0;
+        found.push_back({.name = name,
+                         .program = head ? std::string(head->program, length) : "",
+                         .used = status.st_mtime,
+                         .isReadable = headOf(file).has_value()});
+    }
+    std::ranges::sort(found, std::greater(), &MemoryAside::used);
+    return found;
+}
+
+/// The directory is ours alone: nobody else takes it.
+std::string bsp::nextNameAside() {
+    std::string name;
+    int number = 0;
+    do
+        name = MEMORY_FILE + ("." + std::to_string(++number));
+    while (exists(directory + "/" + name));
+    return name;
+}
+
 const char* bsp::memoryPutAside() {
     return asideName.empty() ? nullptr : asideName.c_str();
 }
 
 void bsp::forgetMemoryPutAside() {
-    if (asideName.empty())
-        return;
-    constexpr decltype(Head::putAside) NONE{};
-    const File file(memoryPath(), O_WRONLY);
-    if (pwrite(file.descriptor(), NONE, sizeof NONE, offsetof(Head, putAside)) == sizeof NONE)
+    if (!asideName.empty() &&
+        writeIntoHead<sizeof Head::putAside>(offsetof(Head, putAside), std::string()))
         asideName.clear();
 }
 

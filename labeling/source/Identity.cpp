@@ -12,6 +12,7 @@
 #include <bsp/Version.h>
 
 #include <cstddef>
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -75,6 +76,12 @@ const FirmwareIdTable& monitorIdTable() {
         return made;
     }();
     return table;
+}
+
+std::string firmwareBuild() {
+    char crc[16];
+    std::snprintf(crc, sizeof crc, "0x%08X", firmwareIdTable().firmwareCrc.get());
+    return std::string(FIRMWARE_VERSION) + ", CRC " + crc;
 }
 
 void MON_GetFirmwareVersion(char* text) {

@@ -6,6 +6,7 @@
 
 #include "ApplicationThreads.h"
 #include "LoginNotice.h"
+#include "MemoryNotice.h"
 #include "ProductCommands.h"
 #include <1131/ConfigurationService.h>
 #include <1131/LadderHW.h>
@@ -29,6 +30,7 @@
 #include <blocks/FBAccess.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
+#include <bsp/MemoryAside.h>
 #include <labeling/Identity.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
@@ -49,8 +51,11 @@ const char* objectionToKeptMemory() {
 
 /// Why the start is cold, or null. Only a factory start leaves no file of what was kept.
 const char* reasonForColdStart(bool pushButtonHeld) {
-    if (pushButtonHeld || HrdwVerifyNVRamSignature() == NvRamState::FactoryStart)
+    const NvRamState state = HrdwVerifyNVRamSignature();
+    if (pushButtonHeld || state == NvRamState::FactoryStart)
         return "factory start";
+    if (state == NvRamState::Unfinished)
+        return "the one before was cut short";
     const char* objection = objectionToKeptMemory();
     if (!objection)
         return nullptr;
@@ -64,13 +69,8 @@ void prepareKeptMemory(bool pushButtonHeld) {
     if (reason)
         HrdwEraseNVRam();
     TracebackPowerOn();
-    std::printf("%-20s %s (%s%s)\n", "Memory", bsp::stateDirectory(),
-                reason ? "cold start: " : "warm start", reason ? reason : "");
-    if (const char* aside = bsp::memoryPutAside())
-        std::printf("%-20s is now %s there. To go back: stop the module, rename it to nvram, and "
-                    "start the program that wrote it.\n",
-                    "What was kept", aside);
-    bsp::forgetMemoryPutAside();
+    showKeptMemory(reason);
+    bsp::signKeptMemory(firmwareBuild());
 }
 
 void prepareSetUp() {
@@ -156,6 +156,7 @@ void NonCriticalInit() {
     CreateModbusServices(cold);
     if (cold)
         HrdwWriteNVRamSignature();
+    bsp::forgetMemoryPutAside();
 
     resumeThreads(
         {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});

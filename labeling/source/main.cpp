@@ -4,15 +4,17 @@
 #include "StartUp.h"
 #include <Platform/Hardware.h>
 #include <Platform/Service.h>
+#include <blocks/FBAccess.h>
 #include <bsp/Clock.h>
 #include <bsp/Guard.h>
+#include <bsp/KeptLayout.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
 #include <bsp/StandardFiles.h>
 #include <bsp/Text.h>
-#include <bsp/Version.h>
+#include <labeling/Identity.h>
 #include <rackio/ModuleBus.h>
 
 #include <algorithm>
@@ -72,6 +74,7 @@ std::string prepare(std::span<char* const> arguments) {
     if (auto error = servicesObjection(); !error.empty())
         return error;
     IMBInit(); // ends the start when the place in the rack cannot be had
+    bsp::countToLayout(blocks::parameterOrder());
     const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(bsp::stateDirectory());
     return memory.ok ? "" : memory.error;
 }
@@ -89,7 +92,7 @@ int main(int count, char** arguments) {
         return EXIT_SUCCESS;
     }
     if (has("--version")) {
-        std::printf("qkrm %s\n", FIRMWARE_VERSION);
+        std::printf("qkrm %s\n", firmwareBuild().c_str());
         return EXIT_SUCCESS;
     }
     bsp::setStarting(true);

@@ -54,7 +54,7 @@ TEST(Traceback, ColdStartLeavesOnlyItsOwnEvent) {
     HrdwWriteNVRamSignature();
     EXPECT_EQ(HrdwVerifyNVRamSignature(), NvRamState::Valid);
     HrdwEraseNVRam();
-    EXPECT_EQ(HrdwVerifyNVRamSignature(), NvRamState::FactoryStart);
+    EXPECT_EQ(HrdwVerifyNVRamSignature(), NvRamState::Unfinished);
     ASSERT_EQ(lines().size(), 1u);
     EXPECT_EQ(GetTraceBack(0).code, TRACEBACK_ERASED);
     TracebackPowerOn();

@@ -3,10 +3,12 @@
 import os
 import pathlib
 import pty
+import random
 import re
 import signal
 import socket
 import subprocess
+import time
 import unittest
 
 from module import PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
@@ -113,9 +115,10 @@ class Start(ModuleTest):
     def test_memory_that_cannot_be_used_is_put_aside_and_never_overwritten(self):
         self.module.power_on()
         other = self.spoil_memory(b"QKRM NV", b"?KRM NV")
-        self.assertRegex(self.module.power_on(), "of another program.*\n.* nvram.1 .*To go back")
+        other_program = "of another program.*\n.* nvram.1, .*\nTo go back .* nvram to nvram.2 "
+        self.assertRegex(self.module.power_on(), other_program)
         damaged = self.spoil_memory(b"FIRMWARE_OK", b"FIRMWARE_?K")
-        self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2 ")
+        self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2, ")
         self.module.power_off()
         kept = self.kept_files()
         self.assertTrue(kept["nvram.1"] == other and kept["nvram.2"] == damaged)
@@ -134,9 +137,36 @@ class Start(ModuleTest):
             os.rename(state / "nvram", state / aside.decode())
             new = (memory[:24] + aside).ljust(len(memory), b"\0")
             (state / unfinished).write_bytes(new)
-            self.assertRegex(self.module.power_on(), f"cold start.*\n.* {aside.decode()} there")
+            self.assertRegex(self.module.power_on(), f"cold start.*\n.* {aside.decode()}, ")
             self.module.power_off()
         self.assertNotIn("What was kept", self.module.power_on())
+
+    def test_a_cold_start_that_is_cut_short_anywhere_is_no_factory_start(self):
+        self.module.power_on()
+        self.spoil_memory(b"QKRM NV", b"?KRM NV")
+        for _ in range(8):
+            self.module.start()
+            said = self.module.said("Rack ")
+            if "warm start" in said:  # the one before had come far enough
+                break
+            self.assertRegex(said, "cold start: (what was kept|the one before).*\nWhat.* nvram.1, ")
+            time.sleep(random.random())
+            self.module.power_off()
+        self.module.power_off()
+        self.assertEqual(sorted(self.kept_files()), ["nvram", "nvram.1"])
+
+    def test_who_goes_back_is_told_which_memory_is_his(self):
+        version = subprocess.run([PROGRAM, "--version"], capture_output=True, text=True).stdout
+        build = version.removeprefix("qkrm ").strip()
+        self.module.power_on()
+        mine = self.spoil_memory(b"QKRM NV", b"?KRM NV")
+        self.module.power_on()
+        self.spoil_memory(b"QKRM NV", b"?KRM NV")  # a later program's
+        pathlib.Path(self.module.state, "nvram.1").write_bytes(mine.replace(b"?KRM", b"QKRM", 1))
+        said = self.module.power_on()
+        self.assertRegex(said, "What was kept +nvram.2, ")
+        self.assertRegex(said, f"This program reads +nvram.1, .* by {re.escape(build)}\n")
+        self.assertRegex(said, "rename nvram to nvram.3 ")
 
     def test_a_restored_state_directory_has_no_holes(self):
         self.module.power_on()
@@ -160,7 +190,7 @@ class Start(ModuleTest):
                 return None
 
         wait_for(reached, "the console").socket.close()
-        for file in pathlib.Path(self.module.state).iterdir():
+        for file in filter(pathlib.Path.is_file, pathlib.Path(self.module.state).iterdir()):
             self.assertNotIn(b"Maintenance console", file.read_bytes(), file)
 
     def test_refused_start_changes_nothing(self):

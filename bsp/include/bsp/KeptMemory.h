@@ -55,11 +55,6 @@ KeptMemoryResult putKeptMemoryAside();
 
 /// The open directory, or null.
 const char* stateDirectory();
-/// The name of the file in it with the memory that was put aside, by this start or by one that was
-/// cut short before anybody was told; or null.
-const char* memoryPutAside();
-/// Somebody was told.
-void forgetMemoryPutAside();
 
 /// Between two stores: battery-backed memory gets the first one before the second, whenever the
 /// module is killed.

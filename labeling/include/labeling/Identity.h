@@ -4,6 +4,7 @@
 #include <Platform/Records.h>
 
 #include <cstdint>
+#include <string>
 
 inline constexpr std::uint8_t MONITOR_PROGRAM = 1;
 inline constexpr std::uint8_t FIRMWARE_PROGRAM = 2;
@@ -27,6 +28,9 @@ static_assert(sizeof(FirmwareIdTable) == 256);
 const FirmwareIdTable& firmwareIdTable();
 /// The boot monitor is no program of its own here: its table is all there is of it.
 const FirmwareIdTable& monitorIdTable();
+
+/// Names the build that runs, which the version does not: "QKRM 1.00, CRC 0x1A2B3C4D".
+std::string firmwareBuild();
 
 /// 16-byte version texts, padded with blanks.
 void MON_GetFirmwareVersion(char* text);

@@ -7,7 +7,8 @@
 
 enum class NvRamState {
     Valid,        ///< "FIRMWARE_OK     ": warm start
-    FactoryStart, ///< "FACTORY_INIT    "
+    FactoryStart, ///< "FACTORY_INIT    ": somebody has asked for it
+    Unfinished,   ///< "COLD_START BEGUN": it was cut short, and what there is means nothing
     Invalid,      ///< anything else
 };
 
