@@ -133,11 +133,9 @@ enum Status : std::uint8_t {
     LOW_LIMITED = 1,
     HIGH_LIMITED = 2,
     CONSTANT = 3,
-
-    LIMITS = 0x03,
-    QUALITY = 0xC0,
-    WITHOUT_LIMITS = 0xFC,
 };
+/// The parts of a status.
+enum : std::uint8_t { LIMITS = 0x03, QUALITY = 0xC0, WITHOUT_LIMITS = 0xFC };
 
 constexpr void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
@@ -198,9 +196,9 @@ struct Permissions {
     bits8 deny;
 };
 
-enum : std::uint8_t { ACKNOWLEDGED = 1, UNACKNOWLEDGED = 2 };
-enum : std::uint8_t { UPDATE_REPORTED = 1, UPDATE_NOT_REPORTED = 2 };
-enum : std::uint8_t {
+enum Acknowledgement : std::uint8_t { ACKNOWLEDGED = 1, UNACKNOWLEDGED = 2 };
+enum UpdateState : std::uint8_t { UPDATE_REPORTED = 1, UPDATE_NOT_REPORTED = 2 };
+enum AlarmState : std::uint8_t {
     CLEAR_REPORTED = 1,
     CLEAR_NOT_REPORTED = 2,
     ACTIVE_REPORTED = 3,
@@ -254,7 +252,7 @@ struct AlarmSummary {
     bits16 disabled;
 };
 
-enum : std::uint8_t { SIMULATION_DISABLED = 1, SIMULATION_ENABLED = 2 };
+enum SimulationSwitch : std::uint8_t { SIMULATION_DISABLED = 1, SIMULATION_ENABLED = 2 };
 struct FloatSimulation {
     FloatStatus simulate;
     FloatStatus transducer;

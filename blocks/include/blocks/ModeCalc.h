@@ -12,20 +12,42 @@ std::uint8_t singleMode(std::uint8_t target);
 /// shedding. Answers whether the target changed.
 bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode);
 
-/// Bits of STATUS_OPTS that every block with the option understands.
+/// Bits of STATUS_OPTS.
 enum StatusOption : std::uint16_t {
     IFS_IF_BAD_IN = 1 << 0,
     IFS_IF_BAD_CAS_IN = 1 << 1,
     USE_UNCERTAIN_AS_GOOD = 1 << 2,
+    PROPAGATE_FAULT_FORWARD = 1 << 3,
     PROPAGATE_FAULT_BACKWARD = 1 << 4,
     TARGET_TO_MAN_IF_BAD_IN = 1 << 5,
+    UNCERTAIN_IF_LIMITED = 1 << 6,
+    BAD_IF_LIMITED = 1 << 7,
     UNCERTAIN_IF_MAN = 1 << 8,
     TARGET_TO_NEXT_IF_BAD_CAS_IN = 1 << 9,
 };
-/// Bits of CONTROL_OPTS, of a block that tracks.
+/// Bits of CONTROL_OPTS.
 enum ControlOption : std::uint16_t {
+    BYPASS_ENABLE = 1 << 0,
+    SP_TRACKS_PV_IN_MAN = 1 << 1,
+    SP_TRACKS_PV_IN_ROUT = 1 << 2,
+    SP_TRACKS_PV_IN_LO = 1 << 3,
+    DIRECT_ACTING = 1 << 5,
     TRACK_ENABLE = 1 << 7,
     TRACK_IN_MANUAL = 1 << 8,
+    PV_FOR_BKCAL_OUT = 1 << 9,
+    OBEY_SP_LIMITS_IN_CAS = 1 << 12,
+    NO_OUT_LIMITS_IN_MAN = 1 << 13,
+};
+/// SHED_OPT: what becomes of a block whose remote input has failed.
+enum ShedOption : std::uint8_t {
+    SHED_NORMALLY_AND_RETURN = 1,
+    SHED_NORMALLY,
+    SHED_TO_AUTO_AND_RETURN,
+    SHED_TO_AUTO,
+    SHED_TO_MAN_AND_RETURN,
+    SHED_TO_MAN,
+    SHED_TO_RETAINED_TARGET_AND_RETURN,
+    SHED_TO_RETAINED_TARGET,
 };
 /// A usable status is good, or uncertain where the block uses uncertain as good.
 constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {

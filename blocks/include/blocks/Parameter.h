@@ -10,6 +10,7 @@
 #pragma once
 
 #include <blocks/Block.h>
+#include <blocks/Words.h>
 #include <blocks/names/Common.h>
 
 #include <concepts>
@@ -212,6 +213,7 @@ struct Parameter {
     Role role = Role::None;
     Alert alert = Alert::None;
     ParameterName priority = names::BLOCK; ///< the alarm's priority parameter, BLOCK for none
+    const char* words = nullptr;           ///< for its values, as Words.h has them
 
     constexpr Parameter as(Role newRole) const {
         Parameter result = *this;
@@ -229,7 +231,18 @@ struct Parameter {
         result.priority = priorityName;
         return result;
     }
+    /// Its values, or their bits, are those of an enumeration, whose words people are told. Names
+    /// that have many rows are in SharedWords.cpp instead.
+    template <typename Enum>
+    constexpr Parameter means() const {
+        Parameter result = *this;
+        result.words = wordsOf<Enum>;
+        return result;
+    }
 };
+
+/// The words for its values, or null.
+const char* wordsFor(const Parameter& parameter);
 
 namespace parameters {
 

@@ -10,16 +10,9 @@
 
 namespace blocks {
 
-/// STATUS_OPTS of the inputs that can be limited
-inline constexpr std::uint16_t UNCERTAIN_IF_LIMITED = 1 << 6;
-inline constexpr std::uint16_t BAD_IF_LIMITED = 1 << 7;
-
 template <class Core>
 struct RackInput {
     static constexpr bool quietOutOfService = true;
-
-    // STATUS_OPTS
-    static constexpr std::uint16_t PROPAGATE_FAULT_FORWARD = 1 << 3;
 
     /// Reads the point, in every mode, into the transducer part of the simulation record.
     static void before(Run<Core>& run) {

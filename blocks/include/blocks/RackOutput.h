@@ -61,13 +61,8 @@ struct OutputDynamic : BlockDynamic {
 template <class Core>
 struct RackOutput {
     using Run = blocks::Run<Core>;
+    using enum IoOptions::Option;
     static constexpr bool quietOutOfService = true;
-
-    // IO_OPTS, beside those of the fault state
-    static constexpr std::uint16_t SP_TRACKS_PV_IN_MAN = 1 << 1;
-    static constexpr std::uint16_t SP_TRACKS_PV_IN_LO = 1 << 3;
-    static constexpr std::uint16_t SP_TRACKS_RETAINED_TARGET = 1 << 4;
-    static constexpr std::uint16_t PV_FOR_BKCAL_OUT = 1 << 9;
 
     static void bound(Run&) {}
     static bool sharesUnits(const Run&) { return true; }

@@ -55,11 +55,20 @@ constexpr bool isSensorFault(std::uint8_t status) {
 /// XD_SCALE while the target is OOS. Its units are the module's too: the module has to accept them.
 std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel);
 
-/// Bits of an output block's IO_OPTS.
-enum FaultStateOption : std::uint16_t {
-    FAULT_STATE_TO_VALUE = 1 << 6,
-    FAULT_VALUE_AT_RESTART = 1 << 7,
-    TARGET_TO_MAN_AFTER_FAULT = 1 << 8,
+/// IO_OPTS. CONTROL_OPTS has other bits of the same names.
+struct IoOptions {
+    enum Option : std::uint16_t {
+        INVERT = 1 << 0,
+        SP_TRACKS_PV_IN_MAN = 1 << 1,
+        SP_TRACKS_PV_IN_LO = 1 << 3,
+        SP_TRACKS_RETAINED_TARGET = 1 << 4,
+        INCREASE_TO_CLOSE = 1 << 5,
+        FAULT_STATE_TO_VALUE = 1 << 6,
+        FAULT_VALUE_AT_RESTART = 1 << 7,
+        TARGET_TO_MAN_AFTER_FAULT = 1 << 8,
+        PV_FOR_BKCAL_OUT = 1 << 9,
+        LOW_CUTOFF = 1 << 10,
+    };
 };
 
 /// The output that a channel stands for in the I/O server; of a whole group the one with that

@@ -14,9 +14,9 @@ enum Feature : std::uint16_t {
     FEATURE_FLOOD_PROTECTION = 1 << 15,
 };
 
-enum : std::uint8_t { UNLOCKED = 1, LOCKED = 2 };
-enum : std::uint8_t { FAULT_STATE_CLEAR = 1, FAULT_STATE_SET = 2 };
-enum : std::uint8_t { RS_START = 1, RS_LINKING = 3, RS_ONLINE = 4, RS_STANDBY = 5 };
+enum WriteLock : std::uint8_t { UNLOCKED = 1, LOCKED = 2 };
+enum FaultState : std::uint8_t { FAULT_STATE_CLEAR = 1, FAULT_STATE_SET = 2 };
+enum ResourceState : std::uint8_t { RS_START = 1, RS_LINKING = 3, RS_ONLINE = 4, RS_STANDBY = 5 };
 
 struct RsPrmUsed {
     std::uint32_t shedRcas; ///< 1/32 ms, 0 never

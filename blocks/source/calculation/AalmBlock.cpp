@@ -20,9 +20,7 @@ using namespace names;
 
 constexpr std::uint16_t ALARMS = HI_HI_ALARM | HI_ALARM | LO_LO_ALARM | LO_ALARM | BLOCK_ALARM;
 
-/// INVERT_OPTS
-constexpr std::uint16_t INVERT_OUT_D = 1 << 4;
-constexpr std::uint16_t INVERT_OUT_ALM = 1 << 5;
+enum InvertOption : std::uint16_t { INVERT_OUT_D = 1 << 4, INVERT_OUT_ALM = 1 << 5 };
 
 /// For HI_HI, HI, LO and LO_LO.
 using PerAlarm = std::array<befloat, 4>;
@@ -105,7 +103,8 @@ struct Aalm {
         // of EAALM only
         outputRow<&AalmDynamic::outD>(OUT_D),
         parameter<&AalmStatic::invertOpts>(INVERT_OPTS,
-                                           rules::options<INVERT_OUT_D | INVERT_OUT_ALM>, VIEW_4),
+                                           rules::options<INVERT_OUT_D | INVERT_OUT_ALM>, VIEW_4)
+            .means<InvertOption>(),
     };
 
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }

@@ -80,7 +80,8 @@ struct Aequ {
     static constexpr Rows parameters{
         parameter<&Static::eqType>(
             EQ_TYPE, rules::whileTargetOos<rules::oneOf<LN, LOG10, EXP, DEW_POINT, SPECIAL>>,
-            VIEW_2),
+            VIEW_2)
+            .means<Equation>(),
         elements<&Dynamic::in>({IN_1, IN_2, IN_3, IN_4},
                                rules::noSuchElement<WRITE_READ_ONLY, rules::input>, VALUES,
                                Role::Input),

@@ -28,12 +28,16 @@ enum Equation : std::uint8_t {
     LEVEL,
 };
 
-/// INPUT_OPTS. IN_2 and IN_3 have the two of IN_1, each two bits further on.
+/// INPUT_OPTS. The code finds those of IN_2 and IN_3 by their distance.
 enum InputOption : std::uint16_t {
     IN_UNCERTAIN = 1 << 0,
     IN_LO_UNCERTAIN = 1 << 1,
     IN_1_UNCERTAIN = 1 << 2,
     IN_1_BAD = 1 << 3,
+    IN_2_UNCERTAIN = 1 << 4,
+    IN_2_BAD = 1 << 5,
+    IN_3_UNCERTAIN = 1 << 6,
+    IN_3_BAD = 1 << 7,
 };
 
 constexpr std::size_t TERMS = 3;
@@ -82,7 +86,7 @@ struct Arth {
         parameter<&ArthStatic::pvScale>(PV_SCALE, rules::scale<MAN>, VIEW_2),
         parameter<&ArthStatic::outRange>(OUT_RANGE, rules::scale<AUTO>, VIEW_2),
         kGrantDeny,
-        parameter<&ArthStatic::inputOpts>(INPUT_OPTS, rules::any, VIEW_4),
+        parameter<&ArthStatic::inputOpts>(INPUT_OPTS, rules::any, VIEW_4).means<InputOption>(),
         inputRow<&ArthDynamic::in>(IN).in(VIEW_3),
         inputRow<&ArthDynamic::inLo>(IN_LO).in(VIEW_3),
         elements<&ArthDynamic::terms>({IN_1, IN_2, IN_3}, rules::input, VIEW_3, Role::Input),
@@ -96,7 +100,8 @@ struct Arth {
         element<&ArthStatic::termGain, 2>(GAIN_IN_3, rules::any, VIEW_4),
         parameter<&ArthStatic::compHiLim>(COMP_HI_LIM, rules::any, VIEW_4),
         parameter<&ArthStatic::compLoLim>(COMP_LO_LIM, rules::any, VIEW_4),
-        parameter<&ArthStatic::arithType>(ARITH_TYPE, rules::range<FLOW_LINEAR, LEVEL>, VIEW_4),
+        parameter<&ArthStatic::arithType>(ARITH_TYPE, rules::range<FLOW_LINEAR, LEVEL>, VIEW_4)
+            .means<Equation>(),
         parameter<&ArthStatic::balTime>(BAL_TIME, rules::notNegative, VIEW_4),
         parameter<&ArthStatic::bias>(BIAS, rules::any, VIEW_4),
         parameter<&ArthStatic::gain>(GAIN, rules::any, VIEW_4),

@@ -128,14 +128,15 @@ struct Char {
         kGrantDeny,
         inputRow<&CharDynamic::in1>(IN_1),
         inputRow<&CharDynamic::in2>(IN_2),
-        parameter<&CharStatic::swap2>(SWAP_2, rules::range<NO_SWAP, SWAP>, VIEW_4),
+        parameter<&CharStatic::swap2>(SWAP_2, rules::range<NO_SWAP, SWAP>, VIEW_4).means<Swap>(),
         parameter<&CharStatic::curveX>(CURVE_X, rules::any),
         parameter<&CharStatic::curveY>(CURVE_Y, rules::any),
         kUpdateEvent,
         kBlockAlarm,
         // of ECHAR only
-        parameter<&CharStatic::casControl>(
-            CAS_CONTROL, rules::whileTargetOos<rules::range<ALONE, LAST>>, VIEW_4),
+        parameter<&CharStatic::casControl>(CAS_CONTROL,
+                                           rules::whileTargetOos<rules::range<ALONE, LAST>>, VIEW_4)
+            .means<Place>(),
     };
 
     static void makerDefaults(Run& run) {

@@ -157,11 +157,11 @@ struct Fmth {
     static constexpr Rows parameters{
         parameter<&Dynamic::errorLine>(ERROR_LINE, rules::readOnly),
         parameter<&Dynamic::errorCol>(ERROR_COL, rules::readOnly),
-        parameter<&Dynamic::errorCode>(ERROR_CODE, rules::readOnly),
+        parameter<&Dynamic::errorCode>(ERROR_CODE, rules::readOnly).means<ErrorCode>(),
         elements<&Dynamic::out>({OUT_1, OUT_2}, rules::floatValue<MAN>, 0, Role::Output),
         elements<&Dynamic::outD>(
             {OUT_D1, OUT_D2}, rules::noSuchElement<WRITE_READ_ONLY, rules::any>, 0, Role::Output),
-        parameter<&Dynamic::command>(OP_CMD_FMTH, writeCommand),
+        parameter<&Dynamic::command>(OP_CMD_FMTH, writeCommand).means<Command>(),
         elements<&Static::edited>({EXPRESSION_1, EXPRESSION_2, EXPRESSION_3, EXPRESSION_4,
                                    EXPRESSION_5, EXPRESSION_6, EXPRESSION_7, EXPRESSION_8,
                                    EXPRESSION_9, EXPRESSION_10},

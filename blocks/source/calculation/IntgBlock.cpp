@@ -28,7 +28,8 @@ enum IntegType : std::uint8_t {
 
 /// INTEG_OPTS
 enum IntegOption : std::uint16_t {
-    IN_1_COUNTS = 1 << 0, ///< the next bit is that of IN_2
+    IN_1_COUNTS = 1 << 0,
+    IN_2_COUNTS = 1 << 1,
     FLOW_FORWARD = 1 << 2,
     FLOW_REVERSE = 1 << 3,
     USE_UNCERTAIN = 1 << 4,
@@ -177,8 +178,10 @@ struct Intg {
         parameter<&IntgDynamic::srtotal>(SRTOTAL, rules::readOnly, VIEW_3),
         parameter<&IntgDynamic::ssp>(SSP, rules::readOnly, VIEW_3),
         parameter<&IntgStatic::integType>(
-            INTEG_TYPE, rules::range<UP_AUTOMATIC, PERIODIC_AND_ON_DEMAND>, VIEW_4),
-        parameter<&IntgStatic::integOpts>(INTEG_OPTS, rules::masked<INTEG_OPTIONS>, VIEW_4),
+            INTEG_TYPE, rules::range<UP_AUTOMATIC, PERIODIC_AND_ON_DEMAND>, VIEW_4)
+            .means<IntegType>(),
+        parameter<&IntgStatic::integOpts>(INTEG_OPTS, rules::masked<INTEG_OPTIONS>, VIEW_4)
+            .means<IntegOption>(),
         parameter<&IntgStatic::clockPer>(CLOCK_PER, rules::notNegative, VIEW_4),
         parameter<&IntgStatic::preTrip>(PRE_TRIP, rules::notNegative, VIEW_4),
         outputRow<&IntgStatic::nReset>(N_RESET),

@@ -51,7 +51,8 @@ struct Isel {
                                    Role::Input),
         elements<&IselDynamic::disable>({DISABLE_1, DISABLE_2, DISABLE_3, DISABLE_4}, command<1>,
                                         VIEW_1 | VIEW_3, Role::Input),
-        parameter<&IselStatic::selectType>(SELECT_TYPE, rules::range<FIRST_GOOD, AVERAGE>, VIEW_4),
+        parameter<&IselStatic::selectType>(SELECT_TYPE, rules::range<FIRST_GOOD, AVERAGE>, VIEW_4)
+            .means<SelectType>(),
         parameter<&IselStatic::minGood>(MIN_GOOD, rules::range<1, INPUTS>, VIEW_4),
         outputRow<&IselDynamic::selected>(SELECTED),
         inputRow<&IselDynamic::opSelect>(OP_SELECT, command<INPUTS>),

@@ -28,12 +28,28 @@ enum Combination : std::uint8_t {
     ODD,
 };
 
+enum TimerType : std::uint8_t {
+    MEASURE,
+    ACCUMULATE,
+    COMPARE,
+    DELAY,
+    EXTEND,
+    DEBOUNCE,
+    PULSE,
+    RETRIGGERED_PULSE,
+};
+
 /// QUIES_OPT: what becomes of the two times when the timer has done.
 enum Quiescence : std::uint8_t { CLEAR = 1, HOLD = 2 };
 
-/// INVERT_OPTS, behind the bits of the four inputs.
-constexpr std::uint16_t INVERT_OUT_D = 1 << 4;
-constexpr std::uint16_t INVERT_OPTIONS = 0x3F;
+enum InvertOption : std::uint16_t {
+    INVERT_IN_D1 = 1 << 0,
+    INVERT_IN_D2 = 1 << 1,
+    INVERT_IN_D3 = 1 << 2,
+    INVERT_IN_D4 = 1 << 3,
+    INVERT_OUT_D = 1 << 4,
+    INVERT_OPTIONS = 0x3F,
+};
 
 struct TimeStatic : BlockStatic {
     befloat timerSp = 0.0f;
@@ -42,7 +58,7 @@ struct TimeStatic : BlockStatic {
     bits16 invertOpts = 0;
     bits16 statusOpts = 0;
     std::uint8_t combType = ANY;
-    std::uint8_t timerType = 0;
+    std::uint8_t timerType = MEASURE;
     std::uint8_t quiesOpt = 0;
     std::uint8_t timeUnits = 0; ///< for hosts: all times are seconds
 };
@@ -203,8 +219,8 @@ constexpr Behaviour kBehaviours[] = {
 
 constexpr WriteRule combination = rules::whileSettledManual<
     rules::oneOf<ALL, ANY, ANY_2, ANY_3, EXACTLY_1, EXACTLY_2, EXACTLY_3, EVEN, ODD>>;
-constexpr WriteRule behaviour =
-    rules::whileSettledManual<rules::range<0, std::size(kBehaviours) - 1>>;
+constexpr WriteRule behaviour = rules::whileSettledManual<rules::range<MEASURE, RETRIGGERED_PULSE>>;
+static_assert(std::size(kBehaviours) == RETRIGGERED_PULSE + 1);
 
 struct Time {
     using Static = TimeStatic;
@@ -219,20 +235,22 @@ struct Time {
         parameter<&TimeStatic::pvState>(PV_STATE, rules::any, VIEW_2),
         parameter<&TimeStatic::outState>(OUT_STATE, rules::any, VIEW_2),
         kGrantDeny,
-        parameter<&TimeStatic::invertOpts>(INVERT_OPTS, rules::options<INVERT_OPTIONS>, VIEW_4),
+        parameter<&TimeStatic::invertOpts>(INVERT_OPTS, rules::options<INVERT_OPTIONS>, VIEW_4)
+            .means<InvertOption>(),
         parameter<&TimeStatic::statusOpts>(STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD>,
                                            VIEW_4),
         elements<&TimeDynamic::in>({IN_D1, IN_D2, IN_D3, IN_D4}, rules::input, VIEW_1 | VIEW_3,
                                    Role::Input),
-        parameter<&TimeStatic::combType>(COMB_TYPE, combination, VIEW_4),
-        parameter<&TimeStatic::timerType>(TIMER_TYPE, behaviour, VIEW_4),
+        parameter<&TimeStatic::combType>(COMB_TYPE, combination, VIEW_4).means<Combination>(),
+        parameter<&TimeStatic::timerType>(TIMER_TYPE, behaviour, VIEW_4).means<TimerType>(),
         parameter<&TimeDynamic::preOut>(PRE_OUT_D, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&TimeDynamic::nStart>(N_START, rules::readOnly, VIEW_3),
         outputRow<&TimeDynamic::elapsed>(OUT_EXP),
         outputRow<&TimeDynamic::remaining>(OUT_REM),
         inputRow<&TimeDynamic::resetIn>(RESET_IN),
         parameter<&TimeStatic::quiesOpt>(QUIES_OPT,
-                                         rules::whileActualOos<rules::range<CLEAR, HOLD>>, VIEW_4),
+                                         rules::whileActualOos<rules::range<CLEAR, HOLD>>, VIEW_4)
+            .means<Quiescence>(),
         parameter<&TimeStatic::timeUnits>(TIME_UNITS, rules::range<1, 5>, VIEW_4),
         kUpdateEvent,
         kBlockAlarm,

@@ -6,25 +6,6 @@ namespace blocks::control {
 
 namespace {
 
-/// EPID_OPTS that act while tracking is enabled
-enum : std::uint16_t {
-    IFS_IF_BAD_TRK_IN_D = 0x01,
-    IFS_IF_BAD_TRK_VAL = 0x02,
-    IN_STATUS_FROM_TRK_IN_D = 0x04,
-    IN_STATUS_FROM_TRK_VAL = 0x08,
-    MAN_IF_BAD_TRK_IN_D = 0x10,
-    MAN_IF_BAD_TRK_VAL = 0x20,
-    MAN_IF_LO = 0x40,
-};
-
-/// BUMPLESS_TYPE: where the output starts when automatic control begins.
-enum : std::uint8_t {
-    FROM_OUT = 0,
-    FROM_OUT_WITH_STEP = 1,
-    FROM_BIAS = 2,
-    FROM_BIAS_WITH_STEP = 3
-};
-
 std::uint16_t trackingOptions(const AnalogController& pid) {
     return pid.s.controlOpts & TRACK_ENABLE ? std::uint16_t{pid.s.epidOpts} : std::uint16_t{0};
 }

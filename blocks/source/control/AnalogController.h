@@ -6,7 +6,27 @@
 
 namespace blocks::control {
 
-enum : std::uint8_t { BYPASS_OFF = 1, BYPASS_ON = 2 };
+enum Bypass : std::uint8_t { BYPASS_OFF = 1, BYPASS_ON = 2 };
+
+/// BUMPLESS_TYPE: where the output starts when automatic control begins.
+enum Start : std::uint8_t {
+    FROM_OUT = 0,
+    FROM_OUT_WITH_STEP = 1,
+    FROM_BIAS = 2,
+    FROM_BIAS_WITH_STEP = 3,
+};
+
+/// EPID_OPTS. All but the last one act while tracking is enabled.
+enum EpidOption : std::uint16_t {
+    IFS_IF_BAD_TRK_IN_D = 1 << 0,
+    IFS_IF_BAD_TRK_VAL = 1 << 1,
+    IN_STATUS_FROM_TRK_IN_D = 1 << 2,
+    IN_STATUS_FROM_TRK_VAL = 1 << 3,
+    MAN_IF_BAD_TRK_IN_D = 1 << 4,
+    MAN_IF_BAD_TRK_VAL = 1 << 5,
+    MAN_IF_LO = 1 << 6,
+    MAN_AT_POWER_UP = 1 << 7,
+};
 
 struct AnalogStatic : ControllerStatic {
     Scale outScale = PERCENT_SCALE;
@@ -71,7 +91,6 @@ struct AnalogCore {
         run.s.shedOpt = 1;
     }
     static void powerUp(Run<Core>& run) {
-        constexpr std::uint16_t MAN_AT_POWER_UP = 0x80; // of EPID_OPTS
         if ((run.s.epidOpts & MAN_AT_POWER_UP) && run.s.mode.target != MAN) {
             run.s.mode.target = MAN;
             markStaticChange(run);
@@ -112,7 +131,7 @@ constexpr auto analogRows(const AnalogRules& own) {
         parameter<&S::pvScale>(PV_SCALE, own.pvScale, VIEW_2),
         parameter<&S::outScale>(OUT_SCALE, own.outScale, VIEW_2),
         kOptionsAndInput<0x33BF, 0x0227>,
-        parameter<&S::bypass>(BYPASS, own.bypass, VIEW_2),
+        parameter<&S::bypass>(BYPASS, own.bypass, VIEW_2).means<Bypass>(),
         kCascadeAndTuning,
         parameter<&D::bkcalIn>(BKCAL_IN, rules::input, VIEW_3).as(Role::Input),
         parameter<&S::outHiLim>(OUT_HI_LIM, rules::within<&S::outScale>, VIEW_2),
@@ -131,7 +150,9 @@ constexpr auto analogRows(const AnalogRules& own) {
         kAlerts,
     };
 }
-inline constexpr Parameter kEpidOpts = parameter<&AnalogStatic::epidOpts>(
-    names::EPID_OPTS, rules::whileTargetOos<rules::masked<0x00FF>>);
+inline constexpr Parameter kEpidOpts =
+    parameter<&AnalogStatic::epidOpts>(names::EPID_OPTS,
+                                       rules::whileTargetOos<rules::masked<0x00FF>>)
+        .means<EpidOption>();
 
 } // namespace blocks::control

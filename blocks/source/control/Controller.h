@@ -13,18 +13,6 @@
 
 namespace blocks::control {
 
-/// CONTROL_OPTS, beside those of the mode calculation
-enum : std::uint16_t {
-    BYPASS_ENABLE = 0x0001,
-    SP_TRACKS_PV_IN_MAN = 0x0002,
-    SP_TRACKS_PV_IN_ROUT = 0x0004,
-    SP_TRACKS_PV_IN_LO = 0x0008,
-    DIRECT_ACTING = 0x0020,
-    PV_FOR_BKCAL_OUT = 0x0200,
-    OBEY_SP_LIMITS_IN_CAS = 0x1000,
-    NO_OUT_LIMITS_IN_MAN = 0x2000,
-};
-
 struct ControllerStatic : DeviationStatic {
     Scale pvScale = PERCENT_SCALE;
     bits16 controlOpts = 0;

@@ -16,13 +16,15 @@ using namespace names;
 
 enum OutType : std::uint8_t { SELECTOR = 1, LIMITER = 2 };
 
-/// OSDL_OPTS, whose first three are those of STATUS_OPTS.
+/// Its first three bits are those of STATUS_OPTS.
 constexpr std::uint16_t STATUS_OPTIONS = IFS_IF_BAD_IN | IFS_IF_BAD_CAS_IN | USE_UNCERTAIN_AS_GOOD;
-constexpr std::uint16_t IFS_IF_BAD_IN_1 = 1 << 11;
-constexpr std::uint16_t KEEP_LAST_IF_NOT_SELECTED = 1 << 12;
-constexpr std::uint16_t IFS_ONLY_FOR_SELECTED = 1 << 13;
-constexpr std::uint16_t OUT_FOR_BKCAL_OUT = 1 << 14;
-constexpr std::uint16_t OUT_1_FOR_BKCAL_OUT = 1 << 15;
+enum OsdlOption : std::uint16_t {
+    IFS_IF_BAD_IN_1 = 1 << 11,
+    KEEP_LAST_IF_NOT_SELECTED = 1 << 12,
+    IFS_ONLY_FOR_SELECTED = 1 << 13,
+    OUT_FOR_BKCAL_OUT = 1 << 14,
+    OUT_1_FOR_BKCAL_OUT = 1 << 15,
+};
 
 using Pair = std::array<befloat, 2>;
 
@@ -69,8 +71,10 @@ struct Osdl {
         elements<&OsdlDynamic::out>({OUT, OUT_1}, rules::readOnly, VIEW_1 | VIEW_3, Role::Output),
         kGrantDeny,
         parameter<&OsdlStatic::outType>(OUT_TYPE, rules::whileTargetOos<rules::range<0, LIMITER>>,
-                                        VIEW_4),
-        parameter<&OsdlStatic::osdlOpts>(OSDL_OPTS, rules::whileTargetOos<osdlOptions>, VIEW_4),
+                                        VIEW_4)
+            .means<OutType>(),
+        parameter<&OsdlStatic::osdlOpts>(OSDL_OPTS, rules::whileTargetOos<osdlOptions>, VIEW_4)
+            .means<OsdlOption>(),
         element<&OsdlStatic::hiGain, 0>(HI_GAIN, rules::any, VIEW_2),
         element<&OsdlStatic::hiBias, 0>(HI_BIAS, rules::notNegative, VIEW_2),
         element<&OsdlStatic::loGain, 0>(LO_GAIN, rules::any, VIEW_2),

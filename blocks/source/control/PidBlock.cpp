@@ -70,7 +70,8 @@ struct Pid : AnalogCore<Pid> {
                     .ffGain = rules::whileTargetManual<rules::any>}),
         // of EPID only
         parameter<&Static::bumplessType>(BUMPLESS_TYPE,
-                                         rules::whileTargetManual<rules::range<0, 3>>),
+                                         rules::whileTargetManual<rules::range<0, 3>>)
+            .means<Start>(),
         parameter<&Static::bias>(BIAS, rules::within<&Static::outScale>),
         kEpidOpts,
     };

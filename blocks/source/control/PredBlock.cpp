@@ -89,7 +89,7 @@ struct Pred {
         inputRow<&PredDynamic::in2>(IN_2, inputOrSetting),
         inputRow<&PredDynamic::delayTime>(DELAY_TIME, inputOrSetting),
         outputRow<&PredDynamic::out>(OUT, rules::floatValue<MAN>),
-        parameter<&PredStatic::selector>(PRED_SELECTOR, rules::any),
+        parameter<&PredStatic::selector>(PRED_SELECTOR, rules::any).means<Selector>(),
         parameter<&PredStatic::filter>(FILTER, rules::any),
         parameter<&PredStatic::sampleTime>(SAMPLE_TIME, rules::any),
         parameter<&PredStatic::statusOpts>(STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD>,

@@ -69,7 +69,8 @@ struct Splt {
         outputRow<&SpltDynamic::bkcalOut>(BKCAL_OUT).in(VIEW_3),
         parameter<&SpltStatic::inArray>(IN_ARRAY, rules::any, VIEW_4),
         parameter<&SpltStatic::outArray>(OUT_ARRAY, rules::any, VIEW_4),
-        parameter<&SpltStatic::lockval>(LOCKVAL, rules::range<0, LOCK_PLAIN_SP>, VIEW_4),
+        parameter<&SpltStatic::lockval>(LOCKVAL, rules::range<0, LOCK_PLAIN_SP>, VIEW_4)
+            .means<Lock>(),
         elements<&SpltDynamic::bkcalIn>({BKCAL_IN_1, BKCAL_IN_2}, rules::input, VIEW_3,
                                         Role::Input),
         parameter<&SpltStatic::balTime>(BAL_TIME, rules::notNegative, VIEW_4),

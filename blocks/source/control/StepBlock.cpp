@@ -174,6 +174,7 @@ struct Step {
     using Static = StepStatic;
     using Dynamic = StepDynamic;
     using Run = blocks::Run<Step>;
+    using enum IoOptions::Option;
 
     static constexpr Rows parameters{
         kPvAndSp,
@@ -186,7 +187,7 @@ struct Step {
         parameter<&Static::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<0x01C0>>, VIEW_4),
         parameter<&Static::channel>(CHANNEL, writeChannel, VIEW_4),
         parameter<&Static::fsafeTime>(FSAFE_TIME, rules::notNegative, VIEW_4),
-        parameter<&Static::fsafeVal>(FSAFE_VAL_D, rules::range<STOP, RAISE>, VIEW_4),
+        parameter<&Static::fsafeVal>(FSAFE_VAL_D, rules::range<STOP, RAISE>, VIEW_4).means<Drive>(),
         kBkcalOutAndRcasIn,
         kShedOptAndRcasOut,
         parameter<&Static::travelTime>(TRAVEL_TIME, rules::whileManual<rules::positive>, VIEW_4),

@@ -90,7 +90,8 @@ struct Idsh {
         parameter<&IdshStatic::secondarySn>(RED_SECONDARY_SN, rules::readOnly, VIEW_2),
         parameter<&IdshStatic::primaryIp>(RED_PRIMARY_IP, rules::readOnly, VIEW_2),
         parameter<&IdshStatic::secondaryIp>(RED_SECONDARY_IP, rules::readOnly, VIEW_2),
-        parameter<&IdshDynamic::syncStatus>(RED_SYNC_STATUS, rules::readOnly, VIEW_1),
+        parameter<&IdshDynamic::syncStatus>(RED_SYNC_STATUS, rules::readOnly, VIEW_1)
+            .means<redund::RedSyncStatus>(),
         parameter<&IdshDynamic::primaryBadConditions>(RED_PRIMARY_BAD_CONDITIONS, rules::readOnly,
                                                       VIEW_1),
         parameter<&IdshDynamic::secondaryBadConditions>(RED_SECONDARY_BAD_CONDITIONS,

@@ -237,7 +237,8 @@ struct Resource {
     static constexpr auto common =
         commonWith(parameter<&BlockStatic::mode>(MODE_BLK, rules::modeRecord, VIEW_1 | VIEW_3));
     static constexpr Parameter parameters[] = {
-        parameter<&ResourceDynamic::rsState>(RS_STATE, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&ResourceDynamic::rsState>(RS_STATE, rules::readOnly, VIEW_1 | VIEW_3)
+            .means<ResourceState>(),
         parameter<&ResourceDynamic::testRw>(TEST_RW, rules::any),
         parameter<&ResourceStatic::ddResource>(DD_RESOURCE, rules::readOnly),
         elsewhere<be32, manufacturer>(MANUFAC_ID, true,
@@ -248,10 +249,11 @@ struct Resource {
         parameter<&ResourceStatic::ddRev>(DD_REV, rules::readOnly, VIEW_4),
         kGrantDeny,
         parameter<&ResourceStatic::hardTypes>(HARD_TYPES, rules::readOnly, VIEW_4),
-        parameter<&ResourceDynamic::restart>(RESTART, writeRestart),
-        parameter<&ResourceStatic::features>(FEATURES, rules::readOnly, VIEW_4),
+        parameter<&ResourceDynamic::restart>(RESTART, writeRestart).means<Restart>(),
+        parameter<&ResourceStatic::features>(FEATURES, rules::readOnly, VIEW_4).means<Feature>(),
         parameter<&ResourceStatic::featureSel>(FEATURE_SEL, rules::masked<SUPPORTED_FEATURES>,
-                                               VIEW_2),
+                                               VIEW_2)
+            .means<Feature>(),
         parameter<&ResourceStatic::cycleType>(CYCLE_TYPE, rules::readOnly, VIEW_4),
         parameter<&ResourceStatic::cycleSel>(CYCLE_SEL, rules::any, VIEW_2),
         parameter<&ResourceStatic::minCycleT>(MIN_CYCLE_T, rules::readOnly, VIEW_4),
@@ -261,13 +263,14 @@ struct Resource {
         parameter<&ResourceDynamic::freeTime>(FREE_TIME, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&ResourceStatic::shedRcas>(SHED_RCAS, rules::any, VIEW_2),
         parameter<&ResourceStatic::shedRout>(SHED_ROUT, rules::any, VIEW_2),
-        parameter<&ResourceDynamic::faultState>(FAULT_STATE, rules::readOnly, VIEW_1 | VIEW_3),
+        parameter<&ResourceDynamic::faultState>(FAULT_STATE, rules::readOnly, VIEW_1 | VIEW_3)
+            .means<FaultState>(),
         parameter<&ResourceDynamic::setFstate>(SET_FSTATE, orderFaultState<FAULT_STATE_SET>),
         parameter<&ResourceDynamic::clrFstate>(CLR_FSTATE, orderFaultState<FAULT_STATE_CLEAR>),
         parameter<&ResourceStatic::maxNotify>(MAX_NOTIFY, rules::readOnly, VIEW_4),
         parameter<&ResourceStatic::limNotify>(LIM_NOTIFY, rules::range<0, MAXIMUM_NOTIFY>, VIEW_2),
         parameter<&ResourceStatic::confirmTime>(CONFIRM_TIME, rules::any, VIEW_2),
-        parameter<&ResourceStatic::writeLock>(WRITE_LOCK, writeLock, VIEW_2),
+        parameter<&ResourceStatic::writeLock>(WRITE_LOCK, writeLock, VIEW_2).means<WriteLock>(),
         kUpdateEvent,
         kBlockAlarm,
         parameter<&ResourceStatic::alarmSum>(

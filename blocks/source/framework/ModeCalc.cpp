@@ -123,20 +123,20 @@ std::uint8_t remoteShed(Calculation& c, std::uint8_t status, std::uint8_t remote
                               c.mode.actual == CAS;
     std::uint8_t next = OOS;
     switch (c.input.shedOpt) {
-    case 1: // normal shed
-    case 2:
+    case SHED_NORMALLY_AND_RETURN:
+    case SHED_NORMALLY:
         next = (c.mode.permitted & CAS) && cascadeWorks ? std::uint8_t{CAS} : c.shedNext(remote);
         break;
-    case 3:
-    case 4:
+    case SHED_TO_AUTO_AND_RETURN:
+    case SHED_TO_AUTO:
         next = AUTO;
         break;
-    case 5:
-    case 6:
+    case SHED_TO_MAN_AND_RETURN:
+    case SHED_TO_MAN:
         next = MAN;
         break;
-    case 7: // retained target
-    case 8:
+    case SHED_TO_RETAINED_TARGET_AND_RETURN:
+    case SHED_TO_RETAINED_TARGET:
         next = (c.mode.target & ~remote) == (AUTO | CAS) && cascadeWorks ? CAS : AUTO;
         break;
     default:

@@ -19,10 +19,8 @@ namespace {
 
 using namespace names;
 
-/// IO_OPTS
-constexpr std::uint16_t LOW_CUTOFF = 1 << 10;
-/// INVERT_OPTS
-constexpr std::uint16_t INVERT_OUT_ALM = 1 << 5;
+using IoOptions::LOW_CUTOFF;
+enum InvertOption : std::uint16_t { INVERT_OUT_ALM = 1 << 5 };
 
 enum LinearisationType : std::uint8_t { DIRECT = 1, INDIRECT = 2, INDIRECT_SQUARE_ROOT = 3 };
 
@@ -121,7 +119,8 @@ struct Ai : RackInput<Ai> {
             VIEW_4),
         parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
-            L_TYPE, rules::whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4),
+            L_TYPE, rules::whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4)
+            .means<LinearisationType>(),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
         parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
         parameter<&AiDynamic::fieldVal>(FIELD_VAL, rules::readOnly, VIEW_1 | VIEW_3),
@@ -137,7 +136,8 @@ struct Ai : RackInput<Ai> {
             .as(Role::Output),
         parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, rules::alarmSelection, VIEW_2 | VIEW_4),
         parameter<&AiStatic::invertOpts>(
-            INVERT_OPTS, rules::whileActualOos<rules::masked<INVERT_OUT_ALM>>, VIEW_2 | VIEW_4),
+            INVERT_OPTS, rules::whileActualOos<rules::masked<INVERT_OUT_ALM>>, VIEW_2 | VIEW_4)
+            .means<InvertOption>(),
     };
 
     static void makerDefaults(Run& run) { run.s.lType = DIRECT; }

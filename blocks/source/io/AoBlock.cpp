@@ -51,8 +51,6 @@ struct Ao : RackOutput<Ao> {
     static constexpr OutputPoint POINT{"Ao", HcChannelType::Ao, CAS_IN};
     static constexpr std::uint8_t FAILED_CASCADE = BAD_NO_COMMUNICATION_LAST_USABLE;
     static constexpr bool TRACKS_IN_LO = true;
-    /// IO_OPTS
-    static constexpr std::uint16_t INCREASE_TO_CLOSE = 1 << 5;
 
     static constexpr Parameter parameters[] = {
         parameter<&AoDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),

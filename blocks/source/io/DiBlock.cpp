@@ -12,8 +12,7 @@ namespace {
 
 using namespace names;
 
-/// IO_OPTS
-constexpr std::uint16_t INVERT = 1 << 0;
+using IoOptions::INVERT;
 constexpr std::uint16_t ALARMS = DISCRETE_ALARM | BLOCK_ALARM;
 
 struct DiStatic : BlockStatic {

@@ -24,8 +24,6 @@ struct Do : RackOutput<Do> {
     static constexpr OutputPoint POINT{"Do", HcChannelType::Do, CAS_IN_D};
     static constexpr std::uint8_t FAILED_CASCADE = 0;
     static constexpr bool TRACKS_IN_LO = false;
-    /// IO_OPTS
-    static constexpr std::uint16_t INVERT = 1 << 0;
 
     static constexpr Parameter parameters[] = {
         parameter<&DoDynamic::pv>(PV_D, rules::readOnly, VIEW_1 | VIEW_3),

@@ -64,7 +64,8 @@ struct Ffet {
 
     static constexpr Parameter parameters[] = {
         parameter<&Static::discOp>(
-            DISC_OP, rules::whileManual<rules::range<SET_DOMINANT, EITHER_EDGE>>, VIEW_4),
+            DISC_OP, rules::whileManual<rules::range<SET_DOMINANT, EITHER_EDGE>>, VIEW_4)
+            .means<Function>(),
         parameter<&Static::statusOpts>(
             STATUS_OPTS, rules::whileTargetOos<rules::masked<USE_UNCERTAIN_AS_GOOD>>, VIEW_4),
         parameter<&Dynamic::clock>(IN_D1, rules::input, VIEW_1 | VIEW_3).as(Role::Input),

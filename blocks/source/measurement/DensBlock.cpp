@@ -89,7 +89,8 @@ struct Dens {
         outputRow<&DensDynamic::out>(OUT, rules::floatValue<MAN>),
         parameter<&DensStatic::outScale>(OUT_SCALE, rules::scale<MAN>, VIEW_2),
         parameter<&DensStatic::euSel>(EU_SEL, rules::whileTargetManual<rules::range<PLATO, INPM>>,
-                                      VIEW_4),
+                                      VIEW_4)
+            .means<DensityScale>(),
         kGrantDeny,
         parameter<&DensStatic::statusOpts>(STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD>,
                                            VIEW_4),

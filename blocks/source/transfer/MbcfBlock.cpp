@@ -75,7 +75,7 @@ struct Mbcf {
         parameter<&Static::deviceAddress>(DEVICE_ADDRESS, rules::range<1, 247>, VIEW_4),
         parameter<&Static::baudRate>(BAUD_RATE, baudRate, VIEW_4),
         parameter<&Static::stopBits>(STOP_BITS, zeroOrOne<be32>, VIEW_4),
-        parameter<&Static::parity>(PARITY, parity, VIEW_4),
+        parameter<&Static::parity>(PARITY, parity, VIEW_4).means<ModbusParity>(),
         parameter<&Static::timeout>(TIMEOUT, timeout, VIEW_4),
         parameter<&Static::numberRetransmissions>(NUMBER_RETRANSMISSIONS, rules::any, VIEW_4),
         parameter<&Static::slaveAddresses>(SLAVE_ADDRESSES, rules::any, VIEW_2),
