@@ -14,9 +14,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
 #include <poll.h>
 #include <span>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -26,8 +26,11 @@ namespace tools {
 using Arguments = std::span<char* const>;
 
 /// Why something cannot be done, for the person.
-struct Failure : std::runtime_error {
-    using std::runtime_error::runtime_error;
+struct Failure : std::exception {
+    explicit Failure(std::string reason) : text(std::move(reason)) {}
+    const char* what() const noexcept override { return text.c_str(); }
+
+    std::string text;
 };
 
 /// Fails with the system's reason for what the last call could not do.
@@ -40,8 +43,9 @@ template <typename Work>
 auto about(const std::string& subject, Work work) {
     try {
         return work();
-    } catch (const Failure& failure) {
-        throw Failure(subject + ": " + failure.what());
+    } catch (Failure& failure) {
+        failure.text.insert(0, subject + ": ");
+        throw;
     }
 }
 

@@ -21,6 +21,7 @@ struct Alarm {
     Alert kind = Alert::None;    ///< None: there is no such alarm
 };
 
+inline constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
 std::uint8_t priorityOf(const Alarm& alarm);
 
 struct AlarmReport {

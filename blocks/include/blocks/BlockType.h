@@ -46,6 +46,7 @@ inline constexpr std::uint8_t NO_LIMIT = 255;
 /// What a type says of itself; the rest is derived from its core.
 struct Registration {
     const char* mnemonic = ""; ///< at most 5 characters
+    const char* purpose = "";  ///< in a few words, for people who choose a block
     std::uint32_t ddItem = 0;
     std::uint16_t profile = 0;
     std::uint16_t profileRevision = 1;
@@ -74,9 +75,10 @@ struct Registration {
 };
 
 /// The maker's registration of a standard block's core, which shows all its parameters.
-constexpr Registration enhanced(Registration standard, const char* mnemonic, std::uint32_t ddItem,
-                                std::uint16_t alarmsDisabled = 0) {
+constexpr Registration enhanced(Registration standard, const char* mnemonic, const char* purpose,
+                                std::uint32_t ddItem, std::uint16_t alarmsDisabled = 0) {
     standard.mnemonic = mnemonic;
+    standard.purpose = purpose;
     standard.ddItem = ddItem;
     standard.profileRevision = 0x0101;
     standard.alarmsDisabled = alarmsDisabled;

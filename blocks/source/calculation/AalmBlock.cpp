@@ -208,6 +208,7 @@ void Aalm::run(Run& run) {
 
 constexpr Registration kSaalm{
     .mnemonic = "SAALM",
+    .purpose = "analog alarm, with limits that can follow a setpoint",
     .ddItem = 0x800208F0,
     .profile = 0x012A,
     .executionTime = 32,
@@ -220,7 +221,7 @@ constexpr Registration kSaalm{
 } // namespace
 
 constinit const BlockType kSaalmBlock = blockType<Aalm>(kSaalm);
-constinit const BlockType kEaalmBlock =
-    blockType<Aalm>(enhanced(kSaalm, "EAALM", 0x0002067E, ALARMS));
+constinit const BlockType kEaalmBlock = blockType<Aalm>(enhanced(
+    kSaalm, "EAALM", "analog alarm that also tells of a failed input", 0x0002067E, ALARMS));
 
 } // namespace blocks

@@ -126,6 +126,7 @@ struct Aequ {
 
 constinit const BlockType kAequBlock = blockType<Aequ>({
     .mnemonic = "AEQU",
+    .purpose = "a logarithm, the exponential or the dew point",
     .ddItem = 0x00020401,
     .profile = 0x8034,
     .modes = OOS | MAN | AUTO,

@@ -249,6 +249,7 @@ void Arth::run(Run& run) {
 
 constinit const BlockType kSarthBlock = blockType<Arth>({
     .mnemonic = "SARTH",
+    .purpose = "arithmetic: a measurement, compensated or combined with three others",
     .ddItem = 0x80020890,
     .profile = 0x0127,
     .executionTime = 32,

@@ -200,6 +200,7 @@ void Char::run(Run& run) {
 
 constexpr Registration kSchar{
     .mnemonic = "SCHAR",
+    .purpose = "characterizer: two inputs through one curve, the second also backwards",
     .ddItem = 0x80020750,
     .profile = 0x011D,
     .executionTime = 32,
@@ -210,6 +211,7 @@ constexpr Registration kSchar{
 } // namespace
 
 constinit const BlockType kScharBlock = blockType<Char>(kSchar);
-constinit const BlockType kEcharBlock = blockType<Char>(enhanced(kSchar, "ECHAR", 0x00020685));
+constinit const BlockType kEcharBlock = blockType<Char>(
+    enhanced(kSchar, "ECHAR", "characterizer whose curve can go on in further blocks", 0x00020685));
 
 } // namespace blocks

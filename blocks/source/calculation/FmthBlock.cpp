@@ -194,6 +194,7 @@ struct Fmth {
 
 constinit const BlockType kFmthBlock = blockType<Fmth>({
     .mnemonic = "FMTH",
+    .purpose = "formulas of your own, in ten lines",
     .ddItem = 0x00020678,
     .profile = 0x8070,
     .modes = OOS | MAN | AUTO,

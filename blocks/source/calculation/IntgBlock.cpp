@@ -37,8 +37,8 @@ enum IntegOption : std::uint16_t {
     CARRY = 1 << 6,
     ADD_ZERO_IF_BAD = 1 << 7,
     CONFIRM_RESET = 1 << 8,
-    INTEG_OPTIONS = 0x03FF,
 };
+constexpr std::uint16_t INTEG_OPTIONS = 0x03FF;
 
 constexpr float SECONDS_PER_UNIT[] = {1, 60, 3600, 86400};
 /// How long OUT_TRIP stays at least, and how long a reset keeps the next one off, in seconds.
@@ -400,6 +400,7 @@ void Intg::run(Run& run) {
 
 constinit const BlockType kSintgBlock = blockType<Intg>({
     .mnemonic = "SINTG",
+    .purpose = "integrator: the total of two flows",
     .ddItem = 0x800207B0,
     .profile = 0x0120,
     .modes = OOS | MAN | AUTO,

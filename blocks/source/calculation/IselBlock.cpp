@@ -149,6 +149,7 @@ void Isel::run(Run& run) {
 
 constinit const BlockType kSiselBlock = blockType<Isel>({
     .mnemonic = "SISEL",
+    .purpose = "input selector: first, lowest, highest, middle or average of four",
     .ddItem = 0x80028070,
     .profile = 0x0126,
     .executionTime = 32,

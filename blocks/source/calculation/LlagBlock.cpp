@@ -89,6 +89,7 @@ void Llag::run(Run& run) {
 
 constinit const BlockType kSllagBlock = blockType<Llag>({
     .mnemonic = "SLLAG",
+    .purpose = "lead and lag",
     .ddItem = 0x80020770,
     .profile = 0x011E,
     .executionTime = 32,

@@ -48,8 +48,8 @@ enum InvertOption : std::uint16_t {
     INVERT_IN_D3 = 1 << 2,
     INVERT_IN_D4 = 1 << 3,
     INVERT_OUT_D = 1 << 4,
-    INVERT_OPTIONS = 0x3F,
 };
+constexpr std::uint16_t INVERT_OPTIONS = 0x3F;
 
 struct TimeStatic : BlockStatic {
     befloat timerSp = 0.0f;
@@ -353,6 +353,7 @@ void Time::run(Run& run) {
 
 constinit const BlockType kStimeBlock = blockType<Time>({
     .mnemonic = "STIME",
+    .purpose = "timer: measures, delays, extends, debounces, makes pulses",
     .ddItem = 0x800208D0,
     .profile = 0x0129,
     .executionTime = 32,

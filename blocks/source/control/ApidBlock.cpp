@@ -338,6 +338,7 @@ struct Apid : AnalogCore<Apid> {
 
 constinit const BlockType kApidBlock = blockType<Apid>({
     .mnemonic = "APID",
+    .purpose = "adaptive PID controller, with a gain that follows a curve",
     .ddItem = 0x000201FC,
     .profile = 0x0108,
     .profileRevision = 0x0201,

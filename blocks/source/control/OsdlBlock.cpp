@@ -240,6 +240,7 @@ void Osdl::run(Run& run) {
 
 constinit const BlockType kOsdlBlock = blockType<Osdl>({
     .mnemonic = "OSDL",
+    .purpose = "output selector and dynamic limiter: one setpoint for two outputs",
     .ddItem = 0x000201F7,
     .profile = 0x8016,
     .modes = OOS | AUTO | CAS,

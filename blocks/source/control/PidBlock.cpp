@@ -108,6 +108,7 @@ struct Pid : AnalogCore<Pid> {
 
 constexpr Registration kPid{
     .mnemonic = "PID",
+    .purpose = "PID controller",
     .ddItem = 0x800202B0,
     .profile = 0x0108,
     .modes = OOS | MAN | AUTO | CAS | RCAS | ROUT,
@@ -119,7 +120,8 @@ constexpr Registration kPid{
 } // namespace
 
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
-constinit const BlockType kEpidBlock =
-    blockType<Pid>(enhanced(kPid, "EPID", 0x000201E0, kPid.alarmsDisabled));
+constinit const BlockType kEpidBlock = blockType<Pid>(enhanced(
+    kPid, "EPID", "PID controller with a bumpless start of choice, a bias and tracking options",
+    0x000201E0, kPid.alarmsDisabled));
 
 } // namespace blocks

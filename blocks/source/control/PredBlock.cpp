@@ -171,6 +171,7 @@ void Pred::run(Run& run) {
 
 constinit const BlockType kPredBlock = blockType<Pred>({
     .mnemonic = "PRED",
+    .purpose = "dead time, and a predictor that takes it out of a control loop",
     .ddItem = 0x0002063C,
     .profile = 0x8078,
     .modes = OOS | MAN | AUTO,

@@ -224,6 +224,7 @@ void Spg::run(Run& run) {
 
 constexpr Registration kSspg{
     .mnemonic = "SSPG",
+    .purpose = "setpoint generator: a profile in time",
     .ddItem = 0x80020850,
     .profile = 0x0125,
     .modes = OOS | MAN | AUTO,
@@ -234,6 +235,8 @@ constexpr Registration kSspg{
 } // namespace
 
 constinit const BlockType kSspgBlock = blockType<Spg>(kSspg);
-constinit const BlockType kEspgBlock = blockType<Spg>(enhanced(kSspg, "ESPG", 0x0002068D, ALARMS));
+constinit const BlockType kEspgBlock = blockType<Spg>(
+    enhanced(kSspg, "ESPG", "setpoint generator that puts out its segment as a float too",
+             0x0002068D, ALARMS));
 
 } // namespace blocks

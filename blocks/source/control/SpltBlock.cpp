@@ -189,6 +189,7 @@ void Splt::run(Run& run) {
 
 constinit const BlockType kSspltBlock = blockType<Splt>({
     .mnemonic = "SSPLT",
+    .purpose = "splitter: one setpoint for two outputs, each over its part of the range",
     .ddItem = 0x80020730,
     .profile = 0x011C,
     .executionTime = 32,

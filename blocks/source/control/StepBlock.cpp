@@ -301,6 +301,7 @@ struct Step {
 
 constinit const BlockType kStepBlock = blockType<Step>({
     .mnemonic = "STEP",
+    .purpose = "step controller for a motor valve without position feedback",
     .ddItem = 0x0002023F,
     .profile = 0x8024,
     .executionTime = 32,

@@ -194,6 +194,7 @@ void Tf::run(Run& run) {
 
 constinit const BlockType kTfBlock = blockType<Tf>({
     .mnemonic = "TF",
+    .purpose = "transfer function of up to the second order",
     .ddItem = 0x00020636,
     .profile = 0x807A,
     .executionTime = 32,

@@ -145,6 +145,7 @@ struct Diag {
 
 constinit const BlockType kDiagBlock = blockType<Diag>({
     .mnemonic = "DIAG",
+    .purpose = "diagnostics, and how new blocks start",
     .ddItem = 0x000201EA,
     .profile = 0x8018,
     .profileRevision = 0x0201,

@@ -145,6 +145,7 @@ struct Idsh {
 
 constinit const BlockType kIdshBlock = blockType<Idsh>({
     .mnemonic = "IDSH",
+    .purpose = "state of the redundant pair",
     .ddItem = 0x0002090B,
     .profile = 0x8083,
     .ddRevision = 2,

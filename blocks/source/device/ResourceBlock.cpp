@@ -370,6 +370,7 @@ struct Resource {
 
 constinit const BlockType kResourceBlock = blockType<Resource>({
     .mnemonic = "RES",
+    .purpose = "the device: features, restart, write lock, alarms",
     .ddItem = 0x80020AF0,
     .profile = 0x0133,
     .profileRevision = 0x0101,

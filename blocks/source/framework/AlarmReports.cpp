@@ -6,7 +6,6 @@ namespace blocks {
 
 namespace {
 
-constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
 /// Stands in ToldAlarm for a report that may have reached nobody.
 constexpr std::uint16_t NO_CODE = 0xFFFF;
 

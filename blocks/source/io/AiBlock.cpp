@@ -214,6 +214,7 @@ void Ai::run(Run& run) {
 
 constexpr Registration kAi{
     .mnemonic = "AI",
+    .purpose = "analog input",
     .ddItem = 0x800201D0,
     .profile = 0x0101,
     .blockClass = BlockClass::FBIo,
@@ -225,6 +226,7 @@ constexpr Registration kAi{
 } // namespace
 
 constinit const BlockType kAiBlock = blockType<Ai>(kAi);
-constinit const BlockType kEaiBlock = blockType<Ai>(enhanced(kAi, "EAI", 0x00020961));
+constinit const BlockType kEaiBlock = blockType<Ai>(
+    enhanced(kAi, "EAI", "analog input with a discrete output for its limit alarms", 0x00020961));
 
 } // namespace blocks

@@ -129,6 +129,7 @@ struct Ao : RackOutput<Ao> {
 
 constinit const BlockType kAoBlock = blockType<Ao>({
     .mnemonic = "AO",
+    .purpose = "analog output",
     .ddItem = 0x800201F0,
     .profile = 0x0102,
     .blockClass = BlockClass::FBIo,

@@ -112,6 +112,7 @@ struct Di : RackInput<Di> {
 
 constinit const BlockType kDiBlock = blockType<Di>({
     .mnemonic = "DI",
+    .purpose = "discrete input",
     .ddItem = 0x80020210,
     .profile = 0x0103,
     .executionTime = 32,

@@ -75,6 +75,7 @@ struct Do : RackOutput<Do> {
 
 constinit const BlockType kDoBlock = blockType<Do>({
     .mnemonic = "DO",
+    .purpose = "discrete output",
     .ddItem = 0x80020230,
     .profile = 0x0104,
     .executionTime = 32,

@@ -267,6 +267,7 @@ void ClearIOBeforeMakeActive() {
 
 constinit const BlockType kHcBlock = blockType<Hc>({
     .mnemonic = "HC",
+    .purpose = "the I/O modules of the rack",
     .ddItem = 0x000202AC,
     .profile = 0x8026,
     .periodOfExecution = 0,

@@ -257,9 +257,10 @@ struct SMdo : MultipleOutput<SMdo, DiscreteStatus, HcChannelType::Do> {
     }
 };
 
-constexpr Registration multiple(const char* mnemonic, std::uint32_t ddItem, std::uint16_t profile,
-                                std::uint8_t modes) {
+constexpr Registration multiple(const char* mnemonic, const char* purpose, std::uint32_t ddItem,
+                                std::uint16_t profile, std::uint8_t modes) {
     return {.mnemonic = mnemonic,
+            .purpose = purpose,
             .ddItem = ddItem,
             .profile = profile,
             .executionTime = 32,
@@ -269,13 +270,13 @@ constexpr Registration multiple(const char* mnemonic, std::uint32_t ddItem, std:
 
 } // namespace
 
-constinit const BlockType kSmaiBlock =
-    blockType<SMai>(multiple("SMAI", 0x800209B0, 0x0130, OOS | MAN | AUTO));
-constinit const BlockType kSmdiBlock =
-    blockType<SMdi>(multiple("SMDI", 0x80020970, 0x012E, OOS | MAN | AUTO));
-constinit const BlockType kSmaoBlock =
-    blockType<SMao>(multiple("SMAO", 0x800209D0, 0x0131, OOS | AUTO));
-constinit const BlockType kSmdoBlock =
-    blockType<SMdo>(multiple("SMDO", 0x80020990, 0x012F, OOS | AUTO));
+constinit const BlockType kSmaiBlock = blockType<SMai>(
+    multiple("SMAI", "eight analog inputs at once", 0x800209B0, 0x0130, OOS | MAN | AUTO));
+constinit const BlockType kSmdiBlock = blockType<SMdi>(
+    multiple("SMDI", "eight discrete inputs at once", 0x80020970, 0x012E, OOS | MAN | AUTO));
+constinit const BlockType kSmaoBlock = blockType<SMao>(
+    multiple("SMAO", "eight analog outputs at once", 0x800209D0, 0x0131, OOS | AUTO));
+constinit const BlockType kSmdoBlock = blockType<SMdo>(
+    multiple("SMDO", "eight discrete outputs at once", 0x80020990, 0x012F, OOS | AUTO));
 
 } // namespace blocks

@@ -148,6 +148,7 @@ struct Pul : RackInput<Pul> {
 
 constinit const BlockType kPulBlock = blockType<Pul>({
     .mnemonic = "PUL",
+    .purpose = "pulse input: rate and total",
     .ddItem = 0x00020247,
     .profile = 0x8025,
     .blockClass = BlockClass::FBIo,

@@ -479,6 +479,7 @@ struct Tbh {
 
 constinit const BlockType kTbhBlock = transducerType<Tbh>({
     .mnemonic = "TBH",
+    .purpose = "one loop of a HART module, with its device",
     .ddItem = TBH_DD_ITEM,
     .profile = 0x014C,
     .profileRevision = 0x0101,

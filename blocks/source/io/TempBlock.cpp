@@ -219,6 +219,7 @@ struct Temp {
 
 constinit const BlockType kTempBlock = transducerType<Temp>({
     .mnemonic = "TEMP",
+    .purpose = "set-up of a temperature module",
     .ddItem = TEMP_DD_ITEM,
     .profile = 0x8028,
     .executionTime = 0,

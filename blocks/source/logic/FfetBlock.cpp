@@ -93,6 +93,7 @@ struct Ffet {
 
 constinit const BlockType kFfetBlock = blockType<Ffet>({
     .mnemonic = "FFET",
+    .purpose = "flip-flop and edge trigger",
     .ddItem = 0x0002023A,
     .profile = 0x8023,
     .modes = OOS | MAN | AUTO,

@@ -315,6 +315,7 @@ void changeParameters(Ladder::Run& run, const Counts& before) {
 
 constinit const BlockType k1131Block = blockType<Ladder>({
     .mnemonic = "1131",
+    .purpose = "values to and from the ladder",
     .ddItem = 0x00020695,
     .profile = 0x8501,
     .maximum = 1,

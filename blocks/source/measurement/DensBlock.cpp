@@ -209,6 +209,7 @@ void Dens::run(Run& run) {
 
 constinit const BlockType kDensBlock = blockType<Dens>({
     .mnemonic = "DENS",
+    .purpose = "density of a liquid, from two pressures",
     .ddItem = 0x000201F1,
     .profile = 0x8015,
     .modes = OOS | MAN | AUTO,

@@ -434,6 +434,7 @@ void Lcf::run(Run& run) {
 
 constinit const BlockType kLcfBlock = blockType<Lcf>({
     .mnemonic = "LCF",
+    .purpose = "liquid correction factors: metered volume to base conditions",
     .ddItem = 0x000203FB,
     .profile = 0x8066,
     .executionTime = 96,

@@ -230,6 +230,7 @@ struct Ctrw {
 
 constinit const BlockType kCtrwBlock = blockType<Ctrw>({
     .mnemonic = "CTRW",
+    .purpose = "constants, and reading and writing of any number in other blocks",
     .ddItem = 0x000205AD,
     .profile = 0x807E,
     .modes = OOS | MAN | AUTO,

@@ -90,6 +90,7 @@ struct Ddt : DataTransfer<Ddt, DiscreteStatus> {
 
 constinit const BlockType kAdtBlock = blockType<Adt>({
     .mnemonic = "ADT",
+    .purpose = "sixteen analog values, each passed on or replaced by a constant",
     .ddItem = 0x00020955,
     .profile = 0x809C,
     .modes = OOS | MAN | AUTO,
@@ -97,6 +98,7 @@ constinit const BlockType kAdtBlock = blockType<Adt>({
 });
 constinit const BlockType kDdtBlock = blockType<Ddt>({
     .mnemonic = "DDT",
+    .purpose = "sixteen discrete values, each passed on or replaced by a constant",
     .ddItem = 0x0002095B,
     .profile = 0x809D,
     .modes = OOS | MAN | AUTO,

@@ -142,6 +142,7 @@ struct Mbcf {
 
 constinit const BlockType kMbcfBlock = blockType<Mbcf>({
     .mnemonic = "MBCF",
+    .purpose = "settings of the Modbus slave",
     .ddItem = 0x00020344,
     .profile = 0x802A,
     .profileRevision = 0x0101,

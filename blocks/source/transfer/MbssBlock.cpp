@@ -121,6 +121,7 @@ struct Mbss {
 
 constinit const BlockType kMbssBlock = blockType<Mbss>({
     .mnemonic = "MBSS",
+    .purpose = "values for Modbus supervision",
     .ddItem = 0x00020346,
     .profile = 0x802C,
     .profileRevision = 0x0201,

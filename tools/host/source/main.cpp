@@ -85,6 +85,30 @@ const char* nameOf(State state) {
                                    : "waits: the partner is active";
 }
 
+/// The module's rack, if that is a file which this tool finds by the same settings.
+std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
+    const std::string file = tools::usualRack();
+    if (place.module != tools::usualAddress() || !std::filesystem::exists(file))
+        return nullptr;
+    std::string ignored;
+    return backplane::Rack::open(file, ignored);
+}
+
+std::unique_ptr<backplane::Rack> findRack(const Place& place, Link& link) {
+    if (auto rack = rackAtHand(place))
+        return rack;
+    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
+    return kind == LOCAL_RACK ? readRack(link) : nullptr;
+}
+
+/// The module itself looks at a project's slots only while it runs the program.
+void checkRack(const Place& place, Link& link, const Project& project) {
+    const SlotsOfBlocks ofBlocks = readSlotsOfBlocks(link);
+    if (rackAtHand(place) || readState(link) == State::Runs)
+        if (const auto rack = findRack(place, link))
+            warnOfRack(project, *rack, ofBlocks);
+}
+
 void show(const Place& place, Arguments) {
     print(askModule(place.module));
     Link link = place.link();
@@ -96,6 +120,8 @@ void show(const Place& place, Arguments) {
     for (std::size_t i = 0; i < std::size(MODES); ++i)
         std::printf(" %s %s%s", MODES[i].name.data(), switches.at(i) ? "on" : "off",
                     i + 1 < std::size(MODES) ? "," : "\n");
+    if (const auto project = findProject(link))
+        checkRack(place, link, *project);
 }
 
 void showProject(const Place& place, Arguments) {
@@ -137,30 +163,6 @@ void listInstructions(const Place&, Arguments) {
 }
 
 // --- changing ------------------------------------------------------------------------------------
-
-/// The module's rack, if that is a file which this tool finds by the same settings.
-std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
-    const std::string file = tools::usualRack();
-    if (place.module != tools::usualAddress() || !std::filesystem::exists(file))
-        return nullptr;
-    std::string ignored;
-    return backplane::Rack::open(file, ignored);
-}
-
-std::unique_ptr<backplane::Rack> findRack(const Place& place, Link& link) {
-    if (auto rack = rackAtHand(place))
-        return rack;
-    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
-    return kind == LOCAL_RACK ? readRack(link) : nullptr;
-}
-
-/// The module itself looks at a project's slots only while it runs the program.
-void checkRack(const Place& place, Link& link, const Project& project) {
-    const SlotsOfBlocks ofBlocks = readSlotsOfBlocks(link);
-    if (rackAtHand(place) || readState(link) == State::Runs)
-        if (const auto rack = findRack(place, link))
-            warnOfRack(project, *rack, ofBlocks);
-}
 
 void loadProject(const Place& place, Arguments arguments) {
     const std::string file = arguments[0];

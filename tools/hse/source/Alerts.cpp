@@ -14,6 +14,7 @@ namespace hsehost {
 namespace {
 
 using namespace shell;
+using blocks::Alert;
 
 enum AlertObject { ANALOG_ALERT, DISCRETE_ALERT, UPDATE_ALERT };
 
@@ -26,6 +27,16 @@ std::string textOfTime(std::uint64_t ticks) {
     return (std::ostringstream() << std::put_time(&time, "%F %T")).str();
 }
 
+std::string textOfValue(float value) {
+    return (std::ostringstream() << "value " << value).str();
+}
+/// The alarm of a block names an error, and has no value.
+std::string textOfDiscrete(Alert kind, unsigned value, unsigned subcode) {
+    const std::string number = "subcode " + std::to_string(subcode);
+    return kind == Alert::Block ? number + "(" + nameOfBlockError(subcode) + ")"
+                                : "value " + std::to_string(value) + ", " + number;
+}
+
 /// The parameter that an alert is about, and what it says.
 struct Report {
     std::uint32_t relativeIndex;
@@ -33,24 +44,22 @@ struct Report {
 };
 
 template <typename Alarm>
-Report reportOfAlarm(const Alarm& alarm, std::string value) {
-    return {alarm.relativeIndex,
-            (blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared
-                 ? "clear, "
-                 : "active, ") +
-                value};
+Report reportOfAlarm(const Alarm& alarm, const std::string& text) {
+    const bool isClear =
+        blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared;
+    return {alarm.relativeIndex, (isClear ? "clear, " : "active, ") + text};
 }
 
 Report reportOf(std::uint32_t object, Bytes alert) {
     switch (object - ALERT_OBJECTS.first) {
     case ANALOG_ALERT: {
         const auto alarm = answered<AnalogAlert>(alert);
-        return reportOfAlarm(alarm, (std::ostringstream() << "value " << alarm.value.get()).str());
+        return reportOfAlarm(alarm, textOfValue(alarm.value));
     }
     case DISCRETE_ALERT: {
         const auto alarm = answered<DiscreteAlert>(alert);
-        return reportOfAlarm(alarm, "value " + std::to_string(alarm.value) + ", subcode " +
-                                        std::to_string(alarm.subcode));
+        return reportOfAlarm(
+            alarm, textOfDiscrete(Alert{alarm.head.standardType}, alarm.value, alarm.subcode));
     }
     case UPDATE_ALERT: {
         const auto event = answered<UpdateAlert>(alert);
@@ -61,15 +70,6 @@ Report reportOf(std::uint32_t object, Bytes alert) {
         return reportOfAlarm(alarm, "subcode " + std::to_string(alarm.subcode));
     }
     }
-}
-
-void print(const Application& blocks, std::uint32_t object, Bytes alert) {
-    const auto head = answered<AlertHead>(alert);
-    const Report report = reportOf(object, alert);
-    std::printf("%s  %s  priority %u  %s\n", textOfTime(head.timeStamp).c_str(),
-                blocks.nameOf(head.block + report.relativeIndex).c_str(), head.priority,
-                report.text.c_str());
-    tools::flush();
 }
 
 /// In a session of its own, which gives the management VFD's VCR back to the other hosts.
@@ -83,29 +83,100 @@ std::set<std::uint32_t> addressesOfAlerts(const Device& device) {
     return addresses;
 }
 
+/// The alarms of a module for as long as a session with it lasts.
+class Alarms {
+public:
+    /// `shown` has the last line of each alarm, which the module may send again.
+    Alarms(const Device& device, std::map<std::string, std::string>& shown)
+        : _addresses(addressesOfAlerts(device)), _session(device), _blocks(_session),
+          _shown(shown) {}
+
+    /// Those that are active already: a host may have confirmed them before.
+    void showActive() {
+        for (const Block& block : _blocks->blocks())
+            for (std::uint16_t index = 0; index < block.type->numberOfParameters; ++index) {
+                const blocks::Parameter* parameter = block.type->find(index);
+                if (parameter && parameter->alert >= Alert::Lo &&
+                    parameter->alert <= Alert::Write && parameter->alert != Alert::Update)
+                    showIfActive(block, index, *parameter);
+            }
+    }
+
+    void take(const Message& message) {
+        if (message.header.service != hse::FMS_EVENT_NOTIFICATION ||
+            !_addresses.contains(message.header.fdaAddress))
+            return;
+        const auto event = answered<hse::EventParameters>(message.parameters);
+        const Bytes alert = Bytes(message.parameters).subspan(sizeof event);
+        const auto head = answered<AlertHead>(alert);
+        const Report report = reportOf(event.index, alert);
+        show(head.block + report.relativeIndex, head.timeStamp, head.priority, report.text);
+        try {
+            _session.ask(hse::FUNCTION_BLOCK_VFD, hse::FMS_ACKNOWLEDGE_EVENT_NOTIFICATION,
+                         bytesOf(event));
+        } catch (const Refusal&) { // another host was quicker
+        }
+    }
+
+    void idle() { _session.idle(); }
+
+private:
+    void showIfActive(const Block& block, std::uint16_t index, const blocks::Parameter& parameter) {
+        const Buffer value = _session.read(application(block.index + index));
+        const auto alarm = answered<blocks::AlarmHead>(value);
+        if (alarm.state < blocks::ACTIVE_REPORTED)
+            return;
+        const std::uint16_t priority = block.type->indexOf(parameter.priority);
+        const bool isAnalog = parameter.type == &blocks::TypeOf<blocks::FloatAlarm>::value;
+        show(block.index + index, alarm.timeStamp,
+             priority ? _session.read(application(block.index + priority)).at(0)
+                      : blocks::LOWEST_REPORTED_PRIORITY,
+             "active, " + (isAnalog ? textOfValue(answered<blocks::FloatAlarm>(value).value)
+                                    : textOfDiscrete(parameter.alert,
+                                                     answered<blocks::DiscreteAlarm>(value).value,
+                                                     alarm.code)));
+    }
+
+    /// Blocks may have been made, renamed or deleted meanwhile.
+    std::string nameOf(std::uint32_t index) {
+        if (!_blocks->owner(index) || _blocks->hasChanged(_blocks->nameOf(index)))
+            _blocks.emplace(_session);
+        return _blocks->nameOf(index);
+    }
+
+    void show(std::uint32_t index, std::uint64_t time, unsigned priority, const std::string& text) {
+        const std::string name = nameOf(index);
+        const std::string line =
+            textOfTime(time) + "  " + name + "  priority " + std::to_string(priority) + "  " + text;
+        if (std::exchange(_shown[name], line) == line)
+            return;
+        std::printf("%s\n", line.c_str());
+        tools::flush();
+    }
+
+    std::set<std::uint32_t> _addresses;
+    Session _session;
+    std::optional<Application> _blocks;
+    std::map<std::string, std::string>& _shown;
+};
+
 } // namespace
 
-void showAlerts(const Device& device) {
+void showAlerts(const Address& module) {
     constexpr std::chrono::milliseconds QUIET_TIME(500);
-    Endpoint group = Endpoint::inGroup(device.address, hse::FMS_PORT);
-    const std::set<std::uint32_t> addresses = addressesOfAlerts(device);
-    Session session(device);
-    const Application blocks(session);
-    while (!tools::holdSignals()) {
-        for (const auto end = Clock::now() + QUIET_TIME; const auto message = group.receive(end);) {
-            if (message->header.service != hse::FMS_EVENT_NOTIFICATION ||
-                !addresses.contains(message->header.fdaAddress))
-                continue;
-            const auto event = answered<hse::EventParameters>(message->parameters);
-            print(blocks, event.index, Bytes(message->parameters).subspan(sizeof event));
-            try {
-                session.ask(hse::FUNCTION_BLOCK_VFD, hse::FMS_ACKNOWLEDGE_EVENT_NOTIFICATION,
-                            bytesOf(event));
-            } catch (const Refusal&) { // another host was quicker
-            }
+    Endpoint group = Endpoint::inGroup(module, hse::FMS_PORT);
+    std::map<std::string, std::string> shown;
+    followModule(module, [&](const Device& device, bool& follows) {
+        Alarms alarms(device, shown);
+        alarms.showActive();
+        follows = true;
+        while (!tools::holdSignals()) {
+            for (const auto end = Clock::now() + QUIET_TIME;
+                 const auto message = group.receive(end);)
+                alarms.take(*message);
+            alarms.idle();
         }
-        session.ask(hse::FUNCTION_BLOCK_VFD, hse::FDA_IDLE, {});
-    }
+    });
 }
 
 } // namespace hsehost

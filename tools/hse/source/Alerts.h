@@ -1,11 +1,12 @@
 // A module's alarms and events on a person's screen.
 #pragma once
 
-#include "Devices.h"
+#include "Requests.h"
 
 namespace hsehost {
 
-/// Prints the alerts that the module sends to the group and confirms each, until Ctrl-C.
-void showAlerts(const Device& device);
+/// Prints the alarms that are active, then the alerts that the module sends to the group, and
+/// confirms each, until Ctrl-C.
+void showAlerts(const Address& module);
 
 } // namespace hsehost

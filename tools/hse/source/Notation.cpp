@@ -51,13 +51,26 @@ std::string nameOfElement(const DataType& type, std::size_t number) {
 }
 
 /// How one simple value is written.
-enum class Form { Unsigned, Signed, Float, Text, Bits, Discretes, Modes, Status, Module, Hex };
-constexpr const char* FORM_NAMES[] = {"whole number", "signed number", "number", "text",
-                                      "bits",         "bits",          "modes",  "status",
-                                      "module type",  "bytes"};
+enum class Form {
+    Unsigned,
+    ErrorNumber, ///< of a bit of BLOCK_ERR
+    Signed,
+    Float,
+    Text,
+    Bits,
+    Discretes,
+    Modes,
+    Status,
+    Module,
+    Hex
+};
+constexpr const char* FORM_NAMES[] = {"whole number", "whole number", "signed number", "number",
+                                      "text",         "bits",         "bits",          "modes",
+                                      "status",       "module type",  "bytes"};
 struct Field {
     Form form;
     std::size_t size;
+    const char* words = nullptr; ///< for the value or its bits
 };
 
 Form formOfType(unsigned type) {
@@ -90,6 +103,8 @@ Form formOfElement(const Parameter& parameter, std::size_t number) {
         return Form::Modes;
     if (nameOfElement(type, number).ends_with("STATUS"))
         return Form::Status;
+    if (parameter.alert == Alert::Block && nameOfElement(type, number) == "SUBCODE")
+        return Form::ErrorNumber;
     if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
         return Form::Module;
     if ((parameter.name == names::FFB_MDI || parameter.name == names::FFB_MDO) &&
@@ -98,14 +113,31 @@ Form formOfElement(const Parameter& parameter, std::size_t number) {
     return formOfType(type.elementTypes[number - 1]);
 }
 
+/// Some elements of the common records have a meaning of their own in every parameter.
+const char* wordsOfElement(const Parameter& parameter, std::size_t number) {
+    constexpr std::pair<std::string_view, const char*> WORDS[] = {
+        {"UNACKNOWLEDGED", wordsOf<Acknowledgement>},
+        {"ALARM_STATE", wordsOf<AlarmState>},
+        {"UPDATE_STATE", wordsOf<UpdateState>},
+        {"ENABLE", wordsOf<SimulationSwitch>},
+    };
+    if (parameter.type->index == INDEX_OF<AlarmSummary>)
+        return wordsFor(parameter);
+    const std::string name = nameOfElement(*parameter.type, number);
+    const auto* element =
+        std::ranges::find_if(WORDS, [&](const auto& w) { return w.first == name; });
+    return element == std::end(WORDS) ? nullptr : element->second;
+}
+
 std::vector<Field> fieldsOf(const Item& item) {
     const DataType& type = *item.parameter->type;
     if (type.elements.empty())
-        return {{formOfType(type.index), type.size}};
+        return {{formOfType(type.index), type.size, wordsFor(*item.parameter)}};
     std::vector<Field> fields;
     for (std::size_t number = 1; number <= type.elements.size(); ++number)
         if (item.element == 0 || item.element == number)
-            fields.push_back({formOfElement(*item.parameter, number), type.elements[number - 1]});
+            fields.push_back({formOfElement(*item.parameter, number), type.elements[number - 1],
+                              wordsOfElement(*item.parameter, number)});
     return fields;
 }
 
@@ -125,8 +157,55 @@ bool sameWord(std::string_view one, std::string_view other) {
     return std::ranges::equal(one, other, {}, lower, lower);
 }
 
-/// Decimal, or hexadecimal behind 0x.
+/// Calls `visit` with each value that has a word.
+template <typename Visit>
+void forEachWord(const char* words, Visit visit) {
+    std::istringstream in(words ? words : "");
+    std::uint64_t value = 0;
+    for (std::string word; in >> value >> word;)
+        visit(value, word);
+}
+std::string wordFor(const char* words, std::uint64_t value) {
+    std::string found;
+    forEachWord(words, [&](std::uint64_t known, const std::string& word) {
+        if (known == value)
+            found = word;
+    });
+    return found;
+}
+/// Of the bits that are set, joined by +.
+std::string wordsForBits(const char* words, std::uint64_t bits) {
+    std::string text;
+    forEachWord(words, [&](std::uint64_t bit, const std::string& word) {
+        if (bits & bit)
+            text.append(text.empty() ? "" : "+").append(word);
+    });
+    return text;
+}
+
+/// The number stays in front, for who writes the value back.
+std::string explained(const std::string& number, const std::string& words) {
+    return words.empty() ? number : number + "(" + words + ")";
+}
+
+/// Good, Bad(0x1C:out-of-service), Good(0xC3:cascade+constant)
+std::string textOfStatus(std::uint8_t status) {
+    const std::string_view quality = QUALITIES[status >> QUALITY_SHIFT];
+    if (status == GOOD)
+        return std::string(quality);
+    std::string reason = wordFor(wordsOf<blocks::Status>, status & WITHOUT_LIMITS);
+    if (sameWord(reason.substr(0, quality.size()), quality))
+        reason.erase(0, quality.size() + 1);
+    if (status & LIMITS)
+        reason.append(reason.empty() ? "" : "+")
+            .append(wordFor(wordsOf<blocks::Status>, status & LIMITS));
+    return std::string(quality) + "(0x" + hexOf(std::array{status}) + (reason.empty() ? "" : ":") +
+           reason + ")";
+}
+
+/// Decimal, or hexadecimal behind 0x. Words behind it explain it.
 std::optional<std::uint64_t> parseUnsigned(std::string_view text) {
+    text = text.substr(0, text.find('('));
     return text.starts_with("0x") ? bsp::parseNumber<std::uint64_t>(text.substr(2), 16)
                                   : bsp::parseNumber<std::uint64_t>(text);
 }
@@ -151,7 +230,7 @@ std::optional<std::uint64_t> parseStatus(std::string_view text) {
         if (sameWord(QUALITIES[quality], text))
             return quality << QUALITY_SHIFT;
     if (const auto open = text.find('('); open != text.npos && text.ends_with(')'))
-        text = text.substr(open + 1, text.size() - open - 2);
+        text = text.substr(open + 1, text.find_first_of(":)", open) - open - 1);
     return parseUnsigned(text);
 }
 
@@ -252,24 +331,25 @@ std::string textOfField(const Field& field, Bytes wire) {
     case Form::Bits:
     case Form::Discretes:
     case Form::Hex:
-        return "0x" + hexOf(bytes);
+        return explained("0x" + hexOf(bytes), wordsForBits(field.words, number));
     case Form::Modes:
         return textOfModes(number);
     case Form::Status:
-        return std::string(QUALITIES[number >> QUALITY_SHIFT]) +
-               (number == GOOD ? "" : "(0x" + hexOf(bytes) + ")");
+        return textOfStatus(bytes[0]);
     case Form::Module:
         if (number < IO_TYPES)
             return IO_TYPE_NAMES[number];
         break;
+    case Form::ErrorNumber:
+        return explained(std::to_string(number), nameOfBlockError(number));
     case Form::Unsigned:
         break;
     }
-    return std::to_string(number);
+    return explained(std::to_string(number), wordFor(field.words, number));
 }
 
 /// The words of a value; one that has blanks stands in quotes.
-std::vector<std::string> wordsOf(const std::string& text) {
+std::vector<std::string> splitWords(const std::string& text) {
     std::vector<std::string> words;
     std::istringstream in(text);
     for (std::string word; in >> std::quoted(word);)
@@ -338,7 +418,7 @@ Buffer parseValue(const Item& item, const std::string& text) {
     const std::vector<Field> fields = fieldsOf(item);
     const bool bareText =
         fields.size() == 1 && fields[0].form == Form::Text && !text.starts_with('"');
-    const std::vector<std::string> words = bareText ? std::vector{text} : wordsOf(text);
+    const std::vector<std::string> words = bareText ? std::vector{text} : splitWords(text);
     const bool isArray = item.parameter->type->code == ObjectCode::Array;
     if (words.empty() || words.size() > fields.size() || (words.size() < fields.size() && !isArray))
         throw Failure(
@@ -375,6 +455,20 @@ std::string formOf(const Parameter& parameter) {
             text.append(" ").append(nameOf(fields[number - 1]));
     }
     return text;
+}
+
+std::vector<std::string> choicesOf(const Parameter& parameter) {
+    const bool areBits = fieldsOf({&parameter, 0})[0].form == Form::Bits;
+    std::vector<std::string> choices;
+    forEachWord(wordsFor(parameter), [&](std::uint64_t value, const std::string& word) {
+        const std::string bits = "0x" + hexOf(joined(be16(static_cast<std::uint16_t>(value))));
+        choices.push_back((areBits ? bits : std::to_string(value)) + " " + word);
+    });
+    return choices;
+}
+
+std::string nameOfBlockError(std::uint64_t number) {
+    return wordFor(wordsOf<BlockError>, std::uint64_t{1} << std::min<std::uint64_t>(number, 63));
 }
 
 Buffer parseHex(std::string_view text) {

@@ -32,6 +32,10 @@ Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
 /// What a parameter's value is made of.
 std::string formOf(const blocks::Parameter& parameter);
+/// The words for its values or bits, each behind its number.
+std::vector<std::string> choicesOf(const blocks::Parameter& parameter);
+/// The word for a bit of BLOCK_ERR, by which BLOCK_ALM names it.
+std::string nameOfBlockError(std::uint64_t number);
 
 Buffer parseHex(std::string_view text);
 std::string hexOf(Bytes bytes);

@@ -40,7 +40,7 @@ std::string textOf(const hse::SCommonError& error) {
 
 } // namespace
 
-Refusal::Refusal(const hse::SCommonError& answer) : Failure(textOf(answer)), error(answer) {}
+Refusal::Refusal(const hse::SCommonError& answer) : ModuleFailure(textOf(answer)), error(answer) {}
 
 bool Refusal::is(blocks::FBWriteResult result) const {
     return error.errorClass == OTHER_ERROR && error.errorCode == result;
@@ -132,7 +132,7 @@ Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes 
         if (Clock::now() < next)
             break; // nobody has the port
     }
-    throw Failure("no module answers at " + bsp::dotted(_peer.address()));
+    throw ModuleFailure("no module answers at " + bsp::dotted(_peer.address()));
 }
 
 } // namespace hsehost

@@ -47,8 +47,13 @@ inline hse::IpField fieldOf(const Address& address) {
     return hse::Convert_IP4_To_IP6(std::bit_cast<be32>(address));
 }
 
+/// A module that does not answer, or refuses: that may pass.
+struct ModuleFailure : Failure {
+    using Failure::Failure;
+};
+
 /// A module has answered with an error.
-struct Refusal : Failure {
+struct Refusal : ModuleFailure {
     explicit Refusal(const hse::SCommonError& error);
     /// Whether a block gave that answer to a write.
     bool is(blocks::FBWriteResult result) const;

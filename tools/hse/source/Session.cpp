@@ -88,20 +88,21 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
     return _vcrs[vfd];
 }
 
-Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters) {
+Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
+                    std::chrono::milliseconds interval) {
     try {
-        return _module.ask(service, vcrOf(vfd), parameters).parameters;
+        return _module.ask(service, vcrOf(vfd), parameters, interval).parameters;
     } catch (const Refusal& refusal) {
         if (refusal.error != hse::errors::VCR_UNREACHABLE)
             throw;
     }
     _vcrs[vfd] = 0; // the module closes a VCR that rests while the other one is busy
-    return _module.ask(service, vcrOf(vfd), parameters).parameters;
+    return _module.ask(service, vcrOf(vfd), parameters, interval).parameters;
 }
 
 Buffer Session::read(const Object& object) {
     return ask(object.vfd, object.element ? hse::FMS_READ_WITH_SUBINDEX : hse::FMS_READ,
-               addressOf(object));
+               addressOf(object), REPETITION);
 }
 
 void Session::writeBytes(const Object& object, Bytes value) {
@@ -119,6 +120,27 @@ void Session::download(std::uint32_t domain, Bytes contents) {
         ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_DOWNLOAD_SEGMENT, joined(head, segment));
     }
     ask(hse::MANAGEMENT_VFD, hse::FMS_GENERIC_TERMINATE_DOWNLOAD, bytesOf(be32(domain)));
+}
+
+void followModule(const Address& module,
+                  const std::function<void(const Device& device, bool& follows)>& work) {
+    bool hasFollowed = false;
+    for (bool isTold = false;;) {
+        bool follows = false;
+        try {
+            work(identify(module), follows);
+            return;
+        } catch (const ModuleFailure& failure) {
+            hasFollowed |= follows;
+            if (!hasFollowed)
+                throw;
+            if (follows || !isTold)
+                tools::warn(failure.what() + std::string("; this goes on when it is back"));
+            isTold = true;
+        }
+        if (!tools::pause(std::chrono::seconds(1)))
+            return;
+    }
 }
 
 } // namespace hsehost

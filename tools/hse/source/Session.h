@@ -7,6 +7,8 @@
 #include "Devices.h"
 #include <HseOd/MibRecords.h>
 
+#include <functional>
+
 namespace hsehost {
 
 /// An object of one of the two dictionaries, or one of its elements.
@@ -30,8 +32,12 @@ public:
     explicit Session(const Device& device, Use use = Use::Operator);
     ~Session();
 
-    /// Asks for an FMS service, and answers the parameters of the answer.
-    Buffer ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters);
+    /// Asks for an FMS service, and answers the parameters of the answer. One that changes nothing
+    /// can be asked for again when a datagram is lost.
+    Buffer ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
+               std::chrono::milliseconds interval = tools::PATIENCE);
+    /// Keeps the session open.
+    void idle() { ask(hse::FUNCTION_BLOCK_VFD, hse::FDA_IDLE, {}, REPETITION); }
 
     Buffer read(const Object& object);
     template <typename Record>
@@ -56,5 +62,10 @@ private:
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};
 };
+
+/// Work that goes on until Ctrl-C, and begins anew when the module has been away. It sets `follows`
+/// once it has got through: a failure before that is the person's to mend.
+void followModule(const Address& module,
+                  const std::function<void(const Device& device, bool& follows)>& work);
 
 } // namespace hsehost

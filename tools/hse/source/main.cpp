@@ -5,6 +5,8 @@
 #include "Download.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/LadderBlock.h>
+#include <blocks/names/Device.h>
+#include <rackio/IoTypes.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
 
@@ -81,6 +83,32 @@ void showSchedule(Session& session) {
     std::printf("\n");
 }
 
+/// The rack's modules that the HC block finds missing or broken.
+void showFailures(Session& session, const Block& block) {
+    std::uint64_t failing = 0; // a bit for each slot
+    for (const char* racks : {"12_14", "8_11", "4_7", "0_3"})
+        failing = failing << 16 | session.read<blocks::bits16>(
+                                      block.objectOf(std::string("MODULE_STATUS_R") + racks));
+    for (; failing != 0; failing &= failing - 1) {
+        const int place = std::countr_zero(failing);
+        const int rack = place / IO_LOCAL_SLOTS, slot = place % IO_LOCAL_SLOTS;
+        const Item type = parseItem(*block.type, "IO_TYPE_R" + std::to_string(rack) + "." +
+                                                     std::to_string(slot + 1));
+        std::printf("  slot %d.%d: the %s module is missing or faulty\n", rack, slot,
+                    textOf(type, session.read(block.objectOf(type))).c_str());
+    }
+}
+
+/// What the IDSH block knows of the pair. A module without a partner stands alone.
+void showPair(Session& session, const Device& device, const Block& block) {
+    const auto read = [&](const std::string& name) {
+        const Item item = parseItem(*block.type, name);
+        return textOf(item, session.read(block.objectOf(item)));
+    };
+    const bool isStandby = device.identity.redundancyState == hse::D3_SECONDARY;
+    std::printf("  %s, %s\n", isStandby ? "STANDBY" : "ACTIVE", read("RED_SYNC_STATUS").c_str());
+}
+
 void show(const Address& module, Arguments) {
     const Device device = identify(module);
     print(device);
@@ -91,6 +119,10 @@ void show(const Address& module, Arguments) {
     for (const Block& block : blocks.blocks())
         try {
             showBlock(session, blocks, block);
+            if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                showFailures(session, block);
+            if (block.type->indexOf(blocks::names::RED_SYNC_STATUS))
+                showPair(session, device, block);
         } catch (const Refusal&) { // a download has just deleted it
             if (!blocks.hasChanged(block.tag))
                 throw;
@@ -107,6 +139,15 @@ void listParameter(const std::string& index, const std::string& name,
                       : parameter.write == blocks::rules::readOnly ? "read only"
                                                                    : "";
     std::printf("%3s %-22s %-9s %s\n", index.c_str(), name.c_str(), use, formOf(parameter).c_str());
+    constexpr std::size_t WIDTH = 90;
+    std::size_t column = WIDTH;
+    for (const std::string& choice : choicesOf(parameter)) {
+        const bool fits = column + choice.size() < WIDTH;
+        std::printf("%s%s", fits ? ", " : column == WIDTH ? "      " : ",\n      ", choice.c_str());
+        column = (fits ? column : 0) + choice.size() + 2;
+    }
+    if (column != WIDTH)
+        std::printf("\n");
 }
 
 void listParameters(const blocks::BlockType& type) {
@@ -121,7 +162,7 @@ void listBlocks(const Address&, Arguments arguments) {
     if (!arguments.empty())
         return listParameters(parseType(arguments[0]));
     for (const blocks::BlockType* type : blockTypes())
-        std::printf("%-6s %u parameters\n", type->mnemonic, type->numberOfParameters);
+        std::printf("%-6s %s\n", type->mnemonic, type->purpose);
 }
 
 // --- values --------------------------------------------------------------------------------------
@@ -138,16 +179,21 @@ void readValues(const Address& module, Arguments names) {
 }
 
 void watchValues(const Address& module, Arguments names) {
-    Session session(identify(module));
-    std::optional<Application> blocks(session);
-    do {
-        if (std::ranges::any_of(names, [&](const char* name) { return blocks->hasChanged(name); }))
-            blocks.emplace(session);
-        std::string line;
-        for (const std::string name : names)
-            line += (line.empty() ? "" : "   ") + name + " = " + readValue(session, *blocks, name);
-        std::printf("%s\n", line.c_str());
-    } while (tools::pause(std::chrono::seconds(1)));
+    followModule(module, [&](const Device& device, bool& follows) {
+        Session session(device);
+        std::optional<Application> blocks(session);
+        do {
+            if (std::ranges::any_of(names,
+                                    [&](const char* name) { return blocks->hasChanged(name); }))
+                blocks.emplace(session);
+            std::string line;
+            for (const std::string name : names)
+                line +=
+                    (line.empty() ? "" : "   ") + name + " = " + readValue(session, *blocks, name);
+            std::printf("%s\n", line.c_str());
+            follows = true;
+        } while (tools::pause(std::chrono::seconds(1)));
+    });
 }
 
 /// Nothing is written unless all of it is understood.
@@ -206,7 +252,7 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"read", "NAME...", 1, ANY, readValues, "Prints values."},
     {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
-    {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(identify(module)); },
+    {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(module); },
      "Prints alarms and events as they come and confirms them, until Ctrl-C. A module sends them\n"
      "with Reports (0x0002) in FEATURE_SEL of its RES block, for priorities from 2 on."},
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
