@@ -25,6 +25,15 @@ extern std::uint8_t ucNumBlksSeq;   ///< blocks of a group
 /// Sets the tuning from OPTIM_LEVEL and the low octet of RES_OPTS.
 void SetOptimLevel(std::uint8_t level, std::uint8_t options);
 
+/// RESTART. The module answers no write from RESTART_PROCESSOR on.
+enum Restart : std::uint8_t {
+    RESTART_RUN = 1,
+    RESTART_RESOURCE = 2,
+    RESTART_DEFAULTS = 3,
+    RESTART_PROCESSOR = 4,
+    RESTART_FACTORY = 5,
+};
+
 // The load of the block schedule, which the shell computes every 5 macrocycles.
 enum ScheduleOverload : std::uint8_t {
     OVERLOAD_MACROCYCLE = 1 << 0, ///< the blocks need longer than the macrocycle

@@ -84,14 +84,6 @@ constexpr std::uint8_t MAXIMUM_NOTIFY = 4;
 constexpr std::uint32_t TWENTY_SECONDS = 640000; // 1/32 ms
 constexpr std::uint32_t DOWNLOAD_TIMEOUT = 120;  // s
 
-enum Restart : std::uint8_t {
-    RESTART_RUN = 1,
-    RESTART_RESOURCE = 2,
-    RESTART_DEFAULTS = 3,
-    RESTART_PROCESSOR = 4,
-    RESTART_FACTORY = 5,
-};
-
 struct ResourceStatic : BlockStatic {
     Text<32> ddResource = Text<32>::of("");
     std::uint8_t devRev = PRODUCT_DEV_REV;

@@ -4,6 +4,8 @@
 #include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/LadderBlock.h>
+#include <blocks/ResourceBlock.h>
+#include <blocks/names/Device.h>
 #include <bsp/Text.h>
 
 namespace hsehost {
@@ -81,6 +83,9 @@ std::string Variable::read(Session& session) const {
 }
 
 void Variable::write(Session& session, const Buffer& value) const {
+    if (item && item->parameter->name == blocks::names::RESTART &&
+        value.at(0) >= blocks::RESTART_PROCESSOR)
+        return session.restart(object, value);
     Buffer whole = item && value.size() < item->size() ? session.read(object) : value;
     std::copy_n(value.begin(), std::min(value.size(), whole.size()), whole.begin());
     session.write(object, whole);

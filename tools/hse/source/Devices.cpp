@@ -75,7 +75,7 @@ void clearAssignment(const Device& device) {
 Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
     const Device device = identify(module);
     const hse::SDevAnnunMsgPar& present = device.identity;
-    if (device.tag() == tag && present.deviceIndex == index)
+    if (device.tag() == tag && present.deviceIndex == index && present.duplicateState == 0)
         return device;
     if (!device.tag().empty() && device.tag() != tag) {
         tell(device.tag() + " is now called " + tag + ", and all blocks wait");

@@ -23,7 +23,8 @@ Device findDevice(const Address& near, const std::string& tag);
 
 /// Takes tag and index away. The module forgets its schedule, sessions and VCRs with them.
 void clearAssignment(const Device& device);
-/// Gives a module tag and index, unless it has them.
+/// Gives a module tag and index, unless it has them. That also ends the mark of one that has met
+/// another with the same; it gets the mark again where that one is still there.
 Device assign(const Address& module, const std::string& tag, std::uint16_t index);
 /// Asks the ACTIVE of a synchronised pair to change roles with its partner.
 void switchOver(const Device& device);

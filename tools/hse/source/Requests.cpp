@@ -119,7 +119,7 @@ std::optional<Message> Endpoint::receive(Clock::time_point end) {
 Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters,
                       std::chrono::milliseconds interval) {
     const std::uint32_t first = _invokeId + 1;
-    for (const auto end = Clock::now() + tools::PATIENCE; Clock::now() < end;) {
+    for (const auto end = Clock::now() + patience; Clock::now() < end;) {
         send(service, fdaAddress, parameters);
         const auto next = std::min(end, Clock::now() + interval);
         while (const auto message = receive(next)) {

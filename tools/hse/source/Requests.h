@@ -91,6 +91,8 @@ public:
     Message ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes parameters,
                 std::chrono::milliseconds interval = tools::PATIENCE);
 
+    std::chrono::milliseconds patience = tools::PATIENCE; ///< with a module that is silent
+
 private:
     explicit Endpoint(tools::Place peer) : _peer(peer) {}
 

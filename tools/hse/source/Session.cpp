@@ -32,7 +32,7 @@ Buffer addressOf(const Object& object) {
 } // namespace
 
 Session::Session(const Device& device, Use use)
-    : _tag(device.identity.pdTag),
+    : _address(device.address), _tag(device.identity.pdTag),
       _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
@@ -108,6 +108,23 @@ Buffer Session::read(const Object& object) {
 void Session::writeBytes(const Object& object, Bytes value) {
     ask(object.vfd, object.element ? hse::FMS_WRITE_WITH_SUBINDEX : hse::FMS_WRITE,
         joined(addressOf(object), value));
+}
+
+void Session::restart(const Object& object, Bytes order) {
+    _module.patience = REPETITION;
+    try {
+        writeBytes(object, order);
+    } catch (const Refusal&) {
+        throw;
+    } catch (const ModuleFailure&) { // it is on its way
+    }
+    identify(_address);
+    try {
+        idle();
+    } catch (const ModuleFailure&) { // another start does not know the session
+        return;
+    }
+    throw Failure("the module has not restarted");
 }
 
 void Session::download(std::uint32_t domain, Bytes contents) {

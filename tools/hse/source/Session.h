@@ -48,6 +48,8 @@ public:
     void write(const Object& object, const Value& value) {
         writeBytes(object, joined(value));
     }
+    /// Writes an order to restart. The module obeys without an answer, and forgets the session.
+    void restart(const Object& object, Bytes order);
     /// Loads a domain of the management VFD.
     void download(std::uint32_t domain, Bytes contents);
 
@@ -57,6 +59,7 @@ private:
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 
+    Address _address;
     hse::Tag _tag;
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.

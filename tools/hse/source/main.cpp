@@ -36,6 +36,8 @@ void print(const Device& device) {
         if (holds)
             text.append(", ").append(remark);
     std::printf("Module %s: %s\n", bsp::dotted(device.address).c_str(), text.c_str());
+    if (identity.duplicateState != 0)
+        std::printf("  the mark stays when the other one is gone, until the next download\n");
 }
 
 void find(const Address& module, Arguments) {
