@@ -19,7 +19,7 @@ constexpr Reason REASONS[] = {
     {6, 8, "the object has another length or other elements"},
     {6, 11, "another host is configuring it"},
     {7, 3, "the object can only be read"},
-    {OTHER_ERROR, blocks::WRITE_BAD_INDEX, "not this value, or not while the input is linked"},
+    {OTHER_ERROR, blocks::WRITE_BAD_INDEX, "it does not take this value now"},
     {OTHER_ERROR, blocks::WRITE_OUT_OF_RANGE, "out of range"},
     {OTHER_ERROR, blocks::WRITE_WRONG_MODE, "not in the block's present mode"},
     {OTHER_ERROR, blocks::WRITE_REFUSED, "writing is locked, or not possible now"},
@@ -27,11 +27,16 @@ constexpr Reason REASONS[] = {
     {OTHER_ERROR, blocks::WRITE_BUSY, "the block is busy"},
 };
 
-std::string textOf(const hse::SCommonError& error) {
-    std::string text = "the module refuses it";
+std::string reasonOf(const hse::SCommonError& error) {
     for (const Reason& reason : REASONS)
         if (reason.errorClass == error.errorClass && reason.code == error.errorCode)
-            text += std::string(": ") + reason.text;
+            return reason.text;
+    return {};
+}
+
+std::string textOf(const hse::SCommonError& error, const std::string& reason) {
+    const std::string text =
+        "the module refuses it" + (reason.empty() ? std::string() : ": " + reason);
     std::string description = unpadded(error.description);
     std::erase_if(description, [](unsigned char letter) { return !std::isprint(letter); });
     return text + " (error " + std::to_string(error.errorClass) + "/" +
@@ -40,10 +45,16 @@ std::string textOf(const hse::SCommonError& error) {
 
 } // namespace
 
-Refusal::Refusal(const hse::SCommonError& answer) : ModuleFailure(textOf(answer)), error(answer) {}
+Refusal::Refusal(const hse::SCommonError& answer)
+    : ModuleFailure(textOf(answer, reasonOf(answer))), error(answer) {}
 
 bool Refusal::is(blocks::FBWriteResult result) const {
     return error.errorClass == OTHER_ERROR && error.errorCode == result;
+}
+
+void Refusal::explain(const std::string& reason) {
+    if (!reason.empty())
+        text = textOf(error, reason);
 }
 
 Address group() {

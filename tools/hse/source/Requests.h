@@ -57,6 +57,8 @@ struct Refusal : ModuleFailure {
     explicit Refusal(const hse::SCommonError& error);
     /// Whether a block gave that answer to a write.
     bool is(blocks::FBWriteResult result) const;
+    /// Says a better reason than the error's, unless it is empty.
+    void explain(const std::string& reason);
 
     hse::SCommonError error;
 };

@@ -1,5 +1,6 @@
 #include "Settings.h"
 
+#include "Refusals.h"
 #include "Report.h"
 #include <Platform/Crc.h>
 #include <blocks/names/Calculation.h>
@@ -126,15 +127,16 @@ void Settings::write(const Setting& setting) {
     }
     try {
         variable.write(_session, setting.value);
-    } catch (const Refusal& refusal) {
+    } catch (Refusal& refusal) {
         if (isLeftToBlock(setting, refusal))
             return tell(name + " stays: the block gets it elsewhere now");
+        explain(refusal, _session, variable, setting.value);
         if (_isNew || _resting != 0 || !refusal.is(blocks::WRITE_WRONG_MODE) ||
             readTarget() == OUT_OF_SERVICE)
             throw;
         tell(_wanted.tag + " goes out of service for it, and all blocks wait");
         takeOutOfService();
-        variable.write(_session, setting.value);
+        writeOrExplain(_session, variable, setting.value);
     }
 }
 
@@ -181,7 +183,7 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
         tell(_wanted.tag + "." + nameOf(setting.item) + ": " + textOf(setting.item, present) +
              " becomes " + textOf(setting.item, value));
     }
-    _session.write(mode, value);
+    writeOrExplain(_session, {mode, setting.item}, value);
 }
 
 void Settings::putBack() {

@@ -3,6 +3,7 @@
 #include "Alerts.h"
 #include "Application.h"
 #include "Download.h"
+#include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/names/Device.h>
@@ -216,7 +217,8 @@ void writeValues(const Address& module, Arguments arguments) {
             values.emplace_back(variable, variable.parse(argument.substr(equals + 1)));
         });
     for (std::size_t i = 0; i < values.size(); ++i)
-        tools::about(arguments[i], [&] { values[i].first.write(session, values[i].second); });
+        tools::about(arguments[i],
+                     [&] { writeOrExplain(session, values[i].first, values[i].second); });
     if (manages)
         awaitStorage();
 }

@@ -1,0 +1,120 @@
+#include "Refusals.h"
+
+#include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
+#include <rackio/IoTypes.h>
+#include <rackio/ModuleAreas.h>
+
+namespace hsehost {
+namespace {
+
+using namespace blocks::names;
+
+/// A value that a block has refused.
+class Refused {
+public:
+    Refused(Session& session, const Application& application, const Block& block,
+            const Variable& variable, const Buffer& value)
+        : _session(session), _application(application), _block(block),
+          _index(variable.object.index), _item(*variable.item), _value(value) {}
+
+    /// Empty where the module shows none.
+    std::string reason() const {
+        const blocks::Parameter& parameter = *_item.parameter;
+        if (parameter.name == MODE_BLK && _item.element <= 1)
+            return reasonOfMode();
+        if (parameter.name == CHANNEL && _value.size() == sizeof(be16))
+            return reasonOfChannel(answered<be16>(_value));
+        return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
+    }
+
+private:
+    /// The modes above Auto stand beside it in a target.
+    std::string reasonOfMode() const {
+        const Item permittedModes = parseItem(*_block.type, "MODE_BLK.PERMITTED");
+        const Buffer permitted = _session.read(_block.objectOf(permittedModes));
+        const blocks::bits8 target = answered<blocks::bits8>(_value);
+        const blocks::bits8 withAuto = static_cast<std::uint8_t>(target | blocks::AUTO);
+        if (target & ~answered<blocks::bits8>(permitted))
+            return "the block's modes are " + textOf(permittedModes, permitted);
+        return target < blocks::AUTO ? "write it as " + textOf(permittedModes, bytesOf(withAuto))
+                                     : "these modes do not go together";
+    }
+
+    /// The module that the HC block declares in the channel's slot.
+    std::uint8_t declaredType(const IOChannel& channel) const {
+        for (const Block& block : _application.blocks())
+            if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                return _session
+                    .read(block.objectOf("IO_TYPE_R" + std::to_string(channel.rack) + "." +
+                                         std::to_string(channel.slot + 1)))
+                    .at(0);
+        return IO_NONE;
+    }
+    const Block* otherWith(std::uint16_t channel) const {
+        for (const Block& block : _application.blocks())
+            if (const std::uint16_t index = block.type->indexOf(CHANNEL))
+                if (block.index != _block.index &&
+                    _session.read<be16>(application(block.index + index)) == channel)
+                    return &block;
+        return nullptr;
+    }
+    std::string reasonOfChannel(std::uint16_t number) const {
+        const IOChannel channel(number);
+        if (!channel.inRack() || channel.slot >= IO_LOCAL_SLOTS)
+            return "the rack has no such slot";
+        const std::string slot =
+            "slot " + std::to_string(channel.rack) + "." + std::to_string(channel.slot);
+        const std::uint8_t type = declaredType(channel);
+        if (type == IO_NONE)
+            return "the HC block declares no module in " + slot + "; that comes first";
+        const std::string module = "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slot;
+        const bool drives = _block.type->indexOf(FSAFE_TIME) != 0;
+        if (getInOutType(type) == (drives ? IO_INPUT : IO_OUTPUT))
+            return module + " has only " + (drives ? "inputs" : "outputs");
+        if (const Block* other = otherWith(number))
+            return "the channel belongs to " + other->tag;
+        return module + " has no such point for " + _block.type->mnemonic +
+               " blocks, or another block or the ladder has it";
+    }
+
+    bool isLinked() const {
+        return std::ranges::any_of(_application.readLinks(), [&](const auto& entry) {
+            const LinkObject& link = entry.second;
+            return link.service == LinkService::Local        ? link.remoteIndex == _index
+                   : link.service == LinkService::Subscriber ? link.localIndex == _index
+                                                             : false;
+        });
+    }
+
+    Session& _session;
+    const Application& _application;
+    const Block& _block;
+    const std::uint32_t _index;
+    const Item& _item;
+    const Buffer& _value;
+};
+
+} // namespace
+
+void explain(Refusal& refusal, Session& session, const Variable& variable, const Buffer& value) {
+    if (!variable.item || !refusal.is(blocks::WRITE_BAD_INDEX))
+        return;
+    try {
+        const Application application(session);
+        if (const Block* block = application.owner(variable.object.index))
+            refusal.explain(Refused(session, application, *block, variable, value).reason());
+    } catch (const Failure&) { // the refusal is what counts
+    }
+}
+
+void writeOrExplain(Session& session, const Variable& variable, const Buffer& value) {
+    try {
+        variable.write(session, value);
+    } catch (Refusal& refusal) {
+        explain(refusal, session, variable, value);
+        throw;
+    }
+}
+
+} // namespace hsehost
