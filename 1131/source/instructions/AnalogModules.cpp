@@ -239,10 +239,13 @@ struct HartStatus {
 
 constexpr Row ROWS[] = {
     row<unlessSaved<LocalOutputs>>(120, "_MAO", 11, 21.6e-6, "analog outputs", Trait::SafeValues),
-    row<enabled<LocalInputs>>(121, "_MAI", 11, 20.85e-6, "analog inputs"),
+    row<enabled<LocalInputs>>(121, "_MAI", 11, 20.85e-6,
+                              "analog inputs; of a failed module 2.25 x the high end"),
     row<unlessSaved<OtherOutputs>>(185, "_MAOx", 12, 21.6e-6, "remote or HART analog outputs"),
-    row<enabled<OtherInputs>>(186, "_MAIx", 12, 20.85e-6, "remote or HART analog inputs"),
-    row<unlessSaved<HartInput>>(192, "_AIh", 12, 21.6e-6, "one HART input, with its variables"),
+    row<enabled<OtherInputs>>(186, "_MAIx", 12, 20.85e-6,
+                              "remote or HART analog inputs; a failed one as in _MAI"),
+    row<unlessSaved<HartInput>>(192, "_AIh", 12, 21.6e-6,
+                                "one HART input, with its variables; failed as in _MAI"),
     row<unlessSaved<HartOutput>>(193, "_AOh", 13, 20.85e-6, "one HART output, with its variables"),
     row<unlessSaved<HartStatus>>(195, "_STSh", 18, 177e-6, "statuses of HART variables"),
 };

@@ -13,6 +13,7 @@
 #include <1131/Instructions.h>
 #include <1131/Ladder.h>
 
+#include <concepts>
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -140,10 +141,23 @@ consteval Row row(std::uint16_t opcode, std::string_view name, std::uint32_t wor
 
 // --- bodies for operand structs that do the work themselves --------------------------------------
 
+/// ENO, with what it tells. Where the work cannot fail that is only EN, whatever the values are.
+template <typename Operands>
+constexpr Bool enoOf() {
+    if constexpr (requires(const Operands& o) { o.run(true); })
+        return Bool("enabled, and not in save mode");
+    else if constexpr (requires(const Operands& o, CLadder& ladder) {
+                           { o.run(ladder) } -> std::same_as<void>;
+                       })
+        return Bool("enabled");
+    else
+        return Bool("enabled, and the result is valid");
+}
+
 /// An instruction with EN and ENO before the operands of its plain form.
 template <typename Operands>
 struct Enabled {
-    Bool en{"enable"}, eno{"enabled and sound"};
+    Bool en{"enable"}, eno = enoOf<Operands>();
     Operands operands;
 };
 

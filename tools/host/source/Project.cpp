@@ -79,17 +79,16 @@ void noteBools(Project& project) {
 /// What only a host, a Modbus master or the 1131 block uses keeps its value too.
 void noteNamedData(Project& project) {
     using ladder::Kind;
-    const std::map<std::uint8_t, Kind> kept = {{DATA_POINT, Kind::Channel},
-                                               {DATA_BOOL, Kind::Bool},
-                                               {DATA_LD, Kind::LongD},
-                                               {DATA_FD, Kind::FloatD}};
+    const std::map<std::uint8_t, Kind> kinds = {
+        {DATA_POINT, Kind::Channel}, {DATA_BOOL, Kind::Bool}, {DATA_LS, Kind::LongS},
+        {DATA_LD, Kind::LongD},      {DATA_FS, Kind::FloatS}, {DATA_FD, Kind::FloatD}};
     std::vector<ladder::Datum> data = dataOf(project.block);
     std::ranges::copy(dataOf(project.modbus), std::back_inserter(data));
     for (const auto& [name, datum] : project.tags)
         data.push_back(datum);
     for (const ladder::Datum& datum : data)
-        if (kept.contains(datum.kind))
-            project.used[kept.at(datum.kind)].insert(datum.index);
+        if (kinds.contains(datum.kind))
+            project.used[kinds.at(datum.kind)].insert(datum.index);
 }
 
 template <typename Numbers>
@@ -171,16 +170,14 @@ void sendText(Link& link, const std::string& text) {
     });
 }
 
-/// A module has its settings up to the last one that it is given a value for. Those that masters
-/// reach are in use too, and keep what the masters have written.
+/// A module has its settings up to the last one that it is given a value for. Others that the
+/// project names are in use too, and keep what hosts and masters have written.
 void sendUsedValues(Link& link, const Project& project) {
     Bytes counts;
-    for (const std::uint8_t kind : {DATA_LS, DATA_FS}) {
-        std::uint16_t count = 0;
-        for (const ladder::Datum& datum : dataOf(project.modbus))
-            if (datum.kind == kind)
-                count = std::max<std::uint16_t>(count, datum.index + 1);
-        counts.put(le16(count));
+    for (const ladder::Kind kind : {ladder::Kind::LongS, ladder::Kind::FloatS}) {
+        const auto used = project.used.find(kind);
+        const int last = used == project.used.end() ? -1 : *used->second.rbegin();
+        counts.put(le16(static_cast<std::uint16_t>(last + 1)));
     }
     link.command(COMMAND_USED_VALUES, counts);
 }

@@ -266,7 +266,10 @@ void writeValues(const Place& place, Arguments arguments) {
 
 constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules on this machine and in its networks."},
-    {"show", "", 0, 0, show, "Shows what the module tells of itself and of its program."},
+    {"show", "", 0, 0, show,
+     "Shows what the module tells of itself, its pair and its program, and warns of I/O modules "
+     "that\n"
+     "are missing."},
     {"download", "FILE", 1, 1, loadProject,
      "Puts a project into the module; \"-\" reads it from the standard input."},
     {"run", "", 0, 0, runProgram, "Runs the program."},

@@ -249,7 +249,10 @@ void changeRoles(const Address& module, Arguments) {
 
 constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules in the module's network."},
-    {"show", "", 0, 0, show, "Shows the module's blocks with their modes, its links and schedule."},
+    {"show", "", 0, 0, show,
+     "Shows the module's blocks with their modes and errors, the pair, I/O modules that are "
+     "missing,\n"
+     "links and schedule."},
     {"download", "FILE", 1, 1, loadStrategy,
      "Makes the module's blocks, links and schedule those of the file, and changes nothing else;\n"
      "\"-\" reads the standard input."},
@@ -257,8 +260,11 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
     {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(module); },
-     "Prints alarms and events as they come and confirms them, until Ctrl-C. A module sends them\n"
-     "with Reports (0x0002) in FEATURE_SEL of its RES block, for priorities from 2 on."},
+     "Prints the alarms that are active, then alarms and events as they come, and confirms them,\n"
+     "until Ctrl-C. A module sends them with FEATURE_SEL = 0x8102 in its RES block (Reports), for\n"
+     "priorities from 2 on, and without those in the block's ALARM_SUM.DISABLED, where a new "
+     "block\n"
+     "has its limits."},
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay."},
@@ -303,6 +309,7 @@ NAME is BLOCK.PARAMETER, with .ELEMENT by name or number for a part of it; or th
 in the management dictionary (600, 350.5) or in that of the blocks (fb:1024), whose VALUE is its
 bytes in hexadecimal. The VALUE of a record is its elements with blanks between them. Modes are
 OOS, IMan, LO, Man, Auto, Cas, RCas and ROut, joined by +. In a bit string, bit n has the value 2^n.
+Words in brackets behind a number say what it means; "blocks PID" lists them.
 
 )";
 
