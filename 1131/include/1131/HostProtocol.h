@@ -178,6 +178,7 @@ enum LadderCommandCode : std::uint8_t {
     COMMAND_READ_59 = 59,
     COMMAND_FORCE_FAIL = 60,
     // The module's own. Earlier ones acknowledge them and do nothing.
+    COMMAND_READ_PAIR = 168,
     COMMAND_USED_VALUES = 169,
     COMMAND_READ_DOWNLOAD = 170,
     LAST_LADDER_COMMAND = 170,
@@ -194,6 +195,12 @@ struct DownloadUnderWay {
     HostAddress host;
 };
 static_assert(sizeof(DownloadUnderWay) == 5);
+
+/// The module's part in its pair.
+struct PairState {
+    std::uint8_t role;       ///< 2 ACTIVE, 1 STANDBY, 0 none yet
+    std::uint8_t syncStatus; ///< a redund::RedSyncStatus
+};
 
 /// Of each block but the last of a list of locators.
 inline constexpr std::size_t LOCATOR_BLOCK_BYTES = 949;

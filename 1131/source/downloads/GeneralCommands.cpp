@@ -100,6 +100,12 @@ std::uint32_t readDownload(Command& command) {
     return LADDER_DONE;
 }
 
+std::uint32_t readPair(Command& command) {
+    const auto status = static_cast<std::uint8_t>(RedGetPairStatus().syncStatus);
+    command.reply.put(PairState{RedGetRole(), status});
+    return LADDER_DONE;
+}
+
 // --- modes ---------------------------------------------------------------------------------------
 
 template <void (CLadderHW::*mode)(std::uint8_t)>
@@ -241,6 +247,7 @@ constexpr Row ROWS[] = {
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
     act(COMMAND_FORCE_FAIL, 2, ForceFail),
+    read(COMMAND_READ_PAIR, REPLY_ACKNOWLEDGE, readPair),
     download(COMMAND_USED_VALUES, takeUsedValues),
     read(COMMAND_READ_DOWNLOAD, REPLY_ACKNOWLEDGE, readDownload),
 };

@@ -4,6 +4,8 @@
 #include "Project.h"
 
 #include <1131/Instructions.h>
+#include <Redund/PairStatus.h>
+#include <blocks/Words.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
 
@@ -109,9 +111,21 @@ void checkRack(const Place& place, Link& link, const Project& project) {
             warnOfRack(project, *rack, ofBlocks);
 }
 
+void showPair(Link& link) {
+    constexpr const char* ROLES[] = {"no role yet", "STANDBY", "ACTIVE"};
+    const Bytes reply = link.command(COMMAND_READ_PAIR);
+    ByteReader in(reply);
+    const auto pair = in.take<ladder::PairState>();
+    if (in.good() && pair.role < std::size(ROLES)) // earlier modules do not tell
+        std::printf(
+            "Pair             %s, %s\n", ROLES[pair.role],
+            blocks::wordFor(blocks::wordsOf<redund::RedSyncStatus>, pair.syncStatus).c_str());
+}
+
 void show(const Place& place, Arguments) {
     print(askModule(place.module));
     Link link = place.link();
+    showPair(link);
     std::printf("Program          %s\n", nameOf(readState(link)));
     std::printf("Project          %s\n", readProjectName(link).c_str());
     std::printf("Scan time        %u ms\n", readScanTime(link));

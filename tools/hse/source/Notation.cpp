@@ -157,22 +157,6 @@ bool sameWord(std::string_view one, std::string_view other) {
     return std::ranges::equal(one, other, {}, lower, lower);
 }
 
-/// Calls `visit` with each value that has a word.
-template <typename Visit>
-void forEachWord(const char* words, Visit visit) {
-    std::istringstream in(words ? words : "");
-    std::uint64_t value = 0;
-    for (std::string word; in >> value >> word;)
-        visit(value, word);
-}
-std::string wordFor(const char* words, std::uint64_t value) {
-    std::string found;
-    forEachWord(words, [&](std::uint64_t known, const std::string& word) {
-        if (known == value)
-            found = word;
-    });
-    return found;
-}
 /// Of the bits that are set, joined by +.
 std::string wordsForBits(const char* words, std::uint64_t bits) {
     std::string text;

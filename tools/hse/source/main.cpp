@@ -5,6 +5,7 @@
 #include "Download.h"
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
+#include <Redund/PairStatus.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/names/Device.h>
 #include <rackio/IoTypes.h>
@@ -104,12 +105,10 @@ void showFailures(Session& session, const Block& block) {
 
 /// What the IDSH block knows of the pair. A module without a partner stands alone.
 void showPair(Session& session, const Device& device, const Block& block) {
-    const auto read = [&](const std::string& name) {
-        const Item item = parseItem(*block.type, name);
-        return textOf(item, session.read(block.objectOf(item)));
-    };
     const bool isStandby = device.identity.redundancyState == hse::D3_SECONDARY;
-    std::printf("  %s, %s\n", isStandby ? "STANDBY" : "ACTIVE", read("RED_SYNC_STATUS").c_str());
+    const std::uint8_t status = session.read(block.objectOf("RED_SYNC_STATUS")).at(0);
+    std::printf("  %s, %s\n", isStandby ? "STANDBY" : "ACTIVE",
+                blocks::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
 }
 
 void show(const Address& module, Arguments) {
