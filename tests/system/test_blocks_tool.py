@@ -1,15 +1,17 @@
 """Function blocks from text files: what a person does with qkrm-hse."""
 
+import pathlib
 import random
 import re
 import signal
 import socket
 import subprocess
+import tempfile
 import textwrap
 import time
 import unittest
 
-from examples import ExampleTest, section
+from examples import PROJECT, ExampleTest, section
 from hse_peer import SM_PORT
 from module import PATIENCE, loopback_addresses, wait_for
 
@@ -113,8 +115,8 @@ class BlocksTool(ExampleTest):
         never_executed = re.compile("actual OOS +errors 0x0000")
         wait_for(lambda: not never_executed.search(self.shell("qkrm-hse show")), "the executions")
         for type in types:
-            listed = self.shell(f"qkrm-hse blocks {type}").splitlines()
-            names = [f"X{type}.{line.split()[1]}" for line in listed if line[:3] != "..."]
+            listed = self.shell(f"qkrm-hse blocks {type}")
+            names = [f"X{type}.{name}" for name in re.findall(r"(?m)^ *\d+ ([A-Z]\w*)", listed)]
             values = self.shell(f"qkrm-hse read {' '.join(names)}").splitlines()
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])
@@ -128,7 +130,10 @@ class BlocksTool(ExampleTest):
             "C.TAG_DESC": '"a \\"level\\""',
             "C.MODE_BLK.NORMAL": "Cas+Auto",
             "C.IN": "Uncertain(0x44) 3.5",
-            "C.ACK_OPTION": "0x0082",
+            "C.CAS_IN": "Bad(0x1D:out-of-service+low-limited) 0",
+            "C.ACK_OPTION": "0x0082 (hi-hi-alarm+block-alarm)",
+            "C.ALARM_SUM.DISABLED": "0x0000",
+            "C.SHED_OPT": "3 (to-auto-and-return)",
             "R.IO_TYPE_R1": "16DI none 8AI none",
         }.items():
             self.shell(f"qkrm-hse write '{name}={value}'")
@@ -155,6 +160,73 @@ class BlocksTool(ExampleTest):
         }.items():
             self.assertIn(reason, self.refusal("qkrm-hse download -", f"device X 1\n{text}"))
         self.assertRegex(self.shell("qkrm-hse show"), "(?s)TANK.*LIC.*schedule 1 runs")
+
+    def test_a_refused_value_says_why(self):
+        self.shell("qkrm-hse download -", """
+            device T 1
+            block R HC
+            IO_TYPE_R0 = 8AI 4AO
+            block A AI
+            CHANNEL = 1
+            block B AI
+            block C AO
+            block D PID
+            link A.OUT D.IN""")
+        for value, reason in {
+            "C.MODE_BLK.TARGET=Cas": "write it as Cas+Auto",
+            "A.MODE_BLK.TARGET=Cas+Auto": "the block's modes are Auto+Man+OOS",
+            "D.IN.VALUE=1": "a link feeds the input",
+            "B.CHANNEL=200": "the HC block declares no module in slot 0.2",
+            "B.CHANNEL=100": "the 4AO module in slot 0.1 has only outputs",
+            "B.CHANNEL=1": "the channel belongs to A",
+        }.items():
+            self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-hse write {value}"))
+        self.assertIn(
+            "line 3: the module refuses it: the channel belongs to A",
+            self.refusal("qkrm-hse download -", "device T 1\nblock B AI\nCHANNEL = 1\nblock A AI"),
+        )
+
+    def test_show_names_the_module_that_was_pulled(self):
+        self.shell(LEVEL)
+        self.assertNotIn("missing", self.shell("qkrm-hse show"))
+        self.shell("qkrm-rack remove 0.1")
+        pulled = "slot 0.1: the 4AO module is missing or faulty"
+        wait_for(lambda: pulled in self.shell("qkrm-hse show"), "the pulled module")
+        self.expect("qkrm-hse read LV.BLOCK_ERR", ["... = 0x0100 (output-failure)"])
+
+    def test_alerts_begin_with_active_alarms_and_go_on_over_restarts_and_downloads(self):
+        field = pathlib.Path(PROJECT, "examples/shared-field.blocks").read_text()
+        self.shell("qkrm-rack set 1 80%")
+        self.shell("qkrm-hse download -", field)
+        alarm = "...  LT.HI_ALM  priority 5  active, value 79.975"
+        self.expect_in_time("qkrm-hse alerts", [alarm])  # which confirms it
+        with tempfile.NamedTemporaryFile() as output:
+            def told(text):
+                wait_for(lambda: text in pathlib.Path(output.name).read_text(), text)
+
+            self.background("qkrm-hse alerts", output)
+            told(alarm[3:])
+            self.shell("qkrm-hse write RESOURCE.RESTART=4")
+            self.shell("qkrm-rack set 1 20%")
+            told("LT.HI_ALM  priority 5  clear")
+            new = "block NEW AI at 0\nXD_SCALE = 20 4 1211 2\nL_TYPE = 2\nCHANNEL = 2\nHI_LIM = 70"
+            new += "\nHI_PRI = 3\nALARM_SUM.DISABLED = 0\nMODE_BLK.TARGET = Auto\n"
+            self.shell("qkrm-hse download -", field + new)
+            self.shell("qkrm-rack set 2 90%")
+            told("NEW.HI_ALM  priority 3  active, value 90")
+
+    def test_the_mark_of_a_rival_ends_with_the_next_download(self):
+        def is_marked():
+            return "ANOTHER HAS ITS TAG" in self.shell("qkrm-hse find")
+
+        rival = self.second_module()
+        self.shell("qkrm-hse download -", "device T 1")
+        self.shell(f"qkrm-hse --module={rival.address} download -", "device T 2")
+        wait_for(is_marked, "the mark")
+        rival.power_off()
+        self.assertTrue(is_marked())
+        self.shell("qkrm-hse download -", "device T 1")
+        self.assertFalse(is_marked())
 
     def test_refusals_name_their_cause_and_leave_no_session_behind(self):
         for _ in range(7):  # more than there are sessions

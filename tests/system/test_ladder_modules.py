@@ -1,9 +1,10 @@
 """Ladder programs on analog, HART, temperature, pulse and remote modules, through their real bytes."""
 
+import pathlib
 import re
 import unittest
 
-from examples import ExampleTest, section
+from examples import PROJECT, ExampleTest, section
 from module import wait_for
 
 OUT = ",".join(map(str, range(8)))  # FD0 to FD7
@@ -26,6 +27,15 @@ class Modules(ExampleTest):
         self.module.power_off()
         self.module.power_on()
         self.await_steady("qkrm-rack get 1", 8, 0.05)
+
+    def test_an_interlock_trips_when_the_level_is_not_known(self):
+        self.follow(section("docs/ladder.md", "An interlock that survives a pulled module"))
+        self.assertIn("slot 0.0 holds no 8AI module", self.try_shell("qkrm-host show").stderr)
+        self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
+        self.expect("qkrm-rack get 300", ["on"])
+        text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
+        self.shell("qkrm-host download -", text.replace("module 0.0 8AI", ""))
+        self.expect("qkrm-rack get 300", ["off"])
 
     def test_a_current_is_scaled_on_its_way_through(self):
         self.shell("qkrm-rack set 2 12mA")

@@ -76,14 +76,14 @@ class Blocks(PairTest):
     def test_alarm_that_waits_at_a_switch_over_is_told_by_the_new_active_alone(self):
         self.start_alone()
         self.shell("qkrm-rack set 1 80% && qkrm-hse download examples/shared-field.blocks")
-        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 4"])  # active, not reported
+        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 4 (active-not-reported)"])
         self.join(self.second)
         self.settle()
         self.shell("qkrm-hse switch-over")
         self.synchronised(active=self.second)
         with tempfile.NamedTemporaryFile() as output:
             self.background("qkrm-hse alerts", output)
-            self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3"])
+            self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
             time.sleep(10 / self.speed)  # for repetitions that were on their way
             told = pathlib.Path(output.name).read_text().count("LT.HI_ALM")
             time.sleep(50 / self.speed)

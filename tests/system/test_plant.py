@@ -8,7 +8,6 @@ from plant import Trace
 from whole_plant import WholePlantTest
 
 PUMP_WITHOUT_LAMP = 0b01
-ACTIVE_AND_REPORTED = 3
 SOFT_ASSERTION = 27
 SERVED = {
     "write": "Written 1",
@@ -37,7 +36,7 @@ class WholePlant(WholePlantTest):
         self.guide("Its peers")
         self.shell("qkrm-rack set 1002 85C")  # an alarm, but no interlock
         self.peers["confirm"].hears(self.first, "TT.HI_ALM .* active, value 85")
-        self.expect("qkrm-hse read TT.HI_ALM.ALARM_STATE", [f"... = {ACTIVE_AND_REPORTED}"])
+        self.expect("qkrm-hse read TT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
         self.await_steady("qkrm-hse read LT.OUT.VALUE", 70.5, 0.05)
         self.settle()
         self.assert_serves_all(self.first)

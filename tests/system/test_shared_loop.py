@@ -16,15 +16,14 @@ class SharedLoop(ExampleTest):
         state = f"{control} read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
 
         self.module.power_off()
-        self.expect(state, ["LIC.IN.STATUS = Bad(0x14)", "LIC.MODE_BLK.ACTUAL = Man"])
+        self.expect(state, ["LIC.IN.STATUS = Bad(0x14:no-communication-last-usable)", "LIC.MODE_BLK.ACTUAL = Man"])
         for module in (self.module, second):  # each of them comes back without a host
             module.power_off()
             module.power_on()
             self.expect(state, ["LIC.IN.STATUS = Good", "LIC.MODE_BLK.ACTUAL = Auto"])
 
         self.follow(section("docs/blocks.md", "Alarms"))
-        reported = "LT.HI_ALM.ALARM_STATE = 3"
-        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", [reported])
+        self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
 
 
 if __name__ == "__main__":

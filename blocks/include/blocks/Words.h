@@ -9,9 +9,6 @@
 
 #include <array>
 #include <cstddef>
-#include <cstdint>
-#include <sstream>
-#include <string>
 #include <string_view>
 #include <utility>
 
@@ -105,24 +102,5 @@ inline constexpr auto text = [] {
 
 template <typename Enum>
 inline constexpr const char* wordsOf = words::text<Enum>.data();
-
-/// Calls `visit` with each value that has a word, and the word.
-template <typename Visit>
-void forEachWord(const char* words, Visit visit) {
-    std::istringstream in(words ? words : "");
-    std::uint64_t value = 0;
-    for (std::string word; in >> value >> word;)
-        visit(value, word);
-}
-
-/// Empty for a value without one.
-inline std::string wordFor(const char* words, std::uint64_t value) {
-    std::string found;
-    forEachWord(words, [&](std::uint64_t known, const std::string& word) {
-        if (known == value)
-            found = word;
-    });
-    return found;
-}
 
 } // namespace blocks

@@ -12,6 +12,8 @@ namespace blocks {
 namespace {
 
 enum TimeUnit : std::uint8_t { SECONDS = 1, MINUTES, HOURS, DAYS };
+static_assert(std::string_view(wordsOf<TimeUnit>) == "1 seconds 2 minutes 3 hours 4 days",
+              "the compiler spells enumerators in another way than Words.h expects");
 
 struct SharedWords {
     ParameterName name;

@@ -5,9 +5,9 @@
 
 #include <1131/Instructions.h>
 #include <Redund/PairStatus.h>
-#include <blocks/Words.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
+#include <tools/Words.h>
 
 #include <cstdio>
 #include <ctime>
@@ -119,7 +119,7 @@ void showPair(Link& link) {
     if (in.good() && pair.role < std::size(ROLES)) // earlier modules do not tell
         std::printf(
             "Pair             %s, %s\n", ROLES[pair.role],
-            blocks::wordFor(blocks::wordsOf<redund::RedSyncStatus>, pair.syncStatus).c_str());
+            tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, pair.syncStatus).c_str());
 }
 
 void show(const Place& place, Arguments) {

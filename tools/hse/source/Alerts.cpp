@@ -93,7 +93,8 @@ public:
 
     /// Those that are active already: a host may have confirmed them before.
     void showActive() {
-        for (const Block& block : _blocks->blocks())
+        const std::vector<Block> all = _blocks->blocks(); // which may change meanwhile
+        for (const Block& block : all)
             for (std::uint16_t index = 0; index < block.type->numberOfParameters; ++index) {
                 const blocks::Parameter* parameter = block.type->find(index);
                 if (parameter && parameter->alert >= Alert::Lo &&
@@ -122,7 +123,12 @@ public:
 
 private:
     void showIfActive(const Block& block, std::uint16_t index, const blocks::Parameter& parameter) {
-        const Buffer value = _session.read(application(block.index + index));
+        Buffer value;
+        try {
+            value = _session.read(application(block.index + index));
+        } catch (const Refusal&) { // a download has just deleted the block
+            return;
+        }
         const auto alarm = answered<blocks::AlarmHead>(value);
         if (alarm.state < blocks::ACTIVE_REPORTED)
             return;

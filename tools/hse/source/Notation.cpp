@@ -4,6 +4,7 @@
 #include <blocks/names/Logic.h>
 #include <bsp/Text.h>
 #include <rackio/IoTypes.h>
+#include <tools/Words.h>
 
 #include <iomanip>
 #include <sstream>
@@ -11,6 +12,8 @@
 namespace hsehost {
 
 using namespace blocks;
+using tools::forEachWord;
+using tools::wordFor;
 
 namespace {
 
@@ -325,19 +328,22 @@ std::string textOfField(const Field& field, Bytes wire) {
             return IO_TYPE_NAMES[number];
         break;
     case Form::ErrorNumber:
-        return explained(std::to_string(number), nameOfBlockError(number));
+        return explained(std::to_string(number), number == 0 ? "" : nameOfBlockError(number));
     case Form::Unsigned:
         break;
     }
     return explained(std::to_string(number), wordFor(field.words, number));
 }
 
-/// The words of a value; one that has blanks stands in quotes.
+/// The words of a value, but for what explains one; a word that has blanks stands in quotes.
 std::vector<std::string> splitWords(const std::string& text) {
     std::vector<std::string> words;
     std::istringstream in(text);
-    for (std::string word; in >> std::quoted(word);)
-        words.push_back(word);
+    for (std::string word; in >> std::ws;) {
+        const bool explains = in.peek() == '(';
+        if (in >> std::quoted(word) && !explains)
+            words.push_back(word);
+    }
     return words;
 }
 
@@ -419,8 +425,14 @@ std::string textOf(const Item& item, Bytes value) {
         return "0x" + hexOf(value);
     std::string text;
     ByteReader in(value);
-    for (const Field& field : fieldsOf(item))
+    const std::vector<Field> fields = fieldsOf(item);
+    for (const Field& field : fields)
         text.append(text.empty() ? "" : " ").append(textOfField(field, in.bytes(field.size)));
+    // A number that stands alone stays one for scripts; in a record every element keeps its place.
+    const std::size_t words = text.find('(');
+    if (fields.size() == 1 && std::isdigit(static_cast<unsigned char>(text[0])) &&
+        words != text.npos)
+        text.insert(words, " ");
     return text;
 }
 

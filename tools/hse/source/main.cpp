@@ -11,6 +11,7 @@
 #include <rackio/IoTypes.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
+#include <tools/Words.h>
 
 using namespace hsehost;
 using tools::ANY;
@@ -108,7 +109,7 @@ void showPair(Session& session, const Device& device, const Block& block) {
     const bool isStandby = device.identity.redundancyState == hse::D3_SECONDARY;
     const std::uint8_t status = session.read(block.objectOf("RED_SYNC_STATUS")).at(0);
     std::printf("  %s, %s\n", isStandby ? "STANDBY" : "ACTIVE",
-                blocks::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
+                tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
 }
 
 void show(const Address& module, Arguments) {
