@@ -182,8 +182,11 @@ class BlocksTool(ExampleTest):
         }.items():
             self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-hse write {value}"))
         self.assertIn(
-            "line 3: the module refuses it: the channel belongs to A",
-            self.refusal("qkrm-hse download -", "device T 1\nblock B AI\nCHANNEL = 1\nblock A AI"),
+            "line 5: the module refuses it: the channel belongs to A",
+            self.refusal(
+                "qkrm-hse download -",
+                "device T 1\nblock R HC\nblock A AI\nblock B AI\nCHANNEL = 1",
+            ),
         )
 
     def test_show_names_the_module_that_was_pulled(self):

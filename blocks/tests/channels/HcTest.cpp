@@ -156,7 +156,7 @@ TEST_F(Hc, OutputsGoOnAfterARestart) {
     EXPECT_NEAR(current(), 16.0, 0.01);
     setMode(ao, OOS);
     EXPECT_EQ(write(ao, FSAFE_VAL, befloat{50.0f}), WRITE_DONE);
-    EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
+    EXPECT_EQ(write(ao, IO_OPTS, bits16{IoOptions::FAULT_VALUE_AT_RESTART}), WRITE_DONE);
     restart();
     EXPECT_NEAR(current(), 12.0, 0.01) << "half of 4 to 20 mA";
 }
@@ -248,7 +248,7 @@ TEST_F(Hc, ADownloadOfAnotherModuleTypeSwitchesNoOutput) {
 TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
     startScan();
     const std::uint8_t ao = makeOutput();
-    EXPECT_EQ(write(ao, IO_OPTS, bits16{FAULT_VALUE_AT_RESTART}), WRITE_DONE);
+    EXPECT_EQ(write(ao, IO_OPTS, bits16{IoOptions::FAULT_VALUE_AT_RESTART}), WRITE_DONE);
     putOut(ao, 75.0f);
     setMode(hc, OOS);
     execute({hc});

@@ -116,6 +116,7 @@ TEST_F(Step, APulseAndAJogEndOutOfService) {
 }
 
 TEST_F(Step, GoesToFaultStateAfterItsTimeAndThenToMan) {
+    using enum IoOptions::Option;
     write(step, IO_OPTS, bits16{FAULT_STATE_TO_VALUE | TARGET_TO_MAN_AFTER_FAULT});
     write(step, FSAFE_VAL_D, std::uint8_t{1});
     write(step, FSAFE_TIME, befloat{1.0f});

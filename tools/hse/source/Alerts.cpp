@@ -91,15 +91,15 @@ public:
         : _addresses(addressesOfAlerts(device)), _session(device), _blocks(_session),
           _shown(shown) {}
 
-    /// Those that are active already: a host may have confirmed them before.
-    void showActive() {
+    /// Those that a host has confirmed already. The module still repeats the others.
+    void showConfirmed() {
         const std::vector<Block> all = _blocks->blocks(); // which may change meanwhile
         for (const Block& block : all)
             for (std::uint16_t index = 0; index < block.type->numberOfParameters; ++index) {
                 const blocks::Parameter* parameter = block.type->find(index);
                 if (parameter && parameter->alert >= Alert::Lo &&
                     parameter->alert <= Alert::Write && parameter->alert != Alert::Update)
-                    showIfActive(block, index, *parameter);
+                    showIfConfirmed(block, index, *parameter);
             }
     }
 
@@ -122,7 +122,7 @@ public:
     void idle() { _session.idle(); }
 
 private:
-    void showIfActive(const Block& block, std::uint16_t index, const blocks::Parameter& parameter) {
+    void showIfConfirmed(const Block& block, std::uint16_t index, const blocks::Parameter& parameter) {
         Buffer value;
         try {
             value = _session.read(application(block.index + index));
@@ -130,7 +130,7 @@ private:
             return;
         }
         const auto alarm = answered<blocks::AlarmHead>(value);
-        if (alarm.state < blocks::ACTIVE_REPORTED)
+        if (alarm.state != blocks::ACTIVE_REPORTED)
             return;
         const std::uint16_t priority = block.type->indexOf(parameter.priority);
         const bool isAnalog = parameter.type == &blocks::TypeOf<blocks::FloatAlarm>::value;
@@ -174,7 +174,7 @@ void showAlerts(const Address& module) {
     std::map<std::string, std::string> shown;
     followModule(module, [&](const Device& device, bool& follows) {
         Alarms alarms(device, shown);
-        alarms.showActive();
+        alarms.showConfirmed();
         follows = true;
         while (!tools::holdSignals()) {
             for (const auto end = Clock::now() + QUIET_TIME;

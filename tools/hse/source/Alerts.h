@@ -5,8 +5,8 @@
 
 namespace hsehost {
 
-/// Prints the alarms that are active, then the alerts that the module sends to the group, and
-/// confirms each, until Ctrl-C.
+/// Prints the active alarms that a host has confirmed, then the alerts that the module sends to the
+/// group, and confirms each, until Ctrl-C.
 void showAlerts(const Address& module);
 
 } // namespace hsehost

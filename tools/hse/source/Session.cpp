@@ -6,6 +6,7 @@
 namespace hsehost {
 namespace {
 
+constexpr std::chrono::seconds LONGEST_START(30);
 constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
 
 /// A configurator's session has a port of its own here, one for each module: so the next tool can
@@ -110,6 +111,19 @@ void Session::writeBytes(const Object& object, Bytes value) {
         joined(addressOf(object), value));
 }
 
+/// Nobody has the module's ports while it starts.
+void Session::awaitStart() const {
+    for (const auto end = Clock::now() + LONGEST_START;;)
+        try {
+            identify(_address);
+            return;
+        } catch (const ModuleFailure&) {
+            if (Clock::now() > end)
+                throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+}
+
 void Session::restart(const Object& object, Bytes order) {
     _module.patience = REPETITION;
     try {
@@ -118,7 +132,7 @@ void Session::restart(const Object& object, Bytes order) {
         throw;
     } catch (const ModuleFailure&) { // it is on its way
     }
-    identify(_address);
+    awaitStart();
     try {
         idle();
     } catch (const ModuleFailure&) { // another start does not know the session

@@ -56,6 +56,7 @@ public:
 private:
     void open(Use use);
     void close();
+    void awaitStart() const;
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 
