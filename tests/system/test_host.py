@@ -89,7 +89,7 @@ class Host(ModuleTest):
         self.assertIn("no program", self.refused("run"))
         self.assertIn("no project", self.refused("write", "LS0=1"))
         self.assertIn("does not use LS7", self.refused("read", "LS7"))
-        self.host("download", "-", text="MOVFF 21,0\n_END")
+        self.host("download", "-", text="MOVFF 0,21\n_END")
         self.assertEqual(self.host("read", "FS21"), "FS21 = 0\n")
         self.module.power_off()
         self.assertIn("no module answers", self.refused("show"))
