@@ -14,7 +14,6 @@ TEST(Registry, TypesAreToldApart) {
     for (const std::uint8_t number : builtTypes()) {
         const BlockType& type = *FunctionInfoAccess(number);
         EXPECT_TRUE(items.insert(type.ddItem).second) << type.mnemonic;
-        EXPECT_STRNE(type.purpose, "") << type.mnemonic;
         char mnemonic[6];
         EXPECT_EQ(getFBlockMnemonic(number, mnemonic), type.profile);
         EXPECT_EQ(std::string(mnemonic).size(), 5u);

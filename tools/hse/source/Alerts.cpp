@@ -122,7 +122,8 @@ public:
     void idle() { _session.idle(); }
 
 private:
-    void showIfConfirmed(const Block& block, std::uint16_t index, const blocks::Parameter& parameter) {
+    void showIfConfirmed(const Block& block, std::uint16_t index,
+                         const blocks::Parameter& parameter) {
         Buffer value;
         try {
             value = _session.read(application(block.index + index));
