@@ -199,7 +199,7 @@ TEST_F(DownloadTest, WithoutASessionOnlyWhatIsNamedChanges) {
     pLadder->ChooseMode(1);
     RTOS_Sleep(200);
     const auto claimed = [](std::uint8_t point) {
-        return chkPointAvailable(0, 3, 0, point, IO_LADDER) == 1;
+        return chkPointAvailable(0, 3, 0, point, IO_LADDER) == PointHolder::ThisClient;
     };
     EXPECT_TRUE(claimed(1) && !claimed(2));
 

@@ -9,7 +9,7 @@
 namespace redund {
 namespace {
 
-std::uint8_t (*tryAcquireBus)() = nullptr;
+bool (*tryAcquireBus)() = nullptr;
 bool started = false;
 bool hasTheBus = false; ///< the last answer of the bus
 
@@ -25,7 +25,7 @@ void askForTheBus(std::uintptr_t) {
 
 } // namespace
 
-void connectBus(std::uint8_t (*tryAcquire)()) {
+void connectBus(bool (*tryAcquire)()) {
     tryAcquireBus = tryAcquire;
 }
 

@@ -120,7 +120,7 @@ LadderRef recordOf(IOType type, std::size_t number) {
 
 /// As the HC block and the blocks of the module leave it.
 void declareForBlocks(std::uint8_t rack, std::uint8_t slot, IOType type) {
-    IOSSetModule(rack, slot, type, 0, IO_BLOCKS);
+    IOSSetModule(rack, slot, type, IO_BLOCKS);
     ModuleInfo& declared = sModuleInfo[rack * IO_SLOTS + slot];
     declared.type = type;
     const IoServerInfo& info = ksIoServerInfo[type];
@@ -150,8 +150,7 @@ void declareModules() {
     for (std::uint8_t rack = 0; rack < RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < SLOTS * cards; ++slot) {
             const IOType type = plant->types[slot / cards];
-            IOSSetModule(rack, slot, type, 0, IO_LADDER,
-                         recordOf(type, rack * SLOTS + slot / cards));
+            IOSSetModule(rack, slot, type, IO_LADDER, recordOf(type, rack * SLOTS + slot / cards));
             if (!remote)
                 declareForBlocks(rack, slot, type);
             if (getInOutType(type) == IO_OUTPUT)

@@ -62,7 +62,7 @@ bool showReady(int connection, char* const* arguments) {
     const auto slot = number(arguments[2], IO_SLOTS);
     if (!rack || !slot)
         return false;
-    DbgAddReply(connection, IMBCheckReadyStatus(*rack, *slot) == 0 ? "ready" : "not ready");
+    DbgAddReply(connection, IMBCheckReadyStatus(*rack, *slot) ? "ready" : "not ready");
     return true;
 }
 

@@ -30,7 +30,7 @@ BlocksSide blocksSide = {
     .SmGetTargetFbMacrocycle = [] { return std::uint32_t{0}; },
     .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
     .readChannel = [](std::uint8_t, std::uint16_t, std::uint16_t*) { return false; },
-    .releaseChannel = [](std::uint8_t, std::uint16_t) { return std::uint8_t{0}; },
+    .releaseChannel = [](std::uint8_t, std::uint16_t) { return true; },
     .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
 };
 

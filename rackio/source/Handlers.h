@@ -17,7 +17,7 @@
 
 Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSWr8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;
 Handler IOSRdTemp, RdTemp;
-Handler IOSRdHart, IOSWrHart, RdHart, WrHart;
+Handler IOSRdHart, IOSWrHart, RdHart;
 Handler IOSRdDIRed, IOSWrDORed, IOSRdAIRed, IOSWrAORed;
 
 /// Execute the transducer blocks that are bound to the module.

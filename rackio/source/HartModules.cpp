@@ -72,7 +72,7 @@ public:
     std::uint8_t run(Work work) {
         if (!activeBlocks() && !activeLadder())
             return IOS_DONE;
-        const bool ready = !IMBCheckReadyStatus(_rack, _slot);
+        const bool ready = IMBCheckReadyStatus(_rack, _slot);
         if (activeBlocks())
             _blocks->faults = ready ? 0 : IO_FAULT;
         if (activeLadder())
@@ -375,14 +375,6 @@ std::uint8_t RdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
     return Pass(clients, module, rack, slot).run([](Pass& pass) {
         pass.readCurrents();
         pass.readAllDevices();
-    });
-}
-
-std::uint8_t WrHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                    std::uint8_t) {
-    return Pass(clients, module, rack, slot).run([](Pass& pass) {
-        pass.writeCurrents();
-        pass.sendRequests();
     });
 }
 

@@ -35,7 +35,7 @@ std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std:
         return IOS_DONE;
     std::uint8_t result = IOS_DONE;
     for (std::uint8_t group = 0; group < groups; ++group) {
-        const bool ready = !IMBCheckReadyStatus(rack, slot);
+        const bool ready = IMBCheckReadyStatus(rack, slot);
         const std::uint8_t inputs = ready ? IMBGetByte(rack, slot, group) : 0;
         if (!ready)
             result = IOS_NOT_READY;
@@ -72,7 +72,7 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
     const std::uint8_t writers = groups[0].writers();
     if (writers == 0)
         return IOS_DONE;
-    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    const bool ready = IMBCheckReadyStatus(rack, slot);
     for (const OutputGroup& group : groups) {
         if (writers & IO_BLOCKS)
             group.blocks->faults = ready ? 0 : IO_FAULT;
@@ -89,7 +89,7 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
 /// An 8AI module says when a value can be read; it may take some polls.
 bool dataAvailable(std::uint8_t rack, std::uint8_t slot) {
     for (int poll = 0; poll < 5; ++poll)
-        if (IMBCheckReadyStatus(rack, slot))
+        if (!IMBCheckReadyStatus(rack, slot))
             return true;
     return false;
 }
@@ -309,7 +309,7 @@ std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rac
     if (!blocks && !ladder)
         return IOS_DONE;
 
-    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    const bool ready = IMBCheckReadyStatus(rack, slot);
     if (ladder)
         identify(ready, rack, slot);
     if (!ready) {
@@ -350,7 +350,7 @@ std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rac
     const std::uint8_t readers = readersOf(clients);
     if (readers == 0)
         return IOS_DONE;
-    const bool ready = !IMBCheckReadyStatus(rack, slot);
+    const bool ready = IMBCheckReadyStatus(rack, slot);
     auto* blocks = imageOfBlocks<ImagePul>(clients, module);
     const bool frozen = ladderSide.getLadInScanType() == LadFreeze;
     auto* ladder = recordOfLadder<SDataPulse>(frozen ? 0 : clients, module);

@@ -26,9 +26,9 @@ constexpr std::uint8_t REMOTE_IO_LATCH = 47;   ///< rack 15, slot 2
 struct IMBif {
     std::uint8_t (*GetByte)(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
     void (*PutByte)(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
-    std::uint8_t (*CheckReadyStatus)(std::uint8_t rack, std::uint8_t slot);
+    bool (*CheckReadyStatus)(std::uint8_t rack, std::uint8_t slot);
     void (*RaiseFail)();
-    std::uint8_t (*TryAcquireBus)(); ///< this and the next one: where two controllers take turns
+    bool (*TryAcquireBus)(); ///< this and the next one: where two controllers take turns
     void (*ReleaseBus)();
     const char* name;
 };
@@ -49,9 +49,9 @@ void IMB_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::
     select(rack, slot);
     writeRegister(Window + offset, static_cast<std::uint8_t>(~value));
 }
-std::uint8_t IMB_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+bool IMB_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
     select(rack, slot);
-    return (readRegister(BUS_STATUS) & MODULE_NOT_READY) != 0;
+    return !(readRegister(BUS_STATUS) & MODULE_NOT_READY);
 }
 void IMB_RaiseFail() {
     writeRegister(FAIL_LINE, 1);
@@ -88,9 +88,9 @@ void HC_PutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::u
     writeRegister(Window + COMMAND_PORT, 0);
 }
 template <std::uint32_t Window>
-std::uint8_t HC_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+bool HC_CheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
     sendCommand<Window>(0x55, commandAddress(rack, slot), 0, 0);
-    return (readRegister(Window + CONTROL) & ADDRESSED_NOT_READY) != 0;
+    return !(readRegister(Window + CONTROL) & ADDRESSED_NOT_READY);
 }
 template <std::uint32_t Window>
 void HC_RaiseFail() {
@@ -98,29 +98,29 @@ void HC_RaiseFail() {
     writeRegister(Window + COMMAND_PORT, COMMAND_END);
 }
 
-std::uint8_t busGranted() {
+bool busGranted() {
     return interfaceStatus() & BUS_GRANTED;
 }
 
 /// Revision 1 of the interface cannot tell who was first: with a partner present nobody gets the
 /// bus.
-std::uint8_t HC_TryAcquireBus() {
+bool HC_TryAcquireBus() {
     if (interfaceStatus() & PARTNER_PRESENT)
-        return 0;
+        return false;
     writeRegister(FAIL_LINE, 1);
     if (busGranted())
-        return 1;
+        return true;
     IMB_GetByte<WINDOW>(15, 7, 63); // a bus cycle, so that the interface looks again
     if (busGranted())
-        return 1;
+        return true;
     writeRegister(FAIL_LINE, 0);
-    return 0;
+    return false;
 }
 void HC_ReleaseBus() {
     writeRegister(FAIL_LINE, 0);
 }
 
-std::uint8_t HC_TryAcquireBus2() {
+bool HC_TryAcquireBus2() {
     writeRegister(FAIL_LINE, 1);
     readRegister(WINDOW + ID_REGISTER); // gives the interface the time to decide
     return busGranted();
@@ -144,7 +144,7 @@ constexpr IMBif sFastIORif =
     oneController<FAST_WINDOW>("Fast Access IMB IO Redundant Revision 0x03");
 
 template <std::uint32_t Window>
-constexpr IMBif twoControllers(std::uint8_t (*tryAcquire)(), void (*release)(), const char* name) {
+constexpr IMBif twoControllers(bool (*tryAcquire)(), void (*release)(), const char* name) {
     return {.GetByte = HC_GetByte<Window>,
             .PutByte = HC_PutByte<Window>,
             .CheckReadyStatus = HC_CheckReadyStatus<Window>,
@@ -170,7 +170,7 @@ constexpr IMBif asFastHCif[] = {
 struct Bus {
     const IMBif* driver; ///< null: not probed yet
     std::uint8_t identification;
-    std::uint8_t rackKind;
+    RackKind rackKind;
     bool held;
 };
 Bus bus;
@@ -267,12 +267,12 @@ void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::u
     bus.driver->PutByte(value, rack, slot, offset);
 }
 
-std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
+bool IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot) {
     const processor::Undivided access(IN_AN_ACCESS);
-    return holdsBus() && inRack(rack, slot) ? bus.driver->CheckReadyStatus(rack, slot) : 0;
+    return !holdsBus() || !inRack(rack, slot) || bus.driver->CheckReadyStatus(rack, slot);
 }
 
-std::uint8_t IMBRackType() {
+RackKind IMBRackType() {
     IMBLoadDriver();
     return bus.rackKind;
 }
@@ -287,7 +287,7 @@ const char* IMBGetInterfaceName() {
     return bus.driver->name;
 }
 
-std::uint8_t IMBCanUseFastAddress() {
+bool IMBCanUseFastAddress() {
     return readRegister(INTERFACE_VERSION) > 1;
 }
 
@@ -314,7 +314,7 @@ void IMBPutForceLed(bool on) {
     writeRegister(FORCE_LED, on);
 }
 
-std::uint8_t IMBTryAcquireBus() {
+bool IMBTryAcquireBus() {
     bus.held = !isSharedRack() || bus.driver->TryAcquireBus();
     return bus.held;
 }

@@ -19,10 +19,9 @@ constexpr IoServerInfo row(ScanHandler read, ScanHandler write, std::uint8_t inG
 }
 
 /// A module that speaks in commands, and has transducer blocks.
-constexpr IoServerInfo speaking(IoServerInfo info, ScanHandler readAll, ScanHandler writeAll,
+constexpr IoServerInfo speaking(IoServerInfo info, ScanHandler readAll,
                                 void (*executeBlocks)(const ConfModule&)) {
     info.readAll = readAll;
-    info.writeAll = writeAll;
     info.executeBlocks = executeBlocks;
     return info;
 }
@@ -50,12 +49,12 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
     /* 8AI      */ row(IOSRdAI, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8AI),
     /* 4AO      */ row(nullptr, IOSWr4AO, 0, 0, 1, 4, IO_OUTPUT, ksData4AO),
     /* 8Temp    */ speaking(row(IOSRdTemp, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8Temp),
-                            RdTemp, nullptr, CallTempExe),
+                            RdTemp, CallTempExe),
     /* 16Pul    */ row(IOSRdPul, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16Pul),
     /* 8HartIn  */ speaking(row(IOSRdHart, nullptr, 8, 9, 8, 0, IO_INPUT, ksWiredHart),
-                            RdHart, nullptr, CallTbhExe),
+                            RdHart, CallTbhExe),
     /* 8HartOut */ speaking(row(nullptr, IOSWrHart, 8, 9, 8, 9, IO_OUTPUT, ksWiredHart),
-                            nullptr, WrHart, CallTbhExe),
+                            nullptr, CallTbhExe),
     /* 16DI_IOR */ remoteRow(row(IOSRdDIRed, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI)),
     /* 16DO_IOR */ remoteRow(row(nullptr, IOSWrDORed, 0, 0, 2, 8, IO_OUTPUT, ksData16DO)),
     /* 8AI_IOR  */ remoteRow({IOSRdAIRed, nullptr, 1, 8, 0, 0, IO_INPUT}),
@@ -221,21 +220,17 @@ void makeFirstScan() {
         releaseOutputs();
 }
 
-std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type) {
+std::uint8_t IOSReadForBlocks(std::size_t place) {
     ConfModule& module = IOSgetMIOArea(1)[place];
     const IoServerInfo& info = ksIoServerInfo[module.type];
-    const bool reads = type == InScan;
-    const ScanHandler atOnce = reads ? info.readAll : info.writeAll;
-    const ScanHandler handler = atOnce ? atOnce : reads ? info.read : info.write;
+    const ScanHandler handler = info.readAll ? info.readAll : info.read;
     if (!handler || sModuleInfo[place].type != module.type ||
         !(clientsOf(module, place) & IO_BLOCKS) || module.type == IO_16PUL ||
         isRemoteType(module.type))
         return IOS_DONE;
-    std::uint8_t& scanType = reads ? ucBlkInScanType : ucBlkOutScanType;
-    const std::uint8_t usual = std::exchange(scanType, type);
-    const std::uint8_t result =
-        exchange(handler, IO_BLOCKS, module, place, reads ? info.inGroups : info.outGroups);
-    scanType = usual;
+    const std::uint8_t usual = std::exchange(ucBlkInScanType, InScan);
+    const std::uint8_t result = exchange(handler, IO_BLOCKS, module, place, info.inGroups);
+    ucBlkInScanType = usual;
     if (info.executeBlocks)
         info.executeBlocks(module);
     return result;

@@ -18,6 +18,12 @@ std::uint8_t __ucHotCoreMsgCount; ///< calls that found it unchanged, counted up
 std::uint8_t __ucHC_LAST_INBOX_MESSAGE = 0xFF;
 constexpr std::uint8_t ucCOUNT_TO_TIMEOUT = 50;
 
+/// Lost while the partner has not read the last one.
+void HotCoreWriteMessageBox(std::uint8_t value) {
+    if (isSharedRack() && (interfaceStatus() & BOX_FREE))
+        writeRegister(WINDOW + MESSAGE_BOX, value);
+}
+
 void postHeartbeat() {
     const std::uint8_t first = IsRackProblemPSDetected() ? 1 : 3;
     __ucSendMsg = __ucSendMsg == first ? first + 1 : first;
@@ -37,32 +43,15 @@ void followHeartbeat(std::uint8_t code) {
 
 } // namespace
 
-int HotCoreReadMessageBox() {
-    if (!isSharedRack())
-        return -2;
-    if (interfaceStatus() & BOX_NOTHING_NEW)
-        return -1;
-    __ucHC_LAST_INBOX_MESSAGE = readRegister(WINDOW + MESSAGE_BOX);
-    return __ucHC_LAST_INBOX_MESSAGE;
-}
-
 std::uint8_t HotCoreGetLastReadMessageBox() {
-    HotCoreReadMessageBox();
+    if (isSharedRack() && !(interfaceStatus() & BOX_NOTHING_NEW))
+        __ucHC_LAST_INBOX_MESSAGE = readRegister(WINDOW + MESSAGE_BOX);
     return __ucHC_LAST_INBOX_MESSAGE;
 }
 
-int HotCoreWriteMessageBox(std::uint8_t value) {
+bool IMBIsAnotherCPUModulePresent() {
     if (!isSharedRack())
-        return -2;
-    if (!(interfaceStatus() & BOX_FREE))
-        return -1;
-    writeRegister(WINDOW + MESSAGE_BOX, value);
-    return value;
-}
-
-std::uint8_t IMBIsAnotherCPUModulePresent() {
-    if (!isSharedRack())
-        return 0;
+        return false;
     const bool partnerPresent = interfaceStatus() & PARTNER_PRESENT;
     if (!IsRSFaultStateFeatureSelected())
         return partnerPresent;
@@ -73,12 +62,12 @@ std::uint8_t IMBIsAnotherCPUModulePresent() {
     else if (__ucHotCoreMsgCount <= ucCOUNT_TO_TIMEOUT)
         ++__ucHotCoreMsgCount;
     else if (!partnerPresent)
-        return 0;
+        return false;
     __uclastmsg = message;
 
     if (RedDeviceRoleIsPrimary())
         postHeartbeat();
     else
         followHeartbeat(message);
-    return 1;
+    return true;
 }

@@ -234,20 +234,20 @@ void releaseOutputs() {
         IMBRaiseFail();
 }
 
-std::uint8_t IsRackStatusPS_EnableInOut() {
+bool IsRackStatusPS_EnableInOut() {
     return !IsRackUnavaiablePS() || __ucProblemState == Recovering;
 }
 
-std::uint8_t IsRackUnavaiablePS() {
+bool IsRackUnavaiablePS() {
     return IsRSFaultStateFeatureSelected() && __ucProblemState != Start && __ucProblemState != Good;
 }
 
-std::uint8_t IsRackProblemPSDetected() {
+bool IsRackProblemPSDetected() {
     return IsRSFaultStateFeatureSelected() && __ucProblemState >= Failed &&
            __ucProblemState <= WaitForPartner;
 }
 
-std::uint8_t IsRSFaultStateFeatureSelected() {
+bool IsRSFaultStateFeatureSelected() {
     constexpr std::uint8_t FAULTSTATE = 0x04;
     return IMBRackType() != RACK_REMOTE_IO && (blocksSide.featureSel() & FAULTSTATE) != 0;
 }

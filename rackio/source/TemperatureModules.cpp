@@ -354,7 +354,7 @@ std::uint8_t IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t ra
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)
         return IOS_DONE;
-    if (IMBCheckReadyStatus(rack, slot)) {
+    if (!IMBCheckReadyStatus(rack, slot)) {
         GetModuleIDNotReady(rack, slot);
         ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
         return missModule(blocks, ladder);

@@ -28,7 +28,7 @@ struct IoConsoleTest : RackTest {
 
 TEST_F(IoConsoleTest, ShowsTheConfigurationAndItsErrors) {
     start();
-    IOSSetModule(1, 2, IO_16DO, 0, IO_LADDER, nvol1131.sPoint.data());
+    IOSSetModule(1, 2, IO_16DO, IO_LADDER, nvol1131.sPoint.data());
     IOSAddMIOPoint(1, 2, 1, IO_WHOLE_GROUP, IO_LADDER);
     declareForBlocks(1, 2, IO_16DO);
     IOSAddMIOPoint(1, 2, 1, 3, IO_BLOCKS);

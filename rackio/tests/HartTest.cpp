@@ -102,7 +102,7 @@ TEST_F(HartTest, WhatALostDeviceToldIsClearedAndReadAgain) {
 }
 
 TEST_F(HartTest, ASharedOutputModuleFollowsTheOwnersAndTheLaddersSettings) {
-    IOSSetModule(0, 1, IO_8HARTOUT, 0, IO_LADDER, &ladder);
+    IOSSetModule(0, 1, IO_8HARTOUT, IO_LADDER, &ladder);
     IOSAddMIOPoint(0, 1, 0, IO_WHOLE_GROUP, IO_LADDER);
     ImageHart& blocks = use(IO_8HARTOUT);
     attach(0);
@@ -137,7 +137,7 @@ TEST_F(HartTest, ATakeOverReadsEverythingAtOnce) {
         attach(number);
     rack->set(loop(7), 12, Unit::Milliampere);
     ucBlkInScanType = BlockStop;
-    EXPECT_EQ(IOSExchangeForBlocks(1, InScan), IOS_DONE);
+    EXPECT_EQ(IOSReadForBlocks(1), IOS_DONE);
     EXPECT_EQ(blocks.known, 0xFF);
     EXPECT_EQ(blocks.loops[7].variables[HART_CURRENT].value, 12);
 }

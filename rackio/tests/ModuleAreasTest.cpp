@@ -4,8 +4,7 @@ namespace {
 
 struct ModuleAreasTest : RackTest {
     static std::uint8_t declareForLadder(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
-        return IOSSetModule(rack, slot, type, getInOutType(type), IO_LADDER,
-                            &nvol1131.sPoint[rack * 8 + slot * 2]);
+        return IOSSetModule(rack, slot, type, IO_LADDER, &nvol1131.sPoint[rack * 8 + slot * 2]);
     }
     static std::uint8_t declare(std::uint8_t client, std::uint8_t type) {
         return client == IO_LADDER ? declareForLadder(1, 2, type) : declareForBlocks(1, 2, type);
@@ -57,14 +56,13 @@ TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
 TEST_F(ModuleAreasTest, TheBlocksModuleRemainsWhenTheLadderLeavesTheSlot) {
     declare(IO_LADDER, IO_16DO);
     declare(IO_BLOCKS, IO_8AI);
-    EXPECT_EQ(IOSDelModule(1, 2, IO_LADDER), 0);
+    IOSDelModule(1, 2, IO_LADDER);
     EXPECT_EQ(active(1, 2).type, IO_8AI);
     EXPECT_EQ(usersOf(active(1, 2)), IO_BLOCKS);
-    EXPECT_EQ(IOSDelModule(1, 2, IO_BLOCKS), 0);
-    std::uint8_t type;
-    EXPECT_EQ(chkRackSlot(1, 2, &type, IO_LADDER), 0);
+    IOSDelModule(1, 2, IO_BLOCKS);
+    const auto [holder, type] = chkRackSlot(1, 2, IO_LADDER);
+    EXPECT_EQ(holder, SlotHolder::Nobody);
     EXPECT_EQ(type, IO_NONE);
-    EXPECT_EQ(IOSDelModule(1, 2, IO_BLOCKS), 1);
 }
 
 TEST_F(ModuleAreasTest, ChangingTheTypeReleasesTheBlocksThatAreBoundToTheOldModule) {
@@ -73,11 +71,11 @@ TEST_F(ModuleAreasTest, ChangingTheTypeReleasesTheBlocksThatAreBoundToTheOldModu
     clients.blockTypes = {{5, AI}, {6, AI}, {7, EAI}};
     clients.channels = {{5, 1203}, {6, 1303}, {7, 1207}};
 
-    clients.releaseResult = 4;
+    clients.releasesChannels = false;
     EXPECT_EQ(declare(IO_BLOCKS, IO_16DI), iIOSInvalidType);
     EXPECT_EQ(active(1, 2).type, IO_8AI) << "a refusal changes nothing";
 
-    clients.releaseResult = 0;
+    clients.releasesChannels = true;
     EXPECT_EQ(declare(IO_BLOCKS, IO_16DI), iIOSDone);
     EXPECT_EQ(clients.channels, (std::map<std::uint8_t, std::uint16_t>{{5, 0}, {6, 1303}, {7, 0}}));
 }
@@ -85,27 +83,28 @@ TEST_F(ModuleAreasTest, ChangingTheTypeReleasesTheBlocksThatAreBoundToTheOldModu
 TEST_F(ModuleAreasTest, PointsHaveOneOwnerAndTheBlocksTakeThemOver) {
     declare(IO_LADDER, IO_16DO);
     declare(IO_BLOCKS, IO_16DO);
-    EXPECT_EQ(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_LADDER), 1) << "the whole module";
-    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_LADDER), 1);
-    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_BLOCKS), 2);
-    EXPECT_EQ(chkPointAvailable(1, 2, 2, 0, IO_BLOCKS), 3);
+    EXPECT_TRUE(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_LADDER)) << "the whole module";
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_LADDER), PointHolder::ThisClient);
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 7, IO_BLOCKS), PointHolder::OtherClient);
+    EXPECT_EQ(chkPointAvailable(1, 2, 2, 0, IO_BLOCKS), PointHolder::NoSuchPoint);
 
-    EXPECT_EQ(IOSAddMIOPoint(1, 2, 1, 3, IO_BLOCKS), 1);
+    EXPECT_TRUE(IOSAddMIOPoint(1, 2, 1, 3, IO_BLOCKS));
     EXPECT_EQ(errorOf(1, 2), (Error{PointUsedBlock, 0, 0x08}));
-    EXPECT_EQ(IOSAddMIOPoint(1, 2, 1, 3, IO_LADDER), 0);
+    EXPECT_FALSE(IOSAddMIOPoint(1, 2, 1, 3, IO_LADDER));
 
-    EXPECT_EQ(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS), 1);
-    EXPECT_EQ(chkPointAvailable(1, 2, 1, 4, IO_BLOCKS), 2) << "the other group stays the ladder's";
-    EXPECT_EQ(IOSDelMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS), 1);
-    EXPECT_EQ(chkPointAvailable(1, 2, 0, 4, IO_LADDER), 0);
+    EXPECT_TRUE(IOSAddMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS));
+    EXPECT_EQ(chkPointAvailable(1, 2, 1, 4, IO_BLOCKS), PointHolder::OtherClient)
+        << "the other group stays the ladder's";
+    IOSDelMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS);
+    EXPECT_EQ(chkPointAvailable(1, 2, 0, 4, IO_LADDER), PointHolder::Nobody);
 
-    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 0, PointUsedLadder, IO_BLOCKS), 1);
-    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 0, PointUsedBlock, IO_BLOCKS), 0)
-        << "the smaller code wins";
-    EXPECT_EQ(IOSSetErrorModule(1, 2, 0, 255, NoErr, IO_BLOCKS), 1);
+    IOSSetErrorModule(1, 2, 0, 0, PointUsedLadder, IO_BLOCKS);
+    IOSSetErrorModule(1, 2, 0, 0, PointUsedBlock, IO_BLOCKS);
+    EXPECT_EQ(errorOf(1, 2)[0], PointUsedLadder) << "the smaller code wins";
+    IOSSetErrorModule(1, 2, 0, IO_WHOLE_MODULE, NoErr, IO_BLOCKS);
     EXPECT_EQ(errorOf(1, 2), (Error{NoErr, 0, 0}));
 
-    EXPECT_EQ(IOSAddMIOPoint(1, 3, 0, 0, IO_BLOCKS), 0) << "not registered";
+    EXPECT_FALSE(IOSAddMIOPoint(1, 3, 0, 0, IO_BLOCKS)) << "not registered";
 }
 
 TEST_F(ModuleAreasTest, SixteenHartModulesFit) {
@@ -160,10 +159,10 @@ TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the old one is still in use";
     blocksComplete();
-    EXPECT_EQ(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS), 1) << "a change before the next scan";
+    EXPECT_TRUE(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS)) << "a change before the next scan";
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
-    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), 1);
+    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), PointHolder::ThisClient);
     EXPECT_EQ(active(0, 0).ladder.as<SPoint>(), &nvol1131.sPoint[0]);
     EXPECT_EQ(ucBlockNewDownload, 0);
 }
@@ -196,10 +195,10 @@ TEST_F(DownloadTest, OfTheLadderKeepsWhatTheBlocksClaimMeanwhile) {
     declareForBlocks(0, 2, IO_4AO);
     beginLadder();
     ladderComplete();
-    EXPECT_EQ(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS), 1);
+    EXPECT_TRUE(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS));
     blocksComplete();
     IOSMIOScanIn();
-    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), 1);
+    EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), PointHolder::ThisClient);
 }
 
 // A module killed between the exchange of the areas and the end of the download.

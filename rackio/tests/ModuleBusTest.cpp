@@ -19,12 +19,12 @@ TEST_F(ModuleBusTest, NothingReachesTheModulesBeforeTheBusIsAcquired) {
     IMBInit();
     IMBPutByte(0xFF, 0, 1, 0);
     EXPECT_EQ(IMBGetByte(0, 0, 0), 0);
-    EXPECT_EQ(IMBCheckReadyStatus(0, 3), 0);
+    EXPECT_TRUE(IMBCheckReadyStatus(0, 3));
     EXPECT_EQ(rack->writes(), 0u);
 
-    EXPECT_EQ(IMBTryAcquireBus(), 1);
+    EXPECT_TRUE(IMBTryAcquireBus());
     EXPECT_EQ(IMBGetByte(0, 0, 0), 0x08);
-    EXPECT_EQ(IMBCheckReadyStatus(0, 3), 1) << "an empty slot";
+    EXPECT_FALSE(IMBCheckReadyStatus(0, 3)) << "an empty slot";
     EXPECT_EQ(IMBGetByte(0, 3, 0), 0);
     EXPECT_EQ(IMBGetByte(16, 0, 0), 0) << "beyond the rack";
 }
@@ -52,13 +52,13 @@ TEST_F(ModuleBusTest, EveryDriverReadsWritesAndHoldsTheFailLine) {
         EXPECT_EQ(IMBRackType(), hardware.rackType);
         EXPECT_EQ(IMBGetInterfaceName(), hardware.name);
         EXPECT_EQ(IMBGetSlotNumber(), hardware.identification);
-        ASSERT_EQ(IMBTryAcquireBus(), 1); // lowering the line gave a shared bus away
+        ASSERT_TRUE(IMBTryAcquireBus()); // lowering the line gave a shared bus away
 
         IMBPutByte(0x81, 5, 2, 1);
         EXPECT_EQ(IMBGetByte(5, 2, 1), 0x81) << "reading must not write";
         EXPECT_EQ(IMBGetByte(5, 2, 1), 0x81);
-        EXPECT_EQ(IMBCheckReadyStatus(5, 2), 0);
-        EXPECT_EQ(IMBCheckReadyStatus(5, 3), 1);
+        EXPECT_TRUE(IMBCheckReadyStatus(5, 2));
+        EXPECT_FALSE(IMBCheckReadyStatus(5, 3));
 
         EXPECT_EQ(rack->get(5217, Unit::Bit), 0) << "asking for the bus does not raise the line";
         IMBRaiseFail();
@@ -72,20 +72,20 @@ TEST_F(ModuleBusTest, OneOfTwoModulesGetsTheBus) {
     start(Kind::Shared);
     auto partner = plugPartner();
     partner->write(backplane::FAIL_LINE, 1);
-    EXPECT_EQ(IMBTryAcquireBus(), 1) << "the first to ask keeps it";
+    EXPECT_TRUE(IMBTryAcquireBus()) << "the first to ask keeps it";
     IMBReleaseBus();
-    EXPECT_EQ(IMBTryAcquireBus(), 0) << "it has passed on";
+    EXPECT_FALSE(IMBTryAcquireBus()) << "it has passed on";
     EXPECT_TRUE(rack->failLineUp());
     partner.reset();
-    EXPECT_EQ(IMBTryAcquireBus(), 1);
+    EXPECT_TRUE(IMBTryAcquireBus());
 }
 
 TEST_F(ModuleBusTest, RevisionOneRefusesTheBusWhileAPartnerIsPresent) {
     start(Kind::Shared, 1);
-    EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 0);
+    EXPECT_FALSE(IMBIsAnotherCPUModulePresent());
     const auto partner = plugPartner();
-    EXPECT_EQ(IMBTryAcquireBus(), 0);
-    EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 1);
+    EXPECT_FALSE(IMBTryAcquireBus());
+    EXPECT_TRUE(IMBIsAnotherCPUModulePresent());
 }
 
 TEST_F(ModuleBusTest, ThePartnerIsAbsentOnceItsMessagesStop) {
@@ -95,7 +95,7 @@ TEST_F(ModuleBusTest, ThePartnerIsAbsentOnceItsMessagesStop) {
     auto partner = plugPartner();
     const std::uint8_t codes[] = {3, 4, 3};
     for (const std::uint8_t code : codes) {
-        EXPECT_EQ(IMBIsAnotherCPUModulePresent(), 1);
+        EXPECT_TRUE(IMBIsAnotherCPUModulePresent());
         EXPECT_EQ(partner->read(boxByte), code);
         partner->write(boxByte, code); // the echo
     }
@@ -105,7 +105,7 @@ TEST_F(ModuleBusTest, ThePartnerIsAbsentOnceItsMessagesStop) {
         ASSERT_LT(++calls, 100);
     EXPECT_EQ(calls, 52) << "one new message and 51 times nothing new";
     for (int i = 0; i < 300; ++i)
-        ASSERT_EQ(IMBIsAnotherCPUModulePresent(), 0) << "it stays absent, call " << i;
+        ASSERT_FALSE(IMBIsAnotherCPUModulePresent()) << "it stays absent, call " << i;
 }
 
 } // namespace

@@ -15,7 +15,7 @@ struct ModuleScanTest : RackTest {
              LadderRef record = {}) {
         rack->plug(0, slot, module);
         if (users & IO_LADDER)
-            IOSSetModule(0, slot, type, 0, IO_LADDER, record);
+            IOSSetModule(0, slot, type, IO_LADDER, record);
         if (users & IO_BLOCKS)
             declareForBlocks(0, slot, type);
         ASSERT_EQ(usersOf(active(0, slot)), users);
@@ -133,14 +133,14 @@ TEST_F(ModuleScanTest, AClientThatExpectsAnotherModuleIsLeftAlone) {
     IOSMIOScanIn();
     EXPECT_EQ(pulses.channel[11].untimed, 7);
     EXPECT_EQ(uImageIO[0].bytes, before);
-    EXPECT_EQ(IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS), 0);
+    EXPECT_FALSE(IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS));
 }
 
 // Tables of local modules have four slots for each rack.
 TEST_F(ModuleScanTest, SlotsBeyondTheLocalOnesHaveNoIdentification) {
     use(5, ModuleType::DI8, IO_8DI, IO_LADDER, &nvol1131.sPoint[0]);
     rack->plug(15, 6, ModuleType::DI8);
-    IOSSetModule(15, 6, IO_8DI, 0, IO_LADDER, &nvol1131.sPoint[2]);
+    IOSSetModule(15, 6, IO_8DI, IO_LADDER, &nvol1131.sPoint[2]);
     nvol1131.ucModuleIdDWL.fill(0xEA); // stands behind the table
     IOSMIOScanIn();
     EXPECT_EQ(nvol1131.ucModuleIdHW, (std::array<std::uint8_t, 64>{}));

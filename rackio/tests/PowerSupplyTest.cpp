@@ -92,7 +92,7 @@ TEST_F(PowerSupplyTest, AfterARestartTheOutputsWaitForTheirValuesAndTheRacks) {
         for (const IOClient users : {IO_BLOCKS, IO_BOTH}) {
             clients.featureSel = FAULTSTATE;
             startWithOutput();
-            IOSSetModule(0, 0, IO_8DO, IO_OUTPUT, IO_LADDER, &nvol1131.sPoint[0]);
+            IOSSetModule(0, 0, IO_8DO, IO_LADDER, &nvol1131.sPoint[0]);
             image<ImageDO>(0, 0).faultSelection = 1; // off
             if (fails) {
                 rack->setSupply(0, Supply::Failed);

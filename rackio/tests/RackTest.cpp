@@ -40,9 +40,9 @@ const BlocksSide blocks = {
         },
     .releaseChannel =
         [](std::uint8_t position, std::uint16_t) {
-            if (clients.releaseResult == 0)
+            if (clients.releasesChannels)
                 clients.channels[position] = 0;
-            return clients.releaseResult;
+            return clients.releasesChannels;
         },
     .FbkApExecuteFunctionBlock =
         [](std::uint8_t position) { clients.executed.push_back(position); },
@@ -76,7 +76,7 @@ void RackTest::start(backplane::Kind kind, unsigned revision) {
     settings::set("rack", rack.path);
     ASSERT_EQ(rack->rebuild(kind, revision), "");
     IMBInit();
-    ASSERT_EQ(IMBTryAcquireBus(), 1);
+    ASSERT_TRUE(IMBTryAcquireBus());
     releaseOutputs();
 }
 
@@ -88,7 +88,7 @@ std::unique_ptr<backplane::Board> RackTest::plugPartner() {
 }
 
 std::uint8_t RackTest::declareForBlocks(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
-    const std::uint8_t result = IOSSetModule(rack, slot, type, getInOutType(type), IO_BLOCKS);
+    const std::uint8_t result = IOSSetModule(rack, slot, type, IO_BLOCKS);
     if (result == iIOSDone) {
         ModuleInfo& info = sModuleInfo[rack * IO_SLOTS + slot];
         info.type = type;

@@ -30,7 +30,7 @@ struct TestClients {
     std::uint32_t macrocycle = 1280;                 ///< 1/32 ms
     std::map<std::uint8_t, std::uint8_t> blockTypes; ///< by position
     std::map<std::uint8_t, std::uint16_t> channels;  ///< of these blocks
-    std::uint8_t releaseResult = 0;
+    bool releasesChannels = true;
     std::vector<int> executed; ///< positions, by the scan
 
     bool primary = true; ///< the redundancy's answers

@@ -23,7 +23,7 @@ struct RemoteIoTest : RackTest {
     void use(std::uint8_t pair, ModuleType module, std::uint8_t type, LadderRef record) {
         ASSERT_EQ(rack->plug(1, pair, module), "");
         for (const std::uint8_t slot : {2 * pair, 2 * pair + 1}) {
-            IOSSetModule(1, slot, type, 0, IO_LADDER, record);
+            IOSSetModule(1, slot, type, IO_LADDER, record);
             if (getInOutType(type) == IO_OUTPUT)
                 IOSAddMIOPoint(1, slot, 0, IO_WHOLE_GROUP, IO_LADDER);
         }
@@ -267,9 +267,9 @@ TEST_F(RemoteIoTest, OnlyTheActiveControllerScans) {
 }
 
 TEST_F(RemoteIoTest, ModulesThatCannotBeThereAreLeftAlone) {
-    IOSSetModule(9, 0, IO_8AI_IOR, 0, IO_LADDER, &analogIn);
-    IOSSetModule(1, 6, IO_8AO_IOR, 0, IO_LADDER);     // without a record
-    IOSSetModule(1, 0, IO_8DO, 0, IO_LADDER, inputs); // where the slave scanner is
+    IOSSetModule(9, 0, IO_8AI_IOR, IO_LADDER, &analogIn);
+    IOSSetModule(1, 6, IO_8AO_IOR, IO_LADDER);     // without a record
+    IOSSetModule(1, 0, IO_8DO, IO_LADDER, inputs); // where the slave scanner is
     IOSAddMIOPoint(1, 0, 0, IO_WHOLE_GROUP, IO_LADDER);
     rack->plug(1, 3, ModuleType::AO8_REMOTE);
     scan();

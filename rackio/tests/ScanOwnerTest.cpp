@@ -53,7 +53,7 @@ TEST_F(ScanOwnerTest, AfterARestartTheBlocksScanFirstAndOnlyWhatIsTheirs) {
     declareForBlocks(0, 0, IO_16DI);
     declareForBlocks(0, 1, IO_16DO);
     IOSAddMIOPoint(0, 1, 0, IO_WHOLE_GROUP, IO_BLOCKS);
-    IOSSetModule(0, 2, IO_16DO, IO_OUTPUT, IO_LADDER, points);
+    IOSSetModule(0, 2, IO_16DO, IO_LADDER, points);
     IOSAddMIOPoint(0, 2, 0, IO_WHOLE_GROUP, IO_LADDER);
     auto& outputs = sModuleInfo[1].area.as<std::array<ImageDO, 2>>()->front();
     outputs.outputs = points[0].bits = 0xFF;

@@ -26,7 +26,7 @@ struct TemperatureTest : RackTest {
         std::ranges::copy(ksData8Temp.channel, ladder.channel);
         queueTempConfiguration(ladder.pending);
         ladder.configuring = 1;
-        IOSSetModule(1, 2, IO_8TEMP, 0, IO_LADDER, &ladder);
+        IOSSetModule(1, 2, IO_8TEMP, IO_LADDER, &ladder);
     }
     ImageTemp& useForBlocks() {
         declareForBlocks(1, 2, IO_8TEMP);
@@ -101,10 +101,10 @@ TEST_F(TemperatureTest, FaultsReachBothClients) {
     scan(6);
     EXPECT_EQ(blocks.failed & ladder.failed, 0xFF);
     EXPECT_EQ(blocks.value[0], 20);
-    EXPECT_EQ(IOSExchangeForBlocks(1 * IO_SLOTS + 2, InScan), IOS_WRONG_CHECK);
+    EXPECT_EQ(IOSReadForBlocks(1 * IO_SLOTS + 2), IOS_WRONG_CHECK);
     rack->setFault(Fault::WrongCheckByte, MODULE, false);
     scan(1);
-    EXPECT_EQ(IOSExchangeForBlocks(1 * IO_SLOTS + 2, InScan), IOS_DONE);
+    EXPECT_EQ(IOSReadForBlocks(1 * IO_SLOTS + 2), IOS_DONE);
     EXPECT_EQ(blocks.value[0], 55) << "without waiting for the interval";
 
     rack->setFault(Fault::AlteredReadBack, MODULE, true);

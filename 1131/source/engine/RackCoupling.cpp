@@ -50,7 +50,7 @@ void registerDigitalModule(std::uint8_t rack, std::uint8_t slot, const std::uint
     const bool remote = type == IO_16DI_IOR || type == IO_16DO_IOR;
     std::uint8_t place = remote ? slot * 2 : slot;
     for (const std::uint8_t last = remote ? place + 1 : place; place <= last; ++place) {
-        IOSSetModule(rack, place, type, direction, IO_LADDER, points);
+        IOSSetModule(rack, place, type, IO_LADDER, points);
         for (std::uint8_t half = 0; half < 2; ++half)
             for (std::uint8_t point = 0; point < 8; ++point)
                 if (direction != IO_INPUT && !points[half].input && (claimed[half] >> point & 1))
@@ -98,7 +98,7 @@ void registerModule(const Record& module, IOType type) {
     const std::uint8_t direction = getInOutType(type), places = isRemoteAnalog(type) ? 2 : 1;
     for (std::uint8_t i = 0; i < places; ++i) {
         const auto place = static_cast<std::uint8_t>(module.slot * places + i);
-        if (IOSSetModule(module.rack, place, type, direction, IO_LADDER, &module) != iIOSDone)
+        if (IOSSetModule(module.rack, place, type, IO_LADDER, &module) != iIOSDone)
             continue;
         if (direction == IO_OUTPUT)
             IOSAddMIOPoint(module.rack, place, 0, IO_WHOLE_GROUP, IO_LADDER);

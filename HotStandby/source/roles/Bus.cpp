@@ -21,7 +21,7 @@ bool standbyMayAsk() {
 } // namespace
 
 bool acquireBus() {
-    return ucAbleToAccessIMB = IMBTryAcquireBus() == 1;
+    return ucAbleToAccessIMB = IMBTryAcquireBus();
 }
 
 bool queueForBus() {

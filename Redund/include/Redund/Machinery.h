@@ -70,8 +70,8 @@ public:
 /// From now on the answers are those of `machinery`, which must stay.
 void connect(StandAlone& machinery);
 
-/// The module bus tells how it is asked for: 1 when this module then holds it. Until then there is
-/// no bus to be had.
-void connectBus(std::uint8_t (*tryAcquire)());
+/// The module bus tells how it is asked for: true when this module then holds it. Until then there
+/// is no bus to be had.
+void connectBus(bool (*tryAcquire)());
 
 } // namespace redund

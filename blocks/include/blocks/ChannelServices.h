@@ -129,13 +129,11 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item, const T& value
 // --- modules -------------------------------------------------------------------------------------
 
 /// Declares the module that the blocks expect in the slot, with its default configuration; type
-/// IO_NONE takes it away. HC_DONE, or why it was refused, as IOSSetModule has it.
-std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);
+/// IO_NONE takes it away. False when the rack's configuration refuses it.
+bool HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);
 
-/// Reads the blocks' modules into the image (0) or writes them from it (a ScanType), past the
-/// module scan: the module in the slot, or with rack 255 all. Answers the worst result of the
-/// modules, HC_NO_MODULE for a slot beyond the rack.
-std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t direction);
+/// Reads all modules of the blocks into the image at once, past the module scan.
+void HcInOutScan();
 
 /// The blocks' modules that do not work.
 struct ModuleFailures {

@@ -75,6 +75,8 @@ struct IoOptions {
 /// number. On a HART module it is the current of a loop.
 IOChannel outputOf(std::uint16_t channel, std::uint8_t number = 0);
 
+/// Whether the ladder does not drive the output point.
+bool isLeftToBlocks(const IOChannel& output);
 /// Makes a bound output point the blocks' in the I/O server, until it is released. `name` is the
 /// block type as log lines have it, `refusal` their word for a point that stays another's.
 void ownPoint(const char* name, const IOChannel& output, const char* refusal = "ERROR !!!");

@@ -90,9 +90,9 @@ bool serves(std::uint8_t moduleType, HcChannelType type) {
 
 /// Shows in the slot that a block is bound to an output that the ladder drives.
 void noteConflict(const IOChannel& at, const IoPoints& points) {
-    constexpr std::uint8_t THE_LADDERS = 2;
     for (std::uint8_t point = points.first; point < points.first + points.count; ++point)
-        if (chkPointAvailable(at.rack, at.slot, at.group, point, IO_BLOCKS) == THE_LADDERS)
+        if (chkPointAvailable(at.rack, at.slot, at.group, point, IO_BLOCKS) ==
+            PointHolder::OtherClient)
             IOSSetErrorModule(at.rack, at.slot, at.group, point, PointUsedBlock, IO_BLOCKS);
 }
 
@@ -213,31 +213,24 @@ std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std:
 
 // --- modules -------------------------------------------------------------------------------------
 
-std::uint8_t HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+bool HcSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
     if (type >= IO_TYPES)
-        return HC_REFUSED;
+        return false;
     ModuleInfo& module = sModuleInfo[rack * IO_SLOTS + slot];
     if (module.type == type)
-        return HC_DONE;
-    const std::uint8_t result = IOSSetModule(rack, slot, type, getInOutType(type), IO_BLOCKS);
-    if (result != iIOSDone)
-        return result;
+        return true;
+    if (IOSSetModule(rack, slot, type, IO_BLOCKS) != iIOSDone)
+        return false;
     const IoServerInfo& info = ksIoServerInfo[type];
     if (info.image)
         std::memcpy(module.area.bytes(), info.image, info.imageSize);
     module.type = type;
-    return HC_DONE;
+    return true;
 }
 
-std::uint8_t HcInOutScan(std::uint8_t rack, std::uint8_t slot, std::uint8_t direction) {
-    const bool all = rack == 255;
-    if (!all && !IOSgetMIOAreaRS(1, rack, slot))
-        return HC_NO_MODULE;
-    std::uint8_t worst = IOS_DONE;
+void HcInOutScan() {
     for (std::size_t place = 0; place < sModuleInfo.size(); ++place)
-        if (all || place == std::size_t{rack} * IO_SLOTS + slot)
-            worst = std::max(worst, IOSExchangeForBlocks(place, ScanType{direction}));
-    return worst;
+        IOSReadForBlocks(place);
 }
 
 ModuleFailures HcGetModStatus() {

@@ -40,7 +40,7 @@ RackStart::RackStart() {
             },
         .releaseChannel =
             [](std::uint8_t slot, std::uint16_t relativeIndex) {
-                return writeParameter(slot, relativeIndex, SUB_INTERNAL, be16{0});
+                return writeParameter(slot, relativeIndex, SUB_INTERNAL, be16{0}) == WRITE_DONE;
             },
         .FbkApExecuteFunctionBlock = executeForScan,
     });

@@ -23,12 +23,16 @@ void noteChange() {
 bool mayTake(const IOChannel& channel) {
     if (sRsPrmUsed.downloadInProgress)
         return true;
-    std::uint8_t type = IO_NONE;
-    const std::uint8_t held = chkRackSlot(channel.rack, channel.slot, &type, IO_BLOCKS);
-    if (held < 2)
+    switch (chkRackSlot(channel.rack, channel.slot, IO_BLOCKS).holder) {
+    case SlotHolder::Nobody:
+    case SlotHolder::ThisClient:
         return ucHcBlkOnline != 0;
-    return held == 2 && chkPointAvailable(channel.rack, channel.slot, channel.group, channel.point,
-                                          IO_BLOCKS) < 2;
+    case SlotHolder::Both:
+        return isLeftToBlocks(channel);
+    case SlotHolder::OtherClient:
+        break;
+    }
+    return false;
 }
 
 /// Neighbouring channels; none from 0.
@@ -62,6 +66,12 @@ bool bindAllBut(const Channels& wanted, const Channels& bound, HcChannelType typ
 }
 
 } // namespace
+
+bool isLeftToBlocks(const IOChannel& output) {
+    const PointHolder holder =
+        chkPointAvailable(output.rack, output.slot, output.group, output.point, IO_BLOCKS);
+    return holder == PointHolder::Nobody || holder == PointHolder::ThisClient;
+}
 
 std::uint8_t moduleType(std::uint16_t number) {
     return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
@@ -146,7 +156,7 @@ void followLink(const char* name, const IOChannel& output, bool linked) {
 
 void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
     const bool claimed =
-        IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS) != 0;
+        IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS);
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", name, channel.rack, channel.slot,
                   channel.group, channel.point, claimed ? "" : refusal);

@@ -81,13 +81,13 @@ RackTypes& ioTypes(const Block&, std::uint16_t relativeIndex) {
 
 /// On a configuration in use the blocks leave a slot alone that the ladder uses for another module.
 bool mayDeclare(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
-    std::uint8_t present;
-    const std::uint8_t held = chkRackSlot(rack, slot, &present, IO_BLOCKS);
+    const auto [holder, present] = chkRackSlot(rack, slot, IO_BLOCKS);
+    const bool isLadders = holder == SlotHolder::Both || holder == SlotHolder::OtherClient;
     const bool may = sRsPrmUsed.downloadInProgress || !ucHcBlkOnline || type == IO_NONE ||
-                     type == present || held < 2;
+                     type == present || !isLadders;
     log(may ? "HCWRITE0 --> chkRackSlot[%d,%d] iotype=%d ucret=%d"
             : "HCWRITE1 --> chkRackSlot[%d,%d] iotype=%d ucret=%d JA USADO!!!!!",
-        rack, slot, type, held);
+        rack, slot, type, static_cast<int>(holder));
     return may;
 }
 
@@ -104,7 +104,7 @@ std::uint8_t writeIoTypes(BlockWrite& write) {
     const std::uint8_t rack = rackOf(write.relativeIndex);
     for (std::uint8_t i = 0; i < count; ++i) {
         const auto slot = static_cast<std::uint8_t>(first + i);
-        if (mayDeclare(rack, slot, write.data[i]) && HcSetModule(rack, slot, write.data[i]) != 0)
+        if (mayDeclare(rack, slot, write.data[i]) && !HcSetModule(rack, slot, write.data[i]))
             result = WRITE_BAD_INDEX;
     }
     ucHcBlkChangeIO = 1;
@@ -246,7 +246,7 @@ struct Hc {
         if (ucCallMIOScan == ScanOwner::Blocks)
             scan();
         else if (wasStopped && !stopped)
-            HcInOutScan(255, 0, InScan); // the ladder's next scan may come behind the first blocks
+            HcInOutScan(); // the ladder's next scan may come behind the first blocks
         if (!stopped)
             reportFailures(run);
     }
@@ -260,7 +260,7 @@ void ClearIOBeforeMakeActive() {
         return;
     takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);
     IOSHoldOutputsOfBlocks();
-    HcInOutScan(255, 0, 0);
+    HcInOutScan();
     if (!std::exchange(_ucFirstScanDone, true))
         releaseOutputs();
 }

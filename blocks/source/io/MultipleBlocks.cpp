@@ -98,21 +98,16 @@ bool isLinked(const Block& block, std::uint8_t point) {
 }
 
 /// Outside a download, a module that the ladder uses too must have the linked points free.
-/// `held` is what chkRackSlot says of it.
-bool mayTakeGroup(const Block& block, std::uint16_t channel, std::uint8_t held) {
-    constexpr std::uint8_t SHARED = 2, THE_LADDERS = 2;
-    const IOChannel at(channel);
+bool mayTakeGroup(const Block& block, std::uint16_t channel, SlotHolder holder) {
     if (sRsPrmUsed.downloadInProgress || channel == 0)
         return true;
-    if (held != SHARED)
-        return held < SHARED && ucHcBlkOnline;
+    if (holder != SlotHolder::Both)
+        return holder != SlotHolder::OtherClient && ucHcBlkOnline;
     bool any = false;
     for (std::uint8_t point = 0; point < POINTS; ++point) {
         if (!isLinked(block, point))
             continue;
-        const IOChannel output = outputOf(channel, point);
-        if (chkPointAvailable(at.rack, at.slot, output.group, output.point, IO_BLOCKS) >=
-            THE_LADDERS)
+        if (!isLeftToBlocks(outputOf(channel, point)))
             return false;
         any = true;
     }
@@ -132,13 +127,12 @@ struct MultipleOutput : Group<Core, Type> {
             return refusal;
         const std::uint16_t wanted = write.value<be16>();
         const IOChannel at(wanted);
-        std::uint8_t type;
-        const std::uint8_t held = chkRackSlot(at.rack, at.slot, &type, IO_BLOCKS);
-        const bool may = mayTakeGroup(write.block, wanted, held);
+        const SlotHolder holder = chkRackSlot(at.rack, at.slot, IO_BLOCKS).holder;
+        const bool may = mayTakeGroup(write.block, wanted, holder);
         if (logsDetails())
             UdpLogMsg("MdoTreatChannelControllers --> [%d,%d] ucRet=%d chann=%d HcBlkOnline=%d "
                       "ucConfOK=%d",
-                      at.rack, at.slot, held, wanted, ucHcBlkOnline, may);
+                      at.rack, at.slot, static_cast<int>(holder), wanted, ucHcBlkOnline, may);
         return may ? bindGroup(write, Type, ALL_POINTS) : std::uint8_t{WRITE_BAD_INDEX};
     }
 

@@ -120,7 +120,7 @@ TEST_F(ChannelServices, APointIsBoundWhereTheModuleHasIt) {
 
 TEST_F(ChannelServices, APointIsGivenBackAlsoWhereTheLadderTookTheSlot) {
     using enum HcChannelType;
-    const auto ladderDeclares = [] { return IOSSetModule(3, 0, IO_8DI, IO_INPUT, IO_LADDER); };
+    const auto ladderDeclares = [] { return IOSSetModule(3, 0, IO_8DI, IO_LADDER); };
     ladderDeclares();
     IOSIniDownload(IO_LADDER);
     setMode(hc, OOS);
@@ -203,16 +203,11 @@ TEST_F(ChannelServices, TheInputsCanBeReadBeforeTheBlocksRun) {
     setMode(hc, OOS);
     execute({hc}, 2);
     plant->set(2003, 12, Unit::Milliampere);
-    EXPECT_EQ(HcInOutScan(255, 0, 0), 0);
+    HcInOutScan();
     ucStopScanningIO = 0;
     FloatStatus value;
     EXPECT_EQ(RdAi(value, 2003), HC_DONE);
     EXPECT_NEAR(value.value, 12.0, 0.005);
-
-    plant->silence(RACK, 2, true);
-    EXPECT_EQ(HcInOutScan(255, 0, 0), IOS_NOT_READY);
-    EXPECT_EQ(HcInOutScan(RACK, 0, 0), 0);
-    EXPECT_EQ(HcInOutScan(16, 0, 0), HC_NO_MODULE);
 }
 
 } // namespace

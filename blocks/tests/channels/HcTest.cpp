@@ -95,8 +95,8 @@ TEST_F(Hc, ModulesAreDeclaredOutOfService) {
 
 TEST_F(Hc, ASlotThatTheLadderUsesKeepsItsModule) {
     EXPECT_EQ(FBDelete(hc), 0);
-    IOSSetModule(RACK, 0, IO_8DI, IO_INPUT, IO_LADDER);
-    IOSSetModule(RACK, 1, IO_8DO, IO_OUTPUT, IO_LADDER);
+    IOSSetModule(RACK, 0, IO_8DI, IO_LADDER);
+    IOSSetModule(RACK, 1, IO_8DO, IO_LADDER);
     hc = FBInstantiate(kHcBlock.ddItem);
     execute({hc}, 2);
     EXPECT_EQ(declare({IO_8DI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);

@@ -160,7 +160,7 @@ TEST_F(Temp, Writes) {
     EXPECT_EQ(read<be16>(temp, CHANNEL), 0);
 
     std::ranges::copy(ksData8Temp.channel, ladderRecords.temperatures.channel);
-    IOSSetModule(3, 0, IO_8TEMP, 0, IO_LADDER, &ladderRecords.temperatures);
+    IOSSetModule(3, 0, IO_8TEMP, IO_LADDER, &ladderRecords.temperatures);
     EXPECT_EQ(write(temp, CHANNEL, be16{3009}), WRITE_BAD_INDEX) << "the ladder wants it otherwise";
     write(temp, SENSOR_TYPE_0, u8{4});
     EXPECT_EQ(write(temp, CHANNEL, be16{3009}), WRITE_DONE);
@@ -335,7 +335,7 @@ TEST_F(Tbh, UsesOnlyTheLoopThatItIsBoundTo) {
     EXPECT_EQ(value(tbh, HART_PV).second, 21.5f);
 
     ladderRecords.hart.channel[1].VarC[0] = 7;
-    IOSSetModule(3, 1, IO_8HARTIN, 0, IO_LADDER, &ladderRecords.hart);
+    IOSSetModule(3, 1, IO_8HARTIN, IO_LADDER, &ladderRecords.hart);
     EXPECT_EQ(write(tbh, HART_VAR_CODES8, u8{3}, 1), WRITE_REFUSED);
     EXPECT_EQ(read<HartCodes>(tbh, HART_VAR_CODES8)[0], 7);
     IOSDelModule(3, 1, IO_LADDER);

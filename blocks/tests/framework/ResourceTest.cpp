@@ -14,7 +14,7 @@
 // The rack, as far as the resource block knows it.
 static bool supplyFailed = false;
 static int downloads = 0; ///< of the blocks' I/O configuration
-std::uint8_t IsRackUnavaiablePS() {
+bool IsRackUnavaiablePS() {
     return supplyFailed;
 }
 void IOSIniDownload(std::uint8_t) {

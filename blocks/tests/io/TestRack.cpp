@@ -99,27 +99,26 @@ std::uint8_t blocks::HcRdConfig(std::uint16_t channel, std::uint8_t item,
 // --- the I/O server ------------------------------------------------------------------------------
 
 void IOSIniDownload(std::uint8_t) {}
-std::uint8_t IsRackUnavaiablePS() {
-    return 0;
+bool IsRackUnavaiablePS() {
+    return false;
 }
-std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type, std::uint8_t) {
-    *type = typeOf(number(rack, slot, 0, 0));
-    return *type == IO_NONE ? 0 : 1;
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t) {
+    const std::uint8_t type = typeOf(number(rack, slot, 0, 0));
+    return {type == IO_NONE ? SlotHolder::Nobody : SlotHolder::ThisClient, type};
 }
-std::uint8_t chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
-                               std::uint8_t) {
-    return 0;
+PointHolder chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
+                              std::uint8_t) {
+    return PointHolder::Nobody;
 }
-std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t) {
+bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t) {
     auto* found = find(number(rack, slot, group, point));
     if (found)
         found->claimed = true;
     return found != nullptr;
 }
-std::uint8_t IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t) {
+void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t) {
     if (auto* found = find(number(rack, slot, group, point)))
         found->claimed = false;
-    return 1;
 }

@@ -55,8 +55,8 @@ struct BlocksSide {
     std::uint8_t (*blockType)(std::uint8_t position); ///< 0 none
     /// Reads the block's parameter at the relative index, which is a `CHANNEL`; false when busy.
     bool (*readChannel)(std::uint8_t position, std::uint16_t relativeIndex, std::uint16_t* channel);
-    /// Writes 0 to it as the framework's internal write (sub-index 253); the write's result.
-    std::uint8_t (*releaseChannel)(std::uint8_t position, std::uint16_t relativeIndex);
+    /// Writes 0 to it as the framework's internal write (sub-index 253); false when it is refused.
+    bool (*releaseChannel)(std::uint8_t position, std::uint16_t relativeIndex);
     void (*FbkApExecuteFunctionBlock)(std::uint8_t position);
 };
 void IOSConnectBlocks(const BlocksSide& side);

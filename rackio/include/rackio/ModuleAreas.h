@@ -64,13 +64,18 @@ ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t cl
 
 std::uint8_t getInOutType(std::uint8_t type); ///< the type's IODirection
 
-/// How the slot is held: 0 free, 1 by this client alone, 2 by both, 3 by the other client alone.
-/// With client 3: 0 free, 1 by one client, 2 by both. `type` gets the slot's IOType.
-std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type,
-                         std::uint8_t client);
-/// 0 free, 1 this client's, 2 the other client's, 3 no output point of a module of this client.
-std::uint8_t chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                               std::uint8_t point, std::uint8_t client);
+/// Who has declared a module in a slot, as the client that asks sees it.
+enum class SlotHolder : std::uint8_t { Nobody, ThisClient, Both, OtherClient };
+struct SlotUse {
+    SlotHolder holder;
+    std::uint8_t type; ///< the slot's IOType
+};
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+
+/// Who drives an output point. There is none that a client could drive where it has no module.
+enum class PointHolder : std::uint8_t { Nobody, ThisClient, OtherClient, NoSuchPoint };
+PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                              std::uint8_t point, std::uint8_t client);
 /// The slot's error in the active area; `points` gets the two error-point masks.
 std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]);
 /// The clients of the slot that a `CHANNEL` names; 0 for a channel beyond the rack.
@@ -88,30 +93,29 @@ enum IOSSetModuleResult : std::uint8_t {
 };
 
 /// Declares the module that the client expects in the slot; type 0 removes it. The record is the
-/// ladder's, unused for the blocks; so is the direction, which follows from the type.
-std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
-                          std::uint8_t direction, std::uint8_t client, LadderRef record = {});
-/// 1 when nobody had registered the slot, else 0.
-std::uint8_t IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+/// ladder's, unused for the blocks.
+IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
+                                std::uint8_t client, LadderRef record = {});
+void IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
 void IOSDelAllModule(std::uint8_t client);
 
 /// Claims an output point, or with point 9 the group; for the ladder with point 9 every output from
-/// the group's first point on. 1 claimed, 0 refused with an error in the slot. The blocks take
-/// points over from the ladder, which also leaves an error.
-std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t client);
-/// Releases it; 0 when the client has not registered the slot, else 1.
-std::uint8_t IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t client);
+/// the group's first point on. False when one of them is refused, with an error in the slot. The
+/// blocks take points over from the ladder, which also leaves an error.
+bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t client);
+/// Releases what the client has of it.
+void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t client);
 
-/// Records an error for a point, or with point 255 for the module. 1 stored, 0 when a smaller code
-/// stands there. Code 0 clears the error and its points.
-std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                               std::uint8_t point, std::uint8_t code, std::uint8_t client);
+/// Records an error for a point, or with point 255 for the module, unless a smaller code stands
+/// there. Code 0 clears the error and its points.
+void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                       std::uint8_t code, std::uint8_t client);
 
-/// Writes 0 to the `CHANNEL` of every block that is bound to the slot's old module: 1 when one
-/// refused.
-std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
+/// Writes 0 to the `CHANNEL` of every block that is bound to the slot's old module. False when one
+/// of them stays bound.
+bool ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
 
 // --- downloads -----------------------------------------------------------------------------------
 

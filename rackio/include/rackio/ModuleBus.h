@@ -2,9 +2,9 @@
 // between them.
 //
 // A module is named by rack 0..15 and slot 0..7 and shows a window of 64 bytes. The first operation
-// probes the bus hardware and chooses the driver. Until the bus has been acquired, reads and ready
-// checks answer 0 and writes do nothing. An access is no kernel call, so no other thread comes
-// between those that a caller makes in a row.
+// probes the bus hardware and chooses the driver. Until the bus has been acquired, reads answer 0,
+// every module counts as ready, and writes do nothing. An access is no kernel call, so no other
+// thread comes between those that a caller makes in a row.
 #pragma once
 
 #include <cstdint>
@@ -30,15 +30,15 @@ std::string IMBRackPlace();
 
 std::uint8_t IMBGetByte(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
 void IMBPutByte(std::uint8_t value, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset);
-/// 0 ready, 1 not ready. An 8AI module answers 1 while data are available.
-std::uint8_t IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
+/// Whether the module is ready. An 8AI module answers the opposite: false while data are available.
+bool IMBCheckReadyStatus(std::uint8_t rack, std::uint8_t slot);
 
 // --- the bus as a whole --------------------------------------------------------------------------
 
-std::uint8_t IMBRackType();        ///< a RackKind
+RackKind IMBRackType();
 std::uint8_t IMBGetSlotNumber();   ///< identification value of the interface, 0 when there is none
 const char* IMBGetInterfaceName(); ///< the driver in use
-std::uint8_t IMBCanUseFastAddress(); ///< 1 when the board's bus logic has the fast windows
+bool IMBCanUseFastAddress();       ///< whether the board's bus logic has the fast windows
 
 /// The identification registers of the board's programmable logic.
 struct BusLogic {
@@ -53,20 +53,15 @@ void IMBLowerFail();
 void IMBPutFailRegister(std::uint8_t value);
 void IMBPutForceLed(bool on);
 
-/// Asks for the bus: 1 when this module now holds it, else 0. Always granted on a rack that is not
-/// shared.
-std::uint8_t IMBTryAcquireBus();
+/// Asks for the bus, and answers whether this module now holds it. Always granted on a rack that is
+/// not shared.
+bool IMBTryAcquireBus();
 /// Gives the bus up on a shared rack. Call IMBTryAcquireBus after it.
 void IMBReleaseBus();
 
 // --- the other controller module on a shared rack ------------------------------------------------
 
-/// One step of the heartbeat with the partner: 1 while it is present, 0 when it is absent or the
-/// rack is not shared.
-std::uint8_t IMBIsAnotherCPUModulePresent();
-/// The partner's byte, -1 nothing new, -2 the rack is not shared.
-int HotCoreReadMessageBox();
-/// As above, but answers the last byte read when there is nothing new.
+/// One step of the heartbeat with the partner. It is never present on a rack that is not shared.
+bool IMBIsAnotherCPUModulePresent();
+/// The byte that the partner has sent last.
 std::uint8_t HotCoreGetLastReadMessageBox();
-/// The byte, -1 the partner has not read the last one yet, -2 the rack is not shared.
-int HotCoreWriteMessageBox(std::uint8_t value);

@@ -31,8 +31,8 @@ struct IoServerInfo {
     const void* image;
     const std::uint8_t*
         commands; ///< configuration commands of a remote module: their number, then they
-    /// Where the handlers spread a module's data over several scans, these move them at once.
-    ScanHandler readAll, writeAll;
+    /// Where `read` spreads a module's data over several scans, this reads them at once.
+    ScanHandler readAll;
     /// Executes the blocks that follow every exchange with the module.
     void (*executeBlocks)(const ConfModule& module);
 };
@@ -44,9 +44,9 @@ void IOSMIOScanOut();
 
 extern std::uint8_t ucIO_RunScan; ///< 1 while the modules exchange data
 
-/// Reads (InScan) or writes the module in a place of the active area for the blocks alone, all of
-/// it, whatever their part in the scan is. Pulses stay in their module until the scan counts them.
-std::uint8_t IOSExchangeForBlocks(std::size_t place, ScanType type);
+/// Reads the module in a place of the active area for the blocks alone, all of it, whatever their
+/// part in the scan is. Pulses stay in their module until the scan counts them.
+std::uint8_t IOSReadForBlocks(std::size_t place);
 
 /// Rests the module select on a place where no module's reading changes anything.
 void parkModuleSelect();

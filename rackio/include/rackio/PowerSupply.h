@@ -23,10 +23,10 @@ void getRackStatusAndTakeAction();
 /// the supervision keeps it low.
 void releaseOutputs();
 
-std::uint8_t IsRackStatusPS_EnableInOut(); ///< 1 while the module scan may run
-std::uint8_t IsRackUnavaiablePS();         ///< 1 while the feature keeps the racks out of service
-std::uint8_t IsRackProblemPSDetected();    ///< 1 while a failure stands
-std::uint8_t IsRSFaultStateFeatureSelected();
+bool IsRackStatusPS_EnableInOut(); ///< whether the module scan may run
+bool IsRackUnavaiablePS();         ///< whether the feature keeps the racks out of service
+bool IsRackProblemPSDetected();    ///< whether a failure stands
+bool IsRSFaultStateFeatureSelected();
 /// Follows the partner's state: 2 a failure, 0 start again.
 void setRackStatusStateMachine(std::uint8_t state);
 

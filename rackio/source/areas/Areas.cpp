@@ -71,32 +71,33 @@ std::uint8_t getInOutType(std::uint8_t type) {
 
 // --- looking up ----------------------------------------------------------------------------------
 
-std::uint8_t chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t* type,
-                         std::uint8_t client) {
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
     const ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
-    *type = module ? module->type : std::uint8_t{IO_NONE};
     const std::uint8_t clients = module ? module->clients : 0;
-    std::uint8_t held;
-    if (clients == 0 || clients == IO_BOTH)
-        held = clients == 0 ? 0 : 2;
-    else
-        held = client == IO_BOTH || clients == client ? 1 : 3;
+    const SlotUse use = {clients == 0         ? SlotHolder::Nobody
+                         : clients == client  ? SlotHolder::ThisClient
+                         : clients == IO_BOTH ? SlotHolder::Both
+                                              : SlotHolder::OtherClient,
+                         module ? module->type : std::uint8_t{IO_NONE}};
     if (DBG_IOS_MIOCFG)
         UdpLogMsg("chkRackSlot-->[%d,%d] CliType=%d ActualType=%d IOType=%d ucRet=%d "
                   "psIOModule->iData=%x",
-                  rack, slot, client, clients, *type, held, module && module->blocks);
-    return held;
+                  rack, slot, client, clients, use.type, static_cast<int>(use.holder),
+                  module && module->blocks);
+    return use;
 }
 
-std::uint8_t chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                               std::uint8_t point, std::uint8_t client) {
+PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
+                              std::uint8_t point, std::uint8_t client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(usersOf(*module) & client))
-        return 3;
+        return PointHolder::NoSuchPoint;
     const std::uint8_t* owner = ownerOf(*module, group, point);
     if (!owner)
-        return 3;
-    return *owner == 0 ? 0 : *owner == client ? 1 : 2;
+        return PointHolder::NoSuchPoint;
+    return *owner == 0        ? PointHolder::Nobody
+           : *owner == client ? PointHolder::ThisClient
+                              : PointHolder::OtherClient;
 }
 
 std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]) {

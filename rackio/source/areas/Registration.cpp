@@ -69,7 +69,7 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
     if (isHartType(type) && !hasPlaceForHart(module, type, client))
         return iIOSNumOfModulesExceeded;
     if (client == IO_BLOCKS && isModule(module.blocksType) &&
-        ReleaseChannel(rack, slot, module.blocksType) != 0)
+        !ReleaseChannel(rack, slot, module.blocksType))
         return iIOSInvalidType;
 
     resetModuleState(rack, slot);
@@ -102,8 +102,8 @@ constexpr Refusal REFUSALS[] = {
 
 } // namespace
 
-std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type, std::uint8_t,
-                          std::uint8_t client, LadderRef record) {
+IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
+                                std::uint8_t client, LadderRef record) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     const IOSSetModuleResult result =
         module ? setModule(*module, rack, slot, type, client, record) : iIOSInvalidType;
@@ -120,12 +120,9 @@ std::uint8_t IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t typ
     return result;
 }
 
-std::uint8_t IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
-    ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
-    if (!module || module->clients == 0)
-        return 1;
-    removeClient(*module, client);
-    return 0;
+void IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
+    if (ConfModule* module = IOSgetMIOCfgRS(rack, slot, client))
+        removeClient(*module, client);
 }
 
 void IOSDelAllModule(std::uint8_t client) {
@@ -137,13 +134,13 @@ void IOSDelAllModule(std::uint8_t client) {
     }
 }
 
-std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t client) {
+bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t client) {
     const ErrorModule conflict = client == IO_BLOCKS ? PointUsedLadder : PointUsedBlock;
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(usersOf(*module) & client)) {
         IOSSetErrorModule(rack, slot, group, 0, conflict, client);
-        return 0;
+        return false;
     }
 
     const auto claim = [&](std::uint8_t inGroup, std::uint8_t number) {
@@ -171,25 +168,24 @@ std::uint8_t IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t g
     return all;
 }
 
-std::uint8_t IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                            std::uint8_t point, std::uint8_t client) {
+void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    std::uint8_t client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(module->clients & client))
-        return 0;
+        return;
     const bool wholeGroup = point == IO_WHOLE_GROUP;
     const std::uint8_t end =
         wholeGroup ? pointsOfGroup(module->type, group) : static_cast<std::uint8_t>(point + 1);
     for (std::uint8_t i = wholeGroup ? 0 : point; i < end; ++i)
         if (std::uint8_t* owner = ownerOf(*module, group, i); owner && *owner == client)
             *owner = 0;
-    return 1;
 }
 
-std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                               std::uint8_t point, std::uint8_t code, std::uint8_t client) {
+void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                       std::uint8_t code, std::uint8_t client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || (module->error != NoErr && module->error < code))
-        return 0;
+        return;
     if (DBG_IOS_MIOCFG)
         UdpLogMsg("IOSSetErrorModule [%d,%d,%d,%d] --> Error=%d ErrMod=%d", rack, slot, group,
                   point, code, module->error);
@@ -205,5 +201,4 @@ std::uint8_t IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_
             UdpLogMsg("IOSSetErrorPointOut [%d,%d,%d,%d] --> Error=%d ErrPt=%d", rack, slot, group,
                       point, code, module->errorPoints[group]);
     }
-    return 1;
 }

@@ -43,22 +43,22 @@ bool releaseBlock(std::uint8_t position, const ChannelUser& user, std::uint8_t r
         return releaseBlock(position, {TBH.blockType, STRATEGY_INDEX}, rack, slot);
     const IOChannel at(channel);
     return channel == 0 || at.rack != rack || at.slot != slot ||
-           blocksSide.releaseChannel(position, user.relativeIndex) == 0;
+           blocksSide.releaseChannel(position, user.relativeIndex);
 }
 
 } // namespace
 
-std::uint8_t ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType) {
+bool ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType) {
     if (oldType >= IO_TYPES)
-        return 0;
-    std::uint8_t refused = 0;
+        return true;
+    bool all = true;
     for (std::uint8_t position = 0; position < NO_BLOCK_POSITION; ++position) {
         const std::uint8_t blockType = blocksSide.blockType(position);
         if (blockType == 0)
             continue;
         for (const ChannelUser& user : ksIoConfigInfo[oldType])
-            if (user.blockType == blockType && !releaseBlock(position, user, rack, slot))
-                refused = 1;
+            if (user.blockType == blockType)
+                all = releaseBlock(position, user, rack, slot) && all;
     }
-    return refused;
+    return all;
 }

@@ -58,7 +58,7 @@ std::uint8_t identification(std::uint8_t rack, std::uint8_t slot) {
 
 IORResult IOR_CheckMSReady() {
     const bool answers =
-        IMBRackType() == RACK_REMOTE_IO && !IMBCheckReadyStatus(MASTER_RACK, FIRST_PAGE_SLOT);
+        IMBRackType() == RACK_REMOTE_IO && IMBCheckReadyStatus(MASTER_RACK, FIRST_PAGE_SLOT);
     return answers ? IOR_DONE : IOR_SILENT;
 }
 
