@@ -75,10 +75,10 @@ TEST_F(EngineTest, AnOnDelayRunsAfterItsDownload) {
     staged.keepB.set(10240);
     staged.keepB.set(10241);
     commit();
-    EXPECT_EQ(pLadder->CheckRun(), 0);
+    EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::Stopped);
     pLadder->ChooseMode(1);
     RTOS_Sleep(200);
-    EXPECT_EQ(pLadder->CheckRun(), 1);
+    EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::Running);
     EXPECT_EQ(B[10240], BOOL_ON);
     EXPECT_EQ(B[10241], BOOL_OFF);
     RTOS_Sleep(1300);
@@ -427,7 +427,7 @@ TEST_F(EngineTest, AColdStartHoldsAnEmptyStoppedProgram) {
     EXPECT_EQ(nvol1131.sVar1131.ulForegroundTime, 10);
     EXPECT_EQ(nvol1131.uiBoolRetentive[0], 0xFFFF);
     EXPECT_EQ(std::string(nvol1131.sVar1131.aucIdentity, 32), std::string(32, ' '));
-    EXPECT_EQ(pLadder->CheckRun(), 0);
+    EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::Stopped);
 }
 
 } // namespace

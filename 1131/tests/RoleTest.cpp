@@ -58,7 +58,7 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     RTOS_Sleep(100);
     EXPECT_EQ(nvol1131.LS[1], 7);
     EXPECT_EQ(B[1], BOOL_OFF);
-    EXPECT_EQ(pLadder->CheckRun(), 2);
+    EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::NotActive);
 
     nvol1131.sVar1131.ulBackgroundTime = 1000;
     RTOS_Sleep(100);

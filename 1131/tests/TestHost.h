@@ -60,7 +60,7 @@ public:
     }
     bool accept() {
         SocketAddress module;
-        if (_listener.accept(link, module) < 0)
+        if (!_listener.accept(link, module))
             return false;
         EXPECT_EQ(std::to_array(module.ip), testAddress(0));
         link.setReceiveTimeout(10'000);

@@ -43,10 +43,6 @@ void resumeApplicationTime() {
     FbsTimeSync(HseGet_SmCurrentTime());
 }
 
-std::uint32_t ReadTimerClock() {
-    return HRTimers_Get_1ms_Timer();
-}
-
 std::uint64_t Read25nsTimerClock() {
     std::uint32_t high;
     std::uint32_t low;

@@ -38,7 +38,7 @@ bool containersDue = false; ///< a macrocycle has begun whose containers are not
 
 void handToPublisher(std::uint8_t slot) {
     executedBlocks.put(slot);
-    HrdwSetEvents(0, EVENT_BLOCK_EXECUTED);
+    HrdwSetEvents(EVENT_BLOCK_EXECUTED);
 }
 
 void endMacrocycle() {
@@ -162,7 +162,7 @@ void ExecuteBlock() {
 
 void waitForWakeUp(std::uintptr_t eventGroup) {
     auto* group = reinterpret_cast<RtosEventGroup*>(eventGroup);
-    while (RTOS_WaitAllEvents(group, WAKE_UP_FLAG, nullptr, RTOS_FOREVER) != 0)
+    while (!RTOS_WaitAllEvents(group, WAKE_UP_FLAG, nullptr, RTOS_FOREVER))
         RTOS_Sleep(1000);
 }
 
@@ -184,7 +184,7 @@ void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t) {
 
 void SetRedTrdExeBlock() {
     transducerDue = true;
-    HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+    HrdwSetEvents(EVENT_BLOCK_QUEUED);
 }
 
 bool isBlockAccessed() {
@@ -197,7 +197,7 @@ BlockAccess::BlockAccess() {
 BlockAccess::~BlockAccess() {
     blocksAccessed = false;
     if (transducerDue || !queuedBlocks.empty())
-        HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+        HrdwSetEvents(EVENT_BLOCK_QUEUED);
 }
 
 void FbsPreProcessingTask(std::uint8_t slot) {

@@ -63,7 +63,7 @@ bool SetExeBlock(std::uint16_t index) {
                       queuedBlocks.producer(), queuedBlocks.consumer());
         return false;
     }
-    HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+    HrdwSetEvents(EVENT_BLOCK_QUEUED);
     return true;
 }
 
@@ -115,7 +115,7 @@ void applyChanges() {
     const bool changed = std::exchange(actual, target) != target;
     armMacrocycle(DltfpDlTime31msc());
     if (changed)
-        HrdwSetEvents(0, EVENT_MACROCYCLE_CHANGED);
+        HrdwSetEvents(EVENT_MACROCYCLE_CHANGED);
 }
 
 /// Arms what follows the starts that were queued.

@@ -31,7 +31,7 @@ void ranOut(std::uintptr_t id) {
 }
 
 void Match1msTask(std::uintptr_t, std::uintptr_t) {
-    while (RTOS_WaitAllEvents(event, TIMER_DUE, nullptr, RTOS_FOREVER) == 0) {
+    while (RTOS_WaitAllEvents(event, TIMER_DUE, nullptr, RTOS_FOREVER)) {
         RtosLock locked(lock);
         for (std::uint8_t id = FIRST_SOFT_TIMER; id <= LAST_SOFT_TIMER; ++id)
             if (std::exchange(find(id)->isDue, false))

@@ -138,8 +138,8 @@ TEST_F(ScheduleTest, AMacrocycleThatIsHeldUpStartsLate) {
     // Block a once keeps the processor until an interrupt is late.
     int busyMs = 12;
     duringExecution = [&](std::uint8_t slot) {
-        const std::uint32_t began = ReadTimerClock();
-        while (slot == a && ReadTimerClock() - began < static_cast<std::uint32_t>(busyMs))
+        const std::uint32_t began = HrdwGet1msTickCounter();
+        while (slot == a && HrdwGet1msTickCounter() - began < static_cast<std::uint32_t>(busyMs))
             ;
         busyMs = slot == a ? 0 : busyMs;
     };

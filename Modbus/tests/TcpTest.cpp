@@ -77,7 +77,7 @@ TEST_F(TcpTest, AHostThatTakesAllPlacesLosesItsOwn) {
     constexpr std::uint8_t OTHER_HOST[] = {127, 0, 0, 9};
     Socket seldom;
     ASSERT_TRUE(seldom.create(0, Socket::Stream, true, OTHER_HOST));
-    ASSERT_EQ(seldom.connect(slaveAt(0)), 0);
+    ASSERT_TRUE(seldom.connect(slaveAt(0)));
     seldom.setReceiveTimeout(1000);
     std::list<Master> idle(300);
     seldom.send(READ_LS0.data(), READ_LS0.size());

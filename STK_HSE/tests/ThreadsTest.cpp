@@ -12,7 +12,7 @@ using namespace hse;
 namespace {
 
 TEST(StackLock, AnotherThreadGetsItAfterTheLastRelease) {
-    static std::vector<int> results;
+    static std::vector<bool> results;
     const auto tryFromAnotherThread = [] {
         HseCreateTask(
             [](std::uintptr_t) {
@@ -30,7 +30,7 @@ TEST(StackLock, AnotherThreadGetsItAfterTheLastRelease) {
         tryFromAnotherThread();
     }
     tryFromAnotherThread();
-    EXPECT_EQ(results, (std::vector<int>{HSE_TIMEOUT, false, HSE_OK, true}));
+    EXPECT_EQ(results, (std::vector<bool>{false, false, true, true}));
 }
 
 TEST(Queue, KeepsTheOrderAndLeavesWhatItRefuses) {

@@ -162,7 +162,7 @@ Node ethernetPort(std::uint32_t port) {
         counter("numCRCErr", "Frames with a wrong CRC", &Counters::crcErrors),
         counter("numColl", "Collisions", &Counters::collisions),
         number("ethLinkStatus" + n, upTo(WORD.maximum, LINK_STATES), "The port's link.",
-               [=] { return HrdwGetEthernetPortLinkStatus(port) == 0; }),
+               [=] { return HrdwGetEthernetPortLinkStatus(port); }),
     };
     return branch("qkrmPort" + n, rows);
 }

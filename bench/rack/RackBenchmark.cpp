@@ -131,8 +131,8 @@ void declareForBlocks(std::uint8_t rack, std::uint8_t slot, IOType type) {
 
 void declareModules() {
     const bool remote = plant->kind == backplane::Kind::Remote;
-    ladderSide.getLadInScanType = [] { return std::uint8_t{InScan}; };
-    ladderSide.getLadOutScanType = [] { return std::uint8_t{OutScanMirror}; };
+    ladderSide.getLadInScanType = [] { return InScan; };
+    ladderSide.getLadOutScanType = [] { return OutScanMirror; };
     ladderSide.ladderGetActualMacrocyle = [] { return std::uint32_t{100}; };
     blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{100 * 32}; };
     ladderSide.getTypeOfRack = []() -> std::uint32_t {

@@ -163,48 +163,4 @@ void EventFlags::set(std::uint32_t flags) {
     reschedule();
 }
 
-// --- MessageQueue --------------------------------------------------------------------------------
-
-MessageQueue::MessageQueue(std::uint32_t depth)
-    : _words(new std::uintptr_t[depth]), _depth(depth) {}
-
-MessageQueue::~MessageQueue() {
-    wakeAll(_posting, Wait::Deleted);
-    wakeAll(_receiving, Wait::Deleted);
-}
-
-void MessageQueue::append(std::uintptr_t word) {
-    _words[(_first + _count) % _depth] = word;
-    ++_count;
-}
-
-Wait MessageQueue::post(std::uintptr_t word, std::int32_t ms) {
-    requireRightToWait(ms);
-    if (Thread* receiver = _receiving.first()) {
-        *static_cast<std::uintptr_t*>(receiver->request) = word;
-        wake(*receiver, Wait::Done);
-    } else if (_count < _depth) {
-        append(word);
-    } else {
-        return waitUnlessPolling(_posting, ThreadState::Queue, ms, &word);
-    }
-    reschedule();
-    return Wait::Done;
-}
-
-Wait MessageQueue::receive(std::uintptr_t& word, std::int32_t ms) {
-    requireRightToWait(ms);
-    if (_count == 0)
-        return waitUnlessPolling(_receiving, ThreadState::Queue, ms, &word);
-    word = _words[_first];
-    _first = (_first + 1) % _depth;
-    --_count;
-    if (Thread* poster = _posting.first()) {
-        append(*static_cast<std::uintptr_t*>(poster->request));
-        wake(*poster, Wait::Done);
-    }
-    reschedule();
-    return Wait::Done;
-}
-
 } // namespace kernel

@@ -189,16 +189,11 @@ TEST_F(KernelTest, MutexBelongsToItsOwnerUntilItHasLeftAsOftenAsItEntered) {
 TEST_F(KernelTest, EveryWaitEndsAtItsTimeOut) {
     Semaphore semaphore(0);
     EventFlags flags;
-    MessageQueue full(1), empty(1);
-    full.post(1, 0);
-    std::uintptr_t word = 0;
     std::uint32_t seen = 0;
     flags.set(2);
     std::function<Wait(std::int32_t)> waits[] = {
         [&](std::int32_t time) { return semaphore.take(time); },
         [&](std::int32_t time) { return flags.wait(1, EventFlags::Until::Any, true, &seen, time); },
-        [&](std::int32_t time) { return full.post(2, time); },
-        [&](std::int32_t time) { return empty.receive(word, time); },
     };
     for (auto& wait : waits) {
         const std::int64_t start = ms();
@@ -210,9 +205,6 @@ TEST_F(KernelTest, EveryWaitEndsAtItsTimeOut) {
     // Nothing of them is left behind.
     semaphore.give();
     EXPECT_EQ(semaphore.count(), 1u);
-    EXPECT_EQ(full.receive(word, 0), Wait::Done);
-    EXPECT_EQ(word, 1u);
-    EXPECT_EQ(full.receive(word, 0), Wait::TimedOut);
     EXPECT_EQ(flags.flags(), 2u);
 }
 
@@ -255,42 +247,20 @@ TEST_F(KernelTest, EventFlagsWakeEveryThreadWhoseWishIsMet) {
     EXPECT_EQ(flags.flags(), 7u) << "not consumed";
 }
 
-TEST_F(KernelTest, MessagesArriveOnceAndInOrderThroughAFullQueue) {
-    MessageQueue queue(2);
-    std::vector<std::uintptr_t> received;
-    spawn(higher, [&] {
-        for (std::uintptr_t word = 1; word <= 6; ++word)
-            queue.post(word, FOREVER);
-    });
-    for (std::uintptr_t word; queue.receive(word, 0) == Wait::Done;)
-        received.push_back(word);
-    spawn(higher, [&] {
-        std::uintptr_t word;
-        queue.receive(word, FOREVER);
-        received.push_back(word);
-    });
-    queue.post(7, 0);
-    EXPECT_EQ(received, (std::vector<std::uintptr_t>{1, 2, 3, 4, 5, 6, 7}));
-}
-
 TEST_F(KernelTest, ThreadsThatWaitForADeletedObjectAreToldSo) {
     auto semaphore = std::make_unique<Semaphore>(0);
     auto mutex = std::make_unique<Mutex>();
     auto flags = std::make_unique<EventFlags>();
-    auto queue = std::make_unique<MessageQueue>(1);
     mutex->enter();
     std::vector<Wait> results;
-    std::uintptr_t word;
     spawn(higher, [&] { results.push_back(semaphore->take(FOREVER)); });
     spawn(higher, [&] { results.push_back(mutex->enter()); });
     spawn(higher,
           [&] { results.push_back(flags->wait(1, EventFlags::Until::All, false, nullptr, 5000)); });
-    spawn(higher, [&] { results.push_back(queue->receive(word, 5000)); });
     semaphore.reset();
     mutex.reset();
     flags.reset();
-    queue.reset();
-    EXPECT_EQ(results, std::vector<Wait>(4, Wait::Deleted));
+    EXPECT_EQ(results, std::vector<Wait>(3, Wait::Deleted));
 }
 
 // --- time ----------------------------------------------------------------------------------------

@@ -18,7 +18,7 @@ protected:
         SocketAddress console{.port = PORT};
         std::ranges::copy(hostInterface(0).address, console.ip);
         ASSERT_TRUE(_user.create(0, Socket::Stream, false));
-        ASSERT_EQ(_user.connect(console), 0);
+        ASSERT_TRUE(_user.connect(console));
         _user.setReceiveTimeout(60'000);
         ASSERT_NE(type(std::string("admin\r\n") + PASSWORD), "");
     }

@@ -197,7 +197,7 @@ void takeConnection(Socket& listener) {
                                      [](const Client& candidate) { return !candidate.busy; });
     Socket refused;
     SocketAddress peer;
-    if (listener.accept(client != clients.end() ? client->socket : refused, peer) < 0) {
+    if (!listener.accept(client != clients.end() ? client->socket : refused, peer)) {
         if (errno != EAGAIN)
             RTOS_Sleep(ACCEPT_PAUSE_MS);
     } else if (client != clients.end()) {

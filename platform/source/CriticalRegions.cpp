@@ -7,6 +7,7 @@
 #include <bsp/Processor.h>
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -45,7 +46,7 @@ void registerWakeUpEvent(ShellWakeUpEvent event, RtosEventGroup* group) {
     wakeUpGroups[event] = group;
 }
 
-void HrdwSetEvents(std::uint32_t, std::uint32_t event) {
+void HrdwSetEvents(std::uint32_t event) {
     if (event < std::size(wakeUpGroups) && wakeUpGroups[event])
         RTOS_SetEvents(wakeUpGroups[event], WAKE_UP_FLAG);
 }

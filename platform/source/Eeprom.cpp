@@ -89,18 +89,12 @@ Mirror& mirror() {
     return mirror;
 }
 
-int copyOut(void* to, const void* from, std::size_t size) {
-    std::memcpy(to, from, size);
-    return 1;
-}
-
 /// Applies `change` to a copy of the record and stores it.
 template <typename Change>
-int change(Change change) {
+void change(Change change) {
     EepromParams record = eepromRecord();
     change(record);
     changeEepromRecord(record);
-    return 1;
 }
 
 } // namespace
@@ -115,14 +109,16 @@ EepromState eepromState() {
     return mirror().found;
 }
 
-int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface) {
-    return interface < INTERFACES &&
-           copyOut(address, eepromRecord().interfaces[interface].ipAddress, 4);
+bool HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface) {
+    if (interface < INTERFACES)
+        std::ranges::copy(eepromRecord().interfaces[interface].ipAddress, address);
+    return interface < INTERFACES;
 }
 
-int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
-    return interface < INTERFACES &&
-           copyOut(mask, eepromRecord().interfaces[interface].subnetMask, 4);
+bool HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
+    if (interface < INTERFACES)
+        std::ranges::copy(eepromRecord().interfaces[interface].subnetMask, mask);
+    return interface < INTERFACES;
 }
 
 bsp::Network storedNetwork(std::uint32_t interface) {
@@ -132,19 +128,22 @@ bsp::Network storedNetwork(std::uint32_t interface) {
     return network;
 }
 
-int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface) {
-    return interface < INTERFACES && change([&](EepromParams& record) {
-               std::memcpy(record.interfaces[interface].ipAddress, address, 4);
-               std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
-           });
+bool HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask,
+                    std::uint32_t interface) {
+    if (interface < INTERFACES)
+        change([&](EepromParams& record) {
+            std::memcpy(record.interfaces[interface].ipAddress, address, 4);
+            std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
+        });
+    return interface < INTERFACES;
 }
 
-int HrdwGetDefaultGateway(std::uint8_t* address) {
-    return copyOut(address, eepromRecord().defaultGateway, 4);
+void HrdwGetDefaultGateway(std::uint8_t* address) {
+    std::ranges::copy(eepromRecord().defaultGateway, address);
 }
 
-int HrdwSetDefaultGateway(const std::uint8_t* address) {
-    return change([&](EepromParams& record) { std::memcpy(record.defaultGateway, address, 4); });
+void HrdwSetDefaultGateway(const std::uint8_t* address) {
+    change([&](EepromParams& record) { std::memcpy(record.defaultGateway, address, 4); });
 }
 
 NetworkSetUp storedNetworkSetUp() {
@@ -167,16 +166,16 @@ void storeNetworkSetUp(const NetworkSetUp& setUp) {
     });
 }
 
-int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {
+bool HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {
     if (interface >= INTERFACES)
-        return 0;
+        return false;
     auto& own = eepromRecord().interfaces[interface];
     const std::uint32_t serialNumber = HrdwGetSerialNumber();
     std::memcpy(mac, own.macPrefix, 3);
     mac[3] = static_cast<std::uint8_t>(own.productCode);
     mac[4] = static_cast<std::uint8_t>(serialNumber >> 8);
     mac[5] = static_cast<std::uint8_t>(serialNumber);
-    return 1;
+    return true;
 }
 
 std::uint16_t HrdwGetProductCode(std::uint32_t interface) {
@@ -187,28 +186,19 @@ std::uint32_t HrdwGetSerialNumber() {
     return eepromRecord().serialNumber;
 }
 
-int HrdwSetSerialNumber(std::uint32_t number) {
-    return change([&](EepromParams& record) { record.serialNumber = number; });
-}
-
-int HrdwGetExtendedSerialNumber(char* text) {
-    return copyOut(text, eepromRecord().extendedSerialNumber,
-                   sizeof(EepromParams::extendedSerialNumber));
+void HrdwSetSerialNumber(std::uint32_t number) {
+    change([&](EepromParams& record) { record.serialNumber = number; });
 }
 
 std::uint16_t HrdwGetStartUpConditions() {
     return eepromRecord().startUpConditions;
 }
 
-int HrdwSetStartUpConditions(std::uint16_t conditions) {
-    return change([&](EepromParams& record) { record.startUpConditions = conditions; });
+void HrdwSetStartUpConditions(std::uint16_t conditions) {
+    change([&](EepromParams& record) { record.startUpConditions = conditions; });
 }
 
-int HrdwGetUsername(char* name) {
-    return copyOut(name, eepromRecord().username, sizeof(EepromParams::username));
-}
-
-int HrdwSetUsername(const char* name) {
-    return change(
+void HrdwSetUsername(const char* name) {
+    change(
         [&](EepromParams& record) { std::strncpy(record.username, name, sizeof record.username); });
 }

@@ -84,10 +84,10 @@ void HrdwPollEthernetLinks() {
     joinAwaitedGroups();
 }
 
-std::uint32_t HrdwGetEthernetLinkStatus() {
-    return linkLost[0] && linkLost[1];
+bool HrdwGetEthernetLinkStatus() {
+    return !linkLost[0] || !linkLost[1];
 }
 
-std::uint32_t HrdwGetEthernetPortLinkStatus(std::uint32_t port) {
-    return SoftAssertion(port < linkLost.size()) ? linkLost[port] : 0;
+bool HrdwGetEthernetPortLinkStatus(std::uint32_t port) {
+    return !SoftAssertion(port < linkLost.size()) || !linkLost[port];
 }

@@ -61,10 +61,6 @@ kernel::Timer loadTimer(measureLoad, 0);
 std::uint32_t HrdwGet1msTickCounter() {
     return static_cast<std::uint32_t>(kernel::now() / kernel::MILLISECOND);
 }
-std::uint32_t HRTimers_Get_1ms_Timer() {
-    return HrdwGet1msTickCounter();
-}
-
 void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low) {
     split(fastTicks(), high, low);
 }

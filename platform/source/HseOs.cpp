@@ -12,14 +12,12 @@
 #include <array>
 #include <optional>
 
-using kernel::Wait;
-
 namespace {
 
 constexpr std::uint32_t TASK_STACK = 10000;
 constexpr std::uint32_t TASK_SLICE_MS = 10;
 
-enum class Kind : HseHandle { Timer = 1, Semaphore, Event, Task };
+enum class Kind : HseHandle { Timer = 1, Event, Task };
 
 /// Handle: kind in bits 28 to 31, use count in bits 12 to 27, place in bits 0 to 11.
 template <typename Object, Kind kind, unsigned size>
@@ -79,23 +77,10 @@ struct Task {
 };
 
 Pool<kernel::Timer, Kind::Timer, 276> timers;
-Pool<kernel::Semaphore, Kind::Semaphore, 292> semaphores;
 Pool<kernel::EventFlags, Kind::Event, 161> events;
 Pool<Task, Kind::Task, 158> tasks;
 
 constexpr std::uint32_t EVENT_SET = 1; ///< the one flag of an event
-
-int resultOf(Wait wait) {
-    switch (wait) {
-    case Wait::Done:
-        return HSE_OK;
-    case Wait::TimedOut:
-        return HSE_TIMEOUT;
-    case Wait::Deleted:
-        break;
-    }
-    return HSE_DELETED;
-}
 
 } // namespace
 
@@ -129,67 +114,40 @@ HseHandle HseCreateEvent(const char*) {
     return events.create();
 }
 
-int HseWaitForEvent(HseHandle event, std::int32_t timeout) {
+bool HseWaitForEvent(HseHandle event, std::int32_t timeout) {
     auto* flags = events.find(event);
-    return flags ? resultOf(flags->wait(EVENT_SET, kernel::EventFlags::Until::Any, true, nullptr,
-                                        timeout))
-                 : HSE_ERROR;
+    return flags && flags->wait(EVENT_SET, kernel::EventFlags::Until::Any, true, nullptr,
+                                timeout) == kernel::Wait::Done;
 }
 
-int HseSetEvent(HseHandle event) {
+bool HseSetEvent(HseHandle event) {
     auto* flags = events.find(event);
     if (!flags)
-        return HSE_ERROR;
+        return false;
     flags->set(EVENT_SET);
-    return HSE_OK;
-}
-
-HseHandle HseCreateSemaphore(const char*, std::uint32_t initialCount) {
-    return semaphores.create(initialCount);
-}
-
-int HseWaitForSemaphore(HseHandle semaphore, std::int32_t timeout) {
-    auto* object = semaphores.find(semaphore);
-    return object ? resultOf(object->take(timeout)) : HSE_ERROR;
-}
-
-int HseReleaseSemaphore(HseHandle semaphore) {
-    auto* object = semaphores.find(semaphore);
-    if (!object)
-        return HSE_ERROR;
-    object->give();
-    return HSE_OK;
+    return true;
 }
 
 HseHandle HseCreateTimer(const char*, HseTimerCallback callback, std::uintptr_t argument) {
     return timers.create(callback, argument);
 }
 
-int HseResetTimer(HseHandle timer, std::uint32_t initial, std::uint32_t period) {
+bool HseResetTimer(HseHandle timer, std::uint32_t initial, std::uint32_t period) {
     auto* object = timers.find(timer);
     if (!object)
-        return HSE_ERROR;
+        return false;
     object->start(initial, period);
-    return HSE_OK;
+    return true;
 }
 
-int HseStopTimer(HseHandle timer) {
-    auto* object = timers.find(timer);
-    if (!object)
-        return HSE_ERROR;
-    object->stop();
-    return HSE_OK;
-}
-
-int HseCloseHandle(HseHandle handle) {
+bool HseCloseHandle(HseHandle handle) {
     if (Task* task = tasks.find(handle)) {
         const kernel::ThreadId thread = task->thread;
         tasks.close(handle);
         kernel::endThread(thread); // does not return when it is the calling one
-        return HSE_OK;
+        return true;
     }
-    return timers.close(handle) || semaphores.close(handle) || events.close(handle) ? HSE_OK
-                                                                                    : HSE_ERROR;
+    return timers.close(handle) || events.close(handle);
 }
 
 void HseHighException(const char* file, int module, const char* function, int line) {

@@ -49,15 +49,13 @@ void sendLine(const char* format, va_list arguments) {
 
 } // namespace
 
-int UdpLogStart() {
+void UdpLogStart() {
     if (logSocket >= 0)
-        return 1;
+        return;
     logSocket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     int allowed = 1;
-    if (logSocket < 0 ||
-        setsockopt(logSocket, SOL_SOCKET, SO_BROADCAST, &allowed, sizeof allowed) != 0)
-        return 0;
-    return UdpLogSelect(0, UdpLogMode::Broadcast);
+    setsockopt(logSocket, SOL_SOCKET, SO_BROADCAST, &allowed, sizeof allowed);
+    UdpLogSelect(0, UdpLogMode::Broadcast);
 }
 
 void UdpLogEnable(bool on) {
@@ -67,13 +65,13 @@ bool UdpLogEnabled() {
     return enabled && logSocket >= 0;
 }
 
-int UdpLogSelect(std::uint32_t interface, UdpLogMode mode) {
+bool UdpLogSelect(std::uint32_t interface, UdpLogMode mode) {
     HostInterface host = hostInterface(interface);
     destination.sin_family = AF_INET;
     if (mode == UdpLogMode::Broadcast) {
         std::memcpy(&destination.sin_addr, host.broadcast, 4);
         destination.sin_port = htons(logPort.value());
-        return 1;
+        return true;
     }
     inet_pton(AF_INET, MULTICAST_GROUP, &destination.sin_addr);
     destination.sin_port = htons(logMulticastPort.value());

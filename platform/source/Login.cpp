@@ -54,19 +54,19 @@ bool isUserName(std::string_view name) {
            std::ranges::all_of(name, [](unsigned char c) { return std::isalnum(c) || c == '_'; });
 }
 
-int HrdwSetLogin(const char* name, const char* password) {
+bool HrdwSetLogin(const char* name, const char* password) {
     const std::string hash = hashOf(ShortText(password).text(), newSalt());
     EepromParams record = eepromRecord();
     if (!SoftAssertion(!hash.empty() && hash.size() < sizeof record.passwordHash))
-        return 0;
+        return false;
     if (name)
         std::strncpy(record.username, name, sizeof record.username);
     std::strncpy(record.passwordHash, hash.c_str(), sizeof record.passwordHash);
     changeEepromRecord(record);
-    return 1;
+    return true;
 }
 
-int HrdwSetPassword(const char* password) {
+bool HrdwSetPassword(const char* password) {
     return HrdwSetLogin(nullptr, password);
 }
 

@@ -70,11 +70,11 @@ void save(std::uintptr_t) {
 
 } // namespace
 
-int InitiateWrite() {
+bool InitiateWrite() {
     const Copy* current = newestCopy();
     Copy& target = current == &copies[0] ? copies[1] : copies[0];
     if (!SoftAssertion(!writing.copy) || !SoftAssertion(reading.copy != &target))
-        return 0;
+        return false;
     target.sequence = 0;
     bsp::orderStores();
     if (current)
@@ -82,7 +82,7 @@ int InitiateWrite() {
     else
         std::memset(target.data, 0, FILE_SIZE);
     writing = {.copy = &target};
-    return 1;
+    return true;
 }
 
 std::uint32_t WriteSegment(const void* data, std::uint32_t length) {
@@ -93,20 +93,20 @@ std::uint32_t WriteSegment(const void* data, std::uint32_t length) {
     return moved;
 }
 
-int TerminateWrite() {
+bool TerminateWrite() {
     const Stream finished = writing;
     writing = {};
     if (!SoftAssertion(finished.copy) || !SoftAssertion(finished.complete))
-        return 0;
+        return false;
     const Copy* current = newestCopy();
     const le32 sequence = current ? current->sequence + 1 : 1;
     finished.copy->crc = finished.copy->crcWith(sequence);
     bsp::orderStores();
     finished.copy->sequence = sequence;
-    return 1;
+    return true;
 }
 
-int InitiateRead() {
+bool InitiateRead() {
     reading = {.copy = newestCopy()};
     return reading.copy != nullptr;
 }
@@ -119,10 +119,8 @@ std::uint32_t ReadSegment(void* buffer, std::uint32_t length) {
     return moved;
 }
 
-int TerminateRead() {
-    const bool open = reading.copy != nullptr;
+void TerminateRead() {
     reading = {};
-    return open;
 }
 
 std::uint32_t persistencyWrites() {

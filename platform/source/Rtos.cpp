@@ -7,7 +7,6 @@
 #include <Platform/Traceback.h>
 #include <bsp/Kernel.h>
 
-#include <cstring>
 #include <new>
 
 using kernel::Wait;
@@ -42,10 +41,6 @@ void threadEnded(std::uintptr_t argument) {
     auto* start = reinterpret_cast<ThreadStart*>(argument);
     System_Memory.available += start->stackSize;
     delete start;
-}
-
-int resultOf(Wait wait) {
-    return wait == Wait::Done ? 0 : -1;
 }
 
 } // namespace
@@ -103,24 +98,24 @@ RtosSemaphore* RTOS_CreateBinarySemaphore(const char* name) {
     return RTOS_CreateSemaphore(name, 1);
 }
 
-int RTOS_GetSem(RtosSemaphore* semaphore) {
+bool RTOS_GetSem(RtosSemaphore* semaphore) {
     return RTOS_WaitSemTimeout(semaphore, RTOS_FOREVER);
 }
 
-int RTOS_WaitSemTimeout(RtosSemaphore* semaphore, std::int32_t ms) {
+bool RTOS_WaitSemTimeout(RtosSemaphore* semaphore, std::int32_t ms) {
     if (!semaphore) {
         LogTracebackEvent(TRACEBACK_NULL_SEMAPHORE, GetCurPC(), HrdwGetThreadID(), __FILE__,
                           __LINE__);
-        return -1;
+        return false;
     }
-    return resultOf(semaphore->take(ms));
+    return semaphore->take(ms) == Wait::Done;
 }
 
-int RTOS_PutSem(RtosSemaphore* semaphore) {
+bool RTOS_PutSem(RtosSemaphore* semaphore) {
     if (!semaphore)
-        return -1;
+        return false;
     semaphore->give();
-    return 0;
+    return true;
 }
 
 void RTOS_DeleteSemaphore(RtosSemaphore* semaphore) {
@@ -144,12 +139,12 @@ RtosCriticalSection* RTOS_CreateCriticalSection(const char*) {
     return createOrFail<RtosCriticalSection>();
 }
 
-int RTOS_EnterCriticalSection(RtosCriticalSection* section) {
+bool RTOS_EnterCriticalSection(RtosCriticalSection* section) {
     if (!SoftAssertion(section != nullptr))
-        return -1;
+        return false;
     const bool entered = section->enter() == Wait::Done;
     SoftAssertion(entered);
-    return entered ? 0 : -1;
+    return entered;
 }
 
 void RTOS_LeaveCriticalSection(RtosCriticalSection* section) {
@@ -171,64 +166,37 @@ RtosEventGroup* RTOS_CreateEventGroup(const char*) {
     return group;
 }
 
-int RTOS_SetEvents(RtosEventGroup* group, std::uint32_t flags) {
+bool RTOS_SetEvents(RtosEventGroup* group, std::uint32_t flags) {
     if (!group)
-        return -1;
+        return false;
     group->set(flags);
-    return 0;
+    return true;
 }
 
-int RTOS_ResetEvents(RtosEventGroup* group, std::uint32_t flags) {
+bool RTOS_ResetEvents(RtosEventGroup* group, std::uint32_t flags) {
     if (!group)
-        return -1;
+        return false;
     group->clear(flags);
-    return 0;
+    return true;
 }
 
-int RTOS_WaitAllEvents(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
-                       std::int32_t ms) {
+bool RTOS_WaitAllEvents(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
+                        std::int32_t ms) {
     if (!group)
-        return -1;
-    switch (group->wait(flags, kernel::EventFlags::Until::All, true, seen, ms)) {
-    case Wait::Done:
-        return 0;
-    case Wait::TimedOut:
-        return 1;
-    case Wait::Deleted:
-        break;
-    }
-    return -1;
+        return false;
+    return group->wait(flags, kernel::EventFlags::Until::All, true, seen, ms) == Wait::Done;
 }
 
-int RTOS_WaitAnyEventForever(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
-                             bool consume) {
+bool RTOS_WaitAnyEventForever(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
+                              bool consume) {
     if (!group)
-        return -1;
-    return resultOf(
-        group->wait(flags, kernel::EventFlags::Until::Any, consume, seen, RTOS_FOREVER));
+        return false;
+    return group->wait(flags, kernel::EventFlags::Until::Any, consume, seen, RTOS_FOREVER) ==
+           Wait::Done;
 }
 
 void RTOS_DeleteEventGroup(RtosEventGroup* group) {
     delete group;
-}
-
-// --- message boxes -------------------------------------------------------------------------------
-
-struct RtosMsgBox : kernel::MessageQueue {
-    using MessageQueue::MessageQueue;
-};
-
-RtosMsgBox* RTOS_CreateMsgBox(std::uint32_t depth, const char*) {
-    return depth == 0 ? nullptr : createOrFail<RtosMsgBox>(depth);
-}
-
-int RTOS_PostMsg(RtosMsgBox* box, std::uintptr_t word, std::int32_t ms) {
-    return box && SoftAssertion(word != 0) ? resultOf(box->post(word, ms)) : -1;
-}
-
-std::uintptr_t RTOS_RecvMsg(RtosMsgBox* box, std::int32_t ms) {
-    std::uintptr_t word = 0;
-    return box && box->receive(word, ms) == Wait::Done ? word : 0;
 }
 
 // --- timers --------------------------------------------------------------------------------------
@@ -247,86 +215,25 @@ RtosTimer* RTOS_CreateTimer(const char*, RtosTimerCallback callback, std::uintpt
     return timer;
 }
 
-int RTOS_TimerChange(RtosTimer* timer, std::uint32_t initialMs, std::uint32_t periodMs) {
+bool RTOS_TimerChange(RtosTimer* timer, std::uint32_t initialMs, std::uint32_t periodMs) {
     if (!timer)
-        return -1;
+        return false;
     timer->stop();
     timer->initialMs = initialMs;
     timer->periodMs = periodMs;
-    return 0;
+    return true;
 }
 
-int RTOS_TimerChangeState(RtosTimer* timer, bool activate) {
+bool RTOS_TimerChangeState(RtosTimer* timer, bool activate) {
     if (!timer)
-        return -1;
+        return false;
     if (activate)
         timer->start(timer->initialMs, timer->periodMs);
     else
         timer->stop();
-    return 0;
+    return true;
 }
 
 void RTOS_DeleteTimer(RtosTimer* timer) {
     delete timer;
-}
-
-// --- memory pools --------------------------------------------------------------------------------
-
-namespace {
-
-constexpr std::uint32_t LINK_SIZE = 4;
-constexpr std::uint32_t IN_USE = 0xFFFFFFFF; ///< the link of an allocated block
-
-std::uint32_t stride(const RtosMemoryPool& pool) {
-    return LINK_SIZE + pool.blockSize;
-}
-std::byte* linkOf(const RtosMemoryPool& pool, std::uint32_t block) {
-    return pool.first + std::size_t{block} * stride(pool);
-}
-std::uint32_t readLink(const std::byte* link) {
-    std::uint32_t value;
-    std::memcpy(&value, link, LINK_SIZE);
-    return value;
-}
-void writeLink(std::byte* link, std::uint32_t value) {
-    std::memcpy(link, &value, LINK_SIZE);
-}
-
-} // namespace
-
-void RTOS_CreateMemoryPool(RtosMemoryPool* pool, const char* name, void* buffer,
-                           std::uint32_t bufferSize, std::uint32_t blockSize) {
-    *pool = {};
-    pool->name = name;
-    if (!SoftAssertion(buffer && reinterpret_cast<std::uintptr_t>(buffer) % LINK_SIZE == 0))
-        return;
-    pool->first = static_cast<std::byte*>(buffer);
-    pool->blockSize = (blockSize + LINK_SIZE - 1) / LINK_SIZE * LINK_SIZE;
-    pool->total = pool->available = bufferSize / stride(*pool);
-    for (std::uint32_t block = 0; block < pool->total; ++block)
-        writeLink(linkOf(*pool, block), block + 1);
-}
-
-void* RTOS_PoolAlloc(RtosMemoryPool* pool) {
-    if (pool->firstFree >= pool->total)
-        return nullptr;
-    std::byte* link = linkOf(*pool, pool->firstFree);
-    pool->firstFree = readLink(link);
-    --pool->available;
-    writeLink(link, IN_USE);
-    return link + LINK_SIZE;
-}
-
-void RTOS_PoolFree(RtosMemoryPool* pool, void* block) {
-    const auto offset = static_cast<std::byte*>(block) - LINK_SIZE - pool->first;
-    const auto size = static_cast<std::ptrdiff_t>(stride(*pool));
-    if (!SoftAssertion(pool->first && offset >= 0 && offset % size == 0 &&
-                       offset / size < pool->total))
-        return;
-    std::byte* link = pool->first + offset;
-    if (!SoftAssertion(readLink(link) == IN_USE))
-        return;
-    writeLink(link, pool->firstFree);
-    pool->firstFree = static_cast<std::uint32_t>(offset / size);
-    ++pool->available;
 }

@@ -44,8 +44,7 @@ std::string placeOf(const Service::Declaration& declaration, std::uint32_t inter
 
 bool open(Socket& socket, Socket::Type type, std::uint32_t interface, std::uint16_t port) {
     return socket.create(port, type, true, interfaceSetting(interface).value().data()) &&
-           socket.setBlocking(false) == 0 &&
-           (type != Socket::Stream || socket.listen(BACKLOG) == 0);
+           socket.setBlocking(false) && (type != Socket::Stream || socket.listen(BACKLOG));
 }
 
 } // namespace

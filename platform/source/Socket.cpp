@@ -87,8 +87,8 @@ int failed(int error) {
 }
 
 template <typename T>
-int setOption(int descriptor, int level, int option, const T& value) {
-    return setsockopt(descriptor, level, option, &value, sizeof value);
+bool setOption(int descriptor, int level, int option, const T& value) {
+    return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
 ip_mreq membershipOf(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
@@ -104,7 +104,7 @@ std::vector<std::function<bool()>> members;
 /// Joins again where the machine has lost the interface since, which takes the membership along.
 void renewMembership(int descriptor, const ip_mreq& group) {
     const auto change = [&](int option) {
-        return setOption(descriptor, IPPROTO_IP, option, group) == 0;
+        return setOption(descriptor, IPPROTO_IP, option, group);
     };
     if (!change(IP_ADD_MEMBERSHIP))
         return;
@@ -115,11 +115,11 @@ void renewMembership(int descriptor, const ip_mreq& group) {
 }
 
 /// Closes a socket that could not be made ready, and keeps the reason.
-int giveUp(Socket& socket) {
+bool giveUp(Socket& socket) {
     const int error = errno;
     socket.close();
     errno = error;
-    return 0;
+    return false;
 }
 
 } // namespace
@@ -158,16 +158,16 @@ Socket::~Socket() {
     close();
 }
 
-int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address,
-                   bool shared) {
+bool Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address,
+                    bool shared) {
     close();
     const int descriptor =
         socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
     if (descriptor < 0)
-        return 0;
+        return false;
     _connection = std::make_shared<Connection>(descriptor, type);
     if (type == Stream && !bind)
-        return 1;
+        return true;
     SocketAddress own{{}, port};
     if (address)
         std::memcpy(own.ip, address, sizeof own.ip);
@@ -182,50 +182,49 @@ int Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t*
         setOption(descriptor, IPPROTO_IP, IP_MULTICAST_ALL, 0);
         _connection->interface = interfaceWith(own.ip);
     }
-    return ::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0 ? 1
-                                                                                   : giveUp(*this);
+    return ::bind(descriptor, generic(hostAddress(own)), sizeof(sockaddr_in)) == 0 || giveUp(*this);
 }
 
-int Socket::createInGroup(std::uint16_t port, const std::uint8_t* group,
-                          const std::uint8_t* interfaceAddress) {
-    if (!create(port, Datagram, true, group, true) || joinMulticast(group, interfaceAddress) != 0)
+bool Socket::createInGroup(std::uint16_t port, const std::uint8_t* group,
+                           const std::uint8_t* interfaceAddress) {
+    if (!create(port, Datagram, true, group, true) || !joinMulticast(group, interfaceAddress))
         return giveUp(*this);
     _connection->interface = interfaceWith(interfaceAddress);
-    return 1;
+    return true;
 }
 
-int Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
+bool Socket::connect(const SocketAddress& peer, std::int32_t timeoutMs) {
     const auto connection = _connection;
-    if (!connection)
-        return failed(EBADF);
-    if (::connect(connection->descriptor, generic(hostAddress(peer)), sizeof(sockaddr_in)) == 0)
-        return 0;
-    if (errno != EINPROGRESS || !connection->blocking)
-        return -1;
-    if (!processor::awaitDescriptor(connection->descriptor, POLLOUT, timeoutMs))
-        return failed(ETIMEDOUT);
-    if (connection->closed())
-        return failed(EBADF);
-    const int error = geterror();
-    return error == 0 ? 0 : failed(error);
+    if (connection &&
+        ::connect(connection->descriptor, generic(hostAddress(peer)), sizeof(sockaddr_in)) == 0)
+        return true;
+    if (connection && (errno != EINPROGRESS || !connection->blocking))
+        return false;
+    if (!connection || connection->closed())
+        errno = EBADF;
+    else if (!processor::awaitDescriptor(connection->descriptor, POLLOUT, timeoutMs))
+        errno = ETIMEDOUT;
+    else
+        errno = connection->closed() ? EBADF : geterror();
+    return errno == 0;
 }
 
-int Socket::listen(int backlog) {
-    return _connection ? ::listen(_connection->descriptor, backlog) : failed(EBADF);
+bool Socket::listen(int backlog) {
+    return ::listen(descriptor(), backlog) == 0;
 }
 
-int Socket::accept(Socket& connection, SocketAddress& peer) {
+bool Socket::accept(Socket& connection, SocketAddress& peer) {
     sockaddr_in address{};
     const int accepted = attempt(POLLIN, [&](int descriptor) {
         socklen_t size = sizeof address;
         return accept4(descriptor, generic(address), &size, OPEN_FLAGS);
     });
     if (accepted < 0)
-        return accepted;
+        return false;
     peer = moduleAddress(address);
     connection.close();
     connection._connection = std::make_shared<Connection>(accepted, Stream);
-    return accepted;
+    return true;
 }
 
 int Socket::recv(void* buffer, std::size_t size) {
@@ -298,29 +297,26 @@ int Socket::sendall(const void* data, std::size_t length, int& error) {
     return static_cast<int>(length);
 }
 
-int Socket::setBlocking(bool blocking) {
-    if (!_connection)
-        return failed(EBADF);
-    _connection->blocking = blocking;
-    return 0;
+bool Socket::setBlocking(bool blocking) {
+    if (_connection)
+        _connection->blocking = blocking;
+    return isopen();
 }
 
-int Socket::setReceiveTimeout(std::uint32_t ms) {
-    if (!_connection)
-        return failed(EBADF);
-    _connection->receiveTimeout = ms == 0 ? -1 : static_cast<std::int32_t>(ms);
-    return 0;
+void Socket::setReceiveTimeout(std::uint32_t ms) {
+    if (_connection)
+        _connection->receiveTimeout = ms == 0 ? -1 : static_cast<std::int32_t>(ms);
 }
 
-int Socket::setBroadcast(bool allowed) {
-    return setOption(descriptor(), SOL_SOCKET, SO_BROADCAST, int{allowed});
+void Socket::setBroadcast(bool allowed) {
+    setOption(descriptor(), SOL_SOCKET, SO_BROADCAST, int{allowed});
 }
 
-int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
+bool Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
     const ip_mreq membership = membershipOf(group, interfaceAddress);
-    const int result = setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership);
-    if (result != 0 && (errno != ENODEV || !interfaceWith(interfaceAddress)))
-        return result;
+    if (!setOption(descriptor(), IPPROTO_IP, IP_ADD_MEMBERSHIP, membership) &&
+        (errno != ENODEV || !interfaceWith(interfaceAddress)))
+        return false;
     if (_connection->groups.empty())
         members.push_back([member = std::weak_ptr(_connection)] {
             const auto connection = member.lock();
@@ -331,16 +327,16 @@ int Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interfa
             return false;
         });
     _connection->groups.push_back(membership);
-    return 0;
+    return true;
 }
 
-int Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
+void Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
     const ip_mreq left = membershipOf(group, interfaceAddress);
     if (_connection)
         std::erase_if(_connection->groups, [&](const ip_mreq& joined) {
             return std::memcmp(&joined, &left, sizeof left) == 0;
         });
-    return setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP, left);
+    setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP, left);
 }
 
 void Socket::close() {

@@ -45,7 +45,7 @@ class EepromDamage : public testing::TestWithParam<Damage> {};
 
 std::array<std::uint8_t, 4> ipAddress(std::uint32_t interface) {
     std::array<std::uint8_t, 4> address;
-    EXPECT_EQ(HrdwGetIpAddress(address.data(), interface), 1);
+    EXPECT_TRUE(HrdwGetIpAddress(address.data(), interface));
     return address;
 }
 
@@ -78,12 +78,12 @@ TEST(Eeprom, KeepsTheNetworkSetUp) {
     EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{192, 168, 165, 100}));
     std::uint8_t address[] = {10, 0, 0, 5};
     std::uint8_t mask[] = {255, 0, 0, 0};
-    EXPECT_EQ(HrdwSetNetwork(address, mask, 1), 1);
+    EXPECT_TRUE(HrdwSetNetwork(address, mask, 1));
     HrdwGetSubnetMask(address, 1);
     EXPECT_EQ(std::to_array(address), std::to_array(mask));
     EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{10, 0, 0, 5}));
-    EXPECT_EQ(HrdwGetIpAddress(address, 2), 0) << "there are two interfaces";
-    EXPECT_EQ(HrdwSetNetwork(address, mask, 2), 0);
+    EXPECT_FALSE(HrdwGetIpAddress(address, 2)) << "there are two interfaces";
+    EXPECT_FALSE(HrdwSetNetwork(address, mask, 2));
 
     HrdwSetSerialNumber(0x12345);
     std::uint8_t macA[6], macB[6];

@@ -32,7 +32,7 @@ TEST(Log, SendsEachLineAsOneDatagramOnceEnabled) {
     ExpectedSoftAssertions expected;
     Watcher watcher("log-port");
     UdpLogMsg("too early");
-    ASSERT_EQ(UdpLogStart(), 1);
+    UdpLogStart();
     UdpLogMsg("still too early");
     UdpLogEnable(true);
     UdpLogMsg("value %d of %s", 5, "TAG");
@@ -51,10 +51,10 @@ TEST(Log, ReachesTheMulticastGroup) {
     Watcher watcher("log-multicast-port");
     std::uint8_t group[] = {224, 0, 0, 50};
     std::uint8_t interface[] = {127, 0, 0, 1};
-    ASSERT_EQ(watcher.joinMulticast(group, interface), 0);
+    ASSERT_TRUE(watcher.joinMulticast(group, interface));
     UdpLogStart();
     UdpLogEnable(true);
-    ASSERT_EQ(UdpLogSelect(0, UdpLogMode::Multicast), 1);
+    ASSERT_TRUE(UdpLogSelect(0, UdpLogMode::Multicast));
     UdpLogMsg("to all");
     EXPECT_EQ(watcher.line(), "to all\n");
 }

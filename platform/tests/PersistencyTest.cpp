@@ -8,14 +8,14 @@
 namespace {
 
 void writeFile(const std::string& text) {
-    ASSERT_EQ(InitiateWrite(), 1);
+    ASSERT_TRUE(InitiateWrite());
     ASSERT_EQ(WriteSegment(text.data(), static_cast<std::uint32_t>(text.size())), text.size());
-    ASSERT_EQ(TerminateWrite(), 1);
+    ASSERT_TRUE(TerminateWrite());
 }
 
 std::string readFile(std::uint32_t length) {
     std::string text(length, ' ');
-    EXPECT_EQ(InitiateRead(), 1);
+    EXPECT_TRUE(InitiateRead());
     text.resize(ReadSegment(text.data(), length));
     TerminateRead();
     return text;
@@ -27,22 +27,22 @@ int saves = 0;
 
 TEST(Persistency, AnUnfinishedOrTooLongWriteLeavesTheFile) {
     ExpectedSoftAssertions expected(2);
-    EXPECT_EQ(InitiateRead(), 0) << "a new module has no file";
+    EXPECT_FALSE(InitiateRead()) << "a new module has no file";
     writeFile("first");
     EXPECT_EQ(readFile(5), "first");
 
-    ASSERT_EQ(InitiateWrite(), 1);
+    ASSERT_TRUE(InitiateWrite());
     WriteSegment("second", 6);
     EXPECT_EQ(readFile(5), "first");
     std::string tooLong(20480, 'x');
     EXPECT_EQ(WriteSegment(tooLong.data(), 20480), 20480u - 6);
-    EXPECT_EQ(TerminateWrite(), 0);
+    EXPECT_FALSE(TerminateWrite());
     EXPECT_EQ(readFile(5), "first");
 
     writeFile("third");
     EXPECT_EQ(readFile(5), "third");
     EXPECT_EQ(readFile(30000).size(), 20480u);
-    EXPECT_EQ(TerminateWrite(), 0) << "nothing is open";
+    EXPECT_FALSE(TerminateWrite()) << "nothing is open";
 }
 
 TEST(Persistency, FurtherChangesDoNotPutTheSaveOff) {

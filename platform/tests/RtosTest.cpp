@@ -68,64 +68,36 @@ TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
 
 TEST_F(RtosTest, CallsAnswerWhatHappened) {
     RtosSemaphore* semaphore = RTOS_CreateBinarySemaphore("Semaphore");
-    EXPECT_EQ(RTOS_GetSem(semaphore), 0);
-    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 0), -1);
-    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 100), -1);
-    EXPECT_EQ(RTOS_PutSem(semaphore), 0);
-    EXPECT_EQ(RTOS_WaitSemTimeout(semaphore, 0), 0);
+    EXPECT_TRUE(RTOS_GetSem(semaphore));
+    EXPECT_FALSE(RTOS_WaitSemTimeout(semaphore, 0));
+    EXPECT_FALSE(RTOS_WaitSemTimeout(semaphore, 100));
+    EXPECT_TRUE(RTOS_PutSem(semaphore));
+    EXPECT_TRUE(RTOS_WaitSemTimeout(semaphore, 0));
     RTOS_DeleteSemaphore(semaphore);
 
     RtosEventGroup* group = RTOS_CreateEventGroup("Group");
     std::uint32_t seen = 0;
     RTOS_SetEvents(group, 5);
-    EXPECT_EQ(RTOS_WaitAllEvents(group, 3, &seen, 50), 1);
-    EXPECT_EQ(RTOS_WaitAllEvents(group, 1, &seen, 0), 0);
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 3, &seen, 50));
+    EXPECT_TRUE(RTOS_WaitAllEvents(group, 1, &seen, 0));
     EXPECT_EQ(seen, 5u);
-    EXPECT_EQ(RTOS_WaitAllEvents(group, 1, &seen, 0), 1) << "consumed";
-    EXPECT_EQ(RTOS_WaitAnyEventForever(group, 6, &seen, false), 0);
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 1, &seen, 0)) << "consumed";
+    EXPECT_TRUE(RTOS_WaitAnyEventForever(group, 6, &seen, false));
     RTOS_ResetEvents(group, 4);
-    EXPECT_EQ(RTOS_WaitAllEvents(group, 4, &seen, 0), 1);
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 4, &seen, 0));
     RTOS_DeleteEventGroup(group);
-
-    static RtosMsgBox* box = RTOS_CreateMsgBox(1, "Box"); // boxes are for good
-    EXPECT_EQ(RTOS_RecvMsg(box, 10), 0u);
-    EXPECT_EQ(RTOS_PostMsg(box, 7, 0), 0);
-    EXPECT_EQ(RTOS_PostMsg(box, 8, 10), -1);
-    EXPECT_EQ(RTOS_RecvMsg(box, RTOS_FOREVER), 7u);
 }
 
 TEST_F(RtosTest, MissingOrMisusedObjectsAreReported) {
     const int before = tracebackCount(TRACEBACK_NULL_SEMAPHORE);
-    EXPECT_EQ(RTOS_GetSem(nullptr), -1);
+    EXPECT_FALSE(RTOS_GetSem(nullptr));
     EXPECT_EQ(tracebackCount(TRACEBACK_NULL_SEMAPHORE), before + 1);
 
     RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
     ExpectedSoftAssertions expected(2);
     RTOS_LeaveCriticalSection(section);
-    EXPECT_EQ(RTOS_EnterCriticalSection(nullptr), -1);
+    EXPECT_FALSE(RTOS_EnterCriticalSection(nullptr));
     RTOS_DeleteCriticalSection(section);
-}
-
-TEST_F(RtosTest, MemoryPoolHandsOutEachBlockOnceAndRefusesStrangers) {
-    alignas(4) std::array<std::byte, 100> buffer;
-    RtosMemoryPool pool;
-    RTOS_CreateMemoryPool(&pool, "Pool", buffer.data(), buffer.size(), 20);
-    std::vector<std::byte*> blocks;
-    while (void* block = RTOS_PoolAlloc(&pool))
-        blocks.push_back(static_cast<std::byte*>(block));
-    EXPECT_EQ(blocks, (std::vector<std::byte*>{&buffer[4], &buffer[28], &buffer[52], &buffer[76]}));
-
-    ExpectedSoftAssertions strangers(3);
-    RTOS_PoolFree(&pool, blocks[1]);
-    RTOS_PoolFree(&pool, blocks[1]);
-    RTOS_PoolFree(&pool, blocks[2] + 4);
-    RTOS_PoolFree(&pool, &pool);
-    EXPECT_EQ(pool.available, 1u);
-    EXPECT_EQ(RTOS_PoolAlloc(&pool), blocks[1]);
-
-    ExpectedSoftAssertions misaligned;
-    RTOS_CreateMemoryPool(&pool, "Pool", &buffer[1], 90, 20);
-    EXPECT_EQ(RTOS_PoolAlloc(&pool), nullptr);
 }
 
 TEST_F(RtosTest, ChangedTimerWaitsForItsActivation) {
@@ -150,7 +122,6 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
     };
     const Pool pools[] = {
         {276, [] { return HseCreateTimer("Timer", [](std::uintptr_t) {}, 0); }},
-        {292, [] { return HseCreateSemaphore("Semaphore", 0); }},
         {161, [] { return HseCreateEvent("Event"); }},
         {158, [] { return HseCreateTask([](std::uintptr_t) { RTOS_Sleep(5); }, 0, "Task", 8); }},
     };
@@ -160,37 +131,34 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
         while (const HseHandle handle = pool.create())
             handles.push_back(handle);
         EXPECT_EQ(handles.size(), pool.size);
-        EXPECT_EQ(HseCloseHandle(handles[3]), HSE_OK);
-        EXPECT_EQ(HseCloseHandle(handles[3]), HSE_ERROR);
+        EXPECT_TRUE(HseCloseHandle(handles[3]));
+        EXPECT_FALSE(HseCloseHandle(handles[3]));
         const HseHandle again = pool.create();
         EXPECT_NE(again, 0u);
         EXPECT_NE(again, handles[3]) << "an old handle does not reach the new object";
         handles[3] = again;
         for (const HseHandle handle : handles)
-            EXPECT_EQ(HseCloseHandle(handle), HSE_OK);
+            EXPECT_TRUE(HseCloseHandle(handle));
     }
 }
 
-TEST_F(RtosTest, HseWaitsAnswerTheirCodes) {
+TEST_F(RtosTest, AnHseEventWakesOneWaitAndEndsAllWhenItIsClosed) {
     const HseHandle event = HseCreateEvent("Event");
-    const HseHandle semaphore = HseCreateSemaphore("Semaphore", 1);
-    EXPECT_EQ(HseWaitForEvent(event, 10), HSE_TIMEOUT);
-    EXPECT_EQ(HseSetEvent(event), HSE_OK);
-    EXPECT_EQ(HseWaitForEvent(event, -1), HSE_OK);
-    EXPECT_EQ(HseWaitForEvent(event, 0), HSE_TIMEOUT) << "consumed";
-    EXPECT_EQ(HseWaitForSemaphore(semaphore, -1), HSE_OK);
-    EXPECT_EQ(HseWaitForSemaphore(semaphore, 10), HSE_TIMEOUT);
-    EXPECT_EQ(HseReleaseSemaphore(semaphore), HSE_OK);
-    EXPECT_EQ(HseWaitForEvent(semaphore, 0), HSE_ERROR) << "not an event";
+    EXPECT_FALSE(HseWaitForEvent(event, 10));
+    EXPECT_TRUE(HseSetEvent(event));
+    EXPECT_TRUE(HseWaitForEvent(event, -1));
+    EXPECT_FALSE(HseWaitForEvent(event, 0)) << "consumed";
+    const HseHandle timer = HseCreateTimer("Timer", [](std::uintptr_t) {}, 0);
+    EXPECT_FALSE(HseSetEvent(timer)) << "not an event";
 
-    static int answer;
-    answer = -1;
     HseCreateTask(
-        [](std::uintptr_t handle) { answer = HseWaitForEvent(static_cast<HseHandle>(handle), -1); },
+        [](std::uintptr_t handle) {
+            steps += HseWaitForEvent(static_cast<HseHandle>(handle), -1) ? "set" : "ended";
+        },
         event, "Task", 8);
     HseCloseHandle(event);
-    EXPECT_EQ(answer, HSE_DELETED);
-    EXPECT_EQ(HseSetEvent(event), HSE_ERROR);
+    EXPECT_EQ(steps, "ended");
+    EXPECT_FALSE(HseSetEvent(event));
 }
 
 TEST_F(RtosTest, HseTaskMayCloseItself) {
@@ -204,7 +172,7 @@ TEST_F(RtosTest, HseTaskMayCloseItself) {
         0, "Task", 8);
     RTOS_Sleep(5);
     EXPECT_EQ(steps, "");
-    EXPECT_EQ(HseCloseHandle(task), HSE_ERROR);
+    EXPECT_FALSE(HseCloseHandle(task));
 }
 
 // --- critical regions and wake-up events ---------------------------------------------------------
@@ -234,8 +202,8 @@ TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
 }
 
 TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
-    HrdwSetEvents(0, EVENT_BLOCK_QUEUED); // not there yet
-    HrdwSetEvents(0, 77);
+    HrdwSetEvents(EVENT_BLOCK_QUEUED); // not there yet
+    HrdwSetEvents(77);
     RtosEventGroup* group = RTOS_CreateEventGroup("FbExeEv");
     registerWakeUpEvent(EVENT_BLOCK_QUEUED, group);
     startThread(
@@ -248,7 +216,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
             }
         },
         4, reinterpret_cast<std::uintptr_t>(group));
-    HrdwSetEvents(0, EVENT_BLOCK_QUEUED);
+    HrdwSetEvents(EVENT_BLOCK_QUEUED);
     EXPECT_EQ(steps, "w");
 
     std::uint32_t high, low;
@@ -257,7 +225,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     HRTimers_Program1_32ms_Timer(
         [](std::uintptr_t event) {
             steps += HrdwGetThreadID() == 0 ? 'i' : '!';
-            HrdwSetEvents(0, static_cast<std::uint32_t>(event));
+            HrdwSetEvents(static_cast<std::uint32_t>(event));
         },
         due, EVENT_BLOCK_QUEUED);
     const std::uint32_t start = HrdwGet1msTickCounter();

@@ -108,8 +108,8 @@ bool higherRan = false;
 /// Leaves a thread of higher priority that runs at the next switch.
 void makeHigherThreadDue() {
     static RtosSemaphore* due = RTOS_CreateSemaphore("Due", 0);
-    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { higherRan = RTOS_GetSem(due) == 0; }, 0,
-                      0, "Higher", 5000, 0, 8, true, true);
+    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { higherRan = RTOS_GetSem(due); }, 0, 0,
+                      "Higher", 5000, 0, 8, true, true);
     withoutProcessor(
         [] { processor::raiseInterrupt([](std::uintptr_t) { RTOS_PutSem(due); }, 0); });
 }
@@ -145,9 +145,9 @@ TEST(PromisesDeathTest, AThreadThatKeepsTheProcessorForSecondsIsNamed) {
 }
 
 TEST(Promises, AFailedWaitOfNoTimeLetsHigherThreadsRun) {
-    static RtosMsgBox* box = RTOS_CreateMsgBox(1, "Empty");
+    static RtosSemaphore* taken = RTOS_CreateSemaphore("Taken", 0);
     makeHigherThreadDue();
-    EXPECT_EQ(RTOS_RecvMsg(box, 0), 0u);
+    EXPECT_FALSE(RTOS_WaitSemTimeout(taken, 0));
     EXPECT_TRUE(higherRan);
 }
 

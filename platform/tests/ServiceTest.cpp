@@ -23,7 +23,7 @@ TEST_F(Services, SettingSocketAndLineFollowFromTheDeclaration) {
     Socket listener, client;
     ASSERT_TRUE(pages.listen(listener, 1));
     client.create(0, Socket::Stream, false);
-    EXPECT_EQ(client.connect(listener.local(), 1000), 0);
+    EXPECT_TRUE(client.connect(listener.local(), 1000));
 
     testing::internal::CaptureStdout();
     announceServices();

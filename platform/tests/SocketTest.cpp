@@ -22,11 +22,11 @@ struct Pair {
     Socket listener, client, server;
     Pair() {
         SocketAddress peer;
-        EXPECT_EQ(listener.create(0, Socket::Stream, true, HERE), 1);
-        EXPECT_EQ(listener.listen(1), 0);
-        EXPECT_EQ(client.create(0, Socket::Stream, false), 1);
-        EXPECT_EQ(client.connect(listener.local(), 1000), 0);
-        EXPECT_GE(listener.accept(server, peer), 0);
+        EXPECT_TRUE(listener.create(0, Socket::Stream, true, HERE));
+        EXPECT_TRUE(listener.listen(1));
+        EXPECT_TRUE(client.create(0, Socket::Stream, false));
+        EXPECT_TRUE(client.connect(listener.local(), 1000));
+        EXPECT_TRUE(listener.accept(server, peer));
         EXPECT_EQ(peer.port, client.local().port);
     }
 };
@@ -99,7 +99,7 @@ TEST(Socket, ClosingWakesWhoWaits) {
     static std::vector<int> results;
     Pair pair;
     Socket datagrams;
-    ASSERT_EQ(datagrams.create(0, Socket::Datagram, true, HERE), 1);
+    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, HERE));
     const auto receive = [](std::uintptr_t socket, std::uintptr_t) {
         char buffer[10];
         results.push_back(reinterpret_cast<Socket*>(socket)->recv(buffer, sizeof buffer));
@@ -118,7 +118,7 @@ TEST(Socket, ClosingWakesWhoWaits) {
     datagrams.close();
     pair.listener.close();
     RTOS_Sleep(1000);
-    EXPECT_EQ(results, (std::vector{-1, -1, -1}));
+    EXPECT_EQ(results, (std::vector{-1, -1, 0})) << "two receives and an accept";
 }
 
 TEST(Socket, SendallGivesUpOnAPeerThatDoesNotRead) {
@@ -172,9 +172,9 @@ TEST(Socket, OneOfSeveralEndsTheWait) {
 TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
     constexpr std::uint8_t EVERYONE[] = {127, 255, 255, 255};
     Socket first, second, sender;
-    ASSERT_EQ(first.create(0, Socket::Datagram, true, EVERYONE, true), 1);
-    ASSERT_EQ(second.create(first.local().port, Socket::Datagram, true, EVERYONE, true), 1);
-    ASSERT_EQ(sender.create(0, Socket::Datagram, true, HERE), 1);
+    ASSERT_TRUE(first.create(0, Socket::Datagram, true, EVERYONE, true));
+    ASSERT_TRUE(second.create(first.local().port, Socket::Datagram, true, EVERYONE, true));
+    ASSERT_TRUE(sender.create(0, Socket::Datagram, true, HERE));
     sender.setBroadcast(true);
     EXPECT_EQ(sender.sendto("hello", 5, first.local()), 5);
     char buffer[10];
@@ -184,9 +184,9 @@ TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
 
 TEST(Socket, AddressInUseIsAFailure) {
     Socket first, second;
-    ASSERT_EQ(first.create(0, Socket::Stream, true, HERE), 1);
+    ASSERT_TRUE(first.create(0, Socket::Stream, true, HERE));
     first.listen(1);
-    EXPECT_EQ(second.create(first.local().port, Socket::Stream, true, HERE), 0);
+    EXPECT_FALSE(second.create(first.local().port, Socket::Stream, true, HERE));
     EXPECT_EQ(errno, EADDRINUSE);
     EXPECT_FALSE(second.isopen());
 }
@@ -274,7 +274,7 @@ TEST(Socket, AGroupIsHeardByItsMembersOnly) {
     Socket member, former;
     ASSERT_TRUE(member.createInGroup(0, group, own));
     ASSERT_TRUE(former.createInGroup(member.local().port, group, own));
-    EXPECT_EQ(former.leaveMulticast(group, own), 0);
+    former.leaveMulticast(group, own);
     former.setBlocking(false);
     sender.sendto("x", 1, member.local());
     char byte;

@@ -102,7 +102,7 @@ TEST_F(SyncPathTest, EthernetCarriesThePartnersDatagramsWhileThePlugIsIn) {
     for (const std::uint8_t pulled : {1, 0}) {
         bsp::keptChip(PLUGS_FILE, 2)[1] = pulled;
         HrdwPollEthernetLinks();
-        EXPECT_EQ(HrdwGetEthernetPortLinkStatus(1), pulled);
+        EXPECT_EQ(HrdwGetEthernetPortLinkStatus(1), pulled == 0);
         EXPECT_EQ(path.transmit(Bytes{pulled}, SYNC_PATH_ETH2), 1);
     }
     std::uint8_t byte = 9;

@@ -12,11 +12,11 @@ constexpr std::uint8_t NO_SAFE_OUTPUTS[32] = {};
 
 // What the I/O server finds while a client has not connected itself.
 LadderSide ladderSide = {
-    .getLadInScanType = [] { return std::uint8_t{LadStop}; },
-    .getLadOutScanType = [] { return std::uint8_t{LadStop}; },
-    .getLadDownInProg = [] { return std::uint8_t{0}; },
-    .getFlagLadderNewDownload = [] { return std::uint8_t{0}; },
-    .setFlagLadderNewDownload = [](std::uint8_t) {},
+    .getLadInScanType = [] { return LadStop; },
+    .getLadOutScanType = [] { return LadStop; },
+    .getLadDownInProg = [] { return false; },
+    .getFlagLadderNewDownload = [] { return false; },
+    .setFlagLadderNewDownload = [](bool) {},
     .ladderGetActualMacrocyle = [] { return std::uint32_t{0}; },
     .getTypeOfRack = [] { return std::uint32_t{1}; },
     .ucModuleIdHW = noModuleIds,
@@ -25,12 +25,11 @@ LadderSide ladderSide = {
     .ucSaveIORSafeBehavior = NO_SAFE_OUTPUTS,
 };
 BlocksSide blocksSide = {
-    .downloadInProgress = [] { return std::uint8_t{0}; },
+    .downloadInProgress = [] { return false; },
     .featureSel = [] { return std::uint8_t{0}; },
     .SmGetTargetFbMacrocycle = [] { return std::uint32_t{0}; },
     .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
-    .readChannel = [](std::uint8_t, std::uint16_t, std::uint16_t*) { return false; },
-    .releaseChannel = [](std::uint8_t, std::uint16_t) { return true; },
+    .ReleaseChannel = [](std::uint8_t, std::uint8_t) { return true; },
     .FbkApExecuteFunctionBlock = [](std::uint8_t) {},
 };
 

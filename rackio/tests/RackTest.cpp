@@ -15,7 +15,7 @@ const LadderSide ladder = {
     .getLadOutScanType = [] { return clients.ladderOutScan; },
     .getLadDownInProg = [] { return clients.ladderDownloads; },
     .getFlagLadderNewDownload = [] { return clients.ladderNewDownload; },
-    .setFlagLadderNewDownload = [](std::uint8_t value) { clients.ladderNewDownload = value; },
+    .setFlagLadderNewDownload = [](bool value) { clients.ladderNewDownload = value; },
     .ladderGetActualMacrocyle = [] { return clients.ladderScanTime; },
     .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
     .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
@@ -28,22 +28,8 @@ const BlocksSide blocks = {
     .downloadInProgress = [] { return clients.blocksDownload; },
     .featureSel = [] { return clients.featureSel; },
     .SmGetTargetFbMacrocycle = [] { return clients.macrocycle; },
-    .blockType =
-        [](std::uint8_t position) {
-            const auto block = clients.blockTypes.find(position);
-            return block == clients.blockTypes.end() ? std::uint8_t{0} : block->second;
-        },
-    .readChannel =
-        [](std::uint8_t position, std::uint16_t, std::uint16_t* channel) {
-            *channel = clients.channels[position];
-            return true;
-        },
-    .releaseChannel =
-        [](std::uint8_t position, std::uint16_t) {
-            if (clients.releasesChannels)
-                clients.channels[position] = 0;
-            return clients.releasesChannels;
-        },
+    .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
+    .ReleaseChannel = [](std::uint8_t, std::uint8_t) { return clients.releasesChannels; },
     .FbkApExecuteFunctionBlock =
         [](std::uint8_t position) { clients.executed.push_back(position); },
 };

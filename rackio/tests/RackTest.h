@@ -13,23 +13,20 @@
 
 #include <OwnRack.h>
 #include <gtest/gtest.h>
-#include <map>
 #include <memory>
 #include <vector>
 
 /// What the stand-ins answer.
 struct TestClients {
-    std::uint8_t ladderInScan = InScan;
-    std::uint8_t ladderOutScan = OutScanMirror;
-    std::uint8_t ladderDownloads = 0;
-    std::uint8_t ladderNewDownload = 0;
+    ScanType ladderInScan = InScan;
+    ScanType ladderOutScan = OutScanMirror;
+    bool ladderDownloads = false;
+    bool ladderNewDownload = false;
     std::uint32_t ladderScanTime = 40;
 
-    std::uint8_t blocksDownload = 0;
+    bool blocksDownload = false;
     std::uint8_t featureSel = 0;
-    std::uint32_t macrocycle = 1280;                 ///< 1/32 ms
-    std::map<std::uint8_t, std::uint8_t> blockTypes; ///< by position
-    std::map<std::uint8_t, std::uint16_t> channels;  ///< of these blocks
+    std::uint32_t macrocycle = 1280; ///< 1/32 ms
     bool releasesChannels = true;
     std::vector<int> executed; ///< positions, by the scan
 

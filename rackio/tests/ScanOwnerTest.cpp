@@ -11,7 +11,7 @@ TEST_F(ScanOwnerTest, TheSlowerOrStoppedClientLeavesTheScanToTheOther) {
     struct Case {
         std::uint8_t users;
         std::uint32_t scanTime;
-        std::uint8_t ladder;
+        ScanType ladder;
         ScanOwner owner;
     };
     using enum ScanOwner;

@@ -33,8 +33,8 @@ public:
     /// Makes a host one that holds IDs and gets publications. Its bit in the users' masks, or 0
     /// when it has no link.
     std::uint16_t RegisterSupUser(const HostAddress& host);
-    /// The links call this when a host's link ends. Answers its bit, or 0.
-    std::uint16_t UnregisterSupUser(const HostAddress& host);
+    /// The links call this when a host's link ends.
+    void UnregisterSupUser(const HostAddress& host);
 
     CDevQKICli links;
 
@@ -86,7 +86,6 @@ void AnnunTask(std::uintptr_t, std::uintptr_t);     ///< "KT_ANNUN"
 
 // --- confirmations of the module's restarts ------------------------------------------------------
 
-std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result);
-std::uint32_t CancelRes(std::uint32_t client, std::uint8_t result);
-std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
-                         std::span<const std::uint8_t> data);
+void ResetRes(std::uint32_t client, std::uint8_t result);
+void CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
+                std::span<const std::uint8_t> data);

@@ -37,6 +37,9 @@ enum class DownloadStep : std::uint8_t {
     Other,   ///< belongs to the link's download, if it has one
 };
 
+/// What a host is told of the program.
+enum class RunState : std::uint8_t { Stopped = 0, Running = 1, NotActive = 2 };
+
 } // namespace ladder
 
 class CLadderHW : public CLadder {
@@ -56,7 +59,7 @@ public:
     // --- run modes -------------------------------------------------------------------------------
 
     void ChooseMode(std::uint8_t mode); ///< 0 stops the program, any other value runs it
-    int CheckRun() const;               ///< 0 stopped, 1 running, 2 this module is not the ACTIVE
+    ladder::RunState CheckRun() const;
     void FreezeIn(std::uint8_t on);
     void FreezeOut(std::uint8_t on);
     void SaveMode(std::uint8_t on);
@@ -117,21 +120,21 @@ public:
     // --- rack I/O --------------------------------------------------------------------------------
 
     /// The two halves of the module scan, as far as the ladder drives it.
-    void MioScanIn(std::uint8_t type);
-    void MioScanOut(std::uint8_t type);
+    void MioScanIn(ScanType type);
+    void MioScanOut(ScanType type);
     /// Sets and reads a point of the digital groups by its channel number.
     void WriteIO(std::uint16_t channel, std::uint8_t value);
     std::uint8_t ReadIO(std::uint16_t channel) const;
     /// CRC-16 with the reflected polynomial 0xA001 and the start value 0xFFFF.
     static std::uint16_t CRC_Calc(std::span<const std::uint8_t> data);
 
-    std::uint8_t ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
-    std::uint8_t ucLadOutScanType = OutScanMirror;
+    ScanType ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
+    ScanType ucLadOutScanType = OutScanMirror;
     /// While the modules of a new download are registered with the I/O server.
-    std::uint8_t ucLadderDownloadInProgress = 0;
+    bool ucLadderDownloadInProgress = false;
 
-    RtosCriticalSection* cycle;   ///< "CYCLE_1131"
-    RtosSemaphore* configuration; ///< "DW_1131"
+    RtosCriticalSection* cycleLock;   ///< "CYCLE_1131"
+    RtosSemaphore* configurationLock; ///< "DW_1131"
 
 private:
     void coldStart();
@@ -164,11 +167,11 @@ std::int32_t Get1131CurrentDif();         ///< scan delta of the current scan, m
 /// The 1131 flexible block has copied its inputs: scans may go on after a take-over.
 void FfbCallLadderExecution();
 
-std::uint8_t getLadInScanType();
-std::uint8_t getLadOutScanType();
-std::uint8_t getLadDownInProg();
-std::uint8_t getFlagLadderNewDownload();
-void setFlagLadderNewDownload(std::uint8_t value);
+ScanType getLadInScanType();
+ScanType getLadOutScanType();
+bool getLadDownInProg();
+bool getFlagLadderNewDownload();
+void setFlagLadderNewDownload(bool value);
 
 /// Takes the pulses that a channel has counted since the last call; their time in `delta`, in ms.
 std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,
@@ -178,9 +181,9 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
 
 int LadCallback(int connection, int count, char* const* arguments);
 int LadHelpCallback(int connection, int count, char* const* arguments);
-/// The model name of a module by its type code, 4 characters. 0 and no name when there is none;
+/// The model name of a module by its type code, 4 characters. False and no name when there is none;
 /// `name[4]` becomes 0 in any case.
-int getModID(std::uint8_t code, char* name);
+bool getModID(std::uint8_t code, char* name);
 
 enum LadderLogLevel : std::uint8_t {
     LADDER_LOG_OFF = 0,

@@ -108,12 +108,12 @@ int LadHelpCallback(int connection, int, char* const* arguments) {
     return 1;
 }
 
-int getModID(std::uint8_t code, char* name) {
+bool getModID(std::uint8_t code, char* name) {
     name[4] = 0;
     for (const ModuleName& module : MODULE_NAMES)
         if (module.code == code) {
             std::copy_n(module.name, 4, name);
-            return 1;
+            return true;
         }
-    return 0;
+    return false;
 }

@@ -65,8 +65,8 @@ const LadderSide side = {
 } // namespace
 
 CLadderHW::CLadderHW()
-    : cycle(RTOS_CreateCriticalSection("CYCLE_1131")),
-      configuration(RTOS_CreateBinarySemaphore("DW_1131")) {
+    : cycleLock(RTOS_CreateCriticalSection("CYCLE_1131")),
+      configurationLock(RTOS_CreateBinarySemaphore("DW_1131")) {
     lScanDelta = static_cast<std::int32_t>(nvol1131.sVar1131.ulBackgroundTime.get());
 }
 
@@ -91,7 +91,7 @@ void CLadderHW::InitLadder(int start) {
 void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
     staged.discard();
-    setFlagLadderNewDownload(0);
+    setFlagLadderNewDownload(false);
     nvol1131.ucLadder1[0] = OPCODE_END;
     nvol1131.ucLadder2[0] = OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
@@ -148,11 +148,11 @@ void CLadderHW::ChooseMode(std::uint8_t mode) {
         ulStopRequest = FLAG_ON;
 }
 
-int CLadderHW::CheckRun() const {
-    constexpr std::uint8_t ACTIVE = 2;
-    if (RedGetRole() != ACTIVE)
-        return 2;
-    return nvol1131.sVar1131.ulRun ? 1 : 0;
+ladder::RunState CLadderHW::CheckRun() const {
+    using enum ladder::RunState;
+    if (!RedDeviceRoleIsPrimary())
+        return NotActive;
+    return nvol1131.sVar1131.ulRun ? Running : Stopped;
 }
 
 void CLadderHW::FreezeIn(std::uint8_t on) {

@@ -21,8 +21,8 @@ NV_COLDZ std::uint8_t ucLadderNewDownload;
 /// Keeps the I/O configuration as it is for the life of the object.
 class ConfigurationLock {
 public:
-    ConfigurationLock() { RTOS_GetSem(pLadder->configuration); }
-    ~ConfigurationLock() { RTOS_PutSem(pLadder->configuration); }
+    ConfigurationLock() { RTOS_GetSem(pLadder->configurationLock); }
+    ~ConfigurationLock() { RTOS_PutSem(pLadder->configurationLock); }
     ConfigurationLock(const ConfigurationLock&) = delete;
     ConfigurationLock& operator=(const ConfigurationLock&) = delete;
 };
@@ -130,7 +130,7 @@ void CLadderHW::followModuleRecords() {
 /// scan-in.
 void CLadderHW::BuildIOSConfigTable() {
     ConfigurationLock lock;
-    ucLadderDownloadInProgress = 1;
+    ucLadderDownloadInProgress = true;
     IOSIniDownload(IO_LADDER);
     for (std::uint8_t rack = 0; rack <= nvol1131.sVar1131.ucMaxRackActive; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
@@ -143,10 +143,10 @@ void CLadderHW::BuildIOSConfigTable() {
     if (DBG_LAD_MIOCFG)
         UdpLogMsg("Ladder Config MIO --> End ");
     ucLadderNewDownload = 0xFF;
-    ucLadderDownloadInProgress = 0;
+    ucLadderDownloadInProgress = false;
 }
 
-void CLadderHW::MioScanIn(std::uint8_t type) {
+void CLadderHW::MioScanIn(ScanType type) {
     ConfigurationLock lock;
     ucLadInScanType = type;
     IOSLadderScans();
@@ -154,7 +154,7 @@ void CLadderHW::MioScanIn(std::uint8_t type) {
         IOSMIOScanIn();
 }
 
-void CLadderHW::MioScanOut(std::uint8_t type) {
+void CLadderHW::MioScanOut(ScanType type) {
     {
         ConfigurationLock lock;
         ucLadOutScanType = type;
@@ -179,18 +179,18 @@ std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
     return index ? ladder::Channel(*index / 8, *index % 8).get() : ladder::BOOL_OFF;
 }
 
-std::uint8_t getLadInScanType() {
+ScanType getLadInScanType() {
     return pLadder->ucLadInScanType;
 }
-std::uint8_t getLadOutScanType() {
+ScanType getLadOutScanType() {
     return pLadder->ucLadOutScanType;
 }
-std::uint8_t getLadDownInProg() {
+bool getLadDownInProg() {
     return pLadder->ucLadderDownloadInProgress;
 }
-std::uint8_t getFlagLadderNewDownload() {
+bool getFlagLadderNewDownload() {
     return ucLadderNewDownload != 0;
 }
-void setFlagLadderNewDownload(std::uint8_t value) {
+void setFlagLadderNewDownload(bool value) {
     ucLadderNewDownload = value;
 }

@@ -44,7 +44,7 @@ void reducedPass() {
 
 void pass() {
     const std::uint8_t role = RedDeviceRoleIsPrimaryAndHasTheBus();
-    RtosLock lock(pLadder->cycle);
+    RtosLock lock(pLadder->cycleLock);
     if (!lock)
         return;
     RedApply1131Data();

@@ -209,15 +209,13 @@ std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
     return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
 }
 
-std::uint16_t CFcpi::UnregisterSupUser(const HostAddress& host) {
+void CFcpi::UnregisterSupUser(const HostAddress& host) {
     const auto user = std::ranges::find_if(
         asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
     if (user == asSupUser.end())
-        return 0;
+        return;
     user->inUse = false;
-    const auto bit = static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
-    UnregisterUserTargets_1131(bit);
-    return bit;
+    UnregisterUserTargets_1131(static_cast<std::uint16_t>(1 << (user - asSupUser.begin())));
 }
 
 // --- threads -------------------------------------------------------------------------------------
@@ -248,16 +246,12 @@ void AnnunTask(std::uintptr_t, std::uintptr_t) {
 
 // --- confirmations of restarts -------------------------------------------------------------------
 
-std::uint32_t ResetRes(std::uint32_t client, std::uint8_t result) {
-    return OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&result, 1});
+void ResetRes(std::uint32_t client, std::uint8_t result) {
+    OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&result, 1});
 }
 
-std::uint32_t CancelRes(std::uint32_t client, std::uint8_t result) {
-    return OnDataChangeKT({.kind = REPLY_CANCEL, .client = client, .count = 1}, {&result, 1});
-}
-
-std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
-                         std::span<const std::uint8_t> data) {
+void CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
+                std::span<const std::uint8_t> data) {
     constexpr std::size_t MOST_DATA = 1020;
     std::array<std::uint8_t, 4 + MOST_DATA> room;
     ByteWriter reply(room);
@@ -265,6 +259,5 @@ std::uint32_t CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t
         .put(subCode)
         .put(be16(static_cast<std::uint16_t>(data.size())))
         .bytes(data.first(std::min(data.size(), MOST_DATA)));
-    return OnDataChangeKT({.kind = REPLY_MONITOR_COMMAND, .client = client, .count = 1},
-                          reply.written());
+    OnDataChangeKT({.kind = REPLY_MONITOR_COMMAND, .client = client, .count = 1}, reply.written());
 }

@@ -15,9 +15,6 @@ std::uint64_t ReadAppTime();
 /// Sets the application time, in 1/32 ms since 1972.
 void FbsTimeSync(std::uint64_t applicationTime);
 
-/// Milliseconds since power on; wraps.
-std::uint32_t ReadTimerClock();
-
 /// A stamp in units of 25 ns, and the milliseconds since one.
 std::uint64_t Read25nsTimerClock();
 float GetElapsed25nsTimerClock(std::uint64_t stamp);

@@ -80,7 +80,7 @@ bool OdLocalReq(const OdRequest& request) {
     record->request = request;
     record->request.data = ByteWriter(record->data).bytes(data).written();
     asSmMonitQue.PutEnd();
-    HrdwSetEvents(0, EVENT_REQUEST_QUEUED);
+    HrdwSetEvents(EVENT_REQUEST_QUEUED);
     return true;
 }
 

@@ -294,7 +294,7 @@ void listSubscribers() {
             auiLinkVcrList[link.vcr - hse::CONFIGURED_VCRS.first()] = &link;
     // The time-outs of their VCRs follow from these links as they do from the macrocycle.
     if (std::ranges::any_of(asLinkObject, subscribes))
-        HrdwSetEvents(0, EVENT_MACROCYCLE_CHANGED);
+        HrdwSetEvents(EVENT_MACROCYCLE_CHANGED);
 }
 
 /// An alert link without a local index takes the alerts of all objects.

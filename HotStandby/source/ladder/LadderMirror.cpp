@@ -95,7 +95,7 @@ void sendConfiguration() {
 
 /// The role may change while the ladder's pass is waited for.
 bool applyConfiguration(std::uint8_t service) {
-    const RtosLock betweenPasses(pLadder->cycle);
+    const RtosLock betweenPasses(pLadder->cycleLock);
     if (!isStandby() || !RedUpdate1131Databases(Red1131DS.item(), service))
         return false;
     arrivedLength = 0;

@@ -107,7 +107,7 @@ bool equalIn(std::uint8_t StatusObject::* value) {
 }
 
 bool RedEthernetAnalysis() {
-    const auto linksDown = static_cast<std::uint8_t>(HrdwGetEthernetLinkStatus());
+    const std::uint8_t linksDown = !HrdwGetEthernetLinkStatus();
     if (std::exchange(RedLSO.ucEthernetStatus, linksDown) != linksDown) {
         ++RedLSO.ulInvokeId;
         if (isActive() && !SwitchOverTimer.timeout(GIVE_UP_HOLD_OFF))

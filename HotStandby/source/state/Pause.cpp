@@ -13,7 +13,7 @@ void Pause::take(std::uint32_t ms, void (*work)()) {
     const std::uint32_t end = RTOS_GetTicks() + ms;
     std::uint32_t seen;
     for (auto left = static_cast<std::int32_t>(ms);
-         left > 0 && RTOS_WaitAllEvents(event(), INTERRUPTED, &seen, left) == 0;
+         left > 0 && RTOS_WaitAllEvents(event(), INTERRUPTED, &seen, left);
          left = static_cast<std::int32_t>(end - RTOS_GetTicks()))
         work();
 }

@@ -162,7 +162,7 @@ TEST_F(HostWritesTest, AnOlderImageUndoesNoWriteAndANewerOneDoes) {
 TEST_F(HostWritesTest, AWriteDoesNotOvertakeTheImageThatLacksIt) {
     runAs(ACTIVE_RED);
     {
-        const RtosLock noScan(pLadder->cycle);
+        const RtosLock noScan(pLadder->cycleLock);
         RTOS_Sleep(SCAN);
         partner.heard.clear();
         RedMake1131CyclicTransfer();

@@ -162,7 +162,7 @@ TEST_F(SpoiltImagesTest, HarmNothingThatSoundOnesWouldNotMend) {
         RTOS_Sleep(SCAN);
         act();
         ASSERT_TRUE(isSound(nvol1131)) << "after round " << round;
-        const RtosLock noPass(pLadder->cycle);
+        const RtosLock noPass(pLadder->cycleLock);
         nvol1131 = *soundTables;
         configurationReplaced();
     }

@@ -146,7 +146,7 @@ TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
     ASSERT_EQ(sendProgram("LDFF 0; STM 1; _END"), LADDER_DONE);
     RTOS_Sleep(1);
     {
-        const RtosLock noScan(pLadder->cycle);
+        const RtosLock noScan(pLadder->cycleLock);
         ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
         RedundSwitchOverReq();
     }
@@ -236,7 +236,7 @@ TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
     const Image image = imageOf(RED_1131_DYNAMIC);
     nvol1131.LD[0] = 0;
     {
-        const RtosLock pass(pLadder->cycle);
+        const RtosLock pass(pLadder->cycleLock);
         sendImage(image, RED_1131_DYNAMIC);
         partner.send({FrameClass::LadderCommand, 153, Bytes(bytesOf("0400010000000409000000"))});
         RTOS_Sleep(1000);

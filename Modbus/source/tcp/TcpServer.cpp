@@ -66,7 +66,7 @@ bool TcpServer::acceptNext() {
 void TcpServer::listen(std::uint32_t interface) {
     Socket& listener = _listeners[interface];
     // After an apply all masters come back at once.
-    if (service.listen(listener, interface) && listener.listen(MOST_CONNECTIONS) == 0 &&
+    if (service.listen(listener, interface) && listener.listen(MOST_CONNECTIONS) &&
         _listening.add(listener))
         return;
     listener.close();
@@ -92,7 +92,7 @@ TcpServer::SocketMod& TcpServer::placeForNext() {
 bool TcpServer::admit(Socket& listener) {
     SocketMod& place = placeForNext();
     SocketAddress peer;
-    if (listener.accept(place, peer) < 0) {
+    if (!listener.accept(place, peer)) {
         if (errno != EAGAIN && errno != ECONNABORTED && !_closed)
             RTOS_Sleep(RETRY_MS);
         return false;

@@ -20,7 +20,7 @@ inline constexpr std::int32_t WAIT_FOREVER = -1;
 
 /// A mutex that its owner may take again, and that lives as long as the module.
 kernel::Mutex* PLW_CreateSemaphore();
-int PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout); ///< HSE_OK when taken
+bool PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout);
 bool PLW_ReleaseSemaphore(kernel::Mutex* semaphore); ///< false for another than the owner
 
 kernel::Mutex* stackSemaphore();

@@ -11,8 +11,8 @@ kernel::Mutex* PLW_CreateSemaphore() {
     return new kernel::Mutex;
 }
 
-int PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout) {
-    return semaphore->enter(timeout) == kernel::Wait::Done ? HSE_OK : HSE_TIMEOUT;
+bool PLW_WaitForSemaphore(kernel::Mutex* semaphore, std::int32_t timeout) {
+    return semaphore->enter(timeout) == kernel::Wait::Done;
 }
 
 bool PLW_ReleaseSemaphore(kernel::Mutex* semaphore) {

@@ -21,7 +21,7 @@ void Dispatcher::run(std::uintptr_t self) {
     do {
         while (queue.dispatch()) {
         }
-    } while (HseWaitForEvent(queue._event, WAIT_FOREVER) == HSE_OK);
+    } while (HseWaitForEvent(queue._event, WAIT_FOREVER));
 }
 
 } // namespace hse

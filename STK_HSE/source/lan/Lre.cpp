@@ -123,7 +123,7 @@ void CLre::restart() {
 // --- diagnostics ---------------------------------------------------------------------------------
 
 bool CLre::isHealthy(Interface interface) const {
-    return HrdwGetEthernetPortLinkStatus(interface) == 0 && !_status.isCutOff(interface);
+    return HrdwGetEthernetPortLinkStatus(interface) && !_status.isCutOff(interface);
 }
 
 void CLre::sendDiagnostics() {
@@ -143,7 +143,7 @@ void CLre::sendDiagnostics() {
         _status.putFaults(out, statusWords());
         Message message =
             BuildMessage(LAN_DIAGNOSTIC_MESSAGE, out.written(), 0, WITH_MESSAGE_NUMBER);
-        if (!message || HrdwGetEthernetPortLinkStatus(interface) != 0)
+        if (!message || !HrdwGetEthernetPortLinkStatus(interface))
             continue;
         message->trailer.messageNumber = _messageNumber;
         message->interface = interface;

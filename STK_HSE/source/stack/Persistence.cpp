@@ -57,7 +57,7 @@ void saveChanges() {
 }
 
 void ContextChangingThread(std::uintptr_t) {
-    while (HseWaitForEvent(changingEvent, WAIT_FOREVER) == HSE_OK) {
+    while (HseWaitForEvent(changingEvent, WAIT_FOREVER)) {
         trace(Log::Persistence,
               "ContextChangingThread[%u] woke up. Informing that context has changed.",
               numOfContextChanges.value);
@@ -76,7 +76,7 @@ void HseSaveConfigData() {
 }
 
 void Mngr_WriteSegment(std::uintptr_t) {
-    while (HseWaitForEvent(saveEvent, WAIT_FOREVER) == HSE_OK) {
+    while (HseWaitForEvent(saveEvent, WAIT_FOREVER)) {
         const StackLock lock; // no change is half made
         const std::uint32_t round = ++numOfWakeUpsForSaving;
         trace(Log::Persistence, "Mngr_WriteSegment[%u] woke up for saving data. Reason Code = 2",

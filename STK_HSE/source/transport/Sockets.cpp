@@ -58,7 +58,7 @@ SocketHandle HseCreateSocket(Interface interface, SocketUser& user,
     free->interface = interface;
     free->user = &user;
     SocketHandle socket(&*free);
-    if (!open(*socket) || socket->setBlocking(false) != 0 || !receiver().set.add(*socket))
+    if (!open(*socket) || !socket->setBlocking(false) || !receiver().set.add(*socket))
         return nullptr;
     return socket;
 }

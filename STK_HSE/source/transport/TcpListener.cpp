@@ -25,7 +25,7 @@ public:
     bool accept(HseSocket& listener) {
         SocketAddress host{};
         _socket = HseCreateSocket(listener.interface, *this, [&](Socket& connection) {
-            return listener.accept(connection, host) >= 0;
+            return listener.accept(connection, host);
         });
         _host = {bsp::numberOf(host.ip), host.port};
         return _socket != nullptr;

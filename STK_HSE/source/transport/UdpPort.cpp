@@ -92,7 +92,7 @@ std::shared_ptr<UdpPort> UdpPort::inGroup(Peer group, Interface interface) {
     auto port = std::make_shared<UdpPort>(group, interface);
     const SocketAddress address = socketAddressOf({_theEPAgent->getIpAddr(interface)});
     port->_sockets[interface] = HseCreateSocket(interface, *port, [&](Socket& socket) {
-        return socket.createInGroup(group.port, socketAddressOf(group).ip, address.ip) != 0;
+        return socket.createInGroup(group.port, socketAddressOf(group).ip, address.ip);
     });
     return port->_sockets[interface] ? port : nullptr;
 }

@@ -191,7 +191,8 @@ TEST_F(NmibTest, AChangeIsStoredInItsPlaceAndABadRecordIsNoticed) {
     RTOS_Sleep(1000);
     std::vector<std::uint8_t> file(18'520);
     ASSERT_TRUE(InitiateRead() && ReadSegment(file.data(), sizeof "HSE 02.00" - 1));
-    ASSERT_TRUE(ReadSegment(file.data(), 18'520) == 18'520 && TerminateRead());
+    ASSERT_EQ(ReadSegment(file.data(), 18'520), 18'520u);
+    TerminateRead();
     const auto at = [&](std::size_t offset, std::size_t length) {
         return digits(Bytes(file).subspan(offset, length));
     };

@@ -32,7 +32,9 @@ bool storeLogin(const Change& change) {
     const char* const user = change.user ? change.user->c_str() : nullptr;
     if (change.password)
         return HrdwSetLogin(user, change.password->c_str());
-    return !user || HrdwSetUsername(user);
+    if (user)
+        HrdwSetUsername(user);
+    return true;
 }
 
 // --- network -------------------------------------------------------------------------------------

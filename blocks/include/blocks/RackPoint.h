@@ -7,6 +7,9 @@
 
 namespace blocks {
 
+/// RRSGP of a TBH block whose loop is named by STRATEGY.
+inline constexpr std::uint16_t BY_STRATEGY = 19999;
+
 /// The IOType that the blocks declared for the channel's slot; IO_NONE without a channel.
 std::uint8_t moduleType(std::uint16_t channel);
 

@@ -71,8 +71,7 @@ namespace {
 using namespace names;
 
 constexpr std::uint32_t TBH_DD_ITEM = 0x80023400;
-constexpr std::uint16_t BY_STRATEGY = 19999; ///< as RRSGP
-constexpr u8 ANSWER_TAKEN = 5;               ///< beside HartCommandStatus
+constexpr u8 ANSWER_TAKEN = 5; ///< beside HartCommandStatus
 constexpr std::size_t FIXED_DIAGNOSTICS = 16;
 constexpr std::uint32_t COMMAND_PATIENCE_MS = 10000;
 

@@ -3,8 +3,7 @@
 // Its inputs and outputs are eight groups whose sizes the ladder's download gives. In Auto an
 // execution hands the inputs to the ladder's next scan and takes the outputs of its last one.
 
-#include <blocks/LadderBlock.h>
-
+#include "logic/LadderImage.h"
 #include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
 #include <blocks/FBAccess.h>
@@ -13,12 +12,9 @@
 #include <blocks/Shell.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Logic.h>
-#include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <rackio/Clients.h>
 #include <rackio/ScanOwner.h>
-
-#include <numeric>
 
 namespace blocks {
 
@@ -54,53 +50,13 @@ struct LadderStatic : BlockStatic {
     FileLocator fileLocator{};
 };
 
-/// In each part the inputs come first, then the outputs.
-struct Image {
-    std::array<DiscreteStatus, 256> discrete;
-    std::array<FloatStatus, 256> analog;
-    std::array<Discrete64, 16> multipleDiscrete;
-    std::array<Analog16, 16> multipleAnalog;
-};
-
 struct LadderDynamic : BlockDynamic {
-    Image sFfbIOMem{};
+    LadderImage sFfbIOMem{};
 };
-
-// --- which parameter is which --------------------------------------------------------------------
-
-std::size_t declaredParameters() {
-    const auto counts = sFfbNumIO.counts();
-    return std::reduce(counts.begin(), counts.end(), std::size_t{0});
-}
-
-/// With more than there are indexes or entries for, the block has none. The counts that the partner
-/// of a pair brings have not been checked before.
-bool FB1131FfbNumIOValid() {
-    return declaredParameters() <= MOST_LADDER_PARAMETERS && fitsImage(sFfbNumIO);
-}
-
-struct Position {
-    std::size_t group; ///< in the order of the counts: inputs are even
-    std::size_t entry; ///< in its part of the image
-};
-
-using Counts = decltype(sFfbNumIO.counts());
-
-/// None as well where the counts are too large.
-std::optional<Position> positionOf(std::uint16_t relativeIndex, const Counts& counts) {
-    std::size_t rest = relativeIndex - FIRST_LADDER_PARAMETER;
-    for (std::size_t group = 0; group < counts.size(); rest -= counts[group++])
-        if (rest < counts[group])
-            return Position{group, rest + (group % 2 ? counts[group - 1] : 0)};
-    return std::nullopt;
-}
-std::optional<Position> positionOf(std::uint16_t relativeIndex) {
-    return FB1131FfbNumIOValid() ? positionOf(relativeIndex, sFfbNumIO.counts()) : std::nullopt;
-}
 
 template <auto Part>
 auto& entryAt(const Block& block, std::uint16_t relativeIndex) {
-    Image& image = parameters::memberOf<&LadderDynamic::sFfbIOMem>(block);
+    LadderImage& image = parameters::memberOf<&LadderDynamic::sFfbIOMem>(block);
     return (image.*Part)[positionOf(relativeIndex)->entry];
 }
 
@@ -135,19 +91,19 @@ constexpr Parameter group(ParameterName name, Role role, WriteRule rule) {
 constexpr WriteRule byElement = rules::noSuchElement<WRITE_READ_ONLY, rules::any>;
 
 constexpr Parameter GROUPS[] = {
-    group<&Image::discrete>(FFB_DI, Role::Input, lenientInput<rules::input>),
-    group<&Image::discrete>(FFB_DO, Role::Output, byElement),
-    group<&Image::analog>(FFB_AI, Role::Input, lenientInput<rules::input>),
-    group<&Image::analog>(FFB_AO, Role::Output, rules::floatValue<MAN>),
-    group<&Image::multipleDiscrete>(FFB_MDI, Role::Input, lenientInput<multipleInput>),
-    group<&Image::multipleDiscrete>(FFB_MDO, Role::Output, byElement),
-    group<&Image::multipleAnalog>(FFB_MAI, Role::Input, lenientInput<multipleInput>),
-    group<&Image::multipleAnalog>(FFB_MAO, Role::Output, multipleAnalogOutput),
+    group<&LadderImage::discrete>(FFB_DI, Role::Input, lenientInput<rules::input>),
+    group<&LadderImage::discrete>(FFB_DO, Role::Output, byElement),
+    group<&LadderImage::analog>(FFB_AI, Role::Input, lenientInput<rules::input>),
+    group<&LadderImage::analog>(FFB_AO, Role::Output, rules::floatValue<MAN>),
+    group<&LadderImage::multipleDiscrete>(FFB_MDI, Role::Input, lenientInput<multipleInput>),
+    group<&LadderImage::multipleDiscrete>(FFB_MDO, Role::Output, byElement),
+    group<&LadderImage::multipleAnalog>(FFB_MAI, Role::Input, lenientInput<multipleInput>),
+    group<&LadderImage::multipleAnalog>(FFB_MAO, Role::Output, multipleAnalogOutput),
 };
 
 // --- the image -----------------------------------------------------------------------------------
 
-void setOutputStatuses(Image& image, std::uint8_t status) {
+void setOutputStatuses(LadderImage& image, std::uint8_t status) {
     if (!FB1131FfbNumIOValid())
         return;
     const SNumIO& io = sFfbNumIO;
@@ -182,7 +138,7 @@ void exchange(Own& own, Mirror& mirror, std::size_t inputs, std::size_t outputs)
         copy(own[i], mirror[i]);
 }
 
-void exchange(Image& image, SMirrorVars& mirror) {
+void exchange(LadderImage& image, SMirrorVars& mirror) {
     const processor::Undivided undivided("the 1131 block's exchange");
     const SNumIO& io = sFfbNumIO;
     exchange(image.discrete, mirror.discrete, io.DI, io.DO);
@@ -209,7 +165,7 @@ struct Ladder {
     static_assert(COMMON_PARAMETERS + parameters.size() == FIRST_LADDER_PARAMETER);
 
     static const Parameter* atRunTime(std::uint16_t relativeIndex) {
-        const std::optional<Position> position = positionOf(relativeIndex);
+        const std::optional<LadderPosition> position = positionOf(relativeIndex);
         return position ? &GROUPS[position->group] : nullptr;
     }
 
@@ -265,52 +221,6 @@ struct Ladder {
     }
 };
 
-void takeIdentity(const SNumIO& declared) {
-    ulRManufId = declared.ulFFBManuf;
-    uiRDevType = declared.uiFFBDevType;
-    if (!isOccupied(0))
-        return;
-    const Block resource = blockAt(0);
-    const std::uint8_t* value = declared.aucResource;
-    for (const ParameterName name : {DEV_REV, DD_REV}) {
-        const std::uint16_t index = resource.type.indexOf(name);
-        *resource.type.find(index)->place(resource, index) = *value++;
-    }
-    markStaticChange(resource);
-}
-
-/// New counts are being taken. A kill in between begins that again.
-struct CountsChange {
-    bool isUnderWay;
-    Counts before;
-};
-NV_COLDZ CountsChange countsChange;
-
-template <auto Part>
-void carryEntry(Image& to, std::size_t toEntry, const Image& from, std::size_t fromEntry) {
-    (to.*Part)[toEntry] = (from.*Part)[fromEntry];
-}
-constexpr decltype(&carryEntry<&Image::analog>) CARRY_ENTRY[] = {
-    carryEntry<&Image::discrete>,
-    carryEntry<&Image::analog>,
-    carryEntry<&Image::multipleDiscrete>,
-    carryEntry<&Image::multipleAnalog>,
-};
-
-/// A parameter that is of the same kind as before keeps its value and its links.
-void changeParameters(Ladder::Run& run, const Counts& before) {
-    const Image old = run.d.sFfbIOMem;
-    Ladder::begin(run);
-    for (std::uint16_t i = 0; i < MOST_LADDER_PARAMETERS; ++i) {
-        const std::uint16_t index = FIRST_LADDER_PARAMETER + i;
-        const auto from = positionOf(index, before), to = positionOf(index);
-        if (from && to && from->group == to->group)
-            CARRY_ENTRY[to->group / 2](run.d.sFfbIOMem, to->entry, old, from->entry);
-        else if (from)
-            shellSide.removeLinks(FbsGetIdxFromPosAndRelIdx(run.slot, index), 1);
-    }
-}
-
 } // namespace
 
 constinit const BlockType k1131Block = blockType<Ladder>({
@@ -323,29 +233,16 @@ constinit const BlockType k1131Block = blockType<Ladder>({
     .modes = OOS | MAN | AUTO,
 });
 
-void FB1131TakeNumIO(const SNumIO& declared) {
-    if (!countsChange.isUnderWay)
-        countsChange.before = sFfbNumIO.counts();
-    bsp::orderStores();
-    countsChange.isUnderWay = declared.counts() != countsChange.before;
-    bsp::orderStores();
-    sFfbNumIO = declared;
-    ucNeedTransfNVGStat = 1;
-    takeIdentity(declared);
-    if (!FB1131FfbNumIOValid()) {
-        const auto n = declared.counts();
-        UdpLogMsg("FB1131FfbNumIOValid:(DI=%d,DO=%d,AI=%d,AO=%d,DI64=%d,DO64=%d,AI16=%d,AO16=%d).",
-                  n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
-    }
-    if (FB1131Exist()) {
-        Ladder::Run run{blockAt(LADDER_BLOCK_SLOT)};
-        Ladder::takeProfile(run);
-        markStaticChange(run);
-        if (countsChange.isUnderWay)
-            changeParameters(run, countsChange.before);
-    }
-    bsp::orderStores();
-    countsChange.isUnderWay = false;
+LadderImage& imageOf(const Block& block) {
+    return parameters::memberOf<&LadderDynamic::sFfbIOMem>(block);
+}
+void beginAnew(const Block& block) {
+    Ladder::Run run{block};
+    Ladder::begin(run);
+}
+void takeProfile(const Block& block) {
+    Ladder::Run run{block};
+    Ladder::takeProfile(run);
 }
 
 std::span<const Parameter> ladderParameterKinds() {

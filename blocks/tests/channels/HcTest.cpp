@@ -185,7 +185,7 @@ TEST_F(Hc, BackInServiceTheBlocksBeginWithTheInputsOfNow) {
     execute({hc, di});
     plant->set(2200, 1, Unit::Bit);
     ucMIOClients = IO_BOTH; // the ladder drives the scan, and its next one comes later
-    ladderSide.getLadInScanType = [] { return std::uint8_t{InScan}; };
+    ladderSide.getLadInScanType = [] { return InScan; };
     EXPECT_EQ(setMode(hc, AUTO), WRITE_DONE);
     for (int i = 0; i < 3 && mode() != AUTO; ++i)
         execute({hc, di});

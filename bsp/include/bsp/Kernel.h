@@ -13,7 +13,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 namespace kernel {
 
@@ -149,25 +148,6 @@ public:
 private:
     std::uint32_t _flags = 0;
     ThreadList _waiting;
-};
-
-/// A queue of words.
-class MessageQueue {
-public:
-    explicit MessageQueue(std::uint32_t depth);
-    ~MessageQueue();
-    Wait post(std::uintptr_t word, std::int32_t ms);
-    Wait receive(std::uintptr_t& word, std::int32_t ms);
-
-private:
-    void append(std::uintptr_t word);
-
-    std::unique_ptr<std::uintptr_t[]> _words;
-    std::uint32_t _depth;
-    std::uint32_t _first = 0;
-    std::uint32_t _count = 0;
-    ThreadList _receiving;
-    ThreadList _posting;
 };
 
 // --- time ----------------------------------------------------------------------------------------

@@ -4,8 +4,8 @@
 // The addresses are the device's own set-up; where its services listen on this machine is told by
 // HostInterface.h.
 //
-// Getters and setters answer 1, or 0 with the buffer untouched when the module has no such
-// interface. A setter stores the value at once.
+// Those that name an interface are false, and change nothing, when the module has none of that
+// number. A setter stores the value at once.
 #pragma once
 
 #include <Platform/Records.h>
@@ -51,31 +51,30 @@ enum class EepromState {
 };
 EepromState eepromState();
 
-int HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
-int HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
+bool HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
+bool HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
 /// Both, of an interface that the module has.
 bsp::Network storedNetwork(std::uint32_t interface);
 /// Sets both in one change of the record: no power loss leaves an address with another's mask.
-int HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
-int HrdwGetDefaultGateway(std::uint8_t* address);
-int HrdwSetDefaultGateway(const std::uint8_t* address);
+bool HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
+void HrdwGetDefaultGateway(std::uint8_t* address);
+void HrdwSetDefaultGateway(const std::uint8_t* address);
 /// Vendor prefix, low byte of the product code, low 16 bits of the serial number.
-int HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface);
+bool HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface);
 std::uint16_t HrdwGetProductCode(std::uint32_t interface);
 std::uint32_t HrdwGetSerialNumber(); ///< 0 when there is none yet
-int HrdwSetSerialNumber(std::uint32_t number);
-int HrdwGetExtendedSerialNumber(char* text); ///< 16 bytes
+void HrdwSetSerialNumber(std::uint32_t number);
 std::uint16_t HrdwGetStartUpConditions();
-int HrdwSetStartUpConditions(std::uint16_t conditions);
-int HrdwGetUsername(char* name); ///< 8 bytes
-int HrdwSetUsername(const char* name);
-/// Keeps the password's salted hash, never the password; only its first 8 characters count.
-int HrdwSetPassword(const char* password);
+void HrdwSetStartUpConditions(std::uint16_t conditions);
+void HrdwSetUsername(const char* name);
+/// Keeps the password's salted hash, never the password; only its first 8 characters count. False
+/// when it cannot be hashed.
+bool HrdwSetPassword(const char* password);
 /// Whether every way in can take the name: 1 to 8 letters, digits and underscores. A browser could
 /// not send a colon.
 bool isUserName(std::string_view name);
 /// Sets both in one change of the record; a null name keeps the present one.
-int HrdwSetLogin(const char* name, const char* password);
+bool HrdwSetLogin(const char* name, const char* password);
 
 struct NetworkSetUp {
     std::array<bsp::Network, 2> networks;

@@ -65,12 +65,11 @@ inline constexpr std::uint32_t WAKE_UP_FLAG = 1;
 
 /// Raises the wake-up event of one shell thread; does nothing while the event does not exist yet.
 /// Callable from interrupts.
-void HrdwSetEvents(std::uint32_t unused, std::uint32_t event);
+void HrdwSetEvents(std::uint32_t event);
 
 // --- time bases ----------------------------------------------------------------------------------
 
 std::uint32_t HrdwGet1msTickCounter(); ///< wraps at 2^32
-std::uint32_t HRTimers_Get_1ms_Timer();
 void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low);
 std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t low);
 void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low);
@@ -107,8 +106,8 @@ std::uint32_t HrdwGetBatteryState();
 
 /// Reads the state of both links; called once a second by the thread "linkstate".
 void HrdwPollEthernetLinks();
-std::uint32_t HrdwGetEthernetLinkStatus(); ///< 1 when both ports lost their link
-std::uint32_t HrdwGetEthernetPortLinkStatus(std::uint32_t port); ///< 1 when the port has no link
+bool HrdwGetEthernetLinkStatus(); ///< whether a port has a link
+bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);
 
 // --- watchdogs -----------------------------------------------------------------------------------
 

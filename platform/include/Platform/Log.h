@@ -7,8 +7,8 @@
 /// Sends nothing until the log service is started and enabled. Callable from every thread.
 [[gnu::format(printf, 1, 2)]] void UdpLogMsg(const char* format, ...);
 
-/// Starts the service, with interface A's broadcast address as the destination; 1, or 0 on failure.
-int UdpLogStart();
+/// Starts the service, with interface A's broadcast address as the destination.
+void UdpLogStart();
 void UdpLogEnable(bool on);
 bool UdpLogEnabled();
 
@@ -16,8 +16,8 @@ enum class UdpLogMode {
     Broadcast, ///< to the interface's broadcast address, port "log-port"
     Multicast, ///< to the group 224.0.0.50, port "log-multicast-port"
 };
-/// Chooses where the lines go; interface 0 is A, 1 is B.
-int UdpLogSelect(std::uint32_t interface, UdpLogMode mode);
+/// Chooses where the lines go; interface 0 is A, 1 is B. False when that has no multicast.
+bool UdpLogSelect(std::uint32_t interface, UdpLogMode mode);
 
 /// Prints the line of the start that says where the lines go.
 void UdpLogAnnounce();

@@ -4,12 +4,12 @@
 
 #include <cstdint>
 
-int InitiateWrite(); ///< 1 when ready, 0 with a soft assertion otherwise
+bool InitiateWrite(); ///< false, with a soft assertion, while another one is open
 std::uint32_t WriteSegment(const void* data, std::uint32_t length); ///< bytes written
-int TerminateWrite();                                               ///< 1 when the file is complete
-int InitiateRead();                                                 ///< 1 when it exists
-std::uint32_t ReadSegment(void* buffer, std::uint32_t length);      ///< bytes read
-int TerminateRead();
+bool TerminateWrite();                                         ///< whether the file is complete
+bool InitiateRead();                                           ///< whether the file exists
+std::uint32_t ReadSegment(void* buffer, std::uint32_t length); ///< bytes read
+void TerminateRead();
 
 /// How the owner of the file's contents saves them.
 struct PersistencySave {

@@ -24,25 +24,27 @@ public:
     /// beginning then. The sender is known, and the socket goes on.
     static constexpr int CUT = -2;
 
+    // Where a call answers false or a negative number, `errno` tells why.
+
     Socket() = default;
     virtual ~Socket();
     Socket(const Socket&) = delete;
     Socket& operator=(const Socket&) = delete;
 
     /// Opens a socket and binds it to the port at `address` (null: every address), unless it is a
-    /// stream socket and `bind` is false. 1, or 0 on failure. For broadcasts and multicast the
+    /// stream socket and `bind` is false. For broadcasts and multicast the
     /// port can be `shared`: every program that binds it so gets each of them.
-    int create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr,
-               bool shared = false);
+    bool create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr,
+                bool shared = false);
     /// Opens a datagram socket that hears what is sent to the group's port over the interface with
-    /// that address, and nothing else. It is shared, and not for sending. 1, or 0 on failure.
-    int createInGroup(std::uint16_t port, const std::uint8_t* group,
-                      const std::uint8_t* interfaceAddress);
-    int connect(const SocketAddress& peer, std::int32_t timeoutMs = -1); ///< 0, or negative
-    int listen(int backlog);
-    /// Stores the new connection in `connection` and answers its descriptor, negative when none is
-    /// pending on a non-blocking socket or on error.
-    int accept(Socket& connection, SocketAddress& peer);
+    /// that address, and nothing else. It is shared, and not for sending.
+    bool createInGroup(std::uint16_t port, const std::uint8_t* group,
+                       const std::uint8_t* interfaceAddress);
+    bool connect(const SocketAddress& peer, std::int32_t timeoutMs = -1);
+    bool listen(int backlog);
+    /// Stores the new connection in `connection`; false when none is pending on a non-blocking
+    /// socket, and on error.
+    bool accept(Socket& connection, SocketAddress& peer);
 
     /// Bytes received; 0 when nothing is waiting on a non-blocking socket; negative on error and
     /// when the peer has closed.
@@ -54,13 +56,13 @@ public:
     int sendall(const void* data, std::size_t length, int& error);
     int sendto(const void* data, std::size_t length, const SocketAddress& to);
 
-    int setBlocking(bool blocking); ///< new sockets and new connections block
+    bool setBlocking(bool blocking); ///< new sockets and new connections block
     /// A blocking receive answers 0 after that time without data; 0 waits without limit.
-    int setReceiveTimeout(std::uint32_t ms);
-    int setBroadcast(bool allowed);
+    void setReceiveTimeout(std::uint32_t ms);
+    void setBroadcast(bool allowed);
     /// Through an interface whose address the machine has lost, it joins when that is back.
-    int joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
-    int leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
+    bool joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
+    void leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
     /// Ends the connection and frees the port; a thread that waits in it returns with an error.
     void close();
 

@@ -30,11 +30,11 @@ enum ScanType : std::uint8_t {
 
 /// The ladder engine. Every member must be set.
 struct LadderSide {
-    std::uint8_t (*getLadInScanType)();
-    std::uint8_t (*getLadOutScanType)();
-    std::uint8_t (*getLadDownInProg)(); ///< from the start of a download until it is registered
-    std::uint8_t (*getFlagLadderNewDownload)();
-    void (*setFlagLadderNewDownload)(std::uint8_t value);
+    ScanType (*getLadInScanType)();
+    ScanType (*getLadOutScanType)();
+    bool (*getLadDownInProg)(); ///< from the start of a download until it is registered
+    bool (*getFlagLadderNewDownload)();
+    void (*setFlagLadderNewDownload)(bool value);
     std::uint32_t (*ladderGetActualMacrocyle)(); ///< duration of the last complete scan in ms
     std::uint32_t (*getTypeOfRack)();            ///< 1 local, 2 remote I/O
     /// Identification bytes of the modules, 0 while one does not answer; the server writes them.
@@ -49,14 +49,13 @@ void IOSConnectLadder(const LadderSide& side);
 
 /// The function block framework. Every member must be set. Positions are 0..99.
 struct BlocksSide {
-    std::uint8_t (*downloadInProgress)();             ///< the resource block's flag
+    bool (*downloadInProgress)();                     ///< the resource block's flag
     std::uint8_t (*featureSel)();                     ///< byte 0 of its FEATURE_SEL, as stored
     std::uint32_t (*SmGetTargetFbMacrocycle)();       ///< in 1/32 ms
     std::uint8_t (*blockType)(std::uint8_t position); ///< 0 none
-    /// Reads the block's parameter at the relative index, which is a `CHANNEL`; false when busy.
-    bool (*readChannel)(std::uint8_t position, std::uint16_t relativeIndex, std::uint16_t* channel);
-    /// Writes 0 to it as the framework's internal write (sub-index 253); false when it is refused.
-    bool (*releaseChannel)(std::uint8_t position, std::uint16_t relativeIndex);
+    /// Writes 0 to the `CHANNEL` of every block that is bound to the module in the slot, as that is
+    /// going. False when one of them stays bound.
+    bool (*ReleaseChannel)(std::uint8_t rack, std::uint8_t slot);
     void (*FbkApExecuteFunctionBlock)(std::uint8_t position);
 };
 void IOSConnectBlocks(const BlocksSide& side);

@@ -113,10 +113,6 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                        std::uint8_t code, std::uint8_t client);
 
-/// Writes 0 to the `CHANNEL` of every block that is bound to the slot's old module. False when one
-/// of them stays bound.
-bool ReleaseChannel(std::uint8_t rack, std::uint8_t slot, std::uint8_t oldType);
-
 // --- downloads -----------------------------------------------------------------------------------
 
 /// Prepares the backup area for a download of the ladder (1) or of the blocks (2).

@@ -72,7 +72,7 @@ void IOSChkNewDownload() {
         IOSSwapMIOArea();
     bsp::orderStores();
     ucBlockNewDownload = 0;
-    ladderSide.setFlagLadderNewDownload(0);
+    ladderSide.setFlagLadderNewDownload(false);
     ucFlagDownloadPending = 0;
 }
 

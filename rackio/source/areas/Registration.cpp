@@ -69,7 +69,7 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
     if (isHartType(type) && !hasPlaceForHart(module, type, client))
         return iIOSNumOfModulesExceeded;
     if (client == IO_BLOCKS && isModule(module.blocksType) &&
-        !ReleaseChannel(rack, slot, module.blocksType))
+        !blocksSide.ReleaseChannel(rack, slot))
         return iIOSInvalidType;
 
     resetModuleState(rack, slot);
