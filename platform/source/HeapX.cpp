@@ -15,12 +15,12 @@
 #include <atomic>
 #include <bit>
 
+using heapX::heap;
+
 namespace {
 
-constexpr std::uint32_t HEAP_SIZE = 512 * 1024;
+constexpr std::uint32_t HEAP_SIZE = sizeof heap;
 constexpr std::uint32_t GRAIN = 8;
-
-alignas(GRAIN) NV_HEAP std::byte heap[HEAP_SIZE];
 
 /// What stands in front of a block. A store of all of it cannot be cut in two.
 struct Head {
@@ -81,6 +81,8 @@ bool forEachBlock(Visit visit) {
 }
 
 } // namespace
+
+alignas(GRAIN) NV_HEAP std::byte heapX::heap[HEAP_SIZE];
 
 void initHeapX() {
     Block(0).set(HEAP_SIZE, false);
@@ -172,8 +174,4 @@ HeapXAddress heapXAddress(const void* place) {
     const auto offset =
         reinterpret_cast<std::uintptr_t>(place) - reinterpret_cast<std::uintptr_t>(heap);
     return offset < HEAP_SIZE ? static_cast<HeapXAddress>(offset) : 0;
-}
-
-void* heapXPlace(HeapXAddress address) {
-    return address > 0 && address < HEAP_SIZE ? heap + address : nullptr;
 }

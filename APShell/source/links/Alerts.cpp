@@ -68,6 +68,14 @@ AlarmReport untold(const Alarm& alarm) {
     return blocks::untold(alarm, vcrs[objectFor(alarm.kind)]);
 }
 
+/// A quick look at a block's records, with which most executions end.
+bool alarmsRest(std::uint8_t slot) {
+    if (!isOccupied(slot))
+        return true;
+    const Block block = blockAt(slot);
+    return block.type.alarmsRest(block);
+}
+
 /// An alarm that came and went before a host heard of it.
 bool endedUnheard(const Alarm& alarm) {
     return untold(alarm).message == AlertMessage::Cleared && !isHeldActive(alarm) &&
@@ -158,7 +166,7 @@ void routeAlerts(const AlertVcrs& linked) {
 }
 
 bool hasAlerts(std::uint8_t slot) {
-    return RedDeviceRoleIsSecondary() != RED_TRUE &&
+    return !alarmsRest(slot) && RedDeviceRoleIsSecondary() != RED_TRUE &&
            std::ranges::any_of(alarmsOf(slot), [](const Alarm& alarm) {
                return untold(alarm) &&
                       (!sAlertObj[objectFor(alarm.kind)].holder || endedUnheard(alarm));

@@ -111,6 +111,8 @@ struct BlockType : Registration {
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
     void (*forget)(const Block& block, std::uint8_t deletedSlot) = nullptr;
     void (*resumed)(const Block& block) = nullptr;
+    /// Whether a quick look finds nothing that hosts have still to be told of alarms and events.
+    bool (*alarmsRest)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
     std::uint8_t (*mode)(const Block& block) = nullptr;
     /// The parameters that are decided at run time (class FlexFB), or null.
@@ -262,6 +264,7 @@ consteval BlockType blockType(Registration registration) {
     type.alarmSum = type.indexOf(names::ALARM_SUM);
     type.init = execution::init<Core>;
     type.execute = execution::execute<Core>;
+    type.alarmsRest = execution::alarmsRest<Core>;
     if constexpr (CORE_HAS(written))
         type.written = [](const Block& block, std::uint16_t relativeIndex) {
             Run<Core> run{block};

@@ -26,8 +26,10 @@
 // its update event while it stays out of service.
 #pragma once
 
-#include <blocks/Block.h>
+#include <blocks/Parameter.h>
 #include <blocks/Resource.h>
+
+#include <algorithm>
 
 namespace blocks {
 
@@ -46,6 +48,11 @@ struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
 
     std::uint16_t errors = 0; ///< the new BLOCK_ERR
 };
+
+/// Whether hosts are told of alarms or events of that kind.
+inline bool isWanted(Alert kind) {
+    return reportsAlerts() || kind == Alert::DeviceStatus;
+}
 
 /// Marks the instance's static data as changed, so that it reaches the partner.
 void markStaticChange(const Block& block);
@@ -183,6 +190,28 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
     if constexpr (CORE_HAS(initialised))
         Core::initialised(run, kind);
     return result;
+}
+
+/// Whether a quick look finds nothing that hosts have still to be told of the block's alarms and
+/// events: all are clear and reported, or nobody wants reports. The rows become a test of each
+/// record, because this is asked after every execution.
+template <class Core>
+bool alarmsRest(const Block& block) {
+    const auto isAlarm = [](const Parameter& row) { return row.alert != Alert::None; };
+    const auto rests = [&]<std::size_t Row>(std::integral_constant<std::size_t, Row>) {
+        constexpr const Parameter* row = std::begin(Core::parameters) + Row;
+        if constexpr (isAlarm(*row)) {
+            constexpr auto place = std::count_if(std::begin(Core::parameters), row, isAlarm);
+            const auto& record = *reinterpret_cast<AlarmHead*>(row->place(block, 0));
+            return !isWanted(row->alert) || (record.state < CLEAR_NOT_REPORTED &&
+                                             block.dynamicArea.toldActive[place].vcr == 0);
+        }
+        return true;
+    };
+    return [&]<std::size_t... Row>(std::index_sequence<Row...>) {
+        return (rests(std::integral_constant<std::size_t, Row>{}) && ...);
+    }
+    (std::make_index_sequence<std::size(Core::parameters)>{});
 }
 
 } // namespace execution

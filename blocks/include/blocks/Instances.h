@@ -48,6 +48,10 @@ inline bool isOccupied(std::uint8_t slot) {
     return slot < BLOCK_SLOTS && sBlockInfoStatic[slot].type != FREE_SLOT;
 }
 /// The instance in an occupied slot.
-Block blockAt(std::uint8_t slot);
+inline Block blockAt(std::uint8_t slot) {
+    const BlockInfoStatic& info = sBlockInfoStatic[slot];
+    return {*FunctionInfoAccess(info.type), slot, *info.staticArea,
+            *sBlockInfoNonStatic[slot].dynamicArea};
+}
 
 } // namespace blocks

@@ -87,7 +87,7 @@ std::uint8_t priorityOf(const Alarm& alarm) {
 
 AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
     static_assert(int{UPDATE_NOT_REPORTED} == int{CLEAR_NOT_REPORTED});
-    if (!exists(alarm))
+    if (!isWanted(alarm.kind) || !exists(alarm))
         return {};
     const Kept kept(alarm);
     const std::uint8_t state = kept.record.state;
@@ -102,8 +102,7 @@ AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
         return {};
     // Who was told that the alarm is active is told the end, whatever its priority is by then.
     const bool ends = kept.says().message == AlertMessage::Cleared && kept.told.vcr != 0;
-    const bool wanted = reportsAlerts() || alarm.kind == Alert::DeviceStatus;
-    if (!wanted || (priorityOf(alarm) < LOWEST_REPORTED_PRIORITY && !ends) ||
+    if ((priorityOf(alarm) < LOWEST_REPORTED_PRIORITY && !ends) ||
         (kept.isActive() && kept.isDisabled()))
         return {};
     return kept.says();

@@ -143,12 +143,6 @@ void sweepHeap() {
 
 } // namespace
 
-Block blockAt(std::uint8_t slot) {
-    const BlockInfoStatic& info = sBlockInfoStatic[slot];
-    return {*FunctionInfoAccess(info.type), slot, *info.staticArea,
-            *sBlockInfoNonStatic[slot].dynamicArea};
-}
-
 std::uint8_t FBInstantiate(std::uint32_t ddItem) {
     const std::uint8_t number = typeOfItem(ddItem);
     const BlockType& type = *FunctionInfoAccess(number);

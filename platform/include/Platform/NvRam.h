@@ -23,6 +23,11 @@ void HrdwEraseNVRam();
 
 // --- the 512 KB non-volatile heap ----------------------------------------------------------------
 
+namespace heapX {
+/// For the functions below alone.
+extern std::byte heap[512 * 1024];
+} // namespace heapX
+
 /// A block that survives a warm start, 8-byte aligned, or null when no free one is large enough.
 void* mallocX(std::size_t size);
 /// Returns a block; null does nothing. A pointer that is not an allocated block is a soft
@@ -39,7 +44,10 @@ std::byte* get_heap_X_beginadd();
 /// none. The place may lie inside a block.
 using HeapXAddress = std::uint32_t;
 HeapXAddress heapXAddress(const void* place); ///< 0 for null or a place outside the heap
-void* heapXPlace(HeapXAddress address);       ///< null for 0 or an address outside the heap
+/// Null for 0 or an address outside the heap.
+inline void* heapXPlace(HeapXAddress address) {
+    return address > 0 && address < sizeof heapX::heap ? heapX::heap + address : nullptr;
+}
 /// Frees every block that does not start at one of the given places: what was lost when the module
 /// was killed before the reference to a new block was stored.
 void keepInHeapX(std::span<const HeapXAddress> addresses);
