@@ -34,7 +34,15 @@ namespace {
 struct BlockLink {
     std::uint16_t parameter; ///< OD index
     std::uint16_t link;      ///< its place in asLinkObject
+    LocalLink ends;          ///< of a local link
 };
+
+LocalLink endsOf(const LinkObject& link) {
+    const auto output = static_cast<std::uint16_t>(link.localIndex);
+    const auto input = static_cast<std::uint16_t>(link.remoteIndex);
+    return {FbsGetBlockPos(output), FbsGetBlockPos(input), FbsGetRelativeIndex(output),
+            FbsGetRelativeIndex(input)};
+}
 
 /// The links of one kind, those of one block after those of another.
 class LinkList {
@@ -44,7 +52,7 @@ public:
         auto end = _links.begin();
         for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i)
             if (const std::uint16_t parameter = parameterOf(asLinkObject[i]))
-                *end++ = {parameter, i};
+                *end++ = {parameter, i, endsOf(asLinkObject[i])};
         const auto slotOf = [](const BlockLink& link) { return FbsGetBlockPos(link.parameter); };
         std::ranges::sort(_links.begin(), end, {},
                           [&](const BlockLink& one) { return std::pair(slotOf(one), one.link); });
@@ -155,13 +163,6 @@ void markLost(std::uint16_t input) {
 }
 
 // --- data flow -----------------------------------------------------------------------------------
-
-void copyValue(const LinkObject& link) {
-    std::array<std::uint8_t, LONGEST_REPORT> room;
-    const Bytes value = readValue(static_cast<std::uint16_t>(link.localIndex), room);
-    if (!value.empty())
-        writeInput(inputOf(link), SUB_LINKED_VALUE, value);
-}
 
 void publish(const LinkObject& link) {
     std::array<std::uint8_t, LONGEST_REPORT> aInfoData;
@@ -391,7 +392,7 @@ void updateLinkedInputs(std::uint8_t slot) {
     for (const BlockLink& link : inputLinks.of(slot))
         if (asLinkObject[link.link].service != LinkService::Subscriber) {
             if (!ucFastSchedule)
-                copyValue(asLinkObject[link.link]);
+                copyValue(link.ends);
         } else if (countSilence(link.link)) {
             markLost(link.parameter);
         }

@@ -154,6 +154,21 @@ bool isConnected(const Block& block, ParameterName input);
 
 // --- execution -----------------------------------------------------------------------------------
 
+/// A link between two blocks of this device, by slots and relative indexes.
+struct LocalLink {
+    std::uint8_t source;
+    std::uint8_t target;
+    std::uint16_t output;
+    std::uint16_t input;
+};
+// What the schedule does all the time, without a request record. The caller has the processor.
+
+/// A read of the output and a write of the input with SUB_LINKED_VALUE.
+void copyValue(const LocalLink& link);
+/// Runs one block; answers the OD index of the next one of its chain. One that is running already
+/// (its own execution may run chains that lead back to it) or being written only names that.
+std::uint16_t executeBlock(const Block& block);
+
 /// Runs a block and the chain that it names, each block once, with the shell's work around each;
 /// 255 runs only the shell's work before blocks.
 void FbkApExecuteFunctionBlock(std::uint8_t slot);

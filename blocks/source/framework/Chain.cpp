@@ -4,6 +4,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
 #include <blocks/Shell.h>
+#include <bsp/Processor.h>
 
 #include <bitset>
 #include <utility>
@@ -15,10 +16,9 @@ namespace {
 /// Runs the block with the shell's work around it; answers the OD index of the next one.
 std::uint16_t executeOne(std::uint8_t slot) {
     shellSide.FbsPreProcessingTask(slot);
-    FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
-    FBAccess(request);
+    const std::uint16_t next = isOccupied(slot) ? executeBlock(blockAt(slot)) : std::uint16_t{0};
     shellSide.FbsPostProcessingTask(slot);
-    return request.nextIndex;
+    return next;
 }
 
 void recordTime(float milliseconds) {
@@ -36,6 +36,7 @@ std::uint8_t nextSlot(std::uint16_t index) {
 } // namespace
 
 void FbkApExecuteFunctionBlock(std::uint8_t slot) {
+    processor::require("FbkApExecuteFunctionBlock");
     if (slot == 255)
         shellSide.FbsPreProcessingTask(slot);
     std::bitset<BLOCK_SLOTS> executed;

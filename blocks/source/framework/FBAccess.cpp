@@ -45,25 +45,6 @@ bool isLinks(std::uint8_t subindex) {
     return subindex == SUB_LINK_ANNOUNCED || subindex == SUB_LINKED_VALUE;
 }
 
-/// Runs the block, unless it is running already (its own execution may run chains that lead back to
-/// it) or being written: then only the chain goes on.
-std::uint16_t execute(const Block& block) {
-    if (sBlockInfoNonStatic[block.slot].busy)
-        return static_cast<std::uint16_t>(block.staticArea.header.nextBlock);
-    BusyMark busy(block.slot);
-    std::uint16_t next = 0;
-    const std::uint8_t type = sBlockInfoStatic[block.slot].type;
-    if (RedCanExecuteBlock(type)) {
-        if (ucFastSchedule)
-            copyInternalLinks(block.slot);
-        next = block.type.execute(block);
-        if (type == LADDER_BLOCK_TYPE)
-            RedLadderBlockHasExecuted();
-    }
-    takeSnapshot(block);
-    return next;
-}
-
 /// What follows a successful write of a static parameter.
 void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
@@ -76,6 +57,20 @@ void countStaticChange(const BlockWrite& write) {
         reportUpdate(block, write.relativeIndex);
     else
         block.dynamicArea.changedOutOfService = 1;
+}
+
+/// Hands a write to the parameter's own rule, and does what follows from it.
+std::uint8_t obeyRule(BlockWrite&& write) {
+    const Block& block = write.block;
+    BusyMark busy(block.slot);
+    const std::uint8_t result = write.parameter.write(write);
+    if (result != WRITE_DONE)
+        return result;
+    if (write.parameter.isStatic)
+        countStaticChange(write);
+    if (block.type.written)
+        block.type.written(block, write.relativeIndex);
+    return WRITE_DONE;
 }
 
 std::uint8_t write(const Block& block, const FBAccessRequest& request) {
@@ -98,16 +93,7 @@ std::uint8_t write(const Block& block, const FBAccessRequest& request) {
     if (!isFrameworks(subindex) && size != 0 && request.data.size() != size)
         return WRITE_BAD_INDEX;
 
-    BusyMark busy(block.slot);
-    BlockWrite write{block, *parameter, request.relativeIndex, subindex, request.data};
-    const std::uint8_t result = parameter->write(write);
-    if (result != WRITE_DONE)
-        return result;
-    if (parameter->isStatic)
-        countStaticChange(write);
-    if (block.type.written)
-        block.type.written(block, request.relativeIndex);
-    return WRITE_DONE;
+    return obeyRule({block, *parameter, request.relativeIndex, subindex, request.data});
 }
 
 std::uint16_t read(const Block& block, const FBAccessRequest& request) {
@@ -212,7 +198,7 @@ void instantiateOrDelete(FBAccessRequest& request) {
 void serve(const Block& block, FBAccessRequest& request) {
     switch (request.command) {
     case FBCommand::Execute:
-        request.nextIndex = execute(block);
+        request.nextIndex = executeBlock(block);
         break;
     case FBCommand::Write:
         request.result = write(block, request);
@@ -246,6 +232,44 @@ void serve(const Block& block, FBAccessRequest& request) {
 }
 
 } // namespace
+
+// --- what the schedule does all the time ---------------------------------------------------------
+
+void copyValue(const LocalLink& link) {
+    if (!isOccupied(link.source) || !isOccupied(link.target) ||
+        sBlockInfoNonStatic[link.source].busy)
+        return;
+    const Block source = blockAt(link.source), target = blockAt(link.target);
+    const Parameter* output = source.type.find(link.output);
+    const Parameter* input = target.type.find(link.input);
+    if (!output || !input || input->role != Role::Input)
+        return;
+    const std::span value(output->place(source, link.output), output->type->size);
+    // Most inputs have the common rule, which takes every value of their length.
+    if (input->write != rules::input || input->isStatic || target.type.written)
+        obeyRule({target, *input, link.input, SUB_LINKED_VALUE, value});
+    else if (value.size() == input->type->size)
+        std::ranges::copy(value, input->place(target, link.input));
+}
+
+std::uint16_t executeBlock(const Block& block) {
+    if (sBlockInfoNonStatic[block.slot].busy)
+        return static_cast<std::uint16_t>(block.staticArea.header.nextBlock);
+    BusyMark busy(block.slot);
+    std::uint16_t next = 0;
+    const std::uint8_t type = sBlockInfoStatic[block.slot].type;
+    if (RedCanExecuteBlock(type)) {
+        if (ucFastSchedule)
+            copyInternalLinks(block.slot);
+        next = block.type.execute(block);
+        if (type == LADDER_BLOCK_TYPE)
+            RedLadderBlockHasExecuted();
+    }
+    takeSnapshot(block);
+    return next;
+}
+
+// --- requests ------------------------------------------------------------------------------------
 
 std::uint8_t FBAccess(FBAccessRequest& request) {
     processor::require("FBAccess");

@@ -110,6 +110,24 @@ TEST_F(FBAccessTest, ARunningBlockIsLeftAlone) {
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_DONE);
 }
 
+TEST_F(FBAccessTest, ALinkObeysTheInputsOwnRuleAndWaitsForNoSource) {
+    const std::uint8_t source = FBInstantiate(PLAIN);
+    const auto inAfter = [&](std::uint8_t status) {
+        writeParameter(source, OUT, 1, status);
+        copyValue({source, slot, OUT, IN});
+        return read(IN, 1).at(0);
+    };
+    EXPECT_EQ(inAfter(GOOD), GOOD);
+    refusesLinkedValues = true;
+    EXPECT_EQ(inAfter(UNCERTAIN), GOOD);
+    refusesLinkedValues = false;
+    sBlockInfoNonStatic[source].busy = 1;
+    copyValue({source, slot, OUT, IN});
+    EXPECT_EQ(read(IN, 1).at(0), GOOD);
+    sBlockInfoNonStatic[source].busy = 0;
+    EXPECT_EQ(inAfter(UNCERTAIN), UNCERTAIN);
+}
+
 TEST_F(FBAccessTest, TheWriteLockLetsOnlyItsOwnReleasePass) {
     const std::uint16_t lock = kResourceBlock.indexOf(names::WRITE_LOCK);
     EXPECT_EQ(lock, 34);

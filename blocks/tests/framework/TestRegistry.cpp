@@ -5,6 +5,8 @@
 namespace {
 
 std::uint8_t writeInput(BlockWrite& write) {
+    if (write.subindex == SUB_LINKED_VALUE && refusesLinkedValues)
+        return WRITE_REFUSED;
     if (write.subindex != SUB_LINK_ANNOUNCED)
         return rules::input(write);
     announced = write.data[0];

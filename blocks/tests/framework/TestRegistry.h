@@ -22,5 +22,7 @@ enum : std::uint16_t { IN = 7, IN_D, OUT, GAIN, CURVE, UPDATE, PLAIN_PARAMETERS 
 inline std::function<void(std::uint8_t slot)> duringExecution;
 /// What an I/O block answers to a power-up.
 inline std::uint8_t powerUpResult = 0;
+/// What the inputs' own rule does.
+inline bool refusesLinkedValues = false;
 /// What an I/O block was told last of a link to its input.
 inline int announced = -1;
