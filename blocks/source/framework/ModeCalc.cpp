@@ -154,28 +154,30 @@ std::uint8_t routShed(Calculation& c) {
 }
 
 using Test = std::uint8_t (*)(Calculation&);
-constexpr Test MAN_TESTS[] = {resourceStandsBy, initialisation, faultState, tracking};
-constexpr Test AUTO_TESTS[] = {resourceStandsBy, initialisation,      faultState,
-                               tracking,         leavingOutOfService, badInput};
-constexpr Test CAS_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
-                              leavingOutOfService, badInput,       casShed,    casInput};
-constexpr Test RCAS_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
-                               leavingOutOfService, badInput,       rcasShed,   rcasInput};
-constexpr Test ROUT_TESTS[] = {resourceStandsBy,    initialisation, faultState, tracking,
-                               leavingOutOfService, routShed,       routInput};
+/// What the first test that decides says.
+template <Test... TESTS>
+std::uint8_t firstOf(Calculation& c) {
+    std::uint8_t found = NEXT;
+    (void)(((found = TESTS(c)) != NEXT) || ...);
+    return found;
+}
 
-std::span<const Test> testsFor(std::uint8_t target) {
-    switch (target) {
+std::uint8_t decide(Calculation& c) {
+    switch (c.target) {
     case MAN:
-        return MAN_TESTS;
+        return firstOf<resourceStandsBy, initialisation, faultState, tracking>(c);
     case AUTO:
-        return AUTO_TESTS;
+        return firstOf<resourceStandsBy, initialisation, faultState, tracking, leavingOutOfService,
+                       badInput>(c);
     case CAS:
-        return CAS_TESTS;
+        return firstOf<resourceStandsBy, initialisation, faultState, tracking, leavingOutOfService,
+                       badInput, casShed, casInput>(c);
     case RCAS:
-        return RCAS_TESTS;
+        return firstOf<resourceStandsBy, initialisation, faultState, tracking, leavingOutOfService,
+                       badInput, rcasShed, rcasInput>(c);
     default:
-        return ROUT_TESTS;
+        return firstOf<resourceStandsBy, initialisation, faultState, tracking, leavingOutOfService,
+                       routShed, routInput>(c);
     }
 }
 
@@ -219,12 +221,7 @@ bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
         return true;
     }
     Calculation calculation{input, mode, target};
-    std::uint8_t found = NEXT;
-    for (const Test test : testsFor(target)) {
-        found = test(calculation);
-        if (found != NEXT)
-            break;
-    }
+    const std::uint8_t found = decide(calculation);
     mode.actual = permittedMode(found == NEXT ? target : found, mode.permitted);
     return calculation.targetChanged;
 }
