@@ -155,7 +155,7 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
         entry.module = NO_INDEX;
 
     Cell* next = _cells.data();
-    Cell* joinable = nullptr; // the step before, unless it already does the work of two
+    Cell* last = nullptr; // the step before, which may take on this one's work
     for (std::size_t position = 0;;) {
         const std::uint16_t edge = firstEdge + _edges;
         std::uint16_t nextEdge = edge;
@@ -169,10 +169,10 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
         note(info, instruction.operands);
 
         if (pass == Pass::Scan || info.trait == Trait::Moves) {
-            Step both = joinable ? joined(joinable->step, info.step) : nullptr;
-            if (both)
-                joinable->step = both;
-            joinable = both ? nullptr : next;
+            if (const Step both = last ? joined(last->step, info.step) : nullptr)
+                last->step = both;
+            else
+                last = next;
             next++->step = info.step;
             const be16* word = instruction.operands.data();
             for (const Kind kind : info.operands)

@@ -223,24 +223,36 @@ constexpr Row ROWS[] = {
     row<NOT>(234, "_NOT", 2, 1.42e-6, "the input is not on"),
 };
 
-// --- the commonest instructions also run two in a row as one step --------------------------------
+// --- common instructions also run two or three in a row as one step ------------------------------
 
 template <auto... Bodies>
 struct Joinable {
-    static constexpr std::size_t COUNT = sizeof...(Bodies);
+    using Steps = std::array<Step, sizeof...(Bodies)>;
+    /// Each of the bodies behind those that are named.
+    template <auto... Before>
+    static constexpr Steps behind{step<Before..., Bodies>...};
 
-    template <auto First>
-    static constexpr std::array<Step, COUNT> with{doubleStep<First, Bodies>...};
-
-    static constexpr std::array<Step, COUNT> steps{step<Bodies>...};
-    static constexpr std::array<std::array<Step, COUNT>, COUNT> both{with<Bodies>...};
-
-    static std::size_t find(Step wanted) {
-        return std::ranges::find(steps, wanted) - steps.begin();
+    /// The steps that go on where `first` ends, which is one of the bodies behind those named.
+    template <auto... Before>
+    static const Steps* after(Step first) {
+        const Steps* found = nullptr;
+        (void)((step<Before..., Bodies> == first && (found = &behind<Before..., Bodies>)) || ...);
+        return found;
+    }
+    static const Steps* afterTwo(Step first) {
+        const Steps* found = nullptr;
+        (void)((found = after<Bodies>(first)) || ...);
+        return found;
+    }
+    /// The one of them that ends with `last`, or null.
+    static Step choose(const Steps* steps, Step last) {
+        const auto place = std::ranges::find(behind<>, last) - behind<>.begin();
+        return steps && place != sizeof...(Bodies) ? (*steps)[place] : nullptr;
     }
 };
-using Commonest = Joinable<LD<Bool>, LDN<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>, ORN<Bool>, STM,
-                           STNM, STR<Bool>, STS<Bool>, LD<Channel>, AND<Channel>, STC>;
+using Common = Joinable<LD<Bool>, LDN<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>, ORN<Bool>, STM, STNM,
+                        STR<Bool>, STS<Bool>, LD<Channel>, AND<Channel>, STC>;
+using Commonest = Joinable<LD<Bool>, AND<Bool>, ANDN<Bool>, OR<Bool>, ORN<Bool>, STM>;
 
 } // namespace
 
@@ -248,10 +260,10 @@ Family bitLogic() {
     return ROWS;
 }
 
-Step joined(Step first, Step second) {
-    const std::size_t i = Commonest::find(first);
-    const std::size_t j = Commonest::find(second);
-    return i < Commonest::COUNT && j < Commonest::COUNT ? Commonest::both[i][j] : nullptr;
+Step joined(Step first, Step next) {
+    if (const auto* two = Common::after(first))
+        return Common::choose(two, next);
+    return Commonest::choose(Commonest::afterTwo(first), next);
 }
 
 } // namespace ladder

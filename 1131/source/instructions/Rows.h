@@ -85,19 +85,11 @@ std::uint8_t call(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
 template <auto Body>
 inline constexpr std::size_t cellsOfStep = 1 + sizeof(OperandsOf<Body>) / CELL;
 
-template <auto Body>
+/// One instruction, or several that follow one another.
+template <auto... Bodies>
 std::uint8_t step(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
-    accumulator = call<Body>(accumulator, at, ladder);
-    return Interpreter::proceed(accumulator, at + cellsOfStep<Body>, ladder);
-}
-
-/// Two instructions that follow one another, as one step.
-template <auto First, auto Second>
-std::uint8_t doubleStep(std::uint8_t accumulator, const Cell* at, CLadder& ladder) {
-    accumulator = call<First>(accumulator, at, ladder);
-    at += cellsOfStep<First>;
-    accumulator = call<Second>(accumulator, at, ladder);
-    return Interpreter::proceed(accumulator, at + cellsOfStep<Second>, ladder);
+    ((accumulator = call<Bodies>(accumulator, at, ladder), at += cellsOfStep<Bodies>), ...);
+    return Interpreter::proceed(accumulator, at, ladder);
 }
 
 struct Row {
@@ -229,8 +221,9 @@ Family pulseAccumulators();
 /// row. Empty when they do.
 std::string findMisfit(std::span<const Family> families);
 
-/// The step that does the work of two in a row, or null when there is none.
-Step joined(Step first, Step second);
+/// The step that does the work of two in a row, the first of which may be such a one itself, or
+/// null when there is none.
+Step joined(Step first, Step next);
 /// Takes the place of an instruction that cannot run: reports it and ends the pass.
 std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell* at, CLadder& ladder);
 

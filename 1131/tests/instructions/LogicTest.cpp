@@ -1,6 +1,8 @@
 #include "TestProgram.h"
 
 #include <limits>
+#include <numeric>
+#include <random>
 
 using namespace ladder;
 
@@ -35,6 +37,32 @@ TEST(BitLogic, ContactsAndCoilsWorkBitwiseOnBools) {
         EXPECT_EQ(B[2], c.accumulatorAfter);
         EXPECT_EQ(B[1], c.operandAfter);
     }
+}
+
+/// Some run as one step. A gate, which leaves the accumulator alone, keeps them apart.
+TEST(BitLogic, InstructionsInARowDoWhatEachOfThemDoes) {
+    constexpr const char* BITS[] = {"LDM",  "LDNM", "ANDM", "ANDNM", "ORM",  "ORNM",  "STM",
+                                    "STNM", "STRM", "STSM", "LDC",   "ANDC", "LDPEM", "STC"};
+    constexpr const char* GATE = "_NOT 100,101;";
+    std::minstd_rand random;
+    std::string together = "LDFF 0;", apart = together;
+    for (int i = 0; i < 6000; ++i) {
+        const std::string bit = BITS[random() % std::size(BITS)];
+        const unsigned operand = random() % 8 + (bit.back() == 'C' ? 1210 : 0);
+        const std::string instruction = bit + ' ' + std::to_string(operand) + ';';
+        const std::string copy = "STM " + std::to_string(200 + i / 4) + ';';
+        together += instruction + (i % 4 ? "" : copy);
+        apart += instruction + GATE + (i % 4 ? "" : copy + GATE);
+    }
+    const auto result = [](const std::string& program) {
+        B.fill(BOOL_OFF);
+        std::iota(B.begin(), B.begin() + 8, 0xA5);
+        nvol1131.sPoint[13].bits = 0x5A;
+        TestProgram(program + "STM 102").scan();
+        B[100] = B[101] = 0;
+        return std::pair(B, nvol1131.sPoint[13].bits);
+    };
+    EXPECT_TRUE(result(together) == result(apart));
 }
 
 TEST(BitLogic, ChannelsTouchTheirOwnPointOnly) {
