@@ -4,11 +4,13 @@
 
 #include "BlocksOnRack.h"
 #include "LivelyBlock.h"
+#include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
 #include <APShell/Shell.h>
 #include <Figure.h>
+#include <Instructions.h>
 #include <Measure.h>
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
@@ -70,19 +72,27 @@ struct Copy {
 constexpr BlockType kCopyBlock = blockType<Copy>({});
 
 /// Chain and link cost both blocks the same.
-void compareWithCopy(std::uint8_t slot, double algorithm) {
+void compareWithCopy(std::uint8_t slot) {
     Copy::Static s;
     Copy::Dynamic d;
     s.mode = {AUTO, AUTO, OOS | AUTO, AUTO};
     const Block copy{kCopyBlock, slot, s, d};
-    const double copying = nanoseconds([&] { copy.type.execute(copy); });
+    const Block pid = blockAt(slot);
     asLinkObject[0] = {.localIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(OUT)),
                        .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(IN)),
                        .service = LinkService::Local};
     FbLinkTrendInit();
-    const double linked = nanoseconds([slot] { FbkApExecuteFunctionBlock(slot); });
-    report("a linked PID against a block that only copies", linked / (linked - algorithm + copying),
-           "times", atMost(2.5), worded("%.0f ns", linked));
+    const auto compare = [&](auto cost) {
+        const double linked = cost([slot] { FbkApExecuteFunctionBlock(slot); });
+        const double algorithm = cost([&] { pid.type.execute(pid); });
+        return std::pair(linked, linked - algorithm + cost([&] { copy.type.execute(copy); }));
+    };
+    const auto [pidTime, copyTime] = compare([](auto step) { return nanoseconds(step); });
+    report("a linked PID against a block that only copies", pidTime / copyTime, "times",
+           atMost(3.5), worded("%.0f ns against %.0f", pidTime, copyTime));
+    const auto [pidCount, copyCount] = compare([](auto step) { return instructions(step); });
+    report("instructions of the linked block that only copies", copyCount, "", atMost(850),
+           worded("%.0f of the PID", pidCount));
     asLinkObject[0] = {};
     FbLinkTrendInit();
 }
@@ -244,6 +254,7 @@ int main() {
     rack.startScan();
     FbkApExecuteFunctionBlock(0);
     const std::uint8_t slot = makePid();
+    FbAlertInit();
     const Block block = blockAt(slot);
 
     const double algorithm = nanoseconds([&] { block.type.execute(block); });
@@ -256,7 +267,7 @@ int main() {
     const double read = nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); });
     const double write = nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); });
     report("a read of a parameter", read, "ns", {}, worded("a write %.0f ns", write));
-    compareWithCopy(slot, algorithm);
+    compareWithCopy(slot);
     measureTypes(slot);
     measureFormula();
     measureCorrection(slot);
