@@ -1,10 +1,9 @@
-// What reaching a block costs above the block itself: a PID executed directly, and
-// as the schedule does it, with the shell's work around it; and one host access to a parameter.
-// Then an execution of each registered type, and the share of a core that a full schedule takes.
+// What reaching a block costs above the block itself: a PID executed directly, and as the schedule
+// does it, with the shell's work around it; and one host access to a parameter. Then an execution
+// of each registered type, the share of a core that a full schedule takes, and the cost of a link.
 
 #include "BlocksOnRack.h"
 #include "LivelyBlock.h"
-#include <APShell/Alerts.h>
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 #include <APShell/Schedule.h>
@@ -58,44 +57,6 @@ std::uint8_t makePid() {
 // --- every type ----------------------------------------------------------------------------------
 
 std::size_t allocations = 0, allocationsInExecutions = 0;
-
-/// The least that a block can do.
-struct Copy {
-    using Static = BlockStatic;
-    struct Dynamic : BlockDynamic {
-        FloatStatus in = NO_VALUE;
-        FloatStatus out = NO_VALUE;
-    };
-    static constexpr Parameter parameters[] = {kUpdateEvent, kBlockAlarm};
-    static void run(Run<Copy>& run) { run.d.out = run.d.in; }
-};
-constexpr BlockType kCopyBlock = blockType<Copy>({});
-
-/// Chain and link cost both blocks the same.
-void compareWithCopy(std::uint8_t slot) {
-    Copy::Static s;
-    Copy::Dynamic d;
-    s.mode = {AUTO, AUTO, OOS | AUTO, AUTO};
-    const Block copy{kCopyBlock, slot, s, d};
-    const Block pid = blockAt(slot);
-    asLinkObject[0] = {.localIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(OUT)),
-                       .remoteIndex = FbsGetIdxFromPosAndRelIdx(slot, kPidBlock.indexOf(IN)),
-                       .service = LinkService::Local};
-    FbLinkTrendInit();
-    const auto compare = [&](auto cost) {
-        const double linked = cost([slot] { FbkApExecuteFunctionBlock(slot); });
-        const double algorithm = cost([&] { pid.type.execute(pid); });
-        return std::pair(linked, linked - algorithm + cost([&] { copy.type.execute(copy); }));
-    };
-    const auto [pidTime, copyTime] = compare([](auto step) { return nanoseconds(step); });
-    report("a linked PID against a block that only copies", pidTime / copyTime, "times",
-           atMost(3.5), worded("%.0f ns against %.0f", pidTime, copyTime));
-    const auto [pidCount, copyCount] = compare([](auto step) { return instructions(step); });
-    report("instructions of the linked block that only copies", copyCount, "", atMost(850),
-           worded("%.0f of the PID", pidCount));
-    asLinkObject[0] = {};
-    FbLinkTrendInit();
-}
 
 /// Of one execution, in nanoseconds.
 double costOf(std::uint8_t slot) {
@@ -235,6 +196,43 @@ void measureSchedule() {
     measure(10, makeChains(100));
 }
 
+// --- the link ------------------------------------------------------------------------------------
+
+/// The least that a block can do.
+struct Copy {
+    using Static = BlockStatic;
+    struct Dynamic : BlockDynamic {
+        FloatStatus in = NO_VALUE;
+        FloatStatus out = NO_VALUE;
+    };
+    static constexpr Parameter parameters[] = {kUpdateEvent, kBlockAlarm};
+    static void run(Run<Copy>& run) { run.d.out = run.d.in; }
+};
+constexpr BlockType kCopyBlock = blockType<Copy>({});
+
+/// The last ten of a chain of linked PIDs. Chain and link cost every block the same.
+void compareWithCopy() {
+    constexpr std::uint8_t BLOCKS = 10;
+    const Block pid = blockAt(BLOCK_SLOTS - 1);
+    Copy::Static s;
+    Copy::Dynamic d;
+    s.mode = {AUTO, AUTO, OOS | AUTO, AUTO};
+    const Block copy{kCopyBlock, pid.slot, s, d};
+    const auto compare = [&](auto cost) {
+        const double linked =
+            cost([] { FbkApExecuteFunctionBlock(BLOCK_SLOTS - BLOCKS); }) / BLOCKS;
+        const double algorithm = cost([&] { pid.type.execute(pid); });
+        return std::pair(linked, linked - algorithm + cost([&] { copy.type.execute(copy); }));
+    };
+    const auto [pidTime, copyTime] = compare([](auto step) { return nanoseconds(step); });
+    report("a linked PID against a block that only copies", pidTime / copyTime, "times",
+           atMost(3.5), worded("%.0f ns against %.0f", pidTime, copyTime));
+    const auto [pidCount, copyCount] =
+        compare([](auto step) { return static_cast<double>(instructions(step)); });
+    report("instructions of a linked block that only copies", copyCount, "", atMost(850),
+           worded("%.0f of the PID", pidCount));
+}
+
 } // namespace
 
 void* operator new(std::size_t size) {
@@ -254,7 +252,6 @@ int main() {
     rack.startScan();
     FbkApExecuteFunctionBlock(0);
     const std::uint8_t slot = makePid();
-    FbAlertInit();
     const Block block = blockAt(slot);
 
     const double algorithm = nanoseconds([&] { block.type.execute(block); });
@@ -267,7 +264,6 @@ int main() {
     const double read = nanoseconds([&] { readParameter(slot, gain, SUB_WHOLE, value); });
     const double write = nanoseconds([&] { writeParameter(slot, gain, SUB_WHOLE, value); });
     report("a read of a parameter", read, "ns", {}, worded("a write %.0f ns", write));
-    compareWithCopy(slot);
     measureTypes(slot);
     measureFormula();
     measureCorrection(slot);
@@ -276,5 +272,6 @@ int main() {
     std::remove(rack.plant.path.c_str());
     FBFirstTime();
     measureSchedule();
+    compareWithCopy();
     std::_Exit(0); // the threads go on until then
 }
