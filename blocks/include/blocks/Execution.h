@@ -210,8 +210,7 @@ bool alarmsRest(const Block& block) {
     };
     return [&]<std::size_t... Row>(std::index_sequence<Row...>) {
         return (rests(std::integral_constant<std::size_t, Row>{}) && ...);
-    }
-    (std::make_index_sequence<std::size(Core::parameters)>{});
+    }(std::make_index_sequence<std::size(Core::parameters)>{});
 }
 
 } // namespace execution
