@@ -278,7 +278,9 @@ std::uint8_t writeCommand(BlockWrite& write) {
         tbh.d.commandStatus == HART_WAITING || tbh.d.commandStatus == HART_IN_PROGRESS;
     if (write.store() != WRITE_DONE || busy || tbh.s.bound == 0)
         return WRITE_BAD_INDEX;
-    send(tbh.s, HC_COMMAND, write.value<HartFrame>(), HART_SEND_FRAME);
+    HartFrame frame;
+    std::copy_n(tbh.d.command.octets.begin(), frame.size(), frame.begin());
+    send(tbh.s, HC_COMMAND, frame, HART_SEND_FRAME);
     send(tbh.s, HC_COMMAND_STATUS, tbh.d.commandStatus = HART_WAITING, HART_SEND_COMMAND_STATUS);
     age(tbh);
     tbh.d.commandAge = 0;
