@@ -36,7 +36,7 @@ class Master : public Socket {
 public:
     explicit Master(int interface = 0) {
         create(0, Stream, false);
-        connected = connect(slaveAt(interface)) == 0;
+        connected = connect(slaveAt(interface));
         setReceiveTimeout(1000);
     }
     void tell(const Bytes& bytes) { send(bytes.data(), bytes.size()); }
