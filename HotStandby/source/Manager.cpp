@@ -117,7 +117,7 @@ public:
                        std::uint32_t reason) override {
         sendAnswer(command, result, reason);
     }
-    void assignmentFinished() override { logEndOfAssignment(); }
+    void assignmentFinished() override { endAssignment(); }
 
 private:
     SyncPath& _media;

@@ -13,7 +13,8 @@ namespace redund {
 void sendRequest(PartnerCommand command, Bytes values);
 /// The stack's answer to the partner's request.
 void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reason);
-void logEndOfAssignment();
+/// The stack has made the assignment that it had asked the partner for.
+void endAssignment();
 /// In every pass: treats the command in sHSECMDQueueRx, and the time-outs of the own ones.
 void RedundSyncCommandControl();
 

@@ -17,6 +17,7 @@
 #include <Platform/Log.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace redund {
 namespace {
@@ -71,6 +72,9 @@ Command commands[] = {
      "RedundRemoteSwitchOverResp --> Sent",
      "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d", nullptr},
 };
+
+/// The partner has made the assignment that this module is about to make, and differs in no more.
+bool partnerHasAssignment = false;
 
 Command& rowOf(PartnerCommand command) {
     return *std::ranges::find(commands, command, &Command::command);
@@ -144,6 +148,8 @@ void takeAnswer(std::uint8_t code, ByteReader in) {
     if (row == std::end(commands) || !in.good())
         return;
     row->waits = false;
+    if (row->command == PartnerCommand::SetAssignment)
+        partnerHasAssignment = answer.result == 0 && isAsCompared(RED_STK_HSE_FF);
     trace(code == CMD_SWITCHOVER_RESP ? DBG_RDSM_EVS : DBG_HSE_CMDS, row->answerHeard,
           answer.result.get(), answer.reason.get());
     answerStack(row->command, answer.result, answer.reason);
@@ -196,7 +202,9 @@ void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reas
     trace(DBG_HSE_CMDS, row.answerSent, result, reason);
 }
 
-void logEndOfAssignment() {
+void endAssignment() {
+    if (std::exchange(partnerHasAssignment, false))
+        noteSameChange(RED_STK_HSE_FF);
     trace(DBG_HSE_CMDS, " Fim do Set Assignment na %s", isActive() ? "primaria" : "secundaria");
 }
 

@@ -235,6 +235,14 @@ bool standbyLacksChanges() {
            (comparedRun && comparedRun != nvol1131.sVar1131.ulRun);
 }
 
+bool isAsCompared(std::uint8_t application) {
+    return compared[application] && !hasChanged(application);
+}
+
+void noteSameChange(std::uint8_t application) {
+    compared[application] = informationOf(application);
+}
+
 void logTransfer(const char* state) {
     ApplicationRow& row = rowOf(RedCL.ucApp);
     if (!row.name)

@@ -48,6 +48,10 @@ bool RedGetAppInfo();
 bool hasChangedSinceCompared();
 /// Whether the partner lacks a download, its links too, or a start or stop of the ladder.
 bool standbyLacksChanges();
+/// Whether the application is still as the partner had it when they compared it last.
+bool isAsCompared(std::uint8_t application);
+/// Both have made the same change since.
+void noteSameChange(std::uint8_t application);
 
 // --- what happens to a copy ----------------------------------------------------------------------
 
