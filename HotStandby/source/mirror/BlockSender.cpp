@@ -3,6 +3,7 @@
 
 #include "mirror/BlockTransfer.h"
 
+#include "link/Link.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "state/Timers.h"
@@ -12,10 +13,12 @@
 #include <blocks/Mirrored.h>
 #include <blocks/Resource.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/BlocksImage.h>
 
 #include <algorithm>
 #include <optional>
 #include <ranges>
+#include <utility>
 
 using namespace blocks;
 
@@ -36,6 +39,10 @@ int blocksOwed = 0;
 /// Of each static area as it was sent last: actual modes and alarm summaries change unmarked.
 std::array<std::uint32_t, BLOCK_SLOTS> sentCrc;
 RedTimer PauseTimer;
+/// Of the settings among the variables, as the partner has them and as they are on their way.
+std::optional<std::uint32_t> settingsSent, settingsUnderWay;
+/// The message that was built last brings what a host has written.
+bool bringsWrite = false;
 
 auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
@@ -48,6 +55,10 @@ std::uint32_t crcOfStaticArea(std::uint8_t slot) {
 
 bool hasStaticChange(std::uint8_t slot) {
     return sBlockInfoNonStatic[slot].staticChanged || crcOfStaticArea(slot) != sentCrc[slot];
+}
+
+bool isWritten(std::uint8_t slot) {
+    return sBlockInfoNonStatic[slot].staticChanged & CHANGED_BY_WRITE;
 }
 
 /// The values of these tell of their module and its rack. What a host writes there is the pair's.
@@ -68,7 +79,9 @@ void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
     if (storage == Storage::StaticAndDynamic) {
         message.bytes(areas.staticArea);
         sentCrc[slot] = crcOfStaticArea(slot);
-        sBlockInfoNonStatic[slot].staticChanged = sBlockInfoNonStatic[slot].busy;
+        bringsWrite |= isWritten(slot);
+        if (!sBlockInfoNonStatic[slot].busy)
+            sBlockInfoNonStatic[slot].staticChanged = 0;
     }
     message.bytes(areas.dynamicArea);
 }
@@ -81,9 +94,27 @@ void putHeads(ByteWriter& message, std::size_t number, std::uint8_t type = 0,
 
 // --- the global variables ------------------------------------------------------------------------
 
+/// Most of the variables are images of the rack, which never rest. The others follow from writes.
+std::uint32_t crcOfSettings() {
+    std::array<Bytes, 2> images{
+        memoryOf(uImageIO),
+        Bytes(BlocksRef::hartArea(0).bytes(), IO_HART_MODULES * IO_HART_SIZE),
+    };
+    std::ranges::sort(images, {}, &Bytes::data);
+    const Bytes all = globalStaticVariables();
+    const std::uint8_t* rest = all.data();
+    std::uint32_t crc = 0;
+    for (const Bytes image : images) {
+        crc = crc32_buffer_update(rest, static_cast<std::size_t>(image.data() - rest), crc);
+        rest = image.data() + image.size();
+    }
+    return crc32_buffer_update(rest, static_cast<std::size_t>(all.data() + all.size() - rest), crc);
+}
+
 /// A write from now on asks for them again.
 void beginVariables() {
     nextVariables = 0;
+    settingsUnderWay = crcOfSettings();
     ucNeedTransfNVGStat = 0;
     blocksOwed = ucTransfPhase == TransferPhase::Mirroring
                      ? static_cast<int>(std::ranges::count_if(occupiedSlots(), takesTurn))
@@ -102,6 +133,8 @@ void sendVariables(ByteWriter& message) {
     if (part.size() < rest.size())
         return;
     nextVariables.reset();
+    bringsWrite = settingsSent != settingsUnderWay;
+    settingsSent = settingsUnderWay;
     if (ucTransfPhase == TransferPhase::FullCopy)
         ucConFinished = 1;
     ucTransfPhase = TransferPhase::Mirroring;
@@ -141,7 +174,18 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
+/// Every other message brings one that a host has written, if there is one: the others go on too.
+std::optional<std::uint8_t> nextWritten() {
+    static bool isTheirTurn = false;
+    isTheirTurn = !isTheirTurn;
+    for (const std::uint8_t slot : occupiedSlots())
+        if (isTheirTurn && isWritten(slot) && takesTurn(slot))
+            return slot;
+    return std::nullopt;
+}
+
 std::optional<std::uint8_t> nextInRound() {
+    blocksOwed = std::max(blocksOwed - 1, 0);
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
@@ -152,7 +196,8 @@ std::optional<std::uint8_t> nextInRound() {
 }
 
 void sendNextBlock(ByteWriter& message) {
-    if (const std::optional<std::uint8_t> slot = nextInRound()) {
+    const std::optional<std::uint8_t> written = nextWritten();
+    if (const std::optional<std::uint8_t> slot = written ? written : nextInRound()) {
         const Storage storage =
             hasStaticChange(*slot) ? Storage::StaticAndDynamic : Storage::Dynamic;
         putHeads(message, *slot, sBlockInfoStatic[*slot].type, storage);
@@ -160,7 +205,6 @@ void sendNextBlock(ByteWriter& message) {
     } else {
         ++transferCounters.uiCntFblk_Er;
     }
-    blocksOwed = std::max(blocksOwed - 1, 0);
     if (ucNeedTransfNVGStat && blocksOwed == 0)
         beginVariables();
     ucUpdFinished = !nextVariables;
@@ -197,6 +241,7 @@ void TransfAppInit(TransferPhase phase) {
     ucTransfPhase = phase;
     uiActualBlockPosTransf = 0;
     nextVariables.reset();
+    settingsSent.reset();
     blocksOwed = 0;
     ucNeedTransfNVGStat = phase == TransferPhase::List;
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
@@ -212,7 +257,7 @@ bool blockMessageIsDue() {
 }
 
 void TransfAppSender(ByteWriter& message) {
-    ucUpdFinished = false;
+    ucUpdFinished = bringsWrite = false;
     sentVariablesLast = nextVariables.has_value();
     if (nextVariables)
         sendVariables(message);
@@ -228,21 +273,25 @@ void abandonBlockMessages() {
     // Before any block, or the partner would take the series for torn and ask for a full copy.
     if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
         nextVariables = 0;
+    if (std::exchange(bringsWrite, false) && dataSeg.inProgress()) {
+        settingsSent.reset();
+        for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
+            info.staticChanged |= CHANGED_BY_WRITE; // it is not known which one it was
+    }
     sentVariablesLast = false;
     ucTransfPhase = TransferPhase::Mirroring;
 }
 
-bool variablesAreUnsent() {
-    return ucNeedTransfNVGStat || nextVariables;
-}
-
 bool hostsWritesAreUnsent() {
-    return variablesAreUnsent() || blocksOwed > 0;
+    const bool variables = ucNeedTransfNVGStat || nextVariables;
+    return (bringsWrite && (dataSeg.inProgress() || sDBQueueTx.full())) ||
+           (variables && settingsSent != crcOfSettings()) ||
+           std::ranges::any_of(occupiedSlots(), isWritten);
 }
 
 void markAllBlocksChanged() {
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
-        info.staticChanged = 1;
+        info.staticChanged |= 1;
 }
 
 } // namespace redund

@@ -2,8 +2,9 @@
 //
 // A full copy is the list of the blocks, all their areas, and the global static variables in
 // segments. After it the blocks go round, one in each message: the dynamic area always, the static
-// one when it has changed. Those that tell of their module take a turn only then. The global
-// variables follow every write of a static parameter.
+// one when it has changed. Those that tell of their module take a turn only then. Every other turn
+// is for a block that a host has written, if there is one. The global variables follow every write
+// of a static parameter.
 #pragma once
 
 #include "link/Frame.h"
@@ -58,9 +59,7 @@ extern std::uint8_t ucConFinished;
 extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
-/// Whether a write has changed the global variables since they last went out whole.
-bool variablesAreUnsent();
-/// The same, or the blocks have not gone round since: the written one may be among them.
+/// Whether a host has written what has not gone out yet: to a block, or to the global variables.
 bool hostsWritesAreUnsent();
 /// Every block's static area travels again.
 void markAllBlocksChanged();

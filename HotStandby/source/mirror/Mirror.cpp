@@ -90,7 +90,7 @@ void mirrorLosesPartner() {
 
 void mirrorStepsDown() {
     // A write that has not reached the partner must not live on here alone.
-    askForFullCopy(variablesAreUnsent());
+    askForFullCopy(hostsWritesAreUnsent());
     FbAlertInit(); // the partner tells them now, and gets their confirmations
 }
 

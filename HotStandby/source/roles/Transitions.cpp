@@ -155,8 +155,8 @@ void RedGoToStateSyncStandby() {
     RedRSO.ucRedState = NO_STATE;
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
+        mirrorStepsDown(); // before it forgets what is on its way
         countRoleChange();
-        mirrorStepsDown();
         queueForBus(); // before the partner can hear of it: it reads the inputs at once
         SetRedundRole(STANDBY_RED);
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - SyncStandby Rel/TryAcquire: %d ",

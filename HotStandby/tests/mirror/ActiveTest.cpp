@@ -1,6 +1,7 @@
 // The module as the ACTIVE: what it answers and sends, and how it begins after a take-over.
 
 #include "MirrorTest.h"
+#include "mirror/Services.h"
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
@@ -169,6 +170,55 @@ TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
     EXPECT_TRUE(isObeyed());
 }
 
+TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing) {
+    std::uint8_t last = 0;
+    for (int i = 0; i < 40; ++i)
+        last = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    for (int i = 0; isActive() && i < 600; ++i) {
+        if (i % 10 == 0)
+            write(last, GAIN, befloat{static_cast<float>(i + 2)});
+        RedundSwitchOverReq();
+        RTOS_Sleep(100);
+    }
+    EXPECT_TRUE(isStandby());
+    const Bytes written = areasOf(last).staticArea;
+    EXPECT_TRUE(std::ranges::any_of(sent(), [&](const Sent& one) {
+        return one.item[0] == 0 && one.item[3] == last && one.item[5] == 2 &&
+               std::ranges::equal(Bytes(one.item).subspan(6, written.size()), written);
+    }));
+}
+
+TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {
+    synchroniseAs(ACTIVE_RED);
+    ++sModuleInfo[0].spare[0];
+    ucNeedTransfNVGStat = 1;
+    const auto variables = [this] {
+        return std::ranges::count_if(sent(), [](const Sent& one) { return one.item[0] == 3; });
+    };
+    waitFor([&] { return variables() == variableMessages() - 1; });
+    RTOS_Sleep(4 * PASS);
+    stopSending();
+    EXPECT_TRUE(hostsWritesAreUnsent());
+    RTOS_Sleep(20000);
+    EXPECT_FALSE(hostsWritesAreUnsent());
+}
+
+TEST_F(ActiveTest, ASwitchOverIsPossibleAtOnceAfterAnAssignmentThatBothHaveMade) {
+    synchroniseAs(ACTIVE_RED);
+    for (const std::uint32_t refusal : {5, 0}) {
+        for (std::uint8_t application = 1; application <= RED_1131_LAST; ++application)
+            indicate(application);
+        RedundRemoteSetAssignInfoReq({});
+        partner.send({FrameClass::HseCommand, 8, be32(refusal), be32(0), be32(0)});
+        RTOS_Sleep(2 * PASS);
+        ++hse::sDeviceIdentification.pdTag[0];
+        RedundLocalSetAssignmentFinishInd();
+        RedundSwitchOverReq();
+        EXPECT_EQ(isStandby(), refusal == 0);
+    }
+}
+
 TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {
     solveAs(ACTIVE_RED);
     pLadder = new CLadderHW;
@@ -263,7 +313,7 @@ TEST_F(ActiveTest, WritesWithoutEndDoNotStarveTheBlocks) {
         pid = make(kPidBlock);
     synchroniseAs(ACTIVE_RED);
     std::set<int> slots;
-    for (int i = 0; i < 40; ++i) {
+    for (int i = 0; i < 60; ++i) {
         write(pid, GAIN, befloat{static_cast<float>(i + 1)});
         RTOS_Sleep(250);
     }
@@ -341,7 +391,6 @@ TEST_F(ActiveTest, ASwitchOverInTheMiddleOfTheLinksLeavesNothingStuck) {
 TEST_F(ActiveTest, AfterSteppingDownItAsksForAFullCopyIfAWriteHadNotGoneOut) {
     synchroniseAs(ACTIVE_RED);
     write(0, SHED_RCAS, be32{777});
-    RTOS_Sleep(2000);
     RedGoToStateSyncStandby();
     confirmIndications();
     waitFor(MAINTENANCE, 40000);

@@ -59,7 +59,7 @@ AlarmSummary* alarmSummaryOf(const Block& block) {
 }
 
 void markStaticChange(const Block& block) {
-    sBlockInfoNonStatic[block.slot].staticChanged = 1;
+    sBlockInfoNonStatic[block.slot].staticChanged |= 1;
 }
 
 void reportUpdate(const Block& block, std::uint16_t relativeIndex) {

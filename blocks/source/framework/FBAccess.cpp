@@ -49,6 +49,7 @@ bool isLinks(std::uint8_t subindex) {
 void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
     markStaticChange(block);
+    sBlockInfoNonStatic[block.slot].staticChanged |= CHANGED_BY_WRITE;
     ucNeedTransfNVGStat = 1;
     if (write.parameter.name == names::BLOCK && write.subindex == SUB_INTERNAL)
         return;

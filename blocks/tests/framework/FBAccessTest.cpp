@@ -85,7 +85,7 @@ TEST_F(FBAccessTest, CountsChangesOfStaticParameters) {
 
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 1);
-    EXPECT_EQ(changes(), 1);
+    EXPECT_TRUE(changes() & CHANGED_BY_WRITE);
     EXPECT_EQ(ucNeedTransfNVGStat, 1);
     EXPECT_EQ(read(UPDATE, 5), (Bytes{0, 0})) << "out of service, no event";
 
