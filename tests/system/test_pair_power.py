@@ -56,26 +56,29 @@ class Power(PairTest):
                 module.power_off()
                 module.start()
 
-    def writers(self):
-        """Which controllers write to the rack, in a while that holds many scans."""
-        trace = Trace(self, wait=False)
-        time.sleep(0.5)
-        trace.stop()
-        return {write.controller for write in trace.writes if write.module[0] == "0"}
-
     def settled(self):
         """Waits until one module has written alone for some time, or none has for a reason."""
+        trace = Trace(self, wait=False)
+        try:
+            return self.settled_writers(trace)
+        finally:
+            trace.stop()
+
+    def settled_writers(self, trace):
         end, since, seen = time.monotonic() + PATIENCE, time.monotonic(), None
         while time.monotonic() < end:
+            before = len(trace.read())
+            time.sleep(0.5)  # holds many scans
+            writers = {w.controller for w in trace.read()[before:] if w.module[0] == "0"}
             running = [m for m in (self.first, self.second) if m.process]
             shown = [history(module)[-1:] for module in running]
-            now = self.writers(), shown
+            now = writers, shown
             if now != seen:
                 since, seen = time.monotonic(), now
             silent = all(s and s[0][0] != ACTIVE and s[0][1] in REASONS for s in shown)
             silent = silent and "fail line up" not in self.shell("qkrm-rack show")
-            if time.monotonic() - since > SETTLING and (len(now[0]) == 1 or (not now[0] and silent)):
-                return now[0]
+            if time.monotonic() - since > SETTLING and (len(writers) == 1 or (not writers and silent)):
+                return writers
         raise AssertionError(f"controllers {seen[0]} write; the modules show {seen[1]}")
 
     def follow(self, *story):
