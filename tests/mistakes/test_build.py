@@ -68,11 +68,11 @@ class KeptMemory(Build):
         return subprocess.run([self.folder / "program"], capture_output=True, text=True).stdout
 
     def test_modules_make_a_pair_while_what_they_copy_is_laid_out_alike(self):
-        mirrored = self.KEPT.replace("NV_COLDZ HeapXRef", "NV_MIRRORED HeapXRef")
-        before = self.copied(mirrored)
-        self.assertEqual(self.copied("NV_TRACEBACK int more;" + mirrored.replace("flag", "F")), before)
+        before = self.copied(self.KEPT)
+        elsewhere = "NV_TRACEBACK int more;" + self.KEPT.replace("flag", "F")
+        self.assertEqual(self.copied(elsewhere), before)
         for old, new in ("common", "other"), ("reset", "rest"), ("area;", "area; NV_1131 int more;"):
-            self.assertNotEqual(self.copied(mirrored.replace(old, new)), before, new)
+            self.assertNotEqual(self.copied(self.KEPT.replace(old, new)), before, new)
 
     def test_change_inside_anything_kept_is_another_layout(self):
         before = self.layout(self.KEPT)

@@ -112,6 +112,8 @@ bool checkBlocks();
 /// A fingerprint of which type and parameter each number stands for: links, schedules and the
 /// instances are kept, and copied by the partner, as numbers.
 std::uint64_t parameterOrder();
+/// Its part of that: the name, the member that keeps the value, and the words for its values.
+std::uint64_t meaningOf(const Parameter& parameter);
 /// Warm start: 0, or the worst result of the instances that could not start and were dropped.
 std::uint8_t FBPowerUp();
 /// Before the schedule goes on after a stop.

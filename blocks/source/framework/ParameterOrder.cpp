@@ -2,16 +2,29 @@
 
 namespace blocks {
 
+namespace {
+
+constexpr std::uint64_t START = 0xCBF29CE484222325; // FNV-1a
+
+std::uint64_t with(std::uint64_t fingerprint, std::uint64_t number) {
+    return (fingerprint ^ number) * 0x100000001B3;
+}
+
+} // namespace
+
+std::uint64_t meaningOf(const Parameter& parameter) {
+    std::uint64_t fingerprint = with(with(START, parameter.name.number), parameter.member);
+    for (const char* word = wordsFor(parameter); word && *word; ++word)
+        fingerprint = with(fingerprint, static_cast<unsigned char>(*word));
+    return fingerprint;
+}
+
 std::uint64_t parameterOrder() {
-    std::uint64_t fingerprint = 0xCBF29CE484222325; // FNV-1a
-    const auto count = [&fingerprint](std::uint32_t number) {
-        fingerprint = (fingerprint ^ number) * 0x100000001B3;
-    };
+    std::uint64_t fingerprint = START;
     for (std::uint8_t number = 0; const BlockType* type = FunctionInfoAccess(number); ++number) {
-        count(type->ddItem);
-        count(type->parameterRoom());
+        fingerprint = with(with(fingerprint, type->ddItem), type->parameterRoom());
         for (std::uint16_t i = 0; i < type->numberOfParameters; ++i)
-            count(type->find(i)->name.number);
+            fingerprint = with(fingerprint, meaningOf(*type->find(i)));
     }
     return fingerprint;
 }

@@ -23,6 +23,21 @@ TEST(Registry, TypesAreToldApart) {
     EXPECT_STREQ(mnemonic, "MMMM ");
 }
 
+enum Action : std::uint8_t { DIRECT, REVERSE };
+enum LaterAction : std::uint8_t { LATER_REVERSE, LATER_DIRECT };
+
+TEST(Registry, ParameterMeansSomethingElseWithAnotherNameMemberOrWords) {
+    const auto row = parameter<&BlockStatic::strategy>(names::STRATEGY, rules::any).means<Action>();
+    const Parameter others[] = {
+        parameter<&BlockStatic::strategy>(names::ST_REV, rules::any).means<Action>(),
+        parameter<&BlockStatic::stRev>(names::STRATEGY, rules::any).means<Action>(),
+        parameter<&BlockStatic::strategy>(names::STRATEGY, rules::any).means<LaterAction>(),
+    };
+    for (const Parameter& other : others)
+        EXPECT_NE(meaningOf(other), meaningOf(row)) << &other - others;
+    EXPECT_EQ(meaningOf(row.in(VIEW_1)), meaningOf(row));
+}
+
 /// A view's relative indexes, with runs of three or more as "first-last".
 std::string listOf(const BlockType& type, unsigned view) {
     std::vector<int> indexes;

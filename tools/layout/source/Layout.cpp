@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <dwarf.h>
+#include <utility>
 
 namespace {
 
@@ -57,7 +58,8 @@ bool isDerivedFrom(Dwarf_Die record, const std::set<std::string>& bases) {
 
 } // namespace
 
-Layout::Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end) : _start(start), _end(end) {
+Layout::Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end, std::set<std::string> inHeap)
+    : _start(start), _end(end), _inHeap(std::move(inHeap)) {
     Dwarf_CU* unit = nullptr;
     Dwarf_Die root;
     while (dwarf_get_units(program, unit, &unit, nullptr, nullptr, &root, nullptr) == 0)

@@ -61,10 +61,10 @@ std::uint64_t fingerprintOf(const std::string& text) {
     return value;
 }
 
-std::string soundLayout(Dwarf* program, const std::vector<Symbol>& symbols) {
+Layout soundLayout(Dwarf* program, const std::vector<Symbol>& symbols) {
     const Dwarf_Addr start = find(symbols, "kept_start").st_value;
     const Dwarf_Addr end = find(symbols, "kept_end").st_value;
-    const Layout layout(program, start, end);
+    Layout layout(program, start, end);
     for (const Symbol& symbol : symbols)
         if (GELF_ST_TYPE(symbol.st_info) == STT_OBJECT && symbol.st_value >= start &&
             symbol.st_value < end && !layout.hasVariableAt(symbol.st_value))
@@ -74,7 +74,7 @@ std::string soundLayout(Dwarf* program, const std::vector<Symbol>& symbols) {
         pointers += " " + name;
     if (!pointers.empty())
         fail("a pointer means nothing after a restart, and is kept in" + pointers);
-    return layout.text();
+    return layout;
 }
 
 } // namespace
@@ -88,9 +88,10 @@ int main(int count, char** arguments) {
     if (!program)
         fail(path + ": " + dwarf_errmsg(-1));
     const std::vector<Symbol> symbols = symbolsOf(dwarf_getelf(program));
-    const std::string layout = soundLayout(program, symbols);
+    const Layout kept = soundLayout(program, symbols);
+    const std::string layout = kept.text();
     const Layout copied(program, find(symbols, "kept_copied").st_value,
-                        find(symbols, "kept_end").st_value);
+                        find(symbols, "kept_end").st_value, kept.inHeap()); // the whole heap is
     const std::pair<std::uint64_t, const char*> results[] = {
         {fingerprintOf(layout), "kept_layout"}, {fingerprintOf(copied.text()), "copied_layout"}};
     for (const auto& [fingerprint, name] : results) {
