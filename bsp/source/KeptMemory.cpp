@@ -310,9 +310,8 @@ std::vector<bsp::MemoryAside> bsp::memoriesAside() {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
         const std::string name = entry.path().filename();
-        const bool isNumbered = name.size() > BEGINNING.size() && name.starts_with(BEGINNING) &&
-                                name.find_first_not_of("0123456789", BEGINNING.size()) == name.npos;
-        if (!isNumbered || !entry.is_regular_file(error)) // a terminal would become the module's
+        const bool isAside = name.starts_with(BEGINNING) && entry.path() != unfinishedPath();
+        if (!isAside || !entry.is_regular_file(error)) // a terminal would become the module's
             continue;
         const File file(entry.path(), O_RDONLY);
         struct stat status;

@@ -133,8 +133,18 @@ class OneModule(Updates):
         self.shell(f"{write[0][0]}; {write[1][0]}")
         self.runs_with(setpoint=55)
 
-        self.go_back(examples("Going back")[0], f"{self.folder}/old")
+        self.module.power_off()
+        self.module.program = f"{self.folder}/old"
+        self.assertIn("This program reads   nvram.~1~", self.module.power_on())
+        self.go_back(examples("Going back")[0], self.module.program)
         self.runs_with(setpoint=55)
+
+    def test_memory_given_to_a_module_that_still_runs_costs_it_nothing(self):
+        self.type(examples("Trying the new program")[0][:1], self.plant)
+        self.type(examples("One module")[0][1:], self.plant)
+        self.shell("qkrm-hse write LIC.SP.VALUE=56")
+        self.go_back([("mv /tmp/plant/nvram.~1~ /tmp/plant/nvram", [])], self.program)
+        self.runs_with(setpoint=56)
 
     def test_memory_put_aside_by_a_cold_start_is_told_with_its_build(self):
         build = self.shell(f"{self.program} --version").removeprefix("qkrm ").strip()

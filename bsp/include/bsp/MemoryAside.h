@@ -11,7 +11,8 @@ namespace bsp {
 /// Writes into the memory's head which program runs on it now.
 void signKeptMemory(const std::string& program);
 
-/// A file in the directory with memory that was put aside.
+/// A file in the directory with memory that was put aside, by a start or by a person: "nvram." and
+/// anything.
 struct MemoryAside {
     std::string name;
     std::string program; ///< that ran on it last; empty when its head does not tell
