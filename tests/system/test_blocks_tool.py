@@ -121,6 +121,19 @@ class BlocksTool(ExampleTest):
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])
 
+    def test_a_type_lists_the_option_bits_that_it_keeps(self):
+        self.shell("qkrm-hse download -", "device T 1\nblock A AI\nblock C PID\nblock S OSDL")
+        for name in "A.IO_OPTS", "A.STATUS_OPTS", "A.ACK_OPTION", "C.CONTROL_OPTS", "S.OSDL_OPTS":
+            tag, parameter = name.split(".")
+            type = {"A": "AI", "C": "PID", "S": "OSDL"}[tag]
+            row = rf"(?m)^ *\d+ {parameter} .*\n((?: {{6}}.*\n)+)"
+            listed = re.findall(r"0x\w+ [\w-]+", re.search(row, self.shell(f"qkrm-hse blocks {type}"))[1])
+            # The last two of OSDL exclude each other.
+            taken = 0x7FFF if type == "OSDL" else 0xFFFF
+            self.shell(f"qkrm-hse write {name}={taken}")
+            words = self.shell(f"qkrm-hse read {name}").split("(")[1].rstrip(")\n").split("+")
+            self.assertEqual([text.split()[1] for text in listed if int(text.split()[0], 16) & taken], words)
+
     def test_values_come_back_as_they_were_written(self):
         self.shell("qkrm-hse download -", "device T 1\nblock C PID\nblock R HC\n")
         for name, value in {
@@ -145,9 +158,11 @@ class BlocksTool(ExampleTest):
         self.shell(LEVEL)
         for text, reason in {
             "block C PIDD": "line 2: there is no block type",
-            "block C PID\nGAINN = 1": "line 3: a PID block has no parameter GAINN",
+            "block C PID\nGAINN = 1": "line 3: the type PID has no parameter GAINN",
             "block C PID\nSP = 60": "line 3: SP is STATUS, VALUE",
             "block C PID\nALERT_KEY = 256": 'line 3: "256" does not fit',
+            "block C PID\nCONTROL_OPTS = direct-acting": "bits of 2 bytes, here 0x0020",
+            "block C HC\nIO_TYPE_R0 = 4A0": "module type, one of none NoIO 8DI",
             "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
             "block C PID at 1000": "line 2: the macrocycle is over",
             "block A TF at 999\nblock B TF at 999": "line 3: the blocks before this one fill",
@@ -176,9 +191,10 @@ class BlocksTool(ExampleTest):
             "C.MODE_BLK.TARGET=Cas": "write it as Cas+Auto",
             "A.MODE_BLK.TARGET=Cas+Auto": "the block's modes are Auto+Man+OOS",
             "D.IN.VALUE=1": "a link feeds the input",
-            "B.CHANNEL=200": "the HC block declares no module in slot 0.2",
+            "B.CHANNEL=200": "no HC block declares a module in slot 0.2",
             "B.CHANNEL=100": "the 4AO module in slot 0.1 has only outputs",
             "B.CHANNEL=1": "the channel belongs to A",
+            "'A.XD_SCALE=100 0 1342 1'": "its units are those of the signal",
         }.items():
             self.assertIn(f"refuses it: {reason}", self.refusal(f"qkrm-hse write {value}"))
         self.assertIn(
@@ -193,7 +209,7 @@ class BlocksTool(ExampleTest):
         self.shell(LEVEL)
         self.assertNotIn("missing", self.shell("qkrm-hse show"))
         self.shell("qkrm-rack remove 0.1")
-        pulled = "slot 0.1: the 4AO module is missing or faulty"
+        pulled = "slot 0.1: there is no working 4AO module"
         wait_for(lambda: pulled in self.shell("qkrm-hse show"), "the pulled module")
         self.expect("qkrm-hse read LV.BLOCK_ERR", ["... = 0x0100 (output-failure)"])
 

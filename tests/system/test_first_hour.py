@@ -60,6 +60,7 @@ class FirstHour(ExampleTest):
             "qkrm-host show --module=127.0.0.2": "qkrm-host --module=ADDRESS COMMAND",
             "qkrm-rack --rack= show": "qkrm-rack --rack=FILE COMMAND",
             "qkrm-rack --rak=x show": "no option --rak",
+            "QKRM_INTERFACE=127.0.0.2 qkrm-hse show": "write it QKRM_INTERFACE_A",
             "qkrm-host download examples": "examples: Is a directory",
             "qkrm-host project >/dev/full": "No space left",
             "qkrm-rack show >/dev/full": "No space left",

@@ -30,14 +30,14 @@ enum Equation : std::uint8_t {
 
 /// INPUT_OPTS. The code finds those of IN_2 and IN_3 by their distance.
 enum InputOption : std::uint16_t {
-    IN_UNCERTAIN = 1 << 0,
-    IN_LO_UNCERTAIN = 1 << 1,
-    IN_1_UNCERTAIN = 1 << 2,
-    IN_1_BAD = 1 << 3,
-    IN_2_UNCERTAIN = 1 << 4,
-    IN_2_BAD = 1 << 5,
-    IN_3_UNCERTAIN = 1 << 6,
-    IN_3_BAD = 1 << 7,
+    INPUT_USE_UNCERTAIN_IN = 1 << 0,
+    INPUT_USE_UNCERTAIN_IN_LO = 1 << 1,
+    INPUT_USE_UNCERTAIN_IN_1 = 1 << 2,
+    INPUT_USE_BAD_IN_1 = 1 << 3,
+    INPUT_USE_UNCERTAIN_IN_2 = 1 << 4,
+    INPUT_USE_BAD_IN_2 = 1 << 5,
+    INPUT_USE_UNCERTAIN_IN_3 = 1 << 6,
+    INPUT_USE_BAD_IN_3 = 1 << 7,
 };
 
 constexpr std::size_t TERMS = 3;
@@ -123,8 +123,8 @@ FloatStatus blended(const ArthStatic& s, const FloatStatus& high, const FloatSta
         return high;
     if (top == -INFINITE || bottom == -INFINITE)
         return low;
-    const bool hasHigh = high.status >= (s.inputOpts & IN_UNCERTAIN ? UNCERTAIN : GOOD);
-    const bool hasLow = low.status >= (s.inputOpts & IN_LO_UNCERTAIN ? UNCERTAIN : GOOD);
+    const bool hasHigh = high.status >= (s.inputOpts & INPUT_USE_UNCERTAIN_IN ? UNCERTAIN : GOOD);
+    const bool hasLow = low.status >= (s.inputOpts & INPUT_USE_UNCERTAIN_IN_LO ? UNCERTAIN : GOOD);
     if (hasHigh && !hasLow && high.value >= bottom)
         return high;
     if ((hasLow && !hasHigh && low.value <= top) || high.value <= bottom)
@@ -170,7 +170,8 @@ float summed(const ArthBlock& arth, const Terms& terms) {
     int count = 1;
     for (std::size_t i = 0; i < TERMS; ++i) {
         const std::uint8_t status = d.terms[i].status;
-        const int option = (status >= UNCERTAIN ? IN_1_UNCERTAIN : IN_1_BAD) << 2 * i;
+        const int option = (status >= UNCERTAIN ? INPUT_USE_UNCERTAIN_IN_1 : INPUT_USE_BAD_IN_1)
+                           << 2 * i;
         if ((status >= GOOD || (s.inputOpts & option)) && isInUse(arth, i)) {
             sum += terms[i];
             ++count;

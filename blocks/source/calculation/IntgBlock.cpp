@@ -28,8 +28,8 @@ enum IntegType : std::uint8_t {
 
 /// INTEG_OPTS
 enum IntegOption : std::uint16_t {
-    IN_1_COUNTS = 1 << 0,
-    IN_2_COUNTS = 1 << 1,
+    IN_1_IS_COUNTER = 1 << 0,
+    IN_2_IS_COUNTER = 1 << 1,
     FLOW_FORWARD = 1 << 2,
     FLOW_REVERSE = 1 << 3,
     USE_UNCERTAIN = 1 << 4,
@@ -332,7 +332,7 @@ Increment takeIncrement(const IntgBlock& intg, std::size_t n) {
         last = {in.value, true};
 
     float amount = last.value * intg.dt() / SECONDS_PER_UNIT[s.timeUnit[n] - 1];
-    if (s.integOpts & IN_1_COUNTS << n)
+    if (s.integOpts & IN_1_IS_COUNTER << n)
         amount = before.taken ? pulsesBetween(before.value, last.value) * s.pulseVal[n] : 0;
     if (n == 1)
         amount *= s.unitConv;

@@ -16,15 +16,18 @@ using namespace names;
 
 enum OutType : std::uint8_t { SELECTOR = 1, LIMITER = 2 };
 
-/// Its first three bits are those of STATUS_OPTS.
-constexpr std::uint16_t STATUS_OPTIONS = IFS_IF_BAD_IN | IFS_IF_BAD_CAS_IN | USE_UNCERTAIN_AS_GOOD;
+/// The first three are those of STATUS_OPTS.
 enum OsdlOption : std::uint16_t {
+    IFS_IF_BAD_IN = blocks::IFS_IF_BAD_IN,
+    IFS_IF_BAD_CAS_IN = blocks::IFS_IF_BAD_CAS_IN,
+    USE_UNCERTAIN_AS_GOOD = blocks::USE_UNCERTAIN_AS_GOOD,
     IFS_IF_BAD_IN_1 = 1 << 11,
     KEEP_LAST_IF_NOT_SELECTED = 1 << 12,
     IFS_ONLY_FOR_SELECTED = 1 << 13,
     OUT_FOR_BKCAL_OUT = 1 << 14,
     OUT_1_FOR_BKCAL_OUT = 1 << 15,
 };
+constexpr std::uint16_t STATUS_OPTIONS = IFS_IF_BAD_IN | IFS_IF_BAD_CAS_IN | USE_UNCERTAIN_AS_GOOD;
 
 using Pair = std::array<befloat, 2>;
 

@@ -111,15 +111,23 @@ void checkRack(const Place& place, Link& link, const Project& project) {
             warnOfRack(project, *rack, ofBlocks);
 }
 
+constexpr std::string_view ROLES[] = {"no role yet", "STANDBY", "ACTIVE"};
+
 void showPair(Link& link) {
-    constexpr const char* ROLES[] = {"no role yet", "STANDBY", "ACTIVE"};
     const Bytes reply = link.command(COMMAND_READ_PAIR);
     ByteReader in(reply);
     const auto pair = in.take<ladder::PairState>();
     if (in.good() && pair.role < std::size(ROLES)) // earlier modules do not tell
         std::printf(
-            "Pair             %s, %s\n", ROLES[pair.role],
+            "Pair             %s, %s\n", ROLES[pair.role].data(),
             tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, pair.syncStatus).c_str());
+}
+
+bool isStandby(const Place& place) {
+    Link link = place.link();
+    const Bytes reply = link.command(COMMAND_READ_PAIR);
+    const std::size_t role = ByteReader(reply).take<ladder::PairState>().role;
+    return role < std::size(ROLES) && ROLES[role] == "STANDBY";
 }
 
 void show(const Place& place, Arguments) {
@@ -373,9 +381,15 @@ void execute(Arguments arguments) {
     tools::takeOptions(options, arguments);
     const auto& command = tools::takeCommand(COMMANDS, arguments);
     const auto& [module, own] = options;
-    command.run({tools::moduleAt(module),
-                 own.given.empty() ? HostAddress{} : tools::parseAddress(own.given)},
-                arguments);
+    const Place place{tools::moduleAt(module),
+                      own.given.empty() ? HostAddress{} : tools::parseAddress(own.given)};
+    try {
+        command.run(place, arguments);
+    } catch (Refused& refusal) {
+        if (isStandby(place))
+            refusal.text += tools::STANDBY_REFUSES;
+        throw;
+    }
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "Notation.h"
 
 #include <blocks/LadderBlock.h>
+#include <blocks/Write.h>
 #include <blocks/names/Logic.h>
 #include <bsp/Text.h>
 #include <rackio/IoTypes.h>
@@ -264,6 +265,28 @@ Buffer mirrored(Form form, Buffer bytes) {
     return bytes;
 }
 
+/// A value that has a word, or a bit that has one.
+std::string numberOf(Form form, std::uint64_t value) {
+    return form == Form::Bits ? "0x" + hexOf(joined(be16(static_cast<std::uint16_t>(value))))
+                              : std::to_string(value);
+}
+
+/// What to write instead of a text that is no value of the field.
+std::string formOfField(const Field& field, const std::string& text) {
+    std::string form = FORM_NAMES[static_cast<int>(field.form)];
+    if (field.form == Form::Module) {
+        for (const char* name : IO_TYPE_NAMES)
+            form.append(name == IO_TYPE_NAMES[0] ? ", one of " : " ").append(name);
+        return form;
+    }
+    form += " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte");
+    forEachWord(field.words, [&](std::uint64_t value, const std::string& word) {
+        if (sameWord(word, text))
+            form += ", here " + numberOf(field.form, value);
+    });
+    return form;
+}
+
 Buffer parseField(const Field& field, const std::string& text) {
     const bool isHex = text.starts_with("0x") && text.size() == 2 + 2 * field.size;
     if (isHex && (field.form == Form::Text || field.form == Form::Hex))
@@ -279,8 +302,7 @@ Buffer parseField(const Field& field, const std::string& text) {
     for (auto byte = bytes.rbegin(); byte != bytes.rend(); ++byte, rest >>= 8)
         *byte = static_cast<std::uint8_t>(rest);
     if (!number || rest != 0 || field.form == Form::Text)
-        throw Failure("\"" + text + "\" does not fit: " + FORM_NAMES[static_cast<int>(field.form)] +
-                      " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte"));
+        throw Failure("\"" + text + "\" does not fit: " + formOfField(field, text));
     return mirrored(field.form, bytes);
 }
 
@@ -357,8 +379,27 @@ Item findParameter(const BlockType& type, std::string_view name) {
         if (type.blockClass == blocks::BlockClass::FlexFB && ordinal > 0 &&
             kind.name.text == name.substr(0, last))
             return {.parameter = &kind, .ordinal = *ordinal};
-    throw Failure(std::string("a ") + type.mnemonic + " block has no parameter " +
+    throw Failure("the type " + std::string(type.mnemonic) + " has no parameter " +
                   std::string(name) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
+}
+
+/// Blocks drop the option bits that they have no use for. Which ones is known to the rule for
+/// writes alone, so it is given all bits, for a block that is out of service.
+std::uint16_t keptBits(const BlockType& type, const Parameter& parameter, std::uint16_t index) {
+    const bits16 all = 0xFFFF;
+    const bool isSummary = parameter.type->index == INDEX_OF<AlarmSummary>;
+    if (parameter.write == rules::readOnly || (!isSummary && parameter.type->size != sizeof all))
+        return all;
+    Buffer statics(type.staticSize), dynamics(type.dynamicSize);
+    auto& staticArea = reinterpret_cast<BlockStatic&>(*statics.data());
+    staticArea.mode.target = staticArea.mode.actual = OOS;
+    const Block block{type, 0, staticArea, reinterpret_cast<BlockDynamic&>(*dynamics.data())};
+    const auto disabled = static_cast<std::uint8_t>(parameter.type->elements.size());
+    BlockWrite write{block, parameter, index, isSummary ? disabled : std::uint8_t{SUB_WHOLE},
+                     bytesOf(all)};
+    if (parameter.write(write) != WRITE_DONE)
+        return all;
+    return isSummary ? write.target<AlarmSummary>().disabled : write.target<bits16>();
 }
 
 } // namespace
@@ -453,12 +494,16 @@ std::string formOf(const Parameter& parameter) {
     return text;
 }
 
-std::vector<std::string> choicesOf(const Parameter& parameter) {
-    const bool areBits = fieldsOf({&parameter, 0})[0].form == Form::Bits;
+std::vector<std::string> choicesOf(const BlockType& type, std::uint16_t relativeIndex) {
+    const Parameter& parameter = *type.find(relativeIndex);
+    const char* words = wordsFor(parameter);
+    const Form form = fieldsOf({&parameter, 0})[0].form;
+    const bool areBits = words && form == Form::Bits;
+    const std::uint16_t kept = areBits ? keptBits(type, parameter, relativeIndex) : 0;
     std::vector<std::string> choices;
-    forEachWord(wordsFor(parameter), [&](std::uint64_t value, const std::string& word) {
-        const std::string bits = "0x" + hexOf(joined(be16(static_cast<std::uint16_t>(value))));
-        choices.push_back((areBits ? bits : std::to_string(value)) + " " + word);
+    forEachWord(words, [&](std::uint64_t value, const std::string& word) {
+        if (!areBits || (value & kept) != 0)
+            choices.push_back(numberOf(form, value) + " " + word);
     });
     return choices;
 }

@@ -32,8 +32,8 @@ Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
 /// What a parameter's value is made of.
 std::string formOf(const blocks::Parameter& parameter);
-/// The words for its values or bits, each behind its number.
-std::vector<std::string> choicesOf(const blocks::Parameter& parameter);
+/// The words for the values or bits that a block takes there, each behind its number.
+std::vector<std::string> choicesOf(const blocks::BlockType& type, std::uint16_t relativeIndex);
 /// The word for a bit of BLOCK_ERR, by which BLOCK_ALM names it.
 std::string nameOfBlockError(std::uint64_t number);
 

@@ -25,6 +25,8 @@ public:
             return reasonOfMode();
         if (parameter.name == CHANNEL && _value.size() == sizeof(be16))
             return reasonOfChannel(answered<be16>(_value));
+        if (parameter.name == XD_SCALE && _item.element == 0 && !carries(_value))
+            return "its units are those of the signal: 1211 for mA, 1240 for V";
         return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
     }
 
@@ -39,6 +41,13 @@ private:
             return "the block's modes are " + textOf(permittedModes, permitted);
         return target < blocks::AUTO ? "write it as " + textOf(permittedModes, bytesOf(withAuto))
                                      : "these modes do not go together";
+    }
+
+    /// Whether an analog module has a signal in the units of the scale.
+    static bool carries(const Buffer& scale) {
+        constexpr std::uint16_t MILLIAMPERES = 1211, VOLTS = 1240;
+        const std::uint16_t units = answered<blocks::Scale>(scale).units;
+        return units == MILLIAMPERES || units == VOLTS;
     }
 
     /// The module that the HC block declares in the channel's slot.
@@ -67,7 +76,7 @@ private:
             "slot " + std::to_string(channel.rack) + "." + std::to_string(channel.slot);
         const std::uint8_t type = declaredType(channel);
         if (type == IO_NONE)
-            return "the HC block declares no module in " + slot + "; that comes first";
+            return "no HC block declares a module in " + slot + "; that comes first";
         const std::string module = "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slot;
         const bool drives = _block.type->indexOf(FSAFE_TIME) != 0;
         if (getInOutType(type) == (drives ? IO_INPUT : IO_OUTPUT))

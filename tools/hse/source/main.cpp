@@ -21,6 +21,10 @@ namespace {
 
 // --- finding and showing -------------------------------------------------------------------------
 
+bool isStandby(const Device& device) {
+    return device.identity.redundancyState == hse::D3_SECONDARY;
+}
+
 void print(const Device& device) {
     const hse::SDevAnnunMsgPar& identity = device.identity;
     const auto state = static_cast<hse::SmkState>(identity.stateCode & ~hse::TIME_SYNCHRONISED);
@@ -30,7 +34,7 @@ void print(const Device& device) {
     const std::pair<bool, const char*> remarks[] = {
         {state == hse::SmkState::Operational, "operational"},
         {state > hse::SmkState::Operational, "waits for its partner"},
-        {identity.redundancyState == hse::D3_SECONDARY, "standby"},
+        {isStandby(device), "standby"},
         {identity.stateCode & hse::TIME_SYNCHRONISED, "follows a time server"},
         {identity.duplicateState & hse::DUPLICATE_PD_TAG, "ANOTHER HAS ITS TAG"},
         {identity.duplicateState & hse::DUPLICATE_DEVICE_INDEX, "ANOTHER HAS ITS INDEX"},
@@ -54,9 +58,13 @@ void showBlock(Session& session, const Application& blocks, const Block& block) 
     const auto read = [&](const char* name) {
         return blocks.parseVariable(block.tag + name).read(session);
     };
+    const std::string target = read(".MODE_BLK.TARGET"), actual = read(".MODE_BLK.ACTUAL");
+    const std::string errors = read(".BLOCK_ERR");
     std::printf("block %-12s %-6s target %-9s actual %-5s errors %s\n", block.tag.c_str(),
-                block.type->mnemonic, read(".MODE_BLK.TARGET").c_str(),
-                read(".MODE_BLK.ACTUAL").c_str(), read(".BLOCK_ERR").c_str());
+                block.type->mnemonic, target.c_str(), actual.c_str(), errors.c_str());
+    // One that has run and stays out of service names that as an error.
+    if (target != "OOS" && actual == "OOS" && errors == "0x0000")
+        std::printf("  it has not run yet: a block needs a place in the schedule (\"at MS\")\n");
 }
 
 void showLink(Session& session, const Application& blocks, const LinkObject& link) {
@@ -99,16 +107,15 @@ void showFailures(Session& session, const Block& block) {
         const int rack = place / IO_LOCAL_SLOTS, slot = place % IO_LOCAL_SLOTS;
         const Item type = parseItem(*block.type, "IO_TYPE_R" + std::to_string(rack) + "." +
                                                      std::to_string(slot + 1));
-        std::printf("  slot %d.%d: the %s module is missing or faulty\n", rack, slot,
+        std::printf("  slot %d.%d: there is no working %s module\n", rack, slot,
                     textOf(type, session.read(block.objectOf(type))).c_str());
     }
 }
 
 /// What the IDSH block knows of the pair. A module without a partner stands alone.
 void showPair(Session& session, const Device& device, const Block& block) {
-    const bool isStandby = device.identity.redundancyState == hse::D3_SECONDARY;
     const std::uint8_t status = session.read(block.objectOf("RED_SYNC_STATUS")).at(0);
-    std::printf("  %s, %s\n", isStandby ? "STANDBY" : "ACTIVE",
+    std::printf("  %s, %s\n", isStandby(device) ? "STANDBY" : "ACTIVE",
                 tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
 }
 
@@ -142,20 +149,27 @@ void listParameter(const std::string& index, const std::string& name,
                       : parameter.write == blocks::rules::readOnly ? "read only"
                                                                    : "";
     std::printf("%3s %-22s %-9s %s\n", index.c_str(), name.c_str(), use, formOf(parameter).c_str());
-    constexpr std::size_t WIDTH = 90;
-    std::size_t column = WIDTH;
-    for (const std::string& choice : choicesOf(parameter)) {
-        const bool fits = column + choice.size() < WIDTH;
-        std::printf("%s%s", fits ? ", " : column == WIDTH ? "      " : ",\n      ", choice.c_str());
-        column = (fits ? column : 0) + choice.size() + 2;
+}
+
+void listChoices(const std::vector<std::string>& choices) {
+    constexpr std::size_t WIDTH = 100;
+    std::string line;
+    for (const std::string& choice : choices) {
+        if (!line.empty() && line.size() + choice.size() + 3 > WIDTH) {
+            std::printf("%s,\n", line.c_str());
+            line.clear();
+        }
+        line.append(line.empty() ? "      " : ", ").append(choice);
     }
-    if (column != WIDTH)
-        std::printf("\n");
+    if (!line.empty())
+        std::printf("%s\n", line.c_str());
 }
 
 void listParameters(const blocks::BlockType& type) {
-    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index)
+    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index) {
         listParameter(std::to_string(index), parameter->name.text, *parameter);
+        listChoices(choicesOf(type, index));
+    }
     if (type.blockClass == blocks::BlockClass::FlexFB)
         for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
             listParameter("...", kind.name.text + std::string("_1"), kind);
@@ -324,7 +338,14 @@ void execute(Arguments arguments) {
     tools::Option module{"--module", "ADDRESS"};
     tools::takeOptions({&module, 1}, arguments);
     const auto& command = tools::takeCommand(COMMANDS, arguments);
-    command.run(tools::moduleAt(module), arguments);
+    const Address address = tools::moduleAt(module);
+    try {
+        command.run(address, arguments);
+    } catch (Refusal& refusal) {
+        if (isStandby(identify(address)))
+            refusal.text += tools::STANDBY_REFUSES;
+        throw;
+    }
 }
 
 } // namespace
