@@ -218,7 +218,7 @@ class BlocksTool(ExampleTest):
         self.shell("qkrm-rack set 1 80%")
         self.shell("qkrm-hse download -", field)
         alarm = "...  LT.HI_ALM  priority 5  active, value 79.975"
-        self.expect_in_time("qkrm-hse alerts", [alarm])  # which confirms it
+        self.expect_in_time("qkrm-hse alerts", [alarm + "..."])  # which confirms it
         with tempfile.NamedTemporaryFile() as output:
             def told(text):
                 wait_for(lambda: text in pathlib.Path(output.name).read_text(), text)

@@ -34,7 +34,8 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack plug 0.0 8AI && qkrm-rack set 1 12mA")
         self.expect("qkrm-rack get 300", ["on"])
         text = pathlib.Path(PROJECT, "examples/interlock.ladder").read_text()
-        self.shell("qkrm-host download -", text.replace("module 0.0 8AI", ""))
+        told = self.try_shell("qkrm-host download -", text.replace("module 0.0 8AI", "")).stderr
+        self.assertIn("_AI has no module: LS0 names slot 0.0", told)
         self.expect("qkrm-rack get 300", ["off"])
 
     def test_a_current_is_scaled_on_its_way_through(self):

@@ -99,6 +99,24 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
                         ": its outputs stay as they are");
 }
 
+void warnOfUndeclaredModules(const Project& project) {
+    std::set<unsigned> told;
+    for (const Operand& operand : operandsOf(project)) {
+        const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
+        if (!role.starts_with("module: ") && !role.starts_with("channel: "))
+            continue;
+        const std::string setting = "LS" + std::to_string(operand.index);
+        const auto value = project.values.find(parseVariable(setting));
+        if (value == project.values.end())
+            continue;
+        const unsigned code = value->second - value->second % POINTS_OF_SLOT;
+        if (!project.modules.byCode.contains(static_cast<std::uint16_t>(code)) &&
+            told.insert(code).second)
+            tools::warn(operand.instruction.name + (" has no module: " + setting) + " names " +
+                        textOfSlot(code) + ", which no \"module\" line declares");
+    }
+}
+
 void completeModules(Project& project, const backplane::Rack& rack) {
     const auto named = project.groups;
     for (const auto& [number, group] : named) {

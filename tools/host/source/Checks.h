@@ -13,6 +13,9 @@ void checkProject(const Project& project, std::span<const int> lines);
 /// Warns of outputs that the project before has driven, and that nobody will switch off.
 void warnOfDroppedOutputs(const Project& before, const Project& project);
 
+/// Warns of instructions whose module the project does not declare: their outputs stay as they are.
+void warnOfUndeclaredModules(const Project& project);
+
 /// Declares both groups of a module of which the project names the first. The module would take it
 /// for another type, and the function blocks may have declared what it is.
 void completeModules(Project& project, const backplane::Rack& rack);

@@ -196,7 +196,7 @@ std::vector<Operand> operandsOf(const Project& project) {
         for (const ladder::OperandKind operand : info.operands)
             if (operand != ladder::Kind::EdgeMemory) {
                 if (!operand.canBeOff || project.program[word] < ladder::NUM_BOOLS)
-                    result.push_back({info, operand, project.program[word], word});
+                    result.push_back({info, operand, project.program[word], word, word - position});
                 ++word;
             }
         position += info.words;

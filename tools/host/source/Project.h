@@ -58,6 +58,7 @@ struct Operand {
     ladder::Kind kind;
     std::uint16_t index;
     std::size_t position; ///< of its word in the program
+    std::size_t ordinal;  ///< among the instruction's roles
 };
 /// All operands of the program that name something, up to its end.
 std::vector<Operand> operandsOf(const Project& project);

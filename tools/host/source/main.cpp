@@ -201,6 +201,7 @@ void loadProject(const Place& place, Arguments arguments) {
         warnOfDroppedOutputs(*before, project);
     if (before && hasBlock(link))
         warnOfLinks(before->block, project.block);
+    warnOfUndeclaredModules(project);
     checkRack(place, link, project);
     std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                 project.name.c_str(), nameOf(readState(link)));

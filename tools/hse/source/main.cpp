@@ -275,10 +275,11 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
     {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(module); },
      "Prints the alarms that are active, then alarms and events as they come, and confirms them,\n"
-     "until Ctrl-C. A module sends them with FEATURE_SEL = 0x8102 in its RES block (Reports), for\n"
-     "priorities from 2 on, and without those in the block's ALARM_SUM.DISABLED, where a new "
-     "block\n"
-     "has its limits."},
+     "until Ctrl-C. An alarm that no host has confirmed comes within the RES block's "
+     "CONFIRM_TIME,\n"
+     "20 s. A module sends them with FEATURE_SEL = 0x8102 in that block (Reports), for priorities\n"
+     "from 2 on, and without those in the block's ALARM_SUM.DISABLED, where a new block has its\n"
+     "limits."},
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay."},
