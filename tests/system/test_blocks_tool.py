@@ -205,7 +205,9 @@ class BlocksTool(ExampleTest):
             ),
         )
 
-    def test_show_names_the_module_that_was_pulled(self):
+    def test_show_names_a_block_without_a_schedule_and_a_pulled_module(self):
+        self.shell("qkrm-hse download -", "device T 1\nblock C PID\nMODE_BLK.TARGET = Man")
+        self.assertRegex(self.shell("qkrm-hse show"), r"(?m)^block C .*\n  it has not run yet")
         self.shell(LEVEL)
         self.assertNotIn("missing", self.shell("qkrm-hse show"))
         self.shell("qkrm-rack remove 0.1")
@@ -239,12 +241,15 @@ class BlocksTool(ExampleTest):
             return "ANOTHER HAS ITS TAG" in self.shell("qkrm-hse find")
 
         rival = self.second_module()
-        self.shell("qkrm-hse download -", "device T 1")
+        field = "device T 1\nblock A PID at 0\npublish A.OUT"
+        self.shell("qkrm-hse download -", field)
         self.shell(f"qkrm-hse --module={rival.address} download -", "device T 2")
         wait_for(is_marked, "the mark")
+        own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
+        self.shell(f"qkrm-hse --module={rival.address} download -", own)
         rival.power_off()
         self.assertTrue(is_marked())
-        self.shell("qkrm-hse download -", "device T 1")
+        self.shell("qkrm-hse download -", field)
         self.assertFalse(is_marked())
 
     def test_refusals_name_their_cause_and_leave_no_session_behind(self):

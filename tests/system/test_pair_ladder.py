@@ -65,7 +65,7 @@ class LadderInAPair(PairTest):
         self.shell("qkrm-rack set 200 off")
         self.await_mirror(self.second, version=1)
         refused = self.try_shell(f"qkrm-host --module={self.second.address} download -", "_END")
-        self.assertNotEqual(refused.returncode, 0)
+        self.assertIn("it is the STANDBY of its pair", refused.stderr)
 
         killed = self.kill_active(lamp=301)
         self.download(version=2, lamp=302)

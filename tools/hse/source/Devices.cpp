@@ -55,10 +55,11 @@ std::vector<Device> findDevices(const Address& near) {
     return devices;
 }
 
-Device findDevice(const Address& near, const std::string& tag) {
+Device findOther(const Address& module, const std::string& tag) {
     std::optional<Device> found;
-    askAll(near, 3, [&](const Device& device) {
-        if (device.tag() == tag && device.identity.redundancyState != hse::D3_SECONDARY)
+    askAll(module, 3, [&](const Device& device) {
+        if (device.address != module && device.tag() == tag &&
+            device.identity.redundancyState != hse::D3_SECONDARY)
             found = device;
         return found.has_value();
     });

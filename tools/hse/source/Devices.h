@@ -18,8 +18,9 @@ struct Device {
 Device identify(const Address& module);
 /// All modules in the network of that address, in the order of their addresses.
 std::vector<Device> findDevices(const Address& near);
-/// The module that has the tag. Of a pair it is the one that acts.
-Device findDevice(const Address& near, const std::string& tag);
+/// Another module in the network, by its tag; the given one may have it by mistake. Of a pair it is
+/// the one that acts.
+Device findOther(const Address& module, const std::string& tag);
 
 /// Takes tag and index away. The module forgets its schedule, sessions and VCRs with them.
 void clearAssignment(const Device& device);

@@ -28,7 +28,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
         byDevice[strategy.subscriptions[i].device].push_back(i);
     for (const auto& [tag, numbers] : byDevice) {
         const int line = strategy.subscriptions[numbers.front()].line;
-        const Device device = forLine(line, [&] { return findDevice(module, tag); });
+        const Device device = forLine(line, [&] { return findOther(module, tag); });
         Session session(device);
         const Application publisher(session);
         const auto links = publisher.readLinks();

@@ -14,6 +14,7 @@ struct Reason {
 };
 constexpr Reason REASONS[] = {
     {4, 3, "it has all the sessions that it can serve"},
+    {5, 12, "it has changed meanwhile; perhaps another host is at work"},
     {6, 3, "the object does not allow it"},
     {6, 7, "there is no such object"},
     {6, 8, "the object has another length or other elements"},
