@@ -96,11 +96,14 @@ class WholePlantTest(PairTest):
         if not re.search(rf"(?m)^Module {address}: TANK(?!.*standby)", found):
             return
         line = f"exec qkrm-hse --module={address} {command}"
-        pipes = {"stdout": subprocess.PIPE, "stderr": subprocess.DEVNULL}
+        pipes = {"stdout": subprocess.PIPE, "stderr": subprocess.STDOUT}
         with subprocess.Popen(line, **pipes, **self.options()) as host:
             self.hosts.append(host)
             try:
-                yield from host.stdout
+                for told in host.stdout:
+                    if "goes on when it is back" in told:
+                        return  # to the other module
+                    yield told
             finally:
                 host.terminate()
 
