@@ -12,7 +12,7 @@ std::vector<int> announced;
 
 namespace {
 
-std::uint8_t input(BlockWrite& write) {
+FBWriteResult input(BlockWrite& write) {
     if (write.subindex != SUB_LINK_ANNOUNCED)
         return rules::input(write);
     announced.push_back(write.value<std::uint8_t>());

@@ -78,7 +78,7 @@ void targetManAfterFaultState(const Block& block, std::uint8_t previousActual);
 namespace rules {
 /// RCAS_IN and its like: written by hosts, never linked. A write starts the input's time anew.
 template <auto Timer>
-std::uint8_t timedRemoteInput(BlockWrite& write) {
+FBWriteResult timedRemoteInput(BlockWrite& write) {
     const auto result = any(write);
     if (result == WRITE_DONE)
         parameters::memberOf<Timer>(write.block) = 0;

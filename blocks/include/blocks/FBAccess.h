@@ -81,11 +81,11 @@ template <typename T>
 concept WireValue = alignof(T) == 1 && std::is_trivially_copyable_v<T> && !std::is_array_v<T>;
 
 /// Writes a parameter; answers an FBWriteResult, WRITE_BAD_INDEX for a free slot.
-std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            std::span<const std::uint8_t> data);
+FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
+                             std::span<const std::uint8_t> data);
 template <WireValue T>
-std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            const T& value) {
+FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
+                             const T& value) {
     return writeParameter(slot, relativeIndex, subindex, memoryOf(value));
 }
 /// Reads a parameter into `room`; answers the number of bytes, 0 when there is nothing to read.

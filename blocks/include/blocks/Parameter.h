@@ -193,8 +193,9 @@ enum class Alert : std::uint8_t {
 };
 
 struct BlockWrite;
+enum FBWriteResult : std::uint8_t;
 /// Checks a write and stores the value; answers an FBWriteResult.
-using WriteRule = std::uint8_t (*)(BlockWrite& write);
+using WriteRule = FBWriteResult (*)(BlockWrite& write);
 
 /// Tells areas, members and their elements apart at compile time; 0 is none.
 using Identity = std::uint64_t;

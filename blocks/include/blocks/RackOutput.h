@@ -70,7 +70,7 @@ struct RackOutput {
     // --- writes ----------------------------------------------------------------------------------
 
     /// The cascade input, with the announcements of its links.
-    static std::uint8_t cascadeInput(BlockWrite& write) {
+    static FBWriteResult cascadeInput(BlockWrite& write) {
         return writeCascadeInput(write, Core::POINT, Run{write.block}.s.channel);
     }
 

@@ -15,16 +15,16 @@ std::uint8_t moduleType(std::uint16_t channel);
 
 /// CHANNEL of a block with `count` neighbouring points of one group. `wholeGroup` is the answer to
 /// a channel that names a group.
-std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
-                        std::uint8_t count);
+FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
+                         std::uint8_t count);
 template <HcChannelType Type, FBWriteResult WholeGroup = WRITE_BAD_INDEX>
-std::uint8_t pointChannel(BlockWrite& write) {
+FBWriteResult pointChannel(BlockWrite& write) {
     return bindPoints(write, Type, WholeGroup, 1);
 }
 /// CHANNEL of a block with a whole group, of which it marks the points of the mask as taken.
-std::uint8_t bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask);
+FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask);
 /// Why CHANNEL may not be written like this, or WRITE_DONE.
-std::uint8_t checkChannelWrite(const BlockWrite& write);
+FBWriteResult checkChannelWrite(const BlockWrite& write);
 /// What a block's `remove` answers.
 std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type);
 
@@ -56,7 +56,7 @@ constexpr bool isSensorFault(std::uint8_t status) {
 }
 
 /// XD_SCALE while the target is OOS. Its units are the module's too: the module has to accept them.
-std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel);
+FBWriteResult writeTransducerScale(BlockWrite& write, std::uint16_t channel);
 
 /// IO_OPTS. CONTROL_OPTS has other bits of the same names.
 struct IoOptions {
@@ -100,6 +100,6 @@ void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t chan
 /// Claims it anew while the HC block announces a change of the configuration.
 void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel);
 /// The cascade input, with the announcements of its links.
-std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t channel);
+FBWriteResult writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t channel);
 
 } // namespace blocks

@@ -59,13 +59,13 @@ struct BlockWrite {
     }
     /// Stores the data where its subindex says: WRITE_DONE, or WRITE_BAD_INDEX without such an
     /// element.
-    std::uint8_t store() const { return storeInto(place()); }
+    FBWriteResult store() const { return storeInto(place()); }
     /// The same if the value is acceptable.
-    std::uint8_t storeIf(bool acceptable, FBWriteResult refusal = WRITE_OUT_OF_RANGE) const {
-        return acceptable ? store() : std::uint8_t{refusal};
+    FBWriteResult storeIf(bool acceptable, FBWriteResult refusal = WRITE_OUT_OF_RANGE) const {
+        return acceptable ? store() : refusal;
     }
     /// The same in a copy of the parameter.
-    std::uint8_t storeInto(void* copy) const;
+    FBWriteResult storeInto(void* copy) const;
 
 private:
     /// A rule for values of another size than its parameter's would judge some of their bytes.
@@ -74,95 +74,94 @@ private:
 
 namespace rules {
 
-std::uint8_t readOnly(BlockWrite& write);
-std::uint8_t any(BlockWrite& write);
+FBWriteResult readOnly(BlockWrite& write);
+FBWriteResult any(BlockWrite& write);
 /// A byte that must not be 0.
-std::uint8_t notZero(BlockWrite& write);
+FBWriteResult notZero(BlockWrite& write);
 /// A float that is no negative number; -0, NaN and infinity pass.
-std::uint8_t notNegative(BlockWrite& write);
+FBWriteResult notNegative(BlockWrite& write);
 
 /// A finite float above 0.
-std::uint8_t positive(BlockWrite& write);
+FBWriteResult positive(BlockWrite& write);
 
 /// A byte that is one of the values.
 template <std::uint8_t... Values>
-std::uint8_t oneOf(BlockWrite& write) {
+FBWriteResult oneOf(BlockWrite& write) {
     const auto value = write.value<std::uint8_t>();
-    return ((value == Values) || ...) ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+    return ((value == Values) || ...) ? write.store() : WRITE_OUT_OF_RANGE;
 }
 
 /// A byte from Low to High.
 template <std::uint8_t Low, std::uint8_t High>
-std::uint8_t range(BlockWrite& write) {
+FBWriteResult range(BlockWrite& write) {
     const auto value = write.value<std::uint8_t>();
-    return value < Low || value > High ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
+    return value < Low || value > High ? WRITE_OUT_OF_RANGE : write.store();
 }
 
 /// The same two for 16 bits.
 template <std::uint16_t... Values>
-std::uint8_t wordOneOf(BlockWrite& write) {
+FBWriteResult wordOneOf(BlockWrite& write) {
     return write.storeIf(((write.value<be16>() == Values) || ...));
 }
 template <std::uint16_t Low, std::uint16_t High>
-std::uint8_t wordRange(BlockWrite& write) {
+FBWriteResult wordRange(BlockWrite& write) {
     const std::uint16_t value = write.value<be16>();
     return write.storeIf(value >= Low && value <= High);
 }
 
 /// A float from 0 to High; NaN is refused.
 template <int High>
-std::uint8_t upTo(BlockWrite& write) {
+FBWriteResult upTo(BlockWrite& write) {
     const float value = write.value<befloat>();
-    return value >= 0 && value <= High ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+    return value >= 0 && value <= High ? write.store() : WRITE_OUT_OF_RANGE;
 }
 
 /// A bit string of which only the given bits are kept.
 template <std::uint16_t Mask>
-std::uint8_t masked(BlockWrite& write) {
+FBWriteResult masked(BlockWrite& write) {
     write.target<bits16>() = static_cast<std::uint16_t>(write.value<bits16>() & Mask);
     return WRITE_DONE;
 }
 
 /// Another rule, obeyed only while the block's target mode is exactly OOS.
 template <WriteRule Rule>
-std::uint8_t whileTargetOos(BlockWrite& write) {
-    return write.block.staticArea.mode.target == OOS ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+FBWriteResult whileTargetOos(BlockWrite& write) {
+    return write.block.staticArea.mode.target == OOS ? Rule(write) : WRITE_WRONG_MODE;
 }
 /// STATUS_OPTS and its like: the given bits, changed only out of service.
 template <std::uint16_t Mask>
 inline constexpr WriteRule options = whileTargetOos<masked<Mask>>;
 /// Another rule, obeyed only while the target includes OOS or Man.
 template <WriteRule Rule>
-std::uint8_t whileTargetManual(BlockWrite& write) {
-    return write.block.staticArea.mode.target & (OOS | MAN) ? Rule(write)
-                                                            : std::uint8_t{WRITE_WRONG_MODE};
+FBWriteResult whileTargetManual(BlockWrite& write) {
+    return write.block.staticArea.mode.target & (OOS | MAN) ? Rule(write) : WRITE_WRONG_MODE;
 }
 
 /// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
 bool isManual(const Block& block);
 /// Another rule, obeyed only then.
 template <WriteRule Rule>
-std::uint8_t whileManual(BlockWrite& write) {
-    return isManual(write.block) ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+FBWriteResult whileManual(BlockWrite& write) {
+    return isManual(write.block) ? Rule(write) : WRITE_WRONG_MODE;
 }
 /// Whether target and actual mode are both OOS or both Man.
 bool isSettledManual(const Block& block);
 template <WriteRule Rule>
-std::uint8_t whileSettledManual(BlockWrite& write) {
-    return isSettledManual(write.block) ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+FBWriteResult whileSettledManual(BlockWrite& write) {
+    return isSettledManual(write.block) ? Rule(write) : WRITE_WRONG_MODE;
 }
 template <WriteRule Rule>
-std::uint8_t whileActualOos(BlockWrite& write) {
-    return write.block.staticArea.mode.actual == OOS ? Rule(write) : std::uint8_t{WRITE_WRONG_MODE};
+FBWriteResult whileActualOos(BlockWrite& write) {
+    return write.block.staticArea.mode.actual == OOS ? Rule(write) : WRITE_WRONG_MODE;
 }
 
 /// Another rule, whose refusal of a host's subindex that names no element is `Answer` instead.
 /// A linked input is refused as such first.
 template <FBWriteResult Answer, WriteRule Rule>
-std::uint8_t noSuchElement(BlockWrite& write) {
-    const std::uint8_t result = Rule(write);
+FBWriteResult noSuchElement(BlockWrite& write) {
+    const FBWriteResult result = Rule(write);
     const bool missed = result == WRITE_BAD_INDEX && write.namesNoElement() && !write.isLinked();
-    return missed ? std::uint8_t{Answer} : result;
+    return missed ? Answer : result;
 }
 
 /// How far beyond its ends a scale allows a value.
@@ -174,106 +173,106 @@ struct Interval {
 /// A scale's range and a tenth of its span beyond either end.
 Interval widened(const Scale& scale);
 /// A float within a scale of the same block; `Also` (an infinity) passes too.
-std::uint8_t withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also);
+FBWriteResult withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also);
 template <auto ScaleMember>
-std::uint8_t within(BlockWrite& write) {
+FBWriteResult within(BlockWrite& write) {
     return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::Tenth, 0.0f);
 }
 /// Limits of high and low alarms: within the scale, or switched off by an infinity.
 template <auto ScaleMember>
-std::uint8_t highLimit(BlockWrite& write) {
+FBWriteResult highLimit(BlockWrite& write) {
     return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None,
                        INFINITE);
 }
 template <auto ScaleMember>
-std::uint8_t lowLimit(BlockWrite& write) {
+FBWriteResult lowLimit(BlockWrite& write) {
     return withinScale(write, parameters::memberOf<ScaleMember>(write.block), Margin::None,
                        -INFINITE);
 }
 /// Limits of deviation alarms: from 0 to the scale's span or infinity, with the given sign.
-std::uint8_t deviationLimit(BlockWrite& write, const Scale& scale, float sign);
+FBWriteResult deviationLimit(BlockWrite& write, const Scale& scale, float sign);
 template <auto ScaleMember>
-std::uint8_t highDeviation(BlockWrite& write) {
+FBWriteResult highDeviation(BlockWrite& write) {
     return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block), 1.0f);
 }
 template <auto ScaleMember>
-std::uint8_t lowDeviation(BlockWrite& write) {
+FBWriteResult lowDeviation(BlockWrite& write) {
     return deviationLimit(write, parameters::memberOf<ScaleMember>(write.block), -1.0f);
 }
 
 /// A value that only service may change: a host writes the service code, which is refused but opens
 /// the parameter for one write. `open` has a bit for each such parameter of the block.
-std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit);
+FBWriteResult guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit);
 template <auto Open, std::uint8_t Bit>
-std::uint8_t guarded(BlockWrite& write) {
+FBWriteResult guarded(BlockWrite& write) {
     return guardedValue(write, parameters::memberOf<Open>(write.block), Bit);
 }
 
 // --- records -------------------------------------------------------------------------------------
 
 /// The block header: tag, period of execution and next block may be written.
-std::uint8_t header(BlockWrite& write);
+FBWriteResult header(BlockWrite& write);
 
 /// MODE_BLK, with the modes that the block's type registers.
-std::uint8_t modeRecord(BlockWrite& write);
+FBWriteResult modeRecord(BlockWrite& write);
 
 /// A scale, which may be written while the target mode is `Least` or one of lower rank.
-std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least);
+FBWriteResult scaleRecord(BlockWrite& write, Scale& scale, Mode least);
 template <Mode Least>
-std::uint8_t scale(BlockWrite& write) {
+FBWriteResult scale(BlockWrite& write) {
     return scaleRecord(write, write.target<Scale>(), Least);
 }
 
 /// A value and status, which may be written while the actual mode is `least` or one of lower rank;
 /// a value beyond the limits is stored as the limit, with the status's limit bits set.
-std::uint8_t valueRecord(BlockWrite& write, Mode least, float low = -INFINITE,
-                         float high = INFINITE);
+FBWriteResult valueRecord(BlockWrite& write, Mode least, float low = -INFINITE,
+                          float high = INFINITE);
 template <Mode Least>
-std::uint8_t floatValue(BlockWrite& write) {
+FBWriteResult floatValue(BlockWrite& write) {
     return valueRecord(write, Least);
 }
 /// An output that may be set by hand, up to a tenth of a scale's span beyond its ends.
 template <auto ScaleMember>
-std::uint8_t outputWithin(BlockWrite& write) {
+FBWriteResult outputWithin(BlockWrite& write) {
     const auto [low, high] = widened(parameters::memberOf<ScaleMember>(write.block));
     return valueRecord(write, MAN, low, high);
 }
 /// The same as valueRecord for a discrete value, which has no limits.
-std::uint8_t discreteRecord(BlockWrite& write, Mode least);
+FBWriteResult discreteRecord(BlockWrite& write, Mode least);
 template <Mode Least>
-std::uint8_t discreteValue(BlockWrite& write) {
+FBWriteResult discreteValue(BlockWrite& write) {
     return discreteRecord(write, Least);
 }
 
 /// An input that links may feed: a host may write it only while none does.
-std::uint8_t input(BlockWrite& write);
+FBWriteResult input(BlockWrite& write);
 /// A discrete one, to which a host may write the values from 0 to `highest`.
-std::uint8_t discreteInputRecord(BlockWrite& write, std::uint8_t highest);
+FBWriteResult discreteInputRecord(BlockWrite& write, std::uint8_t highest);
 template <std::uint8_t Highest>
-std::uint8_t discreteInput(BlockWrite& write) {
+FBWriteResult discreteInput(BlockWrite& write) {
     return discreteInputRecord(write, Highest);
 }
 
-std::uint8_t simulation(BlockWrite& write); ///< float and discrete
-std::uint8_t grantDeny(BlockWrite& write);
+FBWriteResult simulation(BlockWrite& write); ///< float and discrete
+FBWriteResult grantDeny(BlockWrite& write);
 
 // --- events and alarms: acknowledged by hosts, reported by the framework -------------------------
 
-std::uint8_t updateEvent(BlockWrite& write);
-std::uint8_t blockAlarm(BlockWrite& write);
+FBWriteResult updateEvent(BlockWrite& write);
+FBWriteResult blockAlarm(BlockWrite& write);
 /// A limit or discrete alarm with the given bit in the alarm summary.
-std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit);
+FBWriteResult alarmRecord(BlockWrite& write, AlarmBit bit);
 template <AlarmBit Bit>
-std::uint8_t alarm(BlockWrite& write) {
+FBWriteResult alarm(BlockWrite& write) {
     return alarmRecord(write, Bit);
 }
 /// OUT_ALM_SUM: the limit alarms that drive OUT_ALM (8 HI_HI, 4 HI, 2 LO, 1 LO_LO), in the
 /// combinations offered.
 inline constexpr WriteRule alarmSelection = whileManual<oneOf<0, 1, 2, 3, 4, 6, 8, 9, 12, 15>>;
 /// ALARM_SUM: only DISABLED, of which the given alarms are kept.
-std::uint8_t alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms);
+FBWriteResult alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms);
 template <std::uint16_t Alarms>
-std::uint8_t alarmSummary(BlockWrite& write) {
+FBWriteResult alarmSummary(BlockWrite& write) {
     return alarmSummaryRecord(write, Alarms);
 }
 

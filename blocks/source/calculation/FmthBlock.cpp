@@ -76,7 +76,7 @@ bool activate(const FmthBlock& fmth) {
     return true;
 }
 
-std::uint8_t writeCommand(BlockWrite& write) {
+FBWriteResult writeCommand(BlockWrite& write) {
     const FmthBlock fmth{write.block};
     FmthDynamic& d = fmth.d;
     const auto command = write.value<std::uint8_t>();
@@ -99,13 +99,13 @@ std::uint8_t writeCommand(BlockWrite& write) {
 }
 
 /// While the program runs, a line takes only the text that it has.
-std::uint8_t writeLine(BlockWrite& write) {
+FBWriteResult writeLine(BlockWrite& write) {
     const FmthBlock fmth{write.block};
     const Line& line = write.target<Line>();
     const auto index = static_cast<std::uint8_t>(&line - fmth.s.edited.data());
     if (fmth.d.command != STOP)
         return write.value<Line>().characters == line.characters ? WRITE_DONE : WRITE_WRONG_MODE;
-    const std::uint8_t result = write.store();
+    const FBWriteResult result = write.store();
     if (result == WRITE_DONE) {
         fmth.s.editedWritten |= static_cast<std::uint16_t>(1 << index);
         fmth.d.show(checkWords(line, index + 1));

@@ -125,27 +125,27 @@ void countReset(const IntgBlock& intg) {
 // --- writes --------------------------------------------------------------------------------------
 
 template <WriteRule Rule>
-std::uint8_t asReset(BlockWrite& write) {
-    const std::uint8_t result = Rule(write);
+FBWriteResult asReset(BlockWrite& write) {
+    const FBWriteResult result = Rule(write);
     if (result == WRITE_DONE)
         countReset(IntgBlock{write.block});
     return result;
 }
 
-std::uint8_t rejectedTotal(BlockWrite& write) {
+FBWriteResult rejectedTotal(BlockWrite& write) {
     const bool manual = write.block.staticArea.mode.target & (OOS | MAN);
-    return manual ? asReset<rules::any>(write) : std::uint8_t{WRITE_DONE};
+    return manual ? asReset<rules::any>(write) : WRITE_DONE;
 }
 
-std::uint8_t preTripOutput(BlockWrite& write) {
+FBWriteResult preTripOutput(BlockWrite& write) {
     const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
     return write.storeIf(!hasValue || write.data.back() <= 1);
 }
 
-std::uint8_t resetCommand(BlockWrite& write) {
+FBWriteResult resetCommand(BlockWrite& write) {
     const bool ignored =
         IntgBlock{write.block}.s.integType == PERIODIC && write.value<std::uint8_t>() <= 1;
-    return ignored ? std::uint8_t{WRITE_DONE} : rules::range<0, 1>(write);
+    return ignored ? WRITE_DONE : rules::range<0, 1>(write);
 }
 
 // --- the block -----------------------------------------------------------------------------------

@@ -77,7 +77,7 @@ std::uint8_t moduleType(std::uint16_t number) {
     return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
 }
 
-std::uint8_t checkChannelWrite(const BlockWrite& write) {
+FBWriteResult checkChannelWrite(const BlockWrite& write) {
     if (write.data.size() != sizeof(be16))
         return WRITE_BAD_INDEX;
     if (write.subindex != SUB_INTERNAL && write.block.staticArea.mode.target != OOS)
@@ -85,12 +85,12 @@ std::uint8_t checkChannelWrite(const BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
-                        std::uint8_t count) {
+FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
+                         std::uint8_t count) {
     be16& channel = write.target<be16>();
     const std::uint16_t old = channel;
     const std::uint16_t wanted = write.value<be16>();
-    if (const std::uint8_t refusal = checkChannelWrite(write))
+    if (const FBWriteResult refusal = checkChannelWrite(write))
         return refusal;
     constexpr int POINTS_OF_A_GROUP = 8;
     if (IOChannel(wanted).point == IO_WHOLE_GROUP)
@@ -104,10 +104,10 @@ std::uint8_t bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult who
     return WRITE_DONE;
 }
 
-std::uint8_t bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask) {
+FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask) {
     be16& channel = write.target<be16>();
     const std::uint16_t wanted = write.value<be16>();
-    if (const std::uint8_t refusal = checkChannelWrite(write))
+    if (const FBWriteResult refusal = checkChannelWrite(write))
         return refusal;
     if (wanted == channel)
         return WRITE_DONE;
@@ -124,9 +124,9 @@ std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type) {
     return channel == 0 || HcChkCh(channel, type, 0) == HC_DONE ? 0 : 0x80;
 }
 
-std::uint8_t writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
+FBWriteResult writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
     Scale scale = write.target<Scale>();
-    const std::uint8_t result = rules::scaleRecord(write, scale, OOS);
+    const FBWriteResult result = rules::scaleRecord(write, scale, OOS);
     if (result != WRITE_DONE)
         return result;
     const bool hasUnits = write.subindex == 3 || write.subindex == SUB_WHOLE;
@@ -179,7 +179,7 @@ void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t ch
     claimPoint(block, point, channel);
 }
 
-std::uint8_t writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t number) {
+FBWriteResult writeCascadeInput(BlockWrite& write, const OutputPoint& point, std::uint16_t number) {
     if (write.subindex != SUB_LINK_ANNOUNCED)
         return rules::input(write);
     if (number != 0)

@@ -68,13 +68,13 @@ float limitOutput(const AnalogController& pid, float out) {
 
 } // namespace
 
-std::uint8_t writeOutput(BlockWrite& write, bool unlimited) {
+FBWriteResult writeOutput(BlockWrite& write, bool unlimited) {
     const AnalogStatic& s = AnalogController{write.block}.s;
     return unlimited ? rules::outputWithin<&AnalogStatic::outScale>(write)
                      : rules::valueRecord(write, MAN, s.outLoLim, s.outHiLim);
 }
 
-std::uint8_t switchBypass(BlockWrite& write) {
+FBWriteResult switchBypass(BlockWrite& write) {
     const AnalogController pid{write.block};
     const auto value = write.value<std::uint8_t>();
     if (value != BYPASS_OFF && value != BYPASS_ON)

@@ -107,9 +107,9 @@ struct AnalogCore {
 // --- rows ----------------------------------------------------------------------------------------
 
 /// OUT by hand: within its limits, or `unlimited` up to a tenth of its span beyond the scale.
-std::uint8_t writeOutput(BlockWrite& write, bool unlimited);
+FBWriteResult writeOutput(BlockWrite& write, bool unlimited);
 /// Switching the bypass keeps the output: the setpoint takes the value that continues it.
-std::uint8_t switchBypass(BlockWrite& write);
+FBWriteResult switchBypass(BlockWrite& write);
 
 /// The rules in which the two differ.
 struct AnalogRules {

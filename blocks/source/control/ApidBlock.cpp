@@ -61,11 +61,11 @@ using ApidBlock = BlockOf<ApidStatic, ApidDynamic>;
 
 // --- writes --------------------------------------------------------------------------------------
 
-std::uint8_t writeOut(BlockWrite& write) {
+FBWriteResult writeOut(BlockWrite& write) {
     return writeOutput(write, ApidBlock{write.block}.s.controlOpts & NO_OUT_LIMITS_IN_MAN);
 }
 
-std::uint8_t writeBypass(BlockWrite& write) {
+FBWriteResult writeBypass(BlockWrite& write) {
     const ModeBlock& mode = write.block.staticArea.mode;
     const bool mayInAutomatic = (sRsPrmUsed.featureSel & FEATURE_BYPASS_IN_AUTO) &&
                                 isAutomatic(mode.actual) && mode.actual == singleMode(mode.target);
@@ -73,7 +73,7 @@ std::uint8_t writeBypass(BlockWrite& write) {
 }
 
 /// A gain that follows the error and a shaped error exclude each other.
-std::uint8_t writeSource(BlockWrite& write) {
+FBWriteResult writeSource(BlockWrite& write) {
     ApidStatic& s = ApidBlock{write.block}.s;
     if (write.value<std::uint8_t>() == AT_ERROR) {
         if (s.errorType == GAP)
@@ -82,14 +82,14 @@ std::uint8_t writeSource(BlockWrite& write) {
     }
     return rules::range<AT_SP, AT_INPUT>(write);
 }
-std::uint8_t writeShape(BlockWrite& write) {
+FBWriteResult writeShape(BlockWrite& write) {
     return ApidBlock{write.block}.s.adGainInSel == AT_ERROR ? rules::oneOf<LINEAR>(write)
                                                             : rules::range<LINEAR, GAP>(write);
 }
 
-std::uint8_t writePidType(BlockWrite& write) {
+FBWriteResult writePidType(BlockWrite& write) {
     const ApidBlock apid{write.block};
-    const std::uint8_t result = rules::range<0, 2 * STRUCTURES - 1>(write);
+    const FBWriteResult result = rules::range<0, 2 * STRUCTURES - 1>(write);
     if (result == WRITE_DONE && apid.s.pidType % STRUCTURES == SAMPLING)
         apid.d.adaptation.samplingTime = 0.0f;
     return result;

@@ -67,7 +67,7 @@ float setpointOfMode(const Controller& controller, Controller::CascadeLimits lim
 
 } // namespace
 
-std::uint8_t writeSetpoint(BlockWrite& write) {
+FBWriteResult writeSetpoint(BlockWrite& write) {
     const Controller controller{write.block};
     return rules::valueRecord(write, AUTO, controller.s.spLoLim, controller.s.spHiLim);
 }

@@ -114,7 +114,7 @@ struct Controller : BlockOf<ControllerStatic, ControllerDynamic> {
 
 // --- rows ----------------------------------------------------------------------------------------
 
-std::uint8_t writeSetpoint(BlockWrite& write);
+FBWriteResult writeSetpoint(BlockWrite& write);
 
 inline constexpr Rows kPvAndSp{
     parameter<&ControllerDynamic::pv>(names::PV, rules::readOnly, VIEW_1 | VIEW_3),

@@ -52,7 +52,7 @@ struct OsdlDynamic : TwoPathsDynamic {
     std::size_t selected() const { return opSelect.value != 0; }
 };
 
-std::uint8_t osdlOptions(BlockWrite& write) {
+FBWriteResult osdlOptions(BlockWrite& write) {
     constexpr std::uint16_t BOTH = OUT_FOR_BKCAL_OUT | OUT_1_FOR_BKCAL_OUT;
     constexpr std::uint16_t KEPT =
         STATUS_OPTIONS | IFS_IF_BAD_IN_1 | KEEP_LAST_IF_NOT_SELECTED | IFS_ONLY_FOR_SELECTED | BOTH;

@@ -13,14 +13,14 @@ using namespace names;
 
 // --- writes --------------------------------------------------------------------------------------
 
-std::uint8_t writeOut(BlockWrite& write) {
+FBWriteResult writeOut(BlockWrite& write) {
     const AnalogStatic& s = AnalogController{write.block}.s;
     return writeOutput(write, (s.controlOpts & NO_OUT_LIMITS_IN_MAN) &&
                                   (s.mode.target & (OOS | MAN)) == MAN && s.mode.actual == MAN);
 }
 
 /// OUT_SCALE of a PID also fixes the bias that only an EPID shows.
-std::uint8_t writeOutScale(BlockWrite& write) {
+FBWriteResult writeOutScale(BlockWrite& write) {
     AnalogStatic& s = AnalogController{write.block}.s;
     const auto result = rules::scale<OOS>(write);
     if (result == WRITE_DONE && &write.block.type == &kPidBlock)
@@ -28,7 +28,7 @@ std::uint8_t writeOutScale(BlockWrite& write) {
     return result;
 }
 
-std::uint8_t writeBypass(BlockWrite& write) {
+FBWriteResult writeBypass(BlockWrite& write) {
     return sRsPrmUsed.featureSel & FEATURE_BYPASS_IN_AUTO
                ? switchBypass(write)
                : rules::whileTargetManual<switchBypass>(write);

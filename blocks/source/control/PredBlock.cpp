@@ -67,8 +67,8 @@ struct PredDynamic : BlockDynamic {
 };
 
 /// Any of the inputs. A DELAY_TIME that no link feeds is a setting: good, and kept.
-std::uint8_t inputOrSetting(BlockWrite& write) {
-    const std::uint8_t result = rules::input(write);
+FBWriteResult inputOrSetting(BlockWrite& write) {
+    const FBWriteResult result = rules::input(write);
     const BlockOf<PredStatic, PredDynamic> pred{write.block};
     if (!CheckInputLinked(pred.slot, pred.type.indexOf(DELAY_TIME))) {
         pred.d.delayTime.status = GOOD;

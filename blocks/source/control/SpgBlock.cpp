@@ -38,12 +38,12 @@ using SpgBlock = BlockOf<SpgStatic, SpgDynamic>;
 
 // --- writes --------------------------------------------------------------------------------------
 
-std::uint8_t segmentNumber(BlockWrite& write) {
+FBWriteResult segmentNumber(BlockWrite& write) {
     const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
     return write.storeIf(!hasValue || write.data.back() <= SEGMENTS, WRITE_BAD_INDEX);
 }
 
-std::uint8_t command(BlockWrite& write) {
+FBWriteResult command(BlockWrite& write) {
     const auto value = write.value<std::uint8_t>();
     const Block& block = write.block;
     const bool inMan = rules::isSettledManual(block) && block.staticArea.mode.actual == MAN;

@@ -70,10 +70,10 @@ void forBothPoints(const StepStatic& s, std::uint8_t drive, Action action) {
 // --- writes --------------------------------------------------------------------------------------
 
 /// A value starts a jog of JOG_TIME, or stops it.
-std::uint8_t writeOut(BlockWrite& write) {
+FBWriteResult writeOut(BlockWrite& write) {
     const StepBlock step{write.block};
     StepDynamic& d = step.d;
-    const std::uint8_t result = rules::discreteRecord(write, MAN);
+    const FBWriteResult result = rules::discreteRecord(write, MAN);
     if (result != WRITE_DONE || (write.subindex != 2 && write.subindex != SUB_WHOLE))
         return result;
     if (d.out.value > RAISE)
@@ -86,7 +86,7 @@ std::uint8_t writeOut(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t writeChannel(BlockWrite& write) {
+FBWriteResult writeChannel(BlockWrite& write) {
     return bindPoints(write, HcChannelType::Do, WRITE_BAD_INDEX, POINTS);
 }
 

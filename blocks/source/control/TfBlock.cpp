@@ -99,7 +99,7 @@ struct TfDynamic : BlockDynamic {
     befloat balanceTimeLeft = 0.0f;
 };
 
-std::uint8_t ofFunction(BlockWrite& write) {
+FBWriteResult ofFunction(BlockWrite& write) {
     parameters::memberOf<&TfDynamic::functionChanged>(write.block) = 1;
     return write.store();
 }

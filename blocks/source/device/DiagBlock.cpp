@@ -67,8 +67,8 @@ T& fromFactory(const Block&, std::uint16_t) {
 }
 
 template <std::uint8_t Guard>
-std::uint8_t writeFactoryValue(BlockWrite& write) {
-    const std::uint8_t result = rules::guarded<&DiagDynamic::openGuards, Guard>(write);
+FBWriteResult writeFactoryValue(BlockWrite& write) {
+    const FBWriteResult result = rules::guarded<&DiagDynamic::openGuards, Guard>(write);
     if (result == WRITE_DONE)
         ucNeedTransfNVGStat = 1;
     return result;
@@ -81,12 +81,12 @@ constexpr Parameter factoryValue(ParameterName name) {
 
 /// One of the choices from 0 to Last.
 template <std::uint8_t Last>
-std::uint8_t choice(BlockWrite& write) {
-    return write.value<std::uint8_t>() <= Last ? write.store() : std::uint8_t{WRITE_BAD_INDEX};
+FBWriteResult choice(BlockWrite& write) {
+    return write.value<std::uint8_t>() <= Last ? write.store() : WRITE_BAD_INDEX;
 }
 
 /// Measures the block with that tag from now on.
-std::uint8_t writeExeTimeTag(BlockWrite& write) {
+FBWriteResult writeExeTimeTag(BlockWrite& write) {
     FBAccessRequest search{.command = FBCommand::FindByTag, .data = write.data};
     FBAccess(search);
     sRsPrmUsed.measuredSlot = search.slot == NO_SLOT ? NOTHING_MEASURED : search.slot;

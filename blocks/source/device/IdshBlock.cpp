@@ -50,7 +50,7 @@ Text<32>& softwareName(const Block& block, std::uint16_t) {
     return name;
 }
 
-std::uint8_t ignored(BlockWrite&) {
+FBWriteResult ignored(BlockWrite&) {
     return WRITE_DONE;
 }
 

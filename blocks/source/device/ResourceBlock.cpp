@@ -156,7 +156,7 @@ be16& deviceType(const Block&, std::uint16_t) {
     return uiRDevType;
 }
 
-std::uint8_t writeRestart(BlockWrite& write) {
+FBWriteResult writeRestart(BlockWrite& write) {
     const auto result = rules::range<RESTART_RUN, RESTART_FACTORY>(write);
     if (result != WRITE_DONE)
         return result;
@@ -174,7 +174,7 @@ std::uint8_t writeRestart(BlockWrite& write) {
 
 /// SET_FSTATE and CLR_FSTATE: 2 is the order, and they always read as 1.
 template <std::uint8_t State>
-std::uint8_t orderFaultState(BlockWrite& write) {
+FBWriteResult orderFaultState(BlockWrite& write) {
     ResourceBlock resource{write.block};
     const auto order = write.value<std::uint8_t>();
     if (order != 1 && order != 2)
@@ -189,7 +189,7 @@ std::uint8_t orderFaultState(BlockWrite& write) {
 }
 
 /// Taking the lock away is an alarm, setting it again clears the alarm.
-std::uint8_t writeLock(BlockWrite& write) {
+FBWriteResult writeLock(BlockWrite& write) {
     ResourceBlock resource{write.block};
     const auto lock = write.value<std::uint8_t>();
     const bool locks = lock == LOCKED && (resource.s.featureSel & FEATURE_SOFT_WRITE_LOCK);
@@ -203,7 +203,7 @@ std::uint8_t writeLock(BlockWrite& write) {
 
 /// RES_STATUS: announces a download of the block configuration or ends it. Hosts give the order in
 /// the first octet, as the bit or as its number.
-std::uint8_t writeStatus(BlockWrite& write) {
+FBWriteResult writeStatus(BlockWrite& write) {
     ResourceBlock resource{write.block};
     const std::uint8_t order = write.data.empty() ? 0 : write.data[0];
     const bool announces = order == DOWNLOADING || order == InvBitString(DOWNLOADING);

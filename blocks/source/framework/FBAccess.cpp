@@ -61,10 +61,10 @@ void countStaticChange(const BlockWrite& write) {
 }
 
 /// Hands a write to the parameter's own rule, and does what follows from it.
-std::uint8_t obeyRule(BlockWrite&& write) {
+FBWriteResult obeyRule(BlockWrite&& write) {
     const Block& block = write.block;
     BusyMark busy(block.slot);
-    const std::uint8_t result = write.parameter.write(write);
+    const FBWriteResult result = write.parameter.write(write);
     if (result != WRITE_DONE)
         return result;
     if (write.parameter.isStatic)
@@ -74,7 +74,7 @@ std::uint8_t obeyRule(BlockWrite&& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t write(const Block& block, const FBAccessRequest& request) {
+FBWriteResult write(const Block& block, const FBAccessRequest& request) {
     const std::uint8_t subindex = request.subindex;
     const Parameter* parameter = block.type.find(request.relativeIndex);
     if (!isFrameworks(subindex)) {
@@ -295,14 +295,14 @@ std::uint8_t FBAccess(FBAccessRequest& request) {
     }
 }
 
-std::uint8_t writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            std::span<const std::uint8_t> data) {
+FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
+                             std::span<const std::uint8_t> data) {
     FBAccessRequest request{.command = FBCommand::Write,
                             .slot = slot,
                             .relativeIndex = relativeIndex,
                             .subindex = subindex,
                             .data = data};
-    return FBAccess(request) == 0 ? request.result : std::uint8_t{WRITE_BAD_INDEX};
+    return FBAccess(request) == 0 ? static_cast<FBWriteResult>(request.result) : WRITE_BAD_INDEX;
 }
 
 std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,

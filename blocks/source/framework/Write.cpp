@@ -21,7 +21,7 @@ bool BlockWrite::isLinked() const {
     return CheckInputLinked(block.slot, relativeIndex) != 0;
 }
 
-std::uint8_t BlockWrite::storeInto(void* copy) const {
+FBWriteResult BlockWrite::storeInto(void* copy) const {
     const auto [offset, size] = parameter.type->range(subindex);
     if (size == 0 || data.size() != size)
         return WRITE_BAD_INDEX;
@@ -107,25 +107,25 @@ bool isServiceCode(std::span<const std::uint8_t> data) {
 
 } // namespace
 
-std::uint8_t readOnly(BlockWrite&) {
+FBWriteResult readOnly(BlockWrite&) {
     return WRITE_READ_ONLY;
 }
-std::uint8_t any(BlockWrite& write) {
+FBWriteResult any(BlockWrite& write) {
     return write.store();
 }
 
-std::uint8_t notZero(BlockWrite& write) {
-    return write.value<std::uint8_t>() == 0 ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
+FBWriteResult notZero(BlockWrite& write) {
+    return write.value<std::uint8_t>() == 0 ? WRITE_OUT_OF_RANGE : write.store();
 }
 
-std::uint8_t notNegative(BlockWrite& write) {
+FBWriteResult notNegative(BlockWrite& write) {
     const float value = write.value<befloat>();
-    return std::signbit(value) && value != 0 ? std::uint8_t{WRITE_OUT_OF_RANGE} : write.store();
+    return std::signbit(value) && value != 0 ? WRITE_OUT_OF_RANGE : write.store();
 }
 
-std::uint8_t positive(BlockWrite& write) {
+FBWriteResult positive(BlockWrite& write) {
     const float value = write.value<befloat>();
-    return value > 0 && value < INFINITE ? write.store() : std::uint8_t{WRITE_OUT_OF_RANGE};
+    return value > 0 && value < INFINITE ? write.store() : WRITE_OUT_OF_RANGE;
 }
 
 Interval widened(const Scale& scale) {
@@ -133,23 +133,23 @@ Interval widened(const Scale& scale) {
     return {scale.eu0 - margin, scale.eu100 + margin};
 }
 
-std::uint8_t withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also) {
+FBWriteResult withinScale(BlockWrite& write, const Scale& scale, Margin margin, float also) {
     const float value = write.value<befloat>();
     const Interval range =
         margin == Margin::Tenth ? widened(scale) : Interval{scale.eu0, scale.eu100};
     const bool isAlso = std::isinf(also) && value == also;
     return isAlso || (value >= range.low && value <= range.high) ? write.store()
-                                                                 : std::uint8_t{WRITE_OUT_OF_RANGE};
+                                                                 : WRITE_OUT_OF_RANGE;
 }
 
-std::uint8_t deviationLimit(BlockWrite& write, const Scale& scale, float sign) {
+FBWriteResult deviationLimit(BlockWrite& write, const Scale& scale, float sign) {
     const float deviation = sign * write.value<befloat>();
     return (deviation >= 0 && deviation <= scale.span()) || deviation == INFINITE
                ? write.store()
-               : std::uint8_t{WRITE_OUT_OF_RANGE};
+               : WRITE_OUT_OF_RANGE;
 }
 
-std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit) {
+FBWriteResult guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bit) {
     if (write.subindex != SUB_INTERNAL && !(open & bit)) {
         if (isServiceCode(write.data))
             open |= bit;
@@ -161,7 +161,7 @@ std::uint8_t guardedValue(BlockWrite& write, std::uint8_t& open, std::uint8_t bi
 
 // --- records -------------------------------------------------------------------------------------
 
-std::uint8_t header(BlockWrite& write) {
+FBWriteResult header(BlockWrite& write) {
     BlockHeader& header = write.target<BlockHeader>();
     const bool scheduled = !write.block.type.fixedPeriod;
     switch (write.subindex) {
@@ -175,7 +175,7 @@ std::uint8_t header(BlockWrite& write) {
             header.periodOfExecution = write.value<be32>();
         return WRITE_DONE;
     case 10:
-        return scheduled ? write.store() : std::uint8_t{WRITE_DONE};
+        return scheduled ? write.store() : WRITE_DONE;
     case SUB_WHOLE: {
         const auto wanted = write.value<BlockHeader>();
         header.tag = wanted.tag;
@@ -190,7 +190,7 @@ std::uint8_t header(BlockWrite& write) {
     }
 }
 
-std::uint8_t modeRecord(BlockWrite& write) {
+FBWriteResult modeRecord(BlockWrite& write) {
     const std::uint8_t supported = write.block.type.modes;
     ModeBlock& mode = write.target<ModeBlock>();
     const auto permits = [](std::uint8_t permitted, std::uint8_t target) {
@@ -235,12 +235,12 @@ std::uint8_t modeRecord(BlockWrite& write) {
     }
 }
 
-std::uint8_t scaleRecord(BlockWrite& write, Scale& scale, Mode least) {
-    return singleMode(write.block.staticArea.mode.target) < least ? std::uint8_t{WRITE_WRONG_MODE}
+FBWriteResult scaleRecord(BlockWrite& write, Scale& scale, Mode least) {
+    return singleMode(write.block.staticArea.mode.target) < least ? WRITE_WRONG_MODE
                                                                   : write.storeInto(&scale);
 }
 
-std::uint8_t valueRecord(BlockWrite& write, Mode least, float low, float high) {
+FBWriteResult valueRecord(BlockWrite& write, Mode least, float low, float high) {
     FloatStatus& target = write.target<FloatStatus>();
     if (write.subindex == SUB_INTERNAL) {
         target.status = write.value<std::uint8_t>();
@@ -282,14 +282,14 @@ bool isSettledManual(const Block& block) {
     return (target == OOS || target == MAN) && mode.actual == target;
 }
 
-std::uint8_t discreteRecord(BlockWrite& write, Mode least) {
+FBWriteResult discreteRecord(BlockWrite& write, Mode least) {
     if (!isManual(write.block) && !(least == AUTO && decidingMode(write.block) == AUTO))
         return WRITE_WRONG_MODE;
     write.store(); // an unknown element changes nothing
     return WRITE_DONE;
 }
 
-std::uint8_t input(BlockWrite& write) {
+FBWriteResult input(BlockWrite& write) {
     switch (write.subindex) {
     case SUB_INTERNAL:
         if (write.data.empty())
@@ -302,17 +302,17 @@ std::uint8_t input(BlockWrite& write) {
         std::ranges::copy(write.data, write.place());
         return WRITE_DONE;
     default:
-        return write.isLinked() ? std::uint8_t{WRITE_BAD_INDEX} : write.store();
+        return write.isLinked() ? WRITE_BAD_INDEX : write.store();
     }
 }
 
-std::uint8_t discreteInputRecord(BlockWrite& write, std::uint8_t highest) {
+FBWriteResult discreteInputRecord(BlockWrite& write, std::uint8_t highest) {
     const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
     const bool refused = hasValue && write.data.back() > highest && !write.isLinked();
-    return refused ? std::uint8_t{WRITE_OUT_OF_RANGE} : input(write);
+    return refused ? WRITE_OUT_OF_RANGE : input(write);
 }
 
-std::uint8_t simulation(BlockWrite& write) {
+FBWriteResult simulation(BlockWrite& write) {
     // The enable element is the last one of both records.
     const auto enable = static_cast<std::uint8_t>(write.parameter.type->elements.size());
     const auto accepts = [](std::uint8_t value) {
@@ -334,7 +334,7 @@ std::uint8_t simulation(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t grantDeny(BlockWrite& write) {
+FBWriteResult grantDeny(BlockWrite& write) {
     Permissions& permissions = write.target<Permissions>();
     const std::uint8_t value = write.value<bits8>();
     switch (write.subindex) {
@@ -353,7 +353,7 @@ std::uint8_t grantDeny(BlockWrite& write) {
 
 // --- events and alarms ---------------------------------------------------------------------------
 
-std::uint8_t updateEvent(BlockWrite& write) {
+FBWriteResult updateEvent(BlockWrite& write) {
     const bool one = write.value<std::uint8_t>() == 1;
     switch (write.subindex) {
     case 1:
@@ -366,7 +366,7 @@ std::uint8_t updateEvent(BlockWrite& write) {
     }
 }
 
-std::uint8_t blockAlarm(BlockWrite& write) {
+FBWriteResult blockAlarm(BlockWrite& write) {
     switch (write.subindex) {
     case 1:
     case SUB_WHOLE:
@@ -378,7 +378,7 @@ std::uint8_t blockAlarm(BlockWrite& write) {
     }
 }
 
-std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit) {
+FBWriteResult alarmRecord(BlockWrite& write, AlarmBit bit) {
     switch (write.subindex) {
     case 1:
     case SUB_WHOLE:
@@ -391,7 +391,7 @@ std::uint8_t alarmRecord(BlockWrite& write, AlarmBit bit) {
     }
 }
 
-std::uint8_t alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms) {
+FBWriteResult alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms) {
     AlarmSummary& summary = write.target<AlarmSummary>();
     switch (write.subindex) {
     case 4:

@@ -61,13 +61,13 @@ std::uint8_t temperatureBlock(std::uint16_t channel) {
 
 /// On a temperature module the range of a point is its TEMP block's, which may refuse the scale:
 /// then XD_SCALE shows the range that the block keeps.
-std::uint8_t writeTemperatureScale(BlockWrite& write) {
+FBWriteResult writeTemperatureScale(BlockWrite& write) {
     AiBlock ai{write.block};
     const std::uint8_t slot = temperatureBlock(ai.s.channel);
     if (slot == NO_SLOT)
         return rules::scale<OOS>(write);
     Scale scale = ai.s.xdScale;
-    std::uint8_t result = rules::scaleRecord(write, scale, OOS);
+    FBWriteResult result = rules::scaleRecord(write, scale, OOS);
     if (result != WRITE_DONE)
         return result;
     const auto range = static_cast<std::uint16_t>(16 + 3 * IOChannel(ai.s.channel).point);
@@ -81,7 +81,7 @@ std::uint8_t writeTemperatureScale(BlockWrite& write) {
     return result;
 }
 
-std::uint8_t writeXdScale(BlockWrite& write) {
+FBWriteResult writeXdScale(BlockWrite& write) {
     const std::uint16_t channel = AiBlock{write.block}.s.channel;
     switch (moduleType(channel)) {
     case IO_8AI:

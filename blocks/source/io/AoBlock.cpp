@@ -29,14 +29,14 @@ using AoBlock = BlockOf<AoStatic, AoDynamic>;
 
 // --- writes --------------------------------------------------------------------------------------
 
-std::uint8_t writeSetpoint(BlockWrite& write) {
+FBWriteResult writeSetpoint(BlockWrite& write) {
     const AoBlock ao{write.block};
     return rules::valueRecord(write, AUTO, ao.s.spLoLim, ao.s.spHiLim);
 }
 
-std::uint8_t writeXdScale(BlockWrite& write) {
+FBWriteResult writeXdScale(BlockWrite& write) {
     AoBlock ao{write.block};
-    const std::uint8_t result = writeTransducerScale(write, ao.s.channel);
+    const FBWriteResult result = writeTransducerScale(write, ao.s.channel);
     if (result == WRITE_DONE && (write.subindex == 3 || write.subindex == SUB_WHOLE))
         ao.d.unitsRefused = 0;
     return result;

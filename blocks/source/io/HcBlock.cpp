@@ -92,7 +92,7 @@ bool mayDeclare(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
 }
 
 /// A slot that is refused does not keep the others back.
-std::uint8_t writeIoTypes(BlockWrite& write) {
+FBWriteResult writeIoTypes(BlockWrite& write) {
     if (IMBRackType() == RACK_REMOTE_IO)
         return WRITE_REFUSED;
     if (write.block.staticArea.mode.target != OOS)
@@ -100,7 +100,7 @@ std::uint8_t writeIoTypes(BlockWrite& write) {
     const auto [first, count] = write.parameter.type->range(write.subindex);
     if (count == 0 || write.data.size() != count)
         return WRITE_BAD_INDEX;
-    std::uint8_t result = WRITE_DONE;
+    FBWriteResult result = WRITE_DONE;
     const std::uint8_t rack = rackOf(write.relativeIndex);
     for (std::uint8_t i = 0; i < count; ++i) {
         const auto slot = static_cast<std::uint8_t>(first + i);

@@ -46,7 +46,7 @@ struct MultipleInput : Group<Core, Type> {
     using Run = blocks::Run<Core>;
 
     /// Other blocks may read single points of the group too, but not its first.
-    static std::uint8_t writeChannel(BlockWrite& write) { return bindGroup(write, Type, 1); }
+    static FBWriteResult writeChannel(BlockWrite& write) { return bindGroup(write, Type, 1); }
 
     static constexpr auto rowsWith(const ParameterName (&outputs)[POINTS], WriteRule byHand) {
         return Rows{
@@ -122,8 +122,8 @@ struct MultipleOutput : Group<Core, Type> {
 
     static bool logsDetails() { return DBG_BLOCKS_MIOCFG && Type == HcChannelType::Do; }
 
-    static std::uint8_t writeChannel(BlockWrite& write) {
-        if (const std::uint8_t refusal = checkChannelWrite(write))
+    static FBWriteResult writeChannel(BlockWrite& write) {
+        if (const FBWriteResult refusal = checkChannelWrite(write))
             return refusal;
         const std::uint16_t wanted = write.value<be16>();
         const IOChannel at(wanted);
@@ -133,11 +133,11 @@ struct MultipleOutput : Group<Core, Type> {
             UdpLogMsg("MdoTreatChannelControllers --> [%d,%d] ucRet=%d chann=%d HcBlkOnline=%d "
                       "ucConfOK=%d",
                       at.rack, at.slot, static_cast<int>(holder), wanted, ucHcBlkOnline, may);
-        return may ? bindGroup(write, Type, ALL_POINTS) : std::uint8_t{WRITE_BAD_INDEX};
+        return may ? bindGroup(write, Type, ALL_POINTS) : WRITE_BAD_INDEX;
     }
 
     /// With the announcements of its links.
-    static std::uint8_t writeInput(BlockWrite& write) {
+    static FBWriteResult writeInput(BlockWrite& write) {
         if (write.subindex != SUB_LINK_ANNOUNCED)
             return rules::noSuchElement<Core::NO_SUCH_ELEMENT, rules::input>(write);
         const std::uint16_t channel = Run{write.block}.s.channel;

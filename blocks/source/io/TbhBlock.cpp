@@ -246,10 +246,10 @@ bool bind(const TbhBlock& tbh, std::uint16_t wanted) {
 }
 
 /// A channel that names no whole group is taken and changes nothing.
-std::uint8_t writeRrsgp(BlockWrite& write) {
+FBWriteResult writeRrsgp(BlockWrite& write) {
     const TbhBlock tbh{write.block};
     const std::uint16_t wanted = write.value<be16>();
-    if (const std::uint8_t refusal = checkChannelWrite(write))
+    if (const FBWriteResult refusal = checkChannelWrite(write))
         return refusal;
     if (wanted == tbh.s.rrsgp || !namesLoop(wanted))
         return WRITE_DONE;
@@ -259,7 +259,7 @@ std::uint8_t writeRrsgp(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t writeStrategy(BlockWrite& write) {
+FBWriteResult writeStrategy(BlockWrite& write) {
     const TbhBlock tbh{write.block};
     const std::uint16_t wanted = write.value<be16>();
     if (tbh.s.rrsgp != BY_STRATEGY)
@@ -272,7 +272,7 @@ std::uint8_t writeStrategy(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t writeCommand(BlockWrite& write) {
+FBWriteResult writeCommand(BlockWrite& write) {
     const TbhBlock tbh{write.block};
     const bool busy =
         tbh.d.commandStatus == HART_WAITING || tbh.d.commandStatus == HART_IN_PROGRESS;
@@ -291,32 +291,32 @@ bool isLadders(const TbhStatic& s) {
     return s.bound != 0 && (IOSchkOwner(s.bound) & IO_LADDER);
 }
 
-std::uint8_t writeCodes(BlockWrite& write) {
+FBWriteResult writeCodes(BlockWrite& write) {
     TbhStatic& s = TbhBlock{write.block}.s;
     if (isLadders(s))
         return WRITE_REFUSED;
-    const std::uint8_t result = write.storeInto(&s.codes);
+    const FBWriteResult result = write.storeInto(&s.codes);
     sendSettings(s);
     return result;
 }
 
-std::uint8_t writeSafeBehaviour(BlockWrite& write) {
+FBWriteResult writeSafeBehaviour(BlockWrite& write) {
     TbhStatic& s = TbhBlock{write.block}.s;
     const auto value = write.value<u8>();
     if (isLadders(s))
         return WRITE_REFUSED;
-    return value == 1 || value == 2 ? write.storeInto(&s.safeBehaviour) : u8{WRITE_OUT_OF_RANGE};
+    return value == 1 || value == 2 ? write.storeInto(&s.safeBehaviour) : WRITE_OUT_OF_RANGE;
 }
 
-std::uint8_t writeDiagnosticsMap(BlockWrite& write) {
+FBWriteResult writeDiagnosticsMap(BlockWrite& write) {
     auto& map = write.target<std::array<u8, 32>>();
     if (write.subindex != SUB_WHOLE)
-        return write.subindex > FIXED_DIAGNOSTICS ? write.store() : u8{WRITE_BAD_INDEX};
+        return write.subindex > FIXED_DIAGNOSTICS ? write.store() : WRITE_BAD_INDEX;
     std::ranges::copy(write.data.subspan(FIXED_DIAGNOSTICS), &map[FIXED_DIAGNOSTICS]);
     return WRITE_DONE;
 }
 
-std::uint8_t writeDiagnosticAlarm(BlockWrite& write) {
+FBWriteResult writeDiagnosticAlarm(BlockWrite& write) {
     if (write.subindex != 1 && write.subindex != SUB_WHOLE)
         return write.subindex == SUB_INTERNAL ? WRITE_DONE : WRITE_READ_ONLY;
     if (write.value<u8>() != ACKNOWLEDGED)
@@ -325,7 +325,7 @@ std::uint8_t writeDiagnosticAlarm(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t writeDiagnosticSimulation(BlockWrite& write) {
+FBWriteResult writeDiagnosticSimulation(BlockWrite& write) {
     if (write.subindex == 2)
         return WRITE_READ_ONLY;
     auto& simulation = write.target<DiagnosticSimulation>();
@@ -335,7 +335,7 @@ std::uint8_t writeDiagnosticSimulation(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t withoutEffect(BlockWrite&) {
+FBWriteResult withoutEffect(BlockWrite&) {
     return WRITE_DONE;
 }
 constexpr WriteRule anyElement = rules::noSuchElement<WRITE_DONE, rules::any>;

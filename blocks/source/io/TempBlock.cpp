@@ -69,10 +69,10 @@ bool chkTempCfg(const IOChannel& at, const TempStatic& s) {
 }
 
 /// A channel that names no whole group is taken and changes nothing.
-std::uint8_t writeChannel(BlockWrite& write) {
+FBWriteResult writeChannel(BlockWrite& write) {
     TempBlock temp{write.block};
     const std::uint16_t wanted = write.value<be16>();
-    if (const std::uint8_t refusal = checkChannelWrite(write))
+    if (const FBWriteResult refusal = checkChannelWrite(write))
         return refusal;
     if (wanted == temp.s.channel || (wanted != 0 && IOChannel(wanted).point != IO_WHOLE_GROUP))
         return WRITE_DONE;
@@ -95,7 +95,7 @@ std::uint8_t limit(const TempStatic& s, std::size_t channel, Scale& scale) {
 
 /// The range of a channel that an input block has taken comes from that block, as the framework's
 /// write.
-std::uint8_t writeRange(BlockWrite& write) {
+FBWriteResult writeRange(BlockWrite& write) {
     const TempBlock temp{write.block};
     const std::size_t channel = channelOf(write.relativeIndex);
     Scale scale = write.target<Scale>();
@@ -107,7 +107,7 @@ std::uint8_t writeRange(BlockWrite& write) {
             !(configurationOf<std::uint8_t>(temp.s.channel, HC_CONFIGURABLE) >> channel & 1);
         if (taken || !(temp.s.mode.target & OOS))
             return WRITE_BAD_INDEX;
-        if (const std::uint8_t refusal = rules::scaleRecord(write, scale, MAN))
+        if (const FBWriteResult refusal = rules::scaleRecord(write, scale, MAN))
             return refusal;
     }
     const TempSensor* sensor = findTempSensor(temp.s.sensors[channel]);
@@ -117,7 +117,7 @@ std::uint8_t writeRange(BlockWrite& write) {
     return WRITE_DONE;
 }
 
-std::uint8_t writeConnection(BlockWrite& write) {
+FBWriteResult writeConnection(BlockWrite& write) {
     TempStatic& s = TempBlock{write.block}.s;
     const std::size_t channel = channelOf(write.relativeIndex);
     const TempSensor* sensor = findTempSensor(s.sensors[channel]);
@@ -130,7 +130,7 @@ std::uint8_t writeConnection(BlockWrite& write) {
 }
 
 /// A sensor brings its usual connection and its whole range.
-std::uint8_t writeSensor(BlockWrite& write) {
+FBWriteResult writeSensor(BlockWrite& write) {
     TempStatic& s = TempBlock{write.block}.s;
     const std::size_t channel = channelOf(write.relativeIndex);
     const TempSensor* sensor = findTempSensor(write.value<std::uint8_t>());

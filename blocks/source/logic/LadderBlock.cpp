@@ -63,7 +63,7 @@ auto& entryAt(const Block& block, std::uint16_t relativeIndex) {
 // --- writes --------------------------------------------------------------------------------------
 
 /// The 64-bit and 16-value records have their status behind the leading bytes.
-std::uint8_t multipleInput(BlockWrite& write) {
+FBWriteResult multipleInput(BlockWrite& write) {
     if (write.subindex != SUB_INTERNAL || write.data.empty())
         return rules::input(write);
     write.place()[offsetof(Discrete64, status)] = write.data[0];
@@ -72,14 +72,14 @@ std::uint8_t multipleInput(BlockWrite& write) {
 
 /// A subindex without an element is accepted, unless a link feeds the input.
 template <WriteRule Rule>
-std::uint8_t lenientInput(BlockWrite& write) {
-    return write.namesNoElement() && !write.isLinked() ? std::uint8_t{WRITE_DONE} : Rule(write);
+FBWriteResult lenientInput(BlockWrite& write) {
+    return write.namesNoElement() && !write.isLinked() ? WRITE_DONE : Rule(write);
 }
 
 /// Accepted without effect while the ladder sets the output.
-std::uint8_t multipleAnalogOutput(BlockWrite& write) {
+FBWriteResult multipleAnalogOutput(BlockWrite& write) {
     const bool byHand = write.block.staticArea.mode.target & (OOS | MAN);
-    return write.namesNoElement() || !byHand ? std::uint8_t{WRITE_DONE} : write.store();
+    return write.namesNoElement() || !byHand ? WRITE_DONE : write.store();
 }
 
 template <auto Part>

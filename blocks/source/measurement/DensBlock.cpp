@@ -70,13 +70,13 @@ struct DensDynamic : AlarmedDynamic {
     Averaging averaging;
 };
 
-std::uint8_t pressureUnit(BlockWrite& write) {
+FBWriteResult pressureUnit(BlockWrite& write) {
     return write.storeIf(petroleum::isPressureUnit(write.value<be16>()));
 }
 
 /// A finite limit, or the infinity on its own side that switches the alarm off.
 template <int Side>
-std::uint8_t alarmLimit(BlockWrite& write) {
+FBWriteResult alarmLimit(BlockWrite& write) {
     return write.storeIf(Side * write.value<befloat>() > -INFINITE);
 }
 

@@ -77,14 +77,14 @@ using LcfBlock = BlockOf<LcfStatic, LcfDynamic>;
 
 // --- writes --------------------------------------------------------------------------------------
 
-std::uint8_t basePressure(BlockWrite& write) {
+FBWriteResult basePressure(BlockWrite& write) {
     const Unit unit = LcfBlock{write.block}.s.pUnits;
     const float pressure = conv_press_value(write.value<befloat>(), unit, KILOPASCAL);
     return write.storeIf(std::abs(pressure - STANDARD_PRESSURE) <= 0.001, WRITE_BAD_INDEX);
 }
 
 /// One of those that the tables for the unit of density have.
-std::uint8_t baseTemperature(BlockWrite& write) {
+FBWriteResult baseTemperature(BlockWrite& write) {
     const LcfStatic& s = LcfBlock{write.block}.s;
     const auto is = [&](float base, Unit unit) {
         return std::abs(conv_temp_value(write.value<befloat>(), s.tUnits, unit) - base) <= 0.0001;
@@ -94,12 +94,12 @@ std::uint8_t baseTemperature(BlockWrite& write) {
     return write.storeIf(known, WRITE_BAD_INDEX);
 }
 
-std::uint8_t meterFactor(BlockWrite& write) {
+FBWriteResult meterFactor(BlockWrite& write) {
     const double factor = write.value<befloat>();
     return write.storeIf(factor >= 0.8 && factor <= 1.2);
 }
 
-std::uint8_t shrinkage(BlockWrite& write) {
+FBWriteResult shrinkage(BlockWrite& write) {
     const float factor = write.value<befloat>();
     return write.storeIf(factor > 0 && factor <= 1);
 }

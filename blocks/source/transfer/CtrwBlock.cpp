@@ -126,8 +126,8 @@ private:
 };
 
 template <std::size_t Number>
-std::uint8_t writeAddress(BlockWrite& write) {
-    const std::uint8_t result = rules::whileActualOos<rules::any>(write);
+FBWriteResult writeAddress(BlockWrite& write) {
+    const FBWriteResult result = rules::whileActualOos<rules::any>(write);
     if (result == WRITE_DONE) {
         CtrwDynamic& d = CtrwBlock{write.block}.d;
         d.found[Number] = 0;

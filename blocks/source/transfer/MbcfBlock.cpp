@@ -39,27 +39,27 @@ constexpr std::uint16_t LEAST_TIMEOUT_MS = 200;
 std::optional<std::uint32_t> appliedAt;
 
 template <std::uint32_t Value>
-std::uint8_t always(BlockWrite& write) {
+FBWriteResult always(BlockWrite& write) {
     write.target<be32>() = Value;
     return WRITE_DONE;
 }
 
-std::uint8_t baudRate(BlockWrite& write) {
+FBWriteResult baudRate(BlockWrite& write) {
     return write.value<be32>() <= LAST_BAUD_RATE ? write.store()
                                                  : always<STANDARD_BAUD_RATE>(write);
 }
 
 template <typename T>
-std::uint8_t zeroOrOne(BlockWrite& write) {
+FBWriteResult zeroOrOne(BlockWrite& write) {
     write.target<T>() = write.value<T>() != 0;
     return WRITE_DONE;
 }
 
-std::uint8_t parity(BlockWrite& write) {
+FBWriteResult parity(BlockWrite& write) {
     return write.storeIf(write.value<be32>() <= PARITY_NONE, WRITE_DONE);
 }
 
-std::uint8_t timeout(BlockWrite& write) {
+FBWriteResult timeout(BlockWrite& write) {
     uiTimeout = std::max<std::uint16_t>(write.value<be16>(), LEAST_TIMEOUT_MS);
     write.target<be16>() = uiTimeout;
     return WRITE_DONE;

@@ -30,7 +30,7 @@ void freeLocalMap(std::uint8_t slot) {
     ucNeedTransfNVGStat = 1;
 }
 
-std::uint8_t takeLocalMap(BlockWrite& write) {
+FBWriteResult takeLocalMap(BlockWrite& write) {
     freeLocalMap(write.block.slot);
     const auto number = write.value<std::uint8_t>();
     const bool free = number < LOCAL_MAPS && ucLocMapSS[number] == NO_LOCAL_MAP;
@@ -42,8 +42,8 @@ std::uint8_t takeLocalMap(BlockWrite& write) {
 
 /// For what the gateway must learn anew.
 template <WriteRule Rule>
-std::uint8_t reconfiguring(BlockWrite& write) {
-    const std::uint8_t result = rules::whileActualOos<Rule>(write);
+FBWriteResult reconfiguring(BlockWrite& write) {
+    const FBWriteResult result = rules::whileActualOos<Rule>(write);
     if (result == WRITE_DONE)
         parameters::memberOf<&MbssStatic::reconfigured>(write.block) = 1;
     return result;

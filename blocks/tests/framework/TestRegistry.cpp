@@ -4,7 +4,7 @@
 
 namespace {
 
-std::uint8_t writeInput(BlockWrite& write) {
+FBWriteResult writeInput(BlockWrite& write) {
     if (write.subindex == SUB_LINKED_VALUE && refusesLinkedValues)
         return WRITE_REFUSED;
     if (write.subindex != SUB_LINK_ANNOUNCED)

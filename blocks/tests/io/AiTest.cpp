@@ -176,7 +176,7 @@ TEST_F(Ai, TheModuleMeasuresInTheUnitsOfTheScale) {
 struct TemperatureStatic : BlockStatic {
     std::array<Scale, 13> ranges{};
 };
-std::uint8_t writeRange(BlockWrite& write) {
+FBWriteResult writeRange(BlockWrite& write) {
     if (write.subindex != SUB_INTERNAL || write.value<Scale>().eu100 > 850.0f)
         return WRITE_BAD_INDEX;
     write.target<Scale>() = write.value<Scale>();
