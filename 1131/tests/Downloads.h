@@ -24,7 +24,7 @@ class DownloadTest : public testing::Test {
 protected:
     DownloadTest() {
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         pLadder = new CLadderHW;
         pLadder->InitLadder(0);
     }

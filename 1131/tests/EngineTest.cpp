@@ -25,7 +25,7 @@ protected:
         rack->plug(0, 1, backplane::ModuleType::DO16);
         rack->setSupply(0, backplane::Supply::Good);
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         IOSInitPointerMioAreas(0);
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);

@@ -51,7 +51,7 @@ class HostLinkTest : public testing::Test {
 protected:
     HostLinkTest() {
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         pLadder = new CLadderHW;
         RTOS_Sleep(12'345); // the module runs for some time
     }

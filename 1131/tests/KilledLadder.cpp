@@ -29,7 +29,7 @@ void start() {
         HrdwEraseNVRam();
     TracebackPowerOn();
     IMBInit();
-    cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
+    cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     IOSInitPointerMioAreas(cold ? 0 : 1);
     pLadder = new CLadderHW;
     pLadder->InitLadder(cold ? 0 : 0xFF);

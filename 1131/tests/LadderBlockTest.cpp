@@ -35,7 +35,7 @@ class LadderBlock : public testing::Test {
 protected:
     LadderBlock() {
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         connectToBlocks();
         pLadder = new CLadderHW;
         pLadder->InitLadder(0);

@@ -3,7 +3,6 @@
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Platform/Hardware.h>
-#include <Redund/Machinery.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 
@@ -13,22 +12,24 @@ using namespace ladder;
 
 namespace {
 
-struct Pair : redund::StandAlone {
-    std::uint8_t role = 0; ///< 2 ACTIVE, 1 synchronised STANDBY
-    std::uint8_t busy = RED_FALSE;
-    std::uint8_t mirrors = RED_FALSE;
+struct Pair : redund::Redundancy {
+    redund::RedundancyRole is = redund::NO_ROLE; ///< with the bus, or synchronised
+    bool busy = false, mirrors = false;
     std::vector<std::uint32_t> transfers; ///< the times of the calls
 
-    redund::Readiness readiness() const override { return redund::Readiness{role}; }
+    redund::RedundancyRole role() const override { return is; }
+    redund::Readiness RedDeviceRoleIsPrimaryAndHasTheBus() const override {
+        return is == redund::ACTIVE_RED    ? redund::Readiness::ActiveWithBus
+               : is == redund::STANDBY_RED ? redund::Readiness::SynchronisedStandby
+                                           : redund::Readiness::None;
+    }
     bool hasMirroredSchedule() const override { return true; }
-    bool isPrimary() const override { return role == 2; }
-    bool isSecondary() const override { return role == 1; }
-    bool isStandAlone() const override { return false; }
-    std::uint32_t difRef1131() const override { return 77; }
-    bool is1131CyclicTransferAllowed(bool) const override { return mirrors; }
-    bool make1131CyclicTransfer() override {
+    bool RedundDeviceIsStandAlone() const override { return false; }
+    std::uint32_t Red1131DifRef() const override { return 77; }
+    bool RedIs1131CyclicTransferAllowed(bool) const override { return mirrors; }
+    bool RedMake1131CyclicTransfer() override {
         transfers.push_back(HrdwGet1msTickCounter());
-        return busy;
+        return !busy;
     }
 } pair;
 
@@ -53,7 +54,7 @@ protected:
 };
 
 TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
-    pair.role = 1;
+    pair.is = redund::STANDBY_RED;
     nvol1131.LD[1] = 7;
     RTOS_Sleep(100);
     EXPECT_EQ(nvol1131.LS[1], 7);
@@ -62,8 +63,8 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
 
     nvol1131.sVar1131.ulBackgroundTime = 1000;
     RTOS_Sleep(100);
-    pair.role = 2;
-    RedSetHasJustTakenOver(RED_TRUE);
+    pair.is = redund::ACTIVE_RED;
+    redundancy().RedSetHasJustTakenOver(true);
     RTOS_Sleep(1000); // one scan
     EXPECT_EQ(nvol1131.LD[0], 77);
     RTOS_Sleep(1000);
@@ -72,7 +73,7 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
 }
 
 TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {
-    pair.role = 2;
+    pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(100);
     nvol1131.sVar1131.ulBackgroundTime = 7 * 24 * 3600 * 1000;
     RTOS_Sleep(10000);
@@ -84,7 +85,7 @@ TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {
 
 TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     RTOS_Sleep(100);
-    pair.role = 2;
+    pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(100);
     EXPECT_EQ(B[1], BOOL_ON) << "there is no such block";
 
@@ -92,27 +93,27 @@ TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     blocksSide.blockType = [](std::uint8_t slot) {
         return slot == 99 ? typeInLastSlot : std::uint8_t{0};
     };
-    pair.role = 0;
+    pair.is = redund::NO_ROLE;
     RTOS_Sleep(100);
     B[1] = BOOL_OFF;
-    pair.role = 2;
+    pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(1000);
     EXPECT_EQ(B[1], BOOL_OFF);
     FfbCallLadderExecution();
     RTOS_Sleep(100);
     EXPECT_EQ(B[1], BOOL_ON);
 
-    pair.role = 0;
+    pair.is = redund::NO_ROLE;
     RTOS_Sleep(100);
     B[1] = BOOL_OFF;
-    pair.role = 2;
+    pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(5000);
     EXPECT_EQ(B[1], BOOL_ON) << "the block is never executed";
 
-    pair.role = 0;
+    pair.is = redund::NO_ROLE;
     RTOS_Sleep(100);
     B[1] = BOOL_OFF;
-    pair.role = 2;
+    pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(100);
     typeInLastSlot = 0;
     RTOS_Sleep(100);
@@ -120,14 +121,14 @@ TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
 }
 
 TEST_F(RoleTest, ABusyPartnerIsAskedTenTimesAndThenLeftAlone) {
-    pair.role = 2;
-    pair.mirrors = pair.busy = RED_TRUE;
+    pair.is = redund::ACTIVE_RED;
+    pair.mirrors = pair.busy = true;
     RTOS_Sleep(1000);
     ASSERT_GE(pair.transfers.size(), 20);
     EXPECT_EQ(pair.transfers[9] - pair.transfers[0], 90);
     EXPECT_GE(pair.transfers[10] - pair.transfers[9], 250);
 
-    pair.busy = RED_FALSE;
+    pair.busy = false;
     RTOS_Sleep(1000);
     pair.transfers.clear();
     RTOS_Sleep(1000);

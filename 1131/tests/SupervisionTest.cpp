@@ -5,7 +5,7 @@
 #include <1131/Datum.h>
 #include <1131/LadderHW.h>
 #include <1131/Supervision.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
 #include <rackio/ModuleBus.h>
@@ -21,12 +21,15 @@ std::array<char, Size> padded(std::string_view text) {
     return blocks::Text<Size>::of(text).characters;
 }
 
-struct Pair : redund::StandAlone {
-    bool isPrimary() const override { return !standby; }
-    bool isSecondary() const override { return standby; }
-    bool isCommunicatingWithPartner() const override { return true; }
-    bool forward1131Write(const Write1131& write) override { return mirror1131Write(write); }
-    bool mirror1131Write(const Write1131& write) override {
+struct Pair : redund::Redundancy {
+    redund::RedundancyRole role() const override {
+        return standby ? redund::STANDBY_RED : redund::ACTIVE_RED;
+    }
+    bool RedIsCommunicatingWithPartner() const override { return true; }
+    bool RedForward1131WriteToPrimary(const redund::Write1131& write) override {
+        return Red1131Write(write);
+    }
+    bool Red1131Write(const redund::Write1131& write) override {
         sent.push_back({write.kind, write.address, write.offset, write.value[0]});
         return free;
     }
@@ -101,7 +104,7 @@ protected:
 
     SupervisionTest() {
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         TaskManager_Initiate();
         pLadder = new CLadderHW;
         pLadder->InitLadder(0);

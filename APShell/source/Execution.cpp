@@ -138,7 +138,7 @@ void ExecuteBlock() {
             // When blocks need longer than the macrocycle, the ring is never empty.
             sampleLoad();
             endMacrocycle();
-            RedMacrocycleBegins();
+            redundancy().macrocycleBegins();
             containersDue = true;
             beganAt = DltfpDlTime31msc();
             superviseContainers();

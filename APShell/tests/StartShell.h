@@ -20,7 +20,7 @@ inline RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std:
 }
 
 inline void startShell(std::uint8_t mode) {
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     connectToBlocks();
     if (mode == COLD_START)
         blocks::FBFirstTime();

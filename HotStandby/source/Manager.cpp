@@ -14,7 +14,7 @@
 #include "state/State.h"
 #include "state/Trace.h"
 #include <Platform/Rtos.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <rackio/PowerSupply.h>
 
 #include <algorithm>
@@ -30,46 +30,46 @@ RedSyncStatus RedGetSyncStatus() {
     return trouble ? partners : RedLSO.ucSyncStatus;
 }
 
-std::uint16_t serialNumberOf(std::uint8_t role) {
+std::uint16_t serialNumberOf(RedundancyRole role) {
     return static_cast<std::uint16_t>(RedLSO.ucRole == role   ? RedL.ulRedSN
                                       : RedRSO.ucRole == role ? RedR.ulRedSN
                                                               : 0);
 }
 
-IpAddress addressOf(std::uint8_t role, std::uint32_t interface) {
+IpAddress addressOf(RedundancyRole role, std::uint32_t interface) {
     const Identity& identity = RedLSO.ucRole == role ? RedL : RedR;
     return interface < identity.aucIpAddr.size() ? identity.aucIpAddr[interface] : IpAddress{};
 }
 
-class CHotStandbyRed final : public StandAlone {
+class CHotStandbyRed final : public Redundancy {
 public:
     CHotStandbyRed(SyncPath& media, void (*resumeThreads)())
         : _media(media), _resumeThreads(resumeThreads) {}
 
-    void startUp(bool cold) override { RedundancyInit(cold, _media, _resumeThreads); }
-    void waitSynchronismComplete() override {
+    void RedundancyFirstStartUp() override { RedundancyInit(true, _media, _resumeThreads); }
+    void RedundancyNotFirstStartUp() override { RedundancyInit(false, _media, _resumeThreads); }
+    void RedWaitSynchronismComplete() override {
         while (!canTakeOver() && localState() != STAND_ALONE)
             RTOS_Sleep(50);
     }
-    void endOfInitHseStack() override { redund::endOfInitHseStack(); }
+    void RedSignalizeEndOfInitHseStack() override { redund::endOfInitHseStack(); }
 
-    bool canExecuteBlock(std::uint8_t blockType) const override {
+    bool RedCanExecuteBlock(std::uint8_t blockType) const override {
         return localState() != NO_STATE && canExecute(blockType);
     }
     void macrocycleBegins() override { redund::macrocycleBegins(); }
     void ladderBlockHasExecuted() override { redund::ladderBlockHasExecuted(); }
-    bool isPrimary() const override { return isActive(); }
-    bool isSecondary() const override { return isStandby(); }
-    bool isStandAlone() const override { return localState() == STAND_ALONE; }
-    bool isCommunicatingWithPartner() const override {
+    RedundancyRole role() const override { return RedLSO.ucRole; }
+    bool RedundDeviceIsStandAlone() const override { return localState() == STAND_ALONE; }
+    bool RedIsCommunicatingWithPartner() const override {
         return redund::isSynchronised() || localState() == SYNCHRONIZING;
     }
-    std::uint32_t remoteSerialNumber() const override { return RedR.ulRedSN; }
+    std::uint32_t RedGetRemoteSerialNumber() const override { return RedR.ulRedSN; }
     bool isPartnersAddress(const IpAddress& address) const override {
         return std::ranges::count(RedR.aucIpAddr, address) > 0;
     }
 
-    Readiness readiness() const override {
+    Readiness RedDeviceRoleIsPrimaryAndHasTheBus() const override {
         if (isActive() && (ucAbleToAccessIMB || IsRackProblemPSDetected()))
             return Readiness::ActiveWithBus;
         const bool follows = localState() == SYNC_STANDBY && RedCL.uc1131DownloadComplete;
@@ -91,17 +91,19 @@ public:
         return pair;
     }
 
-    bool is1131CyclicTransferAllowed(bool run) const override { return mayMirrorDynamicData(run); }
-    bool make1131CyclicTransfer() override { return mirrorDynamicData(); }
-    void apply1131Data() override { applyDynamicData(); }
-    std::uint32_t timeInMsToSync1131() const override {
-        return StandAlone::timeInMsToSync1131() + timeToMirrorDynamicData();
+    bool RedIs1131CyclicTransferAllowed(bool run) const override {
+        return mayMirrorDynamicData(run);
     }
-    std::uint32_t difRef1131() const override { return static_cast<std::uint32_t>(l1131DifRef); }
-    void lsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
-    void fsTransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
-    void startOf1131Download() override { markDownload(false); }
-    void endOf1131Download() override {
+    bool RedMake1131CyclicTransfer() override { return mirrorDynamicData(); }
+    void apply1131Data() override { applyDynamicData(); }
+    std::uint32_t RedGetTimeInMsToSync1131() const override {
+        return Redundancy::RedGetTimeInMsToSync1131() + timeToMirrorDynamicData();
+    }
+    std::uint32_t Red1131DifRef() const override { return static_cast<std::uint32_t>(l1131DifRef); }
+    void RedSetLS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
+    void RedSetFS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
+    void RedSetStartOf1131Download() override { markDownload(false); }
+    void RedSetEndOf1131Download() override {
         noteLadderDownload();
         markDownload(true);
     }
@@ -109,15 +111,17 @@ public:
     void note1131Write(std::uint8_t kind, std::uint16_t index) override {
         noteHostsWrite({kind, index});
     }
-    bool forward1131Write(const Write1131& write) override { return forwardWrite(write); }
-    bool mirror1131Write(const Write1131& write) override { return mirrorWrite(write); }
+    bool RedForward1131WriteToPrimary(const Write1131& write) override {
+        return forwardWrite(write);
+    }
+    bool Red1131Write(const Write1131& write) override { return mirrorWrite(write); }
 
     void askPartner(PartnerCommand command, Bytes values) override { sendRequest(command, values); }
     void answerPartner(PartnerCommand command, std::uint32_t result,
                        std::uint32_t reason) override {
         sendAnswer(command, result, reason);
     }
-    void assignmentFinished() override { endAssignment(); }
+    void RedundLocalSetAssignmentFinishInd() override { endAssignment(); }
 
 private:
     SyncPath& _media;

@@ -31,7 +31,7 @@ void InitCommPort(const MbcfStatic& record) {
 
 void BlkOnApply(std::uint8_t slot, const MbcfStatic& record) {
     const PreemptionLock lock;
-    RedResetModbusControlsAfterOnApply();
+    modbusControls().RedResetModbusControlsAfterOnApply();
     ucMBCFBlkPos = slot;
     uiReadyToOnApply = 0; // a second apply would only throw the masters out
     modbus::BuildList();
@@ -50,9 +50,19 @@ void becomeIdle() {
 
 /// In every pass of "Fcpi".
 void applyAfterPowerUp() {
-    if (RedIsPowerUpOnApplyNecessary(&uiReadyToOnApply) && uiReadyToOnApply != 0 &&
-        --uiReadyToOnApply == 0)
-        CBlockManager::SetOnApply();
+    if (uiReadyToOnApply == 0)
+        return;
+    switch (modbusControls().RedIsPowerUpOnApplyNecessary()) {
+    case redund::PowerUpApply::NotYet:
+        break;
+    case redund::PowerUpApply::Necessary:
+        if (--uiReadyToOnApply == 0)
+            CBlockManager::SetOnApply();
+        break;
+    case redund::PowerUpApply::ComesFromPartner:
+        uiReadyToOnApply = 0;
+        break;
+    }
 }
 
 } // namespace
@@ -83,7 +93,7 @@ void CBlockManager::SetOnApply() {
             writeParameter(static_cast<std::uint8_t>(found - sBlockInfoStatic), ON_APPLY_INDEX,
                            SUB_INTERNAL, std::uint8_t{1});
     }
-    RedUpdateLocalOnApply_Rev();
+    modbusControls().RedUpdateLocalOnApply_Rev();
 }
 
 bool CBlockManager::exists() {

@@ -53,8 +53,8 @@ void CCommPort::Serial_Slave_Task() {
         const std::size_t length = _serial.Receive_Frame_Serial(request);
         if (!_running)
             break;
-        RedCheckSlaveCommunication(length);
-        if (!RedAbleToAnswerSerialSlave())
+        modbusControls().RedCheckSlaveCommunication(length);
+        if (!modbusControls().RedAbleToAnswerSerialSlave())
             continue;
         if (const auto size = respond(Form::Rtu, _slaveAddress, {request.data(), length}, answer))
             _serial.Send_Frame_Serial(size, answer);

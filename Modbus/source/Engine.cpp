@@ -6,6 +6,7 @@
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
 #include <Redund/ModbusControls.h>
+#include <Redund/Redundancy.h>
 #include <bsp/Processor.h>
 
 #include <algorithm>
@@ -148,14 +149,16 @@ bool writeHere(const Request& request) {
 }
 
 bool writeAtPartner(Form form, Bytes bytes) {
-    return (form == Form::Tcp ? RedundSendModbusForwardWrite : RedSerialForwardWrite)(bytes) == 0;
+    return form == Form::Tcp ? modbusControls().RedundSendModbusForwardWrite(bytes)
+                             : modbusControls().RedSerialForwardWrite(bytes);
 }
 
 /// A request that begins with a high half needs the low one in both modules. If that was written
 /// before the pair was synchronised, the partner gets it now, in a request of its own.
 bool shareLowHalf(Form form, const Request& request) {
     const std::optional<std::uint16_t> half = unsharedLowHalf(request.start);
-    if (!half || request.function->item != Item::Register || !RedundDeviceIsSynchronized())
+    if (!half || request.function->item != Item::Register ||
+        !modbusControls().RedundDeviceIsSynchronized())
         return true;
     constexpr std::uint16_t LENGTH = 6; // from the unit on
     std::array<std::uint8_t, sizeof(TcpHeader) + LENGTH> room;
@@ -171,9 +174,10 @@ bool shareLowHalf(Form form, const Request& request) {
 /// So a STANDBY writes only what the ACTIVE has confirmed; and only when it is synchronised, since
 /// its maps may be others until then. It gets the values from the ACTIVE instead.
 bool writeInPair(Form form, Bytes bytes, const Request& request) {
-    if (RedDeviceRoleIsSecondary())
-        return writeAtPartner(form, bytes) && (!RedundDeviceIsSynchronized() || writeHere(request));
-    return writeHere(request) && (!RedundDeviceIsSynchronized() || writeAtPartner(form, bytes));
+    const auto isSynchronised = [] { return modbusControls().RedundDeviceIsSynchronized(); };
+    if (redundancy().RedDeviceRoleIsSecondary())
+        return writeAtPartner(form, bytes) && (!isSynchronised() || writeHere(request));
+    return writeHere(request) && (!isSynchronised() || writeAtPartner(form, bytes));
 }
 
 Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out) {

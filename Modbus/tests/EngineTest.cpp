@@ -3,7 +3,7 @@
 #include "Engine.h"
 #include "SlaveTest.h"
 #include <1131/ModbusAccess.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 
 using modbus::Form;
 
@@ -174,12 +174,11 @@ TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
     pair.synchronised = true;
     EXPECT_EQ(respond(Form::Tcp, READ_LS0).size(), 13u);
     EXPECT_EQ(respond(Form::Tcp, overTcp), overTcp);
-    pair.partnersResult = 1;
+    pair.partnerWrites = false;
     expect({{"06 0001 0003", "86 02"}});
     EXPECT_EQ(nvol1131.LS[0], 0x000386A0u) << "written here whatever the partner says";
-    EXPECT_EQ(pair.forwarded,
-              (decltype(pair.forwarded){{FORWARD_TCP_WRITE, overTcp},
-                                        {FORWARD_RTU_WRITE, hex("01 06 0001 0003")}}));
+    EXPECT_EQ(pair.forwarded, (decltype(pair.forwarded){{Form::Tcp, overTcp},
+                                                        {Form::Rtu, hex("01 06 0001 0003")}}));
 
     EXPECT_EQ(modbus::executeWrite(Form::Tcp, overTcp), 0);
     EXPECT_EQ(nvol1131.LS[0], 0x000286A0u);
@@ -195,23 +194,23 @@ TEST_F(EngineTest, ALowHalfFromBeforeTheSynchronisationGoesAheadOfItsHighHalf) {
     EXPECT_EQ(nvol1131.LS[0], 0x22221111u);
     expect({{"06 0000 3333", "06 0000 3333"}, {"06 0001 4444", "06 0001 4444"}});
     EXPECT_EQ(pair.forwarded,
-              (decltype(pair.forwarded){{FORWARD_TCP_WRITE, hex("0007 0000 0006 01 06 0000 1111")},
-                                        {FORWARD_TCP_WRITE, high},
-                                        {FORWARD_RTU_WRITE, hex("01 06 0000 3333")},
-                                        {FORWARD_RTU_WRITE, hex("01 06 0001 4444")}}));
+              (decltype(pair.forwarded){{Form::Tcp, hex("0007 0000 0006 01 06 0000 1111")},
+                                        {Form::Tcp, high},
+                                        {Form::Rtu, hex("01 06 0000 3333")},
+                                        {Form::Rtu, hex("01 06 0001 4444")}}));
 }
 
 TEST_F(EngineTest, AStandbyConfirmsAndKeepsNothingThatTheActiveLacks) {
-    static struct : redund::StandAlone {
-        bool isSecondary() const override { return true; }
+    static struct : redund::Redundancy {
+        redund::RedundancyRole role() const override { return redund::STANDBY_RED; }
     } standby;
     redund::connect(standby);
     for (const bool synchronised : {false, true}) {
         pair.synchronised = synchronised;
-        pair.partnersResult = 1;
+        pair.partnerWrites = false;
         expect({{"06 0001 0003", "86 02"}});
         EXPECT_EQ(nvol1131.LS[0], 100000u);
-        pair.partnersResult = 0;
+        pair.partnerWrites = true;
         expect({{"06 0001 0003", "06 0001 0003"}});
         EXPECT_EQ(nvol1131.LS[0], synchronised ? 0x000386A0u : 100000u);
     }

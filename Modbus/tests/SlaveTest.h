@@ -83,24 +83,30 @@ private:
 
 /// The redundancy as a test wants it.
 struct Pair : redund::ModbusControls {
-    bool isSynchronised() const override { return synchronised; }
-    std::uint8_t forwardWrite(ModbusService service, std::span<const std::uint8_t> bytes) override {
-        forwarded.emplace_back(service, Bytes(bytes.begin(), bytes.end()));
-        RTOS_Sleep(partnerMs);
-        return partnersResult;
+    bool RedundDeviceIsSynchronized() const override { return synchronised; }
+    bool RedundSendModbusForwardWrite(std::span<const std::uint8_t> request) override {
+        return forward(modbus::Form::Tcp, request);
     }
-    void serialReception(std::size_t length) override { receptions.push_back(length); }
-    void tcpRequest() override { ++tcpRequests; }
-    bool mayAnswerOnLine() override { return !standby; }
-    bool appliesAtOnce() override { return standby; }
-    void setStandbyCheck(std::uint8_t seconds) override { standbyCheck = seconds; }
-    void countRevision() override { ++revision; }
-    void applyBegins() override { ++applies; }
+    bool RedSerialForwardWrite(std::span<const std::uint8_t> frame) override {
+        return forward(modbus::Form::Rtu, frame);
+    }
+    void RedCheckSlaveCommunication(std::size_t length) override { receptions.push_back(length); }
+    void RedCheckSlaveTCPCommunication() override { ++tcpRequests; }
+    bool RedAbleToAnswerSerialSlave() const override { return !standby; }
+    bool RedIfLocalStateNotActive() const override { return standby; }
+    void RedSetRedCheckCommSby(std::uint8_t seconds) override { standbyCheck = seconds; }
+    void RedIncrementLocalOnApply_Rev() override { ++revision; }
+    void RedResetModbusControlsAfterOnApply() override { ++applies; }
 
-    bool synchronised = false, standby = false;
-    std::uint8_t partnersResult = 0;
+    bool forward(modbus::Form form, std::span<const std::uint8_t> bytes) {
+        forwarded.emplace_back(form, Bytes(bytes.begin(), bytes.end()));
+        RTOS_Sleep(partnerMs);
+        return partnerWrites;
+    }
+
+    bool synchronised = false, standby = false, partnerWrites = true;
     std::uint32_t partnerMs = 0;
-    std::vector<std::pair<ModbusService, Bytes>> forwarded;
+    std::vector<std::pair<modbus::Form, Bytes>> forwarded;
     std::vector<std::size_t> receptions;
     int tcpRequests = 0, standbyCheck = 0, revision = 0, applies = 0;
 };

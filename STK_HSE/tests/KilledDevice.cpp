@@ -41,7 +41,7 @@ void start() {
     if (cold)
         HrdwEraseNVRam();
     TracebackPowerOn();
-    cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
+    cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     AssemblyDeviceID();
     InitializePersistencyResources();
     RecoveryHsePersistency();

@@ -173,7 +173,7 @@ protected:
         InitializePersistencyResources();
         const bool stored = RecoveryHsePersistency();
         sNmCharacteristics.fmsOverTcp = fmsOverTcp;
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         InitHseStack();
         RTOS_Sleep(1);
         return stored;

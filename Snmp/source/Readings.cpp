@@ -53,9 +53,9 @@ std::uint32_t batteryStatus() {
 }
 
 Role role() {
-    if (RedDeviceRoleIsPrimary() == RED_TRUE)
+    if (redundancy().RedDeviceRoleIsPrimary())
         return ROLE_PRIMARY;
-    return RedDeviceRoleIsSecondary() == RED_TRUE ? ROLE_SECONDARY : ROLE_NONE;
+    return redundancy().RedDeviceRoleIsSecondary() ? ROLE_SECONDARY : ROLE_NONE;
 }
 
 std::uint32_t remoteStatus(unsigned position) {

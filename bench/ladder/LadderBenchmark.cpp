@@ -259,7 +259,7 @@ void measureLongProgram() {
             plant->plug(rack, slot,
                         slot % 2 ? backplane::ModuleType::DO16 : backplane::ModuleType::DI16);
     IMBInit();
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     IOSInitPointerMioAreas(0);
     IOSInitMIOArea(1);
     IOSInitMIOArea(2);

@@ -195,7 +195,7 @@ bool isConfigured() {
 /// Leaves the accesses of a round.
 void startPlant() {
     IMBInit();
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     if (!IMBTryAcquireBus())
         std::puts("The bus was refused.");
     declareModules();

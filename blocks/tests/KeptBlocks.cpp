@@ -38,7 +38,7 @@ void start() {
     IMBInit();
     if (HrdwVerifyNVRamSignature() != NvRamState::Valid) {
         HrdwEraseNVRam();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         IOSInitPointerMioAreas(0);
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
@@ -47,7 +47,7 @@ void start() {
         HrdwWriteNVRamSignature();
         return;
     }
-    RedundancyNotFirstStartUp();
+    redundancy().RedundancyNotFirstStartUp();
     IOSInitPointerMioAreas(1);
     require(checkHeapX() && checkBlocks(), "damaged memory");
     require(FBPowerUp() == 0, "a block did not start");

@@ -126,7 +126,7 @@ void CriticalInit() {
 /// That takes minutes or longer, in which the module is reset for a fatal error as one that runs.
 void awaitMirror() {
     bsp::setStarting(false);
-    RedWaitSynchronismComplete();
+    redundancy().RedWaitSynchronismComplete();
     bsp::setStarting(true);
 }
 
@@ -138,7 +138,7 @@ void NonCriticalInit() {
 
     const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
     AssemblyDeviceID();
-    cold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
+    cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;
     IOSInitPointerMioAreas(cold ? 0 : 1);
     if (cold) {
@@ -160,10 +160,10 @@ void NonCriticalInit() {
 
     resumeThreads(
         {Fcpi, HostDiscovery, HostLinks, Cyclic1s, Blocks, SendReports, HostAnnunciation});
-    if (RedDeviceRoleIsSecondary() == RED_TRUE)
+    if (redundancy().RedDeviceRoleIsSecondary())
         awaitMirror();
     InitHseStack();
-    RedSignalizeEndOfInitHseStack();
+    redundancy().RedSignalizeEndOfInitHseStack();
 }
 
 } // namespace

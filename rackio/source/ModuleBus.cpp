@@ -9,7 +9,7 @@
 
 #include "BusRegisters.h"
 #include <Platform/Log.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <bsp/Processor.h>
 #include <rackio/IoTypes.h>
 

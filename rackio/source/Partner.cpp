@@ -65,7 +65,7 @@ bool IMBIsAnotherCPUModulePresent() {
         return false;
     __uclastmsg = message;
 
-    if (RedDeviceRoleIsPrimary())
+    if (redundancy().RedDeviceRoleIsPrimary())
         postHeartbeat();
     else
         followHeartbeat(message);

@@ -148,9 +148,9 @@ void superviseWithoutFeature() {
 /// A failure stands and the fail line has not been lowered for it on a shared rack.
 void treatFailure() {
     recordOnce(__RACK_PS_FAIL_Trace_already, "RACK_PS_FAIL_STATE");
-    const bool active = RedDeviceRoleIsPrimary();
+    const bool active = redundancy().RedDeviceRoleIsPrimary();
     const bool shared = IMBRackType() == RACK_SHARED;
-    if (active && shared && RedundDeviceIsStandAlone()) {
+    if (active && shared && redundancy().RedundDeviceIsStandAlone()) {
         IMBLowerFail();
         __ucProblemState = LineLowered;
         return;
@@ -167,7 +167,7 @@ void waitForPartner() {
     if (IsAllRackStatusOK())
         return enter(WaitForPartnerGood);
     const std::uint8_t message = HotCoreGetLastReadMessageBox();
-    if (RedundDeviceIsStandAlone()) {
+    if (redundancy().RedundDeviceIsStandAlone()) {
         __ucProblemState = Failed;
     } else if (message == 1 || message == 2) {
         IMBLowerFail();
@@ -177,7 +177,7 @@ void waitForPartner() {
 
 void waitForPartnerGood() {
     const std::uint8_t message = HotCoreGetLastReadMessageBox();
-    if (RedundDeviceIsStandAlone() || message == 3 || message == 4)
+    if (redundancy().RedundDeviceIsStandAlone() || message == 3 || message == 4)
         enter(Recovering);
     else
         BlinkLED_FORCE(true);

@@ -46,7 +46,7 @@ void awaitFirstScan() {
 
 bool IOSPowerUpBlocks() {
     IOSClientJoins(IO_BLOCKS);
-    const bool hasModules = !RedDeviceRoleIsSecondary();
+    const bool hasModules = !redundancy().RedDeviceRoleIsSecondary();
     if (hasModules) {
         makeFirstScan();
         executionsToBegin = 2;

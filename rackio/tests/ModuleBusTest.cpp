@@ -120,11 +120,11 @@ TEST(StandAloneTest, TheBusOfAnotherModuleIsTakenOverWhenItLeaves) {
     other->write(backplane::FAIL_LINE, 1);
 
     IMBInit();
-    RedundancyFirstStartUp();
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0);
+    redundancy().RedundancyFirstStartUp();
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), redund::Readiness::None);
     RTOS_Sleep(10000);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), redund::Readiness::None);
     other.reset();
     RTOS_Sleep(1000);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), redund::Readiness::ActiveWithBus);
 }

@@ -1,6 +1,6 @@
 #include "RackTest.h"
 
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 
 #include <cstring>
@@ -34,15 +34,17 @@ const BlocksSide blocks = {
         [](std::uint8_t position) { clients.executed.push_back(position); },
 };
 
-struct Redundancy : redund::StandAlone {
-    bool isPrimary() const override { return clients.primary; }
-    bool isStandAlone() const override { return clients.standAlone; }
-} redundancy;
+struct Pair : redund::Redundancy {
+    redund::RedundancyRole role() const override {
+        return clients.primary ? redund::ACTIVE_RED : redund::NO_ROLE;
+    }
+    bool RedundDeviceIsStandAlone() const override { return clients.standAlone; }
+} pair;
 
 } // namespace
 
 RackTest::RackTest() {
-    redund::connect(redundancy);
+    redund::connect(pair);
     IOSConnectLadder(ladder);
     IOSConnectBlocks(blocks);
     nvol1131.ulTypeOfRack = 1;

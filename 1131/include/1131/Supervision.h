@@ -40,7 +40,7 @@ std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
                                   std::span<const std::uint8_t> value);
 
 /// What a write that has come from the partner names; it may not exist.
-Datum targetOf(const Write1131& write);
+Datum targetOf(const redund::Write1131& write);
 /// In this module, and tells the redundancy of it.
 void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value);
 /// In this module, the ACTIVE, and in its partner.

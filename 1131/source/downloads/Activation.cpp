@@ -76,7 +76,7 @@ void findModbusChannels(Map& map) {
 } // namespace
 
 bool CLadderHW::admit(const HostLink& link, DownloadStep step) {
-    if (!awaitActivation() || RedDeviceRoleIsSecondary() ||
+    if (!awaitActivation() || redundancy().RedDeviceRoleIsSecondary() ||
         (staged.state != DownloadState::None && !staged.isOf(link)))
         return false;
     const bool hasBrokenOff = staged.takeBreakOff(link.host);
@@ -141,7 +141,7 @@ void CLadderHW::CheckNewDownload() {
         writeValues();
     } else {
         activate();
-        RedSetEndOf1131Download();
+        redundancy().RedSetEndOf1131Download();
     }
     if (staged.declaresModules)
         BuildIOSConfigTable();
@@ -175,8 +175,8 @@ void CLadderHW::activate() {
         clearData(staged);
     takeValues(nvol1131.LS, staged.LS);
     takeValues(nvol1131.FS, staged.FS);
-    RedSetLS_TransferencePending();
-    RedSetFS_TransferencePending();
+    redundancy().RedSetLS_TransferencePending();
+    redundancy().RedSetFS_TransferencePending();
     takeValues(nvol1131.B, staged.internalBools);
     if (staged.tellsWhatStays(COMMAND_KEEP_LD))
         clearUnlessKept(nvol1131.LD, staged.keepLD);

@@ -90,6 +90,9 @@ std::uint32_t DwReal(Command& command);  ///< digital outputs
 /// User bools that survive a restart.
 std::uint32_t DwBoolRet(Command& command);
 
+/// This module's part in its pair, as hosts are told: 2 ACTIVE, 1 STANDBY, 0 none yet.
+std::uint8_t RedGetRole();
+
 std::uint32_t uploadImage(Command& command);
 std::uint32_t uploadLS(Command& command);
 std::uint32_t uploadFS(Command& command);

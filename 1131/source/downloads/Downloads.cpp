@@ -94,7 +94,7 @@ using ladder::Block;
 std::uint32_t CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
                                       std::span<const le16> words) {
     return ladder::takeBlock(link, ladder::PROGRAM_BLOCKS, block, [&](Block at) {
-        RedSetStartOf1131Download();
+        redundancy().RedSetStartOf1131Download();
         const std::uint32_t before = at.first() ? 0 : staged.programWords;
         if (words.size() > staged.program.size() - before)
             return LADDER_FAILED;

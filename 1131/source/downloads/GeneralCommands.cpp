@@ -101,7 +101,7 @@ std::uint32_t readDownload(Command& command) {
 }
 
 std::uint32_t readPair(Command& command) {
-    const auto status = static_cast<std::uint8_t>(RedGetPairStatus().syncStatus);
+    const auto status = static_cast<std::uint8_t>(redundancy().pairStatus().syncStatus);
     command.reply.put(PairState{RedGetRole(), status});
     return LADDER_DONE;
 }
@@ -260,7 +260,7 @@ static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two r
 std::uint32_t execute(const Row& row, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;
-    if (row.use == Use::Change && RedDeviceRoleIsSecondary())
+    if (row.use == Use::Change && redundancy().RedDeviceRoleIsSecondary())
         return LADDER_FAILED;
     if (row.use == Use::AtOnce || row.use == Use::Change)
         return row.execute(command);
@@ -280,6 +280,19 @@ std::uint32_t execute(const Row& row, Command& command) {
 }
 
 } // namespace
+
+std::uint8_t RedGetRole() {
+    switch (redundancy().role()) {
+    case redund::ACTIVE_RED:
+        return 2;
+    case redund::STANDBY_RED:
+        return 1;
+    case redund::NO_ROLE:
+        break;
+    }
+    return 0;
+}
+
 } // namespace ladder
 
 std::uint32_t CLadderHW::GeneralCommand(const HostLink& link, std::uint32_t client,

@@ -10,7 +10,7 @@ namespace {
 
 template <typename... Values>
 void trace(const char* format, Values... values) {
-    logIf(RedLogs1131Commands(), format, values...);
+    logIf(redundancy().logs1131Commands(), format, values...);
 }
 
 void tracePlace(const char* format, std::uint16_t code) {

@@ -74,10 +74,10 @@ bool take(SAnalogIn& module, const formats::RemoteIn& sent) {
     module.bIsThere = MODULE_GOOD;
     module.failures = IO_FAULT;
     if (!takePlace(module, sent.code, IOR_RACKS))
-        return refuse(RedLogs1131Commands(), "Hart1= %d, %d", module.rack, module.slot);
+        return refuse(redundancy().logs1131Commands(), "Hart1= %d, %d", module.rack, module.slot);
     for (std::size_t i = 0; i < std::size(sent.channel); ++i)
         if (!takeScale(module.scale[i], sent.channel[i].range, sent.channel[i].scale))
-            return refuse(RedLogs1131Commands(), "Hart2");
+            return refuse(redundancy().logs1131Commands(), "Hart2");
     return true;
 }
 

@@ -6,7 +6,6 @@
 
 #include "instructions/Floats.h"
 #include <1131/Datum.h>
-#include <Redund/Machinery.h>
 #include <Redund/Redundancy.h>
 #include <blocks/Fields.h>
 #include <bsp/Processor.h>
@@ -112,8 +111,9 @@ void Blk1131_IN() {
 }
 
 void Blk1131_OUT() {
-    const redund::Readiness role{RedDeviceRoleIsPrimaryAndHasTheBus()};
-    if (nvol1131.sMirrorVars.mode == blocks::AUTO || role == redund::Readiness::SynchronisedStandby)
+    const bool follows =
+        redundancy().RedDeviceRoleIsPrimaryAndHasTheBus() == redund::Readiness::SynchronisedStandby;
+    if (nvol1131.sMirrorVars.mode == blocks::AUTO || follows)
         giveOutputs();
 }
 

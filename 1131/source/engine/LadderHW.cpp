@@ -150,7 +150,7 @@ void CLadderHW::ChooseMode(std::uint8_t mode) {
 
 ladder::RunState CLadderHW::CheckRun() const {
     using enum ladder::RunState;
-    if (!RedDeviceRoleIsPrimary())
+    if (!redundancy().RedDeviceRoleIsPrimary())
         return NotActive;
     return nvol1131.sVar1131.ulRun ? Running : Stopped;
 }

@@ -47,7 +47,7 @@ void writeRegister(std::size_t address, std::uint16_t half) {
     const Datum high = valueAt(nvol1131.sModBusAO, address);
     if (low.kind == high.kind && low.index == high.index) {
         high.setWord(std::uint32_t{half} << 16 | waiting.value_or(high.word() & 0xFFFF));
-        RedNote1131Write(high.kind, high.index);
+        redundancy().note1131Write(high.kind, high.index);
     }
     waiting.reset();
 }
@@ -55,7 +55,7 @@ void writeRegister(std::size_t address, std::uint16_t half) {
 void writeCoil(std::size_t address, bool on) {
     const Datum coil = bitAt(nvol1131.sModBusDO, address);
     coil.setBit(on);
-    RedNote1131Write(coil.kind, coil.index);
+    redundancy().note1131Write(coil.kind, coil.index);
 }
 
 } // namespace

@@ -74,7 +74,7 @@ void CLadderHW::Run_Ladder() {
     // The rack has one new configuration at a time, and values need none. The module may have
     // stepped down during the scan.
     const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.bringsOnlyValues();
-    if (mayTakeOver && !RedDeviceRoleIsSecondary())
+    if (mayTakeOver && !redundancy().RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }
 
@@ -84,9 +84,9 @@ void CLadderHW::startScan() {
         lCurrentTime = localTime();
     _scanStart = HrdwGet1msTickCounter();
     averageScan.scanStarts(_scanStart);
-    if (RedGetHasJustTakenOver()) {
-        lScanDelta = static_cast<std::int32_t>(Red1131DifRef());
-        RedSetHasJustTakenOver(RED_FALSE);
+    if (redundancy().RedGetHasJustTakenOver()) {
+        lScanDelta = static_cast<std::int32_t>(redundancy().Red1131DifRef());
+        redundancy().RedSetHasJustTakenOver(false);
     } else {
         lScanDelta = static_cast<std::int32_t>(_scanStart - _previousScanStart);
     }
@@ -157,14 +157,13 @@ void CLadderHW::mirrorDynamicData() {
     static std::uint32_t lastTransfer = HrdwGet1msTickCounter() - INTERVAL_MS;
     static bool due = false;
 
-    const std::uint8_t run = static_cast<std::uint8_t>(nvol1131.sVar1131.ulRun);
-    if (!RedIs1131CyclicTransferAllowed(run) ||
+    if (!redundancy().RedIs1131CyclicTransferAllowed(nvol1131.sVar1131.ulRun != FLAG_OFF) ||
         HrdwGet1msTickCounter() - lastTransfer < INTERVAL_MS)
         return;
     if (due) {
-        std::uint8_t busy = RED_TRUE;
-        for (int i = 0; i < TRIES && busy == RED_TRUE; ++i) {
-            busy = RedMake1131CyclicTransfer();
+        bool made = false;
+        for (int i = 0; i < TRIES && !made; ++i) {
+            made = redundancy().RedMake1131CyclicTransfer();
             RTOS_Sleep(RETRY_MS);
         }
         lastTransfer = HrdwGet1msTickCounter();
@@ -175,7 +174,7 @@ void CLadderHW::mirrorDynamicData() {
 std::uint32_t CLadderHW::Get_ScanTime() {
     static bool scanTime = false;
     scanTime = !scanTime;
-    return scanTime ? averageScan.ms : RedGetTimeInMsToSync1131();
+    return scanTime ? averageScan.ms : redundancy().RedGetTimeInMsToSync1131();
 }
 
 std::uint32_t ladderGetActualMacrocyle() {

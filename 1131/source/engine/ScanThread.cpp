@@ -43,22 +43,22 @@ void reducedPass() {
 }
 
 void pass() {
-    const std::uint8_t role = RedDeviceRoleIsPrimaryAndHasTheBus();
+    const redund::Readiness readiness = redundancy().RedDeviceRoleIsPrimaryAndHasTheBus();
     RtosLock lock(pLadder->cycleLock);
     if (!lock)
         return;
-    RedApply1131Data();
-    if (RedDeviceRoleIsSecondary())
+    redundancy().apply1131Data();
+    if (redundancy().RedDeviceRoleIsSecondary())
         pLadder->staged.breakOff(); // or the next take-over would activate it
-    if (role != 2 && RedHasMirroredSchedule()) {
+    if (readiness != redund::Readiness::ActiveWithBus && redundancy().hasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();
     }
     if (!blockExists() || blockStaysAway())
         bWaitForFFBExecution = false;
-    if (role == 2 && !bWaitForFFBExecution)
+    if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution)
         pLadder->Run_Ladder();
-    else if (role == 1)
+    else if (readiness == redund::Readiness::SynchronisedStandby)
         reducedPass();
     else
         RTOS_Sleep(STANDARD_SLEEP_MS);
@@ -70,7 +70,8 @@ void awaitBlocks() {
     constexpr std::uint32_t POLL_MS = 2, PATIENCE_MS = 2000;
     while (ucCallMIOScan == ScanOwner::PowerUp)
         RTOS_Sleep(POLL_MS);
-    const bool awaited = blockExists() && !RedDeviceRoleIsSecondary() && ladder::takesBlockInputs();
+    const bool awaited =
+        blockExists() && !redundancy().RedDeviceRoleIsSecondary() && ladder::takesBlockInputs();
     for (std::uint32_t ms = 0; awaited && !blockHasExecuted && ms < PATIENCE_MS; ms += POLL_MS)
         RTOS_Sleep(POLL_MS);
 }

@@ -4,11 +4,11 @@
 
 #include <1131/ConfigurationService.h>
 
+#include "downloads/Commands.h"
 #include "hostlink/HostServices.h"
 #include <1131/LadderHW.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
-#include <Redund/Redundancy.h>
 
 #include <algorithm>
 #include <optional>
@@ -166,7 +166,7 @@ void CFcpi::TrySendReadIDCnf(std::size_t user, SVRHEADER head,
                              std::span<const std::uint8_t> values) {
     std::array<std::uint8_t, MOST_FRAME_DATA> room;
     ByteWriter publication(room);
-    publication.put(head).put(PublicationHead{.role = RedGetRole()});
+    publication.put(head).put(PublicationHead{.role = ladder::RedGetRole()});
     std::uint32_t count = 0;
     for (ByteReader in(values); in.left() > 0;) {
         const std::uint16_t users = in.take<le16>();

@@ -43,7 +43,7 @@ HostIdentityRecord identity(HostDiscoveryCode code, const SocketAddress& host) {
     record.runningProgram = MON_GetProgramRunningId();
     MON_GetFirmwareVersion(record.firmwareVersion);
     MON_GetMonitorVersion(record.monitorVersion);
-    record.partnerSerialNumber = RedGetRemoteSerialNumber();
+    record.partnerSerialNumber = redundancy().RedGetRemoteSerialNumber();
     return record;
 }
 

@@ -60,7 +60,7 @@ std::uint32_t CheckFuncionality(Request& request) {
 /// A STANDBY runs nothing, and has the mode from its partner.
 std::uint32_t ChooseMode(Request& request) {
     const std::uint8_t mode = request.data.byte();
-    if (!request.data.good() || RedDeviceRoleIsSecondary())
+    if (!request.data.good() || redundancy().RedDeviceRoleIsSecondary())
         return LADDER_FAILED;
     pLadder->ChooseMode(mode);
     return acknowledge(request, LADDER_DONE);

@@ -120,7 +120,7 @@ struct OtherOutputs {
             SHart& channel = module.channel[i];
             drive(channel, in(i));
             const float up = rise(channel, in(i)), span = channel.f100 - channel.f0;
-            if (RedLogs1131Commands())
+            if (redundancy().logs1131Commands())
                 UdpLogMsg("i = %zu,f1 = %f,f2 = %f,f3 = %f,V = %f", i, up, span, up / span,
                           channel.value[CURRENT].get());
         }
@@ -157,7 +157,7 @@ struct OtherInputs {
         for (std::size_t i = 0; i < CHANNELS; ++i) {
             bits |= isBad(module.channel[i]) << i;
             storeFinite(out[i], valueOf(module.channel[i]));
-            if (RedLogs1131Commands())
+            if (redundancy().logs1131Commands())
                 log(module, i);
         }
         faults = bits;

@@ -216,7 +216,7 @@ private:
         _o.inManual = _s.firstManual = BOOL_ON;
         if (variant.setpointCopied) {
             followMeasurement();
-            RedSetFS_TransferencePending();
+            redundancy().RedSetFS_TransferencePending();
         }
     }
     void followMeasurement() const {
@@ -247,7 +247,8 @@ private:
         const float bases[] = {0, outputs.out, _s.memory.manual.stored};
         setOffset(bases[_type->base], _type->lessBias);
         if (_type->setpointFollows)
-            RedSetFS_TransferencePending(); // only now: each mark interrupts the standby
+            // Only now: each mark interrupts the standby.
+            redundancy().RedSetFS_TransferencePending();
     }
     void setOffset(float base, bool lessBias) const {
         _s.memory.offset = base - (_type->lessP ? _p : 0) - (lessBias ? _o.bias.get() : 0);

@@ -39,7 +39,7 @@ struct AlarmClock {
 
     void setDue(std::int64_t time) const {
         due = static_cast<std::uint32_t>(time);
-        RedSetLS_TransferencePending();
+        redundancy().RedSetLS_TransferencePending();
     }
     void skipMissed(std::int64_t now) const {
         std::int64_t time = due;

@@ -60,24 +60,24 @@ std::uint32_t refusalOf(const ID1131* entry) {
     return !entry ? ID_NOT_WRITABLE : !entry->isValid() ? ID_NOT_ALLOCATED : LADDER_DONE;
 }
 
-void writeInBoth(const Datum& datum, const Write1131& forPartner) {
+void writeInBoth(const Datum& datum, const redund::Write1131& forPartner) {
     storeHostsValue(datum, forPartner.value);
-    if (RedDeviceRoleIsPrimary() && RedIsCommunicatingWithPartner())
-        Red1131Write(forPartner);
+    if (redundancy().RedDeviceRoleIsPrimary() && redundancy().RedIsCommunicatingWithPartner())
+        redundancy().Red1131Write(forPartner);
 }
 
 /// The STANDBY leaves the write to the ACTIVE, which mirrors it.
-std::uint32_t write(const Datum& datum, const Write1131& forPartner) {
-    if (RedDeviceRoleIsSecondary())
-        return RedForward1131WriteToPrimary(forPartner) ? LADDER_DONE : LADDER_FAILED;
+std::uint32_t write(const Datum& datum, const redund::Write1131& forPartner) {
+    if (redundancy().RedDeviceRoleIsSecondary())
+        return redundancy().RedForward1131WriteToPrimary(forPartner) ? LADDER_DONE : LADDER_FAILED;
     writeInBoth(datum, forPartner);
     return LADDER_DONE;
 }
 
 } // namespace
 
-Datum targetOf(const Write1131& write) {
-    if (write.kind != Write1131::VIEW)
+Datum targetOf(const redund::Write1131& write) {
+    if (write.kind != redund::Write1131::VIEW)
         return {write.kind, write.address};
     const std::optional<View> view = View::numbered(write.address);
     return view ? view->element(write.offset) : Datum{};
@@ -88,7 +88,7 @@ void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value) {
         datum.setBit(ByteReader(value).byte() != 0);
     else
         datum.setWord(ByteReader(value).take<le32>());
-    RedNote1131Write(datum.kind, datum.index);
+    redundancy().note1131Write(datum.kind, datum.index);
 }
 
 void writeHostsValue(const Datum& datum, std::uint32_t bits) {
@@ -155,7 +155,7 @@ std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
     const Datum datum = entry->view ? View::numbered(entry->view)->element(element) : Datum{};
     if (!(value.size() == 1 ? datum.isBit() : value.size() == sizeof(le32) && datum.isWord()))
         return LADDER_FAILED;
-    return write(datum, {Write1131::VIEW, entry->view, element, value});
+    return write(datum, {redund::Write1131::VIEW, entry->view, element, value});
 }
 
 void UnregisterUserTargets_1131(std::uint16_t users) {

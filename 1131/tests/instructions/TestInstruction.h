@@ -3,7 +3,7 @@
 
 #include "TestProgram.h"
 
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -128,10 +128,10 @@ inline void check(const std::vector<Case>& cases, const Operands& common = {}) {
 }
 
 /// Counts how often the parameters are marked for the partner.
-struct PartnerMarks : redund::StandAlone {
+struct PartnerMarks : redund::Redundancy {
     PartnerMarks() { redund::connect(*this); }
-    void lsTransferencePending() override { ++ls; }
-    void fsTransferencePending() override { ++fs; }
+    void RedSetLS_TransferencePending() override { ++ls; }
+    void RedSetFS_TransferencePending() override { ++fs; }
     int ls = 0, fs = 0;
 };
 

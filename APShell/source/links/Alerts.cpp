@@ -166,7 +166,7 @@ void routeAlerts(const AlertVcrs& linked) {
 }
 
 bool hasAlerts(std::uint8_t slot) {
-    return !alarmsRest(slot) && RedDeviceRoleIsSecondary() != RED_TRUE &&
+    return !alarmsRest(slot) && !redundancy().RedDeviceRoleIsSecondary() &&
            std::ranges::any_of(alarmsOf(slot), [](const Alarm& alarm) {
                return untold(alarm) &&
                       (!sAlertObj[objectFor(alarm.kind)].holder || endedUnheard(alarm));
@@ -174,7 +174,7 @@ bool hasAlerts(std::uint8_t slot) {
 }
 
 void FbsAlertReport() {
-    if (RedDeviceRoleIsSecondary() == RED_TRUE)
+    if (redundancy().RedDeviceRoleIsSecondary())
         return;
     for (const Alarm& alarm : aasFbsAlert)
         if (endedUnheard(alarm))

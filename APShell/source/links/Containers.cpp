@@ -198,7 +198,7 @@ void linkContainers() {
 
 bool sendsContainers() {
     // The schedule goes round on a STANDBY too, whose values are the partner's of some time ago.
-    return RedDeviceRoleIsPrimary() && std::ranges::any_of(asMVCCtrl, isSent);
+    return redundancy().RedDeviceRoleIsPrimary() && std::ranges::any_of(asMVCCtrl, isSent);
 }
 
 void FbsMVCProcessingTask() {

@@ -177,7 +177,7 @@ void publish(const LinkObject& link) {
 bool countSilence(std::size_t link, std::uint32_t period = 1) {
     const std::uint32_t limit = asLinkObject[link].staleCountLimit * period;
     std::uint32_t& silence = asLinkCtrl[link];
-    if (!RedDeviceRoleIsPrimary())
+    if (!redundancy().RedDeviceRoleIsPrimary())
         silence = 0;
     if (silence < limit) {
         ++silence;
@@ -426,7 +426,7 @@ bool hasNews(std::uint8_t slot) {
 void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot) {
     // Links may change while a value is sent: the list is asked anew for each one.
     for (std::size_t i = 0; !ucUpdateFbInfo && i < publisherLinks.of(slot).size(); ++i)
-        if (RedCanExecuteBlock(sBlockInfoStatic[slot].type))
+        if (redundancy().RedCanExecuteBlock(sBlockInfoStatic[slot].type))
             publish(asLinkObject[publisherLinks.of(slot)[i].link]);
     if (!ucUpdateFbInfo)
         FbsAlertReport();

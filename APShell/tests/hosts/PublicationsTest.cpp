@@ -3,7 +3,7 @@
 #include "Peer.h"
 
 #include <HseOd/ShellSide.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks::names;
@@ -111,8 +111,10 @@ TEST_F(Publications, AContainerLeavesOnceInItsPeriod) {
 }
 
 TEST_F(Publications, AStandbySendsNeitherOutputsNorContainers) {
-    static struct : redund::StandAlone {
-        bool isPrimary() const override { return active; }
+    static struct : redund::Redundancy {
+        redund::RedundancyRole role() const override {
+            return active ? redund::ACTIVE_RED : redund::NO_ROLE;
+        }
         bool active = false;
     } role;
     connect(SessionKind::Publisher, VcrKind::LocalPublisher);
@@ -128,8 +130,8 @@ TEST_F(Publications, AStandbySendsNeitherOutputsNorContainers) {
 }
 
 TEST_F(Publications, TheRedundancyIsToldOfEachMacrocycleOnce) {
-    static struct : redund::StandAlone {
-        bool isPrimary() const override { return true; }
+    static struct : redund::Redundancy {
+        redund::RedundancyRole role() const override { return redund::ACTIVE_RED; }
         void macrocycleBegins() override { ++macrocycles; }
         int macrocycles = 0;
     } role;

@@ -31,7 +31,7 @@ void RedAppTask(std::uintptr_t, std::uintptr_t); ///< "Redundancy"
 void RedRxLinkTask(std::uintptr_t medium, std::uintptr_t);
 void RedTxLinkTask(std::uintptr_t, std::uintptr_t);
 
-// For those who show more than RedGetPairStatus tells. Interface 0 is A, 1 is B.
+// For those who show more than the pair status tells. Interface 0 is A, 1 is B.
 
 const char* textOf(RedSyncStatus status);
 /// This module's address if it has the role, or else the partner's.

@@ -24,6 +24,9 @@ namespace {
 
 // --- forwarded writes ----------------------------------------------------------------------------
 
+/// The services; the answer to each has the next number.
+enum ModbusService : std::uint8_t { FORWARD_TCP_WRITE = 171, FORWARD_RTU_WRITE = 173 };
+
 enum Result : std::uint8_t { WRITTEN = 0, NOT_WRITTEN = 1 };
 
 /// The writes that come over TCP, or over the line. One of each is under way at a time.
@@ -33,13 +36,14 @@ public:
                         RedFrameSlot& answers, const char* eventName)
         : _service(service), _form(form), _slot(slot), _answers(answers), _eventName(eventName) {}
 
-    /// Waits for the partner's result. What the ACTIVE has written in vain is owed to its partner.
-    std::uint8_t forward(Bytes request) {
+    /// Waits for the partner's result: true when it has written. What the ACTIVE has written in
+    /// vain is owed to its partner.
+    bool forward(Bytes request) {
         constexpr std::int32_t ANSWER_LIMIT = 500; // ms
         if (RedCL.ucCAPhase == PHASE_INITIAL || _waits || _slot.full() ||
             request.size() >= MAX_PAYLOAD) {
             owedWrites.take(unsentWrites);
-            return NOT_WRITTEN;
+            return false;
         }
         _slot.put({FrameClass::ModbusWrite, _service, ++_tid, request});
         _written.take(unsentWrites);
@@ -53,7 +57,7 @@ public:
         if (_result != WRITTEN)
             owedWrites.take(_written);
         _written.clear();
-        return _result;
+        return _result == WRITTEN;
     }
 
     /// Passes over the frames of other services.
@@ -147,12 +151,13 @@ std::uint32_t crcOfSettings() {
 
 class PairedControls final : public ModbusControls {
 public:
-    bool isSynchronised() const override { return redund::isSynchronised(); }
-    std::uint8_t forwardWrite(ModbusService service, Bytes request) override {
-        return (service == FORWARD_TCP_WRITE ? tcp : serial).forward(request);
-    }
+    bool RedundDeviceIsSynchronized() const override { return redund::isSynchronised(); }
+    bool RedundSendModbusForwardWrite(Bytes request) override { return tcp.forward(request); }
+    bool RedSerialForwardWrite(Bytes frame) override { return serial.forward(frame); }
 
-    void serialReception(std::size_t length) override {
+    void RedCheckSlaveCommunication(std::size_t length) override {
+        constexpr int ENOUGH = POLLS_WITHOUT_ETHERNET + 1;
+        _pollsWithoutEthernet = ucEthSync() ? 0 : std::min(_pollsWithoutEthernet + 1, ENOUGH);
         ucSlaveSerialBadComm = length == 0;
         if (length == 0)
             return;
@@ -160,45 +165,42 @@ public:
         RedLSO.ucModbusBadComm = RED_FALSE;
         setBadCondition(BAD_MODBUS, false);
     }
-    void tcpRequest() override {
+    void RedCheckSlaveTCPCommunication() override {
         awaitsTraffic = false;
         ModTCPSlave.start();
     }
     /// A STANDBY that has lost its Ethernet path has stale data, and soon falls silent.
-    bool mayAnswerOnLine() override {
-        constexpr int POLLS_WITHOUT_ETHERNET = 19;
-        _pollsWithoutEthernet =
-            ucEthSync() ? 0 : std::min(_pollsWithoutEthernet, POLLS_WITHOUT_ETHERNET) + 1;
+    bool RedAbleToAnswerSerialSlave() const override {
         return isActive() ||
                (ucRedCheckCommSby != 0 && _pollsWithoutEthernet <= POLLS_WITHOUT_ETHERNET);
     }
 
-    void setDefaults() override { ucRedUsingSerial = ucRedUsingTCP = false; }
-    void useSerialAndTcp() override { ucRedUsingSerial = ucRedUsingTCP = true; }
-    void setStandbyCheck(std::uint8_t seconds) override { ucRedCheckCommSby = seconds; }
-    bool appliesAtOnce() override {
+    void RedSetModbusControlsInDefault() override { ucRedUsingSerial = ucRedUsingTCP = false; }
+    void RedSetUsingModbusSerialAndTCP() override { ucRedUsingSerial = ucRedUsingTCP = true; }
+    void RedSetRedCheckCommSby(std::uint8_t seconds) override { ucRedCheckCommSby = seconds; }
+    bool RedIfLocalStateNotActive() const override { return !isActive(); }
+    void RedIncrementLocalOnApply_Rev() override { ++RedCL.ucOnApplyRev; }
+    void RedUpdateLocalOnApply_Rev() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
+    void RedResetModbusControlsAfterOnApply() override {
         ucWriteMbcfOnApply += !isActive();
-        return !isActive();
-    }
-    void countRevision() override { ++RedCL.ucOnApplyRev; }
-    void takePartnersRevision() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
-    void applyBegins() override {
         SwitchOverTimer.start();
         setBadCondition(BAD_MODBUS, true);
         awaitsTraffic = ucRedAlreadyHadOnApply = true;
     }
     /// After an update of the firmware only the block tells that there was a slave.
-    bool needsPowerUpApply(std::uint16_t& countdown) override {
+    PowerUpApply RedIsPowerUpOnApplyNecessary() const override {
         const bool hadSlave = ucRedAlreadyHadOnApply || blocks::ucMBCFBlkPos != 0;
         if (hadSlave && localState() == SYNC_ACTIVE && RedCL.ucOnApplyRev == 0 &&
             RedCR.ucOnApplyRev == 0)
-            return true;
+            return PowerUpApply::Necessary;
         if (redund::isSynchronised())
-            countdown = 0;
-        return localState() == STAND_ALONE;
+            return PowerUpApply::ComesFromPartner;
+        return localState() == STAND_ALONE ? PowerUpApply::Necessary : PowerUpApply::NotYet;
     }
 
 private:
+    static constexpr int POLLS_WITHOUT_ETHERNET = 19;
+
     int _pollsWithoutEthernet = 0;
 };
 

@@ -144,17 +144,17 @@ bool mayMirrorDynamicData(bool run) {
 bool mirrorDynamicData() {
     // The scan sleeps between two segments.
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
-        return false;
-    if (sDBDin1131QueueTx.full())
         return true;
+    if (sDBDin1131QueueTx.full())
+        return false;
     if (serviceUnderWay != RED_1131_DYNAMIC)
         mirrorCycle.imageBegins(RTOS_GetTicks());
     sendSegment(RED_1131_DYNAMIC);
     sendPause.interrupt(); // a scan has ten tries: one lost to a full slot doubles the age of 10 KB
     if (!is1131TransferInProgress())
-        return false;
+        return true;
     trace(DBG_1131, " 1131 Cyclic Gen. Red1131DS.hTrStatus != RED_S_OK ");
-    return true;
+    return false;
 }
 
 std::uint32_t timeToMirrorDynamicData() {

@@ -32,9 +32,10 @@ void RedTransfer1131Config();
 
 /// The partner has the data's layout, and nothing of its configuration is being transferred.
 bool isMirroringDynamicData();
-/// As RedIs1131CyclicTransferAllowed, RedMake1131CyclicTransfer and RedGetTimeInMsToSync1131.
+/// As Redundancy's RedIs1131CyclicTransferAllowed and RedMake1131CyclicTransfer.
 bool mayMirrorDynamicData(bool run);
 bool mirrorDynamicData();
+/// In ms, smoothed; 0 in a pair that is not synchronised.
 std::uint32_t timeToMirrorDynamicData();
 /// A segment of them waits in sDBDin1131QueueTx.
 bool slotHoldsDynamicData();

@@ -48,7 +48,7 @@ bool RdsmVersionAnalysis() {
 // --- which role ----------------------------------------------------------------------------------
 
 /// Beside the two roles, and NO_ROLE for a decision that has to wait.
-constexpr std::uint8_t CONFLICT = 0xFF;
+constexpr RedundancyRole CONFLICT{0xFF};
 
 /// Where a module comes from.
 enum Origin { FACT, RESET, OPER };
@@ -57,54 +57,55 @@ Origin originOf(RedState state) {
     return state == INITIAL_FACT ? FACT : state == INITIAL_RESET ? RESET : OPER;
 }
 
-std::uint8_t oppositeOf(std::uint8_t role) {
+RedundancyRole oppositeOf(RedundancyRole role) {
     return role == ACTIVE_RED ? STANDBY_RED : ACTIVE_RED;
 }
 
-const char* nameOf(std::uint8_t role) {
+const char* nameOf(RedundancyRole role) {
     return role == ACTIVE_RED ? "ACTIVE_RED" : "STANDBY_RED";
 }
 
 // The rules. Each logs its decision behind the name of the scenario.
 
-std::uint8_t waitForPartner(const char*) {
+RedundancyRole waitForPartner(const char*) {
     return NO_ROLE;
 }
 
-std::uint8_t bySerialNumber(const char* scenario) {
-    const std::uint8_t role = RedL.ulRedSN > RedR.ulRedSN ? ACTIVE_RED : STANDBY_RED;
+RedundancyRole bySerialNumber(const char* scenario) {
+    const RedundancyRole role = RedL.ulRedSN > RedR.ulRedSN ? ACTIVE_RED : STANDBY_RED;
     const char* arrow = localState() == INITIAL_FACT ? "->" : ">";
     trace(DBG_ROLE_EVS, "%s Solve by SN %s%s", scenario, arrow, nameOf(role));
     return role;
 }
 
 /// Who has none takes the one that the partner leaves.
-std::uint8_t byLastRoles(const char* scenario) {
+RedundancyRole byLastRoles(const char* scenario) {
     if (RedL.ucLastRole == RedR.ucLastRole)
         return bySerialNumber(scenario);
-    const std::uint8_t role =
-        RedL.ucLastRole != NO_ROLE ? RedL.ucLastRole : oppositeOf(RedR.ucLastRole);
+    const RedundancyRole role = RedL.ucLastRole != NO_ROLE
+                                    ? RedundancyRole{RedL.ucLastRole}
+                                    : oppositeOf(RedundancyRole{RedR.ucLastRole});
     trace(DBG_ROLE_EVS, "%s Assume last Role =%d", scenario, role);
     return role;
 }
 
 /// A partner that has found no cable at its start has no role yet. If it was ACTIVE, this module
 /// may hold half an update.
-std::uint8_t byPartnersRole(const char* scenario) {
+RedundancyRole byPartnersRole(const char* scenario) {
     if (RedRSO.ucRole == NO_ROLE)
         return byLastRoles(scenario);
-    const std::uint8_t role = oppositeOf(RedRSO.ucRole);
+    const RedundancyRole role = oppositeOf(RedRSO.ucRole);
     trace(DBG_ROLE_EVS, "%s Solve by Remote Role >%s", scenario, nameOf(role));
     return role;
 }
 
 /// A module that has none waits until the partner has chosen.
-std::uint8_t keepRole(const char* scenario) {
+RedundancyRole keepRole(const char* scenario) {
     trace(DBG_ROLE_EVS, "%s Keep the same role =%d", scenario, RedLSO.ucRole);
     return RedLSO.ucRole;
 }
 
-std::uint8_t afterRunningApart(const char* scenario) {
+RedundancyRole afterRunningApart(const char* scenario) {
     if (RedLSO.ucRole == NO_ROLE)
         return byPartnersRole(scenario);
     if (RedLSO.ucRole != RedRSO.ucRole)
@@ -118,7 +119,7 @@ std::uint8_t afterRunningApart(const char* scenario) {
 
 struct Scenario {
     const char* name;
-    std::uint8_t (*rule)(const char* scenario);
+    RedundancyRole (*rule)(const char* scenario);
 };
 /// By the own origin and the partner's.
 constexpr Scenario SCENARIOS[3][3] = {
@@ -155,23 +156,23 @@ bool acceptPartner() {
 
 /// A module without a configuration is no ACTIVE for one that has one: the plant would lose it in
 /// both. Nothing where that does not decide.
-std::optional<std::uint8_t> byContent() {
+std::optional<RedundancyRole> byContent() {
     const Content own = contentOfMirror();
     if (own == CONTENT_NONE && RedR.ulIcRes2 == CONTENT_WHOLE)
         return STANDBY_RED;
     if (own != CONTENT_WHOLE || RedR.ulIcRes2 != CONTENT_NONE)
         return std::nullopt;
     const bool partnerActsYet = RedRSO.ucRole == ACTIVE_RED && !isActive();
-    return partnerActsYet ? NO_ROLE : std::uint8_t{ACTIVE_RED};
+    return partnerActsYet ? NO_ROLE : ACTIVE_RED;
 }
 
 /// The role, NO_ROLE or CONFLICT.
-std::uint8_t RoleSolving() {
+RedundancyRole RoleSolving() {
     if (!acceptPartner())
         return CONFLICT;
     if (RedCL.ucCAPhase != PHASE_INITIAL || localState() == ROLE_CONFLICT)
         return NO_ROLE;
-    if (const std::optional<std::uint8_t> role = byContent()) {
+    if (const std::optional<RedundancyRole> role = byContent()) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Only one module has a configuration, role =%d", *role);
         return *role;
     }
@@ -190,7 +191,7 @@ void traceBothSides(const char* heading) {
 
 // --- what follows --------------------------------------------------------------------------------
 
-void startSynchronising(std::uint8_t role) {
+void startSynchronising(RedundancyRole role) {
     if (isActive() && role == STANDBY_RED)
         queueForBus(); // before the partner can hear of it
     mirrorFindsPartner();
@@ -201,8 +202,8 @@ void startSynchronising(std::uint8_t role) {
         RedCL.ucApp = RED_NONE;
     RedGoToStateSynchronizing();
     if (isActive()) {
-        RedSetLS_TransferencePending();
-        RedSetFS_TransferencePending();
+        redundancy().RedSetLS_TransferencePending();
+        redundancy().RedSetFS_TransferencePending();
         RtcTime now;
         GetRtcTmTimeGmt(&now);
         SetRtcRedundSync(now);
@@ -257,7 +258,7 @@ void RedInitialCheckStateMachine() {
     trace(DBG_NVOL, " Passei 2 initial check passed ");
     ReinitAll_TransactionControls();
     traceBothSides(" -- BEFORE SOLVING ------");
-    if (const std::uint8_t role = RoleSolving(); role == CONFLICT)
+    if (const RedundancyRole role = RoleSolving(); role == CONFLICT)
         enterConflict();
     else if (role != NO_ROLE)
         startSynchronising(role);

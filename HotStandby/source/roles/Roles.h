@@ -10,7 +10,7 @@
 namespace redund {
 
 /// Sets the role, and tells the hosts.
-void SetRedundRole(std::uint8_t role);
+void SetRedundRole(RedundancyRole role);
 
 /// The comparison goes on with the present application.
 void RedGoToStateSynchronizing();

@@ -24,6 +24,7 @@
 #include <rackio/RemoteIo.h>
 
 #include <cstdio>
+#include <optional>
 #include <utility>
 
 namespace redund {
@@ -105,7 +106,7 @@ void sendStatus() {
 /// One line for each change, for the person who has started the module.
 void showRoleAndStatus() {
     constexpr const char* ROLES[] = {"no role yet", "ACTIVE", "STANDBY"};
-    static std::pair<std::uint8_t, RedSyncStatus> shown{0xFF, {}};
+    static std::optional<std::pair<RedundancyRole, RedSyncStatus>> shown;
     const std::pair now{RedLSO.ucRole, RedLSO.ucSyncStatus};
     if (std::exchange(shown, now) != now)
         std::printf("%-20s %s, %s\n", "Redundancy", ROLES[now.first], textOf(now.second));

@@ -111,11 +111,11 @@ void showSynchronised(RedState before) {
 
 } // namespace
 
-void SetRedundRole(std::uint8_t role) {
+void SetRedundRole(RedundancyRole role) {
     const bool active = role == ACTIVE_RED;
     if (active && isStandby())
-        RedSetHasJustTakenOver(RED_TRUE);
-    RedLSO.ucRole = RedL.ucLastRole = role;
+        redundancy().RedSetHasJustTakenOver(true);
+    RedL.ucLastRole = RedLSO.ucRole = role;
     RedCL.ucCAKind = active ? CA_CONFIRMATION : CA_INDICATION;
     trace(DBG_RDSM_EVS, " SetRedundRole %s ", active ? "ACTIVE_RED" : "STANDBY_RED");
     RestartHSEAnnunciation();

@@ -14,7 +14,7 @@
 
 namespace redund {
 
-inline constexpr std::uint8_t NO_ROLE = 0; ///< beside ACTIVE_RED and STANDBY_RED
+inline constexpr std::uint8_t RED_TRUE = 0xFF, RED_FALSE = 0;
 
 enum RedState : std::uint8_t {
     NO_STATE = 0,           ///< the partner's, while it is unknown
@@ -131,7 +131,7 @@ struct ConfigurationAnalysis {
 /// As it travels. Its value is that of a module of which nothing is known.
 struct StatusObject {
     std::uint8_t ucHiPri = 0;
-    std::uint8_t ucRole = NO_ROLE;
+    RedundancyRole ucRole = NO_ROLE;
     RedSyncStatus ucSyncStatus = RedSyncStatus::NotDefined;
     std::uint8_t ucBestCond = RED_FALSE; ///< this module is the better one of the pair
     le16 ucBadCondit = 0;                ///< of BadCondition

@@ -20,7 +20,7 @@ std::vector<int> applied; ///< the slave address of each apply
 class ModbusCommandsTest : public LadderPairTest {
 protected:
     /// Coil 10 is channel 302, the registers 0 and 1 are LS0.
-    void serveAs(std::uint8_t role) {
+    void serveAs(RedundancyRole role) {
         runAs(role);
         nvol1131.sModBusDO[11] = {302, CLadder::Scan_sChannel(302)};
         nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, ladder::DATA_LS, 0};
@@ -48,9 +48,9 @@ protected:
                 partner.send({FrameClass::ModbusWrite, service, tid, tid, result});
         };
     }
-    static std::uint8_t writeOnLine() {
+    static bool writeOnLine() {
         modbus::executeWrite(modbus::Form::Rtu, bytesOf(LS0_IS_5));
-        return RedSerialForwardWrite(bytesOf(LS0_IS_5));
+        return modbusControls().RedSerialForwardWrite(bytesOf(LS0_IS_5));
     }
     static bool isModbusBad() {
         RTOS_Sleep(2 * PASS);
@@ -62,7 +62,7 @@ TEST_F(ModbusCommandsTest, TheFirstWriteByteForByte) {
     serveAs(ACTIVE_RED);
     answerWith(0);
     const std::uint32_t start = RTOS_GetTicks();
-    EXPECT_EQ(RedundSendModbusForwardWrite(bytesOf(COIL_10_ON)), 0);
+    EXPECT_TRUE(modbusControls().RedundSendModbusForwardWrite(bytesOf(COIL_10_ON)));
     EXPECT_EQ(RTOS_GetTicks(), start) << "it waits for no pass";
     EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
               "00151307befa08ab01" + std::string(COIL_10_ON));
@@ -89,14 +89,14 @@ TEST_F(ModbusCommandsTest, ThePartnersWritesAreDoneAndAnswered) {
 TEST_F(ModbusCommandsTest, AnswersAreMatchedByTheirNumber) {
     serveAs(ACTIVE_RED);
     const std::uint32_t start = RTOS_GetTicks();
-    EXPECT_EQ(writeOnLine(), 1) << "no answer";
+    EXPECT_FALSE(writeOnLine()) << "no answer";
     EXPECT_EQ(RTOS_GetTicks() - start, 500);
     answerWith(0);
-    EXPECT_EQ(writeOnLine(), 0) << "the one after a lost answer";
+    EXPECT_TRUE(writeOnLine()) << "the one after a lost answer";
     answerWith(0, 1);
-    EXPECT_EQ(writeOnLine(), 1) << "the answer to the one before";
+    EXPECT_FALSE(writeOnLine()) << "the answer to the one before";
     answerWith(1);
-    EXPECT_EQ(writeOnLine(), 1) << "refused";
+    EXPECT_FALSE(writeOnLine()) << "refused";
 
     // The partner's own request comes between this module's and its answer.
     partner.onFrame = [this](const RedSyncFrame& frame) {
@@ -105,7 +105,7 @@ TEST_F(ModbusCommandsTest, AnswersAreMatchedByTheirNumber) {
         if (frame.ucService == 174)
             send(174, "050500");
     };
-    EXPECT_EQ(writeOnLine(), 0);
+    EXPECT_TRUE(writeOnLine());
 
     // They come together, and a write over TCP with them.
     partner.onFrame = [this](const RedSyncFrame& frame) {
@@ -117,7 +117,7 @@ TEST_F(ModbusCommandsTest, AnswersAreMatchedByTheirNumber) {
         partner.send({FrameClass::ModbusWrite, 174, tid, tid, std::uint8_t{0}});
     };
     partner.heard.clear();
-    EXPECT_EQ(writeOnLine(), 0);
+    EXPECT_TRUE(writeOnLine());
     RTOS_Sleep(PASS);
     EXPECT_EQ(payloadsOf(FrameClass::ModbusWrite, 172), "010100 ");
     EXPECT_EQ(payloadsOf(FrameClass::ModbusWrite, 174), "646400 ");
@@ -148,7 +148,7 @@ TEST_F(ModbusCommandsTest, AStandbyGetsTheStaticValuesOfItsOwnWritesBack) {
 TEST_F(ModbusCommandsTest, AValueThatIsOnItsWayIsNotTheLastToArrive) {
     serveAs(ACTIVE_RED);
     answerWith(0);
-    ASSERT_TRUE(Red1131Write({ladder::DATA_LS, 0, 0, bytesOf("00000000")}));
+    ASSERT_TRUE(redundancy().Red1131Write({ladder::DATA_LS, 0, 0, bytesOf("00000000")}));
     writeOnLine();
     partner.heard.clear();
     partner.send({FrameClass::LadderCommand, 154, be32(0)});
@@ -172,55 +172,54 @@ TEST_F(ModbusCommandsTest, AStandbyFollowsAnApplyAndTheSettingsThatLagBehindIt) 
     block.checkCommStandBy = 10;
     RTOS_Sleep(1000);
     EXPECT_EQ(applied.size(), 3) << "the partner has not applied it either";
-    EXPECT_TRUE(RedAbleToAnswerSerialSlave());
+    EXPECT_TRUE(modbusControls().RedAbleToAnswerSerialSlave());
 }
 
 TEST_F(ModbusCommandsTest, AnUpdatedPairStartsItsSlaveAgain) {
     serveAs(ACTIVE_RED);
-    std::uint16_t countdown = 7;
-    EXPECT_FALSE(RedIsPowerUpOnApplyNecessary(&countdown));
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::ComesFromPartner);
     mirroredBlock();
-    EXPECT_TRUE(RedIsPowerUpOnApplyNecessary(&countdown));
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::Necessary);
 }
 
 TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     serveAs(ACTIVE_RED);
     EXPECT_FALSE(isModbusBad());
-    RedResetModbusControlsAfterOnApply();
+    modbusControls().RedResetModbusControlsAfterOnApply();
     RTOS_Sleep(10000);
     EXPECT_TRUE(isModbusBad());
-    RedCheckSlaveCommunication(0);
+    modbusControls().RedCheckSlaveCommunication(0);
     setBadCondition(BAD_MODBUS, false); // as an update of the partner does
     EXPECT_TRUE(isModbusBad());
-    RedCheckSlaveTCPCommunication();
+    modbusControls().RedCheckSlaveTCPCommunication();
     RTOS_Sleep(4800);
     EXPECT_FALSE(isModbusBad());
     RTOS_Sleep(200);
     EXPECT_TRUE(isModbusBad());
-    RedCheckSlaveCommunication(8);
+    modbusControls().RedCheckSlaveCommunication(8);
     EXPECT_FALSE(isModbusBad());
     EXPECT_FALSE(RedLSO.ucModbusBadComm);
 
-    std::uint16_t countdown = 7;
-    EXPECT_TRUE(RedIsPowerUpOnApplyNecessary(&countdown));
-    RedIncrementLocalOnApply_Rev();
-    EXPECT_FALSE(RedIsPowerUpOnApplyNecessary(&countdown));
-    EXPECT_EQ(countdown, 0);
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::Necessary);
+    modbusControls().RedIncrementLocalOnApply_Rev();
+    EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::ComesFromPartner);
 }
 
 TEST_F(ModbusCommandsTest, AStandbyAnswersNineteenPollsWithoutEthernet) {
     serveAs(STANDBY_RED);
-    RedCheckSlaveCommunication(0);
-    EXPECT_FALSE(RedAbleToAnswerSerialSlave());
+    modbusControls().RedCheckSlaveCommunication(0);
+    EXPECT_FALSE(modbusControls().RedAbleToAnswerSerialSlave());
     EXPECT_FALSE(isModbusBad());
-    RedSetRedCheckCommSby(10);
-    EXPECT_TRUE(RedAbleToAnswerSerialSlave());
+    modbusControls().RedSetRedCheckCommSby(10);
+    EXPECT_TRUE(modbusControls().RedAbleToAnswerSerialSlave());
     EXPECT_TRUE(isModbusBad());
     RedForceSerial();
     RTOS_Sleep(PASS);
     int answered = 0;
-    for (int poll = 0; poll < 600; ++poll)
-        answered += RedAbleToAnswerSerialSlave() != 0;
+    for (int poll = 0; poll < 600; ++poll) {
+        modbusControls().RedCheckSlaveCommunication(8);
+        answered += modbusControls().RedAbleToAnswerSerialSlave();
+    }
     EXPECT_EQ(answered, 19);
 }
 

@@ -87,7 +87,7 @@ TEST_F(StackCommandsTest, ASwitchOverNeedsBothSynchronised) {
     partner.tell(DIAG_STATUS);
     RedundSwitchOverReq();
     EXPECT_EQ(answers, "W1,2 W0,0 ");
-    EXPECT_EQ(RedundGetDeviceRedundancyState(), 10);
+    EXPECT_EQ(redundancy().role(), STANDBY_RED);
 }
 
 TEST_F(StackCommandsTest, ASwitchOverIsRefusedWhileThePartnerWouldNotTakeOver) {

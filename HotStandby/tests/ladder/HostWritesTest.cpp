@@ -32,7 +32,7 @@ protected:
     }
     static void hostWrites(ladder::DataKind kind, std::uint16_t index, std::string_view value) {
         ladder::storeHostsValue({kind, index}, bytesOf(value));
-        Red1131Write({kind, index, 0, bytesOf(value)});
+        redundancy().Red1131Write({kind, index, 0, bytesOf(value)});
     }
 };
 
@@ -90,12 +90,14 @@ TEST_F(HostWritesTest, AChangeOfSettingsIsNoDownload) {
 
 TEST_F(HostWritesTest, AStandbysWritesGoToTheActive) {
     runAs(STANDBY_RED);
-    EXPECT_TRUE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
-    EXPECT_TRUE(RedForward1131WriteToPrimary({Write1131::VIEW, 1, 6, bytesOf("01")}));
+    EXPECT_TRUE(
+        redundancy().RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
+    EXPECT_TRUE(redundancy().RedForward1131WriteToPrimary({Write1131::VIEW, 1, 6, bytesOf("01")}));
     RTOS_Sleep(PASS);
     EXPECT_EQ(heard(FORWARD), "0200050000000101 0800010006000101 ");
     RedGoToStateSyncCableFail();
-    EXPECT_FALSE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
+    EXPECT_FALSE(
+        redundancy().RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, bytesOf("01")}));
 }
 
 TEST_F(HostWritesTest, TheActiveGivesAForwardedWriteBack) {
@@ -165,7 +167,7 @@ TEST_F(HostWritesTest, AWriteDoesNotOvertakeTheImageThatLacksIt) {
         const RtosLock noScan(pLadder->cycleLock);
         RTOS_Sleep(SCAN);
         partner.heard.clear();
-        RedMake1131CyclicTransfer();
+        redundancy().RedMake1131CyclicTransfer();
         hostWrites(ladder::DATA_BOOL, 5, "01");
         RTOS_Sleep(PASS);
     }

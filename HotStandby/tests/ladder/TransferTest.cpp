@@ -57,7 +57,7 @@ TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
         EXPECT_EQ(localState(), SYNCHRONIZING);
     }
     ladder::storeHostsValue({ladder::DATA_LS, 7}, bytesOf("07000000"));
-    Red1131Write({ladder::DATA_LS, 7, 0, bytesOf("07000000")});
+    redundancy().Red1131Write({ladder::DATA_LS, 7, 0, bytesOf("07000000")});
     partner.send({FrameClass::LadderCommand, FORWARD, Bytes(bytesOf("0400030000000401000000"))});
     partnerComparesUpTo(RED_1131_STATIC_DATA - 1);
     RTOS_Sleep(5000);
@@ -82,7 +82,7 @@ TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
     const auto images = imagesHeard(RED_1131_DYNAMIC);
     ASSERT_GE(images.size(), 7000 / 400);
     EXPECT_EQ(hex(Bytes(images.back()).subspan(100 + 599 * 4, 4)), "01020304");
-    EXPECT_NEAR(RedGetTimeInMsToSync1131(), 1000000 + 7000 / images.size(), 30);
+    EXPECT_NEAR(redundancy().RedGetTimeInMsToSync1131(), 1000000 + 7000 / images.size(), 30);
 
     RedForceSerial();
     RTOS_Sleep(SCAN);
@@ -245,7 +245,7 @@ TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {
     }
     RTOS_Sleep(SCAN);
     EXPECT_EQ(nvol1131.LD[0], 5);
-    EXPECT_EQ(Red1131DifRef(), 77);
+    EXPECT_EQ(redundancy().Red1131DifRef(), 77);
 }
 
 } // namespace

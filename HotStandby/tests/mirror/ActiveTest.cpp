@@ -130,11 +130,12 @@ TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete)
         return indicate(RED_1131_LAST).ucConfConclusion;
     };
     solveAs(ACTIVE_RED);
-    RedSetEndOf1131Download();
+    redundancy().RedSetEndOf1131Download();
     EXPECT_EQ(cycleWith([] { make(kPidBlock); }), CONF_NOT_READY);
     EXPECT_EQ(cycleWith(IOSSwapMIOArea), CONF_NOT_READY);
     EXPECT_EQ(cycleWith([] { nvol1131.ucLadder2[5] = 7; }), CONF_NOT_READY);
-    EXPECT_EQ(cycleWith(RedSetEndOf1131Download), CONF_NOT_READY) << "one without a program";
+    EXPECT_EQ(cycleWith([] { redundancy().RedSetEndOf1131Download(); }), CONF_NOT_READY)
+        << "one without a program";
     EXPECT_EQ(cycleWith([] { nvol1131.LS[0] = 7; }), CONF_EQUAL) << "a write is no download";
     agreeOnSilentGroups();
     EXPECT_EQ(cycleWith([] { ++asLinkObject[0].staleCountLimit; }), CONF_EQUAL);
@@ -213,7 +214,7 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleAtOnceAfterAnAssignmentThatBothHaveMade)
         partner.send({FrameClass::HseCommand, 8, be32(refusal), be32(0), be32(0)});
         RTOS_Sleep(2 * PASS);
         ++hse::sDeviceIdentification.pdTag[0];
-        RedundLocalSetAssignmentFinishInd();
+        redundancy().RedundLocalSetAssignmentFinishInd();
         RedundSwitchOverReq();
         EXPECT_EQ(isStandby(), refusal == 0);
     }

@@ -82,7 +82,8 @@ TEST_F(StandbyTest, WithoutADifferenceItIsSynchronisedAfterOneCycle) {
     const std::uint32_t time = waitFor(SYNC_STANDBY, 50000);
     EXPECT_NEAR(time, (4 + 17 + 2) * 2040, 200) << "8 s of waiting, 17 applications, the blocks";
     RedCL.uc1131DownloadComplete = RED_TRUE;
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 1) << "without a schedule, too";
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::SynchronisedStandby)
+        << "without a schedule, too";
     EXPECT_EQ(recorded("R: SecSynchronized"), 1);
     RTOS_Sleep(5000);
     indications.erase(std::unique(indications.begin(), indications.end()), indications.end());
@@ -142,7 +143,7 @@ TEST_F(StandbyTest, ToldOfADownloadItLooksAtOnceAndCanTakeOverUntilItFindsIt) {
     EXPECT_EQ(localState(), SYNCHRONIZING);
     EXPECT_TRUE(canTakeOver());
     const std::uint8_t on = 1;
-    EXPECT_FALSE(RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, {&on, 1}}));
+    EXPECT_FALSE(redundancy().RedForward1131WriteToPrimary({ladder::DATA_BOOL, 5, 0, {&on, 1}}));
     waitFor(MAINTENANCE, 13000);
     EXPECT_EQ(indications.front(), RED_STK_HSE_FF);
     EXPECT_EQ(RedCL.ucApp, RED_1131_CONFIG);

@@ -42,7 +42,7 @@ TEST(PairDiag, EveryFieldHasItsPlace) {
                                    0x45,
                                    0x46,
                                    0x47};
-    StatusObject status{.ucRole = 1,
+    StatusObject status{.ucRole = ACTIVE_RED,
                         .ucSyncStatus = RedSyncStatus::Synchronized,
                         .ucBestCond = 0xFF,
                         .ucBadCondit = BAD_ETH1 | BAD_SERIAL_SYNC,

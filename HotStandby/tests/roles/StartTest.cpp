@@ -14,10 +14,10 @@ using PairStart = PairTest;
 
 TEST_F(PairStart, WithoutASyncLineTheModuleIsAloneAtOnce) {
     partner.hasLine = false;
-    EXPECT_FALSE(RedCanExecuteBlock(17));
+    EXPECT_FALSE(redundancy().RedCanExecuteBlock(17));
     powerOn();
     EXPECT_TRUE(started);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
     RTOS_Sleep(20000);
     EXPECT_EQ(localState(), STAND_ALONE);
     EXPECT_TRUE(partner.heard.empty());
@@ -29,15 +29,18 @@ TEST_F(PairStart, AModuleAloneOnASharedRackGetsTheBusWhenItIsFree) {
     partnersBoard->write(backplane::FAIL_LINE, 1);
     powerOn();
     RTOS_Sleep(20000);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::None);
     partnersBoard.reset();
-    waitFor([] { return RedDeviceRoleIsPrimaryAndHasTheBus() == 2; }, 2 * PASS);
+    waitFor(
+        [] {
+            return redundancy().RedDeviceRoleIsPrimaryAndHasTheBus() == Readiness::ActiveWithBus;
+        },
+        2 * PASS);
 }
 
 TEST_F(PairStart, AColdModuleCallsOnTheSerialLineUntilItsWindowEnds) {
     powerOn();
-    EXPECT_EQ(RedGetRole(), 0);
-    EXPECT_EQ(RedundGetDeviceRedundancyState(), 255);
+    EXPECT_EQ(redundancy().role(), NO_ROLE);
     const std::uint32_t window = uiSyncTimeout;
     EXPECT_NEAR(waitFor([] { return started; }), window + 50, 50);
 
@@ -51,15 +54,15 @@ TEST_F(PairStart, AColdModuleCallsOnTheSerialLineUntilItsWindowEnds) {
     }
     EXPECT_EQ(localState(), STAND_ALONE);
     EXPECT_EQ(recorded("R: StandAlone"), 1);
-    EXPECT_FALSE(RedGetHasJustTakenOver());
+    EXPECT_FALSE(redundancy().RedGetHasJustTakenOver());
     RTOS_Sleep(30000);
     EXPECT_EQ(RedGetNoStandAlones(), 1);
-    EXPECT_EQ(RedGetPairStatus().primary.serialNumber, OWN_SERIAL_NUMBER);
-    EXPECT_EQ(RedGetPairStatus().secondary.serialNumber, 0);
+    EXPECT_EQ(redundancy().pairStatus().primary.serialNumber, OWN_SERIAL_NUMBER);
+    EXPECT_EQ(redundancy().pairStatus().secondary.serialNumber, 0);
 }
 
 struct Window {
-    std::uint8_t lastRole;
+    RedundancyRole lastRole;
     std::uint32_t least, most;
 };
 struct StartWindow : PairTest, testing::WithParamInterface<Window> {};
@@ -79,22 +82,22 @@ INSTANTIATE_TEST_SUITE_P(Pair, StartWindow,
 
 struct Side {
     RedState state;
-    std::uint8_t role, lastRole;
+    RedundancyRole role, lastRole;
 };
 struct Meeting {
     const char* what;
     Side own, partners;
     std::uint32_t partnersNumber; ///< the own one is 1000, and the last partner's 2000 or 500
     RedState state;
-    std::uint8_t role;
+    RedundancyRole role;
 };
 
-constexpr std::uint8_t A = ACTIVE_RED, S = STANDBY_RED;
+constexpr RedundancyRole A = ACTIVE_RED, S = STANDBY_RED, N = NO_ROLE;
 constexpr Side NEW{INITIAL_FACT};
-constexpr Side reset(std::uint8_t lastRole) {
+constexpr Side reset(RedundancyRole lastRole) {
     return {INITIAL_RESET, NO_ROLE, lastRole};
 }
-constexpr Side in(RedState state, std::uint8_t role) {
+constexpr Side in(RedState state, RedundancyRole role) {
     return {state, role, role};
 }
 
@@ -103,24 +106,24 @@ constexpr Meeting MEETINGS[] = {
     {"new, the smaller number",      NEW,                        NEW,                        2000, SYNCHRONIZING,   S},
     {"new, the larger number",       NEW,                        NEW,                         500, SYNCHRONIZING,   A},
     {"new, equal numbers",           NEW,                        NEW,                        1000, SYNCHRONIZING,   S},
-    {"new waits for a restarted",    NEW,                        reset(S),                    500, INITIAL_FACT,    0},
+    {"new waits for a restarted",    NEW,                        reset(S),                    500, INITIAL_FACT,    N},
     {"new beside a STANDBY",         NEW,                        in(SYNCHRONIZING, S),       2000, SYNCHRONIZING,   A},
     {"restarted beside a new",       reset(S),                   NEW,                         500, SYNCHRONIZING,   S},
-    {"no last role beside a new",    reset(0),                   NEW,                         500, SYNCHRONIZING,   A},
+    {"no last role beside a new",    reset(N),                   NEW,                         500, SYNCHRONIZING,   A},
     {"both restarted",               reset(A),                   reset(S),                   2000, SYNCHRONIZING,   A},
     {"both were ACTIVE",             reset(A),                   reset(A),                   2000, SYNCHRONIZING,   S},
-    {"no last role, partner ACTIVE", reset(0),                   reset(A),                    500, SYNCHRONIZING,   S},
-    {"no last role, partner STANDBY",reset(0),                   reset(S),                   2000, SYNCHRONIZING,   A},
+    {"no last role, partner ACTIVE", reset(N),                   reset(A),                    500, SYNCHRONIZING,   S},
+    {"no last role, partner STANDBY",reset(N),                   reset(S),                   2000, SYNCHRONIZING,   A},
     {"restarted beside an ACTIVE",   reset(A),                   in(STAND_ALONE, A),          500, SYNCHRONIZING,   S},
     {"alone beside a new",           in(STAND_ALONE, A),         NEW,                        2000, SYNCHRONIZING,   A},
     {"alone beside a restarted",     in(STAND_ALONE, A),         reset(A),                   2000, SYNCHRONIZING,   A},
     {"incomplete",                   in(UPDATING_SECONDARY_FAIL, S), reset(A),                500, SYNCHRONIZING,   S},
     {"cables back",                  in(SYNC_CABLE_FAIL, S),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
-    {"cables at last, one role",     in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
-    {"cables at last, no role",      in(SYNC_CABLE_FAIL, 0),     in(SYNC_CABLE_FAIL, 0),      500, SYNCHRONIZING,   A},
-    {"slower than the last ACTIVE",  reset(S),                   {SYNC_CABLE_FAIL, 0, A},     500, SYNCHRONIZING,   S},
-    {"slower than the last STANDBY", reset(A),                   {SYNC_CABLE_FAIL, 0, S},    2000, SYNCHRONIZING,   A},
-    {"no role to keep",              in(SYNC_CABLE_FAIL, 0),     reset(A),                    500, SYNC_CABLE_FAIL, 0},
+    {"cables at last, one role",     in(SYNC_CABLE_FAIL, N),     in(SYNC_CABLE_FAIL, A),      500, SYNCHRONIZING,   S},
+    {"cables at last, no role",      in(SYNC_CABLE_FAIL, N),     in(SYNC_CABLE_FAIL, N),      500, SYNCHRONIZING,   A},
+    {"slower than the last ACTIVE",  reset(S),                   {SYNC_CABLE_FAIL, N, A},     500, SYNCHRONIZING,   S},
+    {"slower than the last STANDBY", reset(A),                   {SYNC_CABLE_FAIL, N, S},    2000, SYNCHRONIZING,   A},
+    {"no role to keep",              in(SYNC_CABLE_FAIL, N),     reset(A),                    500, SYNC_CABLE_FAIL, N},
     {"both ran alone",               in(STAND_ALONE, A),         in(STAND_ALONE, A),          500, ROLE_CONFLICT,   A},
     {"a conflict stays",             in(ROLE_CONFLICT, A),       NEW,                         500, ROLE_CONFLICT,   A},
 };
@@ -150,7 +153,7 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
         bool runsBlocks, whole;
         Side partners;
         Content content;
-        std::uint8_t role;
+        RedundancyRole role;
     } cases[] = {
         {"a whole STANDBY, a spare", reset(S), true, true, NEW, CONTENT_NONE, A},
         {"half an update, a spare", reset(S), true, false, NEW, CONTENT_NONE, S},
@@ -257,9 +260,9 @@ TEST_F(PairStart, OneOfTwoIncompatibleModulesActsAllTheSame) {
 TEST_F(PairStart, TheActiveSetsThePartnersClockAndShowsThePair) {
     solveAs(ACTIVE_RED);
     ASSERT_EQ(partner.heardOf(FrameClass::Clock, 181).size(), 1u);
-    EXPECT_EQ(RedGetRole(), 2);
+    EXPECT_EQ(redundancy().role(), ACTIVE_RED);
     EXPECT_EQ(uiSyncTimeout, 7000);
-    EXPECT_EQ(RedGetPairStatus().secondary.serialNumber, 2000);
+    EXPECT_EQ(redundancy().pairStatus().secondary.serialNumber, 2000);
     EXPECT_EQ(RedGetSecondaryIpAddress(1), partner.identity.aucIpAddr[1]);
     EXPECT_EQ(RedGetPrimaryIpAddress(0), (IpAddress{127, 0, 0, 1}));
 }
@@ -281,14 +284,14 @@ TEST_F(PairStart, AStandbyStartsWhenItKnowsThatThePartnerIsActive) {
     partner.become(ACTIVE_RED, SYNCHRONIZING);
     partner.tell(DIAG_ANALYSIS); // and no identity any more
     waitFor([] { return started; }, 60);
-    EXPECT_FALSE(RedCanExecuteBlock(2));
-    EXPECT_TRUE(RedCanExecuteBlock(17));
+    EXPECT_FALSE(redundancy().RedCanExecuteBlock(2));
+    EXPECT_TRUE(redundancy().RedCanExecuteBlock(17));
 }
 
 TEST_F(PairStart, TheLedCountsOutStateAndRole) {
     const struct {
         RedState state;
-        std::uint8_t role;
+        RedundancyRole role;
         std::uint32_t period;
         int flashes;
         std::uint32_t lit;

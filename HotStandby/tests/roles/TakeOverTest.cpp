@@ -24,7 +24,7 @@ class PairTakeOver : public PairTest {
 protected:
     PairTakeOver() { blocks::FBFirstTime(); }
 
-    void onSharedRackAs(std::uint8_t role) {
+    void onSharedRackAs(RedundancyRole role) {
         shareRack();
         synchroniseAs(role);
     }
@@ -51,10 +51,10 @@ TEST_F(PairTakeOver, AStandbyOnASharedRackActsInTheNextPass) {
     EXPECT_FALSE(hasTheBus());
     killPartner();
     waitFor(STAND_ALONE, PASS);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
-    EXPECT_TRUE(RedGetHasJustTakenOver());
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
+    EXPECT_TRUE(redundancy().RedGetHasJustTakenOver());
     EXPECT_EQ(recorded("R: Fast StandAlone HC"), 1);
-    EXPECT_EQ(RedGetRemoteSerialNumber(), 0u);
+    EXPECT_EQ(redundancy().RedGetRemoteSerialNumber(), 0u);
     EXPECT_EQ(RedGetMedia(), SYNC_PATH_SERIAL);
 }
 
@@ -92,8 +92,8 @@ TEST_F(PairTakeOver, AnIncompleteStandbyGivesUpTheBusAndNeverActs) {
     EXPECT_NEAR(waitFor(UPDATING_SECONDARY_FAIL), 7000, 200);
     RTOS_Sleep(60000);
     EXPECT_EQ(recorded("R: UpdSecFail"), 1);
-    EXPECT_EQ(RedGetPairStatus().syncStatus, RedSyncStatus::UpdateFailed);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 0);
+    EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::UpdateFailed);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::None);
     EXPECT_FALSE(hasTheBus());
 }
 
@@ -102,7 +102,7 @@ TEST_F(PairTakeOver, AnActiveThatIsBackFromAResetAtOnceCountsAsLost) {
     partnersBoard->write(backplane::FAIL_LINE, 0);
     partner.become(NO_ROLE, INITIAL_RESET);
     partner.tell(DIAG_IDENTITY);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), SYNCHRONIZING);
     EXPECT_TRUE(isActive());
@@ -115,7 +115,7 @@ TEST_F(PairTakeOver, AnActiveThatIsSlowToSpeakAfterItsResetCountsAsLost) {
     partner.alive = false;
     partnersBoard->write(backplane::FAIL_LINE, 0); // and it never leaves the rack
     EXPECT_NEAR(waitFor(STAND_ALONE), 1500 + PASS, PASS);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
 }
 
 TEST_F(PairTakeOver, APartnerThatHasLostThisModuleIsFollowedIntoTheInitialCheck) {
@@ -146,7 +146,7 @@ TEST_F(PairTakeOver, TheStandbyLeavesTheBusToALivingActiveOnly) {
 
 // --- the cables go -------------------------------------------------------------------------------
 
-struct PairCables : PairTakeOver, testing::WithParamInterface<std::uint8_t> {};
+struct PairCables : PairTakeOver, testing::WithParamInterface<RedundancyRole> {};
 
 TEST_P(PairCables, AllCutTheRolesStayAndOnlyTheSerialOneBringsThePairBack) {
     onSharedRackAs(GetParam());
@@ -158,7 +158,7 @@ TEST_P(PairCables, AllCutTheRolesStayAndOnlyTheSerialOneBringsThePairBack) {
     partner.heard.clear();
     RTOS_Sleep(40000);
     EXPECT_TRUE(partner.heard.empty());
-    EXPECT_EQ(RedGetPairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
+    EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
     EXPECT_EQ(recorded("SyncCable Fail"), 1);
     EXPECT_EQ(hasTheBus(), GetParam() == ACTIVE_RED);
 
@@ -207,7 +207,7 @@ TEST_F(PairTakeOver, TheStatusGoesOutEveryTwoSecondsAndAtEveryChange) {
     EXPECT_TRUE(lastStatus().ucBadCondit & BAD_HSE_LINK);
     partner.status.ucSyncStatus = RedSyncStatus::SyncCableFailed;
     partner.tell(DIAG_STATUS);
-    EXPECT_EQ(RedGetPairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
+    EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
 }
 
 TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatHasOne) {
@@ -264,7 +264,7 @@ TEST_P(PairReason, TheStandbyTakesTheBestConditionAndThenTheRole) {
     partner.tell(DIAG_ANALYSIS); // may be the first to tell of the step down
     partner.tell(DIAG_STATUS);
     EXPECT_EQ(localState(), SYNC_ACTIVE);
-    EXPECT_EQ(RedDeviceRoleIsPrimaryAndHasTheBus(), 2);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
     EXPECT_EQ(recorded("R: Sec => Pri"), 1);
 }
 INSTANTIATE_TEST_SUITE_P(Pair, PairReason, testing::Values(REASON_ETHERNET, REASON_MODBUS));
@@ -279,16 +279,16 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isActive());
-    EXPECT_FALSE(RedCanExecuteBlock(2));
-    EXPECT_TRUE(RedCanExecuteBlock(blocks::LADDER_BLOCK_TYPE));
-    EXPECT_FALSE(RedCanExecuteBlock(2)) << "a question changes nothing";
-    RedLadderBlockHasExecuted();
-    EXPECT_TRUE(RedCanExecuteBlock(2));
+    EXPECT_FALSE(redundancy().RedCanExecuteBlock(2));
+    EXPECT_TRUE(redundancy().RedCanExecuteBlock(blocks::LADDER_BLOCK_TYPE));
+    EXPECT_FALSE(redundancy().RedCanExecuteBlock(2)) << "a question changes nothing";
+    redundancy().ladderBlockHasExecuted();
+    EXPECT_TRUE(redundancy().RedCanExecuteBlock(2));
 }
 
 TEST_F(PairTakeOver, AnApplyOfModbusKeepsNobodyFromTakingAnEmptyPlace) {
     synchroniseAs(STANDBY_RED);
-    RedResetModbusControlsAfterOnApply();
+    modbusControls().RedResetModbusControlsAfterOnApply();
     partner.become(STANDBY_RED, SYNC_STANDBY);
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isActive());
@@ -301,8 +301,8 @@ TEST_F(PairTakeOver, ALaddersBlockThatIsNotScheduledHoldsTheOthersUpForOneMacroc
         RedGoToStateSyncStandby();
         RedGoToStateSyncActive();
         for (const bool executes : {false, true}) {
-            RedMacrocycleBegins();
-            EXPECT_EQ(RedCanExecuteBlock(2) != 0, executes);
+            redundancy().macrocycleBegins();
+            EXPECT_EQ(redundancy().RedCanExecuteBlock(2), executes);
         }
     }
 }
@@ -311,7 +311,7 @@ TEST_F(PairTakeOver, ALaddersBlockThatIsNotScheduledHoldsTheOthersUpForOneMacroc
 
 class PairRemoteIo : public PairTakeOver {
 protected:
-    void onRemoteIoAs(std::uint8_t role) {
+    void onRemoteIoAs(RedundancyRole role) {
         shareRack(backplane::Kind::Remote);
         synchroniseAs(role);
     }

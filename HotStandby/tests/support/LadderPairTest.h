@@ -27,7 +27,7 @@ protected:
     }
 
     /// A running ladder whose dynamic data take three segments, in a synchronised pair.
-    void runAs(std::uint8_t role) {
+    void runAs(RedundancyRole role) {
         synchroniseAs(role);
         startLadder();
         nvol1131.sVar1131.uiRangeBoolUser = 100;

@@ -57,7 +57,7 @@ ScriptedPartner::ScriptedPartner()
     startThread(showLife, reinterpret_cast<std::uintptr_t>(this), "Partner", 12);
 }
 
-void ScriptedPartner::become(std::uint8_t role, RedState state) {
+void ScriptedPartner::become(RedundancyRole role, RedState state) {
     // The module's own table knows what follows from a state.
     std::swap(status, RedLSO);
     std::swap(analysis, RedCL);
@@ -131,14 +131,15 @@ void PairTest::powerOn(bool cold) {
     connectHotStandby(partner, startThreads);
     startThread(
         [](std::uintptr_t isCold, std::uintptr_t) {
-            isCold ? RedundancyFirstStartUp() : RedundancyNotFirstStartUp();
+            isCold ? redundancy().RedundancyFirstStartUp()
+                   : redundancy().RedundancyNotFirstStartUp();
             started = true;
         },
         cold, "Father", 15);
 }
 
-void PairTest::solveAs(std::uint8_t role) {
-    const std::uint8_t partnersRole = role == ACTIVE_RED ? STANDBY_RED : ACTIVE_RED;
+void PairTest::solveAs(RedundancyRole role) {
+    const RedundancyRole partnersRole = role == ACTIVE_RED ? STANDBY_RED : ACTIVE_RED;
     if (partnersBoard && partnersRole == ACTIVE_RED)
         partnersBoard->write(backplane::FAIL_LINE, 1);
     powerOn();
@@ -150,7 +151,7 @@ void PairTest::solveAs(std::uint8_t role) {
         partnersBoard->write(backplane::FAIL_LINE, 1);
 }
 
-void PairTest::synchroniseAs(std::uint8_t role) {
+void PairTest::synchroniseAs(RedundancyRole role) {
     solveAs(role);
     partner.tell(DIAG_ANALYSIS);
     RTOS_Sleep(31000);

@@ -39,7 +39,7 @@ public:
     /// Sends a message made of the records below, and waits for the pass that treats it.
     void tell(DiagService service);
     /// Sets role and state in the records, and what follows from them.
-    void become(std::uint8_t role, RedState state);
+    void become(RedundancyRole role, RedState state);
 
     /// What the module has sent of that class, and of that service unless it is negative.
     std::vector<Heard> heardOf(FrameClass frameClass, int service = -1) const;
@@ -77,10 +77,10 @@ protected:
     void powerOn(bool cold = true);
     /// Powers on, and meets a living partner that takes the other role: the module is SYNCHRONIZING
     /// and has started.
-    void solveAs(std::uint8_t role);
+    void solveAs(RedundancyRole role);
     /// Goes on to SYNC_ACTIVE or SYNC_STANDBY on Ethernet 1, past all hold-offs, as if nothing
     /// differed. The partner is silent but for its idle frames; what it has heard is forgotten.
-    void synchroniseAs(std::uint8_t role);
+    void synchroniseAs(RedundancyRole role);
 
     /// The ms until the condition holds; fails the test when the limit passes first.
     std::uint32_t waitFor(const std::function<bool()>& condition, std::uint32_t limit = 20000);

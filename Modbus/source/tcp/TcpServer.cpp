@@ -168,7 +168,7 @@ void TcpServer::takeRequests(SocketMod& connection) {
 /// A master that does not take its answer is given up.
 void TcpServer::Response(SocketMod& connection, std::span<const std::uint8_t> request) {
     connection.lastRequest = bsp::now();
-    RedCheckSlaveTCPCommunication();
+    modbusControls().RedCheckSlaveTCPCommunication();
     Buffer answer;
     _served = &connection;
     const std::size_t size = respond(Form::Tcp, _slaveAddress, request, answer);

@@ -49,8 +49,6 @@ void RedundRemoteSetAssignInfoReq(const redund::Assignment& assignment);
 void RedundRemoteClearAssignmentInfReq();
 void RedundSwitchOverReq();
 void RedundRemoteLanPutInfReq(const redund::LanInformation& information);
-/// The sequence of an assignment or a switch-over has ended.
-void RedundLocalSetAssignmentFinishInd();
 
 // The stack's answers to requests that came from the partner.
 void RedundLocalSetAssignmentInfResp(std::uint32_t result, std::uint32_t reason);

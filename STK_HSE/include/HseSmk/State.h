@@ -19,6 +19,8 @@ bool smkIsOperational();
 /// The role of this module in a redundant pair; a module that is alone is the primary.
 enum class Role : std::uint8_t { Primary = 4, Secondary = 8, None = 252 };
 Role CoDeviceRedundancyState();
+/// The same as the protocol shows it: 6 ACTIVE, 10 STANDBY, 255 before the role is known.
+std::uint8_t RedundGetDeviceRedundancyState();
 
 } // namespace hse
 

@@ -161,7 +161,7 @@ void CLre::receiveDiagnostics(const CMessage& message) {
         (message.header.options & WITH_MESSAGE_NUMBER) == 0)
         return;
     // The modules of a pair take an assignment one after the other.
-    if (!RedIsPartnersAddress(bsp::addressFrom(message.peer.ip)))
+    if (!redundancy().isPartnersAddress(bsp::addressFrom(message.peer.ip)))
         checkForDuplicate(other);
     if (other.deviceIndex == 0 || other.deviceIndex >= statusWords() * 32)
         return;
@@ -174,7 +174,7 @@ void CLre::receiveDiagnostics(const CMessage& message) {
 
 void CLre::checkForDuplicate(const SDiagnosticMsgPar& other) {
     const int distance = std::abs(other.deviceIndex - sDeviceIdentification.deviceIndex);
-    const bool partner = RedundDeviceIsStandAlone() == RED_FALSE && distance == 1;
+    const bool partner = !redundancy().RedundDeviceIsStandAlone() && distance == 1;
     if (distance == 0 && _smk.isRunning())
         _smk.duplicateDetected(DUPLICATE_DEVICE_INDEX);
     if (other.pdTag == sDeviceIdentification.pdTag && !partner)

@@ -16,6 +16,18 @@ bool smkIsOperational() {
             sDeviceIdentification.pdTag != BLANK_TAG && CoDeviceRedundancyState() == Role::Primary);
 }
 
+std::uint8_t RedundGetDeviceRedundancyState() {
+    switch (redundancy().role()) {
+    case redund::ACTIVE_RED:
+        return 6;
+    case redund::STANDBY_RED:
+        return 10;
+    case redund::NO_ROLE:
+        break;
+    }
+    return 255;
+}
+
 Role CoDeviceRedundancyState() {
     const std::uint8_t red_state = RedundGetDeviceRedundancyState();
     SoftAssertion(red_state & 0xFC);

@@ -15,6 +15,7 @@
 #include <HseNma/NmaAgent.h>
 #include <HseOd/Smib.h>
 #include <Redund/PartnerCommands.h>
+#include <Redund/Redundancy.h>
 
 #include <utility>
 
@@ -263,7 +264,7 @@ void Smk::complete(Message request, bool partnerAgrees) {
     if (wasForwarded) {
         trace(Log::Progress, "SmkOperationalUnSynch::EvRemoteSetAssignRsp: Unlock Synchronism via "
                              "RedundLocalSetAssignmentFinishInd.");
-        RedundLocalSetAssignmentFinishInd();
+        redundancy().RedundLocalSetAssignmentFinishInd();
     } else {
         trace(Log::Progress, "SECONDARY_LRE (SM SetAssign): AcRestart_HseRepeatTimer invoked.");
     }

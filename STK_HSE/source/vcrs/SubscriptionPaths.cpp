@@ -27,7 +27,7 @@ void SetBadSubscriptionPath(std::uint32_t odIndex, bool propagate) {
     if (!propagate || badPaths || goodPaths.any())
         return;
     trace(Log::Subscriptions, "SetBadSubscriptionPath propagating for HSE VCR %u.", odIndex);
-    RedundHSESubscriptionTimeoutInd();
+    redundancy().RedundHSESubscriptionTimeoutInd();
     badPaths = true;
 }
 
@@ -37,7 +37,7 @@ void SetGoodSubscriptionPath(std::uint32_t odIndex) {
     if (!badPaths)
         return;
     trace(Log::Subscriptions, "SetGoodSubscriptionPath propagating for HSE VCR %u.", odIndex);
-    RedundHSESubscriptionRecoveryInd();
+    redundancy().RedundHSESubscriptionRecoveryInd();
     badPaths = false;
 }
 

@@ -3,7 +3,7 @@
 #include "../TestStack.h"
 
 #include "lan/NetworkStatus.h"
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 
 using namespace hse;
 using namespace hse::test;
@@ -136,7 +136,7 @@ TEST_F(LanRedundancyTest, ASilentDeviceIsAtFaultUntilItIsForgottenOrStartsAgain)
 }
 
 TEST_F(LanRedundancyTest, FindsItsIndexAndItsTagInAnotherDevice) {
-    static struct : redund::StandAlone {
+    static struct : redund::Redundancy {
         bool isPartnersAddress(const std::array<std::uint8_t, 4>& address) const override {
             return address == bsp::addressFrom(ownAddress(3));
         }

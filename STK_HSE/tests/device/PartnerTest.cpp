@@ -6,7 +6,7 @@
 #include <HseSmk/Partner.h>
 #include <HseSmk/SmkImages.h>
 #include <HseSmk/State.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 #include <SoftAssertions.h>
 
 using namespace hse;
@@ -15,15 +15,16 @@ using redund::PartnerCommand;
 
 namespace {
 
-struct Pair : redund::StandAlone {
+struct Pair : redund::Redundancy {
     bool primary = true;
     std::optional<PartnerCommand> asked;
     Datagram values;
     std::string answer; ///< to the partner
 
-    bool isPrimary() const override { return primary; }
-    bool isSecondary() const override { return !primary; }
-    bool isStandAlone() const override { return false; }
+    redund::RedundancyRole role() const override {
+        return primary ? redund::ACTIVE_RED : redund::STANDBY_RED;
+    }
+    bool RedundDeviceIsStandAlone() const override { return false; }
     void askPartner(PartnerCommand command, Bytes bytes) override {
         asked = command;
         values.assign(bytes.begin(), bytes.end());

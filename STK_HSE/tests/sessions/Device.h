@@ -6,7 +6,7 @@
 #include <HseNma/NmibImages.h>
 #include <HseOd/ObjectServer.h>
 #include <HseSmk/State.h>
-#include <Redund/Machinery.h>
+#include <Redund/Redundancy.h>
 
 namespace hse::test {
 
@@ -52,10 +52,12 @@ private:
 };
 
 /// The redundancy of a module whose role a test sets.
-struct Pair : redund::StandAlone {
-    bool isPrimary() const override { return !standby; }
-    bool isSecondary() const override { return standby; }
-    void hseSubscriptions(bool received) override { told += received ? "recovery " : "time-out "; }
+struct Pair : redund::Redundancy {
+    redund::RedundancyRole role() const override {
+        return standby ? redund::STANDBY_RED : redund::ACTIVE_RED;
+    }
+    void RedundHSESubscriptionTimeoutInd() override { told += "time-out "; }
+    void RedundHSESubscriptionRecoveryInd() override { told += "recovery "; }
 
     bool standby = false;
     std::string told;

@@ -186,13 +186,13 @@ std::string ftpStatus(const Asked& asked) {
 // --- the pair ------------------------------------------------------------------------------------
 
 std::string syncStatus(const Asked&) {
-    return formatted("%-15s", redund::textOf(RedGetPairStatus().syncStatus));
+    return formatted("%-15s", redund::textOf(redundancy().pairStatus().syncStatus));
 }
 
 std::string role(const Asked&) {
-    return RedDeviceRoleIsPrimary() == RED_TRUE     ? "Primary"
-           : RedDeviceRoleIsSecondary() == RED_TRUE ? "Secondary"
-                                                    : "Undefined";
+    return redundancy().RedDeviceRoleIsPrimary()     ? "Primary"
+           : redundancy().RedDeviceRoleIsSecondary() ? "Secondary"
+                                                     : "Undefined";
 }
 
 /// The member is the role, 0 for the primary, and the interface.
@@ -203,7 +203,7 @@ std::string pairAddress(const Asked& asked) {
 }
 
 std::string badConditions(const Asked& asked) {
-    const redund::PairStatus pair = RedGetPairStatus();
+    const redund::PairStatus pair = redundancy().pairStatus();
     return badConditionsText((asked.member == "0" ? pair.primary : pair.secondary).badConditions);
 }
 
@@ -251,8 +251,8 @@ constexpr Key KEYS[] = {
     {"RESTART", 0, restart, true},
     {"GETREDSTATUS", 0, syncStatus},
     {"GETREDROLE", 0, role},
-    {"GETREDPRISN", 0, ANSWER(std::to_string(RedGetPairStatus().primary.serialNumber))},
-    {"GETREDSECSN", 0, ANSWER(std::to_string(RedGetPairStatus().secondary.serialNumber))},
+    {"GETREDPRISN", 0, ANSWER(std::to_string(redundancy().pairStatus().primary.serialNumber))},
+    {"GETREDSECSN", 0, ANSWER(std::to_string(redundancy().pairStatus().secondary.serialNumber))},
     {"GETREDIP", 2, pairAddress},
     {"GETREDBADC", 1, badConditions},
     {"GETRACKST", 2, ANSWER(rackCell(asked.member))},

@@ -116,7 +116,7 @@ struct Idsh {
     }
 
     static void run(Run& run) {
-        const auto [syncStatus, primary, secondary] = RedGetPairStatus();
+        const auto [syncStatus, primary, secondary] = redundancy().pairStatus();
         run.d.syncStatus = static_cast<std::uint8_t>(syncStatus);
         run.d.primaryBadConditions = std::bit_cast<be16>(primary.badConditions);
         run.d.secondaryBadConditions = std::bit_cast<be16>(secondary.badConditions);

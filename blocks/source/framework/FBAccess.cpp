@@ -259,12 +259,12 @@ std::uint16_t executeBlock(const Block& block) {
     BusyMark busy(block.slot);
     std::uint16_t next = 0;
     const std::uint8_t type = sBlockInfoStatic[block.slot].type;
-    if (RedCanExecuteBlock(type)) {
+    if (redundancy().RedCanExecuteBlock(type)) {
         if (ucFastSchedule)
             copyInternalLinks(block.slot);
         next = block.type.execute(block);
         if (type == LADDER_BLOCK_TYPE)
-            RedLadderBlockHasExecuted();
+            redundancy().ladderBlockHasExecuted();
     }
     takeSnapshot(block);
     return next;

@@ -96,18 +96,18 @@ struct Mbcf {
         if (kind == FBInitKind::Delete)
             return modbusSide.mbcfDeleted();
         run.s.mode = {AUTO, AUTO, OOS | AUTO, AUTO};
-        RedSetModbusControlsInDefault();
-        RedSetRedCheckCommSby(run.s.checkCommStandBy);
+        modbusControls().RedSetModbusControlsInDefault();
+        modbusControls().RedSetRedCheckCommSby(run.s.checkCommStandBy);
     }
 
     static void written(Run<Mbcf>& run, std::uint16_t relativeIndex) {
         const ParameterName name = run.type.find(relativeIndex)->name;
         if (name == MEDIA)
-            RedSetUsingModbusSerialAndTCP();
+            modbusControls().RedSetUsingModbusSerialAndTCP();
         if (name == MASTER_SLAVE)
-            RedClearModMaster();
+            modbusControls().RedClearModMaster();
         if (name == CHECK_COMM_STAND_BY)
-            RedSetRedCheckCommSby(run.s.checkCommStandBy);
+            modbusControls().RedSetRedCheckCommSby(run.s.checkCommStandBy);
         if (name == ON_APPLY)
             takeRequest(run);
     }
@@ -117,7 +117,7 @@ struct Mbcf {
         if (!run.s.onApply)
             return;
         ucMBCFBlkPos = run.slot;
-        if (RedIfLocalStateNotActive()) {
+        if (modbusControls().RedIfLocalStateNotActive()) {
             modbusSide.MbcfOnApply(run.slot, run.s);
             run.s.onApply = 0;
         }
@@ -131,7 +131,7 @@ struct Mbcf {
         } else if (!appliedAt) {
             appliedAt = RTOS_GetTicks();
             modbusSide.MbcfOnApply(run.slot, run.s);
-            RedIncrementLocalOnApply_Rev();
+            modbusControls().RedIncrementLocalOnApply_Rev();
         } else if (RTOS_GetTicks() - *appliedAt > SHOWN_MS) {
             writeParameter(run.slot, ON_APPLY_INDEX, SUB_INTERNAL, std::uint8_t{0});
         }

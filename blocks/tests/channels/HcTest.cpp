@@ -52,7 +52,7 @@ struct Hc : RackBlocks {
     void restart() {
         ucFlagDownloadPending = ucFBlkChangeIO = ucHcBlkChangeIO = 0;
         IMBInit();
-        RedundancyNotFirstStartUp();
+        redundancy().RedundancyNotFirstStartUp();
         IOSInitPointerMioAreas(1);
         EXPECT_EQ(FBPowerUp(), 0);
     }

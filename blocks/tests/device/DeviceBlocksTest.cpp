@@ -2,7 +2,6 @@
 
 #include "TestConsole.h"
 #include "TestShell.h"
-#include <Redund/Machinery.h>
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
@@ -22,7 +21,7 @@ DebugCallBack command;
 
 constexpr std::uint8_t DIAG = 1, IDSH = 2;
 
-struct Pair : redund::StandAlone {
+struct Pair : redund::Redundancy {
     redund::PairStatus pairStatus() const override { return status; }
     redund::PairStatus status;
 };
@@ -31,7 +30,7 @@ class DeviceBlocks : public testing::Test {
 protected:
     DeviceBlocks() {
         redund::connect(pair);
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         FBFirstTime();
     }
 

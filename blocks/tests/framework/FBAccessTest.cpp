@@ -11,7 +11,7 @@ class FBAccessTest : public testing::Test {
 protected:
     FBAccessTest() {
         duringExecution = nullptr;
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         FBFirstTime();
         slot = FBInstantiate(PLAIN);
         blockAt(slot).staticArea.header.tag = Text<32>::of("FIC-101");

@@ -9,7 +9,7 @@ class Instances : public testing::Test {
 protected:
     Instances() {
         duringExecution = nullptr;
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         EXPECT_EQ(FBFirstTime(), 1);
     }
     static befloat& gain(std::uint8_t slot) {

@@ -48,7 +48,7 @@ TEST_F(Resource, FollowsItsTargetAtOnceAndTakesTheOthersAlong) {
 }
 
 TEST(ANewResource, IsOutOfServiceUntilItRuns) {
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     ASSERT_EQ(FBFirstTime(), 1);
     std::array<std::uint8_t, 22> view3;
     ASSERT_EQ(readParameter(0, PARAMETER_ROOM + 2, SUB_WHOLE, std::span<std::uint8_t>(view3)),
@@ -150,7 +150,7 @@ TEST_F(Resource, ShowsTheLoadOfTheSchedule) {
 class ResourceInSlot0 : public testing::Test {
 protected:
     ResourceInSlot0() {
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         EXPECT_EQ(FBFirstTime(), 1);
     }
     template <typename T>

@@ -201,7 +201,7 @@ constinit const BlockType kTemperature = blockType<Temperature>({.ddItem = TEMPE
 
 TEST(AiOnATemperatureModule, SharesItsRangeWithTheTempBlock) {
     addedTypes[16] = &kTemperature;
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     ASSERT_EQ(FBFirstTime(), 1);
     const std::uint8_t slot = FBInstantiate(TEMPERATURE);
     auto& point = testRack::plug(1201, IO_8TEMP);

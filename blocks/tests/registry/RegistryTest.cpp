@@ -125,7 +125,7 @@ const Answers ANSWERS[] = {
 };
 
 TEST(Registry, EveryParameterAnswersWrites) {
-    RedundancyFirstStartUp();
+    redundancy().RedundancyFirstStartUp();
     for (const Answers& answers : ANSWERS) {
         const BlockType& type = *FunctionInfoAccess(answers.type);
         SCOPED_TRACE(type.mnemonic);

@@ -23,7 +23,7 @@ struct BlocksOnRack {
         for (const auto type : {AI8, AO4, DI16, DO16})
             plant->plug(RACK, slot++, type);
         IMBInit();
-        RedundancyFirstStartUp();
+        redundancy().RedundancyFirstStartUp();
         connectToBlocks();
         IOSInitPointerMioAreas(0);
         IOSInitMIOArea(1);

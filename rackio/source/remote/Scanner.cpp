@@ -106,7 +106,8 @@ IORResult configure(const ModuleCodes& codes) {
         result = IOR_WriteHWConfig(codes);
         logIf(DBG_IOR_SCAN,
               " IOSTreatSM Init--> IOR_WriteHWConfig = [%x %x %x %x] ucRet=%d DevRole=%d", codes[0],
-              codes[1], codes[2], codes[3], result, RedDeviceRoleIsPrimary());
+              codes[1], codes[2], codes[3], result,
+              redundancy().RedDeviceRoleIsPrimary() ? 0xFF : 0);
     }
     if (result == IOR_DONE)
         result = IOR_CheckHWConfig(codes);
@@ -170,7 +171,7 @@ void IOSUpdateIORStatus() {
                       readTable(SLAVE_STATUSES, status.slaves, "SS_STATUS") &&
                       readTable(CARD_STATUSES, status.cards, "IO_MODULE_STATUS") &&
                       GetModuleIDIOR();
-    if (read && RedDeviceRoleIsPrimary())
+    if (read && redundancy().RedDeviceRoleIsPrimary())
         separateActiveCards();
 }
 
@@ -186,7 +187,7 @@ IORResult IOSTreatSM() {
         return IOR_DONE;
     }
     const ModuleCodes codes = codesOfActiveArea();
-    const bool active = RedDeviceRoleIsPrimary();
+    const bool active = redundancy().RedDeviceRoleIsPrimary();
     if (ucSMState == IOR_INIT || codes != configuredCodes || (ucSMState == IOR_EXCHANGE && !active))
         if (const IORResult result = configure(codes))
             return result;
