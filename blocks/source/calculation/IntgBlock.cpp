@@ -252,20 +252,22 @@ void releaseTrip(const IntgBlock& intg, Confirmation confirmation) {
         d.outTrip.value = d.tripAwaitsRelease = 0;
 }
 
-/// True if a demand takes this execution, even with nothing to reset.
-bool servesDemand(const IntgBlock& intg) {
-    const IntgStatic& s = intg.s;
-    IntgDynamic& d = intg.d;
-    const bool moved = d.out.value != d.resetValue;
-    if (!(d.opCmdInt || isOn(d.resetIn)) || s.integType == PERIODIC ||
-        (moved && d.sinceReset < HOLD_TIME))
-        return false;
-    d.opCmdInt = 0;
-    if (moved) {
-        Reset(intg, s.countsDown() ? s.totalSp.get() : 0, Cause::Demand);
-        d.inPeriod = periodOf(intg);
-    }
-    return true;
+bool hasMoved(const IntgDynamic& d) {
+    return d.out.value != d.resetValue;
+}
+
+/// A demand takes the whole execution, even with nothing to reset.
+bool isResetDemanded(const IntgStatic& s, const IntgDynamic& d) {
+    return (d.opCmdInt || isOn(d.resetIn)) && s.integType != PERIODIC &&
+           !(hasMoved(d) && d.sinceReset < HOLD_TIME);
+}
+
+void serveDemand(const IntgBlock& intg) {
+    intg.d.opCmdInt = 0;
+    if (!hasMoved(intg.d))
+        return;
+    Reset(intg, intg.s.countsDown() ? intg.s.totalSp.get() : 0, Cause::Demand);
+    intg.d.inPeriod = periodOf(intg);
 }
 
 /// Sets the trip outputs; answers whether the total has reached its end.
@@ -387,8 +389,8 @@ void Intg::run(Run& run) {
     d.inPeriod += periodOf(run);
     if (run.s.mode.actual != AUTO)
         return d.markOutputs(manualStatus(run.s.statusOpts));
-    if (confirmation != Confirmation::Missing && servesDemand(run))
-        return;
+    if (confirmation != Confirmation::Missing && isResetDemanded(run.s, d))
+        return serveDemand(run);
     if (d.modeInput.previousTarget != AUTO)
         startOver(run);
     integrate(run);
