@@ -15,10 +15,9 @@ constexpr std::uint32_t LINE_PRIORITY = 7, TCP_PRIORITY = 8;
 } // namespace
 
 const blocks::MbcfStatic& modbus::presentSettings() {
-    using namespace blocks;
-    static constexpr MbcfStatic DEFAULTS{};
-    const bool there = isOccupied(ucMBCFBlkPos) && sBlockInfoStatic[ucMBCFBlkPos].type == MBCF_TYPE;
-    return there ? static_cast<const MbcfStatic&>(blockAt(ucMBCFBlkPos).staticArea) : DEFAULTS;
+    static constexpr blocks::MbcfStatic DEFAULTS{};
+    const blocks::MbcfStatic* const settings = blocks::modbusSettings();
+    return settings ? *settings : DEFAULTS;
 }
 
 CCommPort::CCommPort(const blocks::MbcfStatic& record)

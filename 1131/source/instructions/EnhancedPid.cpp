@@ -246,8 +246,8 @@ private:
             return;
         const float bases[] = {0, outputs.out, _s.memory.manual.stored};
         setOffset(bases[_type->base], _type->lessBias);
+        // Only now: each mark interrupts the standby.
         if (_type->setpointFollows)
-            // Only now: each mark interrupts the standby.
             redundancy().RedSetFS_TransferencePending();
     }
     void setOffset(float base, bool lessBias) const {

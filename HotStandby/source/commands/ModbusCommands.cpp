@@ -9,11 +9,9 @@
 #include "state/State.h"
 #include "state/Timers.h"
 #include <Modbus/Modbus.h>
-#include <Platform/Crc.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
 #include <Redund/ModbusControls.h>
-#include <blocks/Instances.h>
 #include <blocks/ModbusBlocks.h>
 #include <bsp/KeptMemory.h>
 
@@ -125,30 +123,6 @@ RedTimer ModTCPSlave;
 RedTimer sincePartnersApply;
 std::uint32_t appliedSettings; ///< their CRC
 
-/// Null unless the slot holds a block of that type.
-template <typename Static>
-const Static* staticAreaAt(std::uint8_t slot, std::uint8_t type) {
-    if (slot >= blocks::BLOCK_SLOTS || !blocks::isOccupied(slot) ||
-        blocks::sBlockInfoStatic[slot].type != type)
-        return nullptr;
-    return static_cast<const Static*>(&blocks::blockAt(slot).staticArea);
-}
-
-/// Over the parameters that an apply takes from the blocks.
-std::uint32_t crcOfSettings() {
-    std::uint32_t crc = 0;
-    const auto add = [&](const auto&... fields) {
-        ((crc = crc32_buffer_update(&fields, sizeof fields, crc)), ...);
-    };
-    for (std::uint8_t slot = 0; slot < blocks::BLOCK_SLOTS; ++slot) {
-        if (const auto* s = staticAreaAt<blocks::MbcfStatic>(slot, blocks::MBCF_TYPE))
-            add(s->deviceAddress, s->baudRate, s->stopBits, s->parity);
-        if (const auto* s = staticAreaAt<blocks::MbssStatic>(slot, blocks::MBSS_TYPE))
-            add(s->localModMap, s->floatIds, s->integerIds, s->booleanIds);
-    }
-    return crc;
-}
-
 class PairedControls final : public ModbusControls {
 public:
     bool RedundDeviceIsSynchronized() const override { return redund::isSynchronised(); }
@@ -233,18 +207,19 @@ void applyModbus() {
 /// was applied from: what comes of their settings soon after it is applied too.
 void followPartnersApply() {
     constexpr std::uint32_t BLOCKS_LAG = 180'000; // ms at the most
-    const auto* mbcf = staticAreaAt<blocks::MbcfStatic>(blocks::ucMBCFBlkPos, blocks::MBCF_TYPE);
-    if (!mbcf)
+    const blocks::MbcfStatic* const settings = blocks::modbusSettings();
+    if (!settings)
         return;
-    ucRedCheckCommSby = mbcf->checkCommStandBy; // a mirrored block tells nobody of its writes
+    ucRedCheckCommSby = settings->checkCommStandBy; // a mirrored block tells nobody of its writes
     if (localState() != SYNC_STANDBY)
         return;
     if (RedCL.ucOnApplyRev != RedCR.ucOnApplyRev)
         sincePartnersApply.start();
-    else if (sincePartnersApply.timeout(BLOCKS_LAG) || crcOfSettings() == appliedSettings)
+    else if (sincePartnersApply.timeout(BLOCKS_LAG) ||
+             blocks::crcOfModbusSettings() == appliedSettings)
         return;
     applyModbus();
-    appliedSettings = crcOfSettings();
+    appliedSettings = blocks::crcOfModbusSettings();
 }
 
 void RedCheckSlaveModbus() {

@@ -170,7 +170,8 @@ void UpdateLog_ConfigAnalysis() {
               shown(blocks != Copy::Arriving));
     UdpLogMsg(" FB_Sch_Sync  : %3d  FB_Sync : %d ", shown(schedule == Copy::Equal),
               shown(blocks == Copy::Equal));
-    UdpLogMsg(" FB_NeedUpdate: %3d  ConFinished : %d ", shown(rebuilds), ucConFinished);
+    UdpLogMsg(" FB_NeedUpdate: %3d  ConFinished : %d ", shown(rebuilds),
+              static_cast<int>(ucConFinished));
     UdpLogMsg(" ucBuildFbOdCnt: %3d UpdFinished: %d  ", ucBuildFbOdCnt, shown(ucUpdFinished));
 }
 

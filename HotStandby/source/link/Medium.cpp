@@ -175,13 +175,15 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
     return sent;
 }
 
-int receivePacket(RedSyncFrame& frame, SyncMedium medium) {
+std::optional<std::size_t> receivePacket(RedSyncFrame& frame, SyncMedium medium) {
     const int length = openMedia->receive(memoryOf(frame), medium);
+    if (length < 0)
+        return std::nullopt;
     if (length > 0 && medium != SYNC_PATH_SERIAL) {
         ethernet[medium].lastReceived.start();
         ethernet[medium].status = true;
     }
-    return length;
+    return static_cast<std::size_t>(length);
 }
 
 void PrintRedDllTimeouts() {

@@ -4,6 +4,8 @@
 
 #include "link/Link.h"
 
+#include <optional>
+
 namespace redund {
 
 inline constexpr std::uint8_t SET_CLOCK = 181; ///< the one service of FrameClass::Clock
@@ -16,7 +18,7 @@ void keepSerialAlive();
 
 /// Whether the whole frame went out.
 bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium);
-/// Waits for a frame: its length, or negative.
-int receivePacket(RedSyncFrame& frame, SyncMedium medium);
+/// Waits for a frame: its length, or none when one was refused.
+std::optional<std::size_t> receivePacket(RedSyncFrame& frame, SyncMedium medium);
 
 } // namespace redund

@@ -107,10 +107,13 @@ Receiver receiverOf(const RedSyncFrame& frame, std::size_t length) {
 
 void RedundPullingSyncChannel(SyncMedium medium) {
     RedSyncFrame frame;
-    const int length = receivePacket(frame, medium);
-    if (medium == SYNC_PATH_SERIAL && length > 0)
-        serialTraffic = {serialTraffic.frames + 1, serialTraffic.bytes + length};
-    const Receiver receiver = length < 0 ? nullptr : receiverOf(frame, length);
+    const std::optional<std::size_t> length = receivePacket(frame, medium);
+    if (!length)
+        return;
+    if (medium == SYNC_PATH_SERIAL && *length > 0)
+        serialTraffic = {serialTraffic.frames + 1,
+                         serialTraffic.bytes + static_cast<std::uint32_t>(*length)};
+    const Receiver receiver = receiverOf(frame, *length);
     if (!receiver)
         return;
     if (medium == SYNC_PATH_SERIAL)

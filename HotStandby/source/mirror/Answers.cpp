@@ -34,8 +34,9 @@ void compareSilentGroups() {
     ucMVC_Pending = RedCL.ulMvcCrc != RedCR.ulMvcCrc;
 }
 
-/// The last application would make the partner complete.
-bool canAnswer() {
+/// Puts the application's CRC into this module's record. False when it must not be compared yet:
+/// the last application would make the partner complete.
+bool fillAnswer() {
     if (awaitsComparisonOfLadder(RedCL.ucApp))
         return false;
     const bool completes = RedCL.ucApp == RED_1131_LAST && partnerState() == SYNCHRONIZING;
@@ -48,7 +49,7 @@ void answer() {
     const bool ready = RedCR.ucConfConclusion == CONF_DIFFERENT && !dataSeg.inProgress() &&
                        !is1131TransferInProgress();
     RedCL.ucConfConclusion = ready ? CONF_READY_TO_UPDATE : RedCR.ucConfConclusion;
-    if (RedCL.ucConfConclusion != CONF_NOT_READY && !canAnswer()) {
+    if (RedCL.ucConfConclusion != CONF_NOT_READY && !fillAnswer()) {
         RedCL.ucConfConclusion = CONF_NOT_READY;
         trace(DBG_CA, " !!! Rec CA Ind - RedGetAppInfo not ready App: %d ", RedCL.ucApp);
     }
@@ -69,7 +70,7 @@ void RedGoToStateUpdatingSecondary() {
     stopSending();
     beginTransfer(UPDATING_SECONDARY);
     if (RedCL.ucApp == RED_FB_CONFIG) {
-        ucConFinished = 0;
+        ucConFinished = FullCopy::UnderWay;
         TransfAppInit(TransferPhase::List);
     }
     if (is1131Application(RedCL.ucApp))
@@ -84,10 +85,12 @@ void followPartner() {
             endTransfer("UPDATING_SECONDARY");
     } else if (localState() == SYNCHRONIZING && !standbyLacksProgram() &&
                partnerHasEntered(SYNC_STANDBY)) {
+        noteFollowed();
         ladder::markLowHalvesUnshared();
         RedGoToStateSyncActive();
         recordEvent("R: PriSynchronized");
     } else if (isComparing() && partnerHasEntered(MAINTENANCE)) {
+        noteFollowed();
         RedGoToStateUpdatingSecondary();
     } else if (isComparing() && RedCL.ucApp == RED_1131_LAST &&
                (conclusion == CONF_EQUAL || conclusion == CONF_NOT_READY)) {

@@ -31,7 +31,7 @@ std::optional<BlockCopy> readCopy(ByteReader& in, std::uint16_t slot, std::uint8
                                   Storage storage) {
     const BlockType* type = FunctionInfoAccess(number);
     if (slot >= BLOCK_SLOTS || !type || type->dynamicSize == 0 ||
-        (slot == 0) != (number == RESOURCE_TYPE))
+        (slot == 0) != (type->blockClass == BlockClass::Rs))
         return std::nullopt;
     const Bytes staticArea = in.bytes(storage == Storage::StaticAndDynamic ? type->staticSize : 0);
     return BlockCopy{static_cast<std::uint8_t>(slot), number, staticArea,

@@ -28,7 +28,6 @@ namespace {
 constexpr std::uint32_t PAUSE_MS = 1000;
 constexpr std::size_t VARIABLES_IN_MESSAGE =
     LONGEST_ITEM - sizeof(BlockMessageHead) - sizeof(VariablesHead);
-constexpr std::uint8_t DIAG_TYPE = 8, TBH_TYPE = 46;
 
 TransferPhase ucTransfPhase = TransferPhase::Mirroring;
 std::uint8_t uiActualBlockPosTransf = 0;  ///< the next slot to look at
@@ -61,17 +60,12 @@ bool isWritten(std::uint8_t slot) {
     return sBlockInfoNonStatic[slot].staticChanged & CHANGED_BY_WRITE;
 }
 
-/// The values of these tell of their module and its rack. What a host writes there is the pair's.
-bool tellsOfModule(std::uint8_t slot) {
-    const std::uint8_t type = sBlockInfoStatic[slot].type;
-    return type == RESOURCE_TYPE || type == DIAG_TYPE || type == HC_TYPE || type == TBH_TYPE;
-}
-
 /// No resource travels that says that a download is under way.
 bool takesTurn(std::uint8_t slot) {
     if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
         return false;
-    return !tellsOfModule(slot) || (hasStaticChange(slot) && !sRsPrmUsed.downloadInProgress);
+    return !blockAt(slot).type.tellsOfModule ||
+           (hasStaticChange(slot) && !sRsPrmUsed.downloadInProgress);
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
@@ -136,7 +130,7 @@ void sendVariables(ByteWriter& message) {
     bringsWrite = settingsSent != settingsUnderWay;
     settingsSent = settingsUnderWay;
     if (ucTransfPhase == TransferPhase::FullCopy)
-        ucConFinished = 1;
+        ucConFinished = FullCopy::LastMessage;
     ucTransfPhase = TransferPhase::Mirroring;
 }
 
@@ -212,7 +206,7 @@ void sendNextBlock(ByteWriter& message) {
 
 } // namespace
 
-std::uint8_t ucConFinished = 0;
+FullCopy ucConFinished = FullCopy::UnderWay;
 bool ucUpdFinished = false;
 
 std::span<std::uint8_t> globalStaticVariables() {

@@ -54,8 +54,8 @@ void TransfAppInit(TransferPhase phase);
 bool blockMessageIsDue();
 /// Builds the next message, which may be none, and sets the two below for it.
 void TransfAppSender(ByteWriter& message);
-/// The full copy: 0 is being sent, 1 its last message is, 2 has been.
-extern std::uint8_t ucConFinished;
+enum class FullCopy : std::uint8_t { UnderWay = 0, LastMessage = 1, Sent = 2 };
+extern FullCopy ucConFinished;
 extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();

@@ -23,8 +23,9 @@ void noteLadderDownload();
 
 // --- for both sides ------------------------------------------------------------------------------
 
-/// The partner has entered that state, and nobody has followed it yet.
+/// The partner has entered that state, and this module has not followed it yet.
 bool partnerHasEntered(RedState state);
+void noteFollowed();
 /// Neither module is in a transfer.
 bool isComparing();
 /// At the end of a round.

@@ -79,7 +79,7 @@ void RedResetDataSegStats() {
 void mirrorFindsPartner() {
     forgetComparison();
     askForFullCopy(true); // the two may have run apart in what no CRC covers
-    ucConFinished = 0;
+    ucConFinished = FullCopy::UnderWay;
 }
 
 void mirrorLosesPartner() {
@@ -112,7 +112,11 @@ void treatConfigurationAnalysis() {
 }
 
 bool partnerHasEntered(RedState state) {
-    return partnerState() == state && std::exchange(ucStateCAChangeReq, false);
+    return partnerState() == state && ucStateCAChangeReq;
+}
+
+void noteFollowed() {
+    ucStateCAChangeReq = false;
 }
 
 bool isComparing() {

@@ -104,9 +104,9 @@ std::uint16_t& failuresOf(const MirroredTable& table) {
 
 // --- the services --------------------------------------------------------------------------------
 
-/// Whether the segment completes an item. Those of a failed one are counted.
+/// True when the segment completes an item. Those of a failed one are counted.
 template <typename... Counters>
-bool completes(const RedSyncFrame& segment, Counters&... failures) {
+bool takeSegment(const RedSyncFrame& segment, Counters&... failures) {
     const CDataSeg::Status status = dataSeg.GetTransaction(segment);
     if (status == CDataSeg::Status::Failed)
         (++failures, ...);
@@ -118,20 +118,20 @@ void receiveTable(const MirroredTable& table, const RedSyncFrame& segment) {
         (table.group == Group::Links ? ucMVC_OnProgress : ucLVN_OnProgress) = true;
         LastSilentSegment.start();
     }
-    if (completes(segment, failuresOf(table)))
+    if (takeSegment(segment, failuresOf(table)))
         takeTable(table, dataSeg.item());
 }
 
 /// The tables of the bridge and of the H1 ports have services, and are not mirrored.
 void refuseH1Table(const RedSyncFrame& segment) {
-    if (!completes(segment, counters.uiCntH1Stk_Tr_Er))
+    if (!takeSegment(segment, counters.uiCntH1Stk_Tr_Er))
         return;
     UdpLogMsg(" !!! UpdateFFStackDatabases default: %d ", segment.ucService);
     logMismatch("FFStackDatabases", segment.ucService, dataSeg.item().size());
 }
 
 void receiveBlocks(const RedSyncFrame& segment) {
-    if (!completes(segment, counters.uiCntFBP_Tr_Er, counters.ulCntFBP_TidRecFAIL))
+    if (!takeSegment(segment, counters.uiCntFBP_Tr_Er, counters.ulCntFBP_TidRecFAIL))
         return;
     ++counters.ulCntFBP_TidRecOK;
     trace(DBG_UNPACK, "  Un FB Service = %d  lDiLength = %zu  ", segment.ucService,
@@ -142,7 +142,7 @@ void receiveBlocks(const RedSyncFrame& segment) {
 }
 
 void receiveIoServer(const RedSyncFrame& segment) {
-    if (!completes(segment, counters.uiCntIO_S_Tr_Er) || !awaits(IO_S))
+    if (!takeSegment(segment, counters.uiCntIO_S_Tr_Er) || !awaits(IO_S))
         return;
     if (!RedUpdateIO_S(dataSeg.item()))
         UdpLogMsg(" !!! Error UpdateIO_S DiLength:%zu ", dataSeg.item().size());

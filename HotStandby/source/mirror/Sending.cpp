@@ -49,7 +49,8 @@ void showLife() {
 
 // --- choosing ------------------------------------------------------------------------------------
 
-bool isDue(RedTimer& timer, std::uint32_t period) {
+/// True when the period is over. The next one begins then.
+bool restartIfOver(RedTimer& timer, std::uint32_t period) {
     const bool due = timer.timeout(period);
     if (due)
         timer.start();
@@ -63,10 +64,10 @@ bool sendDiagMessage() {
     if (ucCA_Pending) {
         trace(DBG_SERV, " => CA by CA_Pending ");
         PackRedDIMsgs(DIAG_ANALYSIS);
-    } else if (IsSomeInInitialState() && isDue(DI_CycleTimer, uiIC_Cycle)) {
+    } else if (IsSomeInInitialState() && restartIfOver(DI_CycleTimer, uiIC_Cycle)) {
         trace(DBG_SERV, " => IC by timer ");
         PackRedDIMsgs(DIAG_IDENTITY);
-    } else if (indicates && isDue(CA_CycleTimer, CA_CYCLE)) {
+    } else if (indicates && restartIfOver(CA_CycleTimer, CA_CYCLE)) {
         trace(DBG_SERV, " => CA by timer ");
         PackRedDIMsgs(DIAG_ANALYSIS);
     } else {
@@ -116,7 +117,7 @@ RedDbService chooseService() {
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
-    if (localState() != SYNC_ACTIVE || !isDue(FBPMirror_Cycle, BLOCK_CYCLE))
+    if (localState() != SYNC_ACTIVE || !restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE))
         return NO_SERVICE;
     trace(DBG_SERV, " NO_MSG => FBP ");
     return RED_FB_PARAMETERS;
@@ -140,9 +141,9 @@ std::size_t buildItem() {
 /// After the last segment of an item: the service that goes on, if any.
 RedDbService followingService() {
     if (ucRedService == RED_FB_PARAMETERS) {
-        if (ucConFinished != 1)
+        if (ucConFinished != FullCopy::LastMessage)
             return ucUpdFinished ? NO_SERVICE : RED_FB_PARAMETERS;
-        ucConFinished = 2;
+        ucConFinished = FullCopy::Sent;
     }
     const MirroredTable* table = findTable(ucRedService);
     return table && table != &tablesOf(table->group).back() ? table[1].service : NO_SERVICE;

@@ -35,7 +35,7 @@ void releaseBus() {
     ucAbleToAccessIMB = false;
 }
 
-bool busHasPassedOn() {
+bool inheritBus() {
     return standbyMayAsk() && acquireBus();
 }
 

@@ -11,8 +11,8 @@ bool queueForBus();
 /// Gives it up for good.
 void releaseBus();
 
-/// For a STANDBY: whether the bus has come to it.
-bool busHasPassedOn();
+/// For a STANDBY: takes the bus if that has passed on to it.
+bool inheritBus();
 /// For a STANDBY that hears the ACTIVE: hands the bus over if it has got it.
 void leaveBusToActive();
 

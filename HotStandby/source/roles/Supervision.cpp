@@ -71,28 +71,28 @@ unsigned silentPasses() {
     return static_cast<unsigned>(PASSES * std::max(bsp::timeSpeed(), 1.0));
 }
 
-/// An ACTIVE that has been reset is in the rack again long before it speaks.
-bool activeHasLeftTheBus() {
-    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && canTakeOver() && busHasPassedOn();
+/// An ACTIVE that has been reset has left the bus, and is in the rack again long before it speaks.
+bool inheritBusOfActive() {
+    return isStandby() && RedCL.ucCAPhase != PHASE_INITIAL && canTakeOver() && inheritBus();
 }
 
 /// A module that was ACTIVE before its restart is it again, unless the bus belongs to a partner
 /// that has taken its place. Remote I/O has no bus to tell that: there it waits.
-bool resumesLastRole() {
-    return RedLSO.ucRole == NO_ROLE && RedL.ucLastRole == ACTIVE_RED &&
-           IMBRackType() == RACK_SHARED && acquireBus();
+void resumeLastRole() {
+    if (RedLSO.ucRole == NO_ROLE && RedL.ucLastRole == ACTIVE_RED && IMBRackType() == RACK_SHARED &&
+        acquireBus())
+        SetRedundRole(ACTIVE_RED);
 }
 
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
-    } else if (!RedCheckPartnerPresence() || activeHasLeftTheBus()) {
+    } else if (!RedCheckPartnerPresence() || inheritBusOfActive()) {
         uiNSyncCableFail = 0;
         if (!isStandby() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
     } else if (localState() == SYNC_CABLE_FAIL) {
-        if (resumesLastRole())
-            SetRedundRole(ACTIVE_RED);
+        resumeLastRole();
     } else {
         if (++uiNSyncCableFail == 1)
             RedForceSerial();

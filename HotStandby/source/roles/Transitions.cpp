@@ -203,10 +203,9 @@ void RedGoToStateSyncCableFail() {
 }
 
 bool canExecute(std::uint8_t blockType) {
-    constexpr std::uint8_t IDSH_TYPE = 17;
-    if (blockType == IDSH_TYPE)
-        return true;
-    return isActive() && (!ucTakeOverFFBPending || blockType == blocks::LADDER_BLOCK_TYPE);
+    const blocks::BlockType* type = blocks::FunctionInfoAccess(blockType);
+    return (type && type->executesOnStandby) ||
+           (isActive() && (!ucTakeOverFFBPending || blockType == blocks::LADDER_BLOCK_TYPE));
 }
 
 void macrocycleBegins() {

@@ -267,7 +267,7 @@ TEST_F(ActiveTest, AFullCopyIsCutBetweenBlocksWithAPauseBeforeEachPart) {
     EXPECT_EQ(blocks, 100);
     EXPECT_GT(parts, 1);
     EXPECT_EQ(variables, globalStaticVariables().size());
-    EXPECT_EQ(ucConFinished, 2);
+    EXPECT_EQ(ucConFinished, FullCopy::Sent);
 }
 
 TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {

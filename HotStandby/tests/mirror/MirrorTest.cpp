@@ -47,7 +47,7 @@ MirrorTest::MirrorTest() {
 std::vector<Item> MirrorTest::fullCopy() {
     std::vector<Item> messages;
     TransfAppInit(TransferPhase::List);
-    for (ucConFinished = 0; ucConFinished == 0;) {
+    for (ucConFinished = FullCopy::UnderWay; ucConFinished == FullCopy::UnderWay;) {
         Item room(LONGEST_ITEM);
         ByteWriter message(room);
         TransfAppSender(message);

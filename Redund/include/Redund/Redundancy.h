@@ -17,7 +17,7 @@ namespace redund {
 /// Protocols show it as other numbers, which they make themselves.
 enum RedundancyRole : std::uint8_t { NO_ROLE = 0, ACTIVE_RED = 1, STANDBY_RED = 2 };
 
-/// What a module could do on the rack at once.
+/// Whether a module acts on the rack, could do so at once, or neither.
 enum class Readiness { None, SynchronisedStandby, ActiveWithBus };
 
 /// A host's write into the 1131 data, as it goes to the partner.

@@ -66,6 +66,9 @@ struct Registration {
     bool clearsSummary = false;
     /// Else entering and leaving OOS change neither its alarms nor UPDATE_EVT.
     bool alertsFollowService = true;
+    /// Its values tell of the module and its rack: in a pair only what hosts write there is common.
+    bool tellsOfModule = false;
+    bool executesOnStandby = false;                      ///< too
     FBWriteResult beyondLastParameter = WRITE_BAD_INDEX; ///< the answer to a write there
     /// Given by a type that shares a core and hides its last parameters; 0 for all of them.
     std::uint16_t numberOfParameters = 0;

@@ -77,6 +77,11 @@ extern std::array<std::uint8_t, LOCAL_MAPS> ucLocMapSS;
 
 // --- the slave -----------------------------------------------------------------------------------
 
+/// The settings of the slave, or null without an MBCF block.
+const MbcfStatic* modbusSettings();
+/// Over the parameters that an apply takes from the blocks.
+std::uint32_t crcOfModbusSettings();
+
 struct ModbusSide {
     /// Starts the slave anew with the block's settings.
     void (*MbcfOnApply)(std::uint8_t slot, const MbcfStatic& record) = [](auto, auto&) {};

@@ -154,6 +154,7 @@ constinit const BlockType kDiagBlock = blockType<Diag>({
     .blockClass = BlockClass::Trd,
     .fixedPeriod = true,
     .keepsBlockAlarmState = true,
+    .tellsOfModule = true,
 });
 static_assert(7 + std::size(Diag::parameters) == 23);
 

@@ -152,6 +152,7 @@ constinit const BlockType kIdshBlock = blockType<Idsh>({
     .maximum = 1,
     .atFirstStart = 1,
     .blockClass = BlockClass::Trd,
+    .executesOnStandby = true,
 });
 static_assert(7 + std::size(Idsh::parameters) == 25);
 

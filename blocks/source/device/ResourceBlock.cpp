@@ -372,6 +372,7 @@ constinit const BlockType kResourceBlock = blockType<Resource>({
     .alarmsDisabled = DISCRETE_ALARM | BLOCK_ALARM,
     .fixedPeriod = true,
     .keepsBlockAlarmState = true,
+    .tellsOfModule = true,
     .viewItem = 0x80020311,
 });
 static_assert(7 + std::size(Resource::parameters) == 46);

@@ -274,6 +274,7 @@ constinit const BlockType kHcBlock = blockType<Hc>({
     .maximum = 1,
     .blockClass = BlockClass::Trd,
     .keepsBlockAlarmState = true,
+    .tellsOfModule = true,
 });
 static_assert(7 + Hc::parameters.size() == 29);
 

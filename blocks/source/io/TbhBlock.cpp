@@ -487,6 +487,7 @@ constinit const BlockType kTbhBlock = transducerType<Tbh>({
     .executionTime = 0,
     .periodOfExecution = 0,
     .blockClass = BlockClass::Trd,
+    .tellsOfModule = true,
 });
 
 } // namespace blocks

@@ -4,9 +4,11 @@
 
 #include <blocks/ModbusBlocks.h>
 
+#include <Platform/Crc.h>
 #include <Platform/Rtos.h>
 #include <Redund/ModbusControls.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Instances.h>
 #include <blocks/Types.h>
 #include <bsp/KeptMemory.h>
 
@@ -138,6 +140,13 @@ struct Mbcf {
     }
 };
 
+/// Null unless the slot holds a block of that type.
+template <typename Static>
+const Static* staticAreaAt(std::uint8_t slot, std::uint8_t type) {
+    const bool there = isOccupied(slot) && sBlockInfoStatic[slot].type == type;
+    return there ? static_cast<const Static*>(&blockAt(slot).staticArea) : nullptr;
+}
+
 } // namespace
 
 constinit const BlockType kMbcfBlock = blockType<Mbcf>({
@@ -150,5 +159,25 @@ constinit const BlockType kMbcfBlock = blockType<Mbcf>({
     .maximum = 1,
     .blockClass = BlockClass::FBIo,
 });
+
+// --- for the slave -------------------------------------------------------------------------------
+
+const MbcfStatic* modbusSettings() {
+    return staticAreaAt<MbcfStatic>(ucMBCFBlkPos, MBCF_TYPE);
+}
+
+std::uint32_t crcOfModbusSettings() {
+    std::uint32_t crc = 0;
+    const auto add = [&](const auto&... fields) {
+        ((crc = crc32_buffer_update(&fields, sizeof fields, crc)), ...);
+    };
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        if (const auto* s = staticAreaAt<MbcfStatic>(slot, MBCF_TYPE))
+            add(s->deviceAddress, s->baudRate, s->stopBits, s->parity);
+        if (const auto* s = staticAreaAt<MbssStatic>(slot, MBSS_TYPE))
+            add(s->localModMap, s->floatIds, s->integerIds, s->booleanIds);
+    }
+    return crc;
+}
 
 } // namespace blocks
