@@ -130,11 +130,7 @@ Node redundancyGroup() {
         number("redNumSwOvr", COUNTER, "Switch-overs, modulo 256.", redund::RedGetNoSwitchOvers),
         number("redStandAlone", COUNTER, "How often the module was left alone, modulo 256.",
                redund::RedGetNoStandAlones),
-        reset("redResetStats", "the redundancy's statistics",
-              [] {
-                  std::array<char, 100> report;
-                  redund::RedResetStats(report);
-              }),
+        reset("redResetStats", "the redundancy's statistics", [] { redund::RedResetStats(); }),
         {"statsSince", TEXT, "Always empty.", [] { return std::string(); }},
         number("localBadCond", WORD, "This" + conditions, redund::RedGetLocalBadConditions),
     };

@@ -282,15 +282,8 @@ std::uint32_t execute(const Row& row, Command& command) {
 } // namespace
 
 std::uint8_t RedGetRole() {
-    switch (redundancy().role()) {
-    case redund::ACTIVE_RED:
-        return 2;
-    case redund::STANDBY_RED:
-        return 1;
-    case redund::NO_ROLE:
-        break;
-    }
-    return 0;
+    const redund::RedundancyRole role = redundancy().role();
+    return role == redund::ACTIVE_RED ? 2 : role == redund::STANDBY_RED ? 1 : 0;
 }
 
 } // namespace ladder

@@ -19,6 +19,7 @@
 #include <Redund/PairStatus.h>
 
 #include <cstdint>
+#include <string>
 
 namespace redund {
 
@@ -40,8 +41,7 @@ SyncPath::Address RedGetSecondaryIpAddress(std::uint32_t interface);
 std::uint16_t RedGetLocalBadConditions();
 std::uint8_t RedGetNoSwitchOvers();
 std::uint8_t RedGetNoStandAlones();
-/// Clears the statistics, and writes when that was, in 48 characters and their end. Answers the
-/// text's length.
-std::size_t RedResetStats(std::span<char> report);
+/// Clears the statistics. The text tells when that was.
+std::string RedResetStats();
 
 } // namespace redund

@@ -283,15 +283,16 @@ void resetEssentialStatistics() {
     RedResetDataSegStats();
 }
 
-std::size_t RedResetStats(std::span<char> report) {
+std::string RedResetStats() {
     RtcTime now;
     GetRtcTmTimeGmt(&now);
     const std::time_t seconds = secondsOf(now);
     std::tm parts;
     gmtime_r(&seconds, &parts);
     resetEssentialStatistics();
-    return std::strftime(report.data(), report.size(),
-                         "Redund stats reseted at %a %b %e %H:%M:%S %Y", &parts);
+    char report[100];
+    std::strftime(report, sizeof report, "Redund stats reseted at %a %b %e %H:%M:%S %Y", &parts);
+    return report;
 }
 
 } // namespace redund

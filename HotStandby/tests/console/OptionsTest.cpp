@@ -110,9 +110,7 @@ TEST_F(OptionsTest, AnOptionForThePartnerTravelsOnce) {
 TEST_F(OptionsTest, AResetOfTheStatisticsTellsItsTime) {
     statistics.states.ucCntSwitchOver = 3;
     SetRtcTmTimeGmt({.seconds = 9, .minutes = 8, .hours = 7, .day = 6, .month = 4, .year = 126});
-    char report[100];
-    EXPECT_EQ(RedResetStats(report), 48);
-    EXPECT_STREQ(report, "Redund stats reseted at Wed May  6 07:08:09 2026");
+    EXPECT_EQ(RedResetStats(), "Redund stats reseted at Wed May  6 07:08:09 2026");
     EXPECT_EQ(RedGetNoSwitchOvers(), 0);
 }
 

@@ -17,15 +17,8 @@ bool smkIsOperational() {
 }
 
 std::uint8_t RedundGetDeviceRedundancyState() {
-    switch (redundancy().role()) {
-    case redund::ACTIVE_RED:
-        return 6;
-    case redund::STANDBY_RED:
-        return 10;
-    case redund::NO_ROLE:
-        break;
-    }
-    return 255;
+    const redund::RedundancyRole role = redundancy().role();
+    return role == redund::ACTIVE_RED ? 6 : role == redund::STANDBY_RED ? 10 : 255;
 }
 
 Role CoDeviceRedundancyState() {
