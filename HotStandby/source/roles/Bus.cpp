@@ -24,10 +24,10 @@ bool acquireBus() {
     return ucAbleToAccessIMB = IMBTryAcquireBus();
 }
 
-bool queueForBus() {
+void queueForBus() {
     IMBReleaseBus();
     sinceBusWasFound.start();
-    return acquireBus();
+    acquireBus();
 }
 
 void releaseBus() {

@@ -7,7 +7,7 @@ namespace redund {
 /// Asks for the bus, and keeps the answer in ucAbleToAccessIMB.
 bool acquireBus();
 /// Gives it up and asks again.
-bool queueForBus();
+void queueForBus();
 /// Gives it up for good.
 void releaseBus();
 

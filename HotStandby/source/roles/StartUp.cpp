@@ -59,12 +59,15 @@ bool RedIsRoleSolved() {
 }
 
 void settleBus() {
-    if (isActive())
+    if (isActive()) {
+        acquireBus();
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - Pri RoleSolving/Init TryAcquire: %d ",
-              acquireBus());
-    else if (localState() != UPDATING_SECONDARY_FAIL)
+              ucAbleToAccessIMB);
+    } else if (localState() != UPDATING_SECONDARY_FAIL) {
+        queueForBus();
         trace(DBG_RDSM_EVS, " _**** IMB_Calls - Sec RoleSolving/Init Rel/TryAcquire: %d ",
-              queueForBus());
+              ucAbleToAccessIMB);
+    }
     if (isStandby() && IMBRackType() == RACK_REMOTE_IO)
         IMBRaiseFail();
 }

@@ -53,6 +53,7 @@ public:
     virtual Readiness RedDeviceRoleIsPrimaryAndHasTheBus() const;
     virtual bool RedundDeviceIsStandAlone() const { return RedDeviceRoleIsPrimary(); }
     virtual bool RedIsCommunicatingWithPartner() const { return false; }
+    /// 0 without a partner.
     virtual std::uint32_t RedGetRemoteSerialNumber() const { return 0; }
     /// Whether it is an address of the partner, as far as that has told them.
     virtual bool isPartnersAddress(const std::array<std::uint8_t, 4>& /*address*/) const {
@@ -101,9 +102,12 @@ public:
     virtual bool RedMake1131CyclicTransfer() { return true; }
     /// Between two passes: takes the data that the partner has sent meanwhile.
     virtual void apply1131Data() {}
+    /// A million, and the ms from one transfer to the next in a synchronised pair.
     virtual std::uint32_t RedGetTimeInMsToSync1131() const { return 1000000; }
+    /// Static integers or floats have changed, and have to go to the partner.
     virtual void RedSetLS_TransferencePending() {}
     virtual void RedSetFS_TransferencePending() {}
+    /// Nothing of the ladder is compared or mirrored between the two.
     virtual void RedSetStartOf1131Download() {}
     virtual void RedSetEndOf1131Download() {}
     /// The redundancy's log switch DBG_1131_CMDS, which the ladder's HART and remote modules obey
