@@ -89,7 +89,7 @@ protected:
     static void link(std::uint16_t number, std::uint16_t output, std::uint16_t input) {
         const LinkObject object{
             .localIndex = output, .remoteIndex = input, .service = LinkService::Local};
-        EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + number, SUB_WHOLE, wire(object)), 0);
+        EXPECT_TRUE(FBWriteLinkObject(FIRST_LINK_INDEX + number, SUB_WHOLE, wire(object)));
     }
 };
 
@@ -149,14 +149,14 @@ TEST_F(LadderBlock, CarriesRecordsOf64BitsAnd16Values) {
     EXPECT_EQ(wire(out.status, out.statuses[0], out.statuses[1], out.values[15]),
               wire(GOOD, GOOD, std::uint8_t{0}, befloat{4}));
 
-    writeParameter(SLOT, FIRST + 2, SUB_INTERNAL, std::uint8_t{BAD_NOT_CONNECTED});
+    writeInternally(SLOT, FIRST + 2, std::uint8_t{BAD_NOT_CONNECTED});
     cycle();
     EXPECT_EQ(nvol1131.B[315], BOOL_ON) << "the status of the whole record";
 }
 
 TEST_F(LadderBlock, LinksReachAPidAndEndWhereTheKindChanges) {
     downloadUsual();
-    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem);
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
     const std::uint16_t in = kPidBlock.indexOf(names::IN), out = kPidBlock.indexOf(names::OUT);
     link(0, 65283, FbsGetIdxFromPosAndRelIdx(pid, in));
     link(1, FbsGetIdxFromPosAndRelIdx(pid, out), 65282);
@@ -178,7 +178,7 @@ TEST_F(LadderBlock, LinksReachAPidAndEndWhereTheKindChanges) {
     cycle(); // no link has executed since
     EXPECT_EQ(nvol1131.FS[0], 40) << "an input that stays one";
     EXPECT_EQ(wire(read<FloatStatus>(FIRST + 3)), wire(input));
-    EXPECT_NE(CheckInputLinked(SLOT, FIRST + 3), 0);
+    EXPECT_TRUE(CheckInputLinked(SLOT, FIRST + 3));
     cycle(pid);
     EXPECT_EQ(read<BlockHeader>(0).numberOfParameters, 19);
     EXPECT_EQ(nvol1131.FS[1], 0) << "what was an output is no input";
@@ -226,8 +226,8 @@ TEST_F(LadderBlock, RestsUnderAProjectThatDoesNotDeclareIt) {
     cycle();
     EXPECT_EQ(read<FloatStatus>(FIRST + 4).status, 0x1C);
 
-    ASSERT_EQ(FBDelete(SLOT), 0);
-    while (FBInstantiate(kDiBlock.ddItem) != 255) {
+    ASSERT_EQ(FBDelete(SLOT), Deletion::Done);
+    while (FBInstantiate(kDiBlock.ddItem)) {
     }
     EXPECT_EQ(FBInstantiate(k1131Block.ddItem), SLOT) << "its slot was kept free";
 }

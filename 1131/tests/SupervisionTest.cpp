@@ -151,7 +151,7 @@ TEST_F(SupervisionTest, ANameIsTheBlocksTagAnyMiddlePartAndATag) {
 
     const Bytes identity = host.ask(SERVICE_GENERAL_COMMAND, {0, 1, 0, COMMAND_READ_IDENTITY}).data;
     EXPECT_EQ(identity, wire(padded<32>(""), padded<32>("LOGIC")));
-    EXPECT_EQ(blocks::FBDelete(blocks::LADDER_BLOCK_SLOT), 0);
+    EXPECT_EQ(blocks::FBDelete(blocks::LADDER_BLOCK_SLOT), blocks::Deletion::Done);
     EXPECT_EQ(host.id("LEVEL"), 0);
 }
 

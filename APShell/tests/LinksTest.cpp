@@ -7,7 +7,7 @@ namespace {
 constexpr std::uint32_t MACROCYCLE = 100 * 32;
 
 template <typename T>
-std::uint8_t writeLink(std::uint16_t number, const T& data, std::uint8_t subindex = SUB_WHOLE) {
+bool writeLink(std::uint16_t number, const T& data, std::uint8_t subindex = SUB_WHOLE) {
     return FBWriteLinkObject(FIRST_LINK_INDEX + number, subindex, memoryOf(data));
 }
 
@@ -44,15 +44,15 @@ TEST_F(LinksTest, ALocalLinkFeedsItsInputUntilItIsDeleted) {
     for (const std::uint8_t fast : {0, 1}) {
         ucFastSchedule = fast;
         announced.clear();
-        EXPECT_EQ(writeLink(767, local(out, in)), 0);
-        EXPECT_EQ(CheckInputLinked(target, IN), 255);
-        EXPECT_EQ(CheckInputLinked(source, IN), 0);
+        EXPECT_TRUE(writeLink(767, local(out, in)));
+        EXPECT_TRUE(CheckInputLinked(target, IN));
+        EXPECT_FALSE(CheckInputLinked(source, IN));
         for (const float value : {1.5f, 2.5f}) {
             setOut(source, {GOOD, value});
             EXPECT_EQ(nextIn(target).value, value);
         }
-        EXPECT_EQ(writeLink(767, LinkObject{}), 0);
-        EXPECT_EQ(CheckInputLinked(target, IN), 0);
+        EXPECT_TRUE(writeLink(767, LinkObject{}));
+        EXPECT_FALSE(CheckInputLinked(target, IN));
         setOut(source, {GOOD, 3.5f});
         const FloatStatus unlinked = nextIn(target);
         EXPECT_EQ(unlinked.status, BAD_NOT_CONNECTED);
@@ -67,14 +67,14 @@ TEST_F(LinksTest, ALinkWithoutAFittingOutputIsLikeNone) {
         ucFastSchedule = fast;
         const std::uint8_t other = makeBlock();
         setOut(other, good);
-        ASSERT_EQ(writeLink(0, local(index(other, OUT), in)), 0);
+        ASSERT_TRUE(writeLink(0, local(index(other, OUT), in)));
         ASSERT_EQ(nextIn(target).status, GOOD);
-        ASSERT_EQ(FBDelete(other), 0);
+        ASSERT_EQ(FBDelete(other), Deletion::Done);
         ucUpdateFbInfo = 1;
         EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
 
-        ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, good), 0);
-        ASSERT_EQ(writeLink(0, local(index(source, 1), in)), 0) << "ST_REV, which is shorter";
+        ASSERT_EQ(writeLinkedValue(target, IN, good), 0);
+        ASSERT_TRUE(writeLink(0, local(index(source, 1), in))) << "ST_REV, which is shorter";
         EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
     }
 }
@@ -88,7 +88,7 @@ TEST_F(LinksTest, WhatIsNoInputStaysAsItIsWhereALinkEnds) {
                                 .service = LinkService::Subscriber,
                                 .staleCountLimit = 1};
     for (const LinkObject& link : {local(index(source, 4), alertKey), subscriber, LinkObject{}}) {
-        ASSERT_EQ(writeLink(0, link), 0);
+        ASSERT_TRUE(writeLink(0, link));
         run(3 * MACROCYCLE);
         std::uint8_t value = 0;
         EXPECT_TRUE(readParameter(target, 4, SUB_WHOLE, value));
@@ -97,7 +97,7 @@ TEST_F(LinksTest, WhatIsNoInputStaysAsItIsWhereALinkEnds) {
 }
 
 TEST_F(LinksTest, TheFastScheduleTakesValuesFromOutputsAlone) {
-    ASSERT_EQ(writeLink(0, local(index(source, PV), in)), 0);
+    ASSERT_TRUE(writeLink(0, local(index(source, PV), in)));
     EXPECT_EQ(nextIn(target).status, GOOD);
     ucFastSchedule = 1;
     EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
@@ -106,7 +106,7 @@ TEST_F(LinksTest, TheFastScheduleTakesValuesFromOutputsAlone) {
 TEST_F(LinksTest, ABlockThatIsMadeLaterGetsItsLinks) {
     ucFastSchedule = 1;
     const std::uint8_t later = target + 1;
-    ASSERT_EQ(writeLink(0, local(out, index(later, IN))), 0);
+    ASSERT_TRUE(writeLink(0, local(out, index(later, IN))));
     run(MACROCYCLE);
     ASSERT_EQ(makeBlock(), later);
     OrderFBStart(std::array{FbStart{0, index(later)}});
@@ -119,7 +119,7 @@ TEST_F(LinksTest, TheLastInputOfAFlexibleBlockIsLinked) {
     const std::uint8_t flexible = makeBlock(0, FLEXIBLE);
     ASSERT_EQ(flexible, 99);
     OrderFBStart(std::array{FbStart{0, index(flexible)}});
-    ASSERT_EQ(writeLink(0, local(out, index(flexible, 268))), 0);
+    ASSERT_TRUE(writeLink(0, local(out, index(flexible, 268))));
     setOut(source, {GOOD, 5.5f});
     run(MACROCYCLE);
     EXPECT_EQ(nextIn(flexible, 268).value, 5.5f);
@@ -128,47 +128,48 @@ TEST_F(LinksTest, TheLastInputOfAFlexibleBlockIsLinked) {
 TEST_F(LinksTest, WhatIsNoSoundLinkIsRefused) {
     using enum LinkService;
     constexpr std::uint16_t vcr = 1301;
-    ASSERT_EQ(writeLink(1, LinkObject{.localIndex = out, .vcr = vcr, .service = Publisher}), 0);
+    ASSERT_TRUE(writeLink(1, LinkObject{.localIndex = out, .vcr = vcr, .service = Publisher}));
     const std::uint32_t beyond = 0x10000u + out; // names a block parameter only in 16 bits
     struct {
         const char* what;
         LinkObject link;
-        int result;
+        bool isSound;
     } const cases[] = {
-        {"an unknown service", {.localIndex = out, .service = LinkService{11}}, 2},
-        {"an output of no block", {.localIndex = 19200, .remoteIndex = in, .service = Local}, 2},
+        {"an unknown service", {.localIndex = out, .service = LinkService{11}}, false},
+        {"an output of no block",
+         {.localIndex = 19200, .remoteIndex = in, .service = Local},
+         false},
         {"an output beyond 16 bits",
          {.localIndex = beyond, .remoteIndex = in, .service = Local},
-         2},
-        {"an input of no block", {.localIndex = out, .remoteIndex = 5, .service = Local}, 2},
+         false},
+        {"an input of no block", {.localIndex = out, .remoteIndex = 5, .service = Local}, false},
         {"an input beyond 16 bits",
          {.localIndex = out, .remoteIndex = beyond, .service = Local},
-         2},
-        {"a second publisher", {.localIndex = out, .vcr = vcr + 1, .service = Publisher}, 2},
-        {"another port", {.localIndex = in, .linkId = 1, .vcr = vcr, .service = Subscriber}, 2},
-        {"a trend", {.localIndex = out, .service = Trend}, 2},
-        {"an alert that is none", {.localIndex = 19972, .service = Alert}, 2},
-        {"a container that is none", {.localIndex = 20717, .service = ContainerReport}, 2},
-        {"an alert link", {.localIndex = 19971, .vcr = vcr, .service = Alert}, 0},
-        {"the device's alert link", {.vcr = vcr, .service = Alert}, 0},
-        {"a container", {.localIndex = 20716, .vcr = vcr, .service = ContainerReport}, 0},
-        {"a local link beside the publisher", local(out, in), 0},
+         false},
+        {"a second publisher", {.localIndex = out, .vcr = vcr + 1, .service = Publisher}, false},
+        {"another port", {.localIndex = in, .linkId = 1, .vcr = vcr, .service = Subscriber}, false},
+        {"a trend", {.localIndex = out, .service = Trend}, false},
+        {"an alert that is none", {.localIndex = 19972, .service = Alert}, false},
+        {"a container that is none", {.localIndex = 20717, .service = ContainerReport}, false},
+        {"an alert link", {.localIndex = 19971, .vcr = vcr, .service = Alert}, true},
+        {"the device's alert link", {.vcr = vcr, .service = Alert}, true},
+        {"a container", {.localIndex = 20716, .vcr = vcr, .service = ContainerReport}, true},
+        {"a local link beside the publisher", local(out, in), true},
     };
-    for (const auto& [what, link, result] : cases) {
-        EXPECT_EQ(writeLink(0, link), result) << what;
-        EXPECT_EQ(std::memcmp(&asLinkObject[0], &link, sizeof link) == 0, result == 0) << what;
+    for (const auto& [what, link, isSound] : cases) {
+        EXPECT_EQ(writeLink(0, link), isSound) << what;
+        EXPECT_EQ(std::memcmp(&asLinkObject[0], &link, sizeof link) == 0, isSound) << what;
     }
-    EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + LINK_OBJECTS, 6, std::array<std::uint8_t, 1>{}),
-              2);
-    EXPECT_EQ(writeLink(0, be32{0}, 6), 2) << "the length of another element";
-    EXPECT_EQ(writeLink(0, be16{0}, 8), 2) << "no such element";
+    EXPECT_FALSE(writeLink(LINK_OBJECTS, std::uint8_t{0}, 6));
+    EXPECT_FALSE(writeLink(0, be32{0}, 6)) << "the length of another element";
+    EXPECT_FALSE(writeLink(0, be16{0}, 8)) << "no such element";
 }
 
 TEST_F(LinksTest, ALinkIsWrittenElementByElement) {
-    ASSERT_EQ(writeLink(5, be32{out}, 1), 0);
-    ASSERT_EQ(writeLink(5, LinkService::Local, 5), 2) << "the input is missing yet";
-    ASSERT_EQ(writeLink(5, be32{in}, 4), 0);
-    ASSERT_EQ(writeLink(5, LinkService::Local, 5), 0);
+    ASSERT_TRUE(writeLink(5, be32{out}, 1));
+    ASSERT_FALSE(writeLink(5, LinkService::Local, 5)) << "the input is missing yet";
+    ASSERT_TRUE(writeLink(5, be32{in}, 4));
+    ASSERT_TRUE(writeLink(5, LinkService::Local, 5));
     setOut(source, {GOOD, 6.5f});
     EXPECT_EQ(nextIn(target).value, 6.5f);
 }
@@ -183,19 +184,19 @@ TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
                  {0, GOOD, GOOD}};
     for (const auto& [limit, before, after] : cases) {
         const FloatStatus value{static_cast<std::uint8_t>(before), 7.5f};
-        ASSERT_EQ(writeLink(0, LinkObject{}), 0);
+        ASSERT_TRUE(writeLink(0, LinkObject{}));
         run(MACROCYCLE);
         const LinkObject link{.localIndex = in,
                               .vcr = 1301,
                               .remoteIndex = 1205,
                               .service = LinkService::Subscriber,
                               .staleCountLimit = limit};
-        ASSERT_EQ(writeLink(0, link), 0);
-        EXPECT_EQ(CheckInputLinked(target, IN), 255);
-        ASSERT_EQ(writeParameter(target, IN, SUB_LINKED_VALUE, value), 0);
+        ASSERT_TRUE(writeLink(0, link));
+        EXPECT_TRUE(CheckInputLinked(target, IN));
+        ASSERT_EQ(writeLinkedValue(target, IN, value), 0);
         for (int i = 0; i < limit; ++i) {
             ASSERT_EQ(nextIn(target).status, before);
-            ASSERT_EQ(writeLink(0, link), 0) << "which is no news";
+            ASSERT_TRUE(writeLink(0, link)) << "which is no news";
         }
         for (int i = 0; i < 300; ++i)
             ASSERT_EQ(nextIn(target).status, after);
@@ -205,9 +206,9 @@ TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {
 
 TEST_F(LinksTest, InternalLinksFollowTheLinkObjects) {
     LinkObject& link = asLinkObject[LINK_OBJECTS - 1] = local(out, in);
-    EXPECT_EQ(RebuildInternalLink(), 0);
+    FbLinkTrendInit();
     EXPECT_EQ(sBlockInfoStatic[target].numberOfLinks, 1);
     link.service = LinkService::Subscriber;
-    RebuildInternalLink();
+    FbLinkTrendInit();
     EXPECT_EQ(sBlockInfoStatic[target].numberOfLinks, 0);
 }

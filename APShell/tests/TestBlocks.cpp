@@ -96,7 +96,7 @@ ShellTest::ShellTest() {
 }
 
 std::uint8_t ShellTest::makeBlock(std::uint32_t executionTime, TestType type) {
-    const std::uint8_t slot = FBInstantiate(type);
+    const std::uint8_t slot = FBInstantiate(type).value();
     blockAt(slot).staticArea.header.executionTime = executionTime;
     return slot;
 }

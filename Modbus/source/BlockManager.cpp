@@ -90,8 +90,8 @@ void CBlockManager::SetOnApply() {
         const auto found = std::ranges::find(sBlockInfoStatic, MBCF_TYPE, &BlockInfoStatic::type);
         // The module's own write: a lock against the hosts' writes must not keep the slave down.
         if (found != std::end(sBlockInfoStatic))
-            writeParameter(static_cast<std::uint8_t>(found - sBlockInfoStatic), ON_APPLY_INDEX,
-                           SUB_INTERNAL, std::uint8_t{1});
+            writeInternally(static_cast<std::uint8_t>(found - sBlockInfoStatic), ON_APPLY_INDEX,
+                            std::uint8_t{1});
     }
     modbusControls().RedUpdateLocalOnApply_Rev();
 }

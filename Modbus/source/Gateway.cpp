@@ -58,7 +58,7 @@ void BuildList() {
         if (!isOccupied(slot) || sBlockInfoStatic[slot].type != MBSS_TYPE)
             continue;
         buildlist_MBSS(instance, static_cast<const MbssStatic&>(blockAt(slot).staticArea));
-        writeParameter(slot, RECONFIGURED_INDEX, SUB_INTERNAL, std::uint8_t{0});
+        writeInternally(slot, RECONFIGURED_INDEX, std::uint8_t{0});
     }
 }
 

@@ -23,7 +23,7 @@ protected:
     int onApply() const { return read<std::uint8_t>(mbcf, ON_APPLY); }
 
     static std::uint8_t supervisionBlock(std::uint8_t localMap) {
-        const std::uint8_t slot = FBInstantiate(kMbssBlock.ddItem);
+        const std::uint8_t slot = FBInstantiate(kMbssBlock.ddItem).value();
         EXPECT_EQ(write(slot, LOCAL_MOD_MAP, localMap), WRITE_DONE);
         return slot;
     }
@@ -49,7 +49,7 @@ TEST_F(LifeCycleTest, SettingsAreStoredAsTheSlaveCanUseThem) {
     EXPECT_EQ(uiTimeout, 200);
     write(mbcf, CHECK_COMM_STAND_BY, std::uint8_t{10});
     EXPECT_EQ(pair.standbyCheck, 10);
-    EXPECT_EQ(FBInstantiate(kMbcfBlock.ddItem), 255);
+    EXPECT_EQ(FBInstantiate(kMbcfBlock.ddItem), std::nullopt);
 }
 
 TEST_F(LifeCycleTest, AnApplyStartsAnewAndHoldsNobodyUp) {
@@ -113,7 +113,7 @@ TEST_F(LifeCycleTest, DeletingTheBlockStopsTheSlave) {
     Master master;
     EXPECT_TRUE(master.isServed());
     setMode(mbcf, OOS);
-    ASSERT_EQ(FBDelete(mbcf), 0);
+    ASSERT_EQ(FBDelete(mbcf), Deletion::Done);
     EXPECT_EQ(ucMBCFBlkPos, 0);
     EXPECT_TRUE(master.isClosed());
     EXPECT_FALSE(Master().connected);

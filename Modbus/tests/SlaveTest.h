@@ -139,7 +139,7 @@ protected:
 
     /// Makes the MBCF block, which answers without a delay, and lets it execute.
     void startSlave() {
-        mbcf = FBInstantiate(kMbcfBlock.ddItem);
+        mbcf = FBInstantiate(kMbcfBlock.ddItem).value();
         write(mbcf, TIME_TO_RESTART, be16{0});
         execute({0, mbcf});
     }

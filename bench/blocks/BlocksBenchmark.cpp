@@ -41,7 +41,7 @@ void set(std::uint8_t slot, ParameterName name, const T& value) {
 
 /// A PID that controls in Auto.
 std::uint8_t makePid() {
-    const std::uint8_t slot = FBInstantiate(kPidBlock.ddItem);
+    const std::uint8_t slot = FBInstantiate(kPidBlock.ddItem).value();
     set(slot, IN, FloatStatus{GOOD, 50.0f});
     set(slot, BKCAL_IN, FloatStatus{GOOD_CASCADE, 0.0f});
     set(slot, GAIN, befloat{1.0f});
@@ -91,7 +91,7 @@ void measureTypes(std::uint8_t pid) {
 /// An execution that translated its formula would cost more than the command that does.
 void measureFormula() {
     constexpr std::uint8_t STOP = 0, ACTIVATE = 1;
-    const std::uint8_t slot = FBInstantiate(kFmthBlock.ddItem);
+    const std::uint8_t slot = FBInstantiate(kFmthBlock.ddItem).value();
     const auto write = [slot](ParameterName name, std::uint8_t subindex, const auto& value) {
         writeParameter(slot, kFmthBlock.indexOf(name), subindex, value);
     };
@@ -111,7 +111,7 @@ void measureFormula() {
 
 /// LCF runs only with links, here from a block that rests. Its tables search for the base density.
 void measureCorrection(std::uint8_t source) {
-    const std::uint8_t slot = FBInstantiate(kLcfBlock.ddItem);
+    const std::uint8_t slot = FBInstantiate(kLcfBlock.ddItem).value();
     const auto write = [slot](ParameterName name, std::uint8_t subindex, const auto& value) {
         writeParameter(slot, kLcfBlock.indexOf(name), subindex, value);
     };

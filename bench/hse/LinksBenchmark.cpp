@@ -55,7 +55,7 @@ void watchInput(std::uint8_t slot, std::uint16_t index) {
     constexpr std::uint8_t SEEN = blocks::BAD_SENSOR_FAILURE;
     std::uint8_t status = 0;
     blocks::readParameter(slot, index, 1, status);
-    blocks::writeParameter(slot, index, blocks::SUB_INTERNAL, SEEN);
+    blocks::writeInternally(slot, index, SEEN);
     ++inputsSeen;
     inputsLost += status == SEEN;
     inputsStale += (status & blocks::WITHOUT_LIMITS) == blocks::BAD_NO_COMMUNICATION_LAST_USABLE;

@@ -134,7 +134,7 @@ void startSlave() {
         nvol1131.sModBusAO[address + 1] = {0, static_cast<std::uint16_t>(address / 2),
                                            ladder::DATA_LS, 0};
     pLadder->ChooseMode(1);
-    const std::uint8_t slot = FBInstantiate(kMbcfBlock.ddItem);
+    const std::uint8_t slot = FBInstantiate(kMbcfBlock.ddItem).value();
     writeParameter(slot, kMbcfBlock.indexOf(names::TIME_TO_RESTART), SUB_WHOLE, be16{0});
     FbkApExecuteFunctionBlock(slot);
 }

@@ -50,7 +50,7 @@ void start() {
     redundancy().RedundancyNotFirstStartUp();
     IOSInitPointerMioAreas(1);
     require(checkHeapX() && checkBlocks(), "damaged memory");
-    require(FBPowerUp() == 0, "a block did not start");
+    require(FBPowerUp(), "a block did not start");
 }
 
 void name(std::uint8_t slot, bool named) {
@@ -69,7 +69,7 @@ bool remove(std::uint8_t slot) {
         return true;
     name(slot, false);
     setTarget(slot, OOS);
-    return FBDelete(slot) == 0;
+    return FBDelete(slot) == Deletion::Done;
 }
 
 void checkAndDelete(std::uint8_t slot) {
@@ -99,7 +99,8 @@ void checkAndDelete(std::uint8_t slot) {
         const BlockType& type = *FunctionInfoAccess(types[random() % types.size()]);
         if (random() % 3 == 0) {
             remove(anySlot());
-        } else if (const std::uint8_t slot = FBInstantiate(type.ddItem); slot != 255) {
+        } else if (const std::optional made = FBInstantiate(type.ddItem)) {
+            const std::uint8_t slot = *made;
             blockAt(slot).staticArea.header.tag = tagOf(slot);
             name(slot, true);
             for (int i = 0; i < 20; ++i)

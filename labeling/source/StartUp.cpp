@@ -148,7 +148,7 @@ void NonCriticalInit() {
     connectToBlocks(); // a download that the ladder takes over may change the 1131 block's links
     pLadder = new CLadderHW;
     pLadder->InitLadder(cold ? 0 : 0xFF);
-    if (cold ? blocks::FBFirstTime() == 0 : blocks::FBPowerUp() != 0)
+    if (!(cold ? blocks::FBFirstTime() : blocks::FBPowerUp()))
         UdpLogMsg("Not every function block could start.");
     IOSBlocksHaveStarted();
     APShellInit(cold ? COLD_START : WARM_START);

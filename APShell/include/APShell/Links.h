@@ -38,20 +38,18 @@ struct blocks::TypeOf<LinkObject>
 
 extern LinkObject asLinkObject[LINK_OBJECTS];
 
-/// A host's write of a link object (by its OD index) or one of its elements: 0, or 2 when the
-/// object would not be a sound link; it then keeps what it was.
-std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
-                               std::span<const std::uint8_t> data);
+/// A host's write of a link object (by its OD index) or one of its elements. False when the object
+/// would not be a sound link; it then keeps what it was.
+bool FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
+                       std::span<const std::uint8_t> data);
 
 /// Removes every link with an end at one of these OD indexes, whose parameters are gone.
 void removeLinks(std::uint16_t firstIndex, std::size_t count);
 
 /// Not 0: links or blocks changed, which is taken over before the next block runs.
 extern std::uint8_t ucUpdateFbInfo;
-/// Takes the internal links of all blocks from the link objects; answers the last link's result.
-std::uint8_t RebuildInternalLink();
 /// Takes the link objects over into the blocks' lists of links and their internal links.
 void FbLinkTrendInit();
 
-/// 255 when a link or subscription ends at the input, else 0.
-std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
+/// Whether a link or subscription ends at the input.
+bool FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);

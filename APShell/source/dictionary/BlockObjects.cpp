@@ -1,5 +1,5 @@
-// Requests go to FBAccess as a host's. The directory is made from the instances whenever it is
-// read, so it is right whoever has changed them.
+// The directory is made from the instances whenever it is read, so it is right whoever has changed
+// them.
 
 #include "dictionary/BlockObjects.h"
 
@@ -23,40 +23,34 @@ constexpr IndexRange HIGH_PARAMETERS{20681, 65536 - 20681};
 
 constexpr auto NO_DATA = applicationError(1);
 constexpr auto VIEW_NOT_WRITABLE = applicationError(4);
-/// Of a block's six views, the last one is put together inside the device.
-constexpr std::uint16_t CONFIGURED_VIEW = 5;
-/// As the relative index of a search: look for the identifier instead.
-constexpr std::uint16_t NO_PARAMETER = 0xFFFF;
 
-/// The request for a parameter or view; its slot is NO_SLOT when the index names neither.
-FBAccessRequest requestFor(FBCommand command, std::uint32_t anyIndex, std::uint32_t subindex) {
-    const auto index = static_cast<std::uint16_t>(anyIndex);
-    const bool view = VIEWS.has(index);
-    return {.command = command,
-            .slot = view ? FbsGetBlkViewPos(index) : FbsGetBlockPos(index),
-            .relativeIndex = view ? FbsGetBlkViewRelativeIndex(index) : FbsGetRelativeIndex(index),
-            .subindex =
-                subindex == 0 ? std::uint8_t{SUB_WHOLE} : static_cast<std::uint8_t>(subindex),
-            .fromHost = true};
-}
+/// A parameter or view as the blocks know it.
+struct BlockPart {
+    explicit BlockPart(std::uint32_t anyIndex) {
+        const auto index = static_cast<std::uint16_t>(anyIndex);
+        const bool view = VIEWS.has(index);
+        slot = view ? FbsGetBlkViewPos(index) : FbsGetBlockPos(index);
+        relativeIndex = view ? FbsGetBlkViewRelativeIndex(index) : FbsGetRelativeIndex(index);
+    }
 
-Refusal check(const FBAccessRequest& access, std::uint32_t subindex) {
-    if (access.slot == NO_SLOT)
+    std::uint8_t slot; ///< NO_SLOT when the index names neither
+    std::uint16_t relativeIndex;
+};
+
+/// Whether a host may read or write under the subindex.
+Refusal check(const BlockPart& part, std::uint32_t subindex) {
+    if (part.slot == NO_SLOT)
         return NO_SUCH_OBJECT;
     return subindex >= SUB_LINK_ANNOUNCED && subindex != SUB_WHOLE ? TYPE_CONFLICT : DONE;
 }
 
-bool isConfiguredView(const FBAccessRequest& access) {
-    return isOccupied(access.slot) &&
-           access.relativeIndex == blockAt(access.slot).type.parameterRoom() + CONFIGURED_VIEW;
+std::uint8_t wholeIfZero(std::uint32_t subindex) {
+    return subindex == 0 ? std::uint8_t{SUB_WHOLE} : static_cast<std::uint8_t>(subindex);
 }
 
-/// Serves a request that answers with bytes, and appends them.
-Refusal fetch(FBAccessRequest access, std::span<std::uint8_t> room, ByteWriter& out) {
-    access.room = room;
-    if (FBAccess(access) != 0 || access.length == 0)
-        return NO_DATA;
-    return out.bytes(room.first(access.length)).good() ? DONE : NO_DATA;
+/// Appends what a block has answered.
+Refusal append(Bytes answer, ByteWriter& out) {
+    return !answer.empty() && out.bytes(answer).good() ? DONE : NO_DATA;
 }
 
 // --- the directory -------------------------------------------------------------------------------
@@ -119,35 +113,41 @@ Directory BuildFbOd() {
 
 // --- the action object ---------------------------------------------------------------------------
 
-constexpr std::uint8_t NO_SUCH_INSTANCE = 1;
-constexpr std::uint8_t UNKNOWN_ACTION = 8;
+constexpr auto NO_SUCH_INSTANCE = applicationError(1);
+constexpr auto NOT_INSTANTIATED = applicationError(2);
+constexpr auto UNKNOWN_ACTION = applicationError(8);
 
-std::uint8_t slotOf(const ActionObject& action) {
+std::optional<std::uint8_t> slotOf(const ActionObject& action) {
     std::uint16_t seen = 0;
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         if (isOccupied(slot) && blockAt(slot).staticArea.header.ddItem == action.ddItem &&
             ++seen == action.ordinal)
             return slot;
-    return NO_SLOT;
+    return std::nullopt;
 }
 
-/// Carries the action out; answers 0, or why not.
-std::uint8_t CheckActionObj(const ActionObject& action) {
-    FBAccessRequest request{.command = FBCommand::InstantiateOrDelete,
-                            .selector = action.action,
-                            .ddItem = action.ddItem};
-    if (action.action == ActionObject::DELETE)
-        request.slot = slotOf(action);
-    else if (action.action != ActionObject::INSTANTIATE)
+/// Carries the action out.
+Refusal CheckActionObj(const ActionObject& action) {
+    std::optional<std::uint8_t> slot;
+    switch (action.action) {
+    case ActionObject::INSTANTIATE:
+        slot = FBInstantiate(action.ddItem);
+        if (!slot)
+            return NOT_INSTANTIATED;
+        break;
+    case ActionObject::DELETE:
+        slot = slotOf(action);
+        if (!slot)
+            return NO_SUCH_INSTANCE;
+        if (const Deletion result = FBDelete(*slot); result != Deletion::Done)
+            return applicationError(static_cast<std::uint8_t>(result));
+        break;
+    default:
         return UNKNOWN_ACTION;
-    if (request.slot == NO_SLOT)
-        return NO_SUCH_INSTANCE;
-    FBAccess(request);
-    if (request.result == 0) {
-        FbAlertInit(request.slot);
-        ucUpdateFbInfo = 1;
     }
-    return request.result;
+    FbAlertInit(*slot);
+    ucUpdateFbInfo = 1;
+    return DONE;
 }
 
 } // namespace
@@ -158,41 +158,38 @@ bool belongsToBlocks(hse::Vfd vfd, std::uint32_t index) {
 }
 
 Refusal readBlock(const hse::OdRequest& request, ByteWriter& value) {
-    const FBAccessRequest access = requestFor(FBCommand::Read, request.index, request.subindex);
-    if (const Refusal refusal = check(access, request.subindex))
+    const BlockPart part(request.index);
+    if (const Refusal refusal = check(part, request.subindex))
         return refusal;
     std::array<std::uint8_t, 1052> room;
-    return isConfiguredView(access) ? NO_DATA : fetch(access, room, value);
+    return append(readParameter(part.slot, part.relativeIndex, wholeIfZero(request.subindex),
+                                std::span(room)),
+                  value);
 }
 
 Refusal writeBlock(const hse::OdRequest& request) {
-    FBAccessRequest access = requestFor(FBCommand::Write, request.index, request.subindex);
-    if (const Refusal refusal = check(access, request.subindex))
+    const BlockPart part(request.index);
+    if (const Refusal refusal = check(part, request.subindex))
         return refusal;
     if (VIEWS.has(request.index))
         return VIEW_NOT_WRITABLE;
-    access.data = request.data;
-    if (FBAccess(access) != 0)
-        return applicationError(WRITE_BAD_INDEX);
-    return access.result == WRITE_DONE ? DONE : applicationError(access.result);
+    const FBWriteResult result =
+        writeParameter(part.slot, part.relativeIndex, wholeIfZero(request.subindex), request.data);
+    return result == WRITE_DONE ? DONE : applicationError(result);
 }
 
 Refusal describeBlock(std::uint16_t index, bool longForm, ByteWriter& description) {
-    FBAccessRequest access = requestFor(FBCommand::ObjectDescription, index, 0);
-    access.subindex = longForm;
+    const BlockPart part(index);
+    if (part.slot == NO_SLOT)
+        return NO_SUCH_OBJECT;
     std::array<std::uint8_t, 247> room;
-    return access.slot == NO_SLOT ? NO_SUCH_OBJECT : fetch(access, room, description);
+    return append(FBGetOd(part.slot, part.relativeIndex, longForm, room), description);
 }
 
 std::optional<std::uint16_t> findTag(const hse::Tag& tag, std::uint32_t member) {
-    FBAccessRequest request{.command = FBCommand::FindByTag,
-                            .relativeIndex = member == 0 ? std::uint16_t{0} : NO_PARAMETER,
-                            .ddItem = member,
-                            .data = hse::bytesOf(tag)};
-    FBAccess(request);
-    if (request.slot == NO_SLOT)
-        return std::nullopt;
-    return FbsGetIdxFromPosAndRelIdx(request.slot, request.relativeIndex);
+    const std::optional slot = FBFindTag(tag);
+    const std::optional parameter = slot ? findMember(*slot, member) : std::nullopt;
+    return parameter ? std::optional(FbsGetIdxFromPosAndRelIdx(*slot, *parameter)) : std::nullopt;
 }
 
 std::size_t directoryObjects() {
@@ -206,8 +203,7 @@ Refusal FBReadDirectoryObj(const Access& access, ByteWriter& value) {
 
 Refusal FBWriteActionObj(const Access& access) {
     store<asActionObject>(access);
-    const std::uint8_t result = CheckActionObj(asActionObject);
-    return result == 0 ? DONE : applicationError(result);
+    return CheckActionObj(asActionObject);
 }
 
 } // namespace shell

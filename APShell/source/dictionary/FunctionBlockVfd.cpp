@@ -86,7 +86,7 @@ consteval Shape record(std::uint16_t structure) {
 Refusal writeLink(const Access& access) {
     const std::uint8_t subindex =
         access.subindex == 0 ? std::uint8_t{blocks::SUB_WHOLE} : access.subindex;
-    return FBWriteLinkObject(access.index, subindex, access.data) == 0 ? DONE : ACCESS_DENIED;
+    return FBWriteLinkObject(access.index, subindex, access.data) ? DONE : ACCESS_DENIED;
 }
 
 constexpr Object OBJECTS[] = {

@@ -225,19 +225,12 @@ Refusal FbsFmsAlertAckInd(std::uint32_t index, std::uint32_t eventNumber) {
 using namespace shell;
 
 void FbAlertInit(std::uint8_t slot) {
-    std::array<std::uint8_t, 32 * sizeof(AlertEntry)> room;
-    FBAccessRequest request{.command = FBCommand::IndexLists, .slot = slot, .room = room};
-    FBAccess(request);
-    ByteReader list({room.data(), request.length});
-    std::uint8_t place = 0;
-    for (Alarm& alarm : alarmsOf(slot)) {
+    for (const Alarm& alarm : alarmsOf(slot)) {
         AlertObject& object = sAlertObj[objectFor(alarm.kind)];
         if (object.holder == &alarm)
             object.holder = nullptr;
-        const auto entry = list.take<AlertEntry>(); // zeros behind the last one
-        alarm = {slot, place++, entry.parameter, entry.priority,
-                 static_cast<Alert>(entry.kind.get())};
     }
+    std::ranges::copy(declaredAlarms(slot), alarmsOf(slot).begin());
 }
 
 void FbAlertInit() {

@@ -139,16 +139,12 @@ const Parameter* parameterAt(std::uint32_t index) {
     return isOccupied(slot) ? blockAt(slot).type.find(FbsGetRelativeIndex(known)) : nullptr;
 }
 
-template <typename T>
-std::uint8_t writeInput(std::uint16_t input, std::uint8_t subindex, const T& value) {
-    return writeParameter(FbsGetBlockPos(input), FbsGetRelativeIndex(input), subindex, value);
-}
-
 /// Sets the status alone. Another parameter, at which a link may end too, stays as it is.
 void markInput(std::uint16_t index, int status) {
     const Parameter* parameter = parameterAt(index);
     if (parameter && parameter->role == Role::Input)
-        writeInput(index, SUB_INTERNAL, static_cast<std::uint8_t>(status));
+        writeInternally(FbsGetBlockPos(index), FbsGetRelativeIndex(index),
+                        static_cast<std::uint8_t>(status));
 }
 
 /// Marks an input whose publisher is silent.
@@ -247,16 +243,25 @@ void followInternally(const LinkObject& before, const LinkObject& link) {
     };
     if (isInternal(link)) {
         const auto output = static_cast<std::uint16_t>(link.localIndex);
-        const std::uint8_t error = AddInternalLink(inputOf(link), output);
-        if (logs(LOG_WARNING) && error == 0)
+        const LinkResult result = AddInternalLink(inputOf(link), output);
+        if (logs(LOG_WARNING) && result == LinkResult::Linked)
             UdpLogMsg(" Link Added:  %d --> %d", output, inputOf(link));
-        if (logs(LOG_WARNING) && error != 0)
-            UdpLogMsg(" Link cannot been added!!! Error Code= %d ", error);
+        if (logs(LOG_WARNING) && result != LinkResult::Linked)
+            UdpLogMsg(" Link cannot been added!!! Error Code= %d ", static_cast<int>(result));
     } else if (isInternal(before)) {
         RemoveInternalLink(inputOf(before));
         if (logs(LOG_WARNING))
             UdpLogMsg(" Link Deleted:  %d --> %d", before.localIndex.get(), inputOf(before));
     }
+}
+
+/// Takes the internal links of all blocks from the link objects.
+void RebuildInternalLink() {
+    removeInternalLinks();
+    for (const LinkObject& link : asLinkObject)
+        if (link.service == LinkService::Local)
+            AddInternalLink(static_cast<std::uint16_t>(link.remoteIndex),
+                            static_cast<std::uint16_t>(link.localIndex));
 }
 
 /// Tells an input and its block whether links end there, after a change. 0 is no input.
@@ -314,20 +319,19 @@ AlertVcrs alertVcrs() {
 
 } // namespace
 
-std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
-                               std::span<const std::uint8_t> data) {
-    constexpr std::uint8_t REFUSED = 2;
+bool FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
+                       std::span<const std::uint8_t> data) {
     const auto [offset, size] = TypeOf<LinkObject>::value.range(subindex);
     if (index < FIRST_LINK_INDEX || index >= FIRST_LINK_INDEX + LINK_OBJECTS || size == 0 ||
         data.size() != size)
-        return REFUSED;
+        return false;
     LinkObject& place = asLinkObject[index - FIRST_LINK_INDEX];
     LinkObject link = place;
     std::ranges::copy(data, memoryOf(link).data() + offset);
     logLink("DEL", place);
     logLink("ADD", link);
     if (!isSound(link, place))
-        return REFUSED;
+        return false;
 
     const LinkObject before = std::exchange(place, link);
     // The last value of a link that is written again is as old as it was.
@@ -339,7 +343,7 @@ std::uint8_t FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
         announce(inputOf(before));
     announce(inputOf(link));
     releaseContainer(containerFedBy(before));
-    return 0;
+    return true;
 }
 
 void removeLinks(std::uint16_t firstIndex, std::size_t count) {
@@ -348,16 +352,6 @@ void removeLinks(std::uint16_t firstIndex, std::size_t count) {
     for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i)
         if (isGone(asLinkObject[i].localIndex) || isGone(inputOf(asLinkObject[i])))
             FBWriteLinkObject(FIRST_LINK_INDEX + i, SUB_WHOLE, none);
-}
-
-std::uint8_t RebuildInternalLink() {
-    removeInternalLinks();
-    std::uint8_t result = 0;
-    for (const LinkObject& link : asLinkObject)
-        if (link.service == LinkService::Local)
-            result = AddInternalLink(static_cast<std::uint16_t>(link.remoteIndex),
-                                     static_cast<std::uint16_t>(link.localIndex));
-    return result;
 }
 
 void FbLinkTrendInit() {
@@ -372,14 +366,13 @@ void FbLinkTrendInit() {
     listSubscribers();
 }
 
-std::uint8_t FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
+bool FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
     const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(slot, relativeIndex);
     // A block that executes finds its few links in the list.
     const std::span links = inputLinks.of(slot);
-    const bool linked = listsAreOutdated()
-                            ? isLinked(input)
-                            : std::ranges::find(links, input, &BlockLink::parameter) != links.end();
-    return linked ? 255 : 0;
+    return listsAreOutdated()
+               ? isLinked(input)
+               : std::ranges::find(links, input, &BlockLink::parameter) != links.end();
 }
 
 namespace shell {
@@ -460,13 +453,12 @@ std::uint16_t sizeOfParameter(std::uint16_t index) {
 }
 
 Bytes readValue(std::uint16_t index, std::span<std::uint8_t> room) {
-    return room.first(
-        readParameter(FbsGetBlockPos(index), FbsGetRelativeIndex(index), SUB_WHOLE, room));
+    return readParameter(FbsGetBlockPos(index), FbsGetRelativeIndex(index), SUB_WHOLE, room);
 }
 
 bool feedInput(std::uint16_t index, Bytes value) {
     return value.size() == sizeOfParameter(index) &&
-           writeInput(index, SUB_LINKED_VALUE, value) == WRITE_DONE;
+           writeLinkedValue(FbsGetBlockPos(index), FbsGetRelativeIndex(index), value) == WRITE_DONE;
 }
 
 } // namespace shell

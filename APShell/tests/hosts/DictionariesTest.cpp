@@ -117,7 +117,7 @@ TEST_F(Dictionaries, EveryParameterAndViewOfEveryBlockTypeIsAsItsDescriptionSays
             EXPECT_EQ(learn(application, index, false).elements, object.elements) << i;
             readAsDescribed(application, index, object);
         }
-        for (std::uint32_t view = 20047 + 6 * slot; view < 20051u + 6 * slot; ++view)
+        for (std::uint32_t view = 20047 + 6 * slot; view < 20053u + 6 * slot; ++view)
             for (const bool longForm : {false, true})
                 EXPECT_EQ(application.describe(view, longForm) == "8/1/0",
                           application.read(view) == "8/1/0");

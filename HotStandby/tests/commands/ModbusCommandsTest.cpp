@@ -33,7 +33,7 @@ protected:
         blocks::modbusSide.MbcfOnApply = [](std::uint8_t, const blocks::MbcfStatic& record) {
             applied.push_back(record.deviceAddress);
         };
-        const std::uint8_t slot = blocks::FBInstantiate(blocks::kMbcfBlock.ddItem);
+        const std::uint8_t slot = blocks::FBInstantiate(blocks::kMbcfBlock.ddItem).value();
         return static_cast<blocks::MbcfStatic&>(blocks::blockAt(slot).staticArea);
     }
 

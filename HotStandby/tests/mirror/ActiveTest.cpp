@@ -244,7 +244,7 @@ TEST_F(ActiveTest, ALadderWhoseNextDownloadIsUnderWayIsNotTakenForNone) {
 }
 
 TEST_F(ActiveTest, AFullCopyIsCutBetweenBlocksWithAPauseBeforeEachPart) {
-    while (make(kPidBlock) != 255) {
+    while (FBInstantiate(kPidBlock.ddItem)) {
     }
     solveAs(ACTIVE_RED);
     askFor(RED_FB_CONFIG);

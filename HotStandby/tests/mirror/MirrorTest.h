@@ -31,7 +31,7 @@ protected:
     MirrorTest();
 
     static std::uint8_t make(const blocks::BlockType& type) {
-        return blocks::FBInstantiate(type.ddItem);
+        return blocks::FBInstantiate(type.ddItem).value();
     }
     template <typename T>
     static int write(std::uint8_t slot, blocks::ParameterName name, const T& value,

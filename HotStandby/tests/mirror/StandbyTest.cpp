@@ -284,7 +284,7 @@ TEST_F(StandbyTest, BlocksComeIntoTheirSlotsAndLeaveTheRackConfigurationAlone) {
     IOSSwapMIOArea();
     write(pid, GAIN, befloat{2.5f});
     write(0, SHED_RCAS, be32{777});
-    while (make(kPidBlock) != 255) {
+    while (FBInstantiate(kPidBlock.ddItem)) {
     }
     FBDelete(gap);
     RedR.ucRdsmVersion = 40;

@@ -34,10 +34,10 @@ std::string poolRow(const char* name, std::size_t size, std::size_t available) {
 std::string blockRow(std::uint8_t slot) {
     constexpr std::uint8_t SUB_TAG = 1;
     const std::uint8_t type = blocks::sBlockInfoStatic[slot].type;
-    std::uint8_t tag[32];
-    const std::uint16_t length = blocks::readParameter(slot, 0, SUB_TAG, tag);
+    std::uint8_t room[32];
+    const std::span tag = blocks::readParameter(slot, 0, SUB_TAG, room);
     std::string row = formatted("[%02d] TYPE = %02d TAG = \"", slot, type);
-    for (const char c : escaped({reinterpret_cast<const char*>(tag), length}))
+    for (const char c : escaped({reinterpret_cast<const char*>(tag.data()), tag.size()}))
         row += c == ' ' ? std::string("&nbsp;") : std::string(1, c);
     return row + '"';
 }

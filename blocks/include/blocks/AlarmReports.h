@@ -21,6 +21,9 @@ struct Alarm {
     Alert kind = Alert::None;    ///< None: there is no such alarm
 };
 
+/// The alarms and events of the block that a slot holds now, in the order of their parameters.
+std::array<Alarm, MOST_ALARMS> declaredAlarms(std::uint8_t slot);
+
 inline constexpr std::uint8_t LOWEST_REPORTED_PRIORITY = 2;
 std::uint8_t priorityOf(const Alarm& alarm);
 

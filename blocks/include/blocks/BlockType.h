@@ -108,7 +108,9 @@ struct BlockType : Registration {
     std::uint16_t blockAlm = 0;
     std::uint16_t alarmSum = 0;
 
-    std::uint8_t (*init)(const Block& block, FBInitKind kind) = nullptr;
+    void (*init)(const Block& block, FBInitKind kind) = nullptr;
+    /// Whether a kept instance cannot start, though its areas have their size; null: never.
+    bool (*isDamaged)(const Block& block) = nullptr;
     /// Runs the block; answers the OD index of the next block of its chain, 0 for none.
     std::uint16_t (*execute)(const Block& block) = nullptr;
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;

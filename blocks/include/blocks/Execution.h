@@ -15,7 +15,7 @@
 //     powerUp        rebuilds at a warm start what must not survive a restart
 //     resumed        at a warm start, and when the schedule goes on after a stop: what has passed
 //                    meanwhile was no single step
-//     remove         releases what the block holds; answers 0 or an error
+//     remove         releases what the block holds
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
 //                    blocks keep their stored defaults
 //     initialised    last, at every kind of initialisation
@@ -36,7 +36,6 @@ namespace blocks {
 enum class FBInitKind : std::uint8_t {
     New = 0,
     PowerUp = 1, ///< warm start: the stored values stay
-    Defaults = 2,
     Delete = 4,
     DefaultsKeepingHeader = 5,
 };
@@ -149,14 +148,12 @@ std::uint16_t execute(const Block& block) {
 }
 
 template <class Core>
-std::uint8_t init(const Block& block, FBInitKind kind) {
+void init(const Block& block, FBInitKind kind) {
     using enum FBInitKind;
     Run<Core> run{block};
-    std::uint8_t result = 0;
     const auto toldActive = run.d.toldActive;
     switch (kind) {
     case New:
-    case Defaults:
     case DefaultsKeepingHeader: {
         // Made beside the instance and then copied over it: the bytes of a kept header never
         // change, whenever the module is killed.
@@ -164,12 +161,10 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         Run<Core> made{Block{block.type, block.slot, defaults, block.dynamicArea}};
         run.d = {};
         registerDefaults(made, kind == DefaultsKeepingHeader ? &run.s.header : nullptr);
-        if (kind != Defaults) {
-            disableAlarms(made);
-            if constexpr (CORE_HAS(makerDefaults))
-                if (ucInitPrm == 0)
-                    Core::makerDefaults(made);
-        }
+        disableAlarms(made);
+        if constexpr (CORE_HAS(makerDefaults))
+            if (ucInitPrm == 0)
+                Core::makerDefaults(made);
         run.s = defaults;
         break;
     }
@@ -181,7 +176,7 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         break;
     case Delete:
         if constexpr (CORE_HAS(remove))
-            result = Core::remove(run);
+            Core::remove(run);
         break;
     }
     // The hosts know nothing of a block's new start.
@@ -189,7 +184,6 @@ std::uint8_t init(const Block& block, FBInitKind kind) {
         run.d.toldActive = toldActive;
     if constexpr (CORE_HAS(initialised))
         Core::initialised(run, kind);
-    return result;
 }
 
 /// Whether a quick look finds nothing that hosts have still to be told of the block's alarms and

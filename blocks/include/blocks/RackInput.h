@@ -61,7 +61,7 @@ struct RackInput {
     }
 
     static void outOfService(Run<Core>& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
-    static std::uint8_t remove(Run<Core>& run) { return releasePoint(run.s.channel, Core::POINT); }
+    static void remove(Run<Core>& run) { releasePoint(run.s.channel, Core::POINT); }
 };
 
 } // namespace blocks

@@ -102,7 +102,7 @@ struct RackOutput {
         run.d.sp.value = Core::faultValue(run.s);
         run.d.out.value = Core::toModule(run.s, run.d.sp.value);
     }
-    static std::uint8_t remove(Run& run) { return releasePoint(run.s.channel, Core::POINT.type); }
+    static void remove(Run& run) { releasePoint(run.s.channel, Core::POINT.type); }
 
     // --- mode ------------------------------------------------------------------------------------
 

@@ -25,8 +25,7 @@ FBWriteResult pointChannel(BlockWrite& write) {
 FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask);
 /// Why CHANNEL may not be written like this, or WRITE_DONE.
 FBWriteResult checkChannelWrite(const BlockWrite& write);
-/// What a block's `remove` answers.
-std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type);
+void releasePoint(std::uint16_t channel, HcChannelType type);
 
 /// The BLOCK_ERR of a conversion's HcResult.
 constexpr std::uint16_t errorOf(std::uint8_t result, BlockError failure) {

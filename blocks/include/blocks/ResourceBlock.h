@@ -47,8 +47,8 @@ extern std::uint32_t ulMinMCycleCalculated;
 inline constexpr std::uint16_t DOWNLOADING = 1 << 1;
 /// Seconds since it was last announced.
 extern std::uint32_t ulTimeoutDownlInProgress;
-/// Lets the time pass while a download of the block configuration is announced: 1 when it ran out,
-/// which ends the download.
-std::uint8_t TimerDownloadInProgress(std::uint32_t seconds);
+/// Once a second while a download of the block configuration is announced; ends it when its time is
+/// over.
+void TimerDownloadInProgress();
 
 } // namespace blocks

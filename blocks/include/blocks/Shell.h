@@ -22,8 +22,9 @@ struct ShellSide {
     void (*FbsPreProcessingTask)(std::uint8_t slot) = [](auto) {};
     void (*FbsPostProcessingTask)(std::uint8_t slot) = [](auto) {};
 
-    std::uint8_t (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) =
-        [](auto, auto) { return std::uint8_t{0}; };
+    bool (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) = [](auto, auto) {
+        return false;
+    };
     void (*removeLinks)(std::uint16_t firstIndex, std::size_t count) = [](auto, auto) {};
 };
 

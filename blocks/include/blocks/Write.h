@@ -19,13 +19,12 @@ enum FBWriteResult : std::uint8_t {
     WRITE_REFUSED = 4,
     WRITE_READ_ONLY = 5,
     WRITE_UNKNOWN = 6,
-    WRITE_BUSY = 255, ///< from FBAccess only
+    WRITE_BUSY = 255, ///< from writeParameter only
 };
 
 /// Subindexes beyond the elements of a parameter.
 enum Subindex : std::uint8_t {
     SUB_LINK_ANNOUNCED = 249, ///< one byte: 1 linked, 0 unlinked
-    SUB_ADDRESS = 250,        ///< read of where the value lies, for internal links
     SUB_INTERNAL = 253,       ///< other writes of the framework itself
     SUB_LINKED_VALUE = 254,   ///< a link's or subscription's write of the whole input
     SUB_WHOLE = 255,

@@ -37,7 +37,7 @@ bool leavesModule(const Block& block, std::uint8_t rack, std::uint8_t place) {
         return true;
     const IOChannel at(channel);
     return channel == 0 || at.rack != rack || at.slot != place ||
-           writeParameter(block.slot, binding, SUB_INTERNAL, be16{0}) == WRITE_DONE;
+           writeInternally(block.slot, binding, be16{0}) == WRITE_DONE;
 }
 
 bool ReleaseChannel(std::uint8_t rack, std::uint8_t place) {

@@ -120,8 +120,9 @@ FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask
     return WRITE_DONE;
 }
 
-std::uint8_t releasePoint(std::uint16_t channel, HcChannelType type) {
-    return channel == 0 || HcChkCh(channel, type, 0) == HC_DONE ? 0 : 0x80;
+void releasePoint(std::uint16_t channel, HcChannelType type) {
+    if (channel != 0)
+        HcChkCh(channel, type, 0);
 }
 
 FBWriteResult writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
@@ -163,10 +164,10 @@ void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
 }
 
 void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t number) {
-    const std::uint8_t linked =
-        CheckInputLinked(block.slot, block.type.indexOf(point.cascadeInput));
+    const bool linked = CheckInputLinked(block.slot, block.type.indexOf(point.cascadeInput));
     if (DBG_BLOCKS_MIOCFG)
-        UdpLogMsg("%sAddMioPoint --> uiChannel=%d ucRetLink=%d", point.name, number, linked);
+        UdpLogMsg("%sAddMioPoint --> uiChannel=%d ucRetLink=%d", point.name, number,
+                  linked ? 255 : 0);
     if (number != 0 && linked)
         ownPoint(point.name, outputOf(number));
 }

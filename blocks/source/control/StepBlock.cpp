@@ -223,12 +223,10 @@ struct Step {
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }
     static void resumed(Run& run) { run.d.terms.pv.forget(); }
-    static std::uint8_t remove(Run& run) {
-        std::uint8_t result = 0;
-        forBothPoints(run.s, STOP, [&result](std::uint16_t channel, std::uint8_t) {
-            result |= releasePoint(channel, HcChannelType::Do);
+    static void remove(Run& run) {
+        forBothPoints(run.s, STOP, [](std::uint16_t channel, std::uint8_t) {
+            releasePoint(channel, HcChannelType::Do);
         });
-        return result;
     }
 
     static void before(Run& run) {

@@ -3,6 +3,7 @@
 
 #include "device/Console.h"
 
+#include "framework/InternalLinks.h"
 #include <Platform/Console.h>
 #include <blocks/ChannelServices.h>
 #include <blocks/FBAccess.h>
@@ -35,14 +36,14 @@ bool toggleLiveList(int connection, Arguments) {
 // --- internal links ------------------------------------------------------------------------------
 
 template <typename T>
-bool readAt(std::uint16_t index, std::uint8_t subindex, T& value) {
-    return readParameter(FbsGetBlockPos(index), FbsGetRelativeIndex(index), subindex, value);
+bool readAt(std::uint16_t index, T& value) {
+    return readParameter(FbsGetBlockPos(index), FbsGetRelativeIndex(index), SUB_WHOLE, value);
 }
 
 void showLink(int connection, InternalLink link, bool withValues) {
     const auto [output, input] = link;
     const auto values = [&](auto& from, auto& to) {
-        return withValues && readAt(output, SUB_WHOLE, from) && readAt(input, SUB_WHOLE, to);
+        return withValues && readAt(output, from) && readAt(input, to);
     };
     if (FloatStatus from, to; values(from, to))
         return DbgAddReply(connection, " LnkOut(%d) st=%d val=%4.2f --> LnkIn(%d) st=%d val=%4.2f ",
@@ -50,11 +51,9 @@ void showLink(int connection, InternalLink link, bool withValues) {
     if (DiscreteStatus from, to; values(from, to))
         return DbgAddReply(connection, " LnkOut(%d) st=%d val=%d --> LnkIn(%d) st=%d val=%d ",
                            output, from.status, from.value, input, to.status, to.value);
-    ParameterAddress from{}, to{};
-    readAt(output, SUB_ADDRESS, from);
-    readAt(input, SUB_ADDRESS, to);
+    const LinkEnd from(output), to(input);
     DbgAddReply(connection, "IdxLnkOut=%d (0x%x) --> IdxLnkIn=%d (0x%x) Size=%d ", output,
-                from.place.get(), input, to.place.get(), to.size.get());
+                from.place(), input, to.place(), static_cast<int>(to.value.size()));
 }
 
 bool showInternalLinks(int connection, Arguments arguments) {
@@ -74,8 +73,8 @@ bool showInternalLinks(int connection, Arguments arguments) {
 bool announceDownload(int connection, Arguments arguments) {
     const std::string_view order = arguments[1];
     if (order == "1" || order == "2")
-        writeParameter(0, kResourceBlock.indexOf(names::RES_STATUS), SUB_INTERNAL,
-                       order == "1" ? std::uint8_t{DOWNLOADING} : std::uint8_t{0});
+        writeInternally(0, kResourceBlock.indexOf(names::RES_STATUS),
+                        order == "1" ? std::uint8_t{DOWNLOADING} : std::uint8_t{0});
     DbgAddReply(connection, "DownloadInProgress=%d Timer=%u", sRsPrmUsed.downloadInProgress,
                 ulTimeoutDownlInProgress);
     return true;

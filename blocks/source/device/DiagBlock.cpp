@@ -87,9 +87,7 @@ FBWriteResult choice(BlockWrite& write) {
 
 /// Measures the block with that tag from now on.
 FBWriteResult writeExeTimeTag(BlockWrite& write) {
-    FBAccessRequest search{.command = FBCommand::FindByTag, .data = write.data};
-    FBAccess(search);
-    sRsPrmUsed.measuredSlot = search.slot == NO_SLOT ? NOTHING_MEASURED : search.slot;
+    sRsPrmUsed.measuredSlot = FBFindTag(write.data).value_or(NOTHING_MEASURED);
     sRsPrmUsed.minimumTime = std::numeric_limits<float>::max();
     sRsPrmUsed.maximumTime = sRsPrmUsed.lastTime = 0.0f;
     return write.store();
@@ -124,8 +122,7 @@ struct Diag {
     static void run(Run&) {}
 
     static void initialised(Run& run, FBInitKind kind) {
-        if (kind != FBInitKind::Defaults)
-            sRsPrmUsed.measuredSlot = NOTHING_MEASURED;
+        sRsPrmUsed.measuredSlot = NOTHING_MEASURED;
         if (kind == FBInitKind::PowerUp)
             ucInitPrm = run.s.initPrm;
         if (kind == FBInitKind::New)

@@ -395,13 +395,11 @@ void SetOptimLevel(std::uint8_t level, std::uint8_t options) {
     ucNumBlksSeq = tuning.blocks;
 }
 
-std::uint8_t TimerDownloadInProgress(std::uint32_t seconds) {
-    if (ulTimeoutDownlInProgress < DOWNLOAD_TIMEOUT) {
-        ulTimeoutDownlInProgress += seconds;
-        return 0;
-    }
-    writeParameter(0, kResourceBlock.indexOf(RES_STATUS), SUB_INTERNAL, std::uint8_t{0});
-    return 1;
+void TimerDownloadInProgress() {
+    if (ulTimeoutDownlInProgress < DOWNLOAD_TIMEOUT)
+        ++ulTimeoutDownlInProgress;
+    else
+        writeInternally(0, kResourceBlock.indexOf(RES_STATUS), std::uint8_t{0});
 }
 
 } // namespace blocks

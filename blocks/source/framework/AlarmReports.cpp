@@ -78,6 +78,20 @@ bool exists(const Alarm& alarm) {
 
 } // namespace
 
+std::array<Alarm, MOST_ALARMS> declaredAlarms(std::uint8_t slot) {
+    std::array<Alarm, MOST_ALARMS> alarms{};
+    if (!isOccupied(slot))
+        return alarms;
+    const BlockType& type = blockAt(slot).type;
+    std::uint8_t place = 0;
+    for (std::uint16_t i = 0; const Parameter* parameter = type.find(i); ++i)
+        if (parameter->alert != Alert::None) {
+            alarms[place] = {slot, place, i, type.indexOf(parameter->priority), parameter->alert};
+            ++place;
+        }
+    return alarms;
+}
+
 std::uint8_t priorityOf(const Alarm& alarm) {
     if (alarm.priority == 0)
         return LOWEST_REPORTED_PRIORITY;

@@ -53,8 +53,8 @@ void FbkApExecuteFunctionBlock(std::uint8_t slot) {
 void restFunctionBlock(std::uint8_t slot) {
     // As in a resource that is in standby: its outputs turn Bad, and its target mode stays.
     const std::uint8_t state = std::exchange(sRsPrmUsed.rsState, RS_STANDBY);
-    FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
-    FBAccess(request);
+    if (isOccupied(slot))
+        executeBlock(blockAt(slot));
     sRsPrmUsed.rsState = state;
 }
 

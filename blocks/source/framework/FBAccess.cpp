@@ -6,8 +6,6 @@
 #include <blocks/FBAccess.h>
 
 #include "framework/InternalLinks.h"
-#include "framework/ObjectDescriptions.h"
-#include "framework/Views.h"
 #include <Redund/Redundancy.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/ResourceBlock.h>
@@ -34,16 +32,6 @@ private:
     std::uint8_t& _busy;
     const std::uint8_t _before;
 };
-
-bool isFrameworks(std::uint8_t subindex) {
-    return subindex == SUB_LINK_ANNOUNCED || subindex == SUB_ADDRESS || subindex == SUB_INTERNAL ||
-           subindex == SUB_LINKED_VALUE;
-}
-
-/// What only an input takes: a link may end at any parameter.
-bool isLinks(std::uint8_t subindex) {
-    return subindex == SUB_LINK_ANNOUNCED || subindex == SUB_LINKED_VALUE;
-}
 
 /// What follows a successful write of a static parameter.
 void countStaticChange(const BlockWrite& write) {
@@ -74,162 +62,37 @@ FBWriteResult obeyRule(BlockWrite&& write) {
     return WRITE_DONE;
 }
 
-FBWriteResult write(const Block& block, const FBAccessRequest& request) {
-    const std::uint8_t subindex = request.subindex;
-    const Parameter* parameter = block.type.find(request.relativeIndex);
-    if (!isFrameworks(subindex)) {
-        if (sBlockInfoNonStatic[block.slot].busy)
-            return WRITE_BUSY;
-        const bool unlocks = parameter && parameter->name == names::WRITE_LOCK;
-        if (sRsPrmUsed.writeLock == LOCKED && !unlocks)
-            return WRITE_REFUSED;
-    }
-    if (!parameter)
-        return block.type.beyondLastParameter;
-    if (request.fromHost && isFrameworks(subindex))
+/// A write under one of the framework's own subindexes. What links do is for inputs only, though a
+/// link may end at any parameter.
+FBWriteResult writeAs(Subindex subindex, std::uint8_t slot, std::uint16_t relativeIndex,
+                      WireBytes value) {
+    processor::require("A write of a block");
+    if (!isOccupied(slot))
         return WRITE_BAD_INDEX;
-    if (isLinks(subindex) && parameter->role != Role::Input)
-        return WRITE_BAD_INDEX;
-    const std::uint16_t size = parameter->type->range(subindex).size;
-    if (!isFrameworks(subindex) && size != 0 && request.data.size() != size)
-        return WRITE_BAD_INDEX;
-
-    return obeyRule({block, *parameter, request.relativeIndex, subindex, request.data});
-}
-
-std::uint16_t read(const Block& block, const FBAccessRequest& request) {
-    const std::uint16_t relativeIndex = request.relativeIndex;
-    const std::uint8_t subindex = request.subindex;
-    if (sBlockInfoNonStatic[block.slot].busy || (request.fromHost && isFrameworks(subindex)))
-        return 0;
-    if (relativeIndex >= block.type.parameterRoom())
-        return readView(block, relativeIndex - block.type.parameterRoom(), request.room);
+    const Block block = blockAt(slot);
     const Parameter* parameter = block.type.find(relativeIndex);
     if (!parameter)
-        return 0;
-
-    std::uint8_t* place = parameter->place(block, relativeIndex);
-    if (subindex == SUB_ADDRESS) {
-        ByteWriter out(request.room);
-        if (parameter->role != Role::None)
-            out.put(ParameterAddress{heapXAddress(place), parameter->type->size});
-        return static_cast<std::uint16_t>(out.size());
-    }
-    const auto [offset, size] = parameter->type->range(subindex);
-    if (size > request.room.size())
-        return 0;
-    std::copy_n(place + offset, size, request.room.begin());
-    return size;
+        return block.type.beyondLastParameter;
+    if (subindex != SUB_INTERNAL && parameter->role != Role::Input)
+        return WRITE_BAD_INDEX;
+    return obeyRule({block, *parameter, relativeIndex, subindex, value});
 }
 
-std::uint8_t init(const Block& block, FBInitKind kind) {
-    const std::uint8_t result = block.type.init(block, kind);
-    if (kind != FBInitKind::PowerUp && kind != FBInitKind::Delete)
-        markStaticChange(block);
-    return result;
+/// Whether a host may name it: the others are the framework's own.
+bool isHosts(std::uint8_t subindex) {
+    return subindex < SUB_LINK_ANNOUNCED || subindex == SUB_WHOLE;
 }
 
-/// The lowest slot whose block has the tag, of which a NUL ends the comparison.
-std::uint8_t slotWithTag(std::span<const std::uint8_t> tag) {
-    std::array<char, 33> wanted{};
-    std::copy_n(tag.begin(), std::min<std::size_t>(tag.size(), 32), wanted.begin());
-    const auto hasTag = [&wanted](std::uint8_t slot) {
-        const char* own = blockAt(slot).staticArea.header.tag.characters.data();
-        return std::strncmp(own, wanted.data(), 32) == 0;
-    };
-    std::uint8_t slot = 0;
-    while (slot < BLOCK_SLOTS && !(isOccupied(slot) && hasTag(slot)))
-        ++slot;
-    return slot;
-}
-
-/// Finds a block by its tag, and one of its parameters by relative index or DD member.
-void findByTag(FBAccessRequest& request) {
-    request.dataType = nullptr;
-    request.slot = slotWithTag(request.data);
-    if (request.slot == NO_SLOT)
-        return;
-    const BlockType& type = blockAt(request.slot).type;
-    if (request.relativeIndex >= type.parameterRoom() && request.ddItem != 0) {
-        std::uint16_t i = 0;
-        while (type.find(i) && ddMember(type, i) != request.ddItem)
-            ++i;
-        request.relativeIndex = i;
-        if (!type.find(i))
-            request.slot = NO_SLOT;
-    }
-    if (const Parameter* parameter = type.find(request.relativeIndex))
-        request.dataType = parameter->type;
-}
-
-/// The alerts of a block, or its inputs and outputs, as lists that a 0 ends.
-std::uint16_t listIndexes(const BlockType& type, std::uint8_t selector,
-                          std::span<std::uint8_t> room) {
-    ByteWriter list(room);
-    const auto put = [&](auto belongs, auto entry) {
-        for (std::uint16_t i = 0; const Parameter* parameter = type.find(i); ++i)
-            if (belongs(*parameter))
-                list.put(entry(*parameter, i));
-        list.put(be16{0});
-    };
-    const auto index = [](const Parameter&, std::uint16_t i) { return be16{i}; };
-    if (selector == 0) {
-        put([](const Parameter& parameter) { return parameter.alert != Alert::None; },
-            [&type](const Parameter& parameter, std::uint16_t i) {
-                return AlertEntry{static_cast<std::uint16_t>(parameter.alert), i,
-                                  type.indexOf(parameter.priority)};
-            });
-    } else {
-        put([](const Parameter& parameter) { return parameter.role == Role::Input; }, index);
-        put([](const Parameter& parameter) { return parameter.role == Role::Output; }, index);
-    }
-    return list.good() ? static_cast<std::uint16_t>(list.size()) : std::uint16_t{0};
-}
-
-void instantiateOrDelete(FBAccessRequest& request) {
-    if (request.selector == 1) {
-        request.slot = FBInstantiate(request.ddItem);
-        request.result = request.slot == 255 ? 2 : 0;
-    } else if (request.selector == 2) {
-        request.result = FBDelete(request.slot);
-    }
-}
-
-/// Serves the commands that need an instance.
-void serve(const Block& block, FBAccessRequest& request) {
-    switch (request.command) {
-    case FBCommand::Execute:
-        request.nextIndex = executeBlock(block);
-        break;
-    case FBCommand::Write:
-        request.result = write(block, request);
-        break;
-    case FBCommand::Read:
-        request.length = read(block, request);
-        break;
-    case FBCommand::Init:
-        request.result = init(block, request.initKind);
-        break;
-    case FBCommand::ObjectDescription:
-        request.length = FBGetOd(sBlockInfoStatic[block.slot].type, request.room,
-                                 FbsGetIdxFromPosAndRelIdx(block.slot, 0), request.relativeIndex,
-                                 request.subindex);
-        break;
-    case FBCommand::IndexLists:
-        request.length = listIndexes(block.type, request.selector, request.room);
-        break;
-    case FBCommand::ConfigureView:
-        request.result = configureView(block.slot, request.view, request.viewBuffer);
-        break;
-    case FBCommand::ParameterUse: {
-        const Parameter* parameter = block.type.find(request.relativeIndex);
-        const Role role = request.selector == 0 ? Role::Input : Role::Output;
-        request.result = parameter && parameter->role == role;
-        break;
-    }
-    default:
-        break;
-    }
+/// Puts the values of a view's parameters one after another; `view` counts from 0 for VIEW_1.
+std::span<std::uint8_t> readView(const Block& block, unsigned view, std::span<std::uint8_t> room) {
+    if (view >= block.type.ownViews.size())
+        return {};
+    ByteWriter values(room);
+    block.type.forEachInView(view, [&](std::uint16_t i) {
+        const Parameter& parameter = *block.type.find(i);
+        values.bytes({parameter.place(block, i), parameter.type->size});
+    });
+    return room.first(values.good() ? values.size() : 0);
 }
 
 } // namespace
@@ -266,53 +129,73 @@ std::uint16_t executeBlock(const Block& block) {
         if (type == LADDER_BLOCK_TYPE)
             redundancy().ladderBlockHasExecuted();
     }
-    takeSnapshot(block);
     return next;
 }
 
-// --- requests ------------------------------------------------------------------------------------
-
-std::uint8_t FBAccess(FBAccessRequest& request) {
-    processor::require("FBAccess");
-    switch (request.command) {
-    case FBCommand::InstantiateOrDelete:
-        instantiateOrDelete(request);
-        return 0;
-    case FBCommand::FindByTag:
-        findByTag(request);
-        return 0;
-    case FBCommand::AddInternalLink:
-        request.result = AddInternalLink(request.inputIndex, request.outputIndex);
-        return 0;
-    case FBCommand::RemoveInternalLink:
-        request.result = RemoveInternalLink(request.inputIndex);
-        return 0;
-    default:
-        if (!isOccupied(request.slot))
-            return 1;
-        serve(blockAt(request.slot), request);
-        return 0;
-    }
-}
+// --- parameters ----------------------------------------------------------------------------------
 
 FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                             std::span<const std::uint8_t> data) {
-    FBAccessRequest request{.command = FBCommand::Write,
-                            .slot = slot,
-                            .relativeIndex = relativeIndex,
-                            .subindex = subindex,
-                            .data = data};
-    return FBAccess(request) == 0 ? static_cast<FBWriteResult>(request.result) : WRITE_BAD_INDEX;
+                             WireBytes value) {
+    processor::require("A write of a block");
+    if (!isOccupied(slot) || !isHosts(subindex))
+        return WRITE_BAD_INDEX;
+    if (sBlockInfoNonStatic[slot].busy)
+        return WRITE_BUSY;
+    const Block block = blockAt(slot);
+    const Parameter* parameter = block.type.find(relativeIndex);
+    const bool unlocks = parameter && parameter->name == names::WRITE_LOCK;
+    if (sRsPrmUsed.writeLock == LOCKED && !unlocks)
+        return WRITE_REFUSED;
+    if (!parameter)
+        return block.type.beyondLastParameter;
+    const std::uint16_t size = parameter->type->range(subindex).size;
+    if (size != 0 && value.size() != size)
+        return WRITE_BAD_INDEX;
+    return obeyRule({block, *parameter, relativeIndex, subindex, value});
 }
 
-std::uint16_t readParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                            std::span<std::uint8_t> room) {
-    FBAccessRequest request{.command = FBCommand::Read,
-                            .slot = slot,
-                            .relativeIndex = relativeIndex,
-                            .subindex = subindex,
-                            .room = room};
-    return FBAccess(request) == 0 ? request.length : std::uint16_t{0};
+FBWriteResult writeInternally(std::uint8_t slot, std::uint16_t relativeIndex, WireBytes value) {
+    return writeAs(SUB_INTERNAL, slot, relativeIndex, value);
+}
+
+FBWriteResult writeLinkedValue(std::uint8_t slot, std::uint16_t relativeIndex, WireBytes value) {
+    return writeAs(SUB_LINKED_VALUE, slot, relativeIndex, value);
+}
+
+void NewLinkAnnunciation(std::uint16_t index, bool linked) {
+    const std::uint8_t slot = FbsGetBlockPos(index);
+    if (isOccupied(slot) && blockAt(slot).type.blockClass == BlockClass::FBIo)
+        writeAs(SUB_LINK_ANNOUNCED, slot, FbsGetRelativeIndex(index), std::uint8_t{linked});
+}
+
+std::span<std::uint8_t> readParameter(std::uint8_t slot, std::uint16_t relativeIndex,
+                                      std::uint8_t subindex, std::span<std::uint8_t> room) {
+    processor::require("A read of a block");
+    if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy || !isHosts(subindex))
+        return {};
+    const Block block = blockAt(slot);
+    if (relativeIndex >= block.type.parameterRoom())
+        return readView(block, relativeIndex - block.type.parameterRoom(), room);
+    const Parameter* parameter = block.type.find(relativeIndex);
+    if (!parameter)
+        return {};
+    const std::uint8_t* place = parameter->place(block, relativeIndex);
+    const auto [offset, size] = parameter->type->range(subindex);
+    if (size > room.size())
+        return {};
+    std::copy_n(place + offset, size, room.begin());
+    return room.first(size);
+}
+
+std::optional<std::uint8_t> FBFindTag(WireBytes tag) {
+    processor::require("A search of a block");
+    std::array<char, 33> wanted{};
+    std::copy_n(tag.begin(), std::min<std::size_t>(tag.size(), 32), wanted.begin());
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot) && std::strncmp(blockAt(slot).staticArea.header.tag.characters.data(),
+                                             wanted.data(), 32) == 0)
+            return slot;
+    return std::nullopt;
 }
 
 } // namespace blocks

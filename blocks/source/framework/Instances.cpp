@@ -5,7 +5,6 @@
 // heap is swept at the next start: the blocks are the heap's only users.
 
 #include "channels/RackClient.h"
-#include "framework/Views.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
@@ -26,12 +25,6 @@ NV_GLOBAL_STATIC SNumIO sFfbNumIO;
 std::uint8_t ucNeedTransfNVGStat = 0;
 
 namespace {
-
-constexpr std::uint8_t FAILED = 255;
-/// The init result of an instance that this program cannot use.
-constexpr std::uint8_t UNUSABLE = 0x81;
-
-enum DeleteResult : std::uint8_t { NOT_OUT_OF_SERVICE = 3, NOT_THERE = 6, NOT_DELETABLE = 7 };
 
 void findHcBlock() {
     const auto hc = std::ranges::find(sBlockInfoStatic, HC_TYPE, &BlockInfoStatic::type);
@@ -66,7 +59,6 @@ void letOthersForget(std::uint8_t slot) {
 
 void drop(std::uint8_t slot) {
     setType(slot, FREE_SLOT);
-    configureView(slot, nullptr, nullptr);
     freeAreas(slot);
 }
 
@@ -129,6 +121,14 @@ bool isUsable(std::uint8_t slot) {
            sBlockInfoNonStatic[slot].dynamicArea;
 }
 
+/// Starts a kept instance with what it was set to. One that is damaged only lets go of what it
+/// holds.
+bool powerUp(const Block& block) {
+    const bool damaged = block.type.isDamaged && block.type.isDamaged(block);
+    block.type.init(block, damaged ? FBInitKind::Delete : FBInitKind::PowerUp);
+    return !damaged;
+}
+
 /// Frees what a kill left behind that was neither an instance's any more nor yet.
 void sweepHeap() {
     std::array<HeapXAddress, 3 * BLOCK_SLOTS> used{};
@@ -143,17 +143,17 @@ void sweepHeap() {
 
 } // namespace
 
-std::uint8_t FBInstantiate(std::uint32_t ddItem) {
+std::optional<std::uint8_t> FBInstantiate(std::uint32_t ddItem) {
     const std::uint8_t number = typeOfItem(ddItem);
     const BlockType& type = *FunctionInfoAccess(number);
     if (type.dynamicSize == 0)
-        return FAILED;
+        return std::nullopt;
     const std::uint8_t slot = chooseSlot(number, type);
     if (slot == NO_SLOT)
-        return FAILED;
+        return std::nullopt;
     if (!allocateAreas(slot, type)) {
         freeAreas(slot);
-        return FAILED;
+        return std::nullopt;
     }
     type.init(
         {type, slot, *sBlockInfoStatic[slot].staticArea, *sBlockInfoNonStatic[slot].dynamicArea},
@@ -162,14 +162,14 @@ std::uint8_t FBInstantiate(std::uint32_t ddItem) {
     return slot;
 }
 
-std::uint8_t FBDelete(std::uint8_t slot) {
+Deletion FBDelete(std::uint8_t slot) {
     if (!isOccupied(slot))
-        return NOT_THERE;
+        return Deletion::FreeSlot;
     if (sBlockInfoStatic[slot].type == RESOURCE_TYPE)
-        return NOT_DELETABLE;
+        return Deletion::ResourceBlock;
     const Block block = blockAt(slot);
     if (block.staticArea.mode.actual != OOS || sBlockInfoNonStatic[slot].busy)
-        return NOT_OUT_OF_SERVICE;
+        return Deletion::NotOutOfService;
     sBlockInfoNonStatic[slot].busy = 1; // nobody uses it while it gives back what it holds
     block.type.init(block, FBInitKind::Delete);
     if (DGB_INTLINK)
@@ -177,7 +177,7 @@ std::uint8_t FBDelete(std::uint8_t slot) {
                   sBlockInfoStatic[slot].links.address());
     letOthersForget(slot);
     drop(slot);
-    return 0;
+    return Deletion::Done;
 }
 
 // --- copies of the partner's instances -----------------------------------------------------------
@@ -224,7 +224,7 @@ void globalsWereCopied() {
 
 // --- starts --------------------------------------------------------------------------------------
 
-std::uint8_t FBFirstTime() {
+bool FBFirstTime() {
     const RackStart start;
     initHeapX();
     std::ranges::fill(sBlockInfoStatic, BlockInfoStatic{});
@@ -233,12 +233,12 @@ std::uint8_t FBFirstTime() {
     ucInitPrm = 0;
     for (std::uint8_t number = 1; const BlockType* type = FunctionInfoAccess(number); ++number) {
         for (int i = 0; i < type->atFirstStart; ++i) {
-            if (FBInstantiate(type->ddItem) == FAILED)
-                return 0;
+            if (!FBInstantiate(type->ddItem))
+                return false;
             HrdwResetWatchDog();
         }
     }
-    return 1;
+    return true;
 }
 
 bool checkBlocks() {
@@ -248,23 +248,21 @@ bool checkBlocks() {
     return isOccupied(0);
 }
 
-std::uint8_t FBPowerUp() {
+bool FBPowerUp() {
     const RackStart start;
     sweepHeap();
     findHcBlock();
-    std::uint8_t worst = 0;
+    bool allStarted = true;
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
         sBlockInfoNonStatic[slot].staticChanged = sBlockInfoNonStatic[slot].busy = 0;
-        configureView(slot, nullptr, nullptr);
         if (!isOccupied(slot))
             continue;
-        const std::uint8_t result =
-            isUsable(slot) ? blockAt(slot).type.init(blockAt(slot), FBInitKind::PowerUp) : UNUSABLE;
-        if (result != 0)
+        const bool started = isUsable(slot) && powerUp(blockAt(slot));
+        if (!started)
             drop(slot);
-        worst = std::max(worst, result);
+        allStarted = allStarted && started;
     }
-    return worst;
+    return allStarted;
 }
 
 void FBResume() {
@@ -273,21 +271,21 @@ void FBResume() {
             blockAt(slot).type.resumed(blockAt(slot));
 }
 
-std::uint8_t FBDefault() {
-    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
-        FBAccessRequest request{.command = FBCommand::Init, .slot = slot};
-        request.initKind = FBInitKind::DefaultsKeepingHeader;
-        FBAccess(request);
-    }
+void FBDefault() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot)) {
+            const Block block = blockAt(slot);
+            block.type.init(block, FBInitKind::DefaultsKeepingHeader);
+            markStaticChange(block);
+        }
     // All were made with the INIT_PRM in force, which has a default too.
     ucInitPrm = 0;
     ucNeedTransfNVGStat = 1;
-    return 0;
 }
 
 void FFBlocksCycle_1s_Routine() {
     if (sRsPrmUsed.downloadInProgress)
-        TimerDownloadInProgress(1);
+        TimerDownloadInProgress();
 }
 
 } // namespace blocks

@@ -17,45 +17,20 @@ std::uint8_t DGB_INTLINK = 0;
 
 namespace {
 
-enum LinkResult : std::uint8_t { LINKED = 0, NOT_LINKABLE = 2, DIFFERENT_LENGTHS = 3 };
-
 std::span<InternalLink> linksOf(std::uint8_t slot) {
     const BlockInfoStatic& info = sBlockInfoStatic[slot];
     return {info.links.get(), info.numberOfLinks};
 }
 
-/// One end of a link: a parameter by its OD index, or nothing where there is none.
-struct End {
-    explicit End(std::uint16_t odIndex)
-        : index(odIndex), slot(FbsGetBlockPos(odIndex)),
-          relativeIndex(FbsGetRelativeIndex(odIndex)) {
-        if (!isOccupied(slot))
-            return;
-        const Block block = blockAt(slot);
-        if (const Parameter* parameter = block.type.find(relativeIndex)) {
-            role = parameter->role;
-            value = {parameter->place(block, relativeIndex), parameter->type->size};
-        }
-    }
-
-    std::uint16_t index;
-    std::uint8_t slot;
-    std::uint16_t relativeIndex;
-    Role role = Role::None;
-    std::span<std::uint8_t> value;
-};
-
-LinkResult checkLink(const End& input, const End& output) {
+LinkResult checkLink(const LinkEnd& input, const LinkEnd& output) {
     if (input.role != Role::Input || output.role == Role::None)
-        return NOT_LINKABLE;
-    return input.value.size() == output.value.size() ? LINKED : DIFFERENT_LENGTHS;
+        return LinkResult::NotLinkable;
+    return input.value.size() == output.value.size() ? LinkResult::Linked
+                                                     : LinkResult::DifferentLengths;
 }
 
-/// Where the value lies and its first bytes, for the log.
-unsigned placeOf(const End& end) {
-    return heapXAddress(end.value.data());
-}
-std::string bytesOf(const End& end, std::size_t count) {
+/// The first bytes of its value, for the log.
+std::string bytesOf(const LinkEnd& end, std::size_t count) {
     std::string text;
     for (const std::uint8_t byte : end.value.first(std::min(count, end.value.size()))) {
         char digits[3];
@@ -65,7 +40,7 @@ std::string bytesOf(const End& end, std::size_t count) {
     return text;
 }
 
-void logLink(const End& input, const End& output, LinkResult result) {
+void logLink(const LinkEnd& input, const LinkEnd& output, LinkResult result) {
     const auto inputLength = static_cast<int>(input.value.size());
     const auto outputLength = static_cast<int>(output.value.size());
     UdpLogMsg("AddLink0 - ucBlkIn=%d uiRIdxBlkIn=%d ucBlkOut=%d uiRIdxBlkOut=%d ", input.slot,
@@ -75,14 +50,14 @@ void logLink(const End& input, const End& output, LinkResult result) {
     if (input.role != Role::Input)
         return UdpLogMsg("AddLink Error ==>ucBlkIn<== sFBRdMeth.uRetLength = %d", 0);
     UdpLogMsg("AddLink - BlkOut=%d RIdx=%d Len=%d pvLinkOut=%x buf=%s ", output.slot,
-              output.relativeIndex, outputLength, placeOf(output), bytesOf(output, 6).c_str());
+              output.relativeIndex, outputLength, output.place(), bytesOf(output, 6).c_str());
     UdpLogMsg("AddLink - BlkIn=%d RIdx=%d Len=%d pvLinkIn=%x buf=%s ", input.slot,
-              input.relativeIndex, inputLength, placeOf(input), bytesOf(input, 6).c_str());
-    if (result == DIFFERENT_LENGTHS)
+              input.relativeIndex, inputLength, input.place(), bytesOf(input, 6).c_str());
+    if (result == LinkResult::DifferentLengths)
         return UdpLogMsg("AddLink Error uiLenLinkOut = %d uiLenLinkIn =%d", outputLength,
                          inputLength);
     UdpLogMsg("AddLink - uiIdxBlkOut=%d uiIdxBlkIn=%d uiSizeOfLink=%d pvLinkIn=%x pvLinkOut=%x ",
-              output.index, input.index, inputLength, placeOf(input), placeOf(output));
+              output.index, input.index, inputLength, input.place(), output.place());
 }
 
 /// Puts the link in the place of the one that the input has, or behind the others.
@@ -95,37 +70,48 @@ void store(const InternalLink& link) {
 
 } // namespace
 
+LinkEnd::LinkEnd(std::uint16_t odIndex)
+    : index(odIndex), slot(FbsGetBlockPos(odIndex)), relativeIndex(FbsGetRelativeIndex(odIndex)) {
+    if (!isOccupied(slot))
+        return;
+    const Block block = blockAt(slot);
+    const Parameter* parameter = block.type.find(relativeIndex);
+    if (parameter && parameter->role != Role::None) {
+        role = parameter->role;
+        value = {parameter->place(block, relativeIndex), parameter->type->size};
+    }
+}
+
 void copyInternalLinks(std::uint8_t slot) {
     for (const InternalLink& link : linksOf(slot)) {
-        const End output(link.uiIdxBlkOut), input(link.uiIdxBlkIn);
-        if (checkLink(input, output) != LINKED)
+        const LinkEnd output(link.uiIdxBlkOut), input(link.uiIdxBlkIn);
+        if (checkLink(input, output) != LinkResult::Linked)
             continue;
         std::ranges::copy(output.value, input.value.begin());
         if (DGB_INTLINK)
-            UdpLogMsg("Exe[%d] -> (%x) --> (%x) size(%d) buf=%s ", slot, placeOf(output),
-                      placeOf(input), static_cast<int>(input.value.size()),
+            UdpLogMsg("Exe[%d] -> (%x) --> (%x) size(%d) buf=%s ", slot, output.place(),
+                      input.place(), static_cast<int>(input.value.size()),
                       bytesOf(input, 5).c_str());
     }
 }
 
-std::uint8_t AddInternalLink(std::uint16_t inputIndex, std::uint16_t outputIndex) {
-    const End input(inputIndex), output(outputIndex);
+LinkResult AddInternalLink(std::uint16_t inputIndex, std::uint16_t outputIndex) {
+    const LinkEnd input(inputIndex), output(outputIndex);
     const LinkResult result = checkLink(input, output);
     if (DGB_INTLINK)
         logLink(input, output, result);
-    if (result == LINKED)
+    if (result == LinkResult::Linked)
         store({outputIndex, inputIndex});
     return result;
 }
 
-std::uint8_t RemoveInternalLink(std::uint16_t inputIndex) {
+void RemoveInternalLink(std::uint16_t inputIndex) {
     const std::uint8_t slot = FbsGetBlockPos(inputIndex);
-    if (isOccupied(slot)) {
-        const auto links = linksOf(slot);
-        const auto removed = std::ranges::remove(links, inputIndex, &InternalLink::uiIdxBlkIn);
-        sBlockInfoStatic[slot].numberOfLinks -= static_cast<std::uint16_t>(removed.size());
-    }
-    return 0;
+    if (!isOccupied(slot))
+        return;
+    const auto links = linksOf(slot);
+    const auto removed = std::ranges::remove(links, inputIndex, &InternalLink::uiIdxBlkIn);
+    sBlockInfoStatic[slot].numberOfLinks -= static_cast<std::uint16_t>(removed.size());
 }
 
 void removeInternalLinks() {
@@ -133,14 +119,7 @@ void removeInternalLinks() {
         info.numberOfLinks = 0;
 }
 
-std::uint8_t NewLinkAnnunciation(std::uint16_t index, std::uint8_t linked) {
-    const std::uint8_t slot = FbsGetBlockPos(index);
-    return isOccupied(slot) && blockAt(slot).type.blockClass == BlockClass::FBIo &&
-           writeParameter(slot, FbsGetRelativeIndex(index), SUB_LINK_ANNOUNCED, linked) ==
-               WRITE_DONE;
-}
-
-std::uint8_t CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
+bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
     return shellSide.FbsCheckInputLinked(slot, relativeIndex);
 }
 

@@ -5,6 +5,19 @@
 
 namespace blocks {
 
+/// One end of a link: an input or output by its OD index, or nothing where there is none.
+struct LinkEnd {
+    explicit LinkEnd(std::uint16_t odIndex);
+    /// Where its value lies, for people.
+    HeapXAddress place() const { return heapXAddress(value.data()); }
+
+    std::uint16_t index;
+    std::uint8_t slot;
+    std::uint16_t relativeIndex;
+    Role role = Role::None;
+    std::span<std::uint8_t> value;
+};
+
 /// Brings the linked inputs of a block up to date, in the order of its links.
 void copyInternalLinks(std::uint8_t slot);
 

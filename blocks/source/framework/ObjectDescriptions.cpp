@@ -1,7 +1,7 @@
 // How hosts see parameters and views: object code, data type, and the identifiers under which the
 // device description explains them. Everything follows from the declarations of the block types.
 
-#include "framework/ObjectDescriptions.h"
+#include <blocks/FBAccess.h>
 
 #include <limits>
 
@@ -106,23 +106,29 @@ void describeView(ByteWriter& out, const BlockType& type, std::uint16_t base, un
 
 } // namespace
 
-std::uint32_t ddMember(const BlockType& type, std::uint16_t relativeIndex) {
-    return identifiers(type, relativeIndex).member;
+std::optional<std::uint16_t> findMember(std::uint8_t slot, std::uint32_t ddMember) {
+    if (!isOccupied(slot))
+        return std::nullopt;
+    const BlockType& type = blockAt(slot).type;
+    for (std::uint16_t i = 0; type.find(i); ++i)
+        if (identifiers(type, i).member == ddMember)
+            return i;
+    return std::nullopt;
 }
 
-std::uint8_t FBGetOd(std::uint8_t number, std::span<std::uint8_t> room, std::uint16_t base,
-                     std::uint16_t relativeIndex, std::uint8_t subindex) {
-    const BlockType* type = FunctionInfoAccess(number);
-    if (!type)
-        return 0;
+std::span<std::uint8_t> FBGetOd(std::uint8_t slot, std::uint16_t relativeIndex, bool longForm,
+                                std::span<std::uint8_t> room) {
+    if (!isOccupied(slot))
+        return {};
+    const BlockType& type = blockAt(slot).type;
     ByteWriter out(room);
-    const unsigned view = relativeIndex - type->parameterRoom();
-    if (type->find(relativeIndex) && relativeIndex < GetBlockNrParam(number))
-        describe(out, *type, relativeIndex, subindex != 0);
-    else if (view < type->ownViews.size())
-        describeView(out, *type, base, view, subindex != 0);
+    const unsigned view = relativeIndex - type.parameterRoom();
+    if (type.find(relativeIndex))
+        describe(out, type, relativeIndex, longForm);
+    else if (view < type.ownViews.size())
+        describeView(out, type, FbsGetIdxFromPosAndRelIdx(slot, 0), view, longForm);
     const bool fits = out.good() && out.size() <= std::numeric_limits<std::uint8_t>::max();
-    return fits ? static_cast<std::uint8_t>(out.size()) : std::uint8_t{0};
+    return room.first(fits ? out.size() : 0);
 }
 
 } // namespace blocks

@@ -27,8 +27,8 @@ const BlockType& typeIn(std::uint8_t slot) {
 
 } // namespace
 
-std::uint8_t FbsIsValidBlockIndex(std::uint16_t index) {
-    return FbsGetBlockPos(index) < BLOCK_SLOTS ? 255 : 0;
+bool FbsIsValidBlockIndex(std::uint16_t index) {
+    return FbsGetBlockPos(index) != NO_SLOT;
 }
 
 std::uint8_t FbsGetBlockPos(std::uint16_t index) {

@@ -18,7 +18,7 @@
 namespace blocks {
 
 bool BlockWrite::isLinked() const {
-    return CheckInputLinked(block.slot, relativeIndex) != 0;
+    return CheckInputLinked(block.slot, relativeIndex);
 }
 
 FBWriteResult BlockWrite::storeInto(void* copy) const {

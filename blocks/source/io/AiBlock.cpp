@@ -71,7 +71,7 @@ FBWriteResult writeTemperatureScale(BlockWrite& write) {
     if (result != WRITE_DONE)
         return result;
     const auto range = static_cast<std::uint16_t>(16 + 3 * IOChannel(ai.s.channel).point);
-    result = writeParameter(slot, range, SUB_INTERNAL, scale);
+    result = writeInternally(slot, range, scale);
     if (result != WRITE_DONE) {
         if (!readParameter(slot, range, SUB_WHOLE, scale))
             return result;

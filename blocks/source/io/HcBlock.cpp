@@ -169,7 +169,7 @@ struct Hc {
     }
 
     /// Leaves the scan to the ladder, and the outputs in fault state where a block asked for that.
-    static std::uint8_t remove(Run&) {
+    static void remove(Run&) {
         IOSClientLeaves(IO_BLOCKS);
         log("HCInit --> iDestructor mioclients=%d ucCallMIOScan=%d", ucMIOClients,
             static_cast<int>(ucCallMIOScan));
@@ -179,7 +179,6 @@ struct Hc {
             for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
                 HcSetModule(rack, slot, IO_NONE);
         ucHcBlkOnline = 0;
-        return 0;
     }
 
     // --- execution -------------------------------------------------------------------------------

@@ -34,7 +34,7 @@ constexpr Rows kEvents{kUpdateEvent, kBlockAlarm};
 template <class Core, HcChannelType Type>
 struct Group {
     static bool mayRun(Run<Core>& run) { return run.s.channel != 0; }
-    static std::uint8_t remove(Run<Core>& run) { return releasePoint(run.s.channel, Type); }
+    static void remove(Run<Core>& run) { releasePoint(run.s.channel, Type); }
 };
 
 // --- inputs --------------------------------------------------------------------------------------

@@ -422,10 +422,7 @@ struct Tbh {
         run.d.modeInput.previousTarget = previousTarget;
     }
 
-    static std::uint8_t remove(Run& run) {
-        bind(run, 0);
-        return 0;
-    }
+    static void remove(Run& run) { bind(run, 0); }
 
     /// Of BLOCK_ERR's second octet only the mode's bit is made anew.
     static void before(Run& run) { run.errors = run.d.blockErr & 0xFF00 & ~ERR_OUT_OF_SERVICE; }

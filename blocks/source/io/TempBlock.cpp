@@ -200,9 +200,8 @@ struct Temp {
         configure(run, {HC_FIRST_HALF, HC_SECOND_HALF});
     }
 
-    static std::uint8_t remove(Run& run) {
+    static void remove(Run& run) {
         bindTransducer(run, HcChannelType::Temperature, run.s.channel, 0);
-        return 0;
     }
 
     static void run(Run& run) { run.errors |= readGroup(run.s.channel, std::span(run.d.values)); }

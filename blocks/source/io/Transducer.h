@@ -40,24 +40,15 @@ T configurationOf(std::uint16_t channel, HcItem item, T value = {}) {
     return value;
 }
 
-/// The static area of a transducer has the type's DD item at both ends. A warm start drops a block
-/// that has lost one of them, and frees its group.
-template <class Core>
-std::uint8_t initTransducer(const Block& block, FBInitKind kind) {
-    constexpr std::uint8_t DAMAGED = 128;
-    const auto& s = Run<Core>{block}.s;
-    const std::uint32_t ddItem = block.type.ddItem;
-    if (kind != FBInitKind::PowerUp ||
-        (s.header.ddMember == 0 && s.header.ddItem == ddItem && s.trailingDdItem == ddItem))
-        return execution::init<Core>(block, kind);
-    execution::init<Core>(block, FBInitKind::Delete);
-    return DAMAGED;
-}
-
+/// The static area of a transducer has the type's DD item at both ends.
 template <class Core>
 consteval BlockType transducerType(Registration registration) {
     BlockType type = blockType<Core>(registration);
-    type.init = initTransducer<Core>;
+    type.isDamaged = [](const Block& block) {
+        const auto& s = Run<Core>{block}.s;
+        const std::uint32_t ddItem = block.type.ddItem;
+        return s.header.ddMember != 0 || s.header.ddItem != ddItem || s.trailingDdItem != ddItem;
+    };
     return type;
 }
 

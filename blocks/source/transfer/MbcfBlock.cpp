@@ -135,7 +135,7 @@ struct Mbcf {
             modbusSide.MbcfOnApply(run.slot, run.s);
             modbusControls().RedIncrementLocalOnApply_Rev();
         } else if (RTOS_GetTicks() - *appliedAt > SHOWN_MS) {
-            writeParameter(run.slot, ON_APPLY_INDEX, SUB_INTERNAL, std::uint8_t{0});
+            writeInternally(run.slot, ON_APPLY_INDEX, std::uint8_t{0});
         }
     }
 };

@@ -19,18 +19,11 @@ std::uint32_t wholePart(double value, bool withSign) {
                                    static_cast<std::int64_t>(std::clamp(value, low, high)));
 }
 
-std::uint8_t slotWithTag(const Text<32>& tag) {
-    FBAccessRequest request{.command = FBCommand::FindByTag};
-    request.data = memoryOf(tag);
-    FBAccess(request);
-    return request.slot;
-}
-
 } // namespace
 
 std::optional<RemoteNumber> RemoteNumber::find(const Text<32>& tag, std::uint16_t relativeIndex,
                                                std::uint8_t subindex, std::uint8_t& slot) {
-    const std::uint8_t found = slot == NO_SLOT ? slotWithTag(tag) : slot;
+    const std::uint8_t found = slot == NO_SLOT ? FBFindTag(tag).value_or(NO_SLOT) : slot;
     const std::optional number = in(found, relativeIndex, subindex);
     if (number)
         slot = found;
@@ -70,21 +63,8 @@ std::optional<RemoteNumber> RemoteNumber::in(std::uint8_t slot, std::uint16_t re
     return number;
 }
 
-bool RemoteNumber::access(FBCommand command) {
-    const std::span bytes(_bytes.data(), _size);
-    FBAccessRequest request{.command = command,
-                            .slot = _slot,
-                            .relativeIndex = _relativeIndex,
-                            .subindex = _subindex,
-                            .fromHost = true,
-                            .data = bytes,
-                            .room = bytes};
-    return FBAccess(request) == 0 &&
-           (command == FBCommand::Read ? request.length == _size : request.result == WRITE_DONE);
-}
-
 std::optional<double> RemoteNumber::read() {
-    if (!access(FBCommand::Read))
+    if (readParameter(_slot, _relativeIndex, _subindex, bytes()).size() != _size)
         return {};
     ByteReader in(_bytes);
     switch (_type) {
@@ -114,7 +94,7 @@ bool RemoteNumber::write(double value) {
     else
         for (std::size_t i = 0; i < _size; ++i)
             _bytes[_size - 1 - i] = static_cast<std::uint8_t>(whole >> 8 * i);
-    return access(FBCommand::Write);
+    return writeParameter(_slot, _relativeIndex, _subindex, bytes()) == WRITE_DONE;
 }
 
 std::uint8_t RemoteNumber::lowOctet(double value) const {

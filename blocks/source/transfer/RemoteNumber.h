@@ -27,14 +27,15 @@ public:
 private:
     static std::optional<RemoteNumber> in(std::uint8_t slot, std::uint16_t relativeIndex,
                                           std::uint8_t subindex);
-    bool access(FBCommand command);
+    /// As they are read and written.
+    std::span<std::uint8_t> bytes() { return {_bytes.data(), _size}; }
 
     std::uint8_t _slot;
     std::uint16_t _relativeIndex;
-    std::uint8_t _subindex = SUB_WHOLE; ///< for FBAccess
-    std::uint16_t _type;                ///< a SimpleTypeIndex
-    std::uint16_t _size;                ///< of what FBAccess reads and writes
-    std::uint8_t _octet = 0;            ///< of a bit string
+    std::uint8_t _subindex = SUB_WHOLE;
+    std::uint16_t _type;     ///< a SimpleTypeIndex
+    std::uint16_t _size;     ///< of what is read and written
+    std::uint8_t _octet = 0; ///< of a bit string
     std::array<std::uint8_t, 8> _bytes{};
 };
 

@@ -17,9 +17,7 @@ using namespace names;
 std::uint16_t linked = 0;
 
 TEST(DeadSource, MakesTheResultBad) {
-    shellSide.FbsCheckInputLinked = [](auto, auto index) -> std::uint8_t {
-        return index == linked ? 255 : 0;
-    };
+    shellSide.FbsCheckInputLinked = [](auto, auto index) { return index == linked; };
     const struct {
         const BlockType& type;
         ParameterName used, input, output;

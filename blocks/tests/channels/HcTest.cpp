@@ -25,14 +25,14 @@ struct Hc : RackBlocks {
 
     /// An analog output of percent on channel 2100, with its cascade input linked.
     std::uint8_t makeOutput() {
-        const std::uint8_t ao = FBInstantiate(kAoBlock.ddItem);
+        const std::uint8_t ao = FBInstantiate(kAoBlock.ddItem).value();
         EXPECT_EQ(write(ao, XD_SCALE, CURRENT), WRITE_DONE);
         EXPECT_EQ(write(ao, CHANNEL, be16{2100}), WRITE_DONE);
         const std::uint16_t output = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(OUT));
         const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(CAS_IN));
         const LinkObject link{
             .localIndex = output, .vcr = 0, .remoteIndex = input, .service = LinkService::Local};
-        EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE, memoryOf(link)), 0);
+        EXPECT_TRUE(FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE, memoryOf(link)));
         return ao;
     }
     /// Announces a download or ends it.
@@ -54,7 +54,7 @@ struct Hc : RackBlocks {
         IMBInit();
         redundancy().RedundancyNotFirstStartUp();
         IOSInitPointerMioAreas(1);
-        EXPECT_EQ(FBPowerUp(), 0);
+        EXPECT_TRUE(FBPowerUp());
     }
 };
 
@@ -94,10 +94,10 @@ TEST_F(Hc, ModulesAreDeclaredOutOfService) {
 }
 
 TEST_F(Hc, ASlotThatTheLadderUsesKeepsItsModule) {
-    EXPECT_EQ(FBDelete(hc), 0);
+    EXPECT_EQ(FBDelete(hc), Deletion::Done);
     IOSSetModule(RACK, 0, IO_8DI, IO_LADDER);
     IOSSetModule(RACK, 1, IO_8DO, IO_LADDER);
-    hc = FBInstantiate(kHcBlock.ddItem);
+    hc = FBInstantiate(kHcBlock.ddItem).value();
     execute({hc}, 2);
     EXPECT_EQ(declare({IO_8DI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
     EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{IO_8DI, IO_NONE, IO_NONE, IO_NONE}));
@@ -176,7 +176,7 @@ TEST_F(Hc, WhatTheFirstMacrocycleComputesGoesOutAtOnce) {
 
 TEST_F(Hc, BackInServiceTheBlocksBeginWithTheInputsOfNow) {
     startScan();
-    const std::uint8_t di = FBInstantiate(kDiBlock.ddItem);
+    const std::uint8_t di = FBInstantiate(kDiBlock.ddItem).value();
     EXPECT_EQ(write(di, CHANNEL, be16{2200}), WRITE_DONE);
     setMode(di, AUTO);
     execute({0, hc, di}, 2);
@@ -253,7 +253,7 @@ TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
     setMode(hc, OOS);
     execute({hc});
     ucMIOClients = IO_BOTH;
-    EXPECT_EQ(FBDelete(hc), 0);
+    EXPECT_EQ(FBDelete(hc), Deletion::Done);
     EXPECT_NEAR(current(), 4.0, 0.01);
     EXPECT_EQ(read<be16>(ao, CHANNEL), 0);
     EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 1)->clients, 0);

@@ -42,7 +42,7 @@ struct OnModules : RackBlocks {
 
     /// A block that is bound to the channel.
     u8 make(const BlockType& type, std::uint16_t channel) {
-        const u8 slot = FBInstantiate(type.ddItem);
+        const u8 slot = FBInstantiate(type.ddItem).value();
         EXPECT_EQ(write(slot, &type == &kTbhBlock ? RRSGP : CHANNEL, be16{channel}), WRITE_DONE);
         return slot;
     }
@@ -66,14 +66,15 @@ struct OnModules : RackBlocks {
         const LinkObject object{
             .localIndex = place, .remoteIndex = place, .service = LinkService::Local};
         const LinkObject chosen = linked ? object : LinkObject{};
-        EXPECT_EQ(FBWriteLinkObject(FIRST_LINK_INDEX + index, SUB_WHOLE,
-                                    std::span{reinterpret_cast<const u8*>(&chosen), sizeof chosen}),
-                  0);
+        EXPECT_TRUE(FBWriteLinkObject(FIRST_LINK_INDEX + index, SUB_WHOLE, memoryOf(chosen)));
+    }
+    static void feed(u8 slot, ParameterName input, WireBytes value) {
+        EXPECT_EQ(writeLinkedValue(slot, blockAt(slot).type.indexOf(input), value), WRITE_DONE);
     }
     /// Executes the block without the shell, so that its inputs stay as they were fed.
     static void executeAlone(u8 slot, int times = 1) {
-        for (FBAccessRequest request{.command = FBCommand::Execute, .slot = slot}; times--;)
-            FBAccess(request);
+        while (times-- > 0)
+            executeBlock(blockAt(slot));
     }
     static std::pair<int, float> value(u8 slot, ParameterName name) {
         const auto record = read<FloatStatus>(slot, name);
@@ -116,7 +117,7 @@ TEST_F(Temp, ASensorGoesToTheModuleAndIsReadBack) {
 }
 
 TEST_F(Temp, ItsValuesFollowTheScanAndReachInputBlocks) {
-    const u8 ai = FBInstantiate(kAiBlock.ddItem);
+    const u8 ai = FBInstantiate(kAiBlock.ddItem).value();
     EXPECT_EQ(write(ai, CHANNEL, be16{3002}), WRITE_BAD_INDEX) << "no TEMP block yet";
     const u8 temp = make(kTempBlock, 3009);
     EXPECT_EQ(write(ai, CHANNEL, be16{3002}), WRITE_DONE);
@@ -141,7 +142,7 @@ TEST_F(Temp, ItsValuesFollowTheScanAndReachInputBlocks) {
 }
 
 TEST_F(Temp, Writes) {
-    const u8 temp = FBInstantiate(kTempBlock.ddItem);
+    const u8 temp = FBInstantiate(kTempBlock.ddItem).value();
     const auto range = [&] {
         const auto scale = read<Scale>(temp, VALUE_RANGE_0);
         return std::tuple(scale.eu0.get(), scale.eu100.get(), int{scale.units});
@@ -187,7 +188,7 @@ TEST_F(Temp, TheScanExecutesOnlyBoundBlocksAndNoneThatAHostIsIn) {
     EXPECT_TRUE(runs(temp) && runs(tbh));
     for (const u8 slot : {temp, tbh}) {
         setMode(slot, OOS);
-        ASSERT_EQ(FBDelete(slot), 0);
+        ASSERT_EQ(FBDelete(slot), Deletion::Done);
         ASSERT_EQ(start(kAiBlock, 2000 + slot), slot);
         EXPECT_FALSE(runs(slot));
     }
@@ -208,9 +209,9 @@ TEST_F(Temp, ShowsTheSensorsThatItsModuleIsGiven) {
 TEST_F(Temp, AWarmStartDropsADamagedTransducerAndFreesItsGroup) {
     for (const auto& [type, channel] : {std::pair{&kTempBlock, 3009}, {&kTbhBlock, 3119}}) {
         const u8 slot = make(*type, channel);
-        EXPECT_EQ(FBPowerUp(), 0);
+        EXPECT_TRUE(FBPowerUp());
         reinterpret_cast<u8*>(&blockAt(slot).staticArea)[type->staticSize - 1] ^= 1;
-        EXPECT_EQ(FBPowerUp(), 128);
+        EXPECT_FALSE(FBPowerUp());
         EXPECT_FALSE(isOccupied(slot));
         make(*type, channel);
     }
@@ -305,7 +306,7 @@ TEST_F(Tbh, OutputBlocksDriveTheLoops) {
     EXPECT_EQ(errors(ao), ERR_OUTPUT_FAILURE);
     plant->silence(3, 2, false);
 
-    const u8 all = FBInstantiate(kSmaoBlock.ddItem);
+    const u8 all = FBInstantiate(kSmaoBlock.ddItem).value();
     EXPECT_EQ(write(all, CHANNEL, be16{3219}), WRITE_BAD_INDEX) << "the AO block has a loop";
     setMode(ao, OOS);
     write(ao, CHANNEL, be16{0});
@@ -313,7 +314,7 @@ TEST_F(Tbh, OutputBlocksDriveTheLoops) {
     setMode(all, AUTO);
     link(all, IN_8);
     for (const float milliampere : {16.0f, 8.0f}) {
-        write(all, IN_8, FloatStatus{GOOD, milliampere}, SUB_LINKED_VALUE);
+        feed(all, IN_8, FloatStatus{GOOD, milliampere});
         executeAlone(all, 2);
         cycle(3);
         EXPECT_EQ(current(3278), 16);
@@ -347,7 +348,7 @@ TEST_F(Tbh, UsesOnlyTheLoopThatItIsBoundTo) {
 }
 
 TEST_F(Tbh, WritesAndViews) {
-    const u8 tbh = FBInstantiate(kTbhBlock.ddItem);
+    const u8 tbh = FBInstantiate(kTbhBlock.ddItem).value();
     EXPECT_EQ(write(tbh, HART_DIAG_MAP, u8{9}, 3), WRITE_BAD_INDEX);
     EXPECT_EQ(write(tbh, HART_DIAG_MAP, allOf<32, u8>(9)), WRITE_DONE);
     const auto map = read<std::array<u8, 32>>(tbh, HART_DIAG_MAP);
@@ -462,7 +463,7 @@ TEST_F(Multiple, InputsReadAGroup) {
 }
 
 TEST_F(Multiple, EachOutputHasItsOwnFaultState) {
-    const u8 single = make(kAoBlock, 2103), smao = FBInstantiate(kSmaoBlock.ddItem);
+    const u8 single = make(kAoBlock, 2103), smao = FBInstantiate(kSmaoBlock.ddItem).value();
     EXPECT_EQ(write(smao, CHANNEL, be16{2109}), WRITE_BAD_INDEX) << "an AO block has a point";
     write(single, CHANNEL, be16{0});
     link(smao, IN_1);
@@ -472,22 +473,21 @@ TEST_F(Multiple, EachOutputHasItsOwnFaultState) {
     write(smao, FSAFE_TIME, befloat{2.0f});
     write(smao, FSAFE_VAL2, befloat{25.0f});
     setMode(smao, AUTO);
-    const auto feed = [&](u8 status, int times) {
+    const auto feedAll = [&](u8 status, int times) {
         for (const ParameterName input : {IN_1, IN_2, IN_3})
-            write(smao, input, FloatStatus{status, status == GOOD ? 50.0f : 99.0f},
-                  SUB_LINKED_VALUE);
+            feed(smao, input, FloatStatus{status, status == GOOD ? 50.0f : 99.0f});
         executeAlone(smao, times);
         cycle(1);
         return std::array{std::round(current(2100)), std::round(current(2101)),
                           std::round(current(2102))};
     };
-    EXPECT_EQ(feed(GOOD, 2), (std::array{12.0, 12.0, 0.0})) << "the third is not linked";
-    EXPECT_EQ(feed(INITIATE_FAULT_STATE, 2), (std::array{12.0, 12.0, 0.0}));
-    EXPECT_EQ(feed(INITIATE_FAULT_STATE, 1), (std::array{12.0, 8.0, 0.0}));
+    EXPECT_EQ(feedAll(GOOD, 2), (std::array{12.0, 12.0, 0.0})) << "the third is not linked";
+    EXPECT_EQ(feedAll(INITIATE_FAULT_STATE, 2), (std::array{12.0, 12.0, 0.0}));
+    EXPECT_EQ(feedAll(INITIATE_FAULT_STATE, 1), (std::array{12.0, 8.0, 0.0}));
     EXPECT_EQ(read<u8>(smao, FSTATE_STATUS), 0xFF);
-    EXPECT_EQ(feed(GOOD, 1), (std::array{12.0, 12.0, 0.0}));
+    EXPECT_EQ(feedAll(GOOD, 1), (std::array{12.0, 12.0, 0.0}));
     EXPECT_EQ(read<u8>(smao, FSTATE_STATUS), 0xF8);
-    EXPECT_EQ(FBPowerUp(), 0);
+    EXPECT_TRUE(FBPowerUp());
     EXPECT_NEAR(current(2101), 8, 0.01) << "its value at a restart";
 }
 
@@ -497,7 +497,7 @@ TEST_F(Multiple, DiscreteOutputsFollowTheResourcesFaultState) {
     write(smdo, FSAFE_VAL_D8, u8{1});
     setMode(smdo, AUTO);
     link(smdo, IN_D8);
-    write(smdo, IN_D8, DiscreteStatus{GOOD, 0}, SUB_LINKED_VALUE);
+    feed(smdo, IN_D8, DiscreteStatus{GOOD, 0});
     for (const u8 faultState : {1, 2, 1}) {
         sRsPrmUsed.faultState = faultState;
         executeAlone(smdo, 2);

@@ -184,10 +184,9 @@ TEST_F(Spg, StaysPausedWhenItsPauseSignalGoesOutOfService) {
     command(START_PROGRAM);
     signal(PAUSE, 1);
     block.execute();
-    const auto isLinked =
-        std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto index) -> std::uint8_t {
-            return index == kEspgBlock.indexOf(PAUSE) ? 255 : 0;
-        });
+    const auto isLinked = std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto index) {
+        return index == kEspgBlock.indexOf(PAUSE);
+    });
     const float held = value(OUT);
     signal(PAUSE, 1, BAD_OUT_OF_SERVICE);
     expectCourse(OUT, {held, held, held});

@@ -53,7 +53,7 @@ protected:
         ASSERT_EQ(run(3), "...");
     }
 
-    const std::uint8_t step = FBInstantiate(kStepBlock.ddItem);
+    const std::uint8_t step = FBInstantiate(kStepBlock.ddItem).value();
     double position = 0;
 };
 
@@ -133,7 +133,7 @@ TEST_F(Step, GoesToFaultStateAfterItsTimeAndThenToMan) {
 }
 
 TEST_F(Step, TakesBothPointsOrNone) {
-    const std::uint8_t other = FBInstantiate(kStepBlock.ddItem);
+    const std::uint8_t other = FBInstantiate(kStepBlock.ddItem).value();
     for (const std::uint16_t refused : {2301, 2303, 2307, 2309, 2200})
         EXPECT_EQ(write(other, CHANNEL, be16{refused}), WRITE_BAD_INDEX) << refused;
     EXPECT_EQ(write(step, CHANNEL, be16{2301}), WRITE_DONE) << "the refusal has left it free";

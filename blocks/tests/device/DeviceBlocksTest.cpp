@@ -60,7 +60,7 @@ protected:
 };
 
 TEST_F(DeviceBlocks, DiagMeasuresTheBlockWithTheTag) {
-    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem);
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
     ASSERT_EQ(write(pid, BLOCK, Text<32>::of("LIC"), 1), WRITE_DONE);
     const auto timesAfter = [&](const char* tag) {
         EXPECT_EQ(write(DIAG, EXE_TIME_TAG, Text<32>::of(tag)), WRITE_DONE);
@@ -146,12 +146,12 @@ TEST_F(DeviceBlocks, TheConsoleShowsBlocksAndLinksAndAnnouncesDownloads) {
     EXPECT_EQ(list[6].substr(0, 58), "[  2] 17 [IDSH ] [   2090b] [8083] [   1]    64  32000  25");
     EXPECT_EQ(console("blkinfo").at(8).substr(0, 36), "[ 8] [8018] [DIAG ] 5 [   201ea]  23");
 
-    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem);
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
     const auto index = [pid](ParameterName name) {
         return FbsGetIdxFromPosAndRelIdx(pid, kPidBlock.indexOf(name));
     };
     ASSERT_EQ(write(pid, IN, FloatStatus{GOOD, 2.5f}), WRITE_DONE);
-    ASSERT_EQ(AddInternalLink(index(IN), index(OUT)), 0);
+    ASSERT_EQ(AddInternalLink(index(IN), index(OUT)), LinkResult::Linked);
     EXPECT_EQ(console("intlink", "1"),
               (Lines{"---- BlockPos=3 ucNrIntLinks=1",
                      " LnkOut(1749) st=28 val=0.00 --> LnkIn(1755) st=128 val=2.50 "}));

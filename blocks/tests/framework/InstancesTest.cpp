@@ -10,7 +10,7 @@ protected:
     Instances() {
         duringExecution = nullptr;
         redundancy().RedundancyFirstStartUp();
-        EXPECT_EQ(FBFirstTime(), 1);
+        EXPECT_TRUE(FBFirstTime());
     }
     static befloat& gain(std::uint8_t slot) {
         const Block block = blockAt(slot);
@@ -29,63 +29,65 @@ TEST_F(Instances, TakeTheLowestFreeSlotUpToTheMaximum) {
     EXPECT_EQ(FBInstantiate(PLAIN), 1);
     EXPECT_EQ(FBInstantiate(IO_BLOCK), 2);
     EXPECT_EQ(FBInstantiate(IO_BLOCK), 3);
-    EXPECT_EQ(FBInstantiate(IO_BLOCK), 255);
-    EXPECT_EQ(FBDelete(1), 0);
+    EXPECT_EQ(FBInstantiate(IO_BLOCK), std::nullopt);
+    EXPECT_EQ(FBDelete(1), Deletion::Done);
     EXPECT_EQ(FBInstantiate(PLAIN), 1);
     EXPECT_EQ(FBInstantiate(FLEXIBLE), 99);
-    EXPECT_EQ(FBInstantiate(RESOURCE), 255);
-    EXPECT_EQ(FBInstantiate(0), 255);
-    EXPECT_EQ(FBInstantiate(0x12345678), 255);
+    EXPECT_EQ(FBInstantiate(RESOURCE), std::nullopt);
+    EXPECT_EQ(FBInstantiate(0), std::nullopt);
+    EXPECT_EQ(FBInstantiate(0x12345678), std::nullopt);
     for (int slot = 4; slot < 99; ++slot)
         ASSERT_EQ(FBInstantiate(PLAIN), slot);
-    EXPECT_EQ(FBInstantiate(PLAIN), 255);
+    EXPECT_EQ(FBInstantiate(PLAIN), std::nullopt);
 }
 
 TEST_F(Instances, AFullHeapLeavesNoTrace) {
     std::uint8_t last = 0;
-    std::size_t available = 0;
-    for (std::uint8_t slot = 0; slot != 255;) {
+    std::size_t available = get_heap_X_available();
+    while (const std::optional slot = FBInstantiate(LARGE)) {
         available = get_heap_X_available();
-        last = std::exchange(slot, FBInstantiate(LARGE));
+        last = *slot;
     }
     EXPECT_LT(last, 20);
     EXPECT_EQ(get_heap_X_available(), available);
     EXPECT_FALSE(isOccupied(last + 1));
-    EXPECT_EQ(FBPowerUp(), 0);
+    EXPECT_TRUE(FBPowerUp());
 }
 
 TEST_F(Instances, OnlyABlockOutOfServiceIsDeleted) {
     const std::size_t available = get_heap_X_available();
-    const std::uint8_t slot = FBInstantiate(PLAIN);
+    const std::uint8_t slot = FBInstantiate(PLAIN).value();
     ModeBlock& mode = blockAt(slot).staticArea.mode;
     mode.actual = AUTO;
-    EXPECT_EQ(FBDelete(slot), 3);
+    EXPECT_EQ(FBDelete(slot), Deletion::NotOutOfService);
     mode.actual = OOS;
-    duringExecution = [](std::uint8_t running) { EXPECT_EQ(FBDelete(running), 3); };
+    duringExecution = [](std::uint8_t running) {
+        EXPECT_EQ(FBDelete(running), Deletion::NotOutOfService);
+    };
     FbkApExecuteFunctionBlock(slot);
-    EXPECT_EQ(FBDelete(slot), 0);
+    EXPECT_EQ(FBDelete(slot), Deletion::Done);
     EXPECT_EQ(get_heap_X_available(), available);
-    EXPECT_EQ(FBDelete(slot), 6);
-    EXPECT_EQ(FBDelete(100), 6);
-    EXPECT_EQ(FBDelete(0), 7);
+    EXPECT_EQ(FBDelete(slot), Deletion::FreeSlot);
+    EXPECT_EQ(FBDelete(100), Deletion::FreeSlot);
+    EXPECT_EQ(FBDelete(0), Deletion::ResourceBlock);
 }
 
 TEST_F(Instances, ABlockDoesNotRunWhileItIsDeleted) {
-    const std::uint8_t slot = FBInstantiate(IO_BLOCK);
+    const std::uint8_t slot = FBInstantiate(IO_BLOCK).value();
     int executions = 0;
     duringExecution = [&executions](std::uint8_t) { ++executions; };
     FbkApExecuteFunctionBlock(slot);
-    EXPECT_EQ(FBDelete(slot), 0);
+    EXPECT_EQ(FBDelete(slot), Deletion::Done);
     EXPECT_EQ(executions, 1);
 }
 
 TEST_F(Instances, AWarmStartKeepsWhatBlocksAreSetTo) {
-    const std::uint8_t slot = FBInstantiate(PLAIN);
+    const std::uint8_t slot = FBInstantiate(PLAIN).value();
     gain(slot) = 4.5f;
     blockAt(slot).staticArea.mode.target = AUTO;
     sBlockInfoNonStatic[slot].busy = 1; // killed in the middle of an execution
     EXPECT_TRUE(checkBlocks());
-    EXPECT_EQ(FBPowerUp(), 0);
+    EXPECT_TRUE(FBPowerUp());
     EXPECT_EQ(gain(slot), 4.5f);
     EXPECT_EQ(blockAt(slot).staticArea.mode.target, AUTO);
     EXPECT_EQ(sBlockInfoNonStatic[slot].busy, 0);
@@ -93,25 +95,25 @@ TEST_F(Instances, AWarmStartKeepsWhatBlocksAreSetTo) {
 
 TEST_F(Instances, AWarmStartDropsWhatCannotStart) {
     const std::size_t available = get_heap_X_available();
-    const std::uint8_t refusing = FBInstantiate(IO_BLOCK);
-    powerUpResult = 7;
-    EXPECT_EQ(FBPowerUp(), 7);
+    const std::uint8_t refusing = FBInstantiate(IO_BLOCK).value();
+    isDamaged = true;
+    EXPECT_FALSE(FBPowerUp());
     EXPECT_FALSE(isOccupied(refusing));
 
     // An instance of a program whose block type was larger, and one of a type that is gone.
-    const std::uint8_t larger = FBInstantiate(PLAIN);
-    const std::uint8_t unknown = FBInstantiate(PLAIN);
+    const std::uint8_t larger = FBInstantiate(PLAIN).value();
+    const std::uint8_t unknown = FBInstantiate(PLAIN).value();
     ++sBlockInfoStatic[larger].staticSize;
     EXPECT_FALSE(checkBlocks());
     sBlockInfoStatic[unknown].type = 48;
-    EXPECT_EQ(FBPowerUp(), 0x81);
+    EXPECT_FALSE(FBPowerUp());
     EXPECT_FALSE(isOccupied(larger) || isOccupied(unknown));
     EXPECT_EQ(get_heap_X_available(), available);
     EXPECT_TRUE(isOccupied(0));
 }
 
 TEST_F(Instances, DefaultsLeaveTheHeader) {
-    const std::uint8_t slot = FBInstantiate(PLAIN);
+    const std::uint8_t slot = FBInstantiate(PLAIN).value();
     BlockHeader& header = blockAt(slot).staticArea.header;
     header.tag = Text<32>::of("FIC-101");
     header.periodOfExecution = 3200;

@@ -49,10 +49,9 @@ TEST_F(Resource, FollowsItsTargetAtOnceAndTakesTheOthersAlong) {
 
 TEST(ANewResource, IsOutOfServiceUntilItRuns) {
     redundancy().RedundancyFirstStartUp();
-    ASSERT_EQ(FBFirstTime(), 1);
+    ASSERT_TRUE(FBFirstTime());
     std::array<std::uint8_t, 22> view3;
-    ASSERT_EQ(readParameter(0, PARAMETER_ROOM + 2, SUB_WHOLE, std::span<std::uint8_t>(view3)),
-              view3.size());
+    ASSERT_TRUE(readParameter(0, PARAMETER_ROOM + 2, SUB_WHOLE, view3));
     EXPECT_EQ(view3, (decltype(view3){0, 0, 0x10, 0x01, 0x11, 0x01, 0, 0, 1, 0,    0,
                                       0, 0, 1,    0,    0,    0,    0, 0, 0, 0x81, 0}));
 }
@@ -151,7 +150,7 @@ class ResourceInSlot0 : public testing::Test {
 protected:
     ResourceInSlot0() {
         redundancy().RedundancyFirstStartUp();
-        EXPECT_EQ(FBFirstTime(), 1);
+        EXPECT_TRUE(FBFirstTime());
     }
     template <typename T>
     static int write(ParameterName name, const T& value) {

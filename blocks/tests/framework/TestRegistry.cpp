@@ -91,11 +91,11 @@ constinit const BlockType kIo = [] {
     BlockType type = blockType<IoBlock>(
         {.mnemonic = "IO", .ddItem = IO_BLOCK, .maximum = 2, .blockClass = BlockClass::FBIo});
     type.init = [](const Block& block, FBInitKind kind) {
-        const std::uint8_t result = execution::init<IoBlock>(block, kind);
+        execution::init<IoBlock>(block, kind);
         if (kind == FBInitKind::Delete)
             FbkApExecuteFunctionBlock(block.slot);
-        return kind == FBInitKind::PowerUp ? powerUpResult : result;
     };
+    type.isDamaged = [](const Block&) { return isDamaged; };
     return type;
 }();
 constexpr BlockType kLarge = blockType<Large>({.mnemonic = "LARGE", .ddItem = LARGE});

@@ -20,8 +20,8 @@ enum : std::uint16_t { IN = 7, IN_D, OUT, GAIN, CURVE, UPDATE, PLAIN_PARAMETERS 
 
 /// What a plain or an I/O block does in its execution.
 inline std::function<void(std::uint8_t slot)> duringExecution;
-/// What an I/O block answers to a power-up.
-inline std::uint8_t powerUpResult = 0;
+/// Whether a warm start finds the I/O blocks damaged.
+inline bool isDamaged = false;
 /// What the inputs' own rule does.
 inline bool refusesLinkedValues = false;
 /// What an I/O block was told last of a link to its input.

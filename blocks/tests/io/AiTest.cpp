@@ -161,7 +161,7 @@ TEST_F(Ai, BindsItsChannel) {
 
     block.start();
     EXPECT_EQ(block.write(CHANNEL, be16{1203}), WRITE_WRONG_MODE);
-    EXPECT_EQ(kAiBlock.init(block.block(), FBInitKind::Delete), 0);
+    kAiBlock.init(block.block(), FBInitKind::Delete);
     EXPECT_FALSE(other.bound);
 }
 
@@ -202,8 +202,8 @@ constinit const BlockType kTemperature = blockType<Temperature>({.ddItem = TEMPE
 TEST(AiOnATemperatureModule, SharesItsRangeWithTheTempBlock) {
     addedTypes[16] = &kTemperature;
     redundancy().RedundancyFirstStartUp();
-    ASSERT_EQ(FBFirstTime(), 1);
-    const std::uint8_t slot = FBInstantiate(TEMPERATURE);
+    ASSERT_TRUE(FBFirstTime());
+    const std::uint8_t slot = FBInstantiate(TEMPERATURE).value();
     auto& point = testRack::plug(1201, IO_8TEMP);
     LoneBlock block{kAiBlock};
     EXPECT_EQ(block.write(CHANNEL, be16{1201}), WRITE_DONE);

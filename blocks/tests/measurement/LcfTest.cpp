@@ -20,9 +20,7 @@ class Lcf : public CoreTest<kLcfBlock> {
 protected:
     Lcf() {
         linked.clear();
-        shellSide.FbsCheckInputLinked = [](auto, auto index) -> std::uint8_t {
-            return linked.contains(index);
-        };
+        shellSide.FbsCheckInputLinked = [](auto, auto index) { return linked.contains(index); };
         set(BASE_TEMPERATURE, 15);
         link(TEMPERATURE_METER, 40);
         link(DENSITY_METER, 850);

@@ -33,15 +33,9 @@ INSTANTIATE_TEST_SUITE_P(Registry, EveryType, testing::ValuesIn(builtTypes()),
 
 // --- life cycle ---------------------------------------------------------------------------------
 
-std::size_t describe(const LivelyBlock& block, std::uint16_t index, std::uint8_t form) {
+std::size_t describe(const LivelyBlock& block, std::uint16_t index, bool longForm) {
     std::array<std::uint8_t, 255> room;
-    FBAccessRequest request{.command = FBCommand::ObjectDescription,
-                            .slot = block.slot,
-                            .relativeIndex = index,
-                            .subindex = form,
-                            .room = room};
-    FBAccess(request);
-    return request.length;
+    return FBGetOd(block.slot, index, longForm, room).size();
 }
 
 TEST_P(EveryType, IsReadViewedAndDescribed) {
@@ -62,7 +56,7 @@ TEST_P(EveryType, IsReadViewedAndDescribed) {
             std::ranges::copy(block.read(i, element), std::back_inserter(elements));
         EXPECT_EQ(block.read(i).size(), data.size);
         EXPECT_EQ(block.read(i), elements);
-        EXPECT_GT(describe(block, i, 1), describe(block, i, 0));
+        EXPECT_GT(describe(block, i, true), describe(block, i, false));
     }
     for (unsigned view = 0; view < 4; ++view) {
         SCOPED_TRACE(view + 1);
@@ -72,7 +66,7 @@ TEST_P(EveryType, IsReadViewedAndDescribed) {
             std::ranges::copy(block.read(i), std::back_inserter(values));
         });
         EXPECT_EQ(block.read(index), values);
-        EXPECT_GT(describe(block, index, 1), describe(block, index, 0));
+        EXPECT_GT(describe(block, index, true), describe(block, index, false));
     }
 }
 
@@ -91,7 +85,7 @@ TEST_P(EveryType, KeepsItsConfigurationOverARestartAndGivesAllBack) {
     const auto freeHeap = get_heap_X_available();
     const LivelyBlock block(number);
     const auto before = configuration(block);
-    EXPECT_EQ(FBPowerUp(), 0);
+    EXPECT_TRUE(FBPowerUp());
     EXPECT_EQ(configuration(block), before);
     block.execute();
     if (!madeHere)
@@ -100,7 +94,7 @@ TEST_P(EveryType, KeepsItsConfigurationOverARestartAndGivesAllBack) {
     const Bytes channel = block.read(block.type.indexOf(names::CHANNEL));
     block.setTarget(OOS);
     block.execute(2);
-    EXPECT_EQ(FBDelete(block.slot), 0);
+    EXPECT_EQ(FBDelete(block.slot), Deletion::Done);
     EXPECT_EQ(get_heap_X_available(), freeHeap);
     EXPECT_EQ(LivelyBlock(number).read(block.type.indexOf(names::CHANNEL)), channel)
         << "the next one gets its points";
@@ -110,16 +104,14 @@ TEST_P(EveryType, KeepsItsConfigurationOverARestartAndGivesAllBack) {
 TEST_P(EveryType, TakesTheValuesOfLinksInItsInputsAlone) {
     static bool asked;
     const LivelyBlock block(number);
-    const auto isLinked = std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto) {
-        asked = true;
-        return std::uint8_t{255};
-    });
+    const auto isLinked =
+        std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto) { return asked = true; });
     for (std::uint16_t i = 0; const Parameter* parameter = block.type.find(i); ++i) {
         SCOPED_TRACE(parameter->name.text);
         const bool isInput = parameter->role == Role::Input;
         const Bytes own = block.read(i);
         const Bytes other(own.size(), 1);
-        EXPECT_EQ(block.write(i, SUB_LINKED_VALUE, other) == WRITE_DONE, isInput);
+        EXPECT_EQ(writeLinkedValue(block.slot, i, other) == WRITE_DONE, isInput);
         EXPECT_EQ(block.read(i) == other, isInput || own == other);
         asked = false;
         block.write(i, SUB_WHOLE, own);

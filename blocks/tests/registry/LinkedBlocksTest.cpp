@@ -45,10 +45,11 @@ void feedByRequests(std::uint8_t slot) {
         if (link.service != LinkService::Local || FbsGetBlockPos(input) != slot)
             continue;
         Bytes value(300);
-        value.resize(readParameter(FbsGetBlockPos(source), FbsGetRelativeIndex(source), SUB_WHOLE,
-                                   std::span(value)));
+        value.resize(
+            readParameter(FbsGetBlockPos(source), FbsGetRelativeIndex(source), SUB_WHOLE, value)
+                .size());
         if (!value.empty())
-            writeParameter(slot, FbsGetRelativeIndex(input), SUB_LINKED_VALUE, std::span(value));
+            writeLinkedValue(slot, FbsGetRelativeIndex(input), value);
     }
 }
 
@@ -57,9 +58,7 @@ void executeByRequests(std::uint8_t slot) {
         executed.set(slot);
         FbkApExecuteFunctionBlock(255); // the links that have changed
         feedByRequests(slot);
-        FBAccessRequest request{.command = FBCommand::Execute, .slot = slot};
-        FBAccess(request);
-        slot = FbsGetBlockPos(request.nextIndex);
+        slot = FbsGetBlockPos(executeBlock(blockAt(slot)));
     }
 }
 

@@ -274,7 +274,7 @@ protected:
     }
 
     const Scene scene = GetParam();
-    const std::uint8_t slot = FBInstantiate(scene.type.ddItem);
+    const std::uint8_t slot = FBInstantiate(scene.type.ddItem).value();
     const Block block = blockAt(slot);
     std::minstd_rand random{7 +
                             static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed())};

@@ -29,7 +29,7 @@ struct BlocksOnRack {
         IOSInitMIOArea(1);
         IOSInitMIOArea(2);
         FBFirstTime();
-        hc = FBInstantiate(kHcBlock.ddItem);
+        hc = FBInstantiate(kHcBlock.ddItem).value();
     }
 
     int declare(const std::array<std::uint8_t, 4>& types, std::uint8_t rack = RACK) {

@@ -22,7 +22,7 @@ inline std::uint8_t instanceOf(std::uint8_t number) {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
         if (sBlockInfoStatic[slot].type == number)
             return slot;
-    return FBInstantiate(FunctionInfoAccess(number)->ddItem);
+    return FBInstantiate(FunctionInfoAccess(number)->ddItem).value();
 }
 
 /// A block in Auto with good inputs. Its gains and times are neither 0 nor infinite and its curves
@@ -47,20 +47,19 @@ public:
     }
     Bytes read(std::uint16_t index, std::uint8_t subindex = SUB_WHOLE) const {
         Bytes value(1024);
-        value.resize(readParameter(slot, index, subindex, std::span(value)));
+        value.resize(readParameter(slot, index, subindex, value).size());
         return value;
     }
     int write(std::uint16_t index, std::uint8_t subindex, const Bytes& value) const {
-        return writeParameter(slot, index, subindex, std::span(value));
+        return writeParameter(slot, index, subindex, value);
     }
     void setTarget(std::uint8_t target) const {
         write(type.indexOf(names::MODE_BLK), 1, bytes(bits8{target}));
     }
     const ModeBlock& mode() const { return blockAt(slot).staticArea.mode; }
     void execute(int times = 1) const {
-        for (FBAccessRequest request{.command = FBCommand::Execute, .slot = slot}; times > 0;
-             --times)
-            FBAccess(request);
+        while (times-- > 0)
+            executeBlock(blockAt(slot));
     }
 
     const BlockType& type;

@@ -13,7 +13,7 @@ inline float elapsed = 0; ///< milliseconds that an execution took
 inline const blocks::ShellSide& connected = blocks::shellSide = {
     .ReadAppTime = [] { return applicationTime; },
     .GetElapsed25nsTimerClock = [](auto) { return elapsed; },
-    .FbsCheckInputLinked = [](auto, auto) -> std::uint8_t { return inputsLinked ? 255 : 0; },
+    .FbsCheckInputLinked = [](auto, auto) { return inputsLinked; },
 };
 
 } // namespace testShell

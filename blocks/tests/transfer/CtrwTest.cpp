@@ -14,7 +14,7 @@ protected:
     Ctrw() { execute({0}); }
 
     static std::uint8_t make(const BlockType& type, const char* tag) {
-        const std::uint8_t slot = FBInstantiate(type.ddItem);
+        const std::uint8_t slot = FBInstantiate(type.ddItem).value();
         write(slot, BLOCK, Text<32>::of(tag), 1);
         return slot;
     }
@@ -153,7 +153,7 @@ TEST_F(Ctrw, FollowsTheTagAndNotTheSlotOfADeletedBlock) {
     aim(BLK_TAG_IN_1, GAIN);
     aim(BLK_TAG_OUT_5, GAIN);
     feed(IN_1, FloatStatus{GOOD, 5.0f});
-    ASSERT_EQ(FBDelete(pid), 0);
+    ASSERT_EQ(FBDelete(pid), Deletion::Done);
     ASSERT_EQ(make(kPidBlock, "OTHER"), pid);
     execute({ctrw});
     EXPECT_EQ(gain(), 0);
