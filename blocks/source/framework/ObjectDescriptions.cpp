@@ -123,7 +123,7 @@ std::span<std::uint8_t> FBGetOd(std::uint8_t slot, std::uint16_t relativeIndex, 
     const BlockType& type = blockAt(slot).type;
     ByteWriter out(room);
     const unsigned view = relativeIndex - type.parameterRoom();
-    if (type.find(relativeIndex))
+    if (type.find(relativeIndex) && relativeIndex < GetBlockNrParam(sBlockInfoStatic[slot].type))
         describe(out, type, relativeIndex, longForm);
     else if (view < type.ownViews.size())
         describeView(out, type, FbsGetIdxFromPosAndRelIdx(slot, 0), view, longForm);

@@ -58,6 +58,9 @@ TEST_P(EveryType, IsReadViewedAndDescribed) {
         EXPECT_EQ(block.read(i), elements);
         EXPECT_GT(describe(block, i, true), describe(block, i, false));
     }
+    if (type.blockClass != BlockClass::FlexFB) {
+        EXPECT_EQ(describe(block, type.numberOfParameters, false), 0u) << "it is not counted";
+    }
     for (unsigned view = 0; view < 4; ++view) {
         SCOPED_TRACE(view + 1);
         const auto index = static_cast<std::uint16_t>(type.parameterRoom() + view);
