@@ -4,7 +4,7 @@
 
 std::optional<Reply> lastReply;
 
-std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+HostResult OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
     EXPECT_EQ(head.client, 77);
     EXPECT_FALSE(lastReply) << "one reply for each command";
     lastReply = Reply{head.kind, head.result, head.count, {data.begin(), data.end()}};
@@ -30,7 +30,7 @@ TEST_F(DownloadTest, AProjectComesInBlocksAndRuns) {
     EXPECT_EQ(result(COMMAND_IO_COUNTS, Bytes(40)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[0], 0) << "nothing changes before the commit";
     EXPECT_EQ(commit(0x12345678), LADDER_DONE);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(200);
     EXPECT_EQ(command(COMMAND_READ_FUNCTION_BOOLS, wire(le32(3))).data, (Bytes{0xFF, 0, 0xFF}));
     RTOS_Sleep(1300);
@@ -115,7 +115,7 @@ TEST_F(DownloadTest, WithoutASessionOnlyWhatIsNamedChanges) {
     parameters(255, {0, 1, 2}, {10, 11, 12});
     result(COMMAND_KEEP_POINTS, wireList<le16>({301}));
     ASSERT_EQ(commit(5), LADDER_DONE);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(200);
     const auto claimed = [](std::uint8_t point) {
         return chkPointAvailable(0, 3, 0, point, IO_LADDER) == PointHolder::ThisClient;
@@ -152,7 +152,7 @@ TEST_F(DownloadTest, AnInputThatItsCountSwitchesOffMayNameAnything) {
     parameters(255, {0}, {2});
     result(COMMAND_FLOAT_VALUES, wire(le16(2), le16(0), le16(1), lefloat(1.5f), lefloat(2)));
     ASSERT_EQ(commit(), LADDER_DONE);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(200);
     EXPECT_EQ(nvol1131.FD[0], 3.5f);
     nvol1131.LS[0] = 14;
@@ -251,7 +251,7 @@ TEST_F(DownloadTest, WhatFollowsACommitMeetsTheNewProgram) {
     result(COMMAND_KEEP_B, wireList<le16>({10240, 10241}));
     program(255, "LDFF 0; STM 10240; _END");
     result(COMMAND_COMMIT, wire(le32(1)));
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_EQ(nvol1131.B[10240], BOOL_ON);
     EXPECT_EQ(nvol1131.B[10241], BOOL_OFF) << "the program before did not run";

@@ -15,7 +15,9 @@ using namespace ladder;
 
 /// A command's reply, as its host gets it.
 struct Reply {
-    std::uint32_t kind, result, count;
+    std::uint32_t kind;
+    HostResult result;
+    std::uint32_t count;
     Bytes data;
 };
 extern std::optional<Reply> lastReply;
@@ -26,21 +28,21 @@ protected:
         IMBInit();
         redundancy().RedundancyFirstStartUp();
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
     }
 
-    static std::uint32_t session(std::string_view identity, std::vector<std::uint16_t> inputs = {},
-                                 std::vector<std::uint16_t> outputs = {}) {
+    static HostResult session(std::string_view identity, std::vector<std::uint16_t> inputs = {},
+                              std::vector<std::uint16_t> outputs = {}) {
         std::vector<le16> in(inputs.begin(), inputs.end()), out(outputs.begin(), outputs.end());
         return pLadder->DownloadConf(
             {}, {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in, out);
     }
-    static std::uint32_t program(std::uint8_t block, std::string_view text) {
+    static HostResult program(std::uint8_t block, std::string_view text) {
         std::vector<std::uint16_t> words = assemble(text).words;
         return pLadder->DownloadProg({}, block, std::vector<le16>(words.begin(), words.end()));
     }
-    static std::uint32_t parameters(std::uint8_t block, std::vector<std::uint16_t> indexes,
-                                    std::vector<std::uint32_t> values) {
+    static HostResult parameters(std::uint8_t block, std::vector<std::uint16_t> indexes,
+                                 std::vector<std::uint32_t> values) {
         return pLadder->DownloadParam({}, block, std::vector<le16>(indexes.begin(), indexes.end()),
                                       std::vector<le32>(values.begin(), values.end()));
     }
@@ -53,8 +55,8 @@ protected:
         EXPECT_TRUE(lastReply);
         return *lastReply;
     }
-    static std::uint32_t result(LadderCommandCode code, const Bytes& data = {},
-                                std::uint8_t block = LAST_BLOCK) {
+    static HostResult result(LadderCommandCode code, const Bytes& data = {},
+                             std::uint8_t block = LAST_BLOCK) {
         const Reply reply = command(code, data, block);
         EXPECT_EQ(reply.kind, REPLY_ACKNOWLEDGE);
         EXPECT_EQ(reply.count, 0);
@@ -66,8 +68,8 @@ protected:
         EXPECT_EQ(reply.count, 1);
         return ByteReader(reply.data).take<le32>();
     }
-    static std::uint32_t commit(std::uint32_t stamp = 1) {
-        const std::uint32_t answer = result(COMMAND_COMMIT, wire(le32(stamp)));
+    static HostResult commit(std::uint32_t stamp = 1) {
+        const HostResult answer = result(COMMAND_COMMIT, wire(le32(stamp)));
         RTOS_Sleep(100);
         return answer;
     }

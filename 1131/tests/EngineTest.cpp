@@ -33,7 +33,7 @@ protected:
 
     static void start() {
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
     }
 
     /// Opens a session with the rack's modules, as the configuration tool does.
@@ -76,7 +76,7 @@ TEST_F(EngineTest, AnOnDelayRunsAfterItsDownload) {
     staged.keepB.set(10241);
     commit();
     EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::Stopped);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(200);
     EXPECT_EQ(pLadder->CheckRun(), ladder::RunState::Running);
     EXPECT_EQ(B[10240], BOOL_ON);
@@ -91,34 +91,34 @@ TEST_F(EngineTest, OutputsFollowTheModes) {
     startDownload().ucSaveMode[2] = 0x05;
     stage("LDC 3; STC 103; LDFF 0; STC 107; _END"); // output 7 is always on
     commit();
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     input(3, true);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
     EXPECT_FALSE(output(102));
 
-    pLadder->FreezeIn(1);
+    pLadder->FreezeIn(true);
     RTOS_Sleep(100);
     input(3, false);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103)) << "inputs are frozen";
-    pLadder->FreezeOut(1);
-    pLadder->FreezeIn(0);
+    pLadder->FreezeOut(true);
+    pLadder->FreezeIn(false);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103)) << "outputs are frozen";
-    pLadder->FreezeOut(0);
+    pLadder->FreezeOut(false);
     RTOS_Sleep(100);
     EXPECT_FALSE(output(103));
 
-    pLadder->SaveMode(1);
+    pLadder->SaveMode(true);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(100) && output(102));
     EXPECT_FALSE(output(107));
-    pLadder->SaveMode(0);
+    pLadder->SaveMode(false);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(107));
 
-    pLadder->ChooseMode(0);
+    pLadder->ChooseMode(RunMode::Stop);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(100) && output(102)) << "a stopped program leaves its save values";
     EXPECT_FALSE(output(107));
@@ -131,11 +131,11 @@ TEST_F(EngineTest, TheLastScanOfAStoppedProgramRunsWithItsBoolsOff) {
     pLadder->staged.LS.put(0, 5);
     commit();
     B[1] = BOOL_ON;
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_EQ(B[8192], BOOL_ON);
     EXPECT_EQ(nvol1131.LD[0], 1);
-    pLadder->ChooseMode(0);
+    pLadder->ChooseMode(RunMode::Stop);
     RTOS_Sleep(100);
     EXPECT_EQ(B[8192], BOOL_OFF);
     EXPECT_EQ(B[2], BOOL_OFF);
@@ -148,9 +148,9 @@ TEST_F(EngineTest, ADownloadKeepsTheDataThatItNames) {
     startDownload();
     stage("LDFF 0; STM 1; STM 2; LDPEM 1; STM 3; _END");
     commit();
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
-    pLadder->ChooseMode(0);
+    pLadder->ChooseMode(RunMode::Stop);
     RTOS_Sleep(100);
     nvol1131.LS[7] = 70;
     nvol1131.LS[8] = 80;
@@ -210,13 +210,13 @@ TEST_F(EngineTest, ANewProgramIsNewInItsFirstScan) {
         }
         restart();
         nvol1131.sVar1131.ulBackgroundTime = 1000;
-        pLadder->ChooseMode(1);
+        pLadder->ChooseMode(RunMode::Run);
         RTOS_Sleep(500);
         EXPECT_EQ(var.ulNewProgram, FLAG_ON) << downloads;
         nvol1131.sVar1131.ulBackgroundTime = 40;
         RTOS_Sleep(1000);
         EXPECT_EQ(var.ulNewProgram, FLAG_OFF) << downloads;
-        pLadder->ChooseMode(0);
+        pLadder->ChooseMode(RunMode::Stop);
         RTOS_Sleep(100);
     }
 }
@@ -227,7 +227,7 @@ TEST_F(EngineTest, ADownloadWithoutAProgramLeavesTheRunningOne) {
     nvol1131.sVar1131.ulForegroundTime = 0; // a yield after every instruction
     stage("LDC 3; STPEC 103; _END");
     commit();
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     const auto program = nvol1131.ucLadder2;
     for (int i = 0; i < 2; ++i) {
         startDownload().uiBRetainEnd = FIRST_TEMPORARY_BOOL + 9;
@@ -246,7 +246,7 @@ TEST_F(EngineTest, AProgramThatCannotRunIsRefused) {
     startDownload();
     stage("LDFF 0; STM 8192; _END");
     commit();
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     startDownload("PLANT B").LS.put(1, 1);
     stage("LDM 1; _END");
     pLadder->staged.program[1] = 50000;
@@ -284,7 +284,7 @@ TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
         B[i] = BOOL_ON;
     nvol1131.LD[1] = 5;
     nvol1131.sPoint[0].bits = 0x80;
-    pLadder->InitLadder(0xFF);
+    pLadder->InitLadder(StartKind::Warm);
     std::string kept;
     for (const int i : {4, 5, 7, 8191, 8192, 20480, 24575, 24576})
         kept += letter(B[i]);
@@ -304,10 +304,10 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     ucFlagDownloadPending = 0;
     static CLadderHW* before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
-    pLadder->InitLadder(0xFF);
+    pLadder->InitLadder(StartKind::Warm);
     EXPECT_NE(pLadder, before);
     ucBlockNewDownload = ucFlagDownloadPending; // by the HC block
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
 }
@@ -318,7 +318,7 @@ TEST_F(EngineTest, TheLaddersModulesWorkWhetherOrNotTheHcBlockIsExecuted) {
     startDownload();
     stage("LDC 0; STC 100; _END");
     commit();
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     const auto follows = [&](unsigned channel, bool on) {
         input(0, on);
         RTOS_Sleep(300);
@@ -355,8 +355,8 @@ TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
     start();
     startDownload();
     commit();
-    pLadder->ChooseMode(1);
-    pLadder->SaveMode(1);
+    pLadder->ChooseMode(RunMode::Run);
+    pLadder->SaveMode(true);
     RTOS_Sleep(100);
     nvol1131.LS[3] = MODULE;
     nvol1131.sSafeModeOut[5] = {{10, 11, 12, 13}, 3};
@@ -372,18 +372,6 @@ TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
         RTOS_Sleep(100);
         EXPECT_EQ(module.value[1], c.word) << c.value << " in " << c.low << ".." << c.high;
     }
-}
-
-TEST_F(EngineTest, PointsAreReachedByTheirChannelNumbers) {
-    start();
-    pLadder->WriteIO(1213, BOOL_ON);
-    pLadder->WriteIO(1214, 0x08); // not the bit of point 4
-    EXPECT_EQ(nvol1131.sPoint[13].bits, 0x08);
-    EXPECT_EQ(pLadder->ReadIO(1213), BOOL_ON);
-    EXPECT_EQ(pLadder->ReadIO(1214), BOOL_OFF);
-    pLadder->WriteIO(1213, BOOL_OFF);
-    EXPECT_EQ(nvol1131.sPoint[13].bits, 0);
-    EXPECT_EQ(pLadder->ReadIO(1218), BOOL_OFF) << "there is no point 8";
 }
 
 TEST_F(EngineTest, TakesPulses) {
@@ -406,7 +394,7 @@ TEST_F(EngineTest, PulsesThatNoInstructionTakesDoNotWaitForOne) {
     pulses.count = 7;
     RTOS_Sleep(300);
     EXPECT_EQ(pulses.count, 7) << "the program is stopped";
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(300);
     EXPECT_EQ(pulses.count, 0);
 }

@@ -172,7 +172,7 @@ TEST_F(HostLinkTest, MessagesOfAnySizeGoBothWays) {
         EXPECT_EQ(reply.frame.service, 1);
         EXPECT_EQ(reply.head.kind, REPLY_ACKNOWLEDGE);
         EXPECT_EQ(reply.head.client, 0x1234u);
-        EXPECT_EQ(reply.head.result, 0u);
+        EXPECT_EQ(reply.head.result, LADDER_DONE);
         EXPECT_EQ(reply.head.count, 1u);
     }
 }
@@ -196,21 +196,21 @@ TEST_F(HostLinkTest, RemainsOfABrokenMessageDoNotRun) {
     ASSERT_TRUE(host.connect());
     struct Case {
         std::vector<std::uint8_t> numbers;
-        std::vector<std::uint32_t> results;
+        std::vector<HostResult> results;
     };
-    constexpr std::uint32_t BAD = LADDER_FAILED;
+    constexpr HostResult GOOD = LADDER_DONE, BAD = LADDER_FAILED;
     // The echo's length is in every frame, so a frame that ran alone would be answered well.
     for (const Case& each : {
              Case{{0x80, 0x02}, {BAD}},
              Case{{0x80, 0x82, 0x03}, {BAD, BAD}},
-             Case{{0x80, 0x00, 0x01}, {0, 0}}, // a short message ends the one given up
+             Case{{0x80, 0x00, 0x01}, {GOOD, GOOD}}, // a short message ends the one given up
              Case{{0x81}, {BAD}},
              Case{{0x01}, {BAD}}, // the last one of that message
-             Case{{0x80, 0x01}, {0}},
+             Case{{0x80, 0x01}, {GOOD}},
          }) {
         for (const std::uint8_t number : each.numbers)
             host.send(frame(number, 9, counted({number})));
-        for (const std::uint32_t result : each.results) {
+        for (const HostResult result : each.results) {
             const TestReply reply = host.reply();
             EXPECT_EQ(reply.head.result, result);
             EXPECT_EQ(reply.data.size(), result == BAD ? 2u : 1u);
@@ -263,12 +263,12 @@ TEST_F(HostLinkTest, RepliesGoWholeOrNotAtAll) {
     ASSERT_TRUE(host.connect());
     const SVRHEADER head{.kind = REPLY_PROJECT_IMAGE};
     const Bytes longest = pattern(3035, 1), tooLong = pattern(3036, 1), two = pattern(1000, 2);
-    EXPECT_EQ(OnDataChangeKT(head, tooLong), 0x80004005);
-    EXPECT_EQ(OnDataChangeKT(head, longest), 0u);
+    EXPECT_EQ(OnDataChangeKT(head, tooLong), LADDER_FAILED);
+    EXPECT_EQ(OnDataChangeKT(head, longest), LADDER_DONE);
     EXPECT_EQ(host.reply().data, longest);
 
     int queued = 0; // before the service runs again
-    while (OnDataChangeKT(head, two) == 0)
+    while (OnDataChangeKT(head, two) == LADDER_DONE)
         ++queued;
     EXPECT_EQ(queued, 24) << "the 49th packet would be half a reply";
     for (int i = 0; i < queued; ++i)
@@ -333,12 +333,12 @@ TEST_F(HostLinkTest, RequestsThatCannotBeServedAreRefused) {
         host.request(3, each.service, each.data);
         const TestReply reply = host.reply();
         EXPECT_EQ(reply.head.kind, REPLY_ACKNOWLEDGE);
-        EXPECT_EQ(reply.head.result, 0x80004005) << each.service;
+        EXPECT_EQ(reply.head.result, HostResult{0x80004005}) << each.service;
         EXPECT_EQ(reply.data, (Bytes{0, 0}));
     }
     host.request(3, SERVICE_CHOOSE_MODE, {1});
     const auto done = host.reply();
-    EXPECT_EQ(done.head.result, 0u);
+    EXPECT_EQ(done.head.result, LADDER_DONE);
     EXPECT_EQ(done.head.length, 21u);
     host.request(4, SERVICE_CHECK_FUNCTIONALITY);
     EXPECT_EQ(host.reply().data, (Bytes{0, 1}));
@@ -391,7 +391,7 @@ Bytes setting(std::uint16_t index, std::uint32_t value) {
 } // namespace
 
 TEST_F(HostLinkTest, ADownloadBelongsToTheLinkThatBeganIt) {
-    pLadder->InitLadder(0);
+    pLadder->InitLadder(StartKind::Cold);
     ASSERT_TRUE(host.connect() && other.connect());
     const auto takes = [](TestHost& from, const Bytes& request) {
         from.request(1, ByteReader(request).take<le16>(), {request.begin() + 2, request.end()});
@@ -495,7 +495,7 @@ std::vector<Bytes> soundRequests() {
 
 TEST_F(HostLinkTest, NonsenseInRequestsHarmsNobody) {
     TaskManager_Initiate();
-    pLadder->InitLadder(0);
+    pLadder->InitLadder(StartKind::Cold);
     blocks::FBFirstTime();
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
     ASSERT_TRUE(host.connect() && other.connect());

@@ -32,7 +32,7 @@ void start() {
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     IOSInitPointerMioAreas(cold ? 0 : 1);
     pLadder = new CLadderHW;
-    pLadder->InitLadder(cold ? 0 : 0xFF);
+    pLadder->InitLadder(cold ? StartKind::Cold : StartKind::Warm);
     if (cold)
         HrdwWriteNVRamSignature();
 }

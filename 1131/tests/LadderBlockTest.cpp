@@ -38,10 +38,10 @@ protected:
         redundancy().RedundancyFirstStartUp();
         connectToBlocks();
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
         FBFirstTime();
         FBInstantiate(k1131Block.ddItem);
-        pLadder->ChooseMode(1);
+        pLadder->ChooseMode(RunMode::Run);
         setMode(0, AUTO);
     }
 
@@ -116,8 +116,8 @@ TEST_F(LadderBlock, CarriesValuesWithTheirStatusBothWaysInAutoOnly) {
     EXPECT_EQ(writeParameter(SLOT, FIRST + 4, 2, befloat{1}), WRITE_WRONG_MODE);
     EXPECT_EQ(writeParameter(SLOT, FIRST + 5, 2, befloat{1}), WRITE_BAD_INDEX);
 
-    pLadder->FreezeIn(1);
-    pLadder->FreezeOut(1);
+    pLadder->FreezeIn(true);
+    pLadder->FreezeOut(true);
     nvol1131.LS[0] = nvol1131.LS[1] = 8;
     cycle();
     EXPECT_EQ(read<FloatStatus>(FIRST + 4).value, 7);

@@ -26,8 +26,8 @@ struct RackDownloadTest : RackOfKind<Kind>, DownloadTest {
         session("A");
     }
     /// The answer to the first block that is refused, else to the last.
-    static std::uint32_t stream(LadderCommandCode code, const Bytes& bytes) {
-        std::uint32_t answer = LADDER_DONE;
+    static HostResult stream(LadderCommandCode code, const Bytes& bytes) {
+        HostResult answer = LADDER_DONE;
         for (std::uint8_t n = 0; answer == LADDER_DONE && n * formats::STREAM_BLOCK < bytes.size();
              ++n)
             answer = result(code, part(bytes, n), n);
@@ -43,7 +43,7 @@ struct RackDownloadTest : RackOfKind<Kind>, DownloadTest {
         ASSERT_EQ(program(255, text), LADDER_DONE);
         parameters(255, indexes, codes);
         ASSERT_EQ(commit(), LADDER_DONE);
-        pLadder->ChooseMode(1);
+        pLadder->ChooseMode(RunMode::Run);
         RTOS_Sleep(2000);
     }
 };

@@ -42,7 +42,7 @@ protected:
         redund::connect(pair);
         IMBInit();
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
         std::vector<be16> program = wordCode("MOVLL 1,1; LDFF 0; STM 1; _ACMTr 1,2,3,0,0; _END");
         CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
         pLadder->programReplaced();

@@ -67,16 +67,16 @@ public:
             .take<SViewTagID>()
             .id;
     }
-    std::uint32_t cyclic(CyclicOperation operation, std::uint16_t id) {
+    HostResult cyclic(CyclicOperation operation, std::uint16_t id) {
         return ask(SERVICE_CYCLIC_READ, wire(le16(1), operation, le16(id))).head.result;
     }
     template <typename T>
-    std::uint32_t write(std::uint16_t id, T value) {
+    HostResult write(std::uint16_t id, T value) {
         return ask(SERVICE_WRITE_ID, wire(le16(id), std::uint8_t{0}, le16(sizeof value), value))
             .head.result;
     }
     template <typename T>
-    std::uint32_t writeView(std::uint16_t id, std::uint16_t element, T value) {
+    HostResult writeView(std::uint16_t id, std::uint16_t element, T value) {
         return ask(SERVICE_WRITE_VIEW_2, wire(le16(id), le16(element), le16(sizeof value), value))
             .head.result;
     }
@@ -107,14 +107,14 @@ protected:
         redundancy().RedundancyFirstStartUp();
         TaskManager_Initiate();
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
         blocks::FBFirstTime();
         blocks::FBInstantiate(blocks::k1131Block.ddItem);
         EXPECT_TRUE(host.connect() && other.connect());
         EXPECT_EQ(host.ask(SERVICE_GENERAL_COMMAND,
                            wire(std::uint8_t{0}, le16(33), COMMAND_BLOCK_TAG, padded<32>("LOGIC")))
                       .head.result,
-                  0);
+                  LADDER_DONE);
         download({{"PRESET", {DATA_LS, 0}},
                   {"LEVEL", {DATA_FD, 3}},
                   {"RELAY", {DATA_BOOL, 5}},
@@ -157,7 +157,7 @@ TEST_F(SupervisionTest, ANameIsTheBlocksTagAnyMiddlePartAndATag) {
 
 TEST_F(SupervisionTest, AValueIsPublishedEverySecondToItsReadersOnly) {
     nvol1131.LS[0] = 1000;
-    EXPECT_EQ(host.cyclic(CYCLIC_START, host.id("PRESET")), 0);
+    EXPECT_EQ(host.cyclic(CYCLIC_START, host.id("PRESET")), LADDER_DONE);
     const TestReply first = host.reply();
     const std::uint32_t time = RTOS_GetTicks();
     EXPECT_EQ(first.frame.length, 58);
@@ -176,19 +176,20 @@ TEST_F(SupervisionTest, AValueIsPublishedEverySecondToItsReadersOnly) {
 }
 
 TEST_F(SupervisionTest, WritesReachTheirDatumOrAreRefused) {
-    EXPECT_EQ(host.write(host.id("LEVEL"), lefloat(1.5f)), 0);
+    EXPECT_EQ(host.write(host.id("LEVEL"), lefloat(1.5f)), LADDER_DONE);
     EXPECT_EQ(nvol1131.FD[3], 1.5f);
-    EXPECT_EQ(host.write(host.id("MOTOR"), std::uint8_t{1}), 0);
+    EXPECT_EQ(host.write(host.id("MOTOR"), std::uint8_t{1}), LADDER_DONE);
     EXPECT_EQ(nvol1131.sPoint[13].bits, 8);
     EXPECT_EQ(host.write(host.id("LEVEL"), le16(0)), LADDER_FAILED);
     EXPECT_EQ(host.write(700, le32(0)), ID_NOT_WRITABLE);
     EXPECT_EQ(host.write(1300, le32(0)), ID_NOT_ALLOCATED);
 
     const std::uint16_t longs = host.viewId(202), points = host.viewId(51);
-    EXPECT_EQ(host.writeView(longs, 15, le32(7)), 0);
+    EXPECT_EQ(host.writeView(longs, 15, le32(7)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[31], 7);
     EXPECT_EQ(
-        host.ask(SERVICE_WRITE_VIEW, wire(le16(points), le16(17), std::uint8_t{1})).head.result, 0);
+        host.ask(SERVICE_WRITE_VIEW, wire(le16(points), le16(17), std::uint8_t{1})).head.result,
+        LADDER_DONE);
     EXPECT_EQ(nvol1131.sPoint[130].bits, 2);
     EXPECT_EQ(host.writeView(longs, 16, le32(7)), LADDER_FAILED);
     EXPECT_EQ(host.writeView(longs, 0, le16(7)), LADDER_FAILED);
@@ -221,7 +222,7 @@ TEST_F(SupervisionTest, AnIdMeansTheSameWhileAnyHostHoldsIt) {
     ASSERT_TRUE(other.connect()); // its first link has gone
     EXPECT_EQ(other.id("RELAY"), level);
     EXPECT_EQ(other.published(), Values{});
-    EXPECT_EQ(host.write(preset, le32(5)), 0);
+    EXPECT_EQ(host.write(preset, le32(5)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[0], 5);
 
     host.cyclic(CYCLIC_START, preset);
@@ -240,7 +241,7 @@ TEST_F(SupervisionTest, AHostThatReleasesNothingUsesUpTheOldestIdsOnly) {
         for (std::uint16_t view = 0; view < 150; ++view)
             ASSERT_NE(host.viewId(1225 + view), 0) << round;
         EXPECT_NE(other.id("LEVEL"), 0);
-        const std::uint32_t outdated = round == 0 ? LADDER_DONE : ID_NOT_ALLOCATED;
+        const HostResult outdated = round == 0 ? LADDER_DONE : ID_NOT_ALLOCATED;
         EXPECT_EQ(round < 3 ? other.write(level, le32(0)) : outdated, outdated);
         download({{"LEVEL", {DATA_FD, 3}}});
     }
@@ -250,11 +251,11 @@ TEST_F(SupervisionTest, AWriteReachesBothModulesOfAPair) {
     Pair& pair = *new Pair; // asked until the test ends
     redund::connect(pair);
     const std::uint16_t level = host.id("LEVEL"), view = host.viewId(201);
-    EXPECT_EQ(host.writeView(view, 2, le32(7)), 0);
+    EXPECT_EQ(host.writeView(view, 2, le32(7)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[2], 7);
 
     pair.standby = true;
-    EXPECT_EQ(host.write(level, le32(9)), 0);
+    EXPECT_EQ(host.write(level, le32(9)), LADDER_DONE);
     EXPECT_EQ(nvol1131.FD[3], 0);
     EXPECT_EQ(pair.sent, (decltype(pair.sent){{8, 201, 2, 7}, {DATA_FD, 3, 0, 9}}));
     pair.free = false;

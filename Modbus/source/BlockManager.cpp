@@ -67,7 +67,8 @@ void applyAfterPowerUp() {
 
 } // namespace
 
-void CreateModbusServices(bool firstStart) {
+void CreateModbusServices(StartKind start) {
+    const bool firstStart = start == StartKind::Cold;
     if (firstStart)
         ucLocMapSS.fill(NO_LOCAL_MAP);
     InitCommPort({});

@@ -104,21 +104,15 @@ Request parse(Form form, Bytes bytes) {
 void readBits(const Request& request, ByteWriter& out) {
     for (std::size_t first = 0; first < request.items(); first += 8) {
         std::uint8_t bits = 0;
-        for (std::size_t i = first; i < std::min(first + 8, request.items()); ++i) {
-            std::uint8_t value;
-            pLadder->Get_1131(request.address(i), request.code, &value);
-            bits |= static_cast<std::uint8_t>((value != 0) << i % 8);
-        }
+        for (std::size_t i = first; i < std::min(first + 8, request.items()); ++i)
+            bits |= pLadder->Get_1131(request.address(i), request.function->code) << i % 8;
         out.put(bits);
     }
 }
 
 void readRegisters(const Request& request, ByteWriter& out) {
-    for (std::size_t i = 0; i < request.items(); ++i) {
-        std::uint16_t value;
-        pLadder->Get_1131(request.address(i), request.code, &value);
-        out.put(be16{value});
-    }
+    for (std::size_t i = 0; i < request.items(); ++i)
+        out.put(be16{pLadder->Get_1131(request.address(i), request.function->code)});
 }
 
 Exception read(const Request& request, ByteWriter& out) {
@@ -144,7 +138,7 @@ bool writeHere(const Request& request) {
         return false;
     const processor::Undivided undivided("within a Modbus write");
     for (std::size_t i = 0; i < request.items(); ++i)
-        pLadder->Set_1131(request.address(i), request.code, valueOf(request, i));
+        pLadder->Set_1131(request.address(i), request.function->code, valueOf(request, i));
     return true;
 }
 
@@ -227,9 +221,9 @@ std::size_t respond(Form form, std::uint8_t slaveAddress, Bytes bytes, Buffer& a
     return headerSize + out.size();
 }
 
-std::uint8_t executeWrite(Form form, Bytes bytes) {
+bool executeWrite(Form form, Bytes bytes) {
     const Request request = parse(form, bytes);
-    return !request.writes() || (request.objection == NO_EXCEPTION && writeHere(request)) ? 0 : 1;
+    return !request.writes() || (request.objection == NO_EXCEPTION && writeHere(request));
 }
 
 } // namespace modbus

@@ -155,7 +155,7 @@ TEST_F(EngineTest, WhatGoesBeyondIsRefusedBeforeAnythingIsWritten) {
     for (const auto& [request, answer] : CASES) {
         expect({{request, answer}});
         const Bytes frame = hex("01" + request);
-        EXPECT_EQ(modbus::executeWrite(Form::Rtu, frame), frame[1] >= 5) << request;
+        EXPECT_EQ(modbus::executeWrite(Form::Rtu, frame), frame[1] < 5) << request;
     }
     EXPECT_EQ(nvol1131.LS[0], 100000u);
     EXPECT_TRUE(pair.forwarded.empty());
@@ -164,7 +164,7 @@ TEST_F(EngineTest, WhatGoesBeyondIsRefusedBeforeAnythingIsWritten) {
 TEST_F(EngineTest, WithoutAnEngineNothingIsServed) {
     CLadderHW* const engine = std::exchange(pLadder, nullptr);
     expect({{"01 0000 0001", "81 02"}, {"03 0000 0001", "83 02"}, {"06 0001 0000", "86 02"}});
-    EXPECT_EQ(modbus::executeWrite(Form::Rtu, hex("01 06 0001 0000")), 1);
+    EXPECT_FALSE(modbus::executeWrite(Form::Rtu, hex("01 06 0001 0000")));
     pLadder = engine;
 }
 
@@ -180,7 +180,7 @@ TEST_F(EngineTest, ASynchronisedPairWritesOnBothSides) {
     EXPECT_EQ(pair.forwarded, (decltype(pair.forwarded){{Form::Tcp, overTcp},
                                                         {Form::Rtu, hex("01 06 0001 0003")}}));
 
-    EXPECT_EQ(modbus::executeWrite(Form::Tcp, overTcp), 0);
+    EXPECT_TRUE(modbus::executeWrite(Form::Tcp, overTcp));
     EXPECT_EQ(nvol1131.LS[0], 0x000286A0u);
     EXPECT_EQ(pair.forwarded.size(), 2u) << "the partner's write does not go back";
 }

@@ -146,7 +146,7 @@ TEST_F(LifeCycleTest, AWarmStartAppliesAfter300PassesAlsoUnderTheWriteLock) {
     execute({0});
     ASSERT_EQ(write(mbcf, ON_APPLY, std::uint8_t{1}), WRITE_REFUSED);
     FBPowerUp();
-    CreateModbusServices(false);
+    CreateModbusServices(StartKind::Warm);
     EXPECT_NE(ucLocMapSS[3], NO_LOCAL_MAP);
     for (int pass = 1; pass <= 400; ++pass) {
         afterFcpiPass();

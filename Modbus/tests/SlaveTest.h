@@ -118,8 +118,8 @@ protected:
         useTestAddresses();
         redund::connect(pair);
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
-        CreateModbusServices(true);
+        pLadder->InitLadder(StartKind::Cold);
+        CreateModbusServices(StartKind::Cold);
         download([](auto& staged) {
             mapValue(staged.sModBusAO, 0, ladder::DATA_LS, 0);
             staged.LS.put(0, 100000);

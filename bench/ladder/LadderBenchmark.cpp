@@ -264,7 +264,7 @@ void measureLongProgram() {
     IOSInitMIOArea(1);
     IOSInitMIOArea(2);
     pLadder = new CLadderHW;
-    pLadder->InitLadder(0);
+    pLadder->InitLadder(StartKind::Cold);
     nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields
 
     ladder::StagedDownload& staged = pLadder->staged;
@@ -279,7 +279,7 @@ void measureLongProgram() {
     std::copy(program.begin(), program.end(), staged.program.begin());
     staged.programWords = static_cast<std::uint32_t>(program.size());
     pLadder->commitDownload({}, 0);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(ladder::RunMode::Run);
     RTOS_Sleep(1000);
     nvol1131.sVar1131.ulBackgroundTime = 1000000; // the engine's thread sleeps meanwhile
     RTOS_Sleep(100);

@@ -133,7 +133,7 @@ void startSlave() {
     for (std::uint16_t address = 0; address < REGISTERS; ++address)
         nvol1131.sModBusAO[address + 1] = {0, static_cast<std::uint16_t>(address / 2),
                                            ladder::DATA_LS, 0};
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(ladder::RunMode::Run);
     const std::uint8_t slot = FBInstantiate(kMbcfBlock.ddItem).value();
     writeParameter(slot, kMbcfBlock.indexOf(names::TIME_TO_RESTART), SUB_WHOLE, be16{0});
     FbkApExecuteFunctionBlock(slot);

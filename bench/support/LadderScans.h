@@ -24,7 +24,7 @@ inline void start() {
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
     blocks::setFFBTag(TAG);
     pLadder->SetBackForeGroundTimes(BACKGROUND_MS, 10);
-    pLadder->ChooseMode(1);
+    pLadder->ChooseMode(ladder::RunMode::Run);
     static const auto blockType = blocksSide.blockType;
     blocksSide.blockType = [](std::uint8_t slot) { // every pass begins by asking for that block
         if (slot == blocks::LADDER_BLOCK_SLOT)

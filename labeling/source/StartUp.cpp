@@ -137,6 +137,7 @@ void NonCriticalInit() {
     TaskManager_Initiate();
 
     const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
+    const StartKind start = cold ? StartKind::Cold : StartKind::Warm;
     AssemblyDeviceID();
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;
@@ -147,13 +148,13 @@ void NonCriticalInit() {
     }
     connectToBlocks(); // a download that the ladder takes over may change the 1131 block's links
     pLadder = new CLadderHW;
-    pLadder->InitLadder(cold ? 0 : 0xFF);
+    pLadder->InitLadder(start);
     if (!(cold ? blocks::FBFirstTime() : blocks::FBPowerUp()))
         UdpLogMsg("Not every function block could start.");
     IOSBlocksHaveStarted();
     APShellInit(cold ? COLD_START : WARM_START);
     resumeThreads({ObjectRequests, MacrocycleChange});
-    CreateModbusServices(cold);
+    CreateModbusServices(start);
     if (cold)
         HrdwWriteNVRamSignature();
     bsp::forgetMemoryPutAside();

@@ -24,15 +24,15 @@ public:
     /// One pass, every 10 ms: serves some requests, then sends the replies that wait.
     void run();
 
-    /// Sends a reply to the host that asked: 0, or 0x80004005 when it is too long or there is no
-    /// room for all of it. Publications go to whoever reads one of their values.
-    std::uint32_t OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data);
+    /// Sends a reply to the host that asked. Fails when it is too long or there is no room for all
+    /// of it. Publications go to whoever reads one of their values.
+    HostResult OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data);
     /// Ends a request that gets no reply.
     void DeleteDrvClient(std::uint32_t key);
 
-    /// Makes a host one that holds IDs and gets publications. Its bit in the users' masks, or 0
+    /// Makes a host one that holds IDs and gets publications. Its bit in the users' masks; none
     /// when it has no link.
-    std::uint16_t RegisterSupUser(const HostAddress& host);
+    std::optional<std::uint16_t> RegisterSupUser(const HostAddress& host);
     /// The links call this when a host's link ends.
     void UnregisterSupUser(const HostAddress& host);
 
@@ -61,7 +61,7 @@ private:
     JoinedMessage& messageOf(const HostLink& link);
     std::optional<std::uint32_t> SaveDrvClient(std::uint32_t handle, const HostAddress& host);
     DrvClient* findClient(std::uint32_t key);
-    std::uint32_t send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);
+    HostResult send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);
     void TrySendReadIDCnf(std::size_t user, SVRHEADER head, std::span<const std::uint8_t> values);
 
     std::array<DrvClient, 100> asDrvClient;
@@ -86,6 +86,5 @@ void AnnunTask(std::uintptr_t, std::uintptr_t);     ///< "KT_ANNUN"
 
 // --- confirmations of the module's restarts ------------------------------------------------------
 
-void ResetRes(std::uint32_t client, std::uint8_t result);
-void CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
-                std::span<const std::uint8_t> data);
+void ResetRes(std::uint32_t client);
+void CommandRes(std::uint32_t client, std::uint8_t subCode);

@@ -57,20 +57,30 @@ struct FcpiFrame {
 };
 static_assert(sizeof(FcpiFrame) == 16);
 
+/// How a request has ended.
+enum class HostResult : std::uint32_t {
+    LADDER_DONE = 0,
+    LADDER_FAILED = 0x80004005,
+    ID_NOT_ALLOCATED = 0x80048018, ///< or its tag is of an earlier download
+    ID_NOT_WRITABLE = 0x80048021,  ///< or no ID at all
+    NOTHING_RESOLVED = 0x8004802C, ///< such a reply is not sent
+};
+using enum HostResult;
+
 /// The head of every reply; its data follow.
 struct SVRHEADER {
     le32 length; ///< of head and data
     le32 kind;   ///< FcpiReplyKind
     le32 client; ///< key of the request, which finds the host that asked; it sees the low 16 bits
-    le32 result; ///< 0 or the error
+    records::Field<HostResult, std::endian::little> result;
     std::uint8_t flag;
     le32 count; ///< records in the data
 };
 static_assert(sizeof(SVRHEADER) == 21);
 
-/// Sends a reply to the host that asked: 0, or 0x80004005 when it cannot be queued. The length in
-/// the head is set from the data. Callable from every thread.
-std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);
+/// Sends a reply to the host that asked. Fails when it cannot be queued. The length in the head is
+/// set from the data. Callable from every thread.
+HostResult OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data);
 
 namespace ladder {
 
@@ -232,12 +242,6 @@ enum FcpiReplyKind : std::uint32_t {
 };
 
 // --- supervision by ID ---------------------------------------------------------------------------
-
-enum SupervisionError : std::uint32_t {
-    ID_NOT_ALLOCATED = 0x80048018, ///< or its tag is of an earlier download
-    ID_NOT_WRITABLE = 0x80048021,  ///< or no ID at all
-    NOTHING_RESOLVED = 0x8004802C, ///< such a reply is not sent
-};
 
 enum CyclicOperation : std::uint8_t { CYCLIC_STOP = 0, CYCLIC_START = 1, CYCLIC_RELEASE = 2 };
 

@@ -19,13 +19,11 @@ class CLadder {
 public:
     // --- what instruction bodies read and write --------------------------------------------------
 
-    std::int32_t lScanDelta = 0;           ///< ms since the previous scan; advances every timer
-    std::uint32_t lCurrentTime = 0;        ///< local time in seconds since 1970; needs ulRtaPresent
-    std::uint32_t ulRtaPresent = FLAG_OFF; ///< the program reads the clock
-    std::uint32_t ulMinimumScan = FLAG_OFF; ///< the program asks for scans of at least 105 ms
+    std::int32_t lScanDelta = 0;    ///< ms since the previous scan; advances every timer
+    std::uint32_t lCurrentTime = 0; ///< local time in seconds since 1970, for who readsClock()
+    bool wantsLongScans = false;    ///< the program asks for scans of at least 105 ms
     std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
-    /// During the next scan the module identifiers tell nothing.
-    std::uint32_t ulModuleIdCheck = FLAG_OFF;
+    bool areModuleIdsOutdated = false;                ///< until the next scan has read them
 
     float scanSeconds() const { return static_cast<float>(lScanDelta / 1000.0); }
 
@@ -62,6 +60,7 @@ public:
 protected:
     /// Loads the active program for the pass unless it is loaded.
     void makeReady(ladder::Program::Pass pass);
+    bool readsClock() const { return _program.readsClock(); }
 
 private:
     friend struct ladder::Interpreter;

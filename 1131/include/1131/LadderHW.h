@@ -2,23 +2,22 @@
 // takes new programs and configurations.
 //
 // Thread "Ladder" runs the scans and activates downloads; thread "Fcpi" calls the download entries,
-// general commands and mode operations, one at a time. Results are 0 or LADDER_FAILED.
+// general commands and mode operations, one at a time.
 //
 // Locks: "CYCLE_1131" is held for a whole pass, and "DW_1131" guards the I/O configuration against
 // the module scan. Who needs both takes "CYCLE_1131" first. The 1131 flexible block takes neither.
 #pragma once
 
 #include <1131/Ladder.h>
+#include <1131/ModbusAccess.h>
 #include <1131/Staging.h>
+#include <Platform/NvRam.h>
 #include <Platform/Rtos.h>
 #include <rackio/Clients.h>
 
 #include <array>
 #include <cstdint>
 #include <span>
-
-inline constexpr std::uint32_t LADDER_DONE = 0;
-inline constexpr std::uint32_t LADDER_FAILED = 0x80004005;
 
 /// A tag as the tool sends it.
 struct SWireTag {
@@ -37,6 +36,9 @@ enum class DownloadStep : std::uint8_t {
     Other,   ///< belongs to the link's download, if it has one
 };
 
+/// What becomes of the program.
+enum class RunMode { Stop, Run };
+
 /// What a host is told of the program.
 enum class RunState : std::uint8_t { Stopped = 0, Running = 1, NotActive = 2 };
 
@@ -46,8 +48,8 @@ class CLadderHW : public CLadder {
 public:
     CLadderHW();
 
-    /// Starts the engine and its thread. `flag` is 0 for a cold start, 0xFF for a warm one.
-    void InitLadder(int flag);
+    /// Starts the engine and its thread.
+    void InitLadder(StartKind start);
 
     // --- scan ------------------------------------------------------------------------------------
 
@@ -58,13 +60,13 @@ public:
 
     // --- run modes -------------------------------------------------------------------------------
 
-    void ChooseMode(std::uint8_t mode); ///< 0 stops the program, any other value runs it
+    void ChooseMode(ladder::RunMode mode);
     ladder::RunState CheckRun() const;
-    void FreezeIn(std::uint8_t on);
-    void FreezeOut(std::uint8_t on);
-    void SaveMode(std::uint8_t on);
-    void ForceMode(std::uint8_t on);
-    void OnlineEdition(std::uint8_t on);
+    void FreezeIn(bool on);
+    void FreezeOut(bool on);
+    void SaveMode(bool on);
+    void ForceMode(bool on);
+    void OnlineEdition(bool on);
     void SetBackForeGroundTimes(std::uint32_t backgroundMs, std::uint32_t foregroundMs);
 
     // --- downloads: they fill `staged` -----------------------------------------------------------
@@ -76,18 +78,16 @@ public:
     /// Forgets a download whose link has gone or has been silent for long.
     void endLostDownload(bool isLinkThere);
 
-    std::uint32_t DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
-                               std::span<const le16> inputGroups,
-                               std::span<const le16> outputGroups);
-    std::uint32_t DownloadProg(const HostLink& link, std::uint8_t block,
-                               std::span<const le16> words);
-    std::uint32_t DownloadParam(const HostLink& link, std::uint8_t block,
-                                std::span<const le16> indexes, std::span<const le32> values);
-    std::uint32_t DownloadTag(const HostLink& link, std::uint8_t block,
-                              std::span<const SWireTag> tags);
+    HostResult DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
+                            std::span<const le16> inputGroups, std::span<const le16> outputGroups);
+    HostResult DownloadProg(const HostLink& link, std::uint8_t block, std::span<const le16> words);
+    HostResult DownloadParam(const HostLink& link, std::uint8_t block,
+                             std::span<const le16> indexes, std::span<const le32> values);
+    HostResult DownloadTag(const HostLink& link, std::uint8_t block,
+                           std::span<const SWireTag> tags);
     /// Does what the command in `data` asks for and sends its reply to the client.
-    std::uint32_t GeneralCommand(const HostLink& link, std::uint32_t client, std::uint8_t block,
-                                 std::span<const std::uint8_t> data);
+    HostResult GeneralCommand(const HostLink& link, std::uint32_t client, std::uint8_t block,
+                              std::span<const std::uint8_t> data);
 
     ladder::StagedDownload& staged = ladder::stagedDownload;
 
@@ -101,7 +101,7 @@ public:
 
     /// Ends the link's download: the next scan takes it over. Refused while its program, or without
     /// one the program in force, cannot run. Without a download only the tool's stamp is kept.
-    std::uint32_t commitDownload(const HostLink& link, std::uint32_t hostStamp);
+    HostResult commitDownload(const HostLink& link, std::uint32_t hostStamp);
     /// Waits for a scan to take a committed download over; false when it has not. Until then the
     /// staging record takes nothing else. Only the first second after the commit is waited, so that
     /// one host's refused requests do not hold up the others'.
@@ -111,20 +111,16 @@ public:
 
     // --- the data through the Modbus maps (ModbusAccess.h) ---------------------------------------
 
-    /// What is not mapped, and every other function, writes nothing and reads 0. A bit reads 0xFF
-    /// when it is on.
-    void Set_1131(std::uint16_t address, std::uint8_t function, std::uint16_t value);
-    void Get_1131(std::uint16_t address, std::uint8_t function, std::uint8_t* value) const;
-    void Get_1131(std::uint16_t address, std::uint8_t function, std::uint16_t* value) const;
+    /// What is not mapped, and every other function, writes nothing and reads 0. A bit is 1 when it
+    /// is on.
+    void Set_1131(std::uint16_t address, ladder::ModbusFunction function, std::uint16_t value);
+    std::uint16_t Get_1131(std::uint16_t address, ladder::ModbusFunction function) const;
 
     // --- rack I/O --------------------------------------------------------------------------------
 
     /// The two halves of the module scan, as far as the ladder drives it.
     void MioScanIn(ScanType type);
     void MioScanOut(ScanType type);
-    /// Sets and reads a point of the digital groups by its channel number.
-    void WriteIO(std::uint16_t channel, std::uint8_t value);
-    std::uint8_t ReadIO(std::uint16_t channel) const;
     /// CRC-16 with the reflected polynomial 0xA001 and the start value 0xFFFF.
     static std::uint16_t CRC_Calc(std::span<const std::uint8_t> data);
 
@@ -151,8 +147,8 @@ private:
     void followModuleRecords();
     void BuildIOSConfigTable();
 
-    std::uint32_t ulStopRequest = FLAG_OFF; ///< the next pass is the last scan of a stopped program
-    std::uint32_t _scanStart = 0;           ///< tick
+    bool _lastScanDue = false;    ///< of a program that was stopped
+    std::uint32_t _scanStart = 0; ///< tick
     std::uint32_t _previousScanStart = 0;
     std::uint32_t _committed = 0; ///< tick
 };
@@ -181,9 +177,6 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
 
 int LadCallback(int connection, int count, char* const* arguments);
 int LadHelpCallback(int connection, int count, char* const* arguments);
-/// The model name of a module by its type code, 4 characters. False and no name when there is none;
-/// `name[4]` becomes 0 in any case.
-bool getModID(std::uint8_t code, char* name);
 
 enum LadderLogLevel : std::uint8_t {
     LADDER_LOG_OFF = 0,

@@ -30,14 +30,14 @@ std::optional<STagID2> GetIDReq2_1131(const SupervisedName& name, std::uint16_t 
 std::optional<SViewTagID> GetViewIDReq_1131(const blocks::BlockTag& blockTag, std::uint16_t view,
                                             std::uint16_t user);
 
-// These answer 0, LADDER_FAILED or a SupervisionError. A value is one byte for a point or bool,
-// otherwise four, little-endian. A write reaches both modules of a pair.
+// A value is one byte for a point or bool, otherwise four, little-endian. A write reaches both
+// modules of a pair.
 
-std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation operation,
-                                   std::uint16_t user);
-std::uint32_t WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value);
-std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
-                                  std::span<const std::uint8_t> value);
+HostResult CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation operation,
+                                std::uint16_t user);
+HostResult WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value);
+HostResult WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
+                               std::span<const std::uint8_t> value);
 
 /// What a write that has come from the partner names; it may not exist.
 Datum targetOf(const redund::Write1131& write);

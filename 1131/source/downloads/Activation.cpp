@@ -97,7 +97,7 @@ void CLadderHW::endLostDownload(bool isLinkThere) {
         staged.breakOff();
 }
 
-std::uint32_t CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostStamp) {
+HostResult CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostStamp) {
     if (!admit(link, DownloadStep::Other))
         return LADDER_FAILED;
     if (!staged.isOf(link)) {
@@ -165,7 +165,7 @@ void CLadderHW::writeValues() {
 void CLadderHW::activate() {
     if (staged.ucModuleIdDWL != nvol1131.ucModuleIdDWL) {
         nvol1131.ucModuleIdHW.fill(0xFF);
-        ulModuleIdCheck = FLAG_ON;
+        areModuleIdsOutdated = true;
     }
     takeProgram();
     const bool keepsData = isOfSameProject(staged);

@@ -29,11 +29,11 @@ struct Command {
     std::uint32_t count; ///< records in the reply
 
     template <typename Field>
-    std::uint32_t answer(typename Field::value_type value) {
+    HostResult answer(typename Field::value_type value) {
         reply.put(Field(value));
         return LADDER_DONE;
     }
-    std::uint32_t answer(std::span<const std::uint8_t> bytes) {
+    HostResult answer(std::span<const std::uint8_t> bytes) {
         reply.bytes(bytes);
         return LADDER_DONE;
     }
@@ -42,7 +42,7 @@ struct Command {
 /// Lets `take` stage a block, unless the tool repeats the one before. A refused block does not
 /// count as taken: the tool can send it again.
 template <typename Take>
-std::uint32_t takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t number, Take take) {
+HostResult takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t number, Take take) {
     if (!pLadder->admit(link, DownloadStep::Block))
         return LADDER_FAILED;
     BlockList& list = pLadder->staged.lists[kind];
@@ -51,7 +51,7 @@ std::uint32_t takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t nu
     const std::optional<std::uint16_t> place = list.placeOf(number);
     if (!place)
         return LADDER_FAILED;
-    const std::uint32_t result = take(Block{*place});
+    const HostResult result = take(Block{*place});
     if (result == LADDER_DONE)
         list.note(number, *place);
     return result;
@@ -59,43 +59,43 @@ std::uint32_t takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t nu
 
 // --- commands ------------------------------------------------------------------------------------
 
-std::uint32_t DownloadFloat(Command& command); ///< values of FS
+HostResult DownloadFloat(Command& command); ///< values of FS
 /// How many LS and FS are in use, when the download gives the last of them no value.
-std::uint32_t takeUsedValues(Command& command);
-std::uint32_t DownloadDownloadInternalBool(Command& command);
-std::uint32_t DownloadCfg(Command& command); ///< the tool's image of the project
+HostResult takeUsedValues(Command& command);
+HostResult DownloadDownloadInternalBool(Command& command);
+HostResult DownloadCfg(Command& command); ///< the tool's image of the project
 
-std::uint32_t DownloadNumIO(Command& command);   ///< how many inputs and outputs the block has
-std::uint32_t E_IOAddrress(Command& command);    ///< their locators, the digital ones
-std::uint32_t E_IOAddrressAna(Command& command); ///< and the analog ones
-std::uint32_t DownloadIDModules(Command& command);
-std::uint32_t DwSaveMode(Command& command);    ///< outputs in save mode
-std::uint32_t DwSaveIORMode(Command& command); ///< those of remote I/O
+HostResult DownloadNumIO(Command& command);   ///< how many inputs and outputs the block has
+HostResult E_IOAddrress(Command& command);    ///< their locators, the digital ones
+HostResult E_IOAddrressAna(Command& command); ///< and the analog ones
+HostResult DownloadIDModules(Command& command);
+HostResult DwSaveMode(Command& command);    ///< outputs in save mode
+HostResult DwSaveIORMode(Command& command); ///< those of remote I/O
 
 /// A block of the analog, HART, temperature or pulse modules.
-std::uint32_t DownloadModules(Command& command);
+HostResult DownloadModules(Command& command);
 /// Lets one family of them be sent again from its beginning.
-std::uint32_t ResetAnaCfg(Command& command);
+HostResult ResetAnaCfg(Command& command);
 
-std::uint32_t DWModbusDI(Command& command);
-std::uint32_t DWModbusDO(Command& command);
-std::uint32_t DWModbusAI(Command& command);
-std::uint32_t DWModbusAO(Command& command);
+HostResult DWModbusDI(Command& command);
+HostResult DWModbusDO(Command& command);
+HostResult DWModbusAI(Command& command);
+HostResult DWModbusAO(Command& command);
 
 // What keeps its value when the new program takes over.
-std::uint32_t DwLong(Command& command);  ///< elements of LD
-std::uint32_t DwFloat(Command& command); ///< elements of FD
-std::uint32_t DwBool(Command& command);  ///< elements of B
-std::uint32_t DwReal(Command& command);  ///< digital outputs
+HostResult DwLong(Command& command);  ///< elements of LD
+HostResult DwFloat(Command& command); ///< elements of FD
+HostResult DwBool(Command& command);  ///< elements of B
+HostResult DwReal(Command& command);  ///< digital outputs
 /// User bools that survive a restart.
-std::uint32_t DwBoolRet(Command& command);
+HostResult DwBoolRet(Command& command);
 
 /// This module's part in its pair, as hosts are told: 2 ACTIVE, 1 STANDBY, 0 none yet.
 std::uint8_t RedGetRole();
 
-std::uint32_t uploadImage(Command& command);
-std::uint32_t uploadLS(Command& command);
-std::uint32_t uploadFS(Command& command);
-std::uint32_t uploadFunctionBools(Command& command);
+HostResult uploadImage(Command& command);
+HostResult uploadLS(Command& command);
+HostResult uploadFS(Command& command);
+HostResult uploadFunctionBools(Command& command);
 
 } // namespace ladder

@@ -21,8 +21,8 @@ void reach(std::size_t end, be16& extent, be32& count) {
 
 /// Stages new values of parameters.
 template <typename T, std::size_t Size, typename Wire>
-std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> indexes,
-                          std::span<const Wire> values, be16& extent, be32& count) {
+HostResult stageValues(StagedValues<T, Size>& area, std::span<const le16> indexes,
+                       std::span<const Wire> values, be16& extent, be32& count) {
     if (indexes.size() != values.size() || !areBelow(indexes, Size))
         return LADDER_FAILED;
     for (std::size_t i = 0; i < indexes.size(); ++i) {
@@ -34,7 +34,7 @@ std::uint32_t stageValues(StagedValues<T, Size>& area, std::span<const le16> ind
 
 } // namespace
 
-std::uint32_t DownloadFloat(Command& command) {
+HostResult DownloadFloat(Command& command) {
     StagedDownload& staged = command.staged;
     const std::size_t count = command.data.take<le16>();
     const auto indexes = command.data.records<le16>(count);
@@ -44,7 +44,7 @@ std::uint32_t DownloadFloat(Command& command) {
     return stageValues(staged.FS, indexes, values, staged.uiFloatRangeS, staged.ulNumFS);
 }
 
-std::uint32_t takeUsedValues(Command& command) {
+HostResult takeUsedValues(Command& command) {
     const std::uint16_t LS = command.data.take<le16>(), FS = command.data.take<le16>();
     if (!command.data.good() || LS > NUM_VALUES || FS > NUM_VALUES)
         return LADDER_FAILED;
@@ -54,7 +54,7 @@ std::uint32_t takeUsedValues(Command& command) {
     return LADDER_DONE;
 }
 
-std::uint32_t DownloadDownloadInternalBool(Command& command) {
+HostResult DownloadDownloadInternalBool(Command& command) {
     const std::size_t count = command.data.take<le16>();
     const auto indexes = command.data.records<le16>(count);
     const auto values = command.data.bytes(count);
@@ -72,7 +72,7 @@ std::uint32_t DownloadDownloadInternalBool(Command& command) {
 }
 
 /// An image has a size, and can be read back, from its last part on.
-std::uint32_t DownloadCfg(Command& command) {
+HostResult DownloadCfg(Command& command) {
     constexpr std::uint16_t LAST_PART = 0xFFFF;
     StagedDownload& staged = command.staged;
     const bool last = command.data.take<le16>() == LAST_PART;
@@ -91,8 +91,8 @@ std::uint32_t DownloadCfg(Command& command) {
 
 using ladder::Block;
 
-std::uint32_t CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
-                                      std::span<const le16> words) {
+HostResult CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
+                                   std::span<const le16> words) {
     return ladder::takeBlock(link, ladder::PROGRAM_BLOCKS, block, [&](Block at) {
         redundancy().RedSetStartOf1131Download();
         const std::uint32_t before = at.first() ? 0 : staged.programWords;
@@ -104,16 +104,15 @@ std::uint32_t CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
     });
 }
 
-std::uint32_t CLadderHW::DownloadParam(const HostLink& link, std::uint8_t block,
-                                       std::span<const le16> indexes,
-                                       std::span<const le32> values) {
+HostResult CLadderHW::DownloadParam(const HostLink& link, std::uint8_t block,
+                                    std::span<const le16> indexes, std::span<const le32> values) {
     return ladder::takeBlock(link, ladder::PARAMETER_BLOCKS, block, [&](Block) {
         return ladder::stageValues(staged.LS, indexes, values, staged.uiLongRangeS, staged.ulNumLS);
     });
 }
 
-std::uint32_t CLadderHW::DownloadTag(const HostLink& link, std::uint8_t block,
-                                     std::span<const SWireTag> tags) {
+HostResult CLadderHW::DownloadTag(const HostLink& link, std::uint8_t block,
+                                  std::span<const SWireTag> tags) {
     return ladder::takeBlock(link, ladder::TAG_BLOCKS, block, [&](Block at) {
         const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||

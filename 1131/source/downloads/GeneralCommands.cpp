@@ -18,11 +18,11 @@ namespace {
 
 // --- what the modules say ------------------------------------------------------------------------
 
-std::uint32_t readRackKind(Command& command) {
+HostResult readRackKind(Command& command) {
     return command.answer<le32>(IMBRackType() == RACK_REMOTE_IO ? REMOTE_RACK : LOCAL_RACK);
 }
 
-std::uint32_t readModuleIds(Command& command) {
+HostResult readModuleIds(Command& command) {
     std::array<std::uint8_t, 64> ids{};
     if (nvol1131.ulTypeOfRack == LOCAL_RACK)
         ids = nvol1131.ucModuleIdHW;
@@ -31,7 +31,7 @@ std::uint32_t readModuleIds(Command& command) {
     return command.answer(ids);
 }
 
-std::uint32_t readModuleErrors(Command& command) {
+HostResult readModuleErrors(Command& command) {
     struct {
         std::uint8_t count;
         struct {
@@ -53,7 +53,7 @@ std::uint32_t readModuleErrors(Command& command) {
 }
 
 /// Makes the other card of a remote pair take over.
-std::uint32_t ForceFail(Command& command) {
+HostResult ForceFail(Command& command) {
     constexpr std::uint32_t TAKE_OVER_MS = 1000;
     const std::uint8_t rack = command.data.byte(), slot = command.data.byte();
     UdpLogMsg("forcefail= %d, s2= %d", rack, slot);
@@ -68,39 +68,39 @@ std::uint32_t ForceFail(Command& command) {
 // --- what the tool keeps in the module -----------------------------------------------------------
 
 /// While there is no flexible block the project's identity stands in the place of its tag too.
-std::uint32_t readIdentity(Command& command) {
+HostResult readIdentity(Command& command) {
     const auto identity = std::to_array(pLadder->shown<SExtent>(command.link).aucIdentity);
     command.reply.put(identity).put(blocks::getFFBTag().value_or(identity));
     return LADDER_DONE;
 }
 
-std::uint32_t writeBlockTag(Command& command) {
+HostResult writeBlockTag(Command& command) {
     const auto tag = command.data.take<blocks::BlockTag>();
     if (blocks::setFFBTag(tag)) // tools send it with every project
         UdpLogMsg("FFB tag1 = %.32s", tag.data());
     return LADDER_DONE;
 }
 
-std::uint32_t writeHostWords(Command& command) {
+HostResult writeHostWords(Command& command) {
     for (be32& word : nvol1131.sVar1131.aulHostWords)
         word = command.data.take<le32>().get();
     return LADDER_DONE;
 }
 
-std::uint32_t readHostWords(Command& command) {
+HostResult readHostWords(Command& command) {
     for (const std::uint32_t word : nvol1131.sVar1131.aulHostWords)
         command.answer<le32>(word);
     return LADDER_DONE;
 }
 
-std::uint32_t readDownload(Command& command) {
+HostResult readDownload(Command& command) {
     const StagedDownload& staged = command.staged;
     const bool any = staged.state != DownloadState::None;
     command.reply.put(DownloadUnderWay{staged.state, any ? staged.owner.host : HostAddress{}});
     return LADDER_DONE;
 }
 
-std::uint32_t readPair(Command& command) {
+HostResult readPair(Command& command) {
     const auto status = static_cast<std::uint8_t>(redundancy().pairStatus().syncStatus);
     command.reply.put(PairState{RedGetRole(), status});
     return LADDER_DONE;
@@ -108,13 +108,13 @@ std::uint32_t readPair(Command& command) {
 
 // --- modes ---------------------------------------------------------------------------------------
 
-template <void (CLadderHW::*mode)(std::uint8_t)>
-std::uint32_t switchMode(Command& command) {
-    (pLadder->*mode)(command.data.byte());
+template <void (CLadderHW::*mode)(bool)>
+HostResult switchMode(Command& command) {
+    (pLadder->*mode)(command.data.byte() != 0);
     return LADDER_DONE;
 }
 
-std::uint32_t readModes(Command& command) {
+HostResult readModes(Command& command) {
     const SVar1131up& modes = nvol1131.sVar1131up;
     for (const std::uint32_t flag :
          {modes.ulFreezeIn, modes.ulFreezeOut, modes.ulSaveMode, modes.ulForceMode,
@@ -123,13 +123,13 @@ std::uint32_t readModes(Command& command) {
     return LADDER_DONE;
 }
 
-std::uint32_t setTimes(Command& command) {
+HostResult setTimes(Command& command) {
     const std::uint32_t background = command.data.take<le32>();
     pLadder->SetBackForeGroundTimes(background, command.data.take<le32>());
     return LADDER_DONE;
 }
 
-std::uint32_t setTypeOfRack(Command& command) {
+HostResult setTypeOfRack(Command& command) {
     const std::uint32_t type = command.data.take<le32>();
     if (!pLadder->admit(command.link, DownloadStep::Other))
         return LADDER_FAILED;
@@ -139,7 +139,7 @@ std::uint32_t setTypeOfRack(Command& command) {
     return LADDER_DONE;
 }
 
-std::uint32_t DwMBSettings(Command& command) {
+HostResult DwMBSettings(Command& command) {
     for (const char* text : {"add = %d", "br = %d", "par = %d", "st = %d", "num = %d", "app = %d"})
         UdpLogMsg(text, command.data.byte());
     return LADDER_DONE;
@@ -159,22 +159,20 @@ struct Row {
     Use use;
     std::uint16_t bytes; ///< that it needs behind the code
     FcpiReplyKind reply;
-    std::uint32_t (*execute)(Command&);
+    HostResult (*execute)(Command&);
 };
 
-constexpr Row download(LadderCommandCode code, std::uint32_t (*execute)(Command&),
+constexpr Row download(LadderCommandCode code, HostResult (*execute)(Command&),
                        Use use = Use::Numbered) {
     return {code, use, 0, REPLY_ACKNOWLEDGE, execute};
 }
-constexpr Row act(LadderCommandCode code, std::uint16_t bytes, std::uint32_t (*execute)(Command&)) {
+constexpr Row act(LadderCommandCode code, std::uint16_t bytes, HostResult (*execute)(Command&)) {
     return {code, Use::AtOnce, bytes, REPLY_ACKNOWLEDGE, execute};
 }
-constexpr Row change(LadderCommandCode code, std::uint16_t bytes,
-                     std::uint32_t (*execute)(Command&)) {
+constexpr Row change(LadderCommandCode code, std::uint16_t bytes, HostResult (*execute)(Command&)) {
     return {code, Use::Change, bytes, REPLY_ACKNOWLEDGE, execute};
 }
-constexpr Row read(LadderCommandCode code, FcpiReplyKind reply,
-                   std::uint32_t (*execute)(Command&)) {
+constexpr Row read(LadderCommandCode code, FcpiReplyKind reply, HostResult (*execute)(Command&)) {
     return {code, Use::AtOnce, 0, reply, execute};
 }
 
@@ -257,7 +255,7 @@ constexpr bool hasOneRow(const Row& row) {
 }
 static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two rows");
 
-std::uint32_t execute(const Row& row, Command& command) {
+HostResult execute(const Row& row, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;
     if (row.use == Use::Change && redundancy().RedDeviceRoleIsSecondary())
@@ -268,7 +266,7 @@ std::uint32_t execute(const Row& row, Command& command) {
         if (!pLadder->admit(command.link, DownloadStep::Block))
             return LADDER_FAILED;
         BlockList& list = command.staged.lists[command.kind];
-        const std::uint32_t result = row.execute(command);
+        const HostResult result = row.execute(command);
         if (result == LADDER_DONE)
             list.note(command.number, list.taken);
         return result;
@@ -288,8 +286,8 @@ std::uint8_t RedGetRole() {
 
 } // namespace ladder
 
-std::uint32_t CLadderHW::GeneralCommand(const HostLink& link, std::uint32_t client,
-                                        std::uint8_t block, std::span<const std::uint8_t> data) {
+HostResult CLadderHW::GeneralCommand(const HostLink& link, std::uint32_t client, std::uint8_t block,
+                                     std::span<const std::uint8_t> data) {
     if (data.empty())
         return LADDER_FAILED;
     std::array<std::uint8_t, 950> room;

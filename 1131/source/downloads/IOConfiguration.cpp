@@ -41,7 +41,7 @@ bool isThere(const SIOLocator& locator) {
 
 /// Takes a block of a list of locators. The list is one stream of three bytes for each locator; a
 /// block can begin within one. A locator of a datum that is not there maps nothing.
-std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
+HostResult takeLocators(Command& command, std::span<SIOLocator> list) {
     constexpr std::size_t LOCATOR_BYTES = 3;
     // The low byte of the address comes first; in memory the high one does.
     constexpr std::size_t PLACE_IN_MEMORY[LOCATOR_BYTES] = {1, 0, 2};
@@ -62,20 +62,20 @@ std::uint32_t takeLocators(Command& command, std::span<SIOLocator> list) {
 
 } // namespace
 
-std::uint32_t E_IOAddrress(Command& command) {
+HostResult E_IOAddrress(Command& command) {
     StagedDownload& staged = command.staged;
     return takeLocators(command,
                         std::span(staged.sIOLocator).first(LocatorLayout(staged.sNumIO).analog));
 }
 
-std::uint32_t E_IOAddrressAna(Command& command) {
+HostResult E_IOAddrressAna(Command& command) {
     StagedDownload& staged = command.staged;
     const LocatorLayout layout(staged.sNumIO);
     return takeLocators(command,
                         std::span(staged.sIOLocator).first(layout.end).subspan(layout.analog));
 }
 
-std::uint32_t DownloadNumIO(Command& command) {
+HostResult DownloadNumIO(Command& command) {
     constexpr std::uint32_t PROFILE = 0x8500, NO_DEVICE_TYPE = 0xCDCD;
     ByteReader& data = command.data;
     const auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
@@ -119,8 +119,8 @@ struct SavePattern {
 };
 static_assert(sizeof(SavePattern) == 3);
 
-std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups,
-                           const char* countLine, const char* patternLine) {
+HostResult takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_GROUPS> groups,
+                        const char* countLine, const char* patternLine) {
     const auto patterns =
         command.data.records<SavePattern>(command.data.left() / sizeof(SavePattern));
     const auto groupOf = [](const SavePattern& pattern) {
@@ -138,17 +138,17 @@ std::uint32_t takePatterns(Command& command, std::span<std::uint8_t, NUM_LOCAL_G
 
 } // namespace
 
-std::uint32_t DwSaveMode(Command& command) {
+HostResult DwSaveMode(Command& command) {
     return takePatterns(command, command.staged.ucSaveMode, "wNumParam1 = %d",
                         "Ch1 = %d, safemode1 = %d");
 }
 
-std::uint32_t DwSaveIORMode(Command& command) {
+HostResult DwSaveIORMode(Command& command) {
     return takePatterns(command, command.staged.ucSaveIORSafeBehavior, "wNumParam = %d",
                         "Ch = %d, safemode = %d");
 }
 
-std::uint32_t DownloadIDModules(Command& command) {
+HostResult DownloadIDModules(Command& command) {
     constexpr std::size_t NOT_INTERPRETED = 4;
     StagedDownload& staged = command.staged;
     command.data.skip(NOT_INTERPRETED);
@@ -164,9 +164,9 @@ std::uint32_t DownloadIDModules(Command& command) {
 
 } // namespace ladder
 
-std::uint32_t CLadderHW::DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
-                                      std::span<const le16> inputGroups,
-                                      std::span<const le16> outputGroups) {
+HostResult CLadderHW::DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
+                                   std::span<const le16> inputGroups,
+                                   std::span<const le16> outputGroups) {
     if (identity.size() > sizeof staged.aucIdentity ||
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
         !std::ranges::all_of(outputGroups, ladder::isLocalGroup) ||

@@ -15,7 +15,7 @@ namespace {
 /// Gives every number of a block to `keep`, unless one of them is not `valid`. The first one may
 /// have begun in the block before. The first block of a list calls `begin` before.
 template <typename Valid, typename Begin, typename Keep>
-std::uint32_t takeNumbers(Command& command, Valid valid, Begin begin, Keep keep) {
+HostResult takeNumbers(Command& command, Valid valid, Begin begin, Keep keep) {
     HalfNumber& half = command.staged.half[command.kind];
     std::array<std::uint8_t, LONGEST_MESSAGE> room;
     ByteWriter stream(room);
@@ -33,7 +33,7 @@ std::uint32_t takeNumbers(Command& command, Valid valid, Begin begin, Keep keep)
     return LADDER_DONE;
 }
 
-std::uint32_t keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& extent) {
+HostResult keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& extent) {
     return takeNumbers(
         command, [](std::uint16_t index) { return index < NUM_VALUES; },
         [&] {
@@ -48,7 +48,7 @@ std::uint32_t keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& 
 
 struct BoolRange {
     std::uint16_t first;
-    be16 SExtent::* extent;
+    be16 SExtent::*extent;
 };
 constexpr BoolRange BOOL_RANGES[] = {
     {FIRST_TEMPORARY_BOOL, &SExtent::uiRangeBoolTemp},
@@ -66,17 +66,17 @@ void extendRange(SExtent& extent, std::uint16_t index) {
 
 } // namespace
 
-std::uint32_t DwLong(Command& command) {
+HostResult DwLong(Command& command) {
     return keepValues(command, command.staged.keepLD, command.staged.uiLongRangeD);
 }
 
-std::uint32_t DwFloat(Command& command) {
+HostResult DwFloat(Command& command) {
     return keepValues(command, command.staged.keepFD, command.staged.uiFloatRangeD);
 }
 
-std::uint32_t DwBool(Command& command) {
+HostResult DwBool(Command& command) {
     StagedDownload& staged = command.staged;
-    const std::uint32_t result = takeNumbers(
+    const HostResult result = takeNumbers(
         command, [](std::uint16_t index) { return index < NUM_BOOLS; },
         [&] {
             staged.keepB.reset();
@@ -92,7 +92,7 @@ std::uint32_t DwBool(Command& command) {
     return result;
 }
 
-std::uint32_t DwReal(Command& command) {
+HostResult DwReal(Command& command) {
     return takeNumbers(
         command, [](std::uint16_t channel) { return localPoint(channel).has_value(); }, [] {},
         [&](std::uint16_t channel) {
@@ -102,7 +102,7 @@ std::uint32_t DwReal(Command& command) {
         });
 }
 
-std::uint32_t DwBoolRet(Command& command) {
+HostResult DwBoolRet(Command& command) {
     auto& list = command.staged.uiBoolRetentive;
     const auto indexes = command.data.records<le16>(command.data.left() / 2);
     if (indexes.size() > list.size()) {

@@ -27,7 +27,7 @@ std::optional<SModBusRegister> entryFor(const WireRegister& wire, std::size_t) {
 
 /// Fills a map from its entry `next` on. What it has no room for is left out.
 template <typename Wire, typename Map>
-std::uint32_t takeEntries(Command& command, Map& map, be16& next) {
+HostResult takeEntries(Command& command, Map& map, be16& next) {
     std::size_t place = command.block.first() ? 1 : next.get();
     auto records = command.data.records<Wire>(command.data.left() / sizeof(Wire));
     records = records.first(std::min(records.size(), map.size() - place));
@@ -44,17 +44,17 @@ std::uint32_t takeEntries(Command& command, Map& map, be16& next) {
 
 } // namespace
 
-std::uint32_t DWModbusDI(Command& command) {
+HostResult DWModbusDI(Command& command) {
     return takeEntries<le16>(command, command.staged.sModBusDI, command.staged.uiNumModbusDI);
 }
-std::uint32_t DWModbusDO(Command& command) {
+HostResult DWModbusDO(Command& command) {
     return takeEntries<le16>(command, command.staged.sModBusDO, command.staged.uiNumModbusDO);
 }
-std::uint32_t DWModbusAI(Command& command) {
+HostResult DWModbusAI(Command& command) {
     return takeEntries<WireRegister>(command, command.staged.sModBusAI,
                                      command.staged.uiNumModbusAI);
 }
-std::uint32_t DWModbusAO(Command& command) {
+HostResult DWModbusAO(Command& command) {
     return takeEntries<WireRegister>(command, command.staged.sModBusAO,
                                      command.staged.uiNumModbusAO);
 }

@@ -352,7 +352,7 @@ void carry(SDataPulse& next, const SDataPulse& old) {
 
 } // namespace
 
-std::uint32_t DownloadModules(Command& command) {
+HostResult DownloadModules(Command& command) {
     StagedDownload& staged = command.staged;
     const Family& family =
         *std::ranges::find(FAMILIES, LadderCommandCode{command.kind}, &Family::code);
@@ -380,7 +380,7 @@ std::uint32_t DownloadModules(Command& command) {
     return LADDER_FAILED;
 }
 
-std::uint32_t ResetAnaCfg(Command& command) {
+HostResult ResetAnaCfg(Command& command) {
     const std::uint8_t kind = command.data.byte();
     StagedDownload& staged = command.staged;
     if (kind >= RESETTABLE || !staged.isOf(command.link))

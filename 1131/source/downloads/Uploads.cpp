@@ -11,8 +11,8 @@ namespace {
 /// Answers the last of the `used` values of an area, at most `most` of them. Those of a committed
 /// download are there when a scan has taken it over.
 template <typename Wire, typename Value, std::size_t Extent>
-std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std::size_t used,
-                     std::size_t most) {
+HostResult upload(Command& command, std::span<const Value, Extent> area, std::size_t used,
+                  std::size_t most) {
     pLadder->awaitActivation();
     const std::uint32_t wanted = command.data.take<le32>();
     const std::size_t values = wanted / sizeof(Wire);
@@ -26,24 +26,24 @@ std::uint32_t upload(Command& command, std::span<const Value, Extent> area, std:
 
 } // namespace
 
-std::uint32_t uploadImage(Command& command) {
+HostResult uploadImage(Command& command) {
     const StagedDownload& staged = command.staged;
     return upload<std::uint8_t>(
         command, std::span(staged.isShownTo(command.link) ? staged.ucPgx : nvol1131.ucPgx),
         pLadder->shown<SProjectStamp>(command.link).ulPgxSize, 950);
 }
 
-std::uint32_t uploadLS(Command& command) {
+HostResult uploadLS(Command& command) {
     return upload<le32>(command, std::span(std::as_const(nvol1131.LS)),
                         pLadder->shown<SExtent>(command.link).ulNumLS, 237);
 }
 
-std::uint32_t uploadFS(Command& command) {
+HostResult uploadFS(Command& command) {
     return upload<lefloat>(command, std::span(std::as_const(nvol1131.FS)),
                            pLadder->shown<SExtent>(command.link).ulNumFS, 237);
 }
 
-std::uint32_t uploadFunctionBools(Command& command) {
+HostResult uploadFunctionBools(Command& command) {
     return upload<std::uint8_t>(command,
                                 std::span(std::as_const(nvol1131.B)).subspan(FIRST_FUNCTION_BOOL),
                                 pLadder->shown<SExtent>(command.link).uiRangeBoolFunction, 948);

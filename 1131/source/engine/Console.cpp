@@ -48,15 +48,28 @@ bool resetDigitalStatistics(int, char* const*) {
     return true;
 }
 
+/// By the identification byte that a module shows.
+struct ModuleName {
+    std::uint8_t code;
+    const char* name;
+};
+constexpr ModuleName MODULE_NAMES[] = {
+    {12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"}, {16, "DIDO"}, {17, "8AI "},
+    {18, "4AO "}, {19, "TEMP"}, {20, "PULS"}, {21, "8HI "}, {22, "8HO "},
+};
+
+const char* getModID(std::uint8_t code) {
+    const auto* module = std::ranges::find(MODULE_NAMES, code, &ModuleName::code);
+    return module == std::end(MODULE_NAMES) ? "Empty" : module->name;
+}
+
 bool listModules(int connection, char* const* arguments) {
     const auto last = static_cast<std::uint8_t>(std::atoi(arguments[1]));
     DbgAddReply(connection, "[R,S] IDHW - Module ");
     for (unsigned rack = 0; rack <= std::min<unsigned>(last, IO_RACKS - 1); ++rack)
         for (unsigned slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
             const std::uint8_t id = nvol1131.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot];
-            char name[5];
-            DbgAddReply(connection, "[%d,%d]  %3d - %s ", rack, slot, id,
-                        getModID(id, name) ? name : "Empty");
+            DbgAddReply(connection, "[%d,%d]  %3d - %s ", rack, slot, id, getModID(id));
         }
     return true;
 }
@@ -78,16 +91,6 @@ constexpr ConsoleCommand COMMANDS[] = {
      TOGGLE_LOG_SWITCH(DBG_LAD_MIOCFG)},
 };
 
-/// By the identification byte that a module shows.
-struct ModuleName {
-    std::uint8_t code;
-    const char* name;
-};
-constexpr ModuleName MODULE_NAMES[] = {
-    {12, "8DI "}, {13, "16DI"}, {14, "8DO "}, {15, "16DO"}, {16, "DIDO"}, {17, "8AI "},
-    {18, "4AO "}, {19, "TEMP"}, {20, "PULS"}, {21, "8HI "}, {22, "8HO "},
-};
-
 } // namespace
 
 int LadCallback(int connection, int, char* const* arguments) {
@@ -106,14 +109,4 @@ int LadHelpCallback(int connection, int, char* const* arguments) {
     DbgAddReply(connection, "Commands:\n");
     helpConsoleCommands(COMMANDS, connection);
     return 1;
-}
-
-bool getModID(std::uint8_t code, char* name) {
-    name[4] = 0;
-    for (const ModuleName& module : MODULE_NAMES)
-        if (module.code == code) {
-            std::copy_n(module.name, 4, name);
-            return true;
-        }
-    return false;
 }

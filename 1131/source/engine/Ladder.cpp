@@ -84,8 +84,7 @@ std::uint16_t CLadder::load(std::span<const be16, ladder::PROGRAM_WORDS> program
                             const SExtent& configuration) {
     _program.load(program, _pass, firstEdgeMemory(configuration));
     _loaded = true;
-    ulRtaPresent = _program.readsClock() ? FLAG_ON : FLAG_OFF;
-    ulMinimumScan = FLAG_OFF;
+    wantsLongScans = false;
     return _program.edges();
 }
 

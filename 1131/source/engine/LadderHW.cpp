@@ -21,7 +21,7 @@ CLadderHW* pLadder = nullptr;
 
 namespace {
 
-std::uint32_t flag(std::uint8_t on) {
+std::uint32_t flag(bool on) {
     return on ? FLAG_ON : FLAG_OFF;
 }
 
@@ -70,17 +70,17 @@ CLadderHW::CLadderHW()
     lScanDelta = static_cast<std::int32_t>(nvol1131.sVar1131.ulBackgroundTime.get());
 }
 
-void CLadderHW::InitLadder(int start) {
+void CLadderHW::InitLadder(StartKind start) {
     IOSConnectLadder(side);
     blocks::ladderEngine = {&nvol1131.sNumIO, &nvol1131.sMirrorVars, FfbCallLadderExecution};
-    if (start == 0)
+    if (start == StartKind::Cold)
         coldStart();
     else
         warmStart();
     for (SAnalogIn& module : nvol1131.sAnalogIn)
         module.failures = 0;
     nvol1131.sVar1131.ulFirstScan = FLAG_ON;
-    ulModuleIdCheck = FLAG_ON;
+    areModuleIdsOutdated = true;
 
     RegisterDebugCallBack(LadCallback, LadHelpCallback);
     wakeModules();
@@ -140,12 +140,13 @@ void CLadderHW::warmStart() {
 
 // --- run modes -----------------------------------------------------------------------------------
 
-void CLadderHW::ChooseMode(std::uint8_t mode) {
-    if (mode != 0)
+void CLadderHW::ChooseMode(RunMode mode) {
+    const bool runs = mode == RunMode::Run;
+    if (runs)
         awaitActivation(); // else the program before would run for one more scan
-    nvol1131.sVar1131.ulRun = flag(mode);
-    if (mode == 0)
-        ulStopRequest = FLAG_ON;
+    nvol1131.sVar1131.ulRun = flag(runs);
+    if (!runs)
+        _lastScanDue = true;
 }
 
 ladder::RunState CLadderHW::CheckRun() const {
@@ -155,20 +156,20 @@ ladder::RunState CLadderHW::CheckRun() const {
     return nvol1131.sVar1131.ulRun ? Running : Stopped;
 }
 
-void CLadderHW::FreezeIn(std::uint8_t on) {
+void CLadderHW::FreezeIn(bool on) {
     nvol1131.sVar1131up.ulFreezeIn = flag(on);
 }
-void CLadderHW::FreezeOut(std::uint8_t on) {
+void CLadderHW::FreezeOut(bool on) {
     nvol1131.sVar1131up.ulFreezeOut = flag(on);
 }
-void CLadderHW::ForceMode(std::uint8_t on) {
+void CLadderHW::ForceMode(bool on) {
     nvol1131.sVar1131up.ulForceMode = flag(on);
 }
-void CLadderHW::OnlineEdition(std::uint8_t on) {
+void CLadderHW::OnlineEdition(bool on) {
     nvol1131.sVar1131up.ulOnlineEdition = flag(on);
 }
 
-void CLadderHW::SaveMode(std::uint8_t on) {
+void CLadderHW::SaveMode(bool on) {
     nvol1131.sVar1131up.ulSaveModePrev = nvol1131.sVar1131up.ulSaveMode;
     nvol1131.sVar1131up.ulSaveMode = flag(on);
 }

@@ -7,7 +7,6 @@
 #include <1131/LadderHW.h>
 
 #include <1131/Datum.h>
-#include <1131/ModbusAccess.h>
 #include <Redund/Redundancy.h>
 
 using namespace ladder;
@@ -60,30 +59,25 @@ void writeCoil(std::size_t address, bool on) {
 
 } // namespace
 
-void CLadderHW::Set_1131(std::uint16_t address, std::uint8_t function, std::uint16_t value) {
+void CLadderHW::Set_1131(std::uint16_t address, ModbusFunction function, std::uint16_t value) {
     if (function == WRITE_COIL || function == WRITE_COILS)
         writeCoil(address, value != 0);
     if (function == WRITE_REGISTER || function == WRITE_REGISTERS)
         writeRegister(address, value);
 }
 
-void CLadderHW::Get_1131(std::uint16_t address, std::uint8_t function, std::uint8_t* value) const {
-    Datum datum;
+std::uint16_t CLadderHW::Get_1131(std::uint16_t address, ModbusFunction function) const {
     if (function == READ_COILS)
-        datum = bitAt(nvol1131.sModBusDO, address);
+        return bitAt(nvol1131.sModBusDO, address).bit();
     if (function == READ_DISCRETE_INPUTS)
-        datum = bitAt(nvol1131.sModBusDI, address);
-    *value = datum.bit() ? BOOL_ON : BOOL_OFF;
-}
-
-void CLadderHW::Get_1131(std::uint16_t address, std::uint8_t function, std::uint16_t* value) const {
+        return bitAt(nvol1131.sModBusDI, address).bit();
     Datum datum;
     if (function == READ_HOLDING_REGISTERS)
         datum = valueAt(nvol1131.sModBusAO, address);
     if (function == READ_INPUT_REGISTERS)
         if (const Datum input = valueAt(nvol1131.sModBusAI, address); isResult(input.kind))
             datum = input;
-    *value = static_cast<std::uint16_t>(address % 2 == 0 ? datum.word() : datum.word() >> 16);
+    return static_cast<std::uint16_t>(address % 2 == 0 ? datum.word() : datum.word() >> 16);
 }
 
 void ladder::dropLowHalves() {

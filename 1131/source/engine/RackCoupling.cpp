@@ -158,7 +158,7 @@ void CLadderHW::MioScanOut(ScanType type) {
     {
         ConfigurationLock lock;
         ucLadOutScanType = type;
-        const bool outputs = nvol1131.sVar1131.ulRun || ulStopRequest || type == LadStop;
+        const bool outputs = nvol1131.sVar1131.ulRun || _lastScanDue || type == LadStop;
         if (outputs && ucCallMIOScan == ScanOwner::Ladder)
             IOSMIOScanOut();
     }
@@ -167,16 +167,6 @@ void CLadderHW::MioScanOut(ScanType type) {
     if (!failRaised)
         releaseOutputs();
     failRaised = true;
-}
-
-void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
-    if (std::optional<std::uint16_t> index = ladder::channelIndex(channel))
-        ladder::Channel(*index / 8, *index % 8).store(value);
-}
-
-std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
-    std::optional<std::uint16_t> index = ladder::channelIndex(channel);
-    return index ? ladder::Channel(*index / 8, *index % 8).get() : ladder::BOOL_OFF;
 }
 
 ScanType getLadInScanType() {

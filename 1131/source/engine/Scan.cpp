@@ -64,13 +64,13 @@ void CLadderHW::Run_Ladder() {
     startScan();
     if (nvol1131.sVar1131.ulRun) {
         runningScan();
-    } else if (ulStopRequest) {
+    } else if (_lastScanDue) {
         lastScan();
     } else {
         MioScanIn(LadStop);
         MioScanOut(LadStop);
     }
-    ulModuleIdCheck = FLAG_OFF;
+    areModuleIdsOutdated = false;
     // The rack has one new configuration at a time, and values need none. The module may have
     // stepped down during the scan.
     const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.bringsOnlyValues();
@@ -80,7 +80,7 @@ void CLadderHW::Run_Ladder() {
 
 /// Takes the time by which this scan's timers advance.
 void CLadderHW::startScan() {
-    if (ulRtaPresent)
+    if (readsClock())
         lCurrentTime = localTime();
     _scanStart = HrdwGet1msTickCounter();
     averageScan.scanStarts(_scanStart);
@@ -134,7 +134,7 @@ void CLadderHW::runningScan() {
     var.ulFirstScan = FLAG_OFF;
 
     const std::uint32_t duration = end - _scanStart;
-    if (ulMinimumScan && duration < SHORTEST_SCAN_MS)
+    if (wantsLongScans && duration < SHORTEST_SCAN_MS)
         Ladder_Sleep(SHORTEST_SCAN_MS - duration);
 }
 
@@ -147,7 +147,7 @@ void CLadderHW::lastScan() {
     saveAnalogOutputs();
     MioScanOut(OutScanMirror);
     clearWorkingData();
-    ulStopRequest = FLAG_OFF;
+    _lastScanDue = false;
 }
 
 /// Gives the data to the partner in every second scan that finds the interval over.

@@ -67,7 +67,7 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
         head = message.head();
 
     const std::optional<std::uint32_t> client = SaveDrvClient(head.handle, head.host);
-    std::uint32_t result = LADDER_FAILED;
+    HostResult result = LADDER_FAILED;
     if (client && whole)
         result = serveHost(head.service, link, *client, ByteReader(message.data()));
     if (result == LADDER_DONE)
@@ -125,7 +125,7 @@ CFcpi::DrvClient* CFcpi::findClient(std::uint32_t key) {
 
 // --- replies -------------------------------------------------------------------------------------
 
-std::uint32_t CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+HostResult CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::uint8_t> data) {
     if (head.kind == REPLY_PUBLICATION) {
         for (std::size_t user = 0; user < asSupUser.size(); ++user)
             if (asSupUser[user].inUse)
@@ -143,8 +143,7 @@ std::uint32_t CFcpi::OnDataChange(const SVRHEADER& head, std::span<const std::ui
 }
 
 /// Queues a reply, as a whole or not at all.
-std::uint32_t CFcpi::send(const HostAddress& to, SVRHEADER head,
-                          std::span<const std::uint8_t> data) {
+HostResult CFcpi::send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data) {
     std::array<std::uint8_t, LONGEST_REPLY> room;
     const FcpiFrame frameHead = replyHead(to, head.client);
     head.length = static_cast<std::uint32_t>(sizeof head + data.size());
@@ -190,21 +189,22 @@ void CFcpi::TrySendReadIDCnf(std::size_t user, SVRHEADER head,
             .next(frame));
 }
 
-std::uint32_t OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
+HostResult OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> data) {
     return pFcpi ? pFcpi->OnDataChange(head, data) : LADDER_FAILED;
 }
 
 // --- users of the supervision --------------------------------------------------------------------
 
-std::uint16_t CFcpi::RegisterSupUser(const HostAddress& host) {
+std::optional<std::uint16_t> CFcpi::RegisterSupUser(const HostAddress& host) {
     if (!links.isConnected(host))
-        return 0; // its request has outlived the link, whose end would have freed the user
+        return std::nullopt; // its request has outlived the link, whose end would have freed the
+                             // user
     auto user = std::ranges::find_if(
         asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
     if (user == asSupUser.end())
         user = std::ranges::find(asSupUser, false, &SupUser::inUse);
     if (user == asSupUser.end())
-        return 0;
+        return std::nullopt;
     *user = {true, host};
     return static_cast<std::uint16_t>(1 << (user - asSupUser.begin()));
 }
@@ -246,18 +246,12 @@ void AnnunTask(std::uintptr_t, std::uintptr_t) {
 
 // --- confirmations of restarts -------------------------------------------------------------------
 
-void ResetRes(std::uint32_t client, std::uint8_t result) {
-    OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&result, 1});
+void ResetRes(std::uint32_t client) {
+    const std::uint8_t done = 0;
+    OnDataChangeKT({.kind = REPLY_RESET, .client = client, .count = 1}, {&done, 1});
 }
 
-void CommandRes(std::uint32_t client, std::uint8_t result, std::uint8_t subCode,
-                std::span<const std::uint8_t> data) {
-    constexpr std::size_t MOST_DATA = 1020;
-    std::array<std::uint8_t, 4 + MOST_DATA> room;
-    ByteWriter reply(room);
-    reply.put(result)
-        .put(subCode)
-        .put(be16(static_cast<std::uint16_t>(data.size())))
-        .bytes(data.first(std::min(data.size(), MOST_DATA)));
-    OnDataChangeKT({.kind = REPLY_MONITOR_COMMAND, .client = client, .count = 1}, reply.written());
+void CommandRes(std::uint32_t client, std::uint8_t subCode) {
+    const std::uint8_t doneWithoutData[] = {0, subCode, 0, 0};
+    OnDataChangeKT({.kind = REPLY_MONITOR_COMMAND, .client = client, .count = 1}, doneWithoutData);
 }

@@ -34,17 +34,17 @@ struct Request {
     }
 };
 
-std::uint32_t reply(std::uint32_t client, FcpiReplyKind kind, std::span<const std::uint8_t> data) {
+HostResult reply(std::uint32_t client, FcpiReplyKind kind, std::span<const std::uint8_t> data) {
     return OnDataChangeKT({.kind = kind, .client = client, .count = 1}, data);
 }
 
-std::uint32_t noReply(Request& request) {
+HostResult noReply(Request& request) {
     pFcpi->DeleteDrvClient(request.client);
     return LADDER_DONE;
 }
 
 /// Answers a request that the engine has done or refused.
-std::uint32_t acknowledge(const Request& request, std::uint32_t result) {
+HostResult acknowledge(const Request& request, HostResult result) {
     return result == LADDER_DONE
                ? OnDataChangeKT({.kind = REPLY_ACKNOWLEDGE, .client = request.client}, {})
                : result;
@@ -52,21 +52,21 @@ std::uint32_t acknowledge(const Request& request, std::uint32_t result) {
 
 // --- engine --------------------------------------------------------------------------------------
 
-std::uint32_t CheckFuncionality(Request& request) {
+HostResult CheckFuncionality(Request& request) {
     const std::uint8_t state[] = {0, static_cast<std::uint8_t>(pLadder->CheckRun())};
     return reply(request.client, REPLY_FUNCTIONALITY, state);
 }
 
 /// A STANDBY runs nothing, and has the mode from its partner.
-std::uint32_t ChooseMode(Request& request) {
+HostResult ChooseMode(Request& request) {
     const std::uint8_t mode = request.data.byte();
     if (!request.data.good() || redundancy().RedDeviceRoleIsSecondary())
         return LADDER_FAILED;
-    pLadder->ChooseMode(mode);
+    pLadder->ChooseMode(mode == 0 ? RunMode::Stop : RunMode::Run);
     return acknowledge(request, LADDER_DONE);
 }
 
-std::uint32_t DownloadConf(Request& request) {
+HostResult DownloadConf(Request& request) {
     const auto identity = request.counted<std::uint8_t>();
     const auto inputs = request.counted<le16>();
     const auto outputs = request.counted<le16>();
@@ -75,7 +75,7 @@ std::uint32_t DownloadConf(Request& request) {
     return acknowledge(request, pLadder->DownloadConf(request.link, identity, inputs, outputs));
 }
 
-std::uint32_t DownloadProg(Request& request) {
+HostResult DownloadProg(Request& request) {
     const std::uint8_t block = request.data.byte();
     const auto bytes = request.counted<std::uint8_t>();
     if (!request.data.good())
@@ -85,7 +85,7 @@ std::uint32_t DownloadProg(Request& request) {
                                              ByteReader(bytes).records<le16>(bytes.size() / 2)));
 }
 
-std::uint32_t DownloadParam(Request& request) {
+HostResult DownloadParam(Request& request) {
     const std::uint8_t block = request.data.byte();
     const auto indexes = request.counted<le16>();
     const auto values = request.data.records<le32>(indexes.size());
@@ -94,7 +94,7 @@ std::uint32_t DownloadParam(Request& request) {
     return acknowledge(request, pLadder->DownloadParam(request.link, block, indexes, values));
 }
 
-std::uint32_t DownloadTag(Request& request) {
+HostResult DownloadTag(Request& request) {
     const std::uint8_t block = request.data.byte();
     const auto tags = request.counted<SWireTag>();
     if (!request.data.good())
@@ -102,7 +102,7 @@ std::uint32_t DownloadTag(Request& request) {
     return acknowledge(request, pLadder->DownloadTag(request.link, block, tags));
 }
 
-std::uint32_t GeneralCommand(Request& request) {
+HostResult GeneralCommand(Request& request) {
     const std::uint8_t block = request.data.byte();
     const auto data = request.counted<std::uint8_t>();
     if (!request.data.good() || data.empty() || data[0] == 0)
@@ -115,21 +115,21 @@ std::uint32_t GeneralCommand(Request& request) {
 // --- supervision ---------------------------------------------------------------------------------
 
 /// The supervision's refusals are confirmations too, without status bytes.
-std::uint32_t confirm(const Request& request, std::uint32_t result) {
+HostResult confirm(const Request& request, HostResult result) {
     return OnDataChangeKT({.kind = REPLY_ACKNOWLEDGE, .client = request.client, .result = result},
                           {});
 }
 
 /// Answers with the records that `resolve` writes for the host's user.
 template <typename Record, typename Resolve>
-std::uint32_t answerIds(const Request& request, FcpiReplyKind kind, std::size_t asked,
-                        Resolve resolve) {
-    const std::uint16_t user = pFcpi->RegisterSupUser(request.link.host);
-    if (!request.data.good() || asked > MOST_NAMES || user == 0)
+HostResult answerIds(const Request& request, FcpiReplyKind kind, std::size_t asked,
+                     Resolve resolve) {
+    const auto user = pFcpi->RegisterSupUser(request.link.host);
+    if (!request.data.good() || asked > MOST_NAMES || !user)
         return LADDER_FAILED;
     std::array<std::uint8_t, MOST_NAMES * sizeof(Record)> room;
     ByteWriter records(room);
-    resolve(user, records);
+    resolve(*user, records);
     const auto count = static_cast<std::uint32_t>(records.size() / sizeof(Record));
     return OnDataChangeKT({.kind = kind,
                            .client = request.client,
@@ -138,7 +138,7 @@ std::uint32_t answerIds(const Request& request, FcpiReplyKind kind, std::size_t 
                           records.written());
 }
 
-std::uint32_t tagIds(Request& request) {
+HostResult tagIds(Request& request) {
     const auto names = request.counted<SupervisedName>();
     return answerIds<STagID2>(request, REPLY_TAG_IDS, names.size(), [&](auto user, auto& records) {
         for (const SupervisedName& name : names)
@@ -147,7 +147,7 @@ std::uint32_t tagIds(Request& request) {
     });
 }
 
-std::uint32_t viewIds(Request& request) {
+HostResult viewIds(Request& request) {
     const auto blockTag = request.data.take<blocks::BlockTag>();
     const auto views = request.counted<le16>();
     return answerIds<SViewTagID>(
@@ -158,17 +158,17 @@ std::uint32_t viewIds(Request& request) {
         });
 }
 
-std::uint32_t cyclicRead(Request& request) {
+HostResult cyclicRead(Request& request) {
     const std::size_t count = request.data.take<le16>();
     const CyclicOperation operation{request.data.byte()};
     const auto ids = request.data.records<le16>(count);
-    const std::uint16_t user = pFcpi->RegisterSupUser(request.link.host);
-    if (!request.data.good() || count > MOST_CYCLIC_IDS || user == 0)
+    const auto user = pFcpi->RegisterSupUser(request.link.host);
+    if (!request.data.good() || count > MOST_CYCLIC_IDS || !user)
         return LADDER_FAILED;
-    return confirm(request, CyclicReadIDReq_1131(ids, operation, user));
+    return confirm(request, CyclicReadIDReq_1131(ids, operation, *user));
 }
 
-std::uint32_t writeId(Request& request) {
+HostResult writeId(Request& request) {
     const std::uint16_t id = request.data.take<le16>();
     request.data.skip(1);
     const auto value = request.counted<std::uint8_t>();
@@ -177,37 +177,37 @@ std::uint32_t writeId(Request& request) {
 
 /// `takeValue` reads what follows the ID and the element's index.
 template <typename TakeValue>
-std::uint32_t writeElement(Request& request, TakeValue takeValue) {
+HostResult writeElement(Request& request, TakeValue takeValue) {
     const std::uint16_t id = request.data.take<le16>();
     const std::uint16_t element = request.data.take<le16>();
     const auto value = takeValue();
     return request.data.good() ? confirm(request, WriteViewIDReq_1131(id, element, value))
                                : LADDER_FAILED;
 }
-std::uint32_t writeViewBit(Request& request) {
+HostResult writeViewBit(Request& request) {
     return writeElement(request, [&] { return request.data.bytes(1); });
 }
-std::uint32_t writeView(Request& request) {
+HostResult writeView(Request& request) {
     return writeElement(request, [&] { return request.counted<std::uint8_t>(); });
 }
 
 // --- module --------------------------------------------------------------------------------------
 
-std::uint32_t Firmware_ResetReq(Request& request) {
-    ResetRes(request.client, 0);
+HostResult Firmware_ResetReq(Request& request) {
+    ResetRes(request.client);
     pFcpi->links.SendDPToEthernet();
     HrdwRunMonitor();
 }
 
 [[noreturn]] void Firmware_FactInitReq(std::uint32_t client, std::uint8_t subCode) {
     HrdwEraseNVRamSignature();
-    CommandRes(client, 0, subCode, {});
+    CommandRes(client, subCode);
     pFcpi->links.SendDPToEthernet();
     RTOS_Sleep(TIME_FOR_LAST_REPLY_MS);
     HrdwShutdownNow();
 }
 
-std::uint32_t monitorCommand(Request& request) {
+HostResult monitorCommand(Request& request) {
     constexpr std::uint8_t FACTORY_INITIALISATION = 17;
     const std::uint8_t subCode = request.data.byte();
     if (subCode == FACTORY_INITIALISATION)
@@ -215,7 +215,7 @@ std::uint32_t monitorCommand(Request& request) {
     return noReply(request);
 }
 
-std::uint32_t echo(Request& request) {
+HostResult echo(Request& request) {
     const auto bytes = request.counted<std::uint8_t>();
     return request.data.good() ? reply(request.client, REPLY_ACKNOWLEDGE, bytes) : LADDER_FAILED;
 }
@@ -224,7 +224,7 @@ std::uint32_t echo(Request& request) {
 
 struct Service {
     FcpiServiceCode code;
-    std::uint32_t (*serve)(Request& request);
+    HostResult (*serve)(Request& request);
 };
 
 constexpr Service SERVICES[] = {
@@ -250,8 +250,8 @@ constexpr Service SERVICES[] = {
 
 } // namespace
 
-std::uint32_t serveHost(std::uint16_t code, const HostLink& link, std::uint32_t client,
-                        ByteReader data) {
+HostResult serveHost(std::uint16_t code, const HostLink& link, std::uint32_t client,
+                     ByteReader data) {
     const auto* service = std::ranges::find(SERVICES, code, &Service::code);
     if (service == std::end(SERVICES) || !pLadder)
         return LADDER_FAILED;

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// Serves a message. 0 when its reply has been sent, will be sent later, or is none; otherwise the
-/// error that the host must be told.
-std::uint32_t serveHost(std::uint16_t service, const HostLink& link, std::uint32_t client,
-                        ByteReader data);
+/// Serves a message. It is done when its reply has been sent, will be sent later, or is none;
+/// otherwise the host must be told.
+HostResult serveHost(std::uint16_t service, const HostLink& link, std::uint32_t client,
+                     ByteReader data);

@@ -32,7 +32,7 @@ struct SlotStatus {
 
     void disable() const {}
     void run(const CLadder& ladder) const {
-        if (ladder.ulModuleIdCheck)
+        if (ladder.areModuleIdsOutdated)
             return;
         for (std::size_t i = 0; i < faulty.size(); ++i)
             faulty[i] = truth(isFaulty(ladder, places[i].rack, places[i].slot));

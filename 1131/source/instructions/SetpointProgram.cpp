@@ -48,7 +48,7 @@ struct SetpointProgram {
         held = BOOL_OFF;
     }
     void run(CLadder& ladder) const {
-        ladder.ulMinimumScan = FLAG_ON;
+        ladder.wantsLongScans = true;
         if (running == BOOL_ON && clockFloat.isUnknown())
             clear();
         if (reset == BOOL_ON)

@@ -10,10 +10,9 @@ namespace {
 
 // --- reading -------------------------------------------------------------------------------------
 
-void stopReading(ID1131& entry, std::uint16_t users, bool release) {
+void release(ID1131& entry, std::uint16_t users) {
     entry.readers &= ~users;
-    if (release)
-        entry.holders &= ~users;
+    entry.holders &= ~users;
 }
 
 void putRecord(ByteWriter& out, const ID1131& entry) {
@@ -56,8 +55,10 @@ void TaskManager_Main(std::uintptr_t, std::uintptr_t) {
 
 // --- writing -------------------------------------------------------------------------------------
 
-std::uint32_t refusalOf(const ID1131* entry) {
-    return !entry ? ID_NOT_WRITABLE : !entry->isValid() ? ID_NOT_ALLOCATED : LADDER_DONE;
+std::optional<HostResult> refusalOf(const ID1131* entry) {
+    if (!entry)
+        return ID_NOT_WRITABLE;
+    return entry->isValid() ? std::nullopt : std::optional(ID_NOT_ALLOCATED);
 }
 
 void writeInBoth(const Datum& datum, const redund::Write1131& forPartner) {
@@ -67,7 +68,7 @@ void writeInBoth(const Datum& datum, const redund::Write1131& forPartner) {
 }
 
 /// The STANDBY leaves the write to the ACTIVE, which mirrors it.
-std::uint32_t write(const Datum& datum, const redund::Write1131& forPartner) {
+HostResult write(const Datum& datum, const redund::Write1131& forPartner) {
     if (redundancy().RedDeviceRoleIsSecondary())
         return redundancy().RedForward1131WriteToPrimary(forPartner) ? LADDER_DONE : LADDER_FAILED;
     writeInBoth(datum, forPartner);
@@ -117,15 +118,17 @@ std::optional<SViewTagID> GetViewIDReq_1131(const blocks::BlockTag& blockTag, st
 }
 
 /// IDs that are not in use are passed over; only the start of an outdated one is told.
-std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation operation,
-                                   std::uint16_t user) {
-    std::uint32_t result = LADDER_DONE;
+HostResult CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation operation,
+                                std::uint16_t user) {
+    HostResult result = LADDER_DONE;
     for (const std::uint16_t id : ids) {
         ID1131* entry = entryOf(id);
         if (!entry || entry->holders == 0)
             continue;
-        if (operation == CYCLIC_STOP || operation == CYCLIC_RELEASE) {
-            stopReading(*entry, user, operation == CYCLIC_RELEASE);
+        if (operation == CYCLIC_STOP) {
+            entry->readers &= ~user;
+        } else if (operation == CYCLIC_RELEASE) {
+            release(*entry, user);
         } else if (operation == CYCLIC_START && entry->isOutdated()) {
             result = ID_NOT_ALLOCATED;
         } else if (operation == CYCLIC_START) {
@@ -136,10 +139,10 @@ std::uint32_t CyclicReadIDReq_1131(std::span<const le16> ids, CyclicOperation op
     return result;
 }
 
-std::uint32_t WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value) {
+HostResult WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> value) {
     const ID1131* entry = entryOf(id);
-    if (const std::uint32_t refusal = refusalOf(entry))
-        return refusal;
+    if (const auto refusal = refusalOf(entry))
+        return *refusal;
     if (entry->view)
         return ID_NOT_WRITABLE;
     if (value.size() < entry->size())
@@ -147,11 +150,11 @@ std::uint32_t WriteIDReq_1131(std::uint16_t id, std::span<const std::uint8_t> va
     return write(entry->tag, {entry->tag.kind, entry->tag.index, 0, value.first(entry->size())});
 }
 
-std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
-                                  std::span<const std::uint8_t> value) {
+HostResult WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
+                               std::span<const std::uint8_t> value) {
     const ID1131* entry = entryOf(id);
-    if (const std::uint32_t refusal = refusalOf(entry))
-        return refusal;
+    if (const auto refusal = refusalOf(entry))
+        return *refusal;
     const Datum datum = entry->view ? View::numbered(entry->view)->element(element) : Datum{};
     if (!(value.size() == 1 ? datum.isBit() : value.size() == sizeof(le32) && datum.isWord()))
         return LADDER_FAILED;
@@ -160,7 +163,7 @@ std::uint32_t WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
 
 void UnregisterUserTargets_1131(std::uint16_t users) {
     for (ID1131& entry : asID1131)
-        stopReading(entry, users, true);
+        release(entry, users);
 }
 
 void tagsReplaced() {

@@ -21,9 +21,9 @@ TEST(RackReadings, ASlotIsFaultyWithAnotherModuleOrWithoutPower) {
         status.ladder().aucRackDiag[3] = c.supply;
         nvol1131.ucModuleIdHW[14] = c.found;
         nvol1131.ucModuleIdDWL[14] = c.expected;
-        status.ladder().ulModuleIdCheck = FLAG_ON;
+        status.ladder().areModuleIdsOutdated = true;
         EXPECT_EQ(status.scan()[LAST_STATUS], 7) << "no verdict yet";
-        status.ladder().ulModuleIdCheck = FLAG_OFF;
+        status.ladder().areModuleIdsOutdated = false;
         EXPECT_EQ(status.scan()[LAST_STATUS], c.faulty) << "case " << &c - cases;
     }
 }

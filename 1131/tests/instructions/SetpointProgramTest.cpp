@@ -44,7 +44,7 @@ TEST(SetpointProgram, FollowsItsProfileToTheEndOrAgain) {
     EXPECT_EQ(once.trace(OUT, 8), (Series{20, 40, 60, 80, 100, 75, 50, 50}));
     EXPECT_EQ((Series{once[ENDED], once[SEGMENT], once[IN_SEGMENT], once[IN_PROGRAM]}),
               (Series{ON, 2, 4, 14}));
-    EXPECT_EQ(once.ladder().ulMinimumScan, FLAG_ON);
+    EXPECT_TRUE(once.ladder().wantsLongScans);
     EXPECT_EQ(once.scan({{START, OFF}}).scan({{START, ON}}, 2)[OUT], 50) << "only after a reset";
     EXPECT_EQ(once.scan({{RESET, ON}, {START, OFF}}).scan({{RESET, OFF}, {START, ON}}, 2)[OUT], 20);
     EXPECT_EQ(started({{CYCLE, ON}}).trace(OUT, 8), (Series{20, 40, 60, 80, 100, 75, 75, 20}));

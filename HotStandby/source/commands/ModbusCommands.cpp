@@ -79,7 +79,7 @@ private:
     }
 
     void execute(std::uint8_t tid, Bytes request) {
-        const std::uint8_t result = modbus::executeWrite(_form, request);
+        const std::uint8_t result = modbus::executeWrite(_form, request) ? 0 : 1;
         giveStaticValuesBack();
         _answers.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
         sendPause.interrupt();

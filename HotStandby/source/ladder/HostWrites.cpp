@@ -27,8 +27,10 @@ enum Service : std::uint8_t {
     RED_1131CMD_WRITE_CNF = 154,
 };
 
-constexpr std::uint32_t OUT_OF_RANGE = 0x80048021; ///< beside LADDER_DONE and LADDER_FAILED
 constexpr std::uint32_t CONFIRMATION_LIMIT = 2000; ///< ms
+
+/// What a confirmation holds.
+using Status = records::Field<HostResult, std::endian::big>;
 
 /// The value follows, as a host sends it.
 struct WriteRecord {
@@ -69,8 +71,8 @@ bool send(Service service, const Write1131& write) {
     return true;
 }
 
-void confirm(Service service, const char* name, std::uint32_t status) {
-    s1131CMDQueueTx.put({FrameClass::LadderCommand, service, be32(status)});
+void confirm(Service service, const char* name, HostResult status) {
+    s1131CMDQueueTx.put({FrameClass::LadderCommand, service, Status(status)});
     trace(DBG_1131_CMDS, " Sent %s Status:%d ", name, static_cast<int>(status));
 }
 
@@ -90,23 +92,23 @@ void logWritten(const Datum& datum, const Write1131& write) {
               AREAS[datum.kind - ladder::DATA_LS], write.address, static_cast<int>(datum.word()));
 }
 
-std::uint32_t statusOf(const Write1131& write, const Datum& datum) {
+HostResult statusOf(const Write1131& write, const Datum& datum) {
     const std::size_t length = write.value.size();
     const bool ofBits = write.kind == ladder::DATA_POINT || write.kind == ladder::DATA_BOOL;
     const bool ofWords = write.kind >= ladder::DATA_LS && write.kind <= ladder::DATA_FD;
     if (!ofBits && !ofWords && write.kind != Write1131::VIEW) {
         trace(DBG_1131_CMDS, " RedLocalWrite - no possible Type permitted ");
         SoftAssertion(0);
-        return OUT_OF_RANGE;
+        return ID_NOT_WRITABLE;
     }
     if (length == 1 && !ofWords)
-        return datum.isBit() ? LADDER_DONE : OUT_OF_RANGE;
+        return datum.isBit() ? LADDER_DONE : ID_NOT_WRITABLE;
     if (length == sizeof(le32) && !ofBits)
-        return datum.isWord() ? LADDER_DONE : OUT_OF_RANGE;
+        return datum.isWord() ? LADDER_DONE : ID_NOT_WRITABLE;
     return LADDER_FAILED;
 }
 
-std::uint32_t RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
+HostResult RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
     ByteReader in(frame.payload());
     const auto record = in.take<WriteRecord>();
     const Write1131 write{record.type, record.address, record.offset, in.bytes(record.length)};
@@ -116,7 +118,7 @@ std::uint32_t RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
     trace(DBG_1131_CMDS, " RedLocalWrite Off:%d ", write.offset);
     trace(DBG_1131_CMDS, " RedLocalWrite Length:%d ", record.length.get());
     const Datum datum = ladder::targetOf(write);
-    const std::uint32_t status = in.good() ? statusOf(write, datum) : LADDER_FAILED;
+    const HostResult status = in.good() ? statusOf(write, datum) : LADDER_FAILED;
     if (status == LADDER_DONE) {
         ladder::storeHostsValue(datum, write.value);
         owedWrites.take(unsentWrites);
@@ -125,7 +127,7 @@ std::uint32_t RedLocalWriteDirectlyIn1131Areas(const RedSyncFrame& frame) {
     return status;
 }
 
-std::uint32_t treatWrite(const RedSyncFrame& frame, bool rightRole, const char* name) {
+HostResult treatWrite(const RedSyncFrame& frame, bool rightRole, const char* name) {
     if (!rightRole || standbyLacksProgram())
         return LADDER_FAILED;
     trace(DBG_1131_CMDS, " Rec. %s ", name);
@@ -133,7 +135,7 @@ std::uint32_t treatWrite(const RedSyncFrame& frame, bool rightRole, const char* 
 }
 
 /// A write that has failed is sent again when its time is over.
-void takeConfirmation(std::uint32_t status) {
+void takeConfirmation(HostResult status) {
     trace(DBG_1131_CMDS, " Rec. WRITE_CNF hrStatus:%d ", static_cast<int>(status));
     if (status == LADDER_FAILED)
         return;
@@ -225,7 +227,7 @@ void redoRecentWrites() {
 
 void Red1131CmdsServicesTreatment(const RedSyncFrame& frame) {
     ByteReader confirmation(frame.payload());
-    const std::uint32_t status = confirmation.take<be32>();
+    const HostResult status = confirmation.take<Status>();
     switch (frame.ucService) {
     case RED_1131CMD_FORWARD_WRITE:
         return confirm(RED_1131CMD_FORWARD_WRITE_CNF, "RedForward1131WriteCnf",

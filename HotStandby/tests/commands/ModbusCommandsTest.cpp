@@ -29,7 +29,7 @@ protected:
     /// An MBCF block as the mirror has brought it. Its applies are only recorded.
     static blocks::MbcfStatic& mirroredBlock() {
         blocks::FBFirstTime();
-        CreateModbusServices(true);
+        CreateModbusServices(StartKind::Cold);
         blocks::modbusSide.MbcfOnApply = [](std::uint8_t, const blocks::MbcfStatic& record) {
             applied.push_back(record.deviceAddress);
         };
@@ -74,7 +74,7 @@ TEST_F(ModbusCommandsTest, ThePartnersWritesAreDoneAndAnswered) {
     RTOS_Sleep(1); // it waits for no pass
     EXPECT_EQ(hex(partner.heardOf(FrameClass::ModbusWrite).at(0).frame.bytes()),
               "000be936411708ac010100");
-    EXPECT_TRUE(pLadder->ReadIO(302));
+    EXPECT_EQ(nvol1131.sPoint[6].bits, 1 << 2);
 
     // A write, a read, one that is cut off, and no request at all.
     for (const std::string& request : {"07" + std::string(LS0_IS_5), std::string("08010300000001"),

@@ -65,7 +65,7 @@ TEST_F(HostWritesTest, EveryRecordGetsItsStatus) {
     EXPECT_EQ(nvol1131.LS[3], 0x01020304);
     EXPECT_EQ(nvol1131.FD[12287], 1.5f);
     EXPECT_EQ(nvol1131.B[5], ladder::BOOL_ON);
-    EXPECT_TRUE(pLadder->ReadIO(302));
+    EXPECT_EQ(nvol1131.sPoint[6].bits, 1 << 2);
     EXPECT_EQ(nvol1131.sPoint[1].bits, 4);
     EXPECT_EQ(nvol1131.LD[17], 7);
 }

@@ -124,12 +124,10 @@ protected:
               COMMAND_READ_FUNCTION_BOOLS, COMMAND_MODULE_ERRORS})
             pLadder->GeneralCommand({}, 0, 0, Image{code, DATA, 0, 0, 0});
         for (std::uint16_t address = 0; address < 8; ++address) {
-            std::uint8_t bit;
-            std::uint16_t half;
-            pLadder->Get_1131(address, READ_DISCRETE_INPUTS, &bit);
-            pLadder->Get_1131(address, READ_INPUT_REGISTERS, &half);
-            pLadder->Set_1131(address, WRITE_COIL, bit);
-            pLadder->Set_1131(address, WRITE_REGISTER, half);
+            pLadder->Set_1131(address, WRITE_COIL,
+                              pLadder->Get_1131(address, READ_DISCRETE_INPUTS));
+            pLadder->Set_1131(address, WRITE_REGISTER,
+                              pLadder->Get_1131(address, READ_INPUT_REGISTERS));
         }
         pLadder->DownloadParam({}, LAST_BLOCK, {}, {}); // takes all else from the tables in force
         pLadder->commitDownload({}, 0);

@@ -105,7 +105,7 @@ TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
     runAs(ACTIVE_RED);
     nvol1131.sVar1131.uiLongRangeD = ladder::NUM_VALUES;
     waitFor(is1131TransferInProgress);
-    pLadder->ChooseMode(0);
+    pLadder->ChooseMode(ladder::RunMode::Stop);
     partnerAsksFor(RED_1131_LAST);
     waitFor([] { return RedCL.ucServConf == RED_1131_LAST; });
     RTOS_Sleep(PASS);
@@ -219,14 +219,13 @@ TEST_F(TransferTest, AChangeOfPointsKeepsTheOutputsOfAMirroredProgram) {
     RTOS_Sleep(SCAN);
     ASSERT_TRUE(IOSAddMIOPoint(0, 3, 0, 2, IO_LADDER));
     ASSERT_TRUE(RedUpdate1131Databases(imageOf(RED_1131_IO), RED_1131_IO));
-    pLadder->WriteIO(302, ladder::BOOL_ON);
-    pLadder->WriteIO(303, ladder::BOOL_ON);
+    std::uint8_t& outputs = nvol1131.sPoint[6].bits; // from 300 on
+    outputs = 1 << 2 | 1 << 3;
 
     pLadder->GeneralCommand({}, 0, ladder::LAST_BLOCK, Image{ladder::COMMAND_KEEP_POINTS});
     pLadder->commitDownload({}, 0);
     ASSERT_TRUE(pLadder->awaitActivation());
-    EXPECT_TRUE(pLadder->ReadIO(302));
-    EXPECT_FALSE(pLadder->ReadIO(303));
+    EXPECT_EQ(outputs, 1 << 2);
 }
 
 TEST_F(TransferTest, DataWaitForTheEndOfThePassAndHoldUpNoFrame) {

@@ -232,7 +232,7 @@ TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {
 TEST_F(ActiveTest, ALadderWhoseNextDownloadIsUnderWayIsNotTakenForNone) {
     solveAs(ACTIVE_RED);
     pLadder = new CLadderHW;
-    pLadder->InitLadder(0);
+    pLadder->InitLadder(StartKind::Cold);
     const auto duringDownload = [this] {
         const le16 word = ladder::OPCODE_END;
         pLadder->DownloadProg({}, 0, std::vector(1, word));

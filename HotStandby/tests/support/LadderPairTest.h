@@ -23,7 +23,7 @@ protected:
     static void startLadder() {
         IOSInitPointerMioAreas(0);
         pLadder = new CLadderHW;
-        pLadder->InitLadder(0);
+        pLadder->InitLadder(StartKind::Cold);
     }
 
     /// A running ladder whose dynamic data take three segments, in a synchronised pair.
@@ -48,7 +48,7 @@ protected:
         partner.tell(DIAG_ANALYSIS);
     }
 
-    static std::uint32_t sendProgram(std::string_view text) {
+    static HostResult sendProgram(std::string_view text) {
         const auto words = ladder::assemble(text).words;
         return pLadder->DownloadProg({}, ladder::LAST_BLOCK,
                                      std::vector<le16>(words.begin(), words.end()));

@@ -6,13 +6,15 @@
 // ladder's, the settings the block's.
 #pragma once
 
+#include <Platform/NvRam.h>
+
 #include <cstdint>
 #include <span>
 
 // --- start-up and applies ------------------------------------------------------------------------
 
 /// Once, after the blocks have started and before any of them executes.
-void CreateModbusServices(bool firstStart);
+void CreateModbusServices(StartKind start);
 /// Prints the lines of the start that say where masters reach the slave.
 void announceModbus();
 
@@ -32,9 +34,9 @@ namespace modbus {
 /// How a request is framed: behind the TCP header, or behind the slave address and without a CRC.
 enum class Form : std::uint8_t { Rtu = 0, Tcp = 1 };
 
-/// Does a write that the partner has received, whatever its slave address: 0, or 1 when there is no
-/// 1131 engine or the request is not sound. A request that is no write does nothing and answers 0.
-std::uint8_t executeWrite(Form form, std::span<const std::uint8_t> request);
+/// Does a write that the partner has received, whatever its slave address. False when there is no
+/// 1131 engine or the request is not sound; one that is no write has nothing to do.
+bool executeWrite(Form form, std::span<const std::uint8_t> request);
 
 } // namespace modbus
 

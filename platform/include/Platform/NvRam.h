@@ -12,6 +12,9 @@ enum class NvRamState {
     Invalid,      ///< anything else
 };
 
+/// How a subsystem starts: with nothing, or with all that the battery has kept.
+enum class StartKind { Cold, Warm };
+
 NvRamState HrdwVerifyNVRamSignature();
 /// Makes the next start a factory start.
 void HrdwEraseNVRamSignature();

@@ -175,7 +175,7 @@ Bytes Link::replyData() const {
     ByteReader reply(_message.data());
     const auto head = reply.take<SVRHEADER>();
     const auto rest = reply.rest();
-    if (!reply.good() || head.result != 0)
+    if (!reply.good() || head.result != LADDER_DONE)
         throw Refused();
     return {rest.begin(), rest.end()};
 }
