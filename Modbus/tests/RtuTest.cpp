@@ -38,8 +38,7 @@ protected:
     }
     /// Sent, received, failed.
     static std::array<std::uint32_t, 3> statistics() {
-        ModbusSerialStats record;
-        getModbusStats(&record, 0);
+        const ModbusSerialStats record = getModbusStats();
         return {record.bytesSent, record.bytesReceived, record.failedReceptions};
     }
     using Counts = std::array<std::uint32_t, 3>;

@@ -30,7 +30,7 @@ TEST_F(FormsTest, OneFormMovesToAnotherNetwork) {
 TEST_F(FormsTest, NoPowerLossLeavesAPartOfTheNetworkForm) {
     const NetworkSetUp before = storedNetworkSetUp();
     Change change;
-    WebMonSetInt(change, 1, "DHCP");
+    WebMonSetInt(change, true, "DHCP");
     WebMonSetText(change, "10.1.2.3", "IP_A");
     WebMonSetText(change, "255.255.0.0", "NETMASK_B");
     WebMonSetText(change, "10.1.2.1", "DEFGATE");
@@ -146,7 +146,7 @@ TEST_F(FormsTest, SupplyFormSetsTheFirstTwoPositions) {
               "");
     for (const char* body : {"pwr0rackoptions=18", "pwr0slotoptions=5", "pwr1slotoptions=2"})
         EXPECT_NE(submit("pwrsetup", body), "") << body;
-    WebMonInitData(false);
+    WebMonInitData(StartKind::Warm);
     EXPECT_EQ(ps_setup,
               (decltype(ps_setup){{{15, 3}, {16, 1}, {2, 2}, NO_SUPPLY, NO_SUPPLY, NO_SUPPLY}}));
     EXPECT_SHOWS(get("/pwrsetup.html"), "<option value=\"16\" selected>Rack Z</option>");

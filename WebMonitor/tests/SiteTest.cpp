@@ -166,10 +166,10 @@ TEST_F(SiteTest, AnotherMonitorFindsTheFtpSettingsInTheClockChip) {
     EXPECT_TRUE(HrdwGetStartUpConditions() & START_FTP_UPDATE);
 
     submit("fwupdate", "FTPSVRPATH=/only/in/RAM");
-    WebMonInitData(false);
+    WebMonInitData(StartKind::Warm);
     EXPECT_EQ(field("/fwupdate.html", "FTPSVRPATH"), "/p");
     Ds1501ExtRamWriteBuffer(0, "X", 1);
-    WebMonInitData(false);
+    WebMonInitData(StartKind::Warm);
     EXPECT_EQ(chipText(0, 195), "WLTQ" + std::string(191, '\0'));
 }
 

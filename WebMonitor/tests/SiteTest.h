@@ -15,7 +15,7 @@ protected:
         HrdwEraseNVRam();
         HrdwWriteNVRamSignature();
         IMBInit();
-        web::WebMonInitData(true);
+        web::WebMonInitData(StartKind::Cold);
     }
 
     static web::Request request(std::string_view method, std::string_view path,

@@ -83,6 +83,10 @@ void prepareSetUp() {
     showLogin();
 }
 
+StartKind kindOfStart() {
+    return HrdwVerifyNVRamSignature() == NvRamState::Valid ? StartKind::Warm : StartKind::Cold;
+}
+
 void linkStateTask(std::uintptr_t, std::uintptr_t) {
     for (;;) {
         HrdwPollEthernetLinks();
@@ -103,7 +107,7 @@ void platformStart(bool pushButtonHeld) {
     startConsole();
     HrdwStartWatchDog();
     HrdwStartTimers();
-    web::WebMonInitData(HrdwVerifyNVRamSignature() != NvRamState::Valid);
+    web::WebMonInitData(kindOfStart());
     web::startWebServer();
     RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
     startSNMP();
@@ -136,8 +140,8 @@ void NonCriticalInit() {
         UdpLogMsg("The battery-backed memory is not kept.");
     TaskManager_Initiate();
 
-    const bool cold = HrdwVerifyNVRamSignature() != NvRamState::Valid;
-    const StartKind start = cold ? StartKind::Cold : StartKind::Warm;
+    const StartKind start = kindOfStart();
+    const bool cold = start == StartKind::Cold;
     AssemblyDeviceID();
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;

@@ -10,6 +10,9 @@
 namespace petroleum {
 namespace {
 
+// The forms of the procedures.
+constexpr bool METRIC = true, CUSTOMARY = false;
+
 constexpr Range kGravities{0.0f, 90.0f};
 constexpr Range kDensities{638.0f, 1074.0f};
 
@@ -119,14 +122,14 @@ std::optional<float> CalcCompFactorLightHydro(const SLiqCompress& liquid,
     const float temperature = temperatureOf(liquid, settings);
     if (liquid.metric) {
         if (kDensities.has(toEvenDensity(liquid.density)))
-            return CalcCompFactor_API_11_2_1(true, liquid.density, temperature);
-        return CalcCompFactor_API_11_2_2(true, liquid.density, temperature, excess);
+            return CalcCompFactor_API_11_2_1(METRIC, liquid.density, temperature);
+        return CalcCompFactor_API_11_2_2(METRIC, liquid.density, temperature, excess);
     }
     const float gravity = densityIn(DEGREES_API, liquid.density, settings.densityUnit);
     if (kGravities.has(gravity))
-        return CalcCompFactor_API_11_2_1(false, gravity, temperature);
+        return CalcCompFactor_API_11_2_1(CUSTOMARY, gravity, temperature);
     const float relative = densityIn(RELATIVE_DENSITY, liquid.density, settings.densityUnit);
-    return CalcCompFactor_API_11_2_2(false, relative, temperature, excess);
+    return CalcCompFactor_API_11_2_2(CUSTOMARY, relative, temperature, excess);
 }
 
 std::optional<float> ofOil(const SLiqCompress& liquid, const SLiqSettings& settings) {

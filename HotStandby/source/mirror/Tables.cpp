@@ -150,9 +150,9 @@ void restoreH1Vcrs() {
 
 void RedRestoreSTKDatabases() {
     restoreH1Vcrs();
-    const std::uint8_t startUp = ucStartUp ? RESTORE_AT_START_UP : RESTORE_AT_STEADY_STATE;
-    UdpLogMsg(" RestoreHse Startup: %d ", startUp);
-    if (!RestoreHseDatabaseIntoSecondaryDevice(startUp))
+    const HseRestore moment = ucStartUp ? HseRestore::StartUp : HseRestore::SteadyState;
+    UdpLogMsg(" RestoreHse Startup: %d ", static_cast<int>(moment));
+    if (!RestoreHseDatabaseIntoSecondaryDevice(moment))
         return UdpLogMsg(
             " [RestoreSTKDatabases] RestoreHseDatabaseIntoSecondaryDevice() !!!!! FAILED ");
     UdpLogMsg(" [RestoreSTKDatabases] RestoreHseDatabaseIntoSecondaryDevice() OK ");

@@ -48,6 +48,5 @@ struct ModbusSerialStats {
     std::uint32_t bytesReceived;    ///< without it, also of frames where it is wrong
     std::uint32_t failedReceptions; ///< errors and single bytes
 };
-/// Slot 0 is the line; slot 1 is never opened.
-void getModbusStats(ModbusSerialStats* record, std::uint8_t slot);
+ModbusSerialStats getModbusStats();
 void resetModbusStats();

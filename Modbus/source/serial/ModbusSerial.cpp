@@ -28,8 +28,8 @@ bool isSound(Bytes frame) {
 
 } // namespace
 
-void getModbusStats(ModbusSerialStats* record, std::uint8_t slot) {
-    *record = slot == 0 ? serStats : ModbusSerialStats{};
+ModbusSerialStats getModbusStats() {
+    return serStats;
 }
 
 void resetModbusStats() {
@@ -39,7 +39,7 @@ void resetModbusStats() {
 CModbusSerial::CModbusSerial(const blocks::MbcfStatic& record)
     : _settings{record.baudRate, record.parity, record.stopBits != 0} {
     resetModbusStats();
-    if (_handler.Init(_settings) != 0)
+    if (!_handler.Init(_settings))
         std::printf("\n Port NOT opened and CSerialHandler NOT initiated "
                     "\n CModbusSerial::Initiate() -> cannot initialize CSerialHandler\n");
 }
@@ -61,7 +61,7 @@ void CModbusSerial::lose() {
 
 void CModbusSerial::awaitLine() {
     RTOS_Sleep(RETRY_MS);
-    if (!_closed && _handler.Init(_settings) != 0)
+    if (!_closed && !_handler.Init(_settings))
         lose();
 }
 
@@ -94,16 +94,17 @@ void CModbusSerial::forget(std::size_t count) {
 /// Waits for more bytes; false when none come.
 bool CModbusSerial::collect() {
     const auto room = std::span(_collected).subspan(_size);
-    const int count = _size == 0 ? _handler.SerialRead(room) : _handler.SerialReadOn(room);
+    const auto count = _size == 0 ? _handler.SerialRead(room) : _handler.SerialReadOn(room);
     if (_closed)
         return false;
-    _lost = count < 0 && _lost;
-    if (count < 0) {
+    if (!count) {
         ++serStats.failedReceptions;
         lose();
+        return false;
     }
-    _size += static_cast<std::size_t>(std::max(count, 0));
-    return count > 0;
+    _lost = false;
+    _size += *count;
+    return *count > 0;
 }
 
 std::size_t CModbusSerial::Receive_Frame_Serial(modbus::Buffer& frame) {

@@ -95,12 +95,12 @@ std::int32_t LineSettings::holeMs() const {
     return std::max(LEAST_HOLE_MS, 2 * silenceMs());
 }
 
-int CSerialHandler::Init(const LineSettings& settings) {
+bool CSerialHandler::Init(const LineSettings& settings) {
     _descriptor = openLine();
     termios options;
     if (tcgetattr(_descriptor, &options) != 0) {
         close();
-        return -1;
+        return false;
     }
     settings.applyTo(options);
     // A pseudo-terminal has no parity, and takes the rest.
@@ -109,7 +109,7 @@ int CSerialHandler::Init(const LineSettings& settings) {
     tcflush(_descriptor, TCIFLUSH);
     _silenceMs = settings.silenceMs();
     _holeMs = settings.holeMs();
-    return 0;
+    return true;
 }
 
 void CSerialHandler::close() {
@@ -120,15 +120,16 @@ void CSerialHandler::close() {
     ::close(std::exchange(_descriptor, -1));
 }
 
-int CSerialHandler::SerialRead(std::span<std::uint8_t> buffer) {
+std::optional<std::size_t> CSerialHandler::SerialRead(std::span<std::uint8_t> buffer) {
     return read(buffer, TIME_OUT_MS);
 }
 
-int CSerialHandler::SerialReadOn(std::span<std::uint8_t> buffer) {
+std::optional<std::size_t> CSerialHandler::SerialReadOn(std::span<std::uint8_t> buffer) {
     return read(buffer, _holeMs);
 }
 
-int CSerialHandler::read(std::span<std::uint8_t> buffer, std::int32_t firstByteMs) {
+std::optional<std::size_t> CSerialHandler::read(std::span<std::uint8_t> buffer,
+                                                std::int32_t firstByteMs) {
     std::size_t size = 0;
     while (size < buffer.size() && isOpen() &&
            processor::awaitDescriptor(_descriptor, POLLIN, size == 0 ? firstByteMs : _silenceMs)) {
@@ -136,9 +137,9 @@ int CSerialHandler::read(std::span<std::uint8_t> buffer, std::int32_t firstByteM
         if (count > 0)
             size += static_cast<std::size_t>(count);
         else if (count == 0 || errno != EAGAIN)
-            return -1;
+            return std::nullopt;
     }
-    return static_cast<int>(size);
+    return size;
 }
 
 bool CSerialHandler::SerialWrite(std::span<const std::uint8_t> bytes) {

@@ -9,6 +9,7 @@
 
 #include <blocks/ModbusBlocks.h>
 
+#include <optional>
 #include <span>
 #include <string>
 
@@ -41,22 +42,22 @@ public:
     CSerialHandler(const CSerialHandler&) = delete;
     CSerialHandler& operator=(const CSerialHandler&) = delete;
 
-    /// Opens the line and drops what came before: 0, or -1.
-    int Init(const modbus::LineSettings& settings);
+    /// Opens the line and drops what came before; false when it cannot be had.
+    bool Init(const modbus::LineSettings& settings);
     /// A thread that waits for the line returns.
     void close();
     bool isOpen() const { return _descriptor >= 0; }
 
-    /// Waits for bytes and answers how many came until the line fell silent: 0 after the time-out,
-    /// negative for an error.
-    int SerialRead(std::span<std::uint8_t> buffer);
+    /// Waits for bytes and answers how many came until the line fell silent, 0 after the time-out.
+    /// None when the line is lost.
+    std::optional<std::size_t> SerialRead(std::span<std::uint8_t> buffer);
     /// The same for what follows: the wait is only as long as a receiver holds bytes back.
-    int SerialReadOn(std::span<std::uint8_t> buffer);
+    std::optional<std::size_t> SerialReadOn(std::span<std::uint8_t> buffer);
     /// False when the line has not taken all of it within the time-out.
     bool SerialWrite(std::span<const std::uint8_t> bytes);
 
 private:
-    int read(std::span<std::uint8_t> buffer, std::int32_t firstByteMs);
+    std::optional<std::size_t> read(std::span<std::uint8_t> buffer, std::int32_t firstByteMs);
 
     int _descriptor = -1;
     std::int32_t _silenceMs = 0;

@@ -11,8 +11,6 @@ namespace hse {
 
 class CliSerEp;
 
-inline constexpr std::int32_t SOCKET_DISCONNECTED = -1;
-
 class Client {
 public:
     Client() = default;
@@ -26,7 +24,7 @@ public:
     /// taken the connection; otherwise it is closed.
     virtual bool AttachTcpEndpointToSession(std::unique_ptr<CliSerEp>&) { return false; }
     /// The connection of the client's endpoint is lost. The client may destroy the endpoint here.
-    virtual void ErrorToArpm(EPEndpoint&, std::int32_t /*reason*/) {}
+    virtual void ErrorToArpm() {}
     virtual void ProcessDownward(Message) {}
 };
 

@@ -15,8 +15,8 @@ void RedundLocalSetAssignInfoReq(const redund::Assignment& assignment);
 void RedundLocalClearAssignInfoReq();
 void RedundLocalLanPutInfReq(const redund::LanInformation& information);
 
-inline constexpr std::uint8_t RESTORE_AT_START_UP = 255;
-inline constexpr std::uint8_t RESTORE_AT_STEADY_STATE = 0;
+/// Whether the stack is still to be built from its images. The numbers are the log's.
+enum class HseRestore : std::uint8_t { SteadyState = 0, StartUp = 255 };
 
-/// On the STANDBY: takes over the backup images, also before the stack runs. 255 done, 0 refused.
-std::uint8_t RestoreHseDatabaseIntoSecondaryDevice(std::uint8_t startUp);
+/// On the STANDBY: takes over the backup images. False when they cannot be this module's.
+bool RestoreHseDatabaseIntoSecondaryDevice(HseRestore moment);

@@ -210,9 +210,9 @@ void CNmaAgent::ExecuteNmaCommand(nma_command command) {
             vcr->Abort(AbortReason::Inactivity);
         return;
     case nma_command::PATH_REMOVED:
-        return SetBadSubscriptionPath(command.vcr, false);
+        return removeSubscriptionPath(command.vcr);
     case nma_command::PATH_BAD:
-        return SetBadSubscriptionPath(command.vcr, true);
+        return SetBadSubscriptionPath(command.vcr);
     case nma_command::PATH_GOOD:
         return SetGoodSubscriptionPath(command.vcr);
     }

@@ -165,7 +165,7 @@ void CServerSession::Terminate(Message cause, const SCommonError& error) {
     Close(AbortReason::SessionClosed);
 }
 
-void CServerSession::ErrorToArpm(EPEndpoint&, std::int32_t) {
+void CServerSession::ErrorToArpm() {
     trace(Log::Errors, "CFdaSession::ErrorToArpm has happened. Closing session OD Index = %u.",
           odIndex);
     abandon();

@@ -30,7 +30,7 @@ public:
     /// Answers and aborts of its VCRs.
     void ConveyUpward(Message message) override;
     bool AttachTcpEndpointToSession(std::unique_ptr<CliSerEp>& connection) override;
-    void ErrorToArpm(EPEndpoint& endpoint, std::int32_t reason) override;
+    void ErrorToArpm() override;
 
 private:
     using Refusal = std::optional<SCommonError>;

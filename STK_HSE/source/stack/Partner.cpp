@@ -121,18 +121,10 @@ void RedundLocalLanPutInfReq(const redund::LanInformation& information) {
     inStack([&](CEan& stack) { stack.lre().Pr_LO_PutRedundancyInfoReq(information); });
 }
 
-std::uint8_t RestoreHseDatabaseIntoSecondaryDevice(std::uint8_t startUp) {
-    constexpr std::uint8_t DONE = 255;
+bool RestoreHseDatabaseIntoSecondaryDevice(HseRestore moment) {
     const StackLock lock;
-    switch (startUp) {
-    case RESTORE_AT_START_UP:
-        RestoreHseDatabaseAtStartUp();
-        return DONE;
-    case RESTORE_AT_STEADY_STATE:
-        return RestoreHseDatabaseAtSteadyState() ? DONE : 0;
-    default:
-        HSE_FAILURE(MODULE_STANDBY, "RestoreHseDatabaseIntoSecondaryDevice: Contract violation: "
-                                    "invalid 'startUp' was received.");
-        return 0;
-    }
+    if (moment == HseRestore::SteadyState)
+        return RestoreHseDatabaseAtSteadyState();
+    RestoreHseDatabaseAtStartUp();
+    return true;
 }

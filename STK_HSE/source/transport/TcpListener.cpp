@@ -51,7 +51,7 @@ private:
         _filled += static_cast<std::size_t>(std::max(count, 0));
         if (count < 0 || expected() < sizeof(SMsgHeader) || expected() > _buffer.size()) {
             _socket.reset();
-            return _client->ErrorToArpm(*this, SOCKET_DISCONNECTED);
+            return _client->ErrorToArpm();
         }
         if (_filled == expected())
             deliver({_buffer.data(), std::exchange(_filled, 0)});

@@ -21,10 +21,14 @@ void InitSubscriptionTimeoutArray() {
     badPaths = true;
 }
 
-void SetBadSubscriptionPath(std::uint32_t odIndex, bool propagate) {
+void removeSubscriptionPath(std::uint32_t odIndex) {
     trace(Log::Subscriptions, "SetBadSubscriptionPath received for HSE VCR %u.", odIndex);
     goodPaths.reset(odIndex - CONFIGURED_VCRS.first());
-    if (!propagate || badPaths || goodPaths.any())
+}
+
+void SetBadSubscriptionPath(std::uint32_t odIndex) {
+    removeSubscriptionPath(odIndex);
+    if (badPaths || goodPaths.any())
         return;
     trace(Log::Subscriptions, "SetBadSubscriptionPath propagating for HSE VCR %u.", odIndex);
     redundancy().RedundHSESubscriptionTimeoutInd();

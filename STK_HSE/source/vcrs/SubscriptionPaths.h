@@ -8,8 +8,11 @@ namespace hse {
 
 /// All paths are bad, and the redundancy is taken to know it.
 void InitSubscriptionTimeoutArray();
-/// Both take the OD index of a configured VCR.
-void SetBadSubscriptionPath(std::uint32_t odIndex, bool propagate);
+// These take the OD index of a configured VCR.
+
+void SetBadSubscriptionPath(std::uint32_t odIndex);
 void SetGoodSubscriptionPath(std::uint32_t odIndex);
+/// The VCR has gone: its path is bad, but nothing has failed.
+void removeSubscriptionPath(std::uint32_t odIndex);
 
 } // namespace hse

@@ -150,7 +150,7 @@ TEST_F(PartnerTest, AfterASynchronisationTheSecondaryHasThePrimarysAttributes) {
     sNonVolListHeaderBk = sNonVolListHeader;
     sNonVolSmkAttribsBk = {.hse_repeatTime = 3000, .stateCounter = 99};
     sNonVolRedSmParamsBk = {4000, 64, 7};
-    EXPECT_EQ(RestoreHseDatabaseIntoSecondaryDevice(RESTORE_AT_STEADY_STATE), 255);
+    EXPECT_TRUE(RestoreHseDatabaseIntoSecondaryDevice(HseRestore::SteadyState));
     odUpdatePdTag(TAG);
     RedundDeviceIsSynchronizedInd();
     const auto device = annunciations.receive().params<SDevAnnunMsgPar>();
@@ -161,8 +161,6 @@ TEST_F(PartnerTest, AfterASynchronisationTheSecondaryHasThePrimarysAttributes) {
 
     RestartHSEAnnunciation();
     EXPECT_TRUE(annunciations.receive());
-    const ExpectedSoftAssertions contractViolation;
-    EXPECT_EQ(RestoreHseDatabaseIntoSecondaryDevice(1), 0);
 }
 
 TEST_F(PartnerTest, TheSecondaryTakesTheIndexThatItsPartnerHasNot) {
@@ -170,7 +168,7 @@ TEST_F(PartnerTest, TheSecondaryTakesTheIndexThatItsPartnerHasNot) {
     for (const auto& [assigned, partners, own] : {std::array{7, 7, 8}, {7, 8, 7}, {0, 0, 0}}) {
         sNonVolRedSmParamsBk.deviceIndex = static_cast<std::uint16_t>(assigned);
         sDeviceIdentificationBk.deviceIndex = static_cast<std::uint16_t>(partners);
-        RestoreHseDatabaseIntoSecondaryDevice(RESTORE_AT_START_UP);
+        RestoreHseDatabaseIntoSecondaryDevice(HseRestore::StartUp);
         EXPECT_EQ(sDeviceIdentification.deviceIndex, own);
     }
 }

@@ -78,7 +78,7 @@ TEST_F(StoredConfigurationTest, AStartGoesOnWithTheAssignmentAndTheEntitysDefaul
 TEST_F(StoredConfigurationTest, WhatTheFileHasNotYetFromThePartnerIsTakenBackAsAWhole) {
     leave({});
     sNonVolRedSmParamsBk = {LAN_REDUNDANCY_PORT, 512, 300};
-    ASSERT_NE(RestoreHseDatabaseIntoSecondaryDevice(RESTORE_AT_START_UP), 0);
+    ASSERT_TRUE(RestoreHseDatabaseIntoSecondaryDevice(HseRestore::StartUp));
     odUpdatePdTag(padded<32>("PARTNER"));
     sDeviceIdentification.deviceIndex = 301;
     EXPECT_TRUE(start()); // after a power loss

@@ -9,10 +9,12 @@
 // flag that keeps the server from starting.
 #pragma once
 
+#include <Platform/NvRam.h>
+
 namespace web {
 
-/// Called once by the start-up, after the login is provided. `erased`: this start is a cold one.
-void WebMonInitData(bool erased);
+/// Called once by the start-up, after the login is provided.
+void WebMonInitData(StartKind start);
 /// Starts the server, unless its restart page has disabled it. It keeps the present login.
 void startWebServer();
 

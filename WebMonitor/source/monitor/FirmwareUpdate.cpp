@@ -32,10 +32,10 @@ void loadFtpRecord() {
 FtpRecord fwftp;
 bool fwupOldVersion;
 
-void WebMonInitData(bool erased) {
+void WebMonInitData(StartKind start) {
     loadFtpRecord();
     fwupOldVersion = monitorIdTable().version[0] == 'B';
-    if (erased)
+    if (start == StartKind::Cold)
         ps_setup.fill(NO_SUPPLY);
 }
 

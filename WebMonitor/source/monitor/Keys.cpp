@@ -287,8 +287,8 @@ std::string WebMonGetText(const Context& context, std::string_view key) {
     return row ? row->answer({context, key.substr(row->name.size())}) : "";
 }
 
-int WebMonGetInt(std::string_view key) {
-    return key == "DHCP" ? HrdwGetStartUpConditions() & START_DHCP : 0;
+bool WebMonGetInt(std::string_view key) {
+    return key == "DHCP" && (HrdwGetStartUpConditions() & START_DHCP) != 0;
 }
 
 bool isKey(std::string_view key) {

@@ -152,9 +152,9 @@ void WebMonSetText(Change& change, std::string_view value, std::string_view key)
             change.status += objection;
 }
 
-void WebMonSetInt(Change& change, int value, std::string_view key) {
+void WebMonSetInt(Change& change, bool ticked, std::string_view key) {
     if (key == "DHCP")
-        change.setUp.dhcp = value == 1;
+        change.setUp.dhcp = ticked;
 }
 
 } // namespace web

@@ -26,7 +26,7 @@ struct Change {
 /// Applies a text field, or refuses it and tells why in the status text. An unknown key sets
 /// nothing.
 void WebMonSetText(Change& change, std::string_view value, std::string_view key);
-/// Applies a check box: 1 is ticked.
-void WebMonSetInt(Change& change, int value, std::string_view key);
+/// Applies a check box.
+void WebMonSetInt(Change& change, bool ticked, std::string_view key);
 
 } // namespace web

@@ -122,7 +122,7 @@ void applyField(const Field& field, std::string_view value, Change& change) {
     if (field.kind == Field::Text || field.kind == Field::Password)
         WebMonSetText(change, value, field.name);
     else if (field.kind == Field::CheckBox)
-        WebMonSetInt(change, 1, field.name);
+        WebMonSetInt(change, true, field.name);
     else if (field.kind == Field::Selection)
         *field.variable = *optionOf(field, value);
 }
@@ -151,7 +151,7 @@ bool applyForm(const Form& form, std::string_view body, Context& context) {
     Change change;
     for (const Field& field : form.fields)
         if (field.kind == Field::CheckBox) // a browser sends nothing for one that is not ticked
-            WebMonSetInt(change, 0, field.name);
+            WebMonSetInt(change, false, field.name);
     for (const auto& [name, value] : submission.entries)
         if (const Field* field = form.field(name))
             applyField(*field, value, change);

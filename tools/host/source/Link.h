@@ -115,10 +115,10 @@ private:
 };
 
 /// The blocks of a list are numbered from 0 on, and again from 0 when the numbers are used up. The
-/// last one has a number of its own.
-inline std::uint8_t numberOf(std::size_t block, bool last) {
+/// last one is ONLY_BLOCK.
+inline std::uint8_t numberOf(std::size_t block) {
     constexpr std::size_t NUMBERS = 254;
-    return last ? Link::ONLY_BLOCK : static_cast<std::uint8_t>(block % NUMBERS);
+    return static_cast<std::uint8_t>(block % NUMBERS);
 }
 
 inline constexpr std::size_t MOST_BYTES = 960; ///< of a list in one request
@@ -128,8 +128,8 @@ template <typename Send>
 void sendBlocks(std::span<const std::uint8_t> list, Send sendBlock, std::size_t size = MOST_BYTES) {
     std::size_t block = 0;
     for (; list.size() > size; list = list.subspan(size))
-        sendBlock(numberOf(block++, false), list.first(size));
-    sendBlock(numberOf(block, true), list);
+        sendBlock(numberOf(block++), list.first(size));
+    sendBlock(Link::ONLY_BLOCK, list);
 }
 
 inline Bytes counted(const Bytes& list, std::size_t count) {

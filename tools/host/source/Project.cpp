@@ -99,10 +99,12 @@ Bytes listOf(const Numbers& numbers) {
     return result;
 }
 
-Bytes listOfGroups(const Project& project, bool outputs) {
+enum class Direction { Input, Output };
+
+Bytes listOfGroups(const Project& project, Direction direction) {
     std::vector<std::uint16_t> numbers;
     for (const auto& [number, group] : project.groups)
-        if (group.output == outputs)
+        if (group.output == (direction == Direction::Output))
             numbers.push_back(number);
     return counted(listOf(numbers), numbers.size());
 }
@@ -129,7 +131,7 @@ void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint
             data.put(le16(index));
         for (const auto& [index, value] : part)
             area.bytes == 1 ? data.put(static_cast<std::uint8_t>(value)) : data.put(le32(value));
-        const std::uint8_t number = numberOf(block++, rest.empty());
+        const std::uint8_t number = rest.empty() ? Link::ONLY_BLOCK : numberOf(block++);
         if (&area == &LS)
             link.ask(SERVICE_DOWNLOAD_PARAMETERS, Bytes().put(number).add(data).put(le16(0)));
         else
@@ -269,9 +271,10 @@ bool hasProgram(Link& link) {
 void download(Link& link, const Project& project) {
     const Bytes name = Bytes(project.name.begin(), project.name.end());
     link.inTurn([&] {
-        link.ask(SERVICE_DOWNLOAD_CONFIGURATION, counted(name, name.size())
-                                                     .add(listOfGroups(project, false))
-                                                     .add(listOfGroups(project, true)));
+        link.ask(SERVICE_DOWNLOAD_CONFIGURATION,
+                 counted(name, name.size())
+                     .add(listOfGroups(project, Direction::Input))
+                     .add(listOfGroups(project, Direction::Output)));
     });
     sendModules(link, project.modules);
     sendProgram(link, project.program);
