@@ -58,7 +58,7 @@ private:
 
     void DispatchDP();
     void ProcessDP(std::span<const std::uint8_t> frame);
-    JoinedMessage& messageOf(const HostLink& link);
+    JoinedMessage& openMessage(const HostLink& link);
     std::optional<std::uint32_t> SaveDrvClient(std::uint32_t handle, const HostAddress& host);
     DrvClient* findClient(std::uint32_t key);
     HostResult send(const HostAddress& to, SVRHEADER head, std::span<const std::uint8_t> data);

@@ -58,7 +58,7 @@ void CFcpi::DispatchDP() {
 void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
     FcpiFrame head = ByteReader(frame).take<FcpiFrame>();
     const HostLink link{head.host, head.link};
-    JoinedMessage& message = messageOf(link);
+    JoinedMessage& message = openMessage(link);
     const JoinedMessage::Result joined = message.add(frame);
     if (joined == JoinedMessage::Result::FramesFollow)
         return;
@@ -80,7 +80,7 @@ void CFcpi::ProcessDP(std::span<const std::uint8_t> frame) {
 }
 
 /// The link's own, or the one that was not used for the longest time: there are as many as links.
-JoinedMessage& CFcpi::messageOf(const HostLink& link) {
+JoinedMessage& CFcpi::openMessage(const HostLink& link) {
     auto sender = std::ranges::find(_senders, link, &Sender::link);
     if (sender == _senders.end()) {
         sender = std::ranges::min_element(_senders, {}, &Sender::lastUse);

@@ -38,8 +38,9 @@ private:
 
         void drop(std::size_t count);
         void skipPadding();
-        /// The first request if it is whole. Closes a connection where its length cannot be one.
-        std::span<const std::uint8_t> firstRequest();
+        /// Answers the first request if it is whole. Closes a connection where its length cannot be
+        /// one.
+        std::span<const std::uint8_t> checkRequest();
     };
 
     void listen(std::uint32_t interface);

@@ -100,10 +100,10 @@ void Smk::CbRcvMsg(Message message) {
                   "Smk::AcDispatchService(_SM_IDENTIFY):Msg with wrong SDU lengh. Discarded.");
         return;
     }
-    if (const Fault fault = CoIsValid(*message)) {
+    if (const Validity valid = CoIsValid(*message); !valid) {
         trace(Log::SmServices, "Smk::AcDispatchService:CoIsValid returned FALSE (*R%d)",
               smRequest ? 4 : 6);
-        return Pr_SM_CommonErrorRsp(std::move(message), SM_INVALID, *fault);
+        return Pr_SM_CommonErrorRsp(std::move(message), SM_INVALID, *valid.fault);
     }
     trace(Log::SmServices, "%s", service->received);
     if (service->namesDevice &&
@@ -114,9 +114,11 @@ void Smk::CbRcvMsg(Message message) {
 
 // --- parameters ----------------------------------------------------------------------------------
 
-Smk::Fault Smk::CoIsValid(const CMessage& request) {
+Smk::Validity Smk::CoIsValid(const CMessage& request) {
     const bool fromHost = request.peer.ip != 0;
-    const auto unless = [](bool sound, SmAdditionalCode code) { return sound ? Fault() : code; };
+    const auto unless = [](bool sound, SmAdditionalCode code) {
+        return sound ? Validity{} : Validity{code};
+    };
     switch (request.header.service) {
     case SM_FIND_TAG_QUERY:
         return unless(request.getParams<SFindTagQueryMsgPar>()->queryType <= SECONDARY_PD_TAG_QUERY,
@@ -135,7 +137,7 @@ Smk::Fault Smk::CoIsValid(const CMessage& request) {
     }
 }
 
-Smk::Fault Smk::Se_Check_SetAssignInfoIsValid(const SSetAssignReqMsgPar& wanted, bool fromHost) {
+Smk::Validity Smk::Se_Check_SetAssignInfoIsValid(const SSetAssignReqMsgPar& wanted, bool fromHost) {
     const std::uint8_t role = RedundGetDeviceRedundancyState();
     const bool forPrimary =
         wanted.redundancyState == D3_P_NO_CHANGE || wanted.redundancyState == D3_SECONDARY;
@@ -156,7 +158,7 @@ Smk::Fault Smk::Se_Check_SetAssignInfoIsValid(const SSetAssignReqMsgPar& wanted,
     // clang-format on
     for (const auto& [sound, code] : checks)
         if (!sound)
-            return code;
+            return {code};
     return {};
 }
 

@@ -140,10 +140,13 @@ private:
     static constexpr std::size_t QUEUE_DEPTH = REQUESTS_WAITING + 16;
 
     // Reception.cpp
-    using Fault = std::optional<SmAdditionalCode>;
+    struct Validity {
+        std::optional<SmAdditionalCode> fault;
+        explicit operator bool() const { return !fault; }
+    };
     void CbRcvMsg(Message message);
-    Fault CoIsValid(const CMessage& request);
-    Fault Se_Check_SetAssignInfoIsValid(const SSetAssignReqMsgPar& wanted, bool fromHost);
+    Validity CoIsValid(const CMessage& request);
+    Validity Se_Check_SetAssignInfoIsValid(const SSetAssignReqMsgPar& wanted, bool fromHost);
     void AcInitiateQuery(Message query);
     void Pr_SM_FindTagReplyRsp(Message query, SFindTagReplyMsgPar head, Bytes selectors = {});
     void Pr_SM_FindTagQueryReq();
@@ -158,7 +161,7 @@ private:
     void ChangeState(SmkState state);
     void settle();
     void forward(Message request, SmkState waitingState);
-    bool refusesOtherTag(SmkEvent& event);
+    bool refuseOtherTag(SmkEvent& event);
     void EvFirstIpReceived(SmkEvent& event);
     void EvNewIpReceived(SmkEvent& event);
     void EvIdentify(SmkEvent& event);

@@ -151,7 +151,7 @@ void Smk::EvNewIpReceived(SmkEvent& event) {
 }
 
 void Smk::EvClearAddress(SmkEvent& event) {
-    if (refusesOtherTag(event))
+    if (refuseOtherTag(event))
         return;
     const auto interface = Interface{event.request->getParams<SClearAddressReqMsgPar>()->interface};
     const bool without = interface != ITF_NONE && _theEPAgent->getIpAddr(interface) == 0;
@@ -183,8 +183,8 @@ void Smk::EvFindTagQuery(SmkEvent& event) {
 
 // --- the assignment ------------------------------------------------------------------------------
 
-/// A device that has a tag takes only the requests that name it.
-bool Smk::refusesOtherTag(SmkEvent& event) {
+/// A device that has a tag takes only the requests that name it. Answers whether it has refused.
+bool Smk::refuseOtherTag(SmkEvent& event) {
     const auto named = ByteReader(event.request->params()).take<SClearAssignReqMsgPar>();
     if (!smkIsOperational() || named.pdTag == sDeviceIdentification.pdTag)
         return false;
@@ -193,7 +193,7 @@ bool Smk::refusesOtherTag(SmkEvent& event) {
 }
 
 void Smk::EvSetAssignmentInfo(SmkEvent& event) {
-    if (refusesOtherTag(event))
+    if (refuseOtherTag(event))
         return;
     const auto wanted = *event.request->getParams<SSetAssignReqMsgPar>();
     if (wanted.redundancyState == D3_SECONDARY && !smkIsOperational())
@@ -204,7 +204,7 @@ void Smk::EvSetAssignmentInfo(SmkEvent& event) {
 }
 
 void Smk::EvClearAssignmentInfo(SmkEvent& event) {
-    if (!refusesOtherTag(event))
+    if (!refuseOtherTag(event))
         forward(std::move(event.request), SmkState::NoTagUnSynch);
 }
 
