@@ -40,9 +40,8 @@ public:
     /// channels and cuts it into time slices.
     static void Pre_Process_opcode(std::span<const be16> downloaded,
                                    std::span<be16, ladder::PROGRAM_WORDS> prepared);
-    /// Enters a channel number into sChannel and answers its index; a number without a point is
-    /// answered unchanged and enters nothing.
-    static std::uint16_t Scan_sChannel(std::uint16_t number);
+    /// Enters a channel number into sChannel and answers its index; none when no point has it.
+    static std::optional<std::uint16_t> Scan_sChannel(std::uint16_t number);
 
     /// Makes a prepared program the one that the passes run. Its edge memories follow the temporary
     /// bools of the configuration. Answers how many it uses.

@@ -70,7 +70,7 @@ void clearUnlessKept(Area& area, const Kept& kept) {
 template <typename Map>
 void findModbusChannels(Map& map) {
     for (std::size_t i = 1; i <= LAST_MODBUS_CHANNEL; ++i)
-        map[i].channel = channelIndex(map[i].item) ? CLadder::Scan_sChannel(map[i].item) : NO_INDEX;
+        map[i].channel = CLadder::Scan_sChannel(map[i].item).value_or(NO_INDEX);
 }
 
 } // namespace

@@ -25,7 +25,7 @@ std::size_t lengthOf(std::span<const be16> program) {
 void findChannels(const OpCodeInfo& info, be16* operand) {
     for (const ladder::Kind kind : info.operands) {
         if (kind == ladder::Kind::Channel)
-            *operand = CLadder::Scan_sChannel(*operand);
+            *operand = CLadder::Scan_sChannel(*operand).value_or(*operand);
         operand += kind != ladder::Kind::EdgeMemory;
     }
 }
@@ -66,11 +66,10 @@ void CLadder::Pre_Process_opcode(std::span<const be16> downloaded,
     UdpLogMsg("Extra ladder time after YIELD = %f", time);
 }
 
-std::uint16_t CLadder::Scan_sChannel(std::uint16_t number) {
+std::optional<std::uint16_t> CLadder::Scan_sChannel(std::uint16_t number) {
     std::optional<std::uint16_t> index = ladder::channelIndex(number);
-    if (!index)
-        return number;
-    nvol1131.sChannel[*index] = {static_cast<std::uint16_t>(*index / 8),
-                                 static_cast<std::uint8_t>(*index % 8), 0};
-    return *index;
+    if (index)
+        nvol1131.sChannel[*index] = {static_cast<std::uint16_t>(*index / 8),
+                                     static_cast<std::uint8_t>(*index % 8), 0};
+    return index;
 }

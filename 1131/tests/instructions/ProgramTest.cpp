@@ -88,7 +88,7 @@ TEST(Program, ChannelNumbersFindTheirPoints) {
         EXPECT_EQ(nvol1131.sChannel[c.index].point, c.point);
         EXPECT_EQ(nvol1131.sChannel[c.index].bit, c.bit);
     }
-    EXPECT_EQ(CLadder::Scan_sChannel(1243), 1243);
+    EXPECT_FALSE(CLadder::Scan_sChannel(1243));
 }
 
 TEST(Program, YieldsFollowWhenTheEstimatedTimeIsUsedUp) {

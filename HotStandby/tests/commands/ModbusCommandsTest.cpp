@@ -22,7 +22,7 @@ protected:
     /// Coil 10 is channel 302, the registers 0 and 1 are LS0.
     void serveAs(RedundancyRole role) {
         runAs(role);
-        nvol1131.sModBusDO[11] = {302, CLadder::Scan_sChannel(302)};
+        nvol1131.sModBusDO[11] = {302, *CLadder::Scan_sChannel(302)};
         nvol1131.sModBusAO[1] = nvol1131.sModBusAO[2] = {0, 0, ladder::DATA_LS, 0};
     }
 
