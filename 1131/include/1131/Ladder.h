@@ -20,7 +20,7 @@ public:
     // --- what instruction bodies read and write --------------------------------------------------
 
     std::int32_t lScanDelta = 0;    ///< ms since the previous scan; advances every timer
-    std::uint32_t lCurrentTime = 0; ///< local time in seconds since 1970, for who readsClock()
+    std::uint32_t lCurrentTime = 0; ///< local time in seconds since 1970, if the program reads it
     bool wantsLongScans = false;    ///< the program asks for scans of at least 105 ms
     std::array<std::uint8_t, IO_RACKS> aucRackDiag{}; ///< of the power supplies; 1 is good
     bool areModuleIdsOutdated = false;                ///< until the next scan has read them
