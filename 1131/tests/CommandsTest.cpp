@@ -266,7 +266,7 @@ TEST_F(DownloadTest, TheToolSeesAndSetsWhatBelongsToTheRack) {
     EXPECT_EQ(nvol1131.ucSaveMode[23], 0x0F);
     EXPECT_EQ(nvol1131.ulTypeOfRack, 2);
 
-    ConfModule& last = *IOSgetMIOAreaRS(1, 15, 3);
+    ConfModule& last = *IOSgetMIOAreaRS(MioArea::Active, 15, 3);
     last.error = SlotUsedBlock;
     last.errorPoints[1] = 4;
     Reply errors = command(COMMAND_MODULE_ERRORS);

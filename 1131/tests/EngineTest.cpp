@@ -26,9 +26,7 @@ protected:
         rack->setSupply(0, backplane::Supply::Good);
         IMBInit();
         redundancy().RedundancyFirstStartUp();
-        IOSInitPointerMioAreas(0);
-        IOSInitMIOArea(1);
-        IOSInitMIOArea(2);
+        IOSInitPointerMioAreas(StartKind::Cold);
     }
 
     static void start() {
@@ -301,7 +299,7 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     ucMIOClients = IO_BOTH;
     blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{1000000}; };
 
-    ucFlagDownloadPending = 0;
+    ucFlagDownloadPending = false;
     static CLadderHW* before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
     pLadder->InitLadder(StartKind::Warm);

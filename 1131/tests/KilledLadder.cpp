@@ -30,7 +30,7 @@ void start() {
     TracebackPowerOn();
     IMBInit();
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
-    IOSInitPointerMioAreas(cold ? 0 : 1);
+    IOSInitPointerMioAreas(cold ? StartKind::Cold : StartKind::Warm);
     pLadder = new CLadderHW;
     pLadder->InitLadder(cold ? StartKind::Cold : StartKind::Warm);
     if (cold)

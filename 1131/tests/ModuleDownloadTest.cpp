@@ -20,9 +20,7 @@ struct RackOfKind {
 template <backplane::Kind Kind>
 struct RackDownloadTest : RackOfKind<Kind>, DownloadTest {
     RackDownloadTest() {
-        IOSInitPointerMioAreas(0);
-        IOSInitMIOArea(1);
-        IOSInitMIOArea(2);
+        IOSInitPointerMioAreas(StartKind::Cold);
         session("A");
     }
     /// The answer to the first block that is refused, else to the last.

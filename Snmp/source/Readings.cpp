@@ -59,9 +59,7 @@ Role role() {
 }
 
 std::uint32_t remoteStatus(unsigned position) {
-    std::uint8_t status = 0;
-    GetIORStatus(position, &status);
-    return status;
+    return GetIORStatus(position).value_or(0);
 }
 
 std::uint32_t cardStatus(unsigned position) {

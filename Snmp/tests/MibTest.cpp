@@ -73,8 +73,7 @@ TEST(MibTest, ScannersAndCardsAreShownInTheirPlaces) {
     rack->setFault(backplane::Fault::LostLink, 2000, true);
     IMBInit();
     IMBTryAcquireBus();
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
+    IOSInitPointerMioAreas(StartKind::Cold);
     ucMIOClients = IO_LADDER;
     for (int step = 0; step < 5; ++step)
         IOSTreatSM();

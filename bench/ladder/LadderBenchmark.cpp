@@ -260,9 +260,7 @@ void measureLongProgram() {
                         slot % 2 ? backplane::ModuleType::DO16 : backplane::ModuleType::DI16);
     IMBInit();
     redundancy().RedundancyFirstStartUp();
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
-    IOSInitMIOArea(2);
+    IOSInitPointerMioAreas(StartKind::Cold);
     pLadder = new CLadderHW;
     pLadder->InitLadder(StartKind::Cold);
     nvol1131.sVar1131.ulForegroundTime = 1000000; // no yields

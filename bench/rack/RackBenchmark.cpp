@@ -141,9 +141,7 @@ void declareModules() {
     ladderSide.ucIORModuleIdHW = nvol1131.ucIORModuleIdHW.data();
     ladderSide.ucSaveMode = nvol1131.ucSaveMode.data();
     ladderSide.ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data();
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
-    IOSInitMIOArea(2);
+    IOSInitPointerMioAreas(StartKind::Cold);
     ucHcBlkOnline = 1;
     ucMIOClients = remote ? IO_LADDER : IO_BOTH;
     const int cards = remote ? 2 : 1;

@@ -39,16 +39,14 @@ void start() {
     if (HrdwVerifyNVRamSignature() != NvRamState::Valid) {
         HrdwEraseNVRam();
         redundancy().RedundancyFirstStartUp();
-        IOSInitPointerMioAreas(0);
-        IOSInitMIOArea(1);
-        IOSInitMIOArea(2);
+        IOSInitPointerMioAreas(StartKind::Cold);
         require(FBFirstTime(), "no first instances");
         emptyHeap = static_cast<std::uint32_t>(get_heap_X_available());
         HrdwWriteNVRamSignature();
         return;
     }
     redundancy().RedundancyNotFirstStartUp();
-    IOSInitPointerMioAreas(1);
+    IOSInitPointerMioAreas(StartKind::Warm);
     require(checkHeapX() && checkBlocks(), "damaged memory");
     require(FBPowerUp(), "a block did not start");
 }

@@ -145,11 +145,7 @@ void NonCriticalInit() {
     AssemblyDeviceID();
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;
-    IOSInitPointerMioAreas(cold ? 0 : 1);
-    if (cold) {
-        IOSInitMIOArea(1);
-        IOSInitMIOArea(2);
-    }
+    IOSInitPointerMioAreas(cold ? StartKind::Cold : StartKind::Warm);
     connectToBlocks(); // a download that the ladder takes over may change the 1131 block's links
     pLadder = new CLadderHW;
     pLadder->InitLadder(start);

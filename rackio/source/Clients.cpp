@@ -42,6 +42,6 @@ void IOSConnectBlocks(const BlocksSide& side) {
 
 NV_GLOBAL_STATIC std::uint8_t ucBlockNewDownload;
 NV_GLOBAL_STATIC std::uint8_t ucHcBlkOnline;
-std::uint8_t ucFlagDownloadPending;
-std::uint8_t ucBlkInScanType;
-std::uint8_t ucBlkOutScanType;
+bool ucFlagDownloadPending;
+ScanType ucBlkInScanType;
+ScanType ucBlkOutScanType;

@@ -39,7 +39,8 @@ bool toggleDownloadLog(int connection, char* const*) {
            sayNoSuchLog(connection);
 }
 
-#define TOGGLE(command, flag) {command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag)}
+#define TOGGLE(command, flag)                                                                      \
+    { command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag) }
 
 bool change(int connection, const char* text, std::uint8_t& setting, const char* name) {
     const auto value = number(text);
@@ -86,7 +87,8 @@ bool showArea(int connection, char* const* arguments) {
     reply(connection, {"[R,S], Io ,In ,Num,Cli ,MIO ,Cur | Grupo[0] Grupo[1] | Err , BitErr  |",
                        "[R,S],Type,Out,Cli,Type,Stat,Cmd | 01234567 01234567 | Code, [0],[1] |",
                        "---------------------------------|-------------------|---------------|"});
-    const ModuleArea& area = IOSgetMIOArea(*wanted == 0 || *wanted == ucActiveMioArea ? 1 : 2);
+    const ModuleArea& area = IOSgetMIOArea(
+        *wanted == 0 || *wanted == ucActiveMioArea ? MioArea::Active : MioArea::Backup);
     for (std::uint8_t place = 0; *wanted <= 2 && place < area.size(); ++place)
         if (area[place].type != IO_NONE)
             showModule(connection, area[place], place / IO_SLOTS, place % IO_SLOTS);
@@ -128,8 +130,7 @@ bool showErrors(int connection, char* const*) {
           {" Error Detected in the folowing modules ", " -------------------------------------- "});
     for (std::uint8_t place = 0; place < IO_RACKS * IO_SLOTS; ++place) {
         const std::uint8_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
-        std::uint8_t points[2];
-        const std::uint8_t code = IOSgetModuleErr(rack, slot, points);
+        const auto [code, points] = IOSgetModuleErr(rack, slot);
         const char* text = getErrCodeStr(code);
         if (!text)
             continue;
@@ -195,7 +196,7 @@ bool compareTemperatures(int connection, char* const* arguments) {
     const IOChannel at(channel.value_or(0));
     if (!channel || !view || !at.inRack())
         return false;
-    const ConfModule& module = *IOSgetMIOAreaRS(1, at.rack, at.slot);
+    const ConfModule& module = *IOSgetMIOAreaRS(MioArea::Active, at.rack, at.slot);
     const std::uint8_t users = module.type == IO_8TEMP ? usersOf(module) : 0;
     const auto* blocks = imageOfBlocks<ImageTemp>(users, module);
     const auto* ladder = recordOfLadder<STemperatureIn>(users, module);
@@ -217,8 +218,8 @@ bool showRemoteStatus(int connection, char* const* arguments) {
     if (!first || !count)
         return false;
     for (int index = *first; index < *first + std::max<int>(*count, 1); ++index) {
-        if (std::uint8_t status; GetIORStatus(index, &status))
-            DbgAddReply(connection, "IOR Status [%d] = %x ", index, status);
+        if (const auto status = GetIORStatus(index))
+            DbgAddReply(connection, "IOR Status [%d] = %x ", index, *status);
         else
             DbgAddReply(connection, " IOR Status [%d] Not Found!!! ", index);
     }
@@ -268,7 +269,7 @@ bool sendCommand(int connection, char* const* arguments) {
     if (numbers.size() < 3 || numbers[0] >= IOR_RACKS || numbers[1] >= IO_SLOTS)
         return false;
     IORResponse response;
-    const std::uint8_t answer =
+    const IORAnswer answer =
         IOR_DoSendcmd(numbers[2], numbers[0], numbers[1], std::span(numbers).subspan(3), response);
     DbgAddReply(connection, "Answer 0x%02X: %s", answer,
                 answer == IOR_CMD_RESP_OK          ? "done"

@@ -69,23 +69,20 @@ public:
 
     /// Does `work` when a client takes part and the module answers.
     template <typename Work>
-    std::uint8_t run(Work work) {
+    void run(Work work) {
         if (!activeBlocks() && !activeLadder())
-            return IOS_DONE;
+            return;
         const bool ready = IMBCheckReadyStatus(_rack, _slot);
         if (activeBlocks())
             _blocks->faults = ready ? 0 : IO_FAULT;
         if (activeLadder())
             _ladder->status = ready ? 0 : IO_FAULT;
-        if (!ready) {
-            missModule();
-            return IOS_NOT_READY;
-        }
+        if (!ready)
+            return missModule();
         if (activeLadder())
             GetModuleIDReady(_rack, _slot);
         feedWatchdog();
         work(*this);
-        return IOS_DONE;
     }
 
     void readCurrents() {
@@ -353,16 +350,16 @@ bool outputsAreFinal(std::uint8_t clients) {
 
 } // namespace
 
-std::uint8_t IOSRdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                       std::uint8_t slot, std::uint8_t) {
-    return Pass(clients, module, rack, slot).run([](Pass& pass) {
+void IOSRdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+               std::uint8_t) {
+    Pass(clients, module, rack, slot).run([](Pass& pass) {
         ucScanType == 0 ? pass.readCurrents() : pass.visitNext();
     });
 }
 
-std::uint8_t IOSWrHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                       std::uint8_t slot, std::uint8_t) {
-    return Pass(clients, module, rack, slot).run([&](Pass& pass) {
+void IOSWrHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+               std::uint8_t) {
+    Pass(clients, module, rack, slot).run([&](Pass& pass) {
         if (ucScanType == 0 || outputsAreFinal(clients))
             pass.writeCurrents();
         if (ucScanType != 0)
@@ -370,9 +367,9 @@ std::uint8_t IOSWrHart(std::uint8_t clients, ConfModule& module, std::uint8_t ra
     });
 }
 
-std::uint8_t RdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                    std::uint8_t) {
-    return Pass(clients, module, rack, slot).run([](Pass& pass) {
+void RdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+            std::uint8_t) {
+    Pass(clients, module, rack, slot).run([](Pass& pass) {
         pass.readCurrents();
         pass.readAllDevices();
     });

@@ -32,15 +32,15 @@ MapResult BinMap::insert(std::uint32_t value, std::uint32_t key) {
     return MapResult::Done;
 }
 
-std::uint32_t BinMap::search(std::uint32_t key) const {
+std::optional<std::uint32_t> BinMap::search(std::uint32_t key) const {
     const Place place = placeOf(key);
-    return holds(place, key) ? place->value : 0;
+    return holds(place, key) ? std::optional(place->value) : std::nullopt;
 }
 
-std::uint32_t BinMap::remove(std::uint32_t key) {
+std::optional<std::uint32_t> BinMap::remove(std::uint32_t key) {
     const Place place = placeOf(key);
     if (!holds(place, key))
-        return 0;
+        return std::nullopt;
     const std::uint32_t value = place->value;
     _entries.erase(place);
     return value;
@@ -75,17 +75,17 @@ MapResult HashMap::insert(std::uint32_t value, std::uint32_t key) {
     return MapResult::Done;
 }
 
-std::uint32_t HashMap::search(std::uint32_t key) {
+std::optional<std::uint32_t> HashMap::search(std::uint32_t key) {
     Chain& chain = bucketOf(key);
     const auto previous = before(chain, key);
-    return previous == chain.end() ? 0 : std::next(previous)->value;
+    return previous != chain.end() ? std::optional(std::next(previous)->value) : std::nullopt;
 }
 
-std::uint32_t HashMap::remove(std::uint32_t key) {
+std::optional<std::uint32_t> HashMap::remove(std::uint32_t key) {
     Chain& chain = bucketOf(key);
     const auto previous = before(chain, key);
     if (previous == chain.end())
-        return 0;
+        return std::nullopt;
     _free.splice_after(_free.before_begin(), chain, previous);
     return _free.front().value;
 }

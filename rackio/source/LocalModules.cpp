@@ -29,16 +29,15 @@ std::uint16_t readWord(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset
 
 // --- discrete inputs -----------------------------------------------------------------------------
 
-std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t slot,
-                        std::uint8_t groups) {
+void readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t slot,
+                std::uint8_t groups) {
     if (!blocks && !ladder)
-        return IOS_DONE;
-    std::uint8_t result = IOS_DONE;
+        return;
+    bool allReady = true;
     for (std::uint8_t group = 0; group < groups; ++group) {
         const bool ready = IMBCheckReadyStatus(rack, slot);
         const std::uint8_t inputs = ready ? IMBGetByte(rack, slot, group) : 0;
-        if (!ready)
-            result = IOS_NOT_READY;
+        allReady = allReady && ready;
         if (blocks)
             blocks[group].faults = ready ? 0 : IO_FAULT;
         if (blocks && ready)
@@ -50,8 +49,7 @@ std::uint8_t readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std:
                       groups, !ready, inputs, (ladder ? IO_LADDER : 0) + (blocks ? IO_BLOCKS : 0));
     }
     if (ladder)
-        identify(result == IOS_DONE, rack, slot);
-    return result;
+        identify(allReady, rack, slot);
 }
 
 // --- discrete outputs ----------------------------------------------------------------------------
@@ -67,11 +65,10 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
                   slot, offset, image.outputs);
 }
 
-std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
-                         std::uint8_t slot) {
+void writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack, std::uint8_t slot) {
     const std::uint8_t writers = groups[0].writers();
     if (writers == 0)
-        return IOS_DONE;
+        return;
     const bool ready = IMBCheckReadyStatus(rack, slot);
     for (const OutputGroup& group : groups) {
         if (writers & IO_BLOCKS)
@@ -81,7 +78,6 @@ std::uint8_t writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack,
     }
     if (writers & IO_LADDER)
         identify(ready, rack, slot);
-    return ready ? IOS_DONE : IOS_NOT_READY;
 }
 
 // --- analog inputs -------------------------------------------------------------------------------
@@ -243,81 +239,79 @@ void IOSForgetPulses() {
                 group.channels.fill({});
 }
 
-std::uint8_t IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t groups) {
+void IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+             std::uint8_t groups) {
     const std::uint8_t readers = readersOf(clients);
-    return readInputs(imageOfBlocks<ImageDI>(readers, module),
-                      recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
+    readInputs(imageOfBlocks<ImageDI>(readers, module),
+               recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
 }
 
-std::uint8_t IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                         std::uint8_t slot, std::uint8_t groups) {
+void IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                 std::uint8_t groups) {
     const std::uint8_t readers = readersOf(clients);
     auto* image = imageOfBlocks<Image8DI4DO>(readers, module);
-    return readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module),
-                      rack, slot, groups);
+    readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module), rack,
+               slot, groups);
 }
 
-std::uint8_t IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t groups) {
+void IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+             std::uint8_t groups) {
     const std::array all = {outputGroup(clients, module, 0), outputGroup(clients, module, 1)};
-    return writeGroups(std::span(all).first(groups), rack, slot);
+    writeGroups(std::span(all).first(groups), rack, slot);
 }
 
-std::uint8_t IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                         std::uint8_t slot, std::uint8_t) {
+void IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                 std::uint8_t) {
     auto* blocks = imageOfBlocks<Image8DI4DO>(clients, module);
     auto* ladder = recordOfLadder<SPoint>(clients, module, 2);
     const OutputGroup group = {1, 4, module.owners + 8, blocks ? &blocks->outputs : nullptr,
                                ladder ? ladder + 1 : nullptr};
-    return writeGroups(std::span(&group, 1), rack, slot);
+    writeGroups(std::span(&group, 1), rack, slot);
 }
 
-std::uint8_t IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                     std::uint8_t) {
+void IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+             std::uint8_t) {
     const std::uint8_t readers = readersOf(clients);
     auto* blocks = imageOfBlocks<Image8AI>(readers, module);
     auto* ladder = recordOfLadder<SAnalogIn>(readers, module);
     if (!blocks && !ladder)
-        return IOS_DONE;
+        return;
 
     if (ladder)
         identify(dataAvailable(rack, slot), rack, slot);
-    std::uint8_t result = IOS_DONE;
+    bool allRead = true;
     for (std::uint8_t point = 0; point < 8; ++point) {
-        if (!readAnalogInput(ladder, blocks, rack, slot, point))
-            result = IOS_NOT_READY;
-        if (result == IOS_DONE)
+        allRead = readAnalogInput(ladder, blocks, rack, slot, point) && allRead;
+        if (allRead)
             continue;
         if (ladder)
             countFailure(*ladder);
         if (blocks) {
             blocks->faults = IO_FAULT;
-            return result;
+            return;
         }
     }
     if (blocks)
         blocks->faults = blocks->notReady = 0;
-    return result;
 }
 
-std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                      std::uint8_t slot, std::uint8_t) {
+void IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+              std::uint8_t) {
     const std::uint8_t writers = writersOf(clients);
     auto* blocks = imageOfBlocks<Image4AO>(writers, module);
     auto* ladder = recordOfLadder<SAnalogOut>(writers, module);
     if (!blocks && !ladder)
-        return IOS_DONE;
+        return;
 
     const bool ready = IMBCheckReadyStatus(rack, slot);
     if (ladder)
         identify(ready, rack, slot);
     if (!ready) {
         if (!blocks || blocks->notReady++ < TOLERATED)
-            return IOS_DONE;
+            return;
         blocks->notReady = TOLERATED;
         blocks->faults = IO_FAULT;
-        return IOS_NOT_READY;
+        return;
     }
 
     IMBGetByte(rack, slot, 0); // begins the transfer
@@ -340,16 +334,15 @@ std::uint8_t IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rac
     IMBGetByte(rack, slot, 48); // puts the outputs in force together
     if (blocks)
         blocks->faults = blocks->notReady = 0;
-    return IOS_DONE;
 }
 
 /// A client that is stopped finds its pulses when it goes on. While nobody reads them, or the
 /// module does not answer, the module keeps them.
-std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                      std::uint8_t slot, std::uint8_t groups) {
+void IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+              std::uint8_t groups) {
     const std::uint8_t readers = readersOf(clients);
     if (readers == 0)
-        return IOS_DONE;
+        return;
     const bool ready = IMBCheckReadyStatus(rack, slot);
     auto* blocks = imageOfBlocks<ImagePul>(clients, module);
     const bool frozen = ladderSide.getLadInScanType() == LadFreeze;
@@ -361,7 +354,7 @@ std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rac
     if (!ready) {
         for (std::uint8_t number = 0; ladder && number < groups * 8; ++number)
             ladder->channel[number].taken = PULSES_NEW;
-        return IOS_NOT_READY;
+        return;
     }
 
     const auto elapsed = countingTime(std::size_t{rack} * IO_SLOTS + slot);
@@ -380,5 +373,4 @@ std::uint8_t IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rac
                       rack, slot, number / 8, number % 8, counted,
                       static_cast<int>(elapsed.value_or(0)));
     }
-    return IOS_DONE;
 }

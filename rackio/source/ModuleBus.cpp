@@ -303,11 +303,11 @@ void IMBRaiseFail() {
 
 void IMBLowerFail() {
     if (holdsBus())
-        IMBPutFailRegister(0);
+        IMBPutFailRegister(false);
 }
 
-void IMBPutFailRegister(std::uint8_t value) {
-    writeRegister(FAIL_LINE, value);
+void IMBPutFailRegister(bool high) {
+    writeRegister(FAIL_LINE, high);
 }
 
 void IMBPutForceLed(bool on) {

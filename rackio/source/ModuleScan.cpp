@@ -62,7 +62,7 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
 }};
 // clang-format on
 
-std::uint8_t ucIO_RunScan;
+bool ucIO_RunScan;
 std::uint8_t ucScanType;
 NV_COLDZ std::uint8_t ucCurrentReadsInterval;
 
@@ -94,16 +94,15 @@ std::uint8_t clientsOf(const ConfModule& module, std::size_t place) {
     return usersOf(module) & (same || leftAlone ? IO_BOTH : IO_LADDER);
 }
 
-std::uint8_t exchange(ScanHandler handler, std::uint8_t clients, ConfModule& module,
-                      std::size_t place, std::uint8_t groups) {
+void exchange(ScanHandler handler, std::uint8_t clients, ConfModule& module, std::size_t place,
+              std::uint8_t groups) {
     const auto rack = static_cast<std::uint8_t>(place / IO_SLOTS);
     const auto slot = static_cast<std::uint8_t>(place % IO_SLOTS);
     if (isRemoteType(module.type))
         return handler(clients, module, rack, slot, groups);
     const processor::Undivided undivided("in the exchange with a module");
-    const std::uint8_t result = handler(clients, module, rack, slot, groups);
+    handler(clients, module, rack, slot, groups);
     parkModuleSelect();
-    return result;
 }
 
 bool isScanned(const ConfModule& module) {
@@ -114,9 +113,9 @@ bool isScanned(const ConfModule& module) {
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
 /// but for those of the client `passedOver`.
-void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo::* groups,
-                 const std::uint8_t& blocksScanType, std::uint8_t passedOver = 0) {
-    ModuleArea& area = IOSgetMIOArea(1);
+void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups,
+                 const ScanType& blocksScanType, std::uint8_t passedOver = 0) {
+    ModuleArea& area = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < area.size(); ++place) {
         ConfModule& module = area[place];
         if (!isScanned(module) || (usersOf(module) & passedOver))
@@ -156,7 +155,7 @@ void scanOut(std::uint8_t passedOver) {
 
 /// Writes one module for those of its clients that are in the set.
 void writeModule(std::size_t place, std::uint8_t clients) {
-    ConfModule& module = IOSgetMIOArea(1)[place];
+    ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
     if (!isScanned(module))
         return;
     if (const IoServerInfo& info = ksIoServerInfo[module.type]; info.write)
@@ -220,18 +219,17 @@ void makeFirstScan() {
         releaseOutputs();
 }
 
-std::uint8_t IOSReadForBlocks(std::size_t place) {
-    ConfModule& module = IOSgetMIOArea(1)[place];
+void IOSReadForBlocks(std::size_t place) {
+    ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
     const IoServerInfo& info = ksIoServerInfo[module.type];
     const ScanHandler handler = info.readAll ? info.readAll : info.read;
     if (!handler || sModuleInfo[place].type != module.type ||
         !(clientsOf(module, place) & IO_BLOCKS) || module.type == IO_16PUL ||
         isRemoteType(module.type))
-        return IOS_DONE;
-    const std::uint8_t usual = std::exchange(ucBlkInScanType, InScan);
-    const std::uint8_t result = exchange(handler, IO_BLOCKS, module, place, info.inGroups);
+        return;
+    const ScanType usual = std::exchange(ucBlkInScanType, InScan);
+    exchange(handler, IO_BLOCKS, module, place, info.inGroups);
     ucBlkInScanType = usual;
     if (info.executeBlocks)
         info.executeBlocks(module);
-    return result;
 }

@@ -31,12 +31,9 @@ void postHeartbeat() {
 }
 
 void followHeartbeat(std::uint8_t code) {
-    if (code == 1 || code == 2) {
-        IMBPutFailRegister(0);
-        setRackStatusStateMachine(2);
-    } else if (code == 3 || code == 4) {
-        IMBPutFailRegister(1);
-        setRackStatusStateMachine(0);
+    if (tellsFailure(code) || tellsGoodSupplies(code)) {
+        IMBPutFailRegister(tellsGoodSupplies(code));
+        setRackStatusStateMachine(tellsFailure(code) ? RACK_FAILED : RACK_GOOD);
     }
     HotCoreWriteMessageBox(code);
 }

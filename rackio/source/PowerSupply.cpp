@@ -24,9 +24,9 @@ NV_COLDZ std::uint8_t __ucProblemState;
 
 // --- diagnostics ---------------------------------------------------------------------------------
 
-std::array<std::uint8_t, IO_RACKS> ucRackDiag;
+std::array<RackDiag, IO_RACKS> ucRackDiag;
 
-std::uint8_t HW_GetRackDiag(std::uint8_t rack) {
+RackDiag HW_GetRackDiag(std::uint8_t rack) {
     constexpr std::uint8_t POWER_SUPPLY_SLOT = 7;
     const std::uint8_t answer = IMBGetByte(rack, POWER_SUPPLY_SLOT, 0);
     if (answer != IMBGetByte(rack, POWER_SUPPLY_SLOT, 0))
@@ -114,7 +114,7 @@ void enter(State state) {
 
 /// Lowering the line of a shared rack also gave the bus away.
 void askForTheBusAgain() {
-    IMBPutFailRegister(1);
+    IMBPutFailRegister(true);
 }
 
 bool outputsReleased = false;
@@ -166,18 +166,18 @@ void waitForPartner() {
     BlinkLED_FORCE(true);
     if (IsAllRackStatusOK())
         return enter(WaitForPartnerGood);
-    const std::uint8_t message = HotCoreGetLastReadMessageBox();
+    const bool partnerHasSeenIt = tellsFailure(HotCoreGetLastReadMessageBox());
     if (redundancy().RedundDeviceIsStandAlone()) {
         __ucProblemState = Failed;
-    } else if (message == 1 || message == 2) {
+    } else if (partnerHasSeenIt) {
         IMBLowerFail();
         __ucProblemState = LineLowered;
     }
 }
 
 void waitForPartnerGood() {
-    const std::uint8_t message = HotCoreGetLastReadMessageBox();
-    if (redundancy().RedundDeviceIsStandAlone() || message == 3 || message == 4)
+    const bool partnerHasSeenIt = tellsGoodSupplies(HotCoreGetLastReadMessageBox());
+    if (redundancy().RedundDeviceIsStandAlone() || partnerHasSeenIt)
         enter(Recovering);
     else
         BlinkLED_FORCE(true);
@@ -252,10 +252,10 @@ bool IsRSFaultStateFeatureSelected() {
     return IMBRackType() != RACK_REMOTE_IO && (blocksSide.featureSel() & FAULTSTATE) != 0;
 }
 
-void setRackStatusStateMachine(std::uint8_t state) {
-    __ucProblemState = state;
+void setRackStatusStateMachine(RackDiag seen) {
+    __ucProblemState = seen == RACK_FAILED ? Failed : Start;
 }
 
-std::uint8_t getIOServerRackDiag(std::uint8_t rack) {
-    return rack < IO_RACKS ? ucRackDiag[rack] : 0;
+RackDiag getIOServerRackDiag(std::uint8_t rack) {
+    return rack < IO_RACKS ? ucRackDiag[rack] : RACK_NOT_READ;
 }

@@ -94,7 +94,7 @@ void IOSHcBlockIsDue() {
     lastHcExecution = kernel::now();
 }
 
-void IOSTakeClients(std::uint8_t clients, ScanOwner owner) {
+void IOSTakeClients(IOClients clients, ScanOwner owner) {
     ucMIOClients = clients;
     ucCallMIOScan = owner;
 }

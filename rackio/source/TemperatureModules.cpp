@@ -68,7 +68,7 @@ public:
           _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
           _slot(slot), _configuring(_blocks ? _blocks->configuring : _ladder->configuring) {}
 
-    std::uint8_t ScanTemp() {
+    void ScanTemp() {
         _command = get(COMMAND);
         _report = get(REPORT);
         _answer = isAnotherType[_rack * IO_SLOTS + _slot] ? std::uint8_t{0} : get(ANSWER);
@@ -80,12 +80,11 @@ public:
         if (_command || _report)
             cancel();
         else if (takeAnswer())
-            return IOS_DONE;
+            return;
         if (!_configuring)
             issueNext();
         else if (!_command && !_report)
             configureNext();
-        return _result;
     }
 
 private:
@@ -184,7 +183,7 @@ private:
     }
 
     /// True when the answer has led to the next command.
-    bool takeAnswer() {
+    bool takeAnswer() const {
         const auto downloaded = halfOf(TEMP_DOWNLOAD, _answer);
         const auto uploaded = halfOf(TEMP_UPLOAD, _answer);
         if ((downloaded || uploaded) && _configuring)
@@ -212,7 +211,7 @@ private:
               TEMP_UPLOAD[half], differs);
     }
 
-    void takeValuesWhenDue() {
+    void takeValuesWhenDue() const {
         logIf(DBG_IOS_MIOCFG, "IOSRdTemp --> [%d,%d] DeltaRdTemp=%d", _rack, _slot, sinceValues());
         if (sinceValues() >= INTERVAL_MS) {
             sinceValues() = 0;
@@ -221,13 +220,12 @@ private:
         sinceValues() += passDuration();
     }
 
-    void takeValues() {
+    void takeValues() const {
         const std::uint8_t faults = get(FAULTS);
         befloat values[8];
         const std::uint8_t check = readData(values);
         if (check != get(DATA + sizeof values)) {
             forBoth([](auto& client) { client.failed = IO_FAULT; });
-            _result = IOS_WRONG_CHECK;
             return logStep(5, READ_VALUES);
         }
         forBoth([&](auto& client) {
@@ -257,18 +255,18 @@ private:
         put(START, 0xFF);
     }
 
-    /// 0 when there is none. What the blocks send replaces the ladder's configuration, which then
-    /// waits for them to leave the module.
-    std::uint8_t issuePending() const {
+    /// Answers the command that it has sent. What the blocks send replaces the ladder's
+    /// configuration, which then waits for them to leave the module.
+    std::optional<std::uint8_t> issuePending() const {
         const TempCommands list = pending();
-        const std::uint8_t command = GetCmdTemp(list);
-        if (command == 0)
-            return 0;
+        const auto command = GetCmdTemp(list);
+        if (!command)
+            return std::nullopt;
         logIf(DBG_IOS_SCAN_IN,
               _blocks ? "ChkPendingBlkCommand -->[%d,%d] GetCmdTemp=%2x Pending [%2x %2x %2x %2x]"
                       : "ChkPendingLadCommand -->[%d,%d] GetCmdTemp=%2x Pending[%2x %2x %2x %2x]",
-              _rack, _slot, command, list[0], list[1], list[2], list[3]);
-        issue(command);
+              _rack, _slot, *command, list[0], list[1], list[2], list[3]);
+        issue(*command);
         if (_blocks && _ladder)
             queueTempConfiguration(_ladder->pending);
         return command;
@@ -281,8 +279,8 @@ private:
 
     /// The ladder's configuration mode ends with its commands, that of the blocks by their word.
     void configureNext() const {
-        const std::uint8_t command = issuePending();
-        logIf(DBG_IOS_SCAN_IN, "ScanTemp 3 --> cmd=%d ucClient=%d", command, _clients);
+        const auto command = issuePending();
+        logIf(DBG_IOS_SCAN_IN, "ScanTemp 3 --> cmd=%d ucClient=%d", command.value_or(0), _clients);
         if (command)
             return;
         put(COMMAND, 0);
@@ -296,11 +294,10 @@ private:
     const std::uint8_t _clients, _rack, _slot;
     const bool _configuring;
     std::uint8_t _command = 0, _report = 0, _answer = 0; ///< as the step found them
-    std::uint8_t _result = IOS_DONE;
 };
 
 /// Counts a pass in which the module does not answer. It may come back without its configuration.
-std::uint8_t missModule(ImageTemp* blocks, STemperatureIn* ladder) {
+void missModule(ImageTemp* blocks, STemperatureIn* ladder) {
     if (ladder && ladder->notReady == TOLERATED) {
         queueTempConfiguration(ladder->pending);
         ladder->failed = IO_FAULT;
@@ -308,12 +305,10 @@ std::uint8_t missModule(ImageTemp* blocks, STemperatureIn* ladder) {
     }
     if (ladder && ladder->notReady <= TOLERATED)
         ++ladder->notReady;
-    const bool blocksGiveUp = blocks && blocks->notReady >= TOLERATED;
-    if (blocksGiveUp)
+    if (blocks && blocks->notReady >= TOLERATED)
         blocks->failed = IO_FAULT;
     else if (blocks)
         ++blocks->notReady;
-    return blocksGiveUp || (ladder && ladder->notReady > TOLERATED) ? IOS_NOT_READY : IOS_DONE;
 }
 
 void logDifference(int number, const SConfigTemp& blocks, const SConfigTemp& ladder) {
@@ -347,13 +342,13 @@ TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& la
 
 } // namespace
 
-std::uint8_t IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                       std::uint8_t slot, std::uint8_t) {
+void IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+               std::uint8_t) {
     const std::uint8_t readers = readersOf(clients);
     auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)
-        return IOS_DONE;
+        return;
     if (!IMBCheckReadyStatus(rack, slot)) {
         GetModuleIDNotReady(rack, slot);
         ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
@@ -363,32 +358,29 @@ std::uint8_t IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t ra
         GetModuleIDReady(rack, slot);
         ladder->notReady = 0;
     }
-    return Exchange(clients, module, rack, slot).ScanTemp();
+    Exchange(clients, module, rack, slot).ScanTemp();
 }
 
-std::uint8_t RdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                    std::uint8_t groups) {
+void RdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+            std::uint8_t groups) {
     ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
-    return IOSRdTemp(clients, module, rack, slot, groups);
+    IOSRdTemp(clients, module, rack, slot, groups);
 }
 
 void CallTempExe(const ConfModule& module) {
     executeBlock(module.blocks.as<ImageTemp>()->block);
 }
 
-std::uint8_t PutCmdTemp(std::uint8_t command, TempCommands pending) {
+void PutCmdTemp(std::uint8_t command, TempCommands pending) {
     const auto free = std::ranges::find(pending, 0);
-    if (free == pending.end())
-        return 1;
-    if (free == pending.begin() || free[-1] != command)
+    if (free != pending.end() && (free == pending.begin() || free[-1] != command))
         *free = command;
-    return 0;
 }
 
-std::uint8_t GetCmdTemp(TempCommands pending) {
+std::optional<std::uint8_t> GetCmdTemp(TempCommands pending) {
     const std::uint8_t oldest = pending[0];
     *std::shift_left(pending.begin(), pending.end(), 1) = 0;
-    return oldest;
+    return oldest ? std::optional(oldest) : std::nullopt;
 }
 
 void queueTempConfiguration(TempCommands pending) {

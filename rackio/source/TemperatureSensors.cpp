@@ -74,16 +74,15 @@ const TempSensor* findTempSensor(std::uint8_t code) {
     return sensor == std::end(ksTempSensorRange) ? nullptr : sensor;
 }
 
-std::uint8_t FBTempLimitRange(std::uint8_t code, std::uint8_t connection, TempRange& range,
-                              std::uint16_t unit, bool clamp) {
+bool FBTempLimitRange(std::uint8_t code, std::uint8_t connection, TempRange& range,
+                      std::uint16_t unit) {
     const TempSensor* sensor = findTempSensor(code);
     if (!sensor)
-        return 0;
+        return true;
     TempRange limits = connection == 1 ? sensor->differential : sensor->limits;
     if (sensor->unit == CELSIUS)
         limits = {fromCelsius(limits.low, unit), fromCelsius(limits.high, unit)};
-    const bool below = !(range.low >= limits.low), above = !(range.high <= limits.high);
-    if (clamp)
-        range = {below ? limits.low : range.low, above ? limits.high : range.high};
-    return (below ? TEMP_BELOW_LIMIT : 0) | (above ? TEMP_ABOVE_LIMIT : 0);
+    const bool lowFits = range.low >= limits.low, highFits = range.high <= limits.high;
+    range = {lowFits ? range.low : limits.low, highFits ? range.high : limits.high};
+    return lowFits && highFits;
 }

@@ -137,7 +137,7 @@ TEST_F(HartTest, ATakeOverReadsEverythingAtOnce) {
         attach(number);
     rack->set(loop(7), 12, Unit::Milliampere);
     ucBlkInScanType = BlockStop;
-    EXPECT_EQ(IOSReadForBlocks(1), IOS_DONE);
+    IOSReadForBlocks(1);
     EXPECT_EQ(blocks.known, 0xFF);
     EXPECT_EQ(blocks.loops[7].variables[HART_CURRENT].value, 12);
 }

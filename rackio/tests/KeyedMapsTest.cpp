@@ -12,11 +12,11 @@ template <typename Map>
 void compareWithStandardMap(Map map) {
     std::map<std::uint32_t, std::uint32_t> model;
     std::minstd_rand random;
-    for (std::uint32_t value = 1; value < 5000; ++value) {
+    for (std::uint32_t value = 0; value < 5000; ++value) {
         const auto key = static_cast<std::uint32_t>(random() % 24 - 12);
-        const std::uint32_t known = model.contains(key) ? model[key] : 0;
+        const auto known = model.contains(key) ? std::optional(model[key]) : std::nullopt;
         ASSERT_EQ(map.search(key), known);
-        if (value % 500 == 0) {
+        if (value % 500 == 499) {
             map.reset();
             model.clear();
         } else if (random() % 3 == 0) {

@@ -6,14 +6,13 @@ struct ModuleAreasTest : RackTest {
     static std::uint8_t declareForLadder(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
         return IOSSetModule(rack, slot, type, IO_LADDER, &nvol1131.sPoint[rack * 8 + slot * 2]);
     }
-    static std::uint8_t declare(std::uint8_t client, std::uint8_t type) {
+    static std::uint8_t declare(IOClient client, std::uint8_t type) {
         return client == IO_LADDER ? declareForLadder(1, 2, type) : declareForBlocks(1, 2, type);
     }
     /// The slot's error and its points, as the console and the ladder read them.
     static std::vector<int> errorOf(std::uint8_t rack, std::uint8_t slot) {
-        std::uint8_t points[2];
-        const std::uint8_t error = IOSgetModuleErr(rack, slot, points);
-        return {error, points[0], points[1]};
+        const auto [code, points] = IOSgetModuleErr(rack, slot);
+        return {code, points[0], points[1]};
     }
     using Error = std::vector<int>;
 };
@@ -21,7 +20,10 @@ struct ModuleAreasTest : RackTest {
 TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
     struct Case {
         const char* what;
-        std::uint8_t first, firstType, second, secondType;
+        IOClient first;
+        std::uint8_t firstType;
+        IOClient second;
+        std::uint8_t secondType;
         std::uint8_t result, type, clients, users, error;
     };
     for (const Case& a : {
@@ -41,7 +43,7 @@ TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
                   IO_8DI, IO_LADDER, IO_LADDER, SlotUsedLadder},
          }) {
         SCOPED_TRACE(a.what);
-        IOSInitMIOArea(1);
+        IOSInitPointerMioAreas(StartKind::Cold);
         ASSERT_EQ(declare(a.first, a.firstType), iIOSDone);
         EXPECT_EQ(declare(a.second, a.secondType), a.result);
         const ConfModule& module = active(1, 2);
@@ -126,7 +128,7 @@ struct DownloadTest : ModuleAreasTest {
     static void blocksComplete() {
         clients.blocksDownload = 0;
         ucBlockNewDownload = ucFlagDownloadPending;
-        ucFlagDownloadPending = 0;
+        ucFlagDownloadPending = false;
         ucHcBlkOnline = 1;
     }
     static void beginLadder() {

@@ -102,7 +102,7 @@ TEST_F(PowerSupplyTest, AfterARestartTheOutputsWaitForTheirValuesAndTheRacks) {
             IMBInit();
             IMBTryAcquireBus();
             ucMIOClients = users;
-            IOSInitPointerMioAreas(1);
+            IOSInitPointerMioAreas(StartKind::Warm);
             ucBlkOutScanType = OutScanPowerUp;
             IOSPowerUpBlocks();
             EXPECT_EQ(rack->failLineUp(), !fails && users == IO_BLOCKS);

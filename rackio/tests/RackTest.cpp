@@ -48,9 +48,7 @@ RackTest::RackTest() {
     IOSConnectLadder(ladder);
     IOSConnectBlocks(blocks);
     nvol1131.ulTypeOfRack = 1;
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
-    IOSInitMIOArea(2);
+    IOSInitPointerMioAreas(StartKind::Cold);
     ucMIOClients = IO_BOTH;
     IOSHcBlockExecutes();
     ucHcBlkOnline = 1;

@@ -47,7 +47,7 @@ protected:
 
     /// The record of the slot in the active area.
     static ConfModule& active(std::uint8_t rack, std::uint8_t slot) {
-        return *IOSgetMIOAreaRS(1, rack, slot);
+        return *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
     }
     /// Declares the module for the blocks as the channel services do.
     static std::uint8_t declareForBlocks(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);

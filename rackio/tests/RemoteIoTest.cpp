@@ -243,23 +243,16 @@ TEST_F(RemoteIoTest, OnlyTheActiveControllerScans) {
         EXPECT_EQ(on(1100), primary || before) << "it waits for the partner";
     }
 
-    std::array<std::uint8_t, 6> seen;
     rack->setFault(Fault::LostLink, 2000, true);
-    EXPECT_EQ(IOR_GetRemoteStatus(seen), 2);
+    EXPECT_EQ(IOR_GetRemoteStatus(), RemotePartner::Failed);
     const auto partner = plugPartner();
-    EXPECT_EQ(IOR_GetRemoteStatus(seen), 1);
-    EXPECT_EQ(seen, (std::array<std::uint8_t, 6>{1, 1, 2, 1, 1, 1}));
-    std::array<std::uint8_t, 5> scanners;
-    IOR_GetLocalScannersStatus(scanners);
-    EXPECT_EQ(scanners, (std::array<std::uint8_t, 5>{1, 1, 0, 1, 1}));
+    EXPECT_EQ(IOR_GetRemoteStatus(), RemotePartner::Runs);
+    EXPECT_EQ(IOR_GetLocalScannersStatus(), (std::array{true, true, false, true, true}));
 
-    std::uint8_t status = 0;
-    EXPECT_TRUE(GetIORStatus(9 + 10, &status));
-    EXPECT_EQ(status, 0x90);
+    EXPECT_EQ(GetIORStatus(9 + 10), 0x90);
     rack->setFault(Fault::SilentScanner, 0, true);
     scan();
-    GetIORStatus(9 + 10, &status);
-    EXPECT_EQ(status, 0);
+    EXPECT_EQ(GetIORStatus(9 + 10), 0);
     EXPECT_EQ(badPoints(outputs), 0xFFFF);
     rack->setFault(Fault::SilentScanner, 0, false);
     scan(20);

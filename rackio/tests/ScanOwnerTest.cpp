@@ -60,7 +60,7 @@ TEST_F(ScanOwnerTest, AfterARestartTheBlocksScanFirstAndOnlyWhatIsTheirs) {
     outputs.faultSelection = 0x0F;
     rack->set(3, 1, backplane::Unit::Bit);
 
-    IOSInitPointerMioAreas(1);
+    IOSInitPointerMioAreas(StartKind::Warm);
     EXPECT_EQ(ucCallMIOScan, ScanOwner::PowerUp);
     IOSClientJoins(IO_LADDER);
     EXPECT_EQ(ucCallMIOScan, ScanOwner::PowerUp);
@@ -72,7 +72,7 @@ TEST_F(ScanOwnerTest, AfterARestartTheBlocksScanFirstAndOnlyWhatIsTheirs) {
     EXPECT_EQ(rack->get(107, backplane::Unit::Bit), 1);
     EXPECT_EQ(rack->get(207, backplane::Unit::Bit), 0) << "the ladder has computed nothing yet";
 
-    IOSInitPointerMioAreas(1);
+    IOSInitPointerMioAreas(StartKind::Warm);
     IOSBlocksHaveStarted();
     EXPECT_EQ(ucCallMIOScan, ScanOwner::Ladder) << "without an HC block";
 }

@@ -101,10 +101,9 @@ TEST_F(TemperatureTest, FaultsReachBothClients) {
     scan(6);
     EXPECT_EQ(blocks.failed & ladder.failed, 0xFF);
     EXPECT_EQ(blocks.value[0], 20);
-    EXPECT_EQ(IOSReadForBlocks(1 * IO_SLOTS + 2), IOS_WRONG_CHECK);
     rack->setFault(Fault::WrongCheckByte, MODULE, false);
     scan(1);
-    EXPECT_EQ(IOSReadForBlocks(1 * IO_SLOTS + 2), IOS_DONE);
+    IOSReadForBlocks(1 * IO_SLOTS + 2);
     EXPECT_EQ(blocks.value[0], 55) << "without waiting for the interval";
 
     rack->setFault(Fault::AlteredReadBack, MODULE, true);
@@ -224,11 +223,11 @@ TEST_F(TemperatureTest, TheBoundBlockFollowsEveryPassOfTheBlocks) {
 
 TEST(Temperature, PendingCommands) {
     std::uint8_t list[4] = {};
-    for (const std::uint8_t command : {0x60, 0x60, 0x6F, 0x60, 0x50})
-        EXPECT_EQ(PutCmdTemp(command, list), 0);
-    EXPECT_EQ(PutCmdTemp(0x5F, list), 1);
-    for (const int command : {0x60, 0x6F, 0x60, 0x50, 0})
+    for (const std::uint8_t command : {0x60, 0x60, 0x6F, 0x60, 0x50, 0x5F})
+        PutCmdTemp(command, list);
+    for (const int command : {0x60, 0x6F, 0x60, 0x50})
         EXPECT_EQ(GetCmdTemp(list), command);
+    EXPECT_FALSE(GetCmdTemp(list));
 }
 
 TEST(Temperature, LimitsOfTheSensors) {
@@ -236,7 +235,7 @@ TEST(Temperature, LimitsOfTheSensors) {
         std::uint8_t sensor, connection;
         TempRange range;
         std::uint16_t unit;
-        int faults;
+        int faults; ///< 1 too low, 2 too high
     } cases[] = {
         {4, 3, {100, 1123.2f}, KELVIN, 0},   {4, 3, {100, 1124}, KELVIN, 2},
         {4, 3, {131, 2021}, RANKINE, 1},     {4, 3, {132, 2022}, RANKINE, 2},
@@ -244,8 +243,11 @@ TEST(Temperature, LimitsOfTheSensors) {
         {201, 1, {-6, 22}, MILLIVOLT, 0},    {8, 1, {-1e9, 1e9}, CELSIUS, 0},
         {151, 2, {NAN, 212}, FAHRENHEIT, 1},
     };
-    for (auto [sensor, connection, range, unit, faults] : cases)
-        EXPECT_EQ(FBTempLimitRange(sensor, connection, range, unit, false), faults) << range.high;
+    for (const auto& [sensor, connection, range, unit, faults] : cases) {
+        TempRange limited = range;
+        EXPECT_EQ(FBTempLimitRange(sensor, connection, limited, unit), faults == 0) << range.high;
+        EXPECT_EQ((limited.low != range.low) | (limited.high != range.high) << 1, faults);
+    }
 }
 
 } // namespace

@@ -35,20 +35,15 @@ HostResult readModuleErrors(Command& command) {
     struct {
         std::uint8_t count;
         struct {
-            std::uint8_t rack, slot, error, points[2];
+            std::uint8_t rack, slot;
+            SlotError error;
         } entry[IO_RACKS * IO_LOCAL_SLOTS];
     } list{};
     static_assert(sizeof list == 321);
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
-        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
-            auto& entry = list.entry[list.count];
-            entry = {rack, slot, 0, {}};
-            entry.error = IOSgetModuleErr(rack, slot, entry.points);
-            if (entry.error)
-                ++list.count;
-            else
-                entry = {};
-        }
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
+            if (const SlotError error = IOSgetModuleErr(rack, slot); error.code != NoErr)
+                list.entry[list.count++] = {rack, slot, error};
     return command.answer(memoryOf(list));
 }
 

@@ -131,8 +131,7 @@ bool isPossible(const SConfigTemp& channel) {
     const std::uint16_t unit = unitOfTempCode(channel.EngUnit);
     return channel.Damping <= MOST_DAMPING && findTempSensor(channel.SensorClass) &&
            channel.Connection >= 1 && channel.Connection <= CONNECTIONS && channel.BurnoutSt <= 1 &&
-           unit != 0 &&
-           FBTempLimitRange(channel.SensorClass, channel.Connection, range, unit, false) == 0;
+           unit != 0 && FBTempLimitRange(channel.SensorClass, channel.Connection, range, unit);
 }
 
 /// Its commands wait while the blocks configure the module.

@@ -36,7 +36,7 @@ void wakeModules() {
     UdpLogMsg("InitLadder - CPU is ALONE");
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
-            if (IOSgetMIOAreaRS(1, rack, slot)->type == IO_16PUL)
+            if (IOSgetMIOAreaRS(MioArea::Active, rack, slot)->type == IO_16PUL)
                 continue; // reading it would take the pulses of its first channel
             IMBPutByte(0, rack, slot, 1);
             IMBGetByte(rack, slot, 0);
@@ -121,7 +121,7 @@ void CLadderHW::warmStart() {
     }
     staged.breakOff();
     if (getFlagLadderNewDownload())
-        ucFlagDownloadPending = 1; // the HC block gives its word only for a pending download
+        ucFlagDownloadPending = true; // the HC block gives its word only for a pending download
 
     std::bitset<FIRST_BLOCK_BOOL> retentive;
     for (const std::uint16_t index : nvol1131.uiBoolRetentive)

@@ -120,7 +120,7 @@ void CLadderHW::followModuleRecords() {
         const unsigned places = isRemoteAnalog(type) ? 2 : 1;
         for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
             for (std::uint8_t place = 0; place < IO_SLOTS; ++place)
-                if (ConfModule& slot = *IOSgetMIOAreaRS(1, rack, place);
+                if (ConfModule& slot = *IOSgetMIOAreaRS(MioArea::Active, rack, place);
                     slot.type == type && (slot.clients & IO_LADDER))
                     slot.ladder = findModule(table, rack * 1000 + place / places * 100);
     });

@@ -99,7 +99,7 @@ void CLadderHW::runningScan() {
 
     const bool remote = IMBRackType() == RACK_REMOTE_IO;
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
-        aucRackDiag[rack] = remote ? std::uint8_t{RACK_NO_SUPPLY} : getIOServerRackDiag(rack);
+        aucRackDiag[rack] = remote ? RACK_NO_SUPPLY : getIOServerRackDiag(rack);
 
     var.ulPrevBuffer = var.ulLastBuffer;
     var.ulLastBuffer = var.ulActiveBuffer;

@@ -166,7 +166,7 @@ struct RackWithHartDevice {
         rack->plug(0, 1, backplane::ModuleType::HART_IN8);
         rack->setDevice(108, backplane::HartDevice{});
         IMBInit();
-        IOSInitPointerMioAreas(0);
+        IOSInitPointerMioAreas(StartKind::Cold);
     }
     const OwnRack rack;
 };

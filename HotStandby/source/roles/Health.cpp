@@ -102,7 +102,7 @@ bool weigh(const Criterion& criterion, bool worseThanPartner) {
 }
 
 /// A criterion counts only between modules that are equal in the others.
-bool equalIn(std::uint8_t StatusObject::* value) {
+bool equalIn(std::uint8_t StatusObject::*value) {
     return RedLSO.ucNoH1WithFail == RedRSO.ucNoH1WithFail && RedLSO.*value == RedRSO.*value;
 }
 
@@ -118,15 +118,14 @@ bool RedEthernetAnalysis() {
 }
 
 void countFailedScanners() {
-    std::array<std::uint8_t, 5> working{};
-    IOR_GetLocalScannersStatus(working);
+    const auto working = IOR_GetLocalScannersStatus();
     for (int scanner = 0; scanner < std::ssize(working); ++scanner) {
         if (std::exchange(aucScStatus[scanner], working[scanner]) == working[scanner])
             continue;
         recordNumbered(working[scanner] ? "R: Scanner-%d OK" : "R: Scanner-%d failed", scanner);
         trace(DBG_INTERF_EVS, " Scanner-%d %s ", scanner, working[scanner] ? "OK" : "failed");
     }
-    RedLSO.ucNoScannersWithFail = static_cast<std::uint8_t>(std::ranges::count(working, 0));
+    RedLSO.ucNoScannersWithFail = static_cast<std::uint8_t>(std::ranges::count(working, false));
 }
 
 bool RedIO_R_Analysis() {

@@ -21,15 +21,6 @@ constexpr std::uint32_t SERIAL_SILENCE = 8000; ///< ms
 bool ucSerSyncCableFail;
 unsigned uiNSyncCableFail;
 
-enum RemotePartner : std::uint8_t { PARTNER_RUNS = 1, PARTNER_FAILED = 2 };
-
-/// What the remote-I/O interface knows of the other controller.
-std::uint8_t remotePartner() {
-    std::array<std::uint8_t, 6> status{};
-    IOR_GetRemoteStatus(status);
-    return status[5];
-}
-
 bool bothSynchronised() {
     return RedLSO.ucSyncStatus == RedSyncStatus::Synchronized &&
            RedRSO.ucSyncStatus == RedSyncStatus::Synchronized;
@@ -58,7 +49,7 @@ void superviseRack() {
         !IMBIsAnotherCPUModulePresent() && bothSynchronised())
         RedGoToStateStandAloneOrUpdSecFail("Fast ", " HC");
     if (RedCL.ucRackType == RACK_REMOTE_IO && bothSynchronised() &&
-        remotePartner() == PARTNER_FAILED) {
+        IOR_GetRemoteStatus() == RemotePartner::Failed) {
         RedGoToStateStandAloneOrUpdSecFail("Fast ", " IO_R");
         trace(DBG_RDSM_EVS, " !!! IOR_GetRemoteStatus remote cpu failed ");
     }
@@ -106,7 +97,7 @@ void superviseSilence() {
 } // namespace
 
 bool RedCheckPartnerPresence() {
-    return IMBRackType() == RACK_REMOTE_IO ? remotePartner() == PARTNER_RUNS
+    return IMBRackType() == RACK_REMOTE_IO ? IOR_GetRemoteStatus() == RemotePartner::Runs
                                            : IMBIsAnotherCPUModulePresent();
 }
 

@@ -113,7 +113,7 @@ TEST_F(ActiveTest, AnHcBlockThatIsNeverExecutedDoesNotKeepTheRackUnready) {
     EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_NOT_READY);
     RTOS_Sleep(5000);
     EXPECT_EQ(indicate(IO_S).ucConfConclusion, CONF_EQUAL);
-    EXPECT_EQ(IOSgetMIOAreaRS(1, 0, 0)->type, IO_8AI);
+    EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, 0, 0)->type, IO_8AI);
 
     const std::uint32_t crc = indicate(IO_S).ulAppCrc;
     for (int i = 0; i < 4; ++i)

@@ -36,9 +36,7 @@ ConfigurationAnalysis analysisIn(const RedSyncFrame& frame, RedState* state = nu
 MirrorTest::MirrorTest() {
     connectToStack();
     connectToBlocks();
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
-    IOSInitMIOArea(2);
+    IOSInitPointerMioAreas(StartKind::Cold);
     blocks::FBFirstTime();
     APShellInit(COLD_START);
     blocks::ucNeedTransfNVGStat = 0;

@@ -293,9 +293,7 @@ TEST_F(StandbyTest, BlocksComeIntoTheirSlotsAndLeaveTheRackConfigurationAlone) {
     const Item image = ioServer(), blocks = allBlocks();
     const std::vector<Item> messages = fullCopy();
     EXPECT_EQ(image.size(), 23554u);
-    IOSInitPointerMioAreas(0);
-    IOSInitMIOArea(1);
-    IOSInitMIOArea(2);
+    IOSInitPointerMioAreas(StartKind::Cold);
     sModuleInfo = {};
     FBFirstTime();
     make(kHcBlock); // of an earlier life

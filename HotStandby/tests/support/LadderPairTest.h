@@ -21,7 +21,7 @@ protected:
     static constexpr std::uint32_t SCAN = 100; ///< ms in which a pass of the ladder begins
 
     static void startLadder() {
-        IOSInitPointerMioAreas(0);
+        IOSInitPointerMioAreas(StartKind::Cold);
         pLadder = new CLadderHW;
         pLadder->InitLadder(StartKind::Cold);
     }

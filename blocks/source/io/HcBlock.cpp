@@ -160,7 +160,7 @@ struct Hc {
     static void powerUp(Run& run) {
         run.d.waited = !ucHcBlkOnline;
         if (!ucHcBlkOnline) // the configuration that was being prepared still is
-            ucFlagDownloadPending = 1;
+            ucFlagDownloadPending = true;
         ucBlkOutScanType = OutScanPowerUp;
         ucBlkInScanType = InScan;
         _ucFirstScanDone = IOSPowerUpBlocks();
@@ -196,7 +196,7 @@ struct Hc {
         ucFBlkChangeIO = ucHcBlkChangeIO = 0;
         if (ucFlagDownloadPending)
             ucBlockNewDownload = 1;
-        ucFlagDownloadPending = 0;
+        ucFlagDownloadPending = false;
         ucHcBlkOnline = 1;
         log("waitonecycleandclear1 --> BlockNewDownload =%d DownloadInProgress=%d "
             "getFlagLadderNewDownload()=%d",

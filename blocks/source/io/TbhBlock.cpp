@@ -130,7 +130,8 @@ const HartLoop& loopOf(const Block& block) {
 /// The ladder's settings go before the block's; null where it does not use the module.
 const SHart* loopOfLadder(const TbhStatic& s) {
     const IOChannel at(s.bound);
-    const ConfModule* module = s.bound != 0 ? IOSgetMIOAreaRS(1, at.rack, at.slot) : nullptr;
+    const ConfModule* module =
+        s.bound != 0 ? IOSgetMIOAreaRS(MioArea::Active, at.rack, at.slot) : nullptr;
     const auto* record =
         module && isHartType(module->type) ? module->ladder.as<SAnalogHart>() : nullptr;
     return record ? &record->channel[at.group] : nullptr;
@@ -288,7 +289,7 @@ FBWriteResult writeCommand(BlockWrite& write) {
 }
 
 bool isLadders(const TbhStatic& s) {
-    return s.bound != 0 && (IOSchkOwner(s.bound) & IO_LADDER);
+    return s.bound != 0 && IOSchkOwner(s.bound, IO_LADDER);
 }
 
 FBWriteResult writeCodes(BlockWrite& write) {

@@ -83,14 +83,14 @@ FBWriteResult writeChannel(BlockWrite& write) {
                : WRITE_BAD_INDEX;
 }
 
-/// Answers which ends of the scale lie beyond the limits of the channel's sensor.
-std::uint8_t limit(const TempStatic& s, std::size_t channel, Scale& scale) {
+/// Brings the scale within the limits of the channel's sensor; true when it was there.
+bool limit(const TempStatic& s, std::size_t channel, Scale& scale) {
     TempRange range{scale.eu0, scale.eu100};
-    const std::uint8_t beyond =
-        FBTempLimitRange(s.sensors[channel], s.connections[channel], range, scale.units, true);
+    const bool fits =
+        FBTempLimitRange(s.sensors[channel], s.connections[channel], range, scale.units);
     scale.eu0 = range.low;
     scale.eu100 = range.high;
-    return beyond;
+    return fits;
 }
 
 /// The range of a channel that an input block has taken comes from that block, as the framework's
@@ -111,7 +111,7 @@ FBWriteResult writeRange(BlockWrite& write) {
             return refusal;
     }
     const TempSensor* sensor = findTempSensor(temp.s.sensors[channel]);
-    if (!sensor || !sensor->measuresIn(scale.units) || limit(temp.s, channel, scale))
+    if (!sensor || !sensor->measuresIn(scale.units) || !limit(temp.s, channel, scale))
         return WRITE_BAD_INDEX;
     write.target<Scale>() = scale;
     return WRITE_DONE;

@@ -53,7 +53,7 @@ struct Hc : RackBlocks {
         ucFlagDownloadPending = ucFBlkChangeIO = ucHcBlkChangeIO = 0;
         IMBInit();
         redundancy().RedundancyNotFirstStartUp();
-        IOSInitPointerMioAreas(1);
+        IOSInitPointerMioAreas(StartKind::Warm);
         EXPECT_TRUE(FBPowerUp());
     }
 };
@@ -101,7 +101,7 @@ TEST_F(Hc, ASlotThatTheLadderUsesKeepsItsModule) {
     execute({hc}, 2);
     EXPECT_EQ(declare({IO_8DI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);
     EXPECT_EQ(declared(), (std::array<std::uint8_t, 4>{IO_8DI, IO_NONE, IO_NONE, IO_NONE}));
-    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 0)->clients, IO_BOTH);
+    EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, RACK, 0)->clients, IO_BOTH);
 }
 
 TEST_F(Hc, AfterDefaultsTheSameModulesCanBeDeclaredAgain) {
@@ -216,7 +216,7 @@ TEST_F(Hc, ADownloadGoesOnAfterARestart) {
     restart();
     execute({hc}, 4);
     for (const auto& [slot, type] : {std::pair{1, IO_4AO}, {2, IO_NONE}, {3, IO_16DO}})
-        EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, slot)->type, type) << slot;
+        EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, RACK, slot)->type, type) << slot;
 }
 
 TEST_F(Hc, ModulesDeclaredRightAfterARestartComeIntoUse) {
@@ -230,7 +230,7 @@ TEST_F(Hc, ModulesDeclaredRightAfterARestartComeIntoUse) {
     restart();
     EXPECT_EQ(declare({IO_8AI, IO_4AO, IO_16DI, IO_8DI}), WRITE_DONE);
     execute({hc}, 4);
-    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 3)->type, IO_8DI);
+    EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, RACK, 3)->type, IO_8DI);
 }
 
 TEST_F(Hc, ADownloadOfAnotherModuleTypeSwitchesNoOutput) {
@@ -256,7 +256,7 @@ TEST_F(Hc, DeletingItLeavesTheOutputsInFaultState) {
     EXPECT_EQ(FBDelete(hc), Deletion::Done);
     EXPECT_NEAR(current(), 4.0, 0.01);
     EXPECT_EQ(read<be16>(ao, CHANNEL), 0);
-    EXPECT_EQ(IOSgetMIOAreaRS(1, RACK, 1)->clients, 0);
+    EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, RACK, 1)->clients, 0);
     EXPECT_EQ(ucCallMIOScan, ScanOwner::Ladder);
     EXPECT_EQ(ucHC_position, 255);
 }

@@ -166,7 +166,7 @@ TEST_F(Temp, Writes) {
     write(temp, SENSOR_TYPE_0, u8{4});
     EXPECT_EQ(write(temp, CHANNEL, be16{3009}), WRITE_DONE);
     write(temp, SENSOR_TYPE_0, u8{5});
-    EXPECT_EQ(IOSgetMIOAreaRS(1, 3, 0)->error, TempUsedBlock);
+    EXPECT_EQ(IOSgetMIOAreaRS(MioArea::Active, 3, 0)->error, TempUsedBlock);
 
     setMode(temp, AUTO);
     EXPECT_EQ(write(temp, VALUE_RANGE_3, befloat{1.0f}, 1), WRITE_BAD_INDEX);

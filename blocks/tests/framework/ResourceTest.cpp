@@ -17,7 +17,7 @@ static int downloads = 0; ///< of the blocks' I/O configuration
 bool IsRackUnavaiablePS() {
     return supplyFailed;
 }
-void IOSIniDownload(std::uint8_t) {
+void IOSIniDownload(IOClient) {
     ++downloads;
 }
 

@@ -98,27 +98,26 @@ std::uint8_t blocks::HcRdConfig(std::uint16_t channel, std::uint8_t item,
 
 // --- the I/O server ------------------------------------------------------------------------------
 
-void IOSIniDownload(std::uint8_t) {}
+void IOSIniDownload(IOClient) {}
 bool IsRackUnavaiablePS() {
     return false;
 }
-SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t) {
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, IOClient) {
     const std::uint8_t type = typeOf(number(rack, slot, 0, 0));
     return {type == IO_NONE ? SlotHolder::Nobody : SlotHolder::ThisClient, type};
 }
-PointHolder chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
-                              std::uint8_t) {
+PointHolder chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, IOClient) {
     return PointHolder::Nobody;
 }
 bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t) {
+                    IOClient) {
     auto* found = find(number(rack, slot, group, point));
     if (found)
         found->claimed = true;
     return found != nullptr;
 }
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t) {
+                    IOClient) {
     if (auto* found = find(number(rack, slot, group, point)))
         found->claimed = false;
 }

@@ -25,9 +25,7 @@ struct BlocksOnRack {
         IMBInit();
         redundancy().RedundancyFirstStartUp();
         connectToBlocks();
-        IOSInitPointerMioAreas(0);
-        IOSInitMIOArea(1);
-        IOSInitMIOArea(2);
+        IOSInitPointerMioAreas(StartKind::Cold);
         FBFirstTime();
         hc = FBInstantiate(kHcBlock.ddItem).value();
     }

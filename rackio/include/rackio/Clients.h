@@ -70,6 +70,6 @@ extern BlocksSide blocksSide;
 extern std::uint8_t ucBlockNewDownload; ///< the HC block: a download of the blocks is complete
 extern std::uint8_t ucHcBlkOnline;      ///< the HC block runs on the active area
 
-extern std::uint8_t ucFlagDownloadPending; ///< started and not yet confirmed by the HC block
-extern std::uint8_t ucBlkInScanType;       ///< the blocks' scan types, set by the HC block
-extern std::uint8_t ucBlkOutScanType;
+extern bool ucFlagDownloadPending; ///< started and not yet confirmed by the HC block
+extern ScanType ucBlkInScanType;   ///< the blocks', set by the HC block
+extern ScanType ucBlkOutScanType;

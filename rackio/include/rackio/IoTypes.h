@@ -52,8 +52,9 @@ enum IODirection : std::uint8_t {
     IO_NO_DIRECTION = 255
 };
 
-/// Who uses a module or a point; as a set, the sum of the members.
+/// Who uses a module or a point.
 enum IOClient : std::uint8_t { IO_LADDER = 1, IO_BLOCKS = 2, IO_BOTH = 3 };
+using IOClients = std::uint8_t; ///< a set of them, as their sum
 
 /// Configuration error of a rack slot.
 enum ErrorModule : std::uint8_t {

@@ -1,14 +1,13 @@
 // Two small maps from a 32-bit key to a 32-bit value. Each takes its memory once, when it is made.
-//
-// The value 0 cannot be told from an absent key.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <forward_list>
+#include <optional>
 #include <vector>
 
-enum class MapResult { Done = 0, Full = 1, KeyPresent = 2 };
+enum class MapResult { Done, Full, KeyPresent };
 
 /// Negative, 0 or positive as the first key stands before, with or behind the second.
 using KeyComparator = int (*)(std::uint32_t first, std::uint32_t second);
@@ -26,8 +25,8 @@ public:
 
     void reset() { _entries.clear(); }
     MapResult insert(std::uint32_t value, std::uint32_t key);
-    std::uint32_t search(std::uint32_t key) const;
-    std::uint32_t remove(std::uint32_t key); ///< answers its value
+    std::optional<std::uint32_t> search(std::uint32_t key) const;
+    std::optional<std::uint32_t> remove(std::uint32_t key); ///< answers its value
 
 private:
     using Place = std::vector<MapEntry>::const_iterator;
@@ -48,8 +47,8 @@ public:
 
     void reset();
     MapResult insert(std::uint32_t value, std::uint32_t key);
-    std::uint32_t search(std::uint32_t key);
-    std::uint32_t remove(std::uint32_t key); ///< answers its value
+    std::optional<std::uint32_t> search(std::uint32_t key);
+    std::optional<std::uint32_t> remove(std::uint32_t key); ///< answers its value
 
 private:
     using Chain = std::forward_list<MapEntry>;

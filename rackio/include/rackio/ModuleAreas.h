@@ -8,6 +8,7 @@
 // No lock guards the areas. Racks are 0..15 and slots 0..7: beyond them the operations refuse.
 #pragma once
 
+#include <Platform/NvRam.h>
 #include <rackio/BlocksImage.h>
 #include <rackio/Clients.h>
 #include <rackio/IoTypes.h>
@@ -44,25 +45,23 @@ extern ModuleArea asConfModule2;
 extern std::uint8_t ucActiveMioArea; ///< 1 or 2
 
 /// The clients that declared the slot's type: only their data meet the module.
-std::uint8_t usersOf(const ConfModule& module);
+IOClients usersOf(const ConfModule& module);
 
 // --- start-up ------------------------------------------------------------------------------------
 
-/// Cold start (0): area 1 becomes the active one. Warm start (1): the kept one stays.
-void IOSInitPointerMioAreas(std::uint8_t kind);
-/// Frees every record of an area: 1 the active, 2 the backup.
-void IOSInitMIOArea(std::uint8_t area);
+/// A cold start frees every slot.
+void IOSInitPointerMioAreas(StartKind start);
 
 // --- looking up ----------------------------------------------------------------------------------
 
-/// The backup area for 2, else the active one.
-ModuleArea& IOSgetMIOArea(std::uint8_t area);
+enum class MioArea : std::uint8_t { Active = 1, Backup = 2 };
+ModuleArea& IOSgetMIOArea(MioArea area);
 /// The slot's record in that area; null for a slot beyond the rack.
-ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t slot);
+ConfModule* IOSgetMIOAreaRS(MioArea area, std::uint8_t rack, std::uint8_t slot);
 /// The slot's record in the area that the client configures now: the backup during its download.
-ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, IOClient client);
 
-std::uint8_t getInOutType(std::uint8_t type); ///< the type's IODirection
+IODirection getInOutType(std::uint8_t type);
 
 /// Who has declared a module in a slot, as the client that asks sees it.
 enum class SlotHolder : std::uint8_t { Nobody, ThisClient, Both, OtherClient };
@@ -70,17 +69,22 @@ struct SlotUse {
     SlotHolder holder;
     std::uint8_t type; ///< the slot's IOType
 };
-SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, IOClient client);
 
 /// Who drives an output point. There is none that a client could drive where it has no module.
 enum class PointHolder : std::uint8_t { Nobody, ThisClient, OtherClient, NoSuchPoint };
 PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                              std::uint8_t point, std::uint8_t client);
-/// The slot's error in the active area; `points` gets the two error-point masks.
-std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]);
-/// The clients of the slot that a `CHANNEL` names; 0 for a channel beyond the rack.
-std::uint8_t IOSchkOwner(std::uint16_t channel);
-std::uint8_t IOSCountHartModule(std::uint8_t client);
+                              std::uint8_t point, IOClient client);
+
+/// The error that stands in a slot of the active area. Without one there are no points.
+struct SlotError {
+    std::uint8_t code;      ///< ErrorModule
+    std::uint8_t points[2]; ///< of groups 0 and 1
+};
+SlotError IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot);
+/// Whether the client uses the slot that a `CHANNEL` names.
+bool IOSchkOwner(std::uint16_t channel, IOClient client);
+std::uint8_t IOSCountHartModule(IOClient client);
 
 // --- registration --------------------------------------------------------------------------------
 
@@ -95,28 +99,28 @@ enum IOSSetModuleResult : std::uint8_t {
 /// Declares the module that the client expects in the slot; type 0 removes it. The record is the
 /// ladder's, unused for the blocks.
 IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
-                                std::uint8_t client, LadderRef record = {});
-void IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client);
-void IOSDelAllModule(std::uint8_t client);
+                                IOClient client, LadderRef record = {});
+void IOSDelModule(std::uint8_t rack, std::uint8_t slot, IOClient client);
+void IOSDelAllModule(IOClient client);
 
 /// Claims an output point, or with point 9 the group; for the ladder with point 9 every output from
 /// the group's first point on. False when one of them is refused, with an error in the slot. The
 /// blocks take points over from the ladder, which also leaves an error.
 bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t client);
+                    IOClient client);
 /// Releases what the client has of it.
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t client);
+                    IOClient client);
 
 /// Records an error for a point, or with point 255 for the module, unless a smaller code stands
 /// there. Code 0 clears the error and its points.
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                       std::uint8_t code, std::uint8_t client);
+                       ErrorModule code, IOClient client);
 
 // --- downloads -----------------------------------------------------------------------------------
 
-/// Prepares the backup area for a download of the ladder (1) or of the blocks (2).
-void IOSIniDownload(std::uint8_t client);
+/// Prepares the backup area for a download of the client.
+void IOSIniDownload(IOClient client);
 /// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
 void IOSChkNewDownload();
 void IOSSwapMIOArea();

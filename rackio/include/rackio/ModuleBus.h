@@ -50,7 +50,7 @@ BusLogic IMBGetBusLogic();
 void IMBRaiseFail();
 void IMBLowerFail();
 /// The fail-line register itself. On a shared rack it is also this module's bus request.
-void IMBPutFailRegister(std::uint8_t value);
+void IMBPutFailRegister(bool high);
 void IMBPutForceLed(bool on);
 
 /// Asks for the bus, and answers whether this module now holds it. Always granted on a rack that is
@@ -63,5 +63,12 @@ void IMBReleaseBus();
 
 /// One step of the heartbeat with the partner. It is never present on a rack that is not shared.
 bool IMBIsAnotherCPUModulePresent();
-/// The byte that the partner has sent last.
+/// The byte that the partner has sent last. It tells how the racks' supplies are, in two codes that
+/// take turns.
 std::uint8_t HotCoreGetLastReadMessageBox();
+constexpr bool tellsFailure(std::uint8_t message) {
+    return message == 1 || message == 2;
+}
+constexpr bool tellsGoodSupplies(std::uint8_t message) {
+    return message == 3 || message == 4;
+}

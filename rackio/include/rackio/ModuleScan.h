@@ -12,12 +12,9 @@
 #include <cstdint>
 
 /// Reads or writes one module for the clients of the set that are not stopped.
-using Handler = std::uint8_t(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                             std::uint8_t slot, std::uint8_t groups);
+using Handler = void(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                     std::uint8_t groups);
 using ScanHandler = Handler*;
-inline constexpr std::uint8_t IOS_DONE = 0;
-inline constexpr std::uint8_t IOS_WRONG_CHECK = 5;
-inline constexpr std::uint8_t IOS_NOT_READY = 7;
 
 struct IoServerInfo {
     ScanHandler read; ///< null: nothing to read
@@ -26,7 +23,7 @@ struct IoServerInfo {
     std::uint8_t inPoints; ///< per group
     std::uint8_t outGroups;
     std::uint8_t outPoints;
-    std::uint8_t direction;
+    IODirection direction;
     std::uint16_t imageSize; ///< of the default image of the blocks' area
     const void* image;
     const std::uint8_t*
@@ -42,11 +39,11 @@ extern const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo; ///< index IOTyp
 void IOSMIOScanIn();
 void IOSMIOScanOut();
 
-extern std::uint8_t ucIO_RunScan; ///< 1 while the modules exchange data
+extern bool ucIO_RunScan; ///< the modules exchange data
 
 /// Reads the module in a place of the active area for the blocks alone, all of it, whatever their
 /// part in the scan is. Pulses stay in their module until the scan counts them.
-std::uint8_t IOSReadForBlocks(std::size_t place);
+void IOSReadForBlocks(std::size_t place);
 
 /// Rests the module select on a place where no module's reading changes anything.
 void parkModuleSelect();

@@ -10,6 +10,7 @@
 
 /// Diagnostic of a rack's supply.
 enum RackDiag : std::uint8_t {
+    RACK_NOT_READ = 0,
     RACK_GOOD = 1,
     RACK_FAILED = 2,
     RACK_NO_SUPPLY = 3, ///< the answer names no supply
@@ -27,8 +28,8 @@ bool IsRackStatusPS_EnableInOut(); ///< whether the module scan may run
 bool IsRackUnavaiablePS();         ///< whether the feature keeps the racks out of service
 bool IsRackProblemPSDetected();    ///< whether a failure stands
 bool IsRSFaultStateFeatureSelected();
-/// Follows the partner's state: 2 a failure, 0 start again.
-void setRackStatusStateMachine(std::uint8_t state);
+/// Follows what the partner sees: RACK_FAILED or RACK_GOOD.
+void setRackStatusStateMachine(RackDiag seen);
 
-/// The rack's RackDiag as it was last read.
-std::uint8_t getIOServerRackDiag(std::uint8_t rack);
+/// As it was last read.
+RackDiag getIOServerRackDiag(std::uint8_t rack);

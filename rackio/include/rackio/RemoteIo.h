@@ -9,11 +9,13 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 inline constexpr std::uint8_t IOR_RACKS = 4;
 inline constexpr std::uint8_t IOR_PAIRS = 4; ///< of a rack
 
+/// As the log numbers them.
 enum IORResult : std::uint8_t {
     IOR_DONE = 0,
     IOR_SILENT = 2, ///< the master scanner does not answer, or the module is not there
@@ -29,7 +31,8 @@ enum IORResult : std::uint8_t {
 
 // --- bytes: as many as lie in the window from the offset on --------------------------------------
 
-IORResult IOR_CheckMSReady();
+/// Whether the master scanner answers.
+bool IOR_CheckMSReady();
 /// Of page 0 to 7 of the master scanner.
 IORResult IOR_GetMSBytes(std::uint8_t page, std::uint8_t offset, std::span<std::uint8_t> bytes);
 /// Of a slave scanner (slot 0) or a pair (slots 1 to 4).
@@ -42,15 +45,18 @@ IORResult IOR_PutModuleBytes(std::uint8_t rack, std::uint8_t slot, std::uint8_t 
                              std::span<const std::uint8_t> bytes);
 
 /// Whether the card is the one that the scanner was configured for.
-IORResult IOR_CheckModuleReady(std::uint8_t rack, std::uint8_t slot);
+bool IOR_CheckModuleReady(std::uint8_t rack, std::uint8_t slot);
 /// Whether it says that it is good.
-IORResult IOR_CheckStatusModule(std::uint8_t rack, std::uint8_t slot);
+bool IOR_CheckStatusModule(std::uint8_t rack, std::uint8_t slot);
 
 // --- the mailbox: one command at a time ----------------------------------------------------------
 
-inline constexpr std::uint8_t IOR_CMD_RESP_OK = 0xAA;
-inline constexpr std::uint8_t IOR_CMD_RESP_NOT_READY = 0xAE;
-inline constexpr std::uint8_t IOR_CMD_RESP_ERROR = 0xEE;
+/// A card may answer with another byte, which is a failure too.
+enum IORAnswer : std::uint8_t {
+    IOR_CMD_RESP_OK = 0xAA,
+    IOR_CMD_RESP_NOT_READY = 0xAE,
+    IOR_CMD_RESP_ERROR = 0xEE,
+};
 
 enum IORCommand : std::uint8_t {
     IOR_FORCE_FAIL = 1, ///< the other card of the pair takes over
@@ -69,15 +75,13 @@ struct IORResponse {
 
 /// With IOR_CMD_RESP_OK the command is the outstanding one, until its response has been taken or it
 /// is released. Meanwhile other requests get IOR_CMD_RESP_NOT_READY.
-std::uint8_t IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot,
-                                          std::uint8_t command,
-                                          std::span<const std::uint8_t> data = {});
-/// The card's answer, IOR_CMD_RESP_NOT_READY or IOR_CMD_RESP_ERROR.
-std::uint8_t IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot,
-                                          std::uint8_t command, IORResponse& response);
+IORAnswer IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, std::uint8_t command,
+                                       std::span<const std::uint8_t> data = {});
+IORAnswer IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, std::uint8_t command,
+                                       IORResponse& response);
 /// Both of them; leaves no command outstanding.
-std::uint8_t IOR_DoSendcmd(std::uint8_t command, std::uint8_t rack, std::uint8_t slot,
-                           std::span<const std::uint8_t> data, IORResponse& response);
+IORAnswer IOR_DoSendcmd(std::uint8_t command, std::uint8_t rack, std::uint8_t slot,
+                        std::span<const std::uint8_t> data, IORResponse& response);
 /// Gives up the outstanding command, if it is one to that card.
 void IOR_Release_State_Machine(std::uint8_t rack, std::uint8_t slot);
 
@@ -88,17 +92,17 @@ extern std::uint8_t ucSMState;
 
 /// One step: keeps the scanner configured for the modules of the active area, and lets it scan
 /// while this module is the ACTIVE one. Sets ucIO_RunScan.
-IORResult IOSTreatSM();
+void IOSTreatSM();
 void IOS_SetSMStateInit();
 
-/// Bytes 0 to 3 tell the links to the racks, byte 4 whether the partner controller is reported,
-/// byte 5 whether it runs: 1 yes, 2 no, 0 not known. Answers byte 5, or 2, or 0 without any link.
-std::uint8_t IOR_GetRemoteStatus(std::span<std::uint8_t, 6> status);
-/// 1 for each good scanner: the four slaves, then the master.
-void IOR_GetLocalScannersStatus(std::span<std::uint8_t, 5> status);
-/// As the last step found them. Index 4 is the master scanner's, from 5 on the slaves', from 9 on
-/// the cards' at rack x 8 + slot; false for another.
-bool GetIORStatus(unsigned index, std::uint8_t* status);
+/// The partner controller, as the scanners see it.
+enum class RemotePartner : std::uint8_t { Unknown, Runs, Failed };
+RemotePartner IOR_GetRemoteStatus();
+/// Whether each scanner is good: the four slaves, then the master.
+std::array<bool, IOR_RACKS + 1> IOR_GetLocalScannersStatus();
+/// A status byte as the last step found it. Index 4 is the master scanner's, from 5 on the slaves',
+/// from 9 on the cards' at rack x 8 + slot; none for another.
+std::optional<std::uint8_t> GetIORStatus(unsigned index);
 
 /// At rack x 64 + pair x 16 + point: 255 good, 3 switched off, 1 or 2 an analog module's own code,
 /// 0 bad or not read.

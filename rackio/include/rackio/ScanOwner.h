@@ -55,7 +55,7 @@ void IOSBlockPutsOut(std::uint8_t rack, std::uint8_t slot);
 void IOSHcBlockIsDue();
 
 /// The partner's clients and scan owner become this module's.
-void IOSTakeClients(std::uint8_t clients, ScanOwner owner);
+void IOSTakeClients(IOClients clients, ScanOwner owner);
 
 // --- in a pair -----------------------------------------------------------------------------------
 

@@ -45,11 +45,10 @@ struct TempSensor {
 /// Null for a code that names no sensor.
 const TempSensor* findTempSensor(std::uint8_t code);
 
-enum TempRangeFault : std::uint8_t { TEMP_BELOW_LIMIT = 1, TEMP_ABOVE_LIMIT = 2 };
-/// The ends of a range, in `unit`, that lie beyond the sensor's limits or are no numbers: a set of
-/// TempRangeFault. With `clamp` they become the limits. A code without a sensor has no limits.
-std::uint8_t FBTempLimitRange(std::uint8_t sensor, std::uint8_t connection, TempRange& range,
-                              std::uint16_t unit, bool clamp);
+/// Brings a range, in `unit`, within the sensor's limits; true when it was there. An end that is no
+/// number becomes the limit. A code without a sensor has no limits.
+bool FBTempLimitRange(std::uint8_t sensor, std::uint8_t connection, TempRange& range,
+                      std::uint16_t unit);
 
 // --- commands ------------------------------------------------------------------------------------
 
@@ -57,10 +56,10 @@ std::uint8_t FBTempLimitRange(std::uint8_t sensor, std::uint8_t connection, Temp
 inline constexpr std::uint8_t TEMP_DOWNLOAD[2] = {0x60, 0x6F};
 
 using TempCommands = std::span<std::uint8_t, 4>; ///< the oldest first; 0 is a free place
-/// 1 when the list is full. A command that is the last one already is not queued again.
-std::uint8_t PutCmdTemp(std::uint8_t command, TempCommands pending);
-/// Takes the oldest command; 0 when there is none.
-std::uint8_t GetCmdTemp(TempCommands pending);
+/// A command that is the last one already is not queued again, and a full list takes none.
+void PutCmdTemp(std::uint8_t command, TempCommands pending);
+/// Takes the oldest command.
+std::optional<std::uint8_t> GetCmdTemp(TempCommands pending);
 /// The list then holds the downloads of both halves and nothing else.
 void queueTempConfiguration(TempCommands pending);
 

@@ -18,7 +18,16 @@ namespace {
 /// it cannot exchange the areas twice.
 NV_MIRRORED std::uint8_t ucNextMioArea;
 
-constexpr std::uint8_t BACKUP_AREA = 2; ///< as an argument; any other value is the active one
+/// Frees every slot.
+void IOSInitMIOArea(MioArea area) {
+    for (ConfModule& module : IOSgetMIOArea(area)) {
+        module = {};
+        setType(module, IO_NONE);
+    }
+    if (DBG_IOS_MIOCFG)
+        UdpLogMsg("InitIOServerMIOMap ucTypeArea=%d ucActiveMioArea=%d  Done!!!!!",
+                  static_cast<int>(area), ucActiveMioArea);
+}
 
 } // namespace
 
@@ -31,9 +40,11 @@ void makeBackupTheNext() {
 
 // --- areas ---------------------------------------------------------------------------------------
 
-void IOSInitPointerMioAreas(std::uint8_t kind) {
-    if (kind == 0) {
+void IOSInitPointerMioAreas(StartKind start) {
+    if (start == StartKind::Cold) {
         ucActiveMioArea = ucNextMioArea = 1;
+        IOSInitMIOArea(MioArea::Active);
+        IOSInitMIOArea(MioArea::Backup);
         ucCurrentReadsInterval = 2;
         ucMaxPagePerCard = 1;
     }
@@ -41,39 +52,28 @@ void IOSInitPointerMioAreas(std::uint8_t kind) {
     IOSEnableDebug();
 }
 
-void IOSInitMIOArea(std::uint8_t area) {
-    for (ConfModule& module : IOSgetMIOArea(area)) {
-        module = {};
-        setType(module, IO_NONE);
-    }
-    if (DBG_IOS_MIOCFG)
-        UdpLogMsg("InitIOServerMIOMap ucTypeArea=%d ucActiveMioArea=%d  Done!!!!!", area,
-                  ucActiveMioArea);
+ModuleArea& IOSgetMIOArea(MioArea area) {
+    return (area == MioArea::Backup) == (ucActiveMioArea == 2) ? asConfModule1 : asConfModule2;
 }
 
-ModuleArea& IOSgetMIOArea(std::uint8_t area) {
-    return (area == BACKUP_AREA) == (ucActiveMioArea == 2) ? asConfModule1 : asConfModule2;
-}
-
-ConfModule* IOSgetMIOAreaRS(std::uint8_t area, std::uint8_t rack, std::uint8_t slot) {
+ConfModule* IOSgetMIOAreaRS(MioArea area, std::uint8_t rack, std::uint8_t slot) {
     return inRack(rack, slot) ? &IOSgetMIOArea(area)[rack * IO_SLOTS + slot] : nullptr;
 }
 
-ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
-    const bool active = !downloadUnderWay() && (client == IO_LADDER || client == IO_BLOCKS);
-    return IOSgetMIOAreaRS(active ? 1 : BACKUP_AREA, rack, slot);
+ConfModule* IOSgetMIOCfgRS(std::uint8_t rack, std::uint8_t slot, IOClient client) {
+    const bool active = !downloadUnderWay() && client != IO_BOTH;
+    return IOSgetMIOAreaRS(active ? MioArea::Active : MioArea::Backup, rack, slot);
 }
 
-std::uint8_t getInOutType(std::uint8_t type) {
-    return type < IO_TYPES && isModule(type) ? ksIoServerInfo[type].direction
-                                             : std::uint8_t{IO_NO_DIRECTION};
+IODirection getInOutType(std::uint8_t type) {
+    return type < IO_TYPES && isModule(type) ? ksIoServerInfo[type].direction : IO_NO_DIRECTION;
 }
 
 // --- looking up ----------------------------------------------------------------------------------
 
-SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
+SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, IOClient client) {
     const ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
-    const std::uint8_t clients = module ? module->clients : 0;
+    const IOClients clients = module ? module->clients : 0;
     const SlotUse use = {clients == 0         ? SlotHolder::Nobody
                          : clients == client  ? SlotHolder::ThisClient
                          : clients == IO_BOTH ? SlotHolder::Both
@@ -88,7 +88,7 @@ SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
 }
 
 PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
-                              std::uint8_t point, std::uint8_t client) {
+                              std::uint8_t point, IOClient client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(usersOf(*module) & client))
         return PointHolder::NoSuchPoint;
@@ -100,22 +100,21 @@ PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t
                               : PointHolder::OtherClient;
 }
 
-std::uint8_t IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot, std::uint8_t points[2]) {
-    const ConfModule* module = IOSgetMIOAreaRS(1, rack, slot);
-    const std::uint8_t error = module ? module->error : std::uint8_t{NoErr};
-    points[0] = error ? module->errorPoints[0] : 0;
-    points[1] = error ? module->errorPoints[1] : 0;
-    return error;
+SlotError IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot) {
+    const ConfModule* module = IOSgetMIOAreaRS(MioArea::Active, rack, slot);
+    if (!module || module->error == NoErr)
+        return {};
+    return {module->error, {module->errorPoints[0], module->errorPoints[1]}};
 }
 
-std::uint8_t IOSchkOwner(std::uint16_t channel) {
+bool IOSchkOwner(std::uint16_t channel, IOClient client) {
     const IOChannel at(channel);
-    const ConfModule* module =
-        IOSgetMIOAreaRS(blocksSide.downloadInProgress() ? BACKUP_AREA : 1, at.rack, at.slot);
-    return module ? module->clients : 0;
+    const MioArea area = blocksSide.downloadInProgress() ? MioArea::Backup : MioArea::Active;
+    const ConfModule* module = IOSgetMIOAreaRS(area, at.rack, at.slot);
+    return module && (module->clients & client);
 }
 
-std::uint8_t IOSCountHartModule(std::uint8_t client) {
+std::uint8_t IOSCountHartModule(IOClient client) {
     std::uint8_t count = 0;
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
@@ -149,7 +148,7 @@ bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_
     asConfModule2 = second;
     ucActiveMioArea = active == 1 ? 2 : 1;
     IOSSwapMIOArea();
-    ucFlagDownloadPending = 0;
+    ucFlagDownloadPending = false;
     IOS_SetSMStateInit();
     return true;
 }

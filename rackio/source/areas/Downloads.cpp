@@ -43,12 +43,12 @@ bool downloadsComplete() {
 
 } // namespace
 
-void IOSIniDownload(std::uint8_t client) {
+void IOSIniDownload(IOClient client) {
     // The backup begins with the newest registrations of both clients, which it has already when
     // another download is under way. The ladder then declares all of its modules anew, the blocks
     // what changes.
-    ModuleArea& backup = IOSgetMIOArea(2);
-    const ModuleArea& newest = downloadUnderWay() ? backup : IOSgetMIOArea(1);
+    ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
+    const ModuleArea& newest = downloadUnderWay() ? backup : IOSgetMIOArea(MioArea::Active);
     for (std::size_t i = 0; i < backup.size(); ++i) {
         ConfModule module = {};
         setType(module, IO_NONE);
@@ -59,7 +59,7 @@ void IOSIniDownload(std::uint8_t client) {
     }
     if (client != IO_LADDER)
         ucHcBlkOnline = 0;
-    ucFlagDownloadPending = 1;
+    ucFlagDownloadPending = true;
     unconfirmedSince.reset();
     bsp::orderStores();
     makeBackupTheNext();
@@ -73,7 +73,7 @@ void IOSChkNewDownload() {
     bsp::orderStores();
     ucBlockNewDownload = 0;
     ladderSide.setFlagLadderNewDownload(false);
-    ucFlagDownloadPending = 0;
+    ucFlagDownloadPending = false;
 }
 
 bool IOSSettleAreas() {

@@ -15,7 +15,7 @@ bool isRemoteDiscrete(std::uint8_t type) {
 /// type; the blocks may declare another one beside it and are then not served. `active` is the slot
 /// as it is in use: the ladder's next download does not lose it to the blocks.
 IOSSetModuleResult admit(const ConfModule& module, const ConfModule& active, std::uint8_t type,
-                         std::uint8_t client) {
+                         IOClient client) {
     if (module.clients == 0)
         return iIOSDone;
     if ((module.clients & client) && declaredType(module, client) == type)
@@ -28,7 +28,7 @@ IOSSetModuleResult admit(const ConfModule& module, const ConfModule& active, std
     return admitted ? iIOSDone : iIOSRejectedConflict;
 }
 
-bool hasPlaceForHart(const ConfModule& module, std::uint8_t type, std::uint8_t client) {
+bool hasPlaceForHart(const ConfModule& module, std::uint8_t type, IOClient client) {
     const bool full = IOSCountHartModule(client) >= IO_HART_MODULES;
     if (client == IO_LADDER)
         return !full || module.type == type;
@@ -46,7 +46,7 @@ BlocksRef takeBlocksArea(std::uint8_t rack, std::uint8_t slot, std::uint8_t type
 }
 
 void join(ConfModule& module, std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
-          std::uint8_t client, LadderRef record) {
+          IOClient client, LadderRef record) {
     setClients(module, module.clients | client);
     if (client == IO_BLOCKS) {
         module.blocksType = type;
@@ -60,10 +60,10 @@ void join(ConfModule& module, std::uint8_t rack, std::uint8_t slot, std::uint8_t
 }
 
 IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                             std::uint8_t type, std::uint8_t client, LadderRef record) {
+                             std::uint8_t type, IOClient client, LadderRef record) {
     if (type >= IO_TYPES)
         return iIOSInvalidType;
-    const ConfModule& active = *IOSgetMIOAreaRS(1, rack, slot);
+    const ConfModule& active = *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
     if (const IOSSetModuleResult result = admit(module, active, type, client); result != iIOSDone)
         return result;
     if (isHartType(type) && !hasPlaceForHart(module, type, client))
@@ -84,7 +84,7 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
 }
 
 struct Refusal {
-    std::uint8_t ladderError, blocksError;
+    ErrorModule ladderError, blocksError;
     const char* text;
 };
 /// By IOSSetModuleResult.
@@ -103,7 +103,7 @@ constexpr Refusal REFUSALS[] = {
 } // namespace
 
 IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
-                                std::uint8_t client, LadderRef record) {
+                                IOClient client, LadderRef record) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     const IOSSetModuleResult result =
         module ? setModule(*module, rack, slot, type, client, record) : iIOSInvalidType;
@@ -120,12 +120,12 @@ IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8
     return result;
 }
 
-void IOSDelModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t client) {
+void IOSDelModule(std::uint8_t rack, std::uint8_t slot, IOClient client) {
     if (ConfModule* module = IOSgetMIOCfgRS(rack, slot, client))
         removeClient(*module, client);
 }
 
-void IOSDelAllModule(std::uint8_t client) {
+void IOSDelAllModule(IOClient client) {
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack) {
         for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot) {
             IOSSetErrorModule(rack, slot, 0, IO_WHOLE_MODULE, NoErr, client);
@@ -135,7 +135,7 @@ void IOSDelAllModule(std::uint8_t client) {
 }
 
 bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t client) {
+                    IOClient client) {
     const ErrorModule conflict = client == IO_BLOCKS ? PointUsedLadder : PointUsedBlock;
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(usersOf(*module) & client)) {
@@ -169,7 +169,7 @@ bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 }
 
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                    std::uint8_t client) {
+                    IOClient client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(module->clients & client))
         return;
@@ -182,7 +182,7 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 }
 
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
-                       std::uint8_t code, std::uint8_t client) {
+                       ErrorModule code, IOClient client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || (module->error != NoErr && module->error < code))
         return;

@@ -24,11 +24,11 @@ std::uint8_t* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point
 
 // --- clients -------------------------------------------------------------------------------------
 
-std::uint8_t usersOf(const ConfModule& module) {
+IOClients usersOf(const ConfModule& module) {
     return module.blocksType == module.type ? module.clients : module.clients & ~IO_BLOCKS;
 }
 
-std::uint8_t declaredType(const ConfModule& module, std::uint8_t client) {
+std::uint8_t declaredType(const ConfModule& module, IOClient client) {
     return client == IO_BLOCKS ? module.blocksType : module.type;
 }
 
@@ -37,7 +37,7 @@ void setType(ConfModule& module, std::uint8_t type) {
     module.direction = getInOutType(type);
 }
 
-void setClients(ConfModule& module, std::uint8_t clients) {
+void setClients(ConfModule& module, IOClients clients) {
     module.clients = clients;
     module.registrations = static_cast<std::uint8_t>(std::popcount(clients));
 }
@@ -51,7 +51,7 @@ static void release(ConfModule& module) {
     std::memcpy(module.errorPoints, old.errorPoints, sizeof old.errorPoints);
 }
 
-void removeClient(ConfModule& module, std::uint8_t client) {
+void removeClient(ConfModule& module, IOClient client) {
     if (!(module.clients & client))
         return;
     if (client == IO_BLOCKS && module.blocks.hartNumber() < IO_HART_MODULES)
@@ -72,7 +72,7 @@ void removeClient(ConfModule& module, std::uint8_t client) {
     }
 }
 
-void copyClient(const ConfModule& from, ConfModule& to, std::uint8_t client) {
+void copyClient(const ConfModule& from, ConfModule& to, IOClient client) {
     if (!(from.clients & client))
         return;
     if (to.clients == 0)

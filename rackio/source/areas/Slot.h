@@ -9,13 +9,13 @@ constexpr bool isModule(std::uint8_t type) {
 }
 
 void setType(ConfModule& module, std::uint8_t type);
-void setClients(ConfModule& module, std::uint8_t clients);
+void setClients(ConfModule& module, IOClients clients);
 /// Frees the slot when nobody else uses it.
-void removeClient(ConfModule& module, std::uint8_t client);
+void removeClient(ConfModule& module, IOClient client);
 /// Takes over what the client registered in `from`. A type that the slot already has stays.
-void copyClient(const ConfModule& from, ConfModule& to, std::uint8_t client);
+void copyClient(const ConfModule& from, ConfModule& to, IOClient client);
 
-std::uint8_t declaredType(const ConfModule& module, std::uint8_t client);
+std::uint8_t declaredType(const ConfModule& module, IOClient client);
 
 /// The outputs of the group; of a mixed module also its inputs, which come first.
 std::uint8_t pointsOfGroup(std::uint8_t type, std::uint8_t group);

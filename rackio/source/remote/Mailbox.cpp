@@ -29,12 +29,12 @@ void release(const Command& command) {
 }
 
 /// What the scanner writes there, or IOR_CMD_RESP_ERROR when that takes too long.
-std::uint8_t await(Register answer) {
+IORAnswer await(Register answer) {
     constexpr int POLLS = 99;
     for (int poll = 0; poll < POLLS; ++poll) {
         RTOS_Sleep(POLL_MS);
         if (const std::uint8_t value = answer.get())
-            return value;
+            return IORAnswer{value};
     }
     return IOR_CMD_RESP_ERROR;
 }
@@ -53,8 +53,8 @@ std::uint32_t restStart, restMs; ///< of the module scan's commands
 
 } // namespace
 
-std::uint8_t IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, std::uint8_t code,
-                                          std::span<const std::uint8_t> data) {
+IORAnswer IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, std::uint8_t code,
+                                       std::span<const std::uint8_t> data) {
     if (outstanding) {
         logIf(DBG_IOR_MAO,
               "IOR_ACCESS STATE RUN: IOR_SendModuleCommandRequest rack[%d] pair[%d] command[%d] "
@@ -63,7 +63,7 @@ std::uint8_t IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, 
               outstanding->code);
         return IOR_CMD_RESP_NOT_READY;
     }
-    if (data.size() >= IO_WINDOW_SIZE || !isCard(rack, slot) || IOR_CheckMSReady() != IOR_DONE)
+    if (data.size() >= IO_WINDOW_SIZE || !isCard(rack, slot) || !IOR_CheckMSReady())
         return IOR_CMD_RESP_ERROR;
     const Command command{code, rack, slot};
     outstanding = command;
@@ -74,15 +74,15 @@ std::uint8_t IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, 
     REQUEST_TARGET.put(command.target());
     REQUEST_LENGTH.put(length);
 
-    const std::uint8_t acknowledge = await(ACKNOWLEDGE);
+    const IORAnswer acknowledge = await(ACKNOWLEDGE);
     ACKNOWLEDGE.put(0);
     if (acknowledge != IOR_CMD_RESP_OK)
         release(command);
     return acknowledge;
 }
 
-std::uint8_t IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, std::uint8_t code,
-                                          IORResponse& response) {
+IORAnswer IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, std::uint8_t code,
+                                       IORResponse& response) {
     const Command command{code, rack, slot};
     if (outstanding != command) {
         logIf(DBG_IOR_MAO,
@@ -91,7 +91,7 @@ std::uint8_t IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, 
     }
     RESPONSE_TARGET.put(command.target());
     RESPONSE_COMMAND.put(code);
-    const std::uint8_t status = await(RESPONSE_STATUS);
+    const IORAnswer status = await(RESPONSE_STATUS);
     const bool read = status == IOR_CMD_RESP_OK && readResponse(response);
     RESPONSE_STATUS.put(0);
     RESPONSE_LENGTH.put(0);
@@ -99,14 +99,14 @@ std::uint8_t IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, 
         return status;
     if (read || status != IOR_CMD_RESP_OK)
         release(command);
-    return read ? response.bytes[0] : IOR_CMD_RESP_ERROR;
+    return read ? IORAnswer{response.bytes[0]} : IOR_CMD_RESP_ERROR;
 }
 
-std::uint8_t IOR_DoSendcmd(std::uint8_t code, std::uint8_t rack, std::uint8_t slot,
-                           std::span<const std::uint8_t> data, IORResponse& response) {
+IORAnswer IOR_DoSendcmd(std::uint8_t code, std::uint8_t rack, std::uint8_t slot,
+                        std::span<const std::uint8_t> data, IORResponse& response) {
     constexpr int TRIES = 30;
     response.size = 0;
-    std::uint8_t answer = IOR_SendModuleCommandRequest(rack, slot, code, data);
+    IORAnswer answer = IOR_SendModuleCommandRequest(rack, slot, code, data);
     if (answer != IOR_CMD_RESP_OK)
         return answer;
     for (int i = 0; i < TRIES; ++i) {
@@ -132,11 +132,11 @@ bool ScanCommand::allowed() {
 
 ScanCommand::ScanCommand() : _start(RTOS_GetTicks()) {}
 
-std::uint8_t ScanCommand::ended(std::uint8_t result) const {
+IORAnswer ScanCommand::ended(IORAnswer answer) const {
     constexpr std::uint32_t TIMES_AS_LONG = 9;
-    if (result != IOR_CMD_RESP_OK && result != IOR_CMD_RESP_NOT_READY) {
+    if (answer != IOR_CMD_RESP_OK && answer != IOR_CMD_RESP_NOT_READY) {
         restStart = RTOS_GetTicks();
         restMs = TIMES_AS_LONG * (restStart - _start);
     }
-    return result;
+    return answer;
 }

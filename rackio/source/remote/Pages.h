@@ -55,8 +55,8 @@ class ScanCommand {
 public:
     static bool allowed();
     ScanCommand();
-    /// Answers the result.
-    std::uint8_t ended(std::uint8_t result) const;
+    /// Hands the answer on.
+    IORAnswer ended(IORAnswer answer) const;
 
 private:
     std::uint32_t _start;

@@ -60,24 +60,19 @@ public:
         : _module(module), _info(ksIoServerInfo[module.type]), _clients(clients), _rack(rack),
           _slot(slot), _place(rack * IO_SLOTS + slot) {}
 
-    std::uint8_t step() {
-        if (!isCard(_rack, _slot)) {
-            showBad(ALL_POINTS);
-            return IOS_NOT_READY;
-        }
-        if (const IORResult result = IOR_CheckModuleReady(_rack, _slot)) {
-            miss(result);
-            return IOS_NOT_READY;
-        }
+    void step() {
+        if (!isCard(_rack, _slot))
+            return showBad(ALL_POINTS);
+        if (!IOR_CheckModuleReady(_rack, _slot))
+            return miss();
         ModuleState& card = state();
         card.notReady = 0;
         const bool configured = card.state == iIORExchange || card.state == iIORSafe;
-        if (configured && IOR_CheckStatusModule(_rack, _slot) != IOR_DONE) {
+        if (configured && !IOR_CheckStatusModule(_rack, _slot)) {
             logIf(DBG_IOR_MAO, " Reset State Machine%s", name() + 2);
             reset(_place, Reset::Error);
         }
         proceed();
-        return IOS_DONE;
     }
 
 private:
@@ -136,7 +131,7 @@ private:
         return other == iIORExchange || other == iIORSafe;
     }
 
-    /// The card begins again.
+    /// The card begins again, for an IORResult or an IORAnswer.
     void IOSSetIORErrorMsg(std::uint8_t result) const {
         const ModuleState card = state();
         logIf(DBG_IOS_MIOCFG, "IOSSetIORErrorMsg [%d,%d] MIOState=%d Sendcmd=%d iret=%d", _rack,
@@ -150,9 +145,9 @@ private:
     }
 
     /// The card does not answer. Its outputs are still written: the other one may.
-    void miss(IORResult result) const {
+    void miss() const {
         constexpr std::uint8_t TOLERATED_SCANS = 2;
-        IOSSetIORErrorMsg(result);
+        IOSSetIORErrorMsg(IOR_SILENT);
         if (state().notReady < TOLERATED_SCANS) {
             ++state().notReady;
             return;
@@ -188,7 +183,7 @@ private:
                 data.put(le16{value});
     }
 
-    std::uint8_t request(std::uint8_t command) const {
+    IORAnswer request(std::uint8_t command) const {
         if (!ScanCommand::allowed())
             return IOR_CMD_RESP_NOT_READY;
         std::array<std::uint8_t, 16> room;
@@ -200,19 +195,19 @@ private:
         return sent.ended(IOR_SendModuleCommandRequest(_rack, _slot, command, data.written()));
     }
 
-    std::uint8_t response(std::uint8_t command) const {
+    IORAnswer response(std::uint8_t command) const {
         IORResponse answer;
         const ScanCommand asked;
         return asked.ended(IOR_GetModuleCommandResponse(_rack, _slot, command, answer));
     }
 
     /// True when the mailbox has done its part; a failure sends the card back.
-    bool went(std::uint8_t result, const char* stateName) const {
+    bool went(IORAnswer answer, const char* stateName) const {
         logIf(DBG_IOS_MIOCFG, "IOS%sRed [%d,%d] %s Cmd=%d MioState=%d Ret=%d", name(), _rack, _slot,
-              stateName, state().command, state().state, result);
-        if (result != IOR_CMD_RESP_OK && result != IOR_CMD_RESP_NOT_READY)
-            IOSSetIORErrorMsg(result);
-        return result == IOR_CMD_RESP_OK;
+              stateName, state().command, state().state, answer);
+        if (answer != IOR_CMD_RESP_OK && answer != IOR_CMD_RESP_NOT_READY)
+            IOSSetIORErrorMsg(answer);
+        return answer == IOR_CMD_RESP_OK;
     }
 
     void IOSSendCmdReq(const char* stateName) const {
@@ -235,12 +230,12 @@ private:
     void switchSafeMode(IORCommand command, IORCardState next) const {
         if (!went(request(command), "iIORSafe"))
             return;
-        const std::uint8_t result = response(command);
+        const IORAnswer answer = response(command);
         IOR_Release_State_Machine(_rack, _slot);
-        if (result == IOR_CMD_RESP_OK)
+        if (answer == IOR_CMD_RESP_OK)
             state().state = next;
         else
-            IOSSetIORErrorMsg(result);
+            IOSSetIORErrorMsg(answer);
     }
 
     // --- data ------------------------------------------------------------------------------------
@@ -350,8 +345,9 @@ private:
     const std::uint8_t _place; ///< in the tables of the cards
 };
 
-std::uint8_t serve(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
-    return clients ? Card(clients, module, rack, slot).step() : IOS_DONE;
+void serve(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
+    if (clients)
+        Card(clients, module, rack, slot).step();
 }
 
 /// The analog modules are the ladder's alone.
@@ -361,26 +357,26 @@ std::uint8_t ladderWithRecord(std::uint8_t clients, const ConfModule& module) {
 
 } // namespace
 
-std::uint8_t IOSRdDIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                        std::uint8_t slot, std::uint8_t) {
-    return serve(readersOf(clients), module, rack, slot);
+void IOSRdDIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                std::uint8_t) {
+    serve(readersOf(clients), module, rack, slot);
 }
 
-std::uint8_t IOSWrDORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                        std::uint8_t slot, std::uint8_t) {
-    return serve(writersOf(clients), module, rack, slot);
+void IOSWrDORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                std::uint8_t) {
+    serve(writersOf(clients), module, rack, slot);
 }
 
-std::uint8_t IOSRdAIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                        std::uint8_t slot, std::uint8_t) {
+void IOSRdAIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                std::uint8_t) {
     const bool suspended = suspendedPair == rack * IOR_PAIRS + slot / 2;
-    return serve(suspended ? 0 : ladderWithRecord(readersOf(clients), module), module, rack, slot);
+    serve(suspended ? 0 : ladderWithRecord(readersOf(clients), module), module, rack, slot);
 }
 
-std::uint8_t IOSWrAORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack,
-                        std::uint8_t slot, std::uint8_t) {
+void IOSWrAORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+                std::uint8_t) {
     const bool rests = ladderSide.getLadOutScanType() >= LadFreeze;
-    return serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
+    serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
 }
 
 ModuleState getModuleState(std::uint8_t rack, std::uint8_t slot) {

@@ -34,7 +34,7 @@ struct {
 ModuleCodes codesOfActiveArea() {
     constexpr std::uint8_t CODES[] = {41, 42, 61, 62}; // from IO_16DI_IOR on
     ModuleCodes codes;
-    const ModuleArea& area = IOSgetMIOArea(1);
+    const ModuleArea& area = IOSgetMIOArea(MioArea::Active);
     for (std::size_t pair = 0; pair < codes.size(); ++pair) {
         const auto index = static_cast<std::size_t>(area[2 * pair].type - IO_16DI_IOR);
         codes[pair] = index < std::size(CODES) ? CODES[index] : 0;
@@ -44,7 +44,7 @@ ModuleCodes codesOfActiveArea() {
 
 IORResult checkConfigurable() {
     constexpr std::uint8_t READY_FOR_COMMANDS = 0x20;
-    if (IOR_CheckMSReady() != IOR_DONE)
+    if (!IOR_CheckMSReady())
         return IOR_SILENT;
     return MASTER_STATUS.get() & READY_FOR_COMMANDS ? IOR_DONE : IOR_NOT_CONFIGURABLE;
 }
@@ -85,22 +85,20 @@ IORResult switchScan(bool on) {
     return obeyed ? IOR_DONE : on ? IOR_NOT_STARTED : IOR_NOT_STOPPED;
 }
 
-IORResult IOR_StartScan() {
-    const IORResult result = switchScan(true);
-    ucIO_RunScan = result == IOR_DONE;
+void IOR_StartScan() {
+    ucIO_RunScan = switchScan(true) == IOR_DONE;
     ucSMState = ucIO_RunScan ? IOR_EXCHANGE : IOR_INIT;
     logIf(DBG_IOR_SCAN, " ++ IOSTreatSM Init--> StartScan %s ", ucIO_RunScan ? "OK" : "FAILED");
-    return result;
 }
 
 IORResult IOR_StopScan() {
-    ucIO_RunScan = 0;
+    ucIO_RunScan = false;
     ucSMState = IOR_INIT;
     return switchScan(false);
 }
 
-/// Leaves the scanner standing.
-IORResult configure(const ModuleCodes& codes) {
+/// Leaves the scanner standing. False when it does not take the configuration.
+bool configure(const ModuleCodes& codes) {
     IORResult result = IOR_StopScan();
     if (result == IOR_DONE) {
         result = IOR_WriteHWConfig(codes);
@@ -115,7 +113,7 @@ IORResult configure(const ModuleCodes& codes) {
         configuredCodes = codes;
         ucSMState = IOR_STANDBY;
     }
-    return result;
+    return result == IOR_DONE;
 }
 
 // --- status --------------------------------------------------------------------------------------
@@ -177,58 +175,49 @@ void IOSUpdateIORStatus() {
 
 } // namespace
 
-IORResult IOSTreatSM() {
-    if (const IORResult result = IOR_CheckMSReady()) {
-        logIf(DBG_IOR_SCAN, "IOS_TreatSM --> ERROR = iRet= %d", result);
+void IOSTreatSM() {
+    if (!IOR_CheckMSReady()) {
+        logIf(DBG_IOR_SCAN, "IOS_TreatSM --> ERROR = iRet= %d", IOR_SILENT);
         ucIORModuleStatus = {};
         ucIORPointStatus = {};
         std::fill_n(ladderSide.ucIORModuleIdHW, CARDS, 0);
         ucSMState = IOR_INIT;
-        return IOR_DONE;
+        return;
     }
     const ModuleCodes codes = codesOfActiveArea();
     const bool active = redundancy().RedDeviceRoleIsPrimary();
-    if (ucSMState == IOR_INIT || codes != configuredCodes || (ucSMState == IOR_EXCHANGE && !active))
-        if (const IORResult result = configure(codes))
-            return result;
+    const bool isNew = ucSMState == IOR_INIT || codes != configuredCodes;
+    if ((isNew || (ucSMState == IOR_EXCHANGE && !active)) && !configure(codes))
+        return;
     if (ucSMState == IOR_STANDBY && active)
         return IOR_StartScan();
     IOSUpdateIORStatus();
-    return IOR_DONE;
 }
 
 void IOS_SetSMStateInit() {
     ucSMState = IOR_INIT;
 }
 
-std::uint8_t IOR_GetRemoteStatus(std::span<std::uint8_t, 6> status) {
-    constexpr std::uint8_t ANY_LINK = 0x0F, REPORTED = 4, RUNS = 5, NO = 2;
-    std::ranges::fill(status, 0);
-    if (IOR_CheckMSReady() != IOR_DONE)
-        return status[REPORTED] = NO;
-    const std::uint8_t links = LINKS.get();
-    const auto tell = [&](std::uint8_t bit) { return status[bit] = links >> bit & 1 ? 1 : NO; };
-    for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
-        tell(rack);
-    if (!(links & ANY_LINK))
-        return 0;
-    return tell(REPORTED) == NO ? NO : tell(RUNS);
+RemotePartner IOR_GetRemoteStatus() {
+    constexpr std::uint8_t LINKS_TO_RACKS = 0x0F, PARTNER_REPORTED = 0x10, PARTNER_RUNS = 0x20;
+    const std::uint8_t links = IOR_CheckMSReady() ? LINKS.get() : 0;
+    if (!(links & LINKS_TO_RACKS) || !(links & PARTNER_REPORTED))
+        return RemotePartner::Unknown;
+    return links & PARTNER_RUNS ? RemotePartner::Runs : RemotePartner::Failed;
 }
 
-void IOR_GetLocalScannersStatus(std::span<std::uint8_t, 5> status) {
-    std::ranges::fill(status, 0);
-    if (IOR_CheckMSReady() != IOR_DONE)
-        return;
+std::array<bool, IOR_RACKS + 1> IOR_GetLocalScannersStatus() {
+    std::array<bool, IOR_RACKS + 1> good{};
+    if (!IOR_CheckMSReady())
+        return good;
     for (std::uint8_t rack = 0; rack < IOR_RACKS; ++rack)
-        status[rack] = (SLAVE_STATUSES.get(rack) & STATUS_GOOD) != 0;
-    status[IOR_RACKS] = (MASTER_STATUS.get() & STATUS_GOOD) != 0;
+        good[rack] = SLAVE_STATUSES.get(rack) & STATUS_GOOD;
+    good[IOR_RACKS] = MASTER_STATUS.get() & STATUS_GOOD;
+    return good;
 }
 
-bool GetIORStatus(unsigned index, std::uint8_t* status) {
+std::optional<std::uint8_t> GetIORStatus(unsigned index) {
     constexpr unsigned FIRST = 4;
     const auto bytes = bytesOf(ucIORModuleStatus);
-    if (index - FIRST >= bytes.size())
-        return false;
-    *status = bytes[index - FIRST];
-    return true;
+    return index - FIRST < bytes.size() ? std::optional(bytes[index - FIRST]) : std::nullopt;
 }

@@ -37,7 +37,7 @@ IORResult transfer(std::uint8_t rack, std::uint8_t slot, std::size_t count, Move
         return IOR_OUT_OF_RANGE;
     if (count == 0)
         return IOR_NO_BYTES;
-    if (IOR_CheckMSReady() != IOR_DONE)
+    if (!IOR_CheckMSReady())
         return IOR_SILENT;
     const std::uint8_t window = slot / 2 + 1;
     const bool granted = count == 1 || obtainGrant(rack, window);
@@ -48,35 +48,37 @@ IORResult transfer(std::uint8_t rack, std::uint8_t slot, std::size_t count, Move
     return granted ? IOR_DONE : IOR_NO_GRANT;
 }
 
+/// Reads the window of a scanner, which is there when its number is.
+IORResult readScanner(bool isThere, int rack, int slot, std::uint8_t offset,
+                      std::span<std::uint8_t> bytes) {
+    if (!isThere)
+        return IOR_OUT_OF_RANGE;
+    if (!IOR_CheckMSReady())
+        return IOR_SILENT;
+    read(rack, slot, offset, bytes);
+    return IOR_DONE;
+}
+
 /// 0 when there is no card.
 std::uint8_t identification(std::uint8_t rack, std::uint8_t slot) {
-    const bool there = isCard(rack, slot) && IOR_CheckMSReady() == IOR_DONE;
+    const bool there = isCard(rack, slot) && IOR_CheckMSReady();
     return there ? IDENTIFICATIONS.get(rack * IO_SLOTS + slot) : 0;
 }
 
 } // namespace
 
-IORResult IOR_CheckMSReady() {
-    const bool answers =
-        IMBRackType() == RACK_REMOTE_IO && IMBCheckReadyStatus(MASTER_RACK, FIRST_PAGE_SLOT);
-    return answers ? IOR_DONE : IOR_SILENT;
+bool IOR_CheckMSReady() {
+    return IMBRackType() == RACK_REMOTE_IO && IMBCheckReadyStatus(MASTER_RACK, FIRST_PAGE_SLOT);
 }
 
 IORResult IOR_GetMSBytes(std::uint8_t page, std::uint8_t offset, std::span<std::uint8_t> bytes) {
     constexpr std::uint8_t PAGES = 8;
-    const IORResult result = page < PAGES ? IOR_CheckMSReady() : IOR_OUT_OF_RANGE;
-    if (result == IOR_DONE)
-        read(MASTER_RACK, FIRST_PAGE_SLOT + page, offset, bytes);
-    return result;
+    return readScanner(page < PAGES, MASTER_RACK, FIRST_PAGE_SLOT + page, offset, bytes);
 }
 
 IORResult IOR_GetSSIOBytes(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset,
                            std::span<std::uint8_t> bytes) {
-    const IORResult result =
-        rack < IOR_RACKS && slot <= IOR_PAIRS ? IOR_CheckMSReady() : IOR_OUT_OF_RANGE;
-    if (result == IOR_DONE)
-        read(rack, slot, offset, bytes);
-    return result;
+    return readScanner(rack < IOR_RACKS && slot <= IOR_PAIRS, rack, slot, offset, bytes);
 }
 
 IORResult IOR_GetModuleBytes(std::uint8_t rack, std::uint8_t slot, std::uint8_t offset,
@@ -93,14 +95,12 @@ IORResult IOR_PutModuleBytes(std::uint8_t rack, std::uint8_t slot, std::uint8_t 
     });
 }
 
-IORResult IOR_CheckModuleReady(std::uint8_t rack, std::uint8_t slot) {
+bool IOR_CheckModuleReady(std::uint8_t rack, std::uint8_t slot) {
     const std::uint8_t code = identification(rack, slot);
-    return code != 0 && code == MODULE_CODES.get(rack * IOR_PAIRS + slot / 2) ? IOR_DONE
-                                                                              : IOR_SILENT;
+    return code != 0 && code == MODULE_CODES.get(rack * IOR_PAIRS + slot / 2);
 }
 
-IORResult IOR_CheckStatusModule(std::uint8_t rack, std::uint8_t slot) {
-    const bool good = identification(rack, slot) != 0 &&
-                      (CARD_STATUSES.get(rack * IO_SLOTS + slot) & STATUS_GOOD);
-    return good ? IOR_DONE : IOR_CHECK_FAILED;
+bool IOR_CheckStatusModule(std::uint8_t rack, std::uint8_t slot) {
+    return identification(rack, slot) != 0 &&
+           (CARD_STATUSES.get(rack * IO_SLOTS + slot) & STATUS_GOOD);
 }

@@ -157,8 +157,9 @@ void takeSettings(std::istream& words, const Type& type, std::span<ChannelSettin
             throw Failure("\"" + word +
                           "\" is no setting of such a module; \"qkrm-host modules\" lists them");
         for (ChannelSettings& channel : channels)
-            tools::about(word,
-                         [&] { setting->set(channel, {word.substr(equals + 1), setting->form}); });
+            tools::about(word, [&] {
+                setting->set(channel, {word.substr(equals + 1), setting->form});
+            });
     }
 }
 
@@ -171,7 +172,9 @@ formats::Scale scaleOf(const ChannelSettings& channel) {
 }
 
 template <typename Local>
-    requires requires { Local::ranges; }
+requires requires {
+    Local::ranges;
+}
 void fill(Local& record, std::size_t i, const ChannelSettings& channel) {
     record.ranges |= channel.signal << 2 * i;
     record.scale[i] = scaleOf(channel);
@@ -198,7 +201,7 @@ void fill(formats::Temperature& record, std::size_t i, const ChannelSettings& ch
                                   ? channel.unit
                                   : ConvertTempUnit(sensor.unit);
     TempRange all{-INFINITY, INFINITY};
-    FBTempLimitRange(channel.sensor, connection, all, unitOfTempCode(unit), true);
+    FBTempLimitRange(channel.sensor, connection, all, unitOfTempCode(unit));
     record.channel[i] = {
         channel.damping, channel.sensor, connection,
         channel.burnout, unit,           channel.scale.value_or(formats::Scale{all.low, all.high})};
