@@ -62,15 +62,14 @@ bool setLogLevel(int connection, char* const* arguments) {
 
 constexpr ConsoleCommand COMMANDS[] = {{"apsloglvl", "0..3", "", setLogLevel}};
 
-int ApsCustCallback(int connection, int, char* const* arguments) {
+bool ApsCustCallback(int connection, char* const* arguments) {
     return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int ApsHelpCallback(int connection, int, char* const*) {
+void ApsHelpCallback(int connection, char* const*) {
     DbgAddReply(connection, "apsloglvl - ApShell log level sintaxe: apsloglvl level - level = 0-3");
     DbgAddReply(connection,
                 "    \"Running Red Trd\" in the log every second is normal; apsloglvl 0 ends it.");
-    return 1;
 }
 
 void (*macrocycleListener)() = [] {};

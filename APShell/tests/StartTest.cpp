@@ -17,9 +17,8 @@ namespace {
 DebugCallBack command = nullptr;
 } // namespace
 
-int RegisterDebugCallBack(DebugCallBack callback, DebugCallBack) {
+void RegisterDebugCallBack(DebugCallBack callback, DebugHelpCallBack) {
     command = callback;
-    return 1;
 }
 
 TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
@@ -40,14 +39,14 @@ TEST_F(ShellTest, LogLevelIsSetFromTheConsole) {
     for (const auto& [argument, level, reply] : cases) {
         consoleReplies.clear();
         char* const arguments[] = {name, const_cast<char*>(argument)};
-        EXPECT_EQ(command(1, 2, arguments), 1);
+        EXPECT_TRUE(command(1, arguments));
         EXPECT_EQ(consoleReplies,
                   (std::vector<std::string>{"CMD=apsloglvl, P1=" + std::string(argument), reply}));
         EXPECT_EQ(iApShellLogLevel, level) << argument;
     }
     char other[] = "ladloglvl";
     char* const arguments[] = {other, name};
-    EXPECT_EQ(command(1, 2, arguments), 0);
+    EXPECT_FALSE(command(1, arguments));
 }
 
 // --- restarts ------------------------------------------------------------------------------------

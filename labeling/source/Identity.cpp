@@ -99,7 +99,7 @@ std::uint32_t MON_GetMonitorDate() {
 std::uint32_t MON_GetSerialNumber() {
     return HrdwGetSerialNumber();
 }
-std::uint8_t MON_GetProgramRunningId() {
+ProgramId MON_GetProgramRunningId() {
     return FIRMWARE_PROGRAM;
 }
 

@@ -136,7 +136,7 @@ void awaitMirror() {
 
 void NonCriticalInit() {
     using enum AppThread;
-    if (HrdwGetBatteryState() == 0)
+    if (HrdwGetBatteryState() == RETENTION_BAD)
         UdpLogMsg("The battery-backed memory is not kept.");
     TaskManager_Initiate();
 

@@ -28,8 +28,7 @@ protected:
         constexpr char LEAVE_TELNET_COMMAND[] = "\xFF\xF0\xFF\xF0";
         text += std::string(text.find('\xFF') == text.npos ? "" : LEAVE_TELNET_COMMAND) +
                 "\r\nthe-end\r\n";
-        int error = 0;
-        _user.sendall(text.data(), text.size(), error);
+        _user.sendall(text.data(), text.size());
         std::string replies;
         while (!replies.ends_with("\"the-end\"; \"help\" lists them.\r\n> ")) {
             char some[4096];

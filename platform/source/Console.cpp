@@ -52,7 +52,7 @@ std::array<Client, 3> clients{{{"DBG_Client_0"}, {"DBG_Client_1"}, {"DBG_Client_
 
 struct Extension {
     DebugCallBack command;
-    DebugCallBack help;
+    DebugHelpCallBack help;
     bool operator==(const Extension&) const = default;
 };
 std::array<Extension, 15> extensions;
@@ -62,8 +62,7 @@ std::size_t extensionCount = 0;
 
 /// Sends bytes as they are; a peer that does not take them loses the connection.
 void sendBytes(Client& client, const void* data, std::size_t length) {
-    int error = 0;
-    if (client.socket.isopen() && client.socket.sendall(data, length, error) < 0)
+    if (client.socket.isopen() && !client.socket.sendall(data, length))
         client.socket.close();
 }
 
@@ -128,19 +127,19 @@ bool logIn(int connection) {
     return false;
 }
 
-void runExtensions(int connection, int count, char* const* arguments) {
+void runExtensions(int connection, char* const* arguments) {
     bool handled = false;
     for (std::size_t i = 0; i < extensionCount; ++i)
-        handled |= extensions[i].command(connection, count, arguments) == 1;
+        handled |= extensions[i].command(connection, arguments);
     if (!handled)
         DbgAddReply(connection, "There is no command \"%s\"; \"help\" lists them.", arguments[0]);
 }
 
-void help(int connection, int count, char* const* arguments) {
+void help(int connection, char* const* arguments) {
     helpConsoleCommands(consoleCommands(), connection);
     DbgAddReply(connection, "%-24s%s", "help [all]", "these commands, or those of every subsystem");
     for (std::size_t i = 0; i < extensionCount; ++i)
-        extensions[i].help(connection, count, arguments);
+        extensions[i].help(connection, arguments);
 }
 
 void execute(int connection, char* line) {
@@ -154,9 +153,9 @@ void execute(int connection, char* line) {
     if (count == 0)
         return;
     if (std::strcmp(arguments[0], "help") == 0)
-        help(connection, count, arguments.data());
+        help(connection, arguments.data());
     else if (!runConsoleCommand(consoleCommands(), connection, arguments.data()))
-        runExtensions(connection, count, arguments.data());
+        runExtensions(connection, arguments.data());
 }
 
 /// People do not type faster when the module's time does.
@@ -243,17 +242,15 @@ void consoleClose(int connection) {
     clients[static_cast<std::size_t>(connection)].socket.close();
 }
 
-int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help) {
+void RegisterDebugCallBack(DebugCallBack command, DebugHelpCallBack help) {
     const Extension extension{command, help};
     const auto end = extensions.begin() + extensionCount;
-    if (std::find(extensions.begin(), end, extension) != end)
-        return 1;
-    if (extensionCount == extensions.size())
-        return 0;
+    if (std::find(extensions.begin(), end, extension) != end ||
+        !SoftAssertion(extensionCount < extensions.size()))
+        return;
     extensions[extensionCount++] = extension;
     static char none[] = "";
-    command(INTRODUCTION, 1, std::array{none, none}.data());
-    return 1;
+    command(INTRODUCTION, std::array{none, none}.data());
 }
 
 // Weak, because a test of commands takes the replies itself.

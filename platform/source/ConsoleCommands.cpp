@@ -94,8 +94,8 @@ bool traceback(int connection, char* const* arguments) {
                 GetTraceBackHeader().lost.get());
     DbgAddReply(connection, "%-19s %4s %6s %-10s %5s %s", "Time", "Code", "Thread", "Position",
                 "Line", "File or event");
-    for (std::int32_t i = GetFirstTraceBackIdx(); i != -1; i = GetNextTraceBackIdx(i))
-        if (const TracebackEvent event = GetTraceBack(i); event.code != TRACEBACK_EMPTY)
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        if (const TracebackEvent event = GetTraceBack(*i); event.code != TRACEBACK_EMPTY)
             showEvent(connection, event);
     return true;
 }

@@ -16,8 +16,8 @@ void introduceCommands(std::span<const ConsoleCommand> commands) {
             bsp::endForMistake("The console command \"%s\" is declared twice", command.name);
 }
 
-int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
-                      char* const* arguments) {
+bool runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
+                       char* const* arguments) {
     if (connection == INTRODUCTION)
         introduceCommands(commands);
     for (const ConsoleCommand& command : commands) {
@@ -25,9 +25,9 @@ int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
             continue;
         if (!command.run(connection, arguments))
             DbgAddReply(connection, "Usage: %s %s", command.name, command.arguments);
-        return 1;
+        return true;
     }
-    return 0;
+    return false;
 }
 
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection) {
@@ -60,7 +60,7 @@ bool changeLogLevel(int connection, char* const* arguments, const char* subsyste
     return true;
 }
 
-bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch) {
+bool toggleLogSwitch(int connection, const char* name, bool& logSwitch) {
     logSwitch = !logSwitch;
     DbgAddReply(connection, "Changed %s : %d ", name, logSwitch);
     return true;

@@ -46,7 +46,7 @@ void registerWakeUpEvent(ShellWakeUpEvent event, RtosEventGroup* group) {
     wakeUpGroups[event] = group;
 }
 
-void HrdwSetEvents(std::uint32_t event) {
-    if (event < std::size(wakeUpGroups) && wakeUpGroups[event])
+void HrdwSetEvents(ShellWakeUpEvent event) {
+    if (wakeUpGroups[event])
         RTOS_SetEvents(wakeUpGroups[event], WAKE_UP_FLAG);
 }

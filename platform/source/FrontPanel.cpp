@@ -67,15 +67,13 @@ void ProgBlinkStandbyLed(std::uint32_t onMs, std::uint32_t offMs, std::uint32_t 
     standbyPattern.start(onMs, offMs, count, pauseMs);
 }
 
-bool SetStandbyStatus(bool on) {
+void SetStandbyStatus(bool on) {
     standbyPattern.stop();
-    const bool before = HrdwGetLed(Led::Standby);
     HrdwSetLed(Led::Standby, on);
-    return before;
 }
 
-std::uint32_t HrdwGetBatteryState() {
-    return bsp::stateDirectory() ? 2 : 0;
+BatteryState HrdwGetBatteryState() {
+    return bsp::stateDirectory() ? BATTERY_FULL : RETENTION_BAD;
 }
 
 void HrdwPollEthernetLinks() {

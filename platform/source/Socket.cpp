@@ -269,12 +269,11 @@ int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to
     return sent;
 }
 
-int Socket::sendall(const void* data, std::size_t length, int& error) {
+bool Socket::sendall(const void* data, std::size_t length) {
     const auto connection = _connection;
     auto next = static_cast<const std::uint8_t*>(data);
     std::size_t left = length;
     int retries = 0;
-    error = 0;
     while (left > 0) {
         ssize_t sent = -1;
         errno = EBADF;
@@ -289,12 +288,11 @@ int Socket::sendall(const void* data, std::size_t length, int& error) {
             ++retries;
             kernel::sleep(FULL_BUFFER_PAUSE_MS);
         } else if (errno != EINTR) {
-            error = errno;
             ++sendErrors;
-            return -1;
+            return false;
         }
     }
-    return static_cast<int>(length);
+    return true;
 }
 
 bool Socket::setBlocking(bool blocking) {

@@ -103,9 +103,9 @@ std::int32_t GetFirstTraceBackIdx() {
     return static_cast<std::int32_t>(soundRing().header.next);
 }
 
-std::int32_t GetNextTraceBackIdx(std::int32_t idx) {
+std::optional<std::int32_t> GetNextTraceBackIdx(std::int32_t idx) {
     const std::int32_t next = (idx + 1) % TRACEBACK_RECORDS;
-    return next == GetFirstTraceBackIdx() ? -1 : next;
+    return next == GetFirstTraceBackIdx() ? std::nullopt : std::optional(next);
 }
 
 const TracebackEvent& GetTraceBack(std::int32_t idx) {

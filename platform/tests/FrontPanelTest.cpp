@@ -16,8 +16,8 @@ TEST(FrontPanel, StandbyLedRunsItsPattern) {
     ProgBlinkStandbyLed(20, 10, 2, 40);
     kernel::sleep(5);
     EXPECT_EQ(watch(20), "##.##.....##.##.....");
-    EXPECT_TRUE(SetStandbyStatus(false));
+    SetStandbyStatus(false);
     EXPECT_EQ(watch(5), ".....");
-    EXPECT_FALSE(SetStandbyStatus(true));
+    SetStandbyStatus(true);
     EXPECT_EQ(watch(5), "#####");
 }

@@ -121,7 +121,11 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
         HseHandle (*create)();
     };
     const Pool pools[] = {
-        {276, [] { return HseCreateTimer("Timer", [](std::uintptr_t) {}, 0); }},
+        {276,
+         [] {
+             return HseCreateTimer(
+                 "Timer", [](std::uintptr_t) {}, 0);
+         }},
         {161, [] { return HseCreateEvent("Event"); }},
         {158, [] { return HseCreateTask([](std::uintptr_t) { RTOS_Sleep(5); }, 0, "Task", 8); }},
     };
@@ -148,7 +152,8 @@ TEST_F(RtosTest, AnHseEventWakesOneWaitAndEndsAllWhenItIsClosed) {
     EXPECT_TRUE(HseSetEvent(event));
     EXPECT_TRUE(HseWaitForEvent(event, -1));
     EXPECT_FALSE(HseWaitForEvent(event, 0)) << "consumed";
-    const HseHandle timer = HseCreateTimer("Timer", [](std::uintptr_t) {}, 0);
+    const HseHandle timer = HseCreateTimer(
+        "Timer", [](std::uintptr_t) {}, 0);
     EXPECT_FALSE(HseSetEvent(timer)) << "not an event";
 
     HseCreateTask(
@@ -203,7 +208,6 @@ TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
 
 TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     HrdwSetEvents(EVENT_BLOCK_QUEUED); // not there yet
-    HrdwSetEvents(77);
     RtosEventGroup* group = RTOS_CreateEventGroup("FbExeEv");
     registerWakeUpEvent(EVENT_BLOCK_QUEUED, group);
     startThread(
@@ -225,7 +229,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     HRTimers_Program1_32ms_Timer(
         [](std::uintptr_t event) {
             steps += HrdwGetThreadID() == 0 ? 'i' : '!';
-            HrdwSetEvents(static_cast<std::uint32_t>(event));
+            HrdwSetEvents(static_cast<ShellWakeUpEvent>(event));
         },
         due, EVENT_BLOCK_QUEUED);
     const std::uint32_t start = HrdwGet1msTickCounter();

@@ -74,10 +74,9 @@ void pollWhilePutting() {
 void declareCommandTwice() {
     static constexpr ConsoleCommand COMMANDS[] = {{"twice", "", "", nullptr}};
     RegisterDebugCallBack(
-        [](int to, int, char* const* words) { return runConsoleCommand(COMMANDS, to, words); },
-        nullptr);
+        [](int to, char* const* words) { return runConsoleCommand(COMMANDS, to, words); }, nullptr);
     RegisterDebugCallBack(
-        [](int to, int, char* const* words) { return -runConsoleCommand(COMMANDS, to, words); },
+        [](int to, char* const* words) { return !runConsoleCommand(COMMANDS, to, words); },
         nullptr);
 }
 

@@ -124,10 +124,9 @@ TEST(Socket, ClosingWakesWhoWaits) {
 TEST(Socket, SendallGivesUpOnAPeerThatDoesNotRead) {
     Pair pair;
     std::string much(50'000'000, 'x');
-    int error = 0;
     const auto before = milliseconds();
-    EXPECT_LT(pair.client.sendall(much.data(), much.size(), error), 0);
-    EXPECT_EQ(error, EAGAIN);
+    EXPECT_FALSE(pair.client.sendall(much.data(), much.size()));
+    EXPECT_EQ(errno, EAGAIN);
     EXPECT_GE(milliseconds() - before, 1000);
     EXPECT_LT(milliseconds() - before, 3000);
     EXPECT_EQ(socketSendErrors(), 1u);
@@ -148,8 +147,7 @@ TEST(Socket, SendallWaitsForASlowPeer) {
         },
         &pair.server);
     std::string much(10'000'000, 'x');
-    int error = 0;
-    EXPECT_EQ(pair.client.sendall(much.data(), much.size(), error), 10'000'000);
+    EXPECT_TRUE(pair.client.sendall(much.data(), much.size()));
     RTOS_Sleep(1000);
     EXPECT_EQ(received, much.size());
 }

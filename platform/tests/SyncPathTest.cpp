@@ -39,7 +39,7 @@ protected:
     }
     Bytes receive(SyncMedium medium, std::size_t capacity = 1024) {
         Bytes frame(capacity);
-        frame.resize(std::max(path.receive(frame, medium), 0));
+        frame.resize(path.receive(frame, medium).value_or(0));
         return frame;
     }
 
@@ -51,20 +51,20 @@ TEST_F(SyncPathTest, NothingGoesWithoutASyncLine) {
     settings::set("sync-line", "");
     EXPECT_FALSE(path.open());
     Bytes frame(8);
-    EXPECT_EQ(path.transmit(frame, SYNC_PATH_SERIAL), -1);
-    EXPECT_EQ(path.receive(frame, SYNC_PATH_ETH1), -1);
+    EXPECT_FALSE(path.transmit(frame, SYNC_PATH_SERIAL));
+    EXPECT_FALSE(path.receive(frame, SYNC_PATH_ETH1));
 }
 
 TEST_F(SyncPathTest, AMissingDeviceIsACableThatIsNotPluggedIn) {
     settings::set("sync-line", "/dev/null");
     ExpectedSoftAssertions expected;
     EXPECT_TRUE(path.open());
-    EXPECT_EQ(path.transmit(Bytes(8), SYNC_PATH_SERIAL), 8);
+    EXPECT_TRUE(path.transmit(Bytes(8), SYNC_PATH_SERIAL));
 }
 
 TEST_F(SyncPathTest, TheSerialLineCarriesSlipAtItsSpeed) {
     ASSERT_TRUE(path.open());
-    EXPECT_EQ(path.transmit(Bytes{1, 0xC0, 0xDB, '\n'}, SYNC_PATH_SERIAL), 4);
+    EXPECT_TRUE(path.transmit(Bytes{1, 0xC0, 0xDB, '\n'}, SYNC_PATH_SERIAL));
     Bytes line(100);
     awaitBytes(cable);
     line.resize(read(cable, line.data(), line.size()));
@@ -103,7 +103,7 @@ TEST_F(SyncPathTest, EthernetCarriesThePartnersDatagramsWhileThePlugIsIn) {
         bsp::keptChip(PLUGS_FILE, 2)[1] = pulled;
         HrdwPollEthernetLinks();
         EXPECT_EQ(HrdwGetEthernetPortLinkStatus(1), pulled == 0);
-        EXPECT_EQ(path.transmit(Bytes{pulled}, SYNC_PATH_ETH2), 1);
+        EXPECT_TRUE(path.transmit(Bytes{pulled}, SYNC_PATH_ETH2));
     }
     std::uint8_t byte = 9;
     EXPECT_EQ(partner.recvfrom(&byte, 1, sender), 1);

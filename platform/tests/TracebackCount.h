@@ -5,7 +5,7 @@
 
 inline int tracebackCount(std::int32_t code) {
     int count = 0;
-    for (auto i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
-        count += GetTraceBack(i).code == code && GetTraceBack(i).date != 0;
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        count += GetTraceBack(*i).code == code && GetTraceBack(*i).date != 0;
     return count;
 }

@@ -16,9 +16,9 @@ void logNumber(int number) {
 
 std::vector<int> lines() {
     std::vector<int> result;
-    for (auto i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
-        if (GetTraceBack(i).code != TRACEBACK_EMPTY)
-            result.push_back(GetTraceBack(i).line);
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        if (GetTraceBack(*i).code != TRACEBACK_EMPTY)
+            result.push_back(GetTraceBack(*i).line);
     return result;
 }
 

@@ -310,14 +310,14 @@ void IOSEnableDebug() {
     RegisterDebugCallBack(IOServerCallback, IOServerHelpCallback);
 }
 
-int IOServerCallback(int connection, int, char* const* arguments) {
+bool IOServerCallback(int connection, char* const* arguments) {
     return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int IOServerHelpCallback(int connection, int, char* const* arguments) {
+void IOServerHelpCallback(int connection, char* const* arguments) {
     const std::string_view topic = arguments[1];
     if (topic != "all" && topic != "ios")
-        return 0;
+        return;
     const std::string line(79, '-');
     reply(connection,
           {"", line.c_str(), "IOSERVER: Supported debug commands.", line.c_str(), "Commands:\n"});
@@ -326,5 +326,4 @@ int IOServerHelpCallback(int connection, int, char* const* arguments) {
             command.name + std::string(*command.arguments ? " " : "") + command.arguments;
         DbgAddReply(connection, "%-13s : %s", usage.c_str(), command.help);
     }
-    return 1;
 }

@@ -5,9 +5,8 @@
 #include <TestConsole.h>
 
 static DebugCallBack registered;
-int RegisterDebugCallBack(DebugCallBack command, DebugCallBack) {
+void RegisterDebugCallBack(DebugCallBack command, DebugHelpCallBack) {
     registered = command;
-    return 1;
 }
 
 namespace {
@@ -21,7 +20,7 @@ struct IoConsoleTest : RackTest {
         for (std::string& word : words)
             arguments.push_back(word.data());
         consoleReplies.clear();
-        EXPECT_EQ(registered(0, 0, arguments.data()), 1);
+        EXPECT_TRUE(registered(0, arguments.data()));
         return consoleReplies;
     }
 };

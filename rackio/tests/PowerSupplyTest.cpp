@@ -36,8 +36,8 @@ struct PowerSupplyTest : RackTest {
     /// The supervision's events, oldest first.
     static std::vector<std::string> events() {
         std::vector<std::string> texts;
-        for (auto i = GetFirstTraceBackIdx(); i != -1; i = GetNextTraceBackIdx(i))
-            if (const std::string text = GetTraceBack(i).file; text.starts_with("RACK_PS"))
+        for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+            if (const std::string text = GetTraceBack(*i).file; text.starts_with("RACK_PS"))
                 texts.push_back(text);
         return texts;
     }

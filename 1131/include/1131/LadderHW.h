@@ -175,8 +175,8 @@ std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t
 
 // --- maintenance console -------------------------------------------------------------------------
 
-int LadCallback(int connection, int count, char* const* arguments);
-int LadHelpCallback(int connection, int count, char* const* arguments);
+bool LadCallback(int connection, char* const* arguments);
+void LadHelpCallback(int connection, char* const* arguments);
 
 enum LadderLogLevel : std::uint8_t {
     LADDER_LOG_OFF = 0,
@@ -186,5 +186,5 @@ enum LadderLogLevel : std::uint8_t {
     LADDER_LOG_DEEP_DEBUG = 4,
 };
 extern std::uint8_t ucLadLogLevel;
-extern std::uint8_t DBGLOG_SCAN_LADDER; ///< log lines of the pulse accumulator instructions
-extern std::uint8_t DBG_LAD_MIOCFG;     ///< log lines of the I/O registration
+extern bool DBGLOG_SCAN_LADDER; ///< log lines of the pulse accumulator instructions
+extern bool DBG_LAD_MIOCFG;     ///< log lines of the I/O registration

@@ -10,8 +10,8 @@
 #include <string_view>
 
 NV_COLDZ std::uint8_t ucLadLogLevel;
-std::uint8_t DBGLOG_SCAN_LADDER = 0;
-std::uint8_t DBG_LAD_MIOCFG = 0;
+bool DBGLOG_SCAN_LADDER = false;
+bool DBG_LAD_MIOCFG = false;
 
 namespace {
 
@@ -93,14 +93,14 @@ constexpr ConsoleCommand COMMANDS[] = {
 
 } // namespace
 
-int LadCallback(int connection, int, char* const* arguments) {
+bool LadCallback(int connection, char* const* arguments) {
     return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int LadHelpCallback(int connection, int, char* const* arguments) {
+void LadHelpCallback(int connection, char* const* arguments) {
     const std::string_view topic = arguments[1];
     if (topic != "all" && topic != "lad")
-        return 0;
+        return;
     const std::string line(79, '-');
     DbgAddReply(connection, "\n");
     DbgAddReply(connection, "%s\n", line.c_str());
@@ -108,5 +108,4 @@ int LadHelpCallback(int connection, int, char* const* arguments) {
     DbgAddReply(connection, "%s\n", line.c_str());
     DbgAddReply(connection, "Commands:\n");
     helpConsoleCommands(COMMANDS, connection);
-    return 1;
 }

@@ -119,8 +119,8 @@ TEST(Program, AProgramThatFillsTheBufferStaysWhole) {
 /// The text of the newest traceback event.
 std::string lastEvent() {
     std::string text;
-    for (int i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
-        text = GetTraceBack(i).file;
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        text = GetTraceBack(*i).file;
     return text;
 }
 

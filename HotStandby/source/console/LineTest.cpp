@@ -29,7 +29,7 @@ bool txsync(int connection, char* const* arguments) {
     for (; frames < count; ++frames) {
         const auto frame = std::span(room).first(1 + random() % room.size());
         std::ranges::generate(frame, [&] { return static_cast<std::uint8_t>(random()); });
-        if (media().transmit(frame, SYNC_PATH_SERIAL) < 0)
+        if (!media().transmit(frame, SYNC_PATH_SERIAL))
             break;
         bytes += frame.size();
         RTOS_Sleep(1 + frame.size() / BYTES_PER_MS);

@@ -161,7 +161,7 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
     const bool serial = medium == SYNC_PATH_SERIAL;
     if (!serial && !ethernet[medium].validated)
         return false;
-    const bool sent = openMedia->transmit(frame.bytes(), medium) == frame.uiPackSize;
+    const bool sent = openMedia->transmit(frame.bytes(), medium);
     if (sent) {
         (serial ? SerialTestTimer : ethernet[medium].lastSent).start();
         if (serial && frame.ucClass == FrameClass::Database)
@@ -176,14 +176,12 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
 }
 
 std::optional<std::size_t> receivePacket(RedSyncFrame& frame, SyncMedium medium) {
-    const int length = openMedia->receive(memoryOf(frame), medium);
-    if (length < 0)
-        return std::nullopt;
-    if (length > 0 && medium != SYNC_PATH_SERIAL) {
+    const auto length = openMedia->receive(memoryOf(frame), medium);
+    if (length.value_or(0) > 0 && medium != SYNC_PATH_SERIAL) {
         ethernet[medium].lastReceived.start();
         ethernet[medium].status = true;
     }
-    return static_cast<std::size_t>(length);
+    return length;
 }
 
 void PrintRedDllTimeouts() {

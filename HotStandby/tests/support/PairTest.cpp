@@ -93,9 +93,9 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
     return found;
 }
 
-int ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
+bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
     if (ethernetFails && medium != SYNC_PATH_SERIAL)
-        return -1;
+        return false;
     if (!cut[medium]) {
         Heard one{RTOS_GetTicks(), medium, {}};
         std::ranges::copy(frame, reinterpret_cast<std::uint8_t*>(&one.frame));
@@ -103,16 +103,17 @@ int ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
         if (onFrame)
             onFrame(one.frame);
     }
-    return static_cast<int>(frame.size());
+    return true;
 }
 
-int ScriptedPartner::receive(std::span<std::uint8_t> buffer, SyncMedium medium) {
+std::optional<std::size_t> ScriptedPartner::receive(std::span<std::uint8_t> buffer,
+                                                    SyncMedium medium) {
     RTOS_GetSem(_arrivals[medium]);
     const std::vector<std::uint8_t>& bytes = _onTheWay[medium].front();
     const std::size_t length = std::min(bytes.size(), buffer.size());
     std::copy_n(bytes.begin(), length, buffer.begin());
     _onTheWay[medium].pop_front();
-    return static_cast<int>(length);
+    return length;
 }
 
 // --- the module ----------------------------------------------------------------------------------
@@ -180,9 +181,9 @@ std::uint32_t PairTest::waitFor(const std::function<bool()>& condition, std::uin
 
 int PairTest::recorded(std::string_view event) {
     int count = 0;
-    for (int i = GetFirstTraceBackIdx(); i >= 0; i = GetNextTraceBackIdx(i))
-        count += GetTraceBack(i).code == TRACEBACK_REDUNDANCY &&
-                 event.substr(0, sizeof TracebackEvent::file - 1) == GetTraceBack(i).file;
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        count += GetTraceBack(*i).code == TRACEBACK_REDUNDANCY &&
+                 event.substr(0, sizeof TracebackEvent::file - 1) == GetTraceBack(*i).file;
     return count;
 }
 

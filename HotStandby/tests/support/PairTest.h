@@ -59,8 +59,8 @@ public:
 private:
     bool open() override { return hasLine; }
     void setPartner(SyncMedium, const Address&) override {}
-    int transmit(Bytes frame, SyncMedium medium) override;
-    int receive(std::span<std::uint8_t> buffer, SyncMedium medium) override;
+    bool transmit(Bytes frame, SyncMedium medium) override;
+    std::optional<std::size_t> receive(std::span<std::uint8_t> buffer, SyncMedium medium) override;
 
     std::array<std::deque<std::vector<std::uint8_t>>, 3> _onTheWay;
     std::array<RtosSemaphore*, 3> _arrivals;

@@ -101,13 +101,12 @@ constexpr ConsoleCommand COMMANDS[] = {
 };
 // clang-format on
 
-int HseDebugCallback(int connection, int, char* const* arguments) {
+bool HseDebugCallback(int connection, char* const* arguments) {
     return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int HseDebugHelpCallback(int connection, int, char* const*) {
+void HseDebugHelpCallback(int connection, char* const*) {
     helpConsoleCommands(COMMANDS, connection);
-    return 0;
 }
 
 } // namespace

@@ -120,8 +120,8 @@ TEST_P(BadRecordTest, DiscardsTheWholeFile) {
     EXPECT_EQ(identify().maxDeviceIndex, 512);
     EXPECT_EQ(identify().pdTag, TAG);
     bool recorded = false;
-    for (auto event = GetFirstTraceBackIdx(); event >= 0; event = GetNextTraceBackIdx(event))
-        recorded |= GetTraceBack(event).file == std::string("HSE PST RD ERR");
+    for (std::optional event = GetFirstTraceBackIdx(); event; event = GetNextTraceBackIdx(*event))
+        recorded |= GetTraceBack(*event).file == std::string("HSE PST RD ERR");
     EXPECT_TRUE(recorded);
 }
 

@@ -63,10 +63,10 @@ List WebMonGetTasksText() {
 
 List WebMonGetTracebackText() {
     List list{.firstSelected = true};
-    for (std::int32_t i = GetFirstTraceBackIdx(); i != -1; i = GetNextTraceBackIdx(i))
-        if (const TracebackEvent event = GetTraceBack(i); event.code != TRACEBACK_EMPTY)
+    for (std::optional i = GetFirstTraceBackIdx(); i; i = GetNextTraceBackIdx(*i))
+        if (const TracebackEvent event = GetTraceBack(*i); event.code != TRACEBACK_EMPTY)
             list.rows.push_back(formatted("[%d], %d, 0x%08X, 0x%08X, %02u:%02u:%02u, %08u, %u, %s",
-                                          i, event.code.get(), event.pc.get(), event.thread.get(),
+                                          *i, event.code.get(), event.pc.get(), event.thread.get(),
                                           event.time / 10000, event.time / 100 % 100,
                                           event.time % 100, event.date.get(), event.line.get(),
                                           escaped(textIn(event.file)).c_str()));

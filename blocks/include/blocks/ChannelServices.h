@@ -120,9 +120,9 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
 std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room);
 
 template <typename T>
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item, const T& value)
-    requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>)
-{
+std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
+                        const T& value) requires(alignof(T) == 1 &&
+                                                 std::is_trivially_copyable_v<T>) {
     return HcWrConfig(channel, item, memoryOf(value));
 }
 
@@ -149,8 +149,8 @@ extern std::uint8_t ucStopScanningIO;
 // --- the agreement with the HC block about changes of the configuration --------------------------
 // ucHcBlkOnline (rackio/Clients.h): the HC block runs on the active configuration.
 
-/// Not 0: the registration of channels and points is logged.
-extern std::uint8_t DBG_BLOCKS_MIOCFG;
+/// The registration of channels and points is logged.
+extern bool DBG_BLOCKS_MIOCFG;
 
 /// Set by an I/O block whose binding changed during a download; the HC block takes it up.
 extern std::uint8_t ucFBlkChangeIO;

@@ -105,8 +105,8 @@ void RemoveInternalLink(std::uint16_t inputIndex);
 void removeInternalLinks();
 /// Tells an I/O block that its input became the end of a link, or no longer is.
 void NewLinkAnnunciation(std::uint16_t index, bool linked);
-/// Not 0: every internal link is logged when it is made, copied or deleted with its block.
-extern std::uint8_t DGB_INTLINK;
+/// Every internal link is logged when it is made, copied or deleted with its block.
+extern bool DGB_INTLINK;
 /// Whether a link or subscription ends at the input.
 bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
 /// Whether anything feeds the input. The status alone does not tell: a linked input is out of

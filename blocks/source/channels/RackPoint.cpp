@@ -8,7 +8,7 @@
 
 namespace blocks {
 
-std::uint8_t DBG_BLOCKS_MIOCFG = 0;
+bool DBG_BLOCKS_MIOCFG = false;
 
 namespace {
 

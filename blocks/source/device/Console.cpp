@@ -22,7 +22,7 @@ using Arguments = char* const*;
 constexpr int HEAP_HEADS = 16;
 
 std::uint8_t iFBlocksLogLevel = 0;
-std::uint8_t DBG_LIVELIST = 0;
+bool DBG_LIVELIST = false;
 
 bool setLogLevel(int connection, Arguments arguments) {
     return changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel) &&
@@ -147,21 +147,20 @@ constexpr ConsoleCommand COMMANDS[] = {
     {"FBlkloglvl", "0-4", "log level 0-4", setLogLevel},
 };
 
-int FBlkCallback(int connection, int, Arguments arguments) {
+bool FBlkCallback(int connection, Arguments arguments) {
     return runConsoleCommand(COMMANDS, connection, arguments);
 }
 
-int FBlkHelpCallback(int connection, int, Arguments arguments) {
+void FBlkHelpCallback(int connection, Arguments arguments) {
     const std::string_view topic = arguments[1];
     if (!topic.empty() && topic != "all" && topic != "fb")
-        return 0;
+        return;
     constexpr const char* DASHES = "-----------------------------------";
     for (const char* line : {"", DASHES, "FFBlocks: Supported debug commands.", DASHES})
         DbgAddReply(connection, "%s", line);
     for (const ConsoleCommand& command : COMMANDS)
         DbgAddReply(connection, "%-17s: %s", command.name, command.help);
     DbgAddReply(connection, "Commands:\n");
-    return 1;
 }
 
 } // namespace

@@ -13,7 +13,7 @@
 
 namespace blocks {
 
-std::uint8_t DGB_INTLINK = 0;
+bool DGB_INTLINK = false;
 
 namespace {
 

@@ -50,7 +50,8 @@ struct Hc : RackBlocks {
     double current() { return plant->get(2100, Unit::Milliampere).value_or(-1); }
     /// Power loss and a start over the kept memory.
     void restart() {
-        ucFlagDownloadPending = ucFBlkChangeIO = ucHcBlkChangeIO = 0;
+        ucFlagDownloadPending = false;
+        ucFBlkChangeIO = ucHcBlkChangeIO = 0;
         IMBInit();
         redundancy().RedundancyNotFirstStartUp();
         IOSInitPointerMioAreas(StartKind::Warm);

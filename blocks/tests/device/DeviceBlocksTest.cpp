@@ -52,7 +52,7 @@ protected:
     static std::vector<std::string> console(std::string name, std::string argument = "") {
         char* const arguments[] = {name.data(), argument.data()};
         consoleReplies.clear();
-        EXPECT_EQ(command(0, 2, arguments), 1);
+        EXPECT_TRUE(command(0, arguments));
         return consoleReplies;
     }
 
@@ -165,7 +165,6 @@ TEST_F(DeviceBlocks, TheConsoleShowsBlocksAndLinksAndAnnouncesDownloads) {
 
 } // namespace
 
-int RegisterDebugCallBack(DebugCallBack callback, DebugCallBack) {
+void RegisterDebugCallBack(DebugCallBack callback, DebugHelpCallBack) {
     command = callback;
-    return 1;
 }

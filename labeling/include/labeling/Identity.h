@@ -6,8 +6,7 @@
 #include <cstdint>
 #include <string>
 
-inline constexpr std::uint8_t MONITOR_PROGRAM = 1;
-inline constexpr std::uint8_t FIRMWARE_PROGRAM = 2;
+enum ProgramId : std::uint8_t { MONITOR_PROGRAM = 1, FIRMWARE_PROGRAM = 2 };
 
 /// What a program of the module is. Addresses are relative to its start.
 struct FirmwareIdTable {
@@ -15,7 +14,7 @@ struct FirmwareIdTable {
     char version[16];
     be32 buildDate; ///< seconds since 1970
     be32 imageSize;
-    be32 programId;
+    be32 programId; ///< ProgramId
     be32 imageStart;
     be32 imageEnd;
     be32 ownAddress;
@@ -40,7 +39,7 @@ std::uint32_t MON_GetMonitorDate();
 std::uint32_t MON_GetSerialNumber();
 /// Product code of the interface whose subnet holds the address, interface A's when neither does.
 std::uint16_t MON_GetHardwareCompatibilityByIp(const std::uint8_t* address);
-std::uint8_t MON_GetProgramRunningId(); ///< names the program that runs: firmware or boot monitor
+ProgramId MON_GetProgramRunningId();
 
 extern char aaucSmDevId[32]; ///< "00A5E1002B:ZARN-QKRM:", the serial number, blanks
 /// Makes aaucSmDevId from the serial number; "INVALID SERIAL NUMBER" without one.

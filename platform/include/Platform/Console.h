@@ -4,17 +4,17 @@
 #include <cstdint>
 #include <span>
 
-/// Gets every command that the console itself does not know. `arguments[0]` is the command; behind
-/// the last of the `count` arguments the array goes on with empty texts, so a command may read the
-/// arguments that it takes without counting them. Answers 1 when it handled the command. Runs in
-/// the connection's thread.
-using DebugCallBack = int (*)(int connection, int count, char* const* arguments);
+/// Gets every command that the console itself does not know, and answers whether it handled it.
+/// `arguments[0]` is the command; behind the last argument the array goes on with empty texts, so a
+/// command may read those that it takes without counting them. Runs in the connection's thread.
+using DebugCallBack = bool (*)(int connection, char* const* arguments);
+/// Prints the help lines, and gets the arguments of "help".
+using DebugHelpCallBack = void (*)(int connection, char* const* arguments);
 
-/// Registers a command callback and the one that prints its help lines, which gets the arguments of
-/// "help": 1, or 0 when all 15 slots are taken. The same pair again takes no other slot. A command
-/// that stands in the callback's table and in another one ends the program; to find that out, the
-/// callback gets an empty command once.
-int RegisterDebugCallBack(DebugCallBack command, DebugCallBack help);
+/// Takes one of 15 slots; the same pair again takes no other. A command that stands in the
+/// callback's table and in another one ends the program; to find that out, the callback gets an
+/// empty command once.
+void RegisterDebugCallBack(DebugCallBack command, DebugHelpCallBack help);
 
 /// Sends one reply line to a console connection.
 [[gnu::format(printf, 2, 3)]] void DbgAddReply(int connection, const char* format, ...);
@@ -33,22 +33,19 @@ struct ConsoleCommand {
     bool (*run)(int connection, char* const* arguments);
 };
 
-/// Runs the command of the table that `arguments[0]` names: 1, or 0 when there is none.
-int runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
-                      char* const* arguments);
+/// Runs the command of the table that `arguments[0]` names; false when there is none.
+bool runConsoleCommand(std::span<const ConsoleCommand> commands, int connection,
+                       char* const* arguments);
 void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connection);
 
 /// Registers a table whose help is a line for each command.
 template <const auto& Commands>
 void registerCommandTable() {
     RegisterDebugCallBack(
-        [](int connection, int, char* const* arguments) {
+        [](int connection, char* const* arguments) {
             return runConsoleCommand(Commands, connection, arguments);
         },
-        [](int connection, int, char* const*) {
-            helpConsoleCommands(Commands, connection);
-            return 1;
-        });
+        [](int connection, char* const*) { helpConsoleCommands(Commands, connection); });
 }
 
 // --- commands that several subsystems have; they answer true -------------------------------------
@@ -57,7 +54,7 @@ void registerCommandTable() {
 bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,
                     std::uint8_t& level);
 
-bool toggleLogSwitch(int connection, const char* name, std::uint8_t& logSwitch);
+bool toggleLogSwitch(int connection, const char* name, bool& logSwitch);
 /// The `run` of a row that toggles a variable and tells its name.
 #define TOGGLE_LOG_SWITCH(variable)                                                                \
     [](int connection, char* const*) { return toggleLogSwitch(connection, #variable, variable); }

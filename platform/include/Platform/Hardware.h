@@ -65,7 +65,7 @@ inline constexpr std::uint32_t WAKE_UP_FLAG = 1;
 
 /// Raises the wake-up event of one shell thread; does nothing while the event does not exist yet.
 /// Callable from interrupts.
-void HrdwSetEvents(std::uint32_t event);
+void HrdwSetEvents(ShellWakeUpEvent event);
 
 // --- time bases ----------------------------------------------------------------------------------
 
@@ -97,12 +97,15 @@ bool HrdwGetLed(Led led);
 /// any running pattern; a time of 0 is taken as 1 ms.
 void ProgBlinkStandbyLed(std::uint32_t onMs, std::uint32_t offMs, std::uint32_t count,
                          std::uint32_t pauseMs);
-/// Stops the pattern and sets the LED steadily; answers whether it was on.
-bool SetStandbyStatus(bool on);
+/// Stops the pattern and sets the LED steadily.
+void SetStandbyStatus(bool on);
 
-/// 0 retention bad: the module keeps nothing, because it has no state directory; 1 battery good; 2
-/// battery full.
-std::uint32_t HrdwGetBatteryState();
+enum BatteryState : std::uint32_t {
+    RETENTION_BAD = 0, ///< the module keeps nothing, because it has no state directory
+    BATTERY_GOOD = 1,
+    BATTERY_FULL = 2,
+};
+BatteryState HrdwGetBatteryState();
 
 /// Reads the state of both links; called once a second by the thread "linkstate".
 void HrdwPollEthernetLinks();

@@ -16,10 +16,6 @@ enum class NvRamState {
 enum class StartKind { Cold, Warm };
 
 NvRamState HrdwVerifyNVRamSignature();
-
-/// How the module starts: with nothing, or with what the battery-backed memory has kept.
-enum class StartKind : std::uint8_t { Cold, Warm };
-
 /// Makes the next start a factory start.
 void HrdwEraseNVRamSignature();
 /// Ends a successful cold start: the next one is warm.

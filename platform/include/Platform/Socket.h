@@ -51,9 +51,8 @@ public:
     int recv(void* buffer, std::size_t size);
     int recvfrom(void* buffer, std::size_t size, SocketAddress& sender);
     int send(const void* data, std::size_t length); ///< errors are counted for "sockstat"
-    /// Sends until every byte is out; waits for a slow peer for at most some seconds. The number of
-    /// bytes, or negative with the socket's error in `error`.
-    int sendall(const void* data, std::size_t length, int& error);
+    /// Sends until every byte is out; waits for a slow peer for at most some seconds.
+    bool sendall(const void* data, std::size_t length);
     int sendto(const void* data, std::size_t length, const SocketAddress& to);
 
     bool setBlocking(bool blocking); ///< new sockets and new connections block

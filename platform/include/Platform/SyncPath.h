@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 enum SyncMedium : std::uint8_t { SYNC_PATH_ETH1 = 0, SYNC_PATH_ETH2 = 1, SYNC_PATH_SERIAL = 2 };
@@ -17,16 +18,17 @@ public:
 
     virtual ~SyncPath() = default;
 
-    /// Opens the media. False when the module has no sync line, and so no partner; every send and
-    /// receive answers -1 then, as before the call.
+    /// Opens the media. False when the module has no sync line, and so no partner; nothing is sent
+    /// or received then, as before the call.
     virtual bool open() = 0;
     /// Where the partner is on an Ethernet medium. Datagrams of others are refused.
     virtual void setPartner(SyncMedium medium, const Address& address) = 0;
-    /// The length, or negative when the frame was not sent.
-    virtual int transmit(std::span<const std::uint8_t> frame, SyncMedium medium) = 0;
-    /// Waits for a frame and answers its length; negative when one was refused. One on the serial
-    /// line that is longer than the buffer is cut.
-    virtual int receive(std::span<std::uint8_t> buffer, SyncMedium medium) = 0;
+    /// False when the frame was not sent.
+    virtual bool transmit(std::span<const std::uint8_t> frame, SyncMedium medium) = 0;
+    /// Waits for a frame and answers its length; none when one was refused. One on the serial line
+    /// that is longer than the buffer is cut.
+    virtual std::optional<std::size_t> receive(std::span<std::uint8_t> buffer,
+                                               SyncMedium medium) = 0;
 };
 
 /// The board's.

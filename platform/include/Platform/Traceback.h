@@ -5,6 +5,7 @@
 #include <bsp/Kernel.h>
 
 #include <cstdint>
+#include <optional>
 
 enum TracebackCode : std::int32_t {
     TRACEBACK_POWER_ON = -2,
@@ -51,8 +52,8 @@ inline constexpr int TRACEBACK_RECORDS = 163;
 void LogTracebackEvent(std::int32_t code, std::uint32_t pc, std::uint32_t thread, const char* text,
                        std::uint16_t line);
 
-std::int32_t GetFirstTraceBackIdx();                ///< the oldest record
-std::int32_t GetNextTraceBackIdx(std::int32_t idx); ///< -1 at the end of the ring
+std::int32_t GetFirstTraceBackIdx(); ///< the oldest record
+std::optional<std::int32_t> GetNextTraceBackIdx(std::int32_t idx);
 const TracebackEvent& GetTraceBack(std::int32_t idx);
 const TracebackHeader& GetTraceBackHeader();
 /// Empties the ring and records that it was erased.

@@ -40,17 +40,17 @@ public:
         std::ranges::copy(address, _remote[medium].ip);
     }
 
-    int transmit(std::span<const std::uint8_t> frame, SyncMedium medium) override {
+    bool transmit(std::span<const std::uint8_t> frame, SyncMedium medium) override {
         if (!_bIsReady)
-            return -1;
+            return false;
         return medium == SYNC_PATH_SERIAL ? SYP_Transmit(frame) : SYP_Eth_Transmit(frame, medium);
     }
 
-    int receive(std::span<std::uint8_t> buffer, SyncMedium medium) override {
+    std::optional<std::size_t> receive(std::span<std::uint8_t> buffer, SyncMedium medium) override {
         if (!_bIsReady)
-            return -1;
+            return std::nullopt;
         if (medium == SYNC_PATH_SERIAL)
-            return static_cast<int>(slip::decode(buffer, [this] { return _line.SerGetByte(); }));
+            return slip::decode(buffer, [this] { return _line.SerGetByte(); });
         return SYP_Eth_Receive(buffer, medium);
     }
 
@@ -68,33 +68,33 @@ private:
                   _local[medium].descriptor());
     }
 
-    int SYP_Transmit(std::span<const std::uint8_t> frame) {
+    bool SYP_Transmit(std::span<const std::uint8_t> frame) {
         if (!SoftAssertion(frame.size() <= LONGEST_FRAME))
-            return -1;
+            return false;
         std::array<std::uint8_t, 2 * LONGEST_FRAME + 2> aucTxBuffer;
         ByteWriter out(aucTxBuffer);
         slip::encode(frame, out);
         _line.write(out.written());
-        return static_cast<int>(frame.size());
+        return true;
     }
 
-    int SYP_Eth_Transmit(std::span<const std::uint8_t> frame, SyncMedium medium) {
+    bool SYP_Eth_Transmit(std::span<const std::uint8_t> frame, SyncMedium medium) {
         const SocketAddress& partner = _remote[medium];
-        const int sent = _local[medium].sendto(frame.data(), frame.size(), partner);
-        if (sent < 0)
+        const bool sent = _local[medium].sendto(frame.data(), frame.size(), partner) >= 0;
+        if (!sent)
             UdpLogMsg("SYP_Eth_Transmit %d: sendto error, %08X:%d", medium,
                       bsp::numberOf(partner.ip), partner.port);
         return sent;
     }
 
-    int SYP_Eth_Receive(std::span<std::uint8_t> buffer, SyncMedium medium) {
+    std::optional<std::size_t> SYP_Eth_Receive(std::span<std::uint8_t> buffer, SyncMedium medium) {
         SocketAddress sender{};
         const int length = _local[medium].recvfrom(buffer.data(), buffer.size(), sender);
         if (length >= 0)
-            return isPartner(sender) ? length : -1;
+            return isPartner(sender) ? std::optional<std::size_t>(length) : std::nullopt;
         UdpLogMsg("SYP_Eth_Receive: recvfrom error, media = %d", medium);
         RTOS_Sleep(PAUSE_AFTER_ERROR_MS); // not after a stranger's: the partner's wait behind it
-        return -1;
+        return std::nullopt;
     }
 
     bool isPartner(const SocketAddress& sender) const {
