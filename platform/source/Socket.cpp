@@ -258,15 +258,15 @@ int Socket::send(const void* data, std::size_t length) {
     return sent;
 }
 
-int Socket::sendto(const void* data, std::size_t length, const SocketAddress& to) {
+bool Socket::sendto(const void* data, std::size_t length, const SocketAddress& to) {
     if (_connection && _connection->unplugged())
-        return static_cast<int>(length);
+        return true;
     sockaddr_in address = hostAddress(to);
     const int sent = attempt(POLLOUT, [&](int descriptor) {
         return ::sendto(descriptor, data, length, MSG_NOSIGNAL, generic(address), sizeof address);
     });
     sendErrors += sent < 0;
-    return sent;
+    return sent >= 0;
 }
 
 bool Socket::sendall(const void* data, std::size_t length) {

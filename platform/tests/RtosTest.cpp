@@ -121,11 +121,7 @@ TEST_F(RtosTest, HsePoolsEndAtTheirSizesAndTakeObjectsBack) {
         HseHandle (*create)();
     };
     const Pool pools[] = {
-        {276,
-         [] {
-             return HseCreateTimer(
-                 "Timer", [](std::uintptr_t) {}, 0);
-         }},
+        {276, [] { return HseCreateTimer("Timer", [](std::uintptr_t) {}, 0); }},
         {161, [] { return HseCreateEvent("Event"); }},
         {158, [] { return HseCreateTask([](std::uintptr_t) { RTOS_Sleep(5); }, 0, "Task", 8); }},
     };
@@ -152,8 +148,7 @@ TEST_F(RtosTest, AnHseEventWakesOneWaitAndEndsAllWhenItIsClosed) {
     EXPECT_TRUE(HseSetEvent(event));
     EXPECT_TRUE(HseWaitForEvent(event, -1));
     EXPECT_FALSE(HseWaitForEvent(event, 0)) << "consumed";
-    const HseHandle timer = HseCreateTimer(
-        "Timer", [](std::uintptr_t) {}, 0);
+    const HseHandle timer = HseCreateTimer("Timer", [](std::uintptr_t) {}, 0);
     EXPECT_FALSE(HseSetEvent(timer)) << "not an event";
 
     HseCreateTask(

@@ -174,7 +174,7 @@ TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
     ASSERT_TRUE(second.create(first.local().port, Socket::Datagram, true, EVERYONE, true));
     ASSERT_TRUE(sender.create(0, Socket::Datagram, true, HERE));
     sender.setBroadcast(true);
-    EXPECT_EQ(sender.sendto("hello", 5, first.local()), 5);
+    EXPECT_TRUE(sender.sendto("hello", 5, first.local()));
     char buffer[10];
     EXPECT_EQ(first.recv(buffer, sizeof buffer), 5);
     EXPECT_EQ(second.recv(buffer, sizeof buffer), 5);

@@ -39,8 +39,7 @@ bool toggleDownloadLog(int connection, char* const*) {
            sayNoSuchLog(connection);
 }
 
-#define TOGGLE(command, flag)                                                                      \
-    { command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag) }
+#define TOGGLE(command, flag) {command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag)}
 
 bool change(int connection, const char* text, std::uint8_t& setting, const char* name) {
     const auto value = number(text);

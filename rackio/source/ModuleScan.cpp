@@ -113,7 +113,7 @@ bool isScanned(const ConfModule& module) {
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
 /// but for those of the client `passedOver`.
-void scanModules(ScanHandler IoServerInfo::*handler, std::uint8_t IoServerInfo::*groups,
+void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo::* groups,
                  const ScanType& blocksScanType, std::uint8_t passedOver = 0) {
     ModuleArea& area = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < area.size(); ++place) {

@@ -296,9 +296,7 @@ TEST_F(Disorder, LeavesNoTraceOnceItIsOver) {
         std::function<void()> happens;
     } events[] = {
         {"the level changes",
-         [&] {
-             rack->set(1, std::array{10, 50, 80, 95}[below(4)], backplane::Unit::Percent);
-         }},
+         [&] { rack->set(1, std::array{10, 50, 80, 95}[below(4)], backplane::Unit::Percent); }},
         {"the module falls silent or answers again", [&] { rack->silence(0, 0, below(2)); }},
         {"the AI changes its mode", [&] { turn(ai, anyMode()); }},
         {"the PID changes its mode", [&] { turn(PID, anyMode()); }},

@@ -102,7 +102,7 @@ bool weigh(const Criterion& criterion, bool worseThanPartner) {
 }
 
 /// A criterion counts only between modules that are equal in the others.
-bool equalIn(std::uint8_t StatusObject::*value) {
+bool equalIn(std::uint8_t StatusObject::* value) {
     return RedLSO.ucNoH1WithFail == RedRSO.ucNoH1WithFail && RedLSO.*value == RedRSO.*value;
 }
 

@@ -39,14 +39,14 @@ enum HcResult : std::uint8_t {
 
 /// Reads the point: HC_DONE, or HC_FAULTY with a bad status from the module, or HC_NOT_ALLOWED with
 /// the record untouched.
-std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel);
-std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel);
+HcResult RdAi(FloatStatus& value, std::uint16_t channel);
+HcResult RdDi(DiscreteStatus& value, std::uint16_t channel);
 
 /// Puts the value into the image, from which the next scan writes the module: HC_DONE, HC_FAULTY or
 /// HC_NOT_ALLOWED. An analog value is in the channel's units (mA or V) and limited to what the
 /// module can give; one that is no number leaves the output as it is and answers HC_FAULTY.
-std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel);
-std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel);
+HcResult WrAo(const FloatStatus& value, std::uint16_t channel);
+HcResult WrDo(const DiscreteStatus& value, std::uint16_t channel);
 
 /// What a pulse channel counted since it was read last.
 struct PulseCount {
@@ -58,18 +58,20 @@ struct PulseCount {
 
 /// The same for as many values as the channel names points: one, or all of its group. Eight values
 /// fit every group, as far as both go. Those of an 8AI or 4AO group are in percent of 4 to 20 mA.
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<FloatStatus> values);
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values);
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values);
-std::uint8_t HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values);
-std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values);
+HcResult HcConvIn(std::uint16_t channel, std::span<FloatStatus> values);
+HcResult HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values);
+HcResult HcConvIn(std::uint16_t channel, std::span<PulseCount> values);
+HcResult HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values);
+HcResult HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values);
 
 // --- binding -------------------------------------------------------------------------------------
 
-/// Binds the point to the calling block (1; for a whole group a mask of its points) or releases it
-/// (0). Anything but HC_DONE is a refusal that changed nothing.
-std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t value);
-inline constexpr std::uint8_t ALL_POINTS = 0xFF; ///< as that mask
+/// What becomes of a point. Of a whole group other numbers bind the points of that mask.
+enum HcBinding : std::uint8_t { RELEASE = 0, BIND = 1, BIND_ALL = 0xFF };
+
+/// Binds the point to the calling block or releases it. Anything but HC_DONE is a refusal that
+/// changed nothing.
+HcResult HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t binding);
 
 // --- the module's configuration of a point -------------------------------------------------------
 
@@ -114,15 +116,14 @@ struct TempChannels {
 /// HC_DONE, also when nobody has registered the slot and nothing was written; or HC_REFUSED,
 /// HC_POINT_HELD or HC_NO_MODULE. An item has a value for each point of a whole group; where a
 /// point's is a byte, the group's is a byte with a bit for each.
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                        std::span<const std::uint8_t> data);
+HcResult HcWrConfig(std::uint16_t channel, HcItem item, std::span<const std::uint8_t> data);
 /// HC_DONE with the item in `room`, or HC_NO_MODULE.
-std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room);
+HcResult HcRdConfig(std::uint16_t channel, HcItem item, std::span<std::uint8_t> room);
 
 template <typename T>
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                        const T& value) requires(alignof(T) == 1 &&
-                                                 std::is_trivially_copyable_v<T>) {
+HcResult HcWrConfig(std::uint16_t channel, HcItem item, const T& value)
+    requires(alignof(T) == 1 && std::is_trivially_copyable_v<T>)
+{
     return HcWrConfig(channel, item, memoryOf(value));
 }
 
@@ -153,8 +154,8 @@ extern std::uint8_t ucStopScanningIO;
 extern bool DBG_BLOCKS_MIOCFG;
 
 /// Set by an I/O block whose binding changed during a download; the HC block takes it up.
-extern std::uint8_t ucFBlkChangeIO;
+extern bool ucFBlkChangeIO;
 /// Set by the HC block: every output block claims its points anew in each execution.
-extern std::uint8_t ucHcBlkChangeIO;
+extern bool ucHcBlkChangeIO;
 
 } // namespace blocks

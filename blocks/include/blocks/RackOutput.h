@@ -254,7 +254,7 @@ struct RackOutput {
     static void after(Run& run) {
         if (run.s.channel == 0)
             return;
-        switch (Core::sharesUnits(run) ? Core::write(run) : std::uint8_t{HC_NOT_ALLOWED}) {
+        switch (Core::sharesUnits(run) ? Core::write(run) : HC_NOT_ALLOWED) {
         case HC_DONE:
             run.d.simulate.transducer = run.d.out;
             break;

@@ -10,8 +10,8 @@ namespace blocks {
 /// RRSGP of a TBH block whose loop is named by STRATEGY.
 inline constexpr std::uint16_t BY_STRATEGY = 19999;
 
-/// The IOType that the blocks declared for the channel's slot; IO_NONE without a channel.
-std::uint8_t moduleType(std::uint16_t channel);
+/// What the blocks declared for the channel's slot; IO_NONE without a channel.
+IOType moduleType(std::uint16_t channel);
 
 /// CHANNEL of a block with `count` neighbouring points of one group. `wholeGroup` is the answer to
 /// a channel that names a group.
@@ -27,8 +27,8 @@ FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask
 FBWriteResult checkChannelWrite(const BlockWrite& write);
 void releasePoint(std::uint16_t channel, HcChannelType type);
 
-/// The BLOCK_ERR of a conversion's HcResult.
-constexpr std::uint16_t errorOf(std::uint8_t result, BlockError failure) {
+/// The BLOCK_ERR of a conversion.
+constexpr std::uint16_t errorOf(HcResult result, BlockError failure) {
     return result == HC_DONE ? 0 : result == HC_FAULTY ? failure : ERR_CONFIGURATION;
 }
 
@@ -41,8 +41,8 @@ void markAll(std::span<Value, Count> values, std::uint8_t status) {
 /// Reads a whole group, and answers its BLOCK_ERR. Where there is none, the statuses say so.
 template <typename Value, std::size_t Count>
 std::uint16_t readGroup(std::uint16_t channel, std::span<Value, Count> values) {
-    const std::uint8_t result =
-        channel != 0 ? HcConvIn(channel, std::span<Value>(values)) : std::uint8_t{HC_NOT_ALLOWED};
+    const HcResult result =
+        channel != 0 ? HcConvIn(channel, std::span<Value>(values)) : HC_NOT_ALLOWED;
     if (result == HC_NOT_ALLOWED)
         markAll(values, BAD_CONFIGURATION_ERROR);
     return errorOf(result, ERR_INPUT_FAILURE);

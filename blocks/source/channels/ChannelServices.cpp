@@ -48,8 +48,8 @@ IoPoints find(const ModuleInfo& module, const IOChannel& at) {
 // --- values --------------------------------------------------------------------------------------
 
 template <typename Value>
-std::uint8_t convert(std::uint16_t number, std::span<Value> values, Direction direction,
-                     bool (*IoTypeInfo::*conversion)(const IoPoints&, std::uint8_t, Value&)) {
+HcResult convert(std::uint16_t number, std::span<Value> values, Direction direction,
+                 bool (*IoTypeInfo::*conversion)(const IoPoints&, std::uint8_t, Value&)) {
     const IOChannel at(number);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at, direction);
@@ -123,62 +123,63 @@ bool isServed(const IOChannel& at, const ModuleInfo& module) {
 }
 
 /// A point can be given back whatever became of its slot.
-std::uint8_t bind(const IOChannel& at, HcChannelType type, std::uint8_t value) {
+HcResult bind(const IOChannel& at, HcChannelType type, std::uint8_t binding) {
     const ModuleInfo module = declaredModule(at);
     const IoServerInfo& info = ksIoServerInfo[module.type];
     if (at.group >= info.inGroups + info.outGroups)
         return HC_NO_MODULE;
     const Direction direction = directionOf(type);
     const IoPoints points = find(module, at, direction);
-    if (!serves(module.type, type) || points.count == 0 || (value != 0 && !isServed(at, module)))
+    if (!serves(module.type, type) || points.count == 0 ||
+        (binding != RELEASE && !isServed(at, module)))
         return HC_REFUSED;
-    if (direction == Direction::Out && value != 0 && module.type != IO_8HARTOUT)
+    if (direction == Direction::Out && binding != RELEASE && module.type != IO_8HARTOUT)
         noteConflict(at, points);
-    else if (direction == Direction::Out && value == 0)
+    else if (direction == Direction::Out && binding == RELEASE)
         disown(at, module);
     const bool transducer = type == HcChannelType::Temperature || type == HcChannelType::Hart;
     return ksIoTypeInfo[module.type]->WrCfg(points, transducer ? HC_TRANSDUCER : HC_POINTS_IN_USE,
-                                            std::span(&value, 1));
+                                            std::span(&binding, 1));
 }
 
 } // namespace
 
 // --- values --------------------------------------------------------------------------------------
 
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<FloatStatus> values) {
+HcResult HcConvIn(std::uint16_t channel, std::span<FloatStatus> values) {
     return convert(channel, values, Direction::In, &IoTypeInfo::readAnalog);
 }
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values) {
+HcResult HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values) {
     return convert(channel, values, Direction::In, &IoTypeInfo::readDiscrete);
 }
-std::uint8_t HcConvIn(std::uint16_t channel, std::span<PulseCount> values) {
+HcResult HcConvIn(std::uint16_t channel, std::span<PulseCount> values) {
     return convert(channel, values, Direction::In, &IoTypeInfo::readPulses);
 }
-std::uint8_t HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values) {
+HcResult HcConvOut(std::uint16_t channel, std::span<const FloatStatus> values) {
     return convert(channel, values, Direction::Out, &IoTypeInfo::writeAnalog);
 }
-std::uint8_t HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values) {
+HcResult HcConvOut(std::uint16_t channel, std::span<const DiscreteStatus> values) {
     return convert(channel, values, Direction::Out, &IoTypeInfo::writeDiscrete);
 }
 
-std::uint8_t RdAi(FloatStatus& value, std::uint16_t channel) {
+HcResult RdAi(FloatStatus& value, std::uint16_t channel) {
     return HcConvIn(channel, std::span(&value, 1));
 }
-std::uint8_t RdDi(DiscreteStatus& value, std::uint16_t channel) {
+HcResult RdDi(DiscreteStatus& value, std::uint16_t channel) {
     return HcConvIn(channel, std::span(&value, 1));
 }
-std::uint8_t WrAo(const FloatStatus& value, std::uint16_t channel) {
+HcResult WrAo(const FloatStatus& value, std::uint16_t channel) {
     return HcConvOut(channel, std::span(&value, 1));
 }
-std::uint8_t WrDo(const DiscreteStatus& value, std::uint16_t channel) {
+HcResult WrDo(const DiscreteStatus& value, std::uint16_t channel) {
     return HcConvOut(channel, std::span(&value, 1));
 }
 
 // --- binding and configuration -------------------------------------------------------------------
 
-std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t value) {
+HcResult HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t binding) {
     const IOChannel at(channel);
-    const std::uint8_t result = bind(at, type, value);
+    const HcResult result = bind(at, type, binding);
     if (DBG_BLOCKS_MIOCFG) {
         const std::uint8_t moduleType = declaredModule(at).type;
         UdpLogMsg("HcChkCh--> ucRet=%d ucChannelType=%d ulIoType=%d ucNOP=%d ucPoint=%d", result,
@@ -188,8 +189,7 @@ std::uint8_t HcChkCh(std::uint16_t channel, HcChannelType type, std::uint8_t val
     return result;
 }
 
-std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                        std::span<const std::uint8_t> data) {
+HcResult HcWrConfig(std::uint16_t channel, HcItem item, std::span<const std::uint8_t> data) {
     const IOChannel at(channel);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at);
@@ -198,17 +198,17 @@ std::uint8_t HcWrConfig(std::uint16_t channel, std::uint8_t item,
         return HC_NO_MODULE;
     if (IOSgetMIOCfgRS(at.rack, at.slot, IO_BLOCKS)->clients == 0)
         return HC_DONE;
-    const std::uint8_t result = write(points, item, data);
+    const HcResult result = write(points, item, data);
     noteTemperatureConflict(at, module);
     return result;
 }
 
-std::uint8_t HcRdConfig(std::uint16_t channel, std::uint8_t item, std::span<std::uint8_t> room) {
+HcResult HcRdConfig(std::uint16_t channel, HcItem item, std::span<std::uint8_t> room) {
     const IOChannel at(channel);
     const ModuleInfo module = declaredModule(at);
     const IoPoints points = find(module, at);
     const auto read = ksIoTypeInfo[module.type]->RdCfg;
-    return read && points.count ? read(points, item, room) : std::uint8_t{HC_NO_MODULE};
+    return read && points.count ? read(points, item, room) : HC_NO_MODULE;
 }
 
 // --- modules -------------------------------------------------------------------------------------

@@ -41,7 +41,7 @@ bool ConvOutHart(const IoPoints& points, std::uint8_t point, const FloatStatus& 
 }
 
 /// Takes or gives back points of some loops: all of them, or none.
-std::uint8_t bindLoops(std::span<HartLoop> loops, std::uint16_t mask, std::uint16_t wanted) {
+HcResult bindLoops(std::span<HartLoop> loops, std::uint16_t mask, std::uint16_t wanted) {
     for (const HartLoop& loop : loops)
         if (loop.inUse & wanted)
             return HC_REFUSED;
@@ -50,7 +50,7 @@ std::uint8_t bindLoops(std::span<HartLoop> loops, std::uint16_t mask, std::uint1
     return HC_DONE;
 }
 
-std::uint8_t bind(const IoPoints& points, bool outputs, std::uint8_t value) {
+HcResult bind(const IoPoints& points, bool outputs, std::uint8_t value) {
     auto& all = imageOf(points).loops;
     if (value && !all[points.group].transducer)
         return HC_REFUSED;
@@ -61,7 +61,7 @@ std::uint8_t bind(const IoPoints& points, bool outputs, std::uint8_t value) {
 }
 
 /// Of an item that is read and written as it is; empty for another.
-std::span<std::uint8_t> plainItem(const IoPoints& points, std::uint8_t item) {
+std::span<std::uint8_t> plainItem(const IoPoints& points, HcItem item) {
     HartLoop& loop = imageOf(points).loops[points.group];
     switch (item) {
     case HC_CONFIGURING:
@@ -79,13 +79,12 @@ std::span<std::uint8_t> plainItem(const IoPoints& points, std::uint8_t item) {
     }
 }
 
-std::uint8_t copyItem(std::span<const std::uint8_t> from, std::span<std::uint8_t> to) {
+HcResult copyItem(std::span<const std::uint8_t> from, std::span<std::uint8_t> to) {
     return !from.empty() && ByteWriter(to).bytes(from).good() ? HC_DONE : HC_NO_MODULE;
 }
 
 template <bool Outputs>
-std::uint8_t WrCfgHart(const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data) {
+HcResult WrCfgHart(const IoPoints& points, HcItem item, std::span<const std::uint8_t> data) {
     ImageHart& image = imageOf(points);
     HartLoop& loop = image.loops[points.group];
     switch (item) {
@@ -113,7 +112,7 @@ std::uint8_t WrCfgHart(const IoPoints& points, std::uint8_t item,
     }
 }
 
-std::uint8_t RdCfgHart(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+HcResult RdCfgHart(const IoPoints& points, HcItem item, std::span<std::uint8_t> room) {
     ImageHart& image = imageOf(points);
     HartLoop& loop = image.loops[points.group];
     std::uint8_t inUse = static_cast<std::uint8_t>((loop.inUse & maskOf(points)) >> points.first);

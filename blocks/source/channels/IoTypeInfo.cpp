@@ -101,7 +101,7 @@ bool writeSignal(const IoPoints& points, std::uint8_t point, const FloatStatus& 
 
 template <typename Record>
 struct BitItem {
-    std::uint8_t item;
+    HcItem item;
     std::uint8_t Record::* bits;
 };
 /// Items with a bit for each point.
@@ -123,15 +123,15 @@ constexpr std::array BIT_ITEMS<Image4AO>{
 };
 
 template <typename Record>
-std::uint8_t* findBits(Record& image, std::uint8_t item) {
+std::uint8_t* findBits(Record& image, HcItem item) {
     const auto found = std::ranges::find(BIT_ITEMS<Record>, item, &BitItem<Record>::item);
     return found == BIT_ITEMS<Record>.end() ? nullptr : &(image.*found->bits);
 }
 
 /// A point works in mA or V, a whole group in percent.
 template <std::size_t Size>
-std::uint8_t writeUnits(std::array<be16, Size>& units, const IoPoints& points,
-                        std::span<const std::uint8_t> data) {
+HcResult writeUnits(std::array<be16, Size>& units, const IoPoints& points,
+                    std::span<const std::uint8_t> data) {
     return writeEach<be16>(points, data, [&](int point, std::uint16_t code) {
         const bool known =
             points.wholeGroup ? code == PERCENT : code == MILLIAMPERE || code == VOLT;
@@ -141,8 +141,8 @@ std::uint8_t writeUnits(std::array<be16, Size>& units, const IoPoints& points,
     });
 }
 
-std::uint8_t writeSignals(Image4AO& image, const IoPoints& points, std::uint8_t item,
-                          std::span<const std::uint8_t> data) {
+HcResult writeSignals(Image4AO& image, const IoPoints& points, HcItem item,
+                      std::span<const std::uint8_t> data) {
     auto& counts = item == HC_OUTPUT ? image.outputs : image.faultValues;
     return writeEach<befloat>(points, data, [&](int point, float value) {
         if (item == HC_OUTPUT && (image.held >> point & 1))
@@ -155,8 +155,7 @@ std::uint8_t writeSignals(Image4AO& image, const IoPoints& points, std::uint8_t 
 }
 
 template <auto Image>
-std::uint8_t writeItem(const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data) {
+HcResult writeItem(const IoPoints& points, HcItem item, std::span<const std::uint8_t> data) {
     auto& image = Image(points);
     using Record = std::remove_reference_t<decltype(image)>;
     if constexpr (std::same_as<Record, ImageDO>)
@@ -174,7 +173,7 @@ std::uint8_t writeItem(const IoPoints& points, std::uint8_t item,
 }
 
 template <auto Image>
-std::uint8_t readItem(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+HcResult readItem(const IoPoints& points, HcItem item, std::span<std::uint8_t> room) {
     auto& image = Image(points);
     using Record = std::remove_reference_t<decltype(image)>;
     ByteWriter out(room);
@@ -221,12 +220,12 @@ constexpr IoTypeInfo MIXED{
     .readDiscrete = readInput,
     .writeDiscrete = writeOutput<mixedOutputs>,
     .WrCfg =
-        [](const IoPoints& points, std::uint8_t item, std::span<const std::uint8_t> data) {
+        [](const IoPoints& points, HcItem item, std::span<const std::uint8_t> data) {
             return points.group == 0 ? writeItem<inOrder<ImageDI>>(points, item, data)
                                      : writeItem<mixedOutputs>(points, item, data);
         },
     .RdCfg =
-        [](const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+        [](const IoPoints& points, HcItem item, std::span<std::uint8_t> room) {
             return points.group == 0 ? readItem<inOrder<ImageDI>>(points, item, room)
                                      : readItem<mixedOutputs>(points, item, room);
         },
@@ -252,8 +251,8 @@ constexpr IoTypeInfo UNUSED{};
 
 } // namespace
 
-std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data) {
+HcResult writeBits(std::uint8_t& bits, const IoPoints& points, HcItem item,
+                   std::span<const std::uint8_t> data) {
     if (data.size() != 1)
         return HC_REFUSED;
     const std::uint8_t mask = maskOf(points);

@@ -30,9 +30,8 @@ struct IoTypeInfo {
     bool (*writeAnalog)(const IoPoints& points, std::uint8_t point, const FloatStatus& value);
     bool (*writeDiscrete)(const IoPoints& points, std::uint8_t point, const DiscreteStatus& value);
     // The points' configuration, as HcWrConfig and HcRdConfig have it; null where there is none.
-    std::uint8_t (*WrCfg)(const IoPoints& points, std::uint8_t item,
-                          std::span<const std::uint8_t> data);
-    std::uint8_t (*RdCfg)(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room);
+    HcResult (*WrCfg)(const IoPoints& points, HcItem item, std::span<const std::uint8_t> data);
+    HcResult (*RdCfg)(const IoPoints& points, HcItem item, std::span<std::uint8_t> room);
     /// Not 0: a point of the module does not work, or it was not scanned yet.
     std::uint8_t (*faults)(BlocksRef area);
 };
@@ -54,19 +53,18 @@ inline bool fits(const IoPoints& points, std::size_t values) {
 }
 
 /// Takes a byte that switches the point, or for a whole group the points' bits.
-std::uint8_t writeBits(std::uint8_t& bits, const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data);
+HcResult writeBits(std::uint8_t& bits, const IoPoints& points, HcItem item,
+                   std::span<const std::uint8_t> data);
 
-/// Has `store` take a T for each of the points; it answers an HcResult. One that is refused does
-/// not keep the others back.
+/// Has `store` take a T for each of the points. One that is refused does not keep the others back.
 template <typename T, typename Store>
-std::uint8_t writeEach(const IoPoints& points, std::span<const std::uint8_t> data, Store store) {
+HcResult writeEach(const IoPoints& points, std::span<const std::uint8_t> data, Store store) {
     if (data.size() % sizeof(T) != 0 || !fits(points, data.size() / sizeof(T)))
         return HC_REFUSED;
     ByteReader in(data);
-    std::uint8_t worst = HC_DONE;
+    HcResult worst = HC_DONE;
     for (int point = points.first; point < points.first + points.count; ++point)
-        worst = std::max<std::uint8_t>(worst, store(point, in.take<T>()));
+        worst = std::max<HcResult>(worst, store(point, in.take<T>()));
     return worst;
 }
 

@@ -15,7 +15,7 @@ namespace {
 /// Tells the HC block of a change that belongs to the running download.
 void noteChange() {
     if (sRsPrmUsed.downloadInProgress)
-        ucFBlkChangeIO = 1;
+        ucFBlkChangeIO = true;
 }
 
 /// Whether the blocks may take an output point: during a download, or where it collides with
@@ -48,7 +48,7 @@ struct Channels {
 void releaseAllBut(const Channels& bound, const Channels& kept, HcChannelType type) {
     for (std::uint16_t channel = bound.first; bound.has(channel); ++channel)
         if (!kept.has(channel))
-            HcChkCh(channel, type, 0);
+            HcChkCh(channel, type, RELEASE);
 }
 
 /// All of them, or none.
@@ -57,7 +57,7 @@ bool bindAllBut(const Channels& wanted, const Channels& bound, HcChannelType typ
     for (Channels taken(wanted.first, 0); wanted.has(taken.end); ++taken.end) {
         const auto channel = static_cast<std::uint16_t>(taken.end);
         if ((isOutput && !mayTake(outputOf(channel))) ||
-            (!bound.has(channel) && HcChkCh(channel, type, 1) != HC_DONE)) {
+            (!bound.has(channel) && HcChkCh(channel, type, BIND) != HC_DONE)) {
             releaseAllBut(taken, bound, type);
             return false;
         }
@@ -73,8 +73,8 @@ bool isLeftToBlocks(const IOChannel& output) {
     return holder == PointHolder::Nobody || holder == PointHolder::ThisClient;
 }
 
-std::uint8_t moduleType(std::uint16_t number) {
-    return number != 0 ? declaredModule(IOChannel(number)).type : std::uint8_t{IO_NONE};
+IOType moduleType(std::uint16_t number) {
+    return number != 0 ? IOType{declaredModule(IOChannel(number)).type} : IO_NONE;
 }
 
 FBWriteResult checkChannelWrite(const BlockWrite& write) {
@@ -122,7 +122,7 @@ FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask
 
 void releasePoint(std::uint16_t channel, HcChannelType type) {
     if (channel != 0)
-        HcChkCh(channel, type, 0);
+        HcChkCh(channel, type, RELEASE);
 }
 
 FBWriteResult writeTransducerScale(BlockWrite& write, std::uint16_t channel) {

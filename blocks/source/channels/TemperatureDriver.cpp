@@ -32,12 +32,11 @@ bool ConvInTemp(const IoPoints& points, std::uint8_t point, FloatStatus& value) 
 }
 
 /// The range of a channel that an input block has taken is that block's matter.
-std::uint8_t bindInputs(ImageTemp& image, const IoPoints& points,
-                        std::span<const std::uint8_t> data) {
+HcResult bindInputs(ImageTemp& image, const IoPoints& points, std::span<const std::uint8_t> data) {
     const bool binds = data.size() == 1 && data[0] != 0;
     if (binds && !image.transducer)
         return HC_REFUSED;
-    const std::uint8_t result = writeBits(image.inUse, points, HC_POINTS_IN_USE, data);
+    const HcResult result = writeBits(image.inUse, points, HC_POINTS_IN_USE, data);
     if (result == HC_DONE && binds && !points.wholeGroup)
         image.configurable &= ~maskOf(points);
     else if (result == HC_DONE)
@@ -52,8 +51,7 @@ void logQueued(BlocksRef area, std::uint8_t command) {
               place / IO_SLOTS, place % IO_SLOTS, command);
 }
 
-std::uint8_t configure(const IoPoints& points, std::size_t half,
-                       std::span<const std::uint8_t> data) {
+HcResult configure(const IoPoints& points, std::size_t half, std::span<const std::uint8_t> data) {
     ImageTemp& image = imageOf(points);
     if (data.size() != sizeof(TempChannels))
         return HC_REFUSED;
@@ -67,7 +65,7 @@ std::uint8_t configure(const IoPoints& points, std::size_t half,
 }
 
 /// The other half and the decimals of the record stay as they are.
-std::uint8_t readBack(const ImageTemp& image, std::size_t half, std::span<std::uint8_t> room) {
+HcResult readBack(const ImageTemp& image, std::size_t half, std::span<std::uint8_t> room) {
     if (room.size() != sizeof(TempChannels))
         return HC_NO_MODULE;
     auto channels = ByteReader(room).take<TempChannels>();
@@ -82,8 +80,7 @@ std::uint8_t readBack(const ImageTemp& image, std::size_t half, std::span<std::u
     return HC_DONE;
 }
 
-std::uint8_t WrCfgTemp(const IoPoints& points, std::uint8_t item,
-                       std::span<const std::uint8_t> data) {
+HcResult WrCfgTemp(const IoPoints& points, HcItem item, std::span<const std::uint8_t> data) {
     ImageTemp& image = imageOf(points);
     const std::uint8_t byte = ByteReader(data).byte();
     switch (item) {
@@ -107,7 +104,7 @@ std::uint8_t WrCfgTemp(const IoPoints& points, std::uint8_t item,
     }
 }
 
-std::uint8_t RdCfgTemp(const IoPoints& points, std::uint8_t item, std::span<std::uint8_t> room) {
+HcResult RdCfgTemp(const IoPoints& points, HcItem item, std::span<std::uint8_t> room) {
     const ImageTemp& image = imageOf(points);
     const auto answer = [room](int byte) {
         return ByteWriter(room).put(static_cast<std::uint8_t>(byte)).good() ? HC_DONE

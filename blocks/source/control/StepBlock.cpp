@@ -289,7 +289,7 @@ struct Step {
         if (run.s.mode.actual & (MAN | OOS))
             finishPulse(run.d);
         forBothPoints(run.s, run.d.out.value, [&run](std::uint16_t channel, std::uint8_t value) {
-            if (const std::uint8_t result = WrDo({GOOD_CASCADE, value}, channel); result != HC_DONE)
+            if (const HcResult result = WrDo({GOOD_CASCADE, value}, channel); result != HC_DONE)
                 run.errors |= result == HC_FAULTY ? ERR_OUTPUT_FAILURE : ERR_CONFIGURATION;
         });
     }

@@ -121,7 +121,7 @@ struct Ao : RackOutput<Ao> {
     }
     static bool sharesUnits(const Run& run) { return !run.d.unitsRefused; }
 
-    static std::uint8_t write(const Run& run) { return WrAo(run.d.out, run.s.channel); }
+    static HcResult write(const Run& run) { return WrAo(run.d.out, run.s.channel); }
     static void notWritten(Run& run, std::uint8_t status) { run.d.out.status = status; }
 };
 

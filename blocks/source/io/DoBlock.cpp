@@ -62,7 +62,7 @@ struct Do : RackOutput<Do> {
     static std::uint8_t follow(const Run&, std::uint8_t wanted) { return wanted; }
     static std::uint8_t inAuto(const Run& run) { return run.d.sp.value; }
 
-    static std::uint8_t write(const Run& run) { return WrDo(run.d.out, run.s.channel); }
+    static HcResult write(const Run& run) { return WrDo(run.d.out, run.s.channel); }
     /// What failed shows in the next readback.
     static void notWritten(Run& run, std::uint8_t status) {
         run.d.simulate.transducer.status = status;

@@ -27,8 +27,8 @@
 
 namespace blocks {
 
-std::uint8_t ucFBlkChangeIO = 0;
-std::uint8_t ucHcBlkChangeIO = 0;
+bool ucFBlkChangeIO = false;
+bool ucHcBlkChangeIO = false;
 
 namespace {
 
@@ -107,7 +107,7 @@ FBWriteResult writeIoTypes(BlockWrite& write) {
         if (mayDeclare(rack, slot, write.data[i]) && !HcSetModule(rack, slot, write.data[i]))
             result = WRITE_BAD_INDEX;
     }
-    ucHcBlkChangeIO = 1;
+    ucHcBlkChangeIO = true;
     ucNeedTransfNVGStat = 1; // also when the write counts as refused
     return result;
 }
@@ -193,7 +193,7 @@ struct Hc {
                 ladderSide.getFlagLadderNewDownload());
             return;
         }
-        ucFBlkChangeIO = ucHcBlkChangeIO = 0;
+        ucFBlkChangeIO = ucHcBlkChangeIO = false;
         if (ucFlagDownloadPending)
             ucBlockNewDownload = 1;
         ucFlagDownloadPending = false;

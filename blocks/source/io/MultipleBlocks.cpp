@@ -133,7 +133,7 @@ struct MultipleOutput : Group<Core, Type> {
             UdpLogMsg("MdoTreatChannelControllers --> [%d,%d] ucRet=%d chann=%d HcBlkOnline=%d "
                       "ucConfOK=%d",
                       at.rack, at.slot, static_cast<int>(holder), wanted, ucHcBlkOnline, may);
-        return may ? bindGroup(write, Type, ALL_POINTS) : WRITE_BAD_INDEX;
+        return may ? bindGroup(write, Type, BIND_ALL) : WRITE_BAD_INDEX;
     }
 
     /// With the announcements of its links.

@@ -21,9 +21,9 @@ inline bool bindTransducer(const Block& block, HcChannelType type, be16& bound,
                            std::uint16_t wanted) {
     if (wanted == bound)
         return true;
-    if (wanted != 0 && HcChkCh(wanted, type, ALL_POINTS) != HC_DONE)
+    if (wanted != 0 && HcChkCh(wanted, type, BIND_ALL) != HC_DONE)
         return false;
-    if (bound != 0 && HcChkCh(bound, type, 0) == HC_DONE)
+    if (bound != 0 && HcChkCh(bound, type, RELEASE) == HC_DONE)
         HcWrConfig(bound, HC_TRANSDUCER_BLOCK, NO_BLOCK_POSITION);
     bound = wanted;
     if (wanted != 0)

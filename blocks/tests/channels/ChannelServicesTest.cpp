@@ -106,16 +106,16 @@ TEST_F(ChannelServices, APointIsBoundWhereTheModuleHasIt) {
              Case{65535, Di, HC_NO_MODULE},
          }) {
         SCOPED_TRACE(testing::Message() << channel << " as " << static_cast<int>(type));
-        EXPECT_EQ(HcChkCh(channel, type, 1), result);
+        EXPECT_EQ(HcChkCh(channel, type, BIND), result);
         if (result != HC_DONE)
             continue;
-        EXPECT_EQ(HcChkCh(channel, type, 1), HC_REFUSED) << "taken";
-        EXPECT_EQ(HcChkCh(channel, type, 0), HC_DONE);
-        EXPECT_EQ(HcChkCh(channel, type, 1), HC_DONE);
+        EXPECT_EQ(HcChkCh(channel, type, BIND), HC_REFUSED) << "taken";
+        EXPECT_EQ(HcChkCh(channel, type, RELEASE), HC_DONE);
+        EXPECT_EQ(HcChkCh(channel, type, BIND), HC_DONE);
     }
     EXPECT_EQ(HcChkCh(2319, Do, 0x80), HC_REFUSED) << "point 7 is taken";
     EXPECT_EQ(HcChkCh(2319, Do, 0x7F), HC_DONE);
-    EXPECT_EQ(HcChkCh(2316, Do, 1), HC_REFUSED);
+    EXPECT_EQ(HcChkCh(2316, Do, BIND), HC_REFUSED);
 }
 
 TEST_F(ChannelServices, APointIsGivenBackAlsoWhereTheLadderTookTheSlot) {
@@ -125,12 +125,12 @@ TEST_F(ChannelServices, APointIsGivenBackAlsoWhereTheLadderTookTheSlot) {
     IOSIniDownload(IO_LADDER);
     setMode(hc, OOS);
     ASSERT_EQ(declare({IO_8DO, IO_NONE, IO_NONE, IO_NONE}, 3), WRITE_DONE);
-    EXPECT_EQ(HcChkCh(3003, Do, 1), HC_DONE);
+    EXPECT_EQ(HcChkCh(3003, Do, BIND), HC_DONE);
     ASSERT_EQ(ladderDeclares(), iIOSDone);
-    EXPECT_EQ(HcChkCh(3004, Do, 1), HC_REFUSED);
-    EXPECT_EQ(HcChkCh(3003, Do, 0), HC_DONE);
+    EXPECT_EQ(HcChkCh(3004, Do, BIND), HC_REFUSED);
+    EXPECT_EQ(HcChkCh(3003, Do, RELEASE), HC_DONE);
     IOSDelModule(3, 0, IO_LADDER);
-    EXPECT_EQ(HcChkCh(3003, Do, 1), HC_DONE);
+    EXPECT_EQ(HcChkCh(3003, Do, BIND), HC_DONE);
 }
 
 TEST_F(ChannelServices, DiscretePointsPassBothWays) {
@@ -166,7 +166,7 @@ TEST_F(ChannelServices, MixedAndPulseModulesServeTheirGroups) {
     execute({hc}, 2);
 
     plant->set(3005, 1, Unit::Bit);
-    EXPECT_EQ(HcChkCh(3112, HcChannelType::Pulse, 1), HC_DONE);
+    EXPECT_EQ(HcChkCh(3112, HcChannelType::Pulse, BIND), HC_DONE);
     plant->set(3112, 5, Unit::Pulses);
     IOSAddMIOPoint(3, 0, 1, 3, IO_BLOCKS);
     EXPECT_EQ(WrDo({GOOD, 1}, 3013), HC_DONE);

@@ -51,7 +51,7 @@ struct Hc : RackBlocks {
     /// Power loss and a start over the kept memory.
     void restart() {
         ucFlagDownloadPending = false;
-        ucFBlkChangeIO = ucHcBlkChangeIO = 0;
+        ucFBlkChangeIO = ucHcBlkChangeIO = false;
         IMBInit();
         redundancy().RedundancyNotFirstStartUp();
         IOSInitPointerMioAreas(StartKind::Warm);

@@ -187,7 +187,7 @@ TEST_F(Ao, HoldsItsPointWhileItsCascadeInputIsLinked) {
     EXPECT_EQ(block.write(CAS_IN, SUB_LINKED_VALUE, FloatStatus{GOOD, 1.0f}), WRITE_DONE);
 
     point.claimed = false; // a new configuration forgot it
-    ucHcBlkChangeIO = 1;
+    ucHcBlkChangeIO = true;
     block.execute();
     EXPECT_TRUE(point.claimed);
 

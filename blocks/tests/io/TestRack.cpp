@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
-std::uint8_t blocks::ucFBlkChangeIO;
-std::uint8_t blocks::ucHcBlkChangeIO;
+bool blocks::ucFBlkChangeIO;
+bool blocks::ucHcBlkChangeIO;
 
 namespace {
 
@@ -35,21 +35,21 @@ testRack::Point& testRack::plug(std::uint16_t channel, std::uint8_t type) {
 
 // --- channel services ----------------------------------------------------------------------------
 
-std::uint8_t blocks::RdAi(FloatStatus& value, std::uint16_t channel) {
+HcResult blocks::RdAi(FloatStatus& value, std::uint16_t channel) {
     const auto* point = find(channel);
     if (!point || point->result == HC_NOT_ALLOWED)
         return HC_NOT_ALLOWED;
     value = point->analog;
     return point->result;
 }
-std::uint8_t blocks::RdDi(DiscreteStatus& value, std::uint16_t channel) {
+HcResult blocks::RdDi(DiscreteStatus& value, std::uint16_t channel) {
     const auto* point = find(channel);
     if (!point || point->result == HC_NOT_ALLOWED)
         return HC_NOT_ALLOWED;
     value = point->discrete;
     return point->result;
 }
-std::uint8_t blocks::WrAo(const FloatStatus& value, std::uint16_t channel) {
+HcResult blocks::WrAo(const FloatStatus& value, std::uint16_t channel) {
     auto* point = find(channel);
     if (!point)
         return HC_NOT_ALLOWED;
@@ -59,7 +59,7 @@ std::uint8_t blocks::WrAo(const FloatStatus& value, std::uint16_t channel) {
         point->analog = value;
     return point->result;
 }
-std::uint8_t blocks::WrDo(const DiscreteStatus& value, std::uint16_t channel) {
+HcResult blocks::WrDo(const DiscreteStatus& value, std::uint16_t channel) {
     auto* point = find(channel);
     if (!point)
         return HC_NOT_ALLOWED;
@@ -68,7 +68,7 @@ std::uint8_t blocks::WrDo(const DiscreteStatus& value, std::uint16_t channel) {
     return point->result;
 }
 
-std::uint8_t blocks::HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
+HcResult blocks::HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t value) {
     auto* point = find(channel);
     if (!point || (value && point->bound))
         return HC_REFUSED;
@@ -76,8 +76,8 @@ std::uint8_t blocks::HcChkCh(std::uint16_t channel, HcChannelType, std::uint8_t 
     return HC_DONE;
 }
 
-std::uint8_t blocks::HcWrConfig(std::uint16_t channel, std::uint8_t item,
-                                std::span<const std::uint8_t> data) {
+HcResult blocks::HcWrConfig(std::uint16_t channel, HcItem item,
+                            std::span<const std::uint8_t> data) {
     auto* point = find(channel);
     if (!point)
         return HC_NO_MODULE;
@@ -87,8 +87,7 @@ std::uint8_t blocks::HcWrConfig(std::uint16_t channel, std::uint8_t item,
     point->items[item].assign(data.begin(), data.end());
     return HC_DONE;
 }
-std::uint8_t blocks::HcRdConfig(std::uint16_t channel, std::uint8_t item,
-                                std::span<std::uint8_t> room) {
+HcResult blocks::HcRdConfig(std::uint16_t channel, HcItem item, std::span<std::uint8_t> room) {
     const auto* point = find(channel);
     if (!point || !point->items.contains(item))
         return HC_NO_MODULE;

@@ -13,7 +13,7 @@ namespace testRack {
 struct Point {
     FloatStatus analog{GOOD, 0.0f}; ///< an input's value, or what was written to an output
     DiscreteStatus discrete{GOOD, 0};
-    std::uint8_t result = HC_DONE; ///< of reading and writing
+    HcResult result = HC_DONE; ///< of reading and writing
     bool bound = false;
     bool claimed = false;                                    ///< in the I/O server, for the blocks
     std::map<std::uint8_t, std::vector<std::uint8_t>> items; ///< configuration written

@@ -53,7 +53,7 @@ public:
     int send(const void* data, std::size_t length); ///< errors are counted for "sockstat"
     /// Sends until every byte is out; waits for a slow peer for at most some seconds.
     bool sendall(const void* data, std::size_t length);
-    int sendto(const void* data, std::size_t length, const SocketAddress& to);
+    bool sendto(const void* data, std::size_t length, const SocketAddress& to);
 
     bool setBlocking(bool blocking); ///< new sockets and new connections block
     /// A blocking receive answers 0 after that time without data; 0 waits without limit.

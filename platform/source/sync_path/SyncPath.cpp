@@ -80,7 +80,7 @@ private:
 
     bool SYP_Eth_Transmit(std::span<const std::uint8_t> frame, SyncMedium medium) {
         const SocketAddress& partner = _remote[medium];
-        const bool sent = _local[medium].sendto(frame.data(), frame.size(), partner) >= 0;
+        const bool sent = _local[medium].sendto(frame.data(), frame.size(), partner);
         if (!sent)
             UdpLogMsg("SYP_Eth_Transmit %d: sendto error, %08X:%d", medium,
                       bsp::numberOf(partner.ip), partner.port);

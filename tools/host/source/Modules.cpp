@@ -157,9 +157,8 @@ void takeSettings(std::istream& words, const Type& type, std::span<ChannelSettin
             throw Failure("\"" + word +
                           "\" is no setting of such a module; \"qkrm-host modules\" lists them");
         for (ChannelSettings& channel : channels)
-            tools::about(word, [&] {
-                setting->set(channel, {word.substr(equals + 1), setting->form});
-            });
+            tools::about(word,
+                         [&] { setting->set(channel, {word.substr(equals + 1), setting->form}); });
     }
 }
 
@@ -172,9 +171,7 @@ formats::Scale scaleOf(const ChannelSettings& channel) {
 }
 
 template <typename Local>
-requires requires {
-    Local::ranges;
-}
+    requires requires { Local::ranges; }
 void fill(Local& record, std::size_t i, const ChannelSettings& channel) {
     record.ranges |= channel.signal << 2 * i;
     record.scale[i] = scaleOf(channel);
