@@ -24,7 +24,7 @@ public:
 
 private:
     static void start(const char* name, RtosThreadEntry body) {
-        RTOS_CreateThread(body, 0, 0, name, 16000, 10, 8, true, true);
+        RTOS_CreateThread(body, 0, name, 16000, 10, 8);
     }
 };
 

@@ -166,14 +166,14 @@ void waitForWakeUp(std::uintptr_t eventGroup) {
         RTOS_Sleep(1000);
 }
 
-void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t) {
+void FunctionBlocksTask(std::uintptr_t eventGroup) {
     for (;;) {
         waitForWakeUp(eventGroup);
         ExecuteBlock();
     }
 }
 
-void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t) {
+void SendInfoReportTask(std::uintptr_t eventGroup) {
     for (;;) {
         waitForWakeUp(eventGroup);
         std::uint8_t slot;

@@ -119,7 +119,7 @@ void apsCycle_1s_Routine() {
     shell::superviseLinks();
 }
 
-void Cyclic1sTask(std::uintptr_t, std::uintptr_t) {
+void Cyclic1sTask(std::uintptr_t) {
     for (;;) {
         RTOS_Sleep(1000);
         apsCycle_1s_Routine();
@@ -131,7 +131,7 @@ void setMacrocycleListener(void (*listener)()) {
     macrocycleListener = listener;
 }
 
-void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t) {
+void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup) {
     for (;;) {
         waitForWakeUp(eventGroup);
         macrocycleListener();

@@ -30,7 +30,7 @@ void ranOut(std::uintptr_t id) {
     RTOS_SetEvents(event, TIMER_DUE);
 }
 
-void Match1msTask(std::uintptr_t, std::uintptr_t) {
+void Match1msTask(std::uintptr_t) {
     while (RTOS_WaitAllEvents(event, TIMER_DUE, nullptr, RTOS_FOREVER)) {
         RtosLock locked(lock);
         for (std::uint8_t id = FIRST_SOFT_TIMER; id <= LAST_SOFT_TIMER; ++id)
@@ -53,7 +53,7 @@ void SoftTimerInit() {
     lock = RTOS_CreateCriticalSection("Match1msLock");
     for (std::uint8_t id = FIRST_SOFT_TIMER; id <= LAST_SOFT_TIMER; ++id)
         find(id)->timer = RTOS_CreateTimer("Match1msTimer", ranOut, id, 10, 0, false);
-    RTOS_CreateThread(Match1msTask, 0, 0, "Match1msTask", 10000, 1, 8, true, true);
+    RTOS_CreateThread(Match1msTask, 0, "Match1msTask", 10000, 1, 8);
 }
 
 void HrdwSoftTimerSet(std::uint8_t id, std::uint32_t ms, SoftTimerExpiry expired) {

@@ -170,7 +170,7 @@ TEST_F(ScheduleTest, BlocksWaitWhileAHostIsInsideOne) {
 
 TEST_F(ScheduleTest, RedundancyTransducerRunsEverySecond) {
     const std::uint8_t transducer = makeBlock(0, TRANSDUCER);
-    RTOS_CreateThread(Cyclic1sTask, 0, 0, "Cyclic1s Task", 8000, 0, 8, true, true);
+    RTOS_CreateThread(Cyclic1sTask, 0, "Cyclic1s Task", 8000, 0, 8);
     EXPECT_EQ(slotsOf(run(3500 * MS)), std::vector<std::uint8_t>(3, transducer));
 }
 
@@ -236,7 +236,7 @@ TEST_F(FastScheduleTest, TurningItOffInsideAGroupKeepsTheScheduleRunning) {
 }
 
 TEST_F(FastScheduleTest, ALostWakeUpHoldsItUpForASecondOnly) {
-    RTOS_CreateThread(Cyclic1sTask, 0, 0, "Cyclic1s Task", 8000, 0, 8, true, true);
+    RTOS_CreateThread(Cyclic1sTask, 0, "Cyclic1s Task", 8000, 0, 8);
     const std::uint64_t first = start();
     registerWakeUpEvent(EVENT_BLOCK_QUEUED, nullptr);
     EXPECT_TRUE(times(first).empty());

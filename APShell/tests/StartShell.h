@@ -14,8 +14,7 @@ inline RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std:
                                    ShellWakeUpEvent event) {
     RtosEventGroup* group = RTOS_CreateEventGroup(name);
     registerWakeUpEvent(event, group);
-    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
-                      true, true);
+    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), name, 40000, 0, priority);
     return group;
 }
 

@@ -26,12 +26,12 @@ CCommPort::CCommPort(const blocks::MbcfStatic& record)
 template <CCommPort::Task Body>
 void CCommPort::startThread(const char* name, std::uint32_t priority) {
     using Share = std::shared_ptr<CCommPort>;
-    const auto entry = [](std::uintptr_t given, std::uintptr_t) {
+    const auto entry = [](std::uintptr_t given) {
         const std::unique_ptr<Share> share(reinterpret_cast<Share*>(given));
         (share->get()->*Body)();
     };
-    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(new Share(shared_from_this())), 0,
-                      name, STACK_SIZE, TIME_SLICE, priority, true, true);
+    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(new Share(shared_from_this())), name,
+                      STACK_SIZE, TIME_SLICE, priority);
 }
 
 void CCommPort::CreateModbusThreads() {

@@ -61,7 +61,7 @@ void announceStart() {
     agent::sendColdStart(sockets()[0], to, SNMPGetSysObjectID(), sysUpTime());
 }
 
-void doSnmpTask(std::uintptr_t, std::uintptr_t) {
+void doSnmpTask(std::uintptr_t) {
     SocketSet waiting;
     for (Socket& socket : sockets())
         waiting.add(socket);
@@ -73,7 +73,7 @@ void doSnmpTask(std::uintptr_t, std::uintptr_t) {
 
 void snmpd_load() {
     constexpr std::uint32_t STACK = 32768, TIME_SLICE = 10, PRIORITY = 8;
-    RTOS_CreateThread(doSnmpTask, 0, 0, "SNMPd", STACK, TIME_SLICE, PRIORITY, true, true);
+    RTOS_CreateThread(doSnmpTask, 0, "SNMPd", STACK, TIME_SLICE, PRIORITY);
 }
 
 } // namespace

@@ -107,8 +107,7 @@ TEST_F(FormsTest, LoginChangesOnlyWhenConfirmed) {
 TEST_F(FormsTest, NoPowerLossLeavesTheNewUserWithTheOldPassword) {
     submit("login", "HTTPUSER=old&HTTPPASS=first&HTTPPASSCNF=first");
     static StoredLogin meanwhile; // while the password is hashed
-    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { meanwhile = storedLogin(); }, 0, 0,
-                      "Witness", 1000, 0, 20, true, true);
+    RTOS_CreateThread([](std::uintptr_t) { meanwhile = storedLogin(); }, 0, "Witness", 1000, 0, 20);
     submit("login", "HTTPUSER=new&HTTPPASS=second&HTTPPASSCNF=second");
     RTOS_Sleep(1);
     EXPECT_TRUE(checkLogin("old", "first", meanwhile) || checkLogin("new", "second", meanwhile));

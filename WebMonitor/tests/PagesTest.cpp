@@ -5,8 +5,8 @@
 #include "monitor/Lists.h"
 #include "site/Page.h"
 #include <Platform/Eeprom.h>
-#include <Platform/Rtos.h>
 #include <Platform/Traceback.h>
+#include <bsp/Kernel.h>
 #include <labeling/Identity.h>
 #include <rackio/MeasuringSupply.h>
 
@@ -96,8 +96,11 @@ TEST_F(PagesTest, SuppliesAndRacks) {
 
 TEST_F(PagesTest, ThreadListBeginsWithTheCallerAndEndsAtTwenty) {
     for (int i = 0; i < 25; ++i)
-        RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) {}, 0, 0, "<a long name of a thread>",
-                          1000, 7, 9, false, false);
+        kernel::createThread({.name = "<a long name of a thread>",
+                              .priority = 9,
+                              .entry = [](std::uintptr_t) {},
+                              .timeSliceMs = 7,
+                              .preemptable = false});
     const List list = WebMonGetTasksText();
     ASSERT_EQ(list.rows.size(), 20u);
     EXPECT_PRED2(matches, list.rows[0], R"(\[1\] Test, 0x0000.{4}, READY +, 16, 16, \d+, 0)");

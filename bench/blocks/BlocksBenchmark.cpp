@@ -143,8 +143,7 @@ void startThread(const char* name, RtosThreadEntry entry, std::uint32_t priority
                  ShellWakeUpEvent event) {
     RtosEventGroup* group = RTOS_CreateEventGroup(name);
     registerWakeUpEvent(event, group);
-    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), 0, name, 40000, 0, priority,
-                      true, true);
+    RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(group), name, 40000, 0, priority);
 }
 
 /// Of three seconds in which the calling thread sleeps in steps of `ms`.

@@ -100,8 +100,8 @@ void applicationStart() {
     for (const ApplicationThread& thread : THREADS) {
         const std::uintptr_t argument = argumentOf(thread);
         suspended[rowOf(thread.id)] =
-            RTOS_CreateThread(thread.body, argument, 0, thread.name, thread.stack, thread.slice,
-                              thread.priority, true, false);
+            RTOS_CreateThread(thread.body, argument, thread.name, thread.stack, thread.slice,
+                              thread.priority, ThreadStart::WhenResumed);
     }
     resumeThreads({Father});
 }

@@ -87,7 +87,7 @@ StartKind kindOfStart() {
     return HrdwVerifyNVRamSignature() == NvRamState::Valid ? StartKind::Warm : StartKind::Cold;
 }
 
-void linkStateTask(std::uintptr_t, std::uintptr_t) {
+void linkStateTask(std::uintptr_t) {
     for (;;) {
         HrdwPollEthernetLinks();
         RTOS_Sleep(1000);
@@ -109,7 +109,7 @@ void platformStart(bool pushButtonHeld) {
     HrdwStartTimers();
     web::WebMonInitData(kindOfStart());
     web::startWebServer();
-    RTOS_CreateThread(linkStateTask, 0, 0, "linkstate", 5000, 10, 8, true, true);
+    RTOS_CreateThread(linkStateTask, 0, "linkstate", 5000, 10, 8);
     startSNMP();
 }
 
@@ -169,7 +169,7 @@ void NonCriticalInit() {
 
 } // namespace
 
-void FatherTask(std::uintptr_t, std::uintptr_t) {
+void FatherTask(std::uintptr_t) {
     SoftAssertion(InitializePersistencyResources());
     CriticalInit();
     NonCriticalInit();

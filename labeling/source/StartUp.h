@@ -8,4 +8,4 @@
 void platformStart(bool pushButtonHeld);
 
 /// The thread "Father": starts the subsystems and ends.
-void FatherTask(std::uintptr_t, std::uintptr_t);
+void FatherTask(std::uintptr_t);

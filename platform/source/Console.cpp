@@ -175,7 +175,7 @@ void serve(int connection) {
         execute(connection, line);
 }
 
-void clientTask(std::uintptr_t connection, std::uintptr_t) {
+void clientTask(std::uintptr_t connection) {
     Client& client = clients[connection];
     for (;;) {
         RTOS_GetSem(client.connected);
@@ -208,7 +208,7 @@ void takeConnection(Socket& listener) {
     }
 }
 
-void monitorTask(std::uintptr_t, std::uintptr_t) {
+void monitorTask(std::uintptr_t) {
     static std::array<Socket, 2> listeners;
     for (std::uint32_t interface = 0; interface < listeners.size(); ++interface)
         SoftAssertion(console.listen(listeners[interface], interface));
@@ -275,7 +275,7 @@ void startConsole() {
     introduceCommands(consoleCommands());
     for (std::uintptr_t i = 0; i < clients.size(); ++i) {
         clients[i].connected = RTOS_CreateSemaphore(clients[i].thread, 0);
-        RTOS_CreateThread(clientTask, i, 0, clients[i].thread, STACK, SLICE, PRIORITY, true, true);
+        RTOS_CreateThread(clientTask, i, clients[i].thread, STACK, SLICE, PRIORITY);
     }
-    RTOS_CreateThread(monitorTask, 0, 0, "Debug_Monitor", STACK, SLICE, PRIORITY, true, true);
+    RTOS_CreateThread(monitorTask, 0, "Debug_Monitor", STACK, SLICE, PRIORITY);
 }

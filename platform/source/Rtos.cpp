@@ -17,10 +17,9 @@ RtosBytePool System_Memory{"SYSMEM", 1536 * 1024, 1536 * 1024};
 
 namespace {
 
-struct ThreadStart {
+struct Body {
     RtosThreadEntry entry;
-    std::uintptr_t first;
-    std::uintptr_t second;
+    std::uintptr_t argument;
     std::uint32_t stackSize;
 };
 
@@ -33,38 +32,37 @@ kernel::ThreadId idOf(RtosThread* thread) {
 }
 
 void runThread(std::uintptr_t argument) {
-    const ThreadStart& start = *reinterpret_cast<ThreadStart*>(argument);
-    start.entry(start.first, start.second);
+    const Body& body = *reinterpret_cast<Body*>(argument);
+    body.entry(body.argument);
 }
 
 void threadEnded(std::uintptr_t argument) {
-    auto* start = reinterpret_cast<ThreadStart*>(argument);
-    System_Memory.available += start->stackSize;
-    delete start;
+    auto* body = reinterpret_cast<Body*>(argument);
+    System_Memory.available += body->stackSize;
+    delete body;
 }
 
 } // namespace
 
-RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t first, std::uintptr_t second,
-                              const char* name, std::uint32_t stackSize, std::uint32_t timeSlice,
-                              std::uint32_t priority, bool preemptable, bool autoStart) {
+RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t argument, const char* name,
+                              std::uint32_t stackSize, std::uint32_t timeSlice,
+                              std::uint32_t priority, ThreadStart start) {
     if (stackSize > System_Memory.available)
         FATAL(TRACEBACK_MEMORY);
-    auto* start = new ThreadStart{entry, first, second, stackSize};
+    auto* body = new Body{entry, argument, stackSize};
     const kernel::ThreadId id = kernel::createThread({
         .name = name,
         .priority = priority,
         .entry = runThread,
-        .argument = reinterpret_cast<std::uintptr_t>(start),
+        .argument = reinterpret_cast<std::uintptr_t>(body),
         .stackSize = stackSize,
         .timeSliceMs = timeSlice,
-        .preemptable = preemptable,
         .ended = threadEnded,
     });
     if (id == 0)
         FATAL(TRACEBACK_THREAD_CREATION);
     System_Memory.available -= stackSize;
-    if (autoStart)
+    if (start == ThreadStart::AtOnce)
         kernel::resumeThread(id);
     return handleOf(id);
 }

@@ -51,7 +51,7 @@ void checkWatchedThreads() {
     }
 }
 
-void watchDogTask(std::uintptr_t, std::uintptr_t) {
+void watchDogTask(std::uintptr_t) {
     for (std::uint32_t ms = KICK_MS;; ms += KICK_MS) {
         RTOS_Sleep(KICK_MS);
         HrdwResetWatchDog();
@@ -76,7 +76,7 @@ void hardwareWatchdogExpired() {
 } // namespace
 
 void HrdwStartWatchDog() {
-    RTOS_CreateThread(watchDogTask, 0, 0, "WatchDog", 20480, 0, 2, true, true);
+    RTOS_CreateThread(watchDogTask, 0, "WatchDog", 20480, 0, 2);
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
         bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(
                                        HARDWARE_TIMEOUT / std::min(bsp::timeSpeed(), 1.0)),

@@ -25,28 +25,25 @@ protected:
 
 RtosThread* startThread(RtosThreadEntry entry, std::uint32_t priority, std::uintptr_t first = 0,
                         std::uint32_t stackSize = 5000) {
-    return RTOS_CreateThread(entry, first, 0, "Thread", stackSize, 0, priority, true, true);
+    return RTOS_CreateThread(entry, first, "Thread", stackSize, 0, priority);
 }
 
 // --- threads -------------------------------------------------------------------------------------
 
-TEST_F(RtosTest, ThreadRunsWithItsTwoParametersOnceItIsResumed) {
-    RtosThread* thread = RTOS_CreateThread(
-        [](std::uintptr_t first, std::uintptr_t second) {
-            steps += static_cast<char>(first);
-            steps += static_cast<char>(second);
-        },
-        'a', 'b', "Thread", 5000, 10, 8, true, false);
+TEST_F(RtosTest, ThreadRunsWithItsArgumentOnceItIsResumed) {
+    const auto noteArgument = [](std::uintptr_t argument) { steps += static_cast<char>(argument); };
+    RtosThread* thread =
+        RTOS_CreateThread(noteArgument, 'a', "Thread", 5000, 10, 8, ThreadStart::WhenResumed);
     RTOS_Sleep(10);
     EXPECT_EQ(steps, "");
     RTOS_ResumeThread(thread);
-    EXPECT_EQ(steps, "ab");
+    EXPECT_EQ(steps, "a");
 }
 
 TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
     const std::uint32_t available = System_Memory.available;
-    RtosThread* sleeps = startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8);
-    startThread([](std::uintptr_t, std::uintptr_t) {}, 8);
+    RtosThread* sleeps = startThread([](std::uintptr_t) { RTOS_Sleep(1000); }, 8);
+    startThread([](std::uintptr_t) {}, 8);
     EXPECT_EQ(System_Memory.available, available - 5000);
     RTOS_KillThread(sleeps);
     EXPECT_EQ(System_Memory.available, available);
@@ -54,7 +51,7 @@ TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
 
 TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
     const auto create = [](std::uint32_t stackSize) {
-        startThread([](std::uintptr_t, std::uintptr_t) { RTOS_Sleep(1000); }, 8, 0, stackSize);
+        startThread([](std::uintptr_t) { RTOS_Sleep(1000); }, 8, 0, stackSize);
     };
     EXPECT_EXIT(
         {
@@ -181,7 +178,7 @@ TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
     RtosSemaphore* wake = RTOS_CreateSemaphore("Wake", 0);
     for (const std::uint32_t priority : {2, 3, 8})
         startThread(
-            [](std::uintptr_t semaphore, std::uintptr_t) {
+            [](std::uintptr_t semaphore) {
                 RTOS_GetSem(reinterpret_cast<RtosSemaphore*>(semaphore));
                 steps += 't';
             },
@@ -206,7 +203,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     RtosEventGroup* group = RTOS_CreateEventGroup("FbExeEv");
     registerWakeUpEvent(EVENT_BLOCK_QUEUED, group);
     startThread(
-        [](std::uintptr_t events, std::uintptr_t) {
+        [](std::uintptr_t events) {
             std::uint32_t seen;
             for (;;) {
                 RTOS_WaitAllEvents(reinterpret_cast<RtosEventGroup*>(events), WAKE_UP_FLAG, &seen,
@@ -270,7 +267,7 @@ void watchThreeThreads(bool deadlock) {
     static RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
     HrdwStartWatchDog();
     RtosThread* sleeps = startThread(
-        [](std::uintptr_t, std::uintptr_t) {
+        [](std::uintptr_t) {
             RTOS_EnterCriticalSection(section);
             RTOS_Sleep(25'000);
             RTOS_LeaveCriticalSection(section);
@@ -278,14 +275,14 @@ void watchThreeThreads(bool deadlock) {
         },
         8);
     RtosThread* waits = startThread(
-        [](std::uintptr_t holdFor, std::uintptr_t) {
+        [](std::uintptr_t holdFor) {
             RTOS_EnterCriticalSection(section);
             RTOS_Sleep(static_cast<std::uint32_t>(holdFor));
             RTOS_LeaveCriticalSection(section);
         },
         8, deadlock ? 1'000'000 : 10);
     RtosThread* waitsLonger = startThread(
-        [](std::uintptr_t, std::uintptr_t) {
+        [](std::uintptr_t) {
             RTOS_Sleep(26'000);
             RTOS_EnterCriticalSection(section);
             RTOS_LeaveCriticalSection(section);

@@ -107,8 +107,8 @@ bool higherRan = false;
 /// Leaves a thread of higher priority that runs at the next switch.
 void makeHigherThreadDue() {
     static RtosSemaphore* due = RTOS_CreateSemaphore("Due", 0);
-    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { higherRan = RTOS_GetSem(due); }, 0, 0,
-                      "Higher", 5000, 0, 8, true, true);
+    RTOS_CreateThread([](std::uintptr_t) { higherRan = RTOS_GetSem(due); }, 0, "Higher", 5000, 0,
+                      8);
     withoutProcessor(
         [] { processor::raiseInterrupt([](std::uintptr_t) { RTOS_PutSem(due); }, 0); });
 }
@@ -128,7 +128,7 @@ TEST(Promises, AnUnexpectedSoftAssertionFailsItsTest) {
 }
 
 TEST(PromisesDeathTest, AThreadThatKeepsTheProcessorForSecondsIsNamed) {
-    const auto keepProcessor = [](std::uintptr_t, std::uintptr_t) {
+    const auto keepProcessor = [](std::uintptr_t) {
         while (tracebackCount(TRACEBACK_PROCESSOR_KEPT) == 0) // or the watchdog resets
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
         std::fputs(GetTraceBack(0).file, stderr);
@@ -138,7 +138,7 @@ TEST(PromisesDeathTest, AThreadThatKeepsTheProcessorForSecondsIsNamed) {
         {
             bsp::setTimeMode(bsp::TimeMode::Real);
             HrdwStartWatchDog();
-            RTOS_CreateThread(keepProcessor, 0, 0, "Slow host call", 5000, 0, 8, true, true);
+            RTOS_CreateThread(keepProcessor, 0, "Slow host call", 5000, 0, 8);
         },
         testing::ExitedWithCode(EXIT_SUCCESS), "Slow host call");
 }

@@ -31,9 +31,9 @@ struct Pair {
     }
 };
 
-RtosThread* start(void (*entry)(std::uintptr_t, std::uintptr_t), void* argument) {
-    return RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(argument), 0, "Test thread",
-                             10000, 0, 8, true, true);
+RtosThread* start(void (*entry)(std::uintptr_t), void* argument) {
+    return RTOS_CreateThread(entry, reinterpret_cast<std::uintptr_t>(argument), "Test thread",
+                             10000, 0, 8);
 }
 
 } // namespace
@@ -59,14 +59,14 @@ TEST(Socket, CarriesDataAndTellsTheEnd) {
 TEST(Socket, AnAnswerThatTakesNoTimeIsNeverLate) {
     Pair pair;
     pair.server.setReceiveTimeout(1);
-    const auto answerBusily = [](std::uintptr_t socket, std::uintptr_t) {
+    const auto answerBusily = [](std::uintptr_t socket) {
         Socket& client = *reinterpret_cast<Socket*>(socket);
         for (char byte; client.recv(&byte, 1) == 1; client.send(&byte, 1))
             for (int reading = 0; reading < 10'000; ++reading)
                 bsp::now();
     };
-    RTOS_CreateThread(answerBusily, reinterpret_cast<std::uintptr_t>(&pair.client), 0,
-                      "Less urgent", 10000, 0, 20, true, true);
+    RTOS_CreateThread(answerBusily, reinterpret_cast<std::uintptr_t>(&pair.client), "Less urgent",
+                      10000, 0, 20);
     const auto before = milliseconds();
     for (char round = 0; round < 30; ++round) {
         char answer;
@@ -85,7 +85,7 @@ TEST(Socket, TimeOutsAreOfTheModulesTime) {
     EXPECT_EQ(milliseconds() - before, 15000);
 
     start(
-        [](std::uintptr_t client, std::uintptr_t) {
+        [](std::uintptr_t client) {
             RTOS_Sleep(14000);
             reinterpret_cast<Socket*>(client)->send("late", 4);
         },
@@ -100,11 +100,11 @@ TEST(Socket, ClosingWakesWhoWaits) {
     Pair pair;
     Socket datagrams;
     ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, HERE));
-    const auto receive = [](std::uintptr_t socket, std::uintptr_t) {
+    const auto receive = [](std::uintptr_t socket) {
         char buffer[10];
         results.push_back(reinterpret_cast<Socket*>(socket)->recv(buffer, sizeof buffer));
     };
-    const auto accept = [](std::uintptr_t listener, std::uintptr_t) {
+    const auto accept = [](std::uintptr_t listener) {
         Socket connection;
         SocketAddress peer;
         results.push_back(reinterpret_cast<Socket*>(listener)->accept(connection, peer));
@@ -136,7 +136,7 @@ TEST(Socket, SendallWaitsForASlowPeer) {
     Pair pair;
     static std::size_t received;
     start(
-        [](std::uintptr_t server, std::uintptr_t) {
+        [](std::uintptr_t server) {
             std::vector<char> buffer(1'000'000);
             int size;
             while ((size = reinterpret_cast<Socket*>(server)->recv(buffer.data(), buffer.size())) >
@@ -207,17 +207,17 @@ struct Place : Socket {
 
 int ended = 0; ///< waits
 
-void awaitInRecv(std::uintptr_t socket, std::uintptr_t) {
+void awaitInRecv(std::uintptr_t socket) {
     char byte;
     ended += reinterpret_cast<Socket*>(socket)->recv(&byte, 1) < 0;
 }
 
-void awaitAmongOthers(std::uintptr_t socket, std::uintptr_t) {
+void awaitAmongOthers(std::uintptr_t socket) {
     const Socket* one[] = {reinterpret_cast<Socket*>(socket)};
     ended += awaitSockets(one, RTOS_FOREVER);
 }
 
-void awaitInSet(std::uintptr_t socket, std::uintptr_t) {
+void awaitInSet(std::uintptr_t socket) {
     SocketSet set;
     set.add(*reinterpret_cast<Socket*>(socket));
     ended += set.await(RTOS_FOREVER) == nullptr;
@@ -241,11 +241,11 @@ TEST(Socket, AThreadThatIsKilledInAReceiveEndsAndFreesItsPort) {
     Place place;
     place.close();
     RtosThread* thread = start(
-        [](std::uintptr_t address, std::uintptr_t) {
+        [](std::uintptr_t address) {
             const auto& [ip, port] = *reinterpret_cast<SocketAddress*>(address);
             Socket own;
             own.create(port, Socket::Datagram, true, ip);
-            awaitInRecv(reinterpret_cast<std::uintptr_t>(&own), 0);
+            awaitInRecv(reinterpret_cast<std::uintptr_t>(&own));
         },
         &place.address);
     EXPECT_FALSE(place.open());
@@ -289,7 +289,7 @@ TEST(SocketSet, ServesItsSocketsInTurnWhileTheyChange) {
 
     sender.sendto("x", 1, second.address);
     start(
-        [](std::uintptr_t socket, std::uintptr_t) {
+        [](std::uintptr_t socket) {
             RTOS_Sleep(500);
             set.add(*reinterpret_cast<Socket*>(socket));
         },
@@ -323,7 +323,7 @@ struct Flood {
         return testRuns;
     }
 
-    static void run(std::uintptr_t self, std::uintptr_t) {
+    static void run(std::uintptr_t self) {
         Flood& flood = *reinterpret_cast<Flood*>(self);
         Place place;
         SocketSet set;

@@ -196,7 +196,7 @@ bool compareTemperatures(int connection, char* const* arguments) {
     if (!channel || !view || !at.inRack())
         return false;
     const ConfModule& module = *IOSgetMIOAreaRS(MioArea::Active, at.rack, at.slot);
-    const std::uint8_t users = module.type == IO_8TEMP ? usersOf(module) : 0;
+    const IOClients users = module.type == IO_8TEMP ? usersOf(module) : 0;
     const auto* blocks = imageOfBlocks<ImageTemp>(users, module);
     const auto* ladder = recordOfLadder<STemperatureIn>(users, module);
     DbgAddReply(connection, " TEMP CONFIGURATION [%d,%d] RetchkConf=%d", at.rack, at.slot,

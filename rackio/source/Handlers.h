@@ -34,21 +34,21 @@ inline void executeBlock(std::uint8_t position) {
 inline constexpr std::uint8_t TOLERATED = 3; ///< times that an analog module may be missed
 
 template <typename Record>
-Record* imageOfBlocks(std::uint8_t users, const ConfModule& module) {
+Record* imageOfBlocks(IOClients users, const ConfModule& module) {
     return users & IO_BLOCKS ? module.blocks.as<Record>() : nullptr;
 }
 template <typename Record>
-Record* recordOfLadder(std::uint8_t users, const ConfModule& module, std::size_t count = 1) {
+Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t count = 1) {
     return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
 }
 
 /// The users that take part in this scan-in and scan-out.
-inline std::uint8_t readersOf(std::uint8_t users) {
+inline IOClients readersOf(IOClients users) {
     const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
     const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
     return users & (blocks | ladder);
 }
-inline std::uint8_t writersOf(std::uint8_t users) {
+inline IOClients writersOf(IOClients users) {
     const std::uint8_t blocks = ucBlkOutScanType != BlockStop ? IO_BLOCKS : 0;
     const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
     return users & (blocks | ladder);
@@ -102,13 +102,13 @@ struct OutputGroup {
     ImageDO* blocks;
     SPoint* ladder;
 
-    std::uint8_t writers() const {
+    IOClients writers() const {
         return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
     }
     /// What the module is to get, which both images then hold; none when these writers own no
     /// point. Every point follows its owner; those of a client that is stopped or frozen keep what
     /// was written last.
-    std::optional<std::uint8_t> compose(std::uint8_t clients, std::uint8_t rack,
+    std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,
                                         std::uint8_t slot) const;
 };
-OutputGroup outputGroup(std::uint8_t clients, const ConfModule& module, std::uint8_t group);
+OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t group);

@@ -61,7 +61,7 @@ std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucNextPage;
 /// One pass of a module. A client that does not use it has no record.
 class Pass {
 public:
-    Pass(std::uint8_t clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
+    Pass(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _module(module), _outputs(module.type == IO_8HARTOUT),
           _active(_outputs ? writersOf(clients) : readersOf(clients)),
           _blocks(imageOfBlocks<ImageHart>(clients, module)),
@@ -336,28 +336,28 @@ private:
 
     const ConfModule& _module;
     const bool _outputs;
-    const std::uint8_t _active; ///< the clients that take part
+    const IOClients _active; ///< the clients that take part
     ImageHart* const _blocks;
     SAnalogHart* const _ladder;
     const std::uint8_t _rack, _slot;
 };
 
 /// A client's last word on its outputs cannot wait for a pass that may never come.
-bool outputsAreFinal(std::uint8_t clients) {
+bool outputsAreFinal(IOClients clients) {
     return ((clients & IO_BLOCKS) && pointsInFaultState(0xFF)) ||
            ((clients & IO_LADDER) && ladderSide.getLadOutScanType() == LadStop);
 }
 
 } // namespace
 
-void IOSRdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
     Pass(clients, module, rack, slot).run([](Pass& pass) {
         ucScanType == 0 ? pass.readCurrents() : pass.visitNext();
     });
 }
 
-void IOSWrHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWrHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
     Pass(clients, module, rack, slot).run([&](Pass& pass) {
         if (ucScanType == 0 || outputsAreFinal(clients))
@@ -367,7 +367,7 @@ void IOSWrHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std:
     });
 }
 
-void RdHart(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void RdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
             std::uint8_t) {
     Pass(clients, module, rack, slot).run([](Pass& pass) {
         pass.readCurrents();

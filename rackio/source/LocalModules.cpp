@@ -66,7 +66,7 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
 }
 
 void writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack, std::uint8_t slot) {
-    const std::uint8_t writers = groups[0].writers();
+    const IOClients writers = groups[0].writers();
     if (writers == 0)
         return;
     const bool ready = IMBCheckReadyStatus(rack, slot);
@@ -176,7 +176,7 @@ void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
 
 // --- discrete outputs, for the remote modules too ------------------------------------------------
 
-std::optional<std::uint8_t> OutputGroup::compose(std::uint8_t clients, std::uint8_t rack,
+std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t rack,
                                                  std::uint8_t slot) const {
     if (clients & IO_BLOCKS)
         applyFaultState(*blocks, rack, slot, offset);
@@ -207,7 +207,7 @@ std::optional<std::uint8_t> OutputGroup::compose(std::uint8_t clients, std::uint
     return outputs;
 }
 
-OutputGroup outputGroup(std::uint8_t clients, const ConfModule& module, std::uint8_t group) {
+OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t group) {
     auto* blocks = imageOfBlocks<ImageDO>(clients, module);
     auto* ladder = recordOfLadder<SPoint>(clients, module, group + 1);
     return {group, 8, module.owners + 8 * group, blocks ? blocks + group : nullptr,
@@ -239,28 +239,28 @@ void IOSForgetPulses() {
                 group.channels.fill({});
 }
 
-void IOSRdDI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdDI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
-    const std::uint8_t readers = readersOf(clients);
+    const IOClients readers = readersOf(clients);
     readInputs(imageOfBlocks<ImageDI>(readers, module),
                recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
 }
 
-void IOSRd8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRd8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                  std::uint8_t groups) {
-    const std::uint8_t readers = readersOf(clients);
+    const IOClients readers = readersOf(clients);
     auto* image = imageOfBlocks<Image8DI4DO>(readers, module);
     readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module), rack,
                slot, groups);
 }
 
-void IOSWrDO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWrDO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
     const std::array all = {outputGroup(clients, module, 0), outputGroup(clients, module, 1)};
     writeGroups(std::span(all).first(groups), rack, slot);
 }
 
-void IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWr8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                  std::uint8_t) {
     auto* blocks = imageOfBlocks<Image8DI4DO>(clients, module);
     auto* ladder = recordOfLadder<SPoint>(clients, module, 2);
@@ -269,9 +269,9 @@ void IOSWr8DI4DO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, st
     writeGroups(std::span(&group, 1), rack, slot);
 }
 
-void IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t) {
-    const std::uint8_t readers = readersOf(clients);
+    const IOClients readers = readersOf(clients);
     auto* blocks = imageOfBlocks<Image8AI>(readers, module);
     auto* ladder = recordOfLadder<SAnalogIn>(readers, module);
     if (!blocks && !ladder)
@@ -295,9 +295,9 @@ void IOSRdAI(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::u
         blocks->faults = blocks->notReady = 0;
 }
 
-void IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
               std::uint8_t) {
-    const std::uint8_t writers = writersOf(clients);
+    const IOClients writers = writersOf(clients);
     auto* blocks = imageOfBlocks<Image4AO>(writers, module);
     auto* ladder = recordOfLadder<SAnalogOut>(writers, module);
     if (!blocks && !ladder)
@@ -338,9 +338,9 @@ void IOSWr4AO(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::
 
 /// A client that is stopped finds its pulses when it goes on. While nobody reads them, or the
 /// module does not answer, the module keeps them.
-void IOSRdPul(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
               std::uint8_t groups) {
-    const std::uint8_t readers = readersOf(clients);
+    const IOClients readers = readersOf(clients);
     if (readers == 0)
         return;
     const bool ready = IMBCheckReadyStatus(rack, slot);

@@ -86,7 +86,7 @@ private:
 /// The clients whose records are those of the module in the active area. A download of the blocks
 /// may have put another module's record into their image already, or given a HART area to another
 /// slot.
-std::uint8_t clientsOf(const ConfModule& module, std::size_t place) {
+IOClients clientsOf(const ConfModule& module, std::size_t place) {
     const ModuleInfo& declared = sModuleInfo[place];
     const bool same = declared.type == module.type && declared.area == module.blocks;
     const bool leftAlone =
@@ -94,7 +94,7 @@ std::uint8_t clientsOf(const ConfModule& module, std::size_t place) {
     return usersOf(module) & (same || leftAlone ? IO_BOTH : IO_LADDER);
 }
 
-void exchange(ScanHandler handler, std::uint8_t clients, ConfModule& module, std::size_t place,
+void exchange(ScanHandler handler, IOClients clients, ConfModule& module, std::size_t place,
               std::uint8_t groups) {
     const auto rack = static_cast<std::uint8_t>(place / IO_SLOTS);
     const auto slot = static_cast<std::uint8_t>(place % IO_SLOTS);
@@ -114,7 +114,7 @@ bool isScanned(const ConfModule& module) {
 /// Calls the handlers of one direction for every module of the active area that a client uses,
 /// but for those of the client `passedOver`.
 void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo::* groups,
-                 const ScanType& blocksScanType, std::uint8_t passedOver = 0) {
+                 const ScanType& blocksScanType, IOClients passedOver = 0) {
     ModuleArea& area = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < area.size(); ++place) {
         ConfModule& module = area[place];
@@ -123,7 +123,7 @@ void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo:
         const IoServerInfo& info = ksIoServerInfo[module.type];
         if (!(info.*handler) || (handler == &IoServerInfo::write && IOSOutputsAreHeld(module)))
             continue;
-        const std::uint8_t clients = clientsOf(module, place);
+        const IOClients clients = clientsOf(module, place);
         exchange(info.*handler, clients, module, place, info.*groups);
         if (info.executeBlocks && (clients & IO_BLOCKS) && blocksScanType != BlockStop)
             info.executeBlocks(module);
@@ -143,7 +143,7 @@ void chooseLocalScan() {
         UdpLogMsg("Config nao compativel com hardware!!! Scan nao será Realizado!!! ");
 }
 
-void scanOut(std::uint8_t passedOver) {
+void scanOut(IOClients passedOver) {
     const OneScan scan;
     if (!scan)
         return;
@@ -154,7 +154,7 @@ void scanOut(std::uint8_t passedOver) {
 }
 
 /// Writes one module for those of its clients that are in the set.
-void writeModule(std::size_t place, std::uint8_t clients) {
+void writeModule(std::size_t place, IOClients clients) {
     ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
     if (!isScanned(module))
         return;

@@ -63,7 +63,7 @@ std::array<bool, IO_RACKS * IO_SLOTS> isAnotherType;
 /// One step with a module that is ready. A client that does not use it has no record.
 class Exchange {
 public:
-    Exchange(std::uint8_t clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
+    Exchange(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _blocks(imageOfBlocks<ImageTemp>(clients, module)),
           _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
           _slot(slot), _configuring(_blocks ? _blocks->configuring : _ladder->configuring) {}
@@ -291,7 +291,8 @@ private:
 
     ImageTemp* const _blocks;
     STemperatureIn* const _ladder;
-    const std::uint8_t _clients, _rack, _slot;
+    const IOClients _clients;
+    const std::uint8_t _rack, _slot;
     const bool _configuring;
     std::uint8_t _command = 0, _report = 0, _answer = 0; ///< as the step found them
 };
@@ -342,9 +343,9 @@ TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& la
 
 } // namespace
 
-void IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
-    const std::uint8_t readers = readersOf(clients);
+    const IOClients readers = readersOf(clients);
     auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)
@@ -361,7 +362,7 @@ void IOSRdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std:
     Exchange(clients, module, rack, slot).ScanTemp();
 }
 
-void RdTemp(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void RdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
             std::uint8_t groups) {
     ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
     IOSRdTemp(clients, module, rack, slot, groups);

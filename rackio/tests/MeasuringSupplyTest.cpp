@@ -44,11 +44,11 @@ TEST_F(MeasuringSupplyTest, TwoThreadsGetTheirOwnAnswers) {
     rack->plug(0, 0, ModuleType::SUPPLY);
     rack->setReport(0, 0, {.states = {1, 0, 0, 0, 8}});
     static int others = -1;
-    const auto other = [](std::uintptr_t, std::uintptr_t) {
+    const auto other = [](std::uintptr_t) {
         RTOS_Sleep(50);
         others = SupplyQuery({0, 0}).getPSInfo(Temperature);
     };
-    RTOS_CreateThread(other, 0, 0, "other", 1000, 0, 8, true, true);
+    RTOS_CreateThread(other, 0, "other", 1000, 0, 8);
     EXPECT_EQ(SupplyQuery({0, 0}).getPSInfo(InputVoltage), 1);
     RTOS_Sleep(500);
     EXPECT_EQ(others, 8);

@@ -214,8 +214,8 @@ TEST_F(RemoteIoTest, AMailboxThatIsMuteOrSlowDoesNotStopTheScan) {
 TEST_F(RemoteIoTest, TheMailboxHoldsOneCommandAndAWaitingScanIsNotEntered) {
     useOutputs();
     rack->setFault(Fault::SlowMailbox, 0, true);
-    const auto scanner = [](std::uintptr_t, std::uintptr_t) { IOSMIOScanIn(), IOSMIOScanOut(); };
-    RTOS_ResumeThread(RTOS_CreateThread(scanner, 0, 0, "Scan", 10000, 0, 4, true, false));
+    const auto scanner = [](std::uintptr_t) { IOSMIOScanIn(), IOSMIOScanOut(); };
+    RTOS_CreateThread(scanner, 0, "Scan", 10000, 0, 4);
     RTOS_Sleep(50); // its first request waits for the acknowledge
     const std::uint64_t before = rack->writes();
     EXPECT_EQ(IOR_SendModuleCommandRequest(1, 3, IOR_START_EXCHANGE), IOR_CMD_RESP_NOT_READY);

@@ -79,10 +79,10 @@ extern void (*afterFcpiPass)();
 // --- bodies of the service's threads -------------------------------------------------------------
 // Each does one pass of its work after the other.
 
-void FcpiTask(std::uintptr_t, std::uintptr_t);      ///< "Fcpi"
-void DiscoveryTask(std::uintptr_t, std::uintptr_t); ///< "DEVQKICL"
-void LinksTask(std::uintptr_t, std::uintptr_t);     ///< "DEVTCPCL"
-void AnnunTask(std::uintptr_t, std::uintptr_t);     ///< "KT_ANNUN"
+void FcpiTask(std::uintptr_t);      ///< "Fcpi"
+void DiscoveryTask(std::uintptr_t); ///< "DEVQKICL"
+void LinksTask(std::uintptr_t);     ///< "DEVTCPCL"
+void AnnunTask(std::uintptr_t);     ///< "KT_ANNUN"
 
 // --- confirmations of the module's restarts ------------------------------------------------------
 

@@ -76,7 +76,7 @@ void awaitBlocks() {
         RTOS_Sleep(POLL_MS);
 }
 
-void Ladder_Task(std::uintptr_t, std::uintptr_t) {
+void Ladder_Task(std::uintptr_t) {
     awaitBlocks();
     for (;;) {
         pass();
@@ -88,8 +88,7 @@ void Ladder_Task(std::uintptr_t, std::uintptr_t) {
 
 void ladder::startScanThread() {
     constexpr std::uint32_t STACK = 10000, TIME_SLICE = 0, PRIORITY = 4;
-    RTOS_ResumeThread(
-        RTOS_CreateThread(Ladder_Task, 0, 0, "Ladder", STACK, TIME_SLICE, PRIORITY, true, false));
+    RTOS_CreateThread(Ladder_Task, 0, "Ladder", STACK, TIME_SLICE, PRIORITY);
 }
 
 void FfbCallLadderExecution() {

@@ -222,24 +222,24 @@ void CFcpi::UnregisterSupUser(const HostAddress& host) {
 
 void (*afterFcpiPass)() = [] {};
 
-void FcpiTask(std::uintptr_t, std::uintptr_t) {
+void FcpiTask(std::uintptr_t) {
     for (;; RTOS_Sleep(10)) {
         pFcpi->run();
         afterFcpiPass();
     }
 }
 
-void DiscoveryTask(std::uintptr_t, std::uintptr_t) {
+void DiscoveryTask(std::uintptr_t) {
     for (;;)
         pFcpi->links.discovery.OnReceive();
 }
 
-void LinksTask(std::uintptr_t, std::uintptr_t) {
+void LinksTask(std::uintptr_t) {
     for (;;)
         pFcpi->links.OnTCPReceive();
 }
 
-void AnnunTask(std::uintptr_t, std::uintptr_t) {
+void AnnunTask(std::uintptr_t) {
     for (;; RTOS_Sleep(2000))
         pFcpi->links.OnTimer();
 }

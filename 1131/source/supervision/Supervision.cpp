@@ -43,7 +43,7 @@ void publish() {
 }
 
 /// Publications that are missed are not made up for.
-void TaskManager_Main(std::uintptr_t, std::uintptr_t) {
+void TaskManager_Main(std::uintptr_t) {
     constexpr std::uint32_t PERIOD_MS = 1000;
     for (std::uint32_t due = RTOS_GetTicks();;) {
         const std::uint32_t late = RTOS_GetTicks() - due;
@@ -176,6 +176,6 @@ void tagsReplaced() {
 
 void TaskManager_Initiate() {
     constexpr std::uint32_t STACK = 16000, TIME_SLICE = 100, PRIORITY = 8;
-    RTOS_CreateThread(ladder::TaskManager_Main, 0, 0, "1131 KT Supervision", STACK, TIME_SLICE,
-                      PRIORITY, true, true);
+    RTOS_CreateThread(ladder::TaskManager_Main, 0, "1131 KT Supervision", STACK, TIME_SLICE,
+                      PRIORITY);
 }

@@ -22,9 +22,9 @@ void apsCycle_1s_Routine();
 // The first argument is the event group in which the thread waits for its wake-up event, as given
 // to registerWakeUpEvent.
 
-void FunctionBlocksTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "FB-TSK"
-void SendInfoReportTask(std::uintptr_t eventGroup, std::uintptr_t); ///< "SEND_IR"
-void ApInterfaceTask(std::uintptr_t eventGroup, std::uintptr_t);    ///< "OdTask"
+void FunctionBlocksTask(std::uintptr_t eventGroup); ///< "FB-TSK"
+void SendInfoReportTask(std::uintptr_t eventGroup); ///< "SEND_IR"
+void ApInterfaceTask(std::uintptr_t eventGroup);    ///< "OdTask"
 /// "ApShellChangeMacroIndTask"
-void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup, std::uintptr_t);
-void Cyclic1sTask(std::uintptr_t, std::uintptr_t); ///< "Cyclic1s Task"; waits for no event
+void ApShellChangeMacrocycleTask(std::uintptr_t eventGroup);
+void Cyclic1sTask(std::uintptr_t); ///< "Cyclic1s Task"; waits for no event

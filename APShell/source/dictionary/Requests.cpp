@@ -86,7 +86,7 @@ bool OdLocalReq(const OdRequest& request) {
 
 } // namespace shell
 
-void ApInterfaceTask(std::uintptr_t eventGroup, std::uintptr_t) {
+void ApInterfaceTask(std::uintptr_t eventGroup) {
     for (;;) {
         waitForWakeUp(eventGroup);
         while (const shell::SMonitQue* record = shell::asSmMonitQue.GetStart()) {

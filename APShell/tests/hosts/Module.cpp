@@ -42,7 +42,7 @@ ModuleTest::ModuleTest() {
     connectToStack();
     startShell(COLD_START);
     startThread("OdTask", ApInterfaceTask, 8, EVENT_REQUEST_QUEUED);
-    RTOS_CreateThread(Cyclic1sTask, 0, 0, "Cyclic1s Task", 8000, 0, 8, true, true);
+    RTOS_CreateThread(Cyclic1sTask, 0, "Cyclic1s Task", 8000, 0, 8);
     startOperational();
     openSession();
 }

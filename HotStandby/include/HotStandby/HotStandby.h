@@ -27,10 +27,10 @@ namespace redund {
 /// for the threads below, and returns when the role is solved.
 void connectHotStandby(SyncPath& media, void (*resumeThreads)());
 
-void RedSOTask(std::uintptr_t, std::uintptr_t);  ///< above the others
-void RedAppTask(std::uintptr_t, std::uintptr_t); ///< "Redundancy"
-void RedRxLinkTask(std::uintptr_t medium, std::uintptr_t);
-void RedTxLinkTask(std::uintptr_t, std::uintptr_t);
+void RedSOTask(std::uintptr_t);  ///< above the others
+void RedAppTask(std::uintptr_t); ///< "Redundancy"
+void RedRxLinkTask(std::uintptr_t medium);
+void RedTxLinkTask(std::uintptr_t);
 
 // For those who show more than the pair status tells. Interface 0 is A, 1 is B.
 

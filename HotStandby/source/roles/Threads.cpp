@@ -143,7 +143,7 @@ void raiseStatusEvents(std::uint32_t events) {
     RTOS_SetEvents(hSOMsgEv(), events);
 }
 
-void RedSOTask(std::uintptr_t, std::uintptr_t) {
+void RedSOTask(std::uintptr_t) {
     for (;;) {
         std::uint32_t events = 0;
         RTOS_WaitAnyEventForever(hSOMsgEv(), SEND_STATUS | STATUS_ARRIVED, &events, true);
@@ -158,21 +158,21 @@ void RedSOTask(std::uintptr_t, std::uintptr_t) {
     }
 }
 
-void RedAppTask(std::uintptr_t, std::uintptr_t) {
+void RedAppTask(std::uintptr_t) {
     for (;;) {
         pass();
         passPause.take(PASS_PAUSE, RedTreatMB_FW_Cmds);
     }
 }
 
-void RedRxLinkTask(std::uintptr_t medium, std::uintptr_t) {
+void RedRxLinkTask(std::uintptr_t medium) {
     constexpr const char* NAMES[] = {"ETHA", "ETHB", "Ser"};
     UdpLogMsg("Starting RX %s Link Task", NAMES[medium]);
     while (hasSyncLine())
         RedundPullingSyncChannel(static_cast<SyncMedium>(medium));
 }
 
-void RedTxLinkTask(std::uintptr_t, std::uintptr_t) {
+void RedTxLinkTask(std::uintptr_t) {
     while (hasSyncLine()) {
         RedundSendSyncChannel();
         sendPause.take(SEND_PAUSE, sendUrgentFrames);

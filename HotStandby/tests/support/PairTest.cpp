@@ -16,7 +16,7 @@ constexpr SyncMedium MEDIA[] = {SYNC_PATH_ETH1, SYNC_PATH_ETH2, SYNC_PATH_SERIAL
 
 void startThread(RtosThreadEntry body, std::uintptr_t argument, const char* name,
                  std::uint32_t priority) {
-    RTOS_CreateThread(body, argument, 0, name, 16000, 0, priority, true, true);
+    RTOS_CreateThread(body, argument, name, 16000, 0, priority);
 }
 
 void startThreads() {
@@ -27,7 +27,7 @@ void startThreads() {
     startThread(RedTxLinkTask, 0, "Redund Tx Link", 8);
 }
 
-void showLife(std::uintptr_t argument, std::uintptr_t) {
+void showLife(std::uintptr_t argument) {
     for (auto& partner = *reinterpret_cast<ScriptedPartner*>(argument);; RTOS_Sleep(200))
         for (const SyncMedium medium : MEDIA)
             if (partner.alive)
@@ -131,7 +131,7 @@ void PairTest::powerOn(bool cold) {
     IMBInit();
     connectHotStandby(partner, startThreads);
     startThread(
-        [](std::uintptr_t isCold, std::uintptr_t) {
+        [](std::uintptr_t isCold) {
             isCold ? redundancy().RedundancyFirstStartUp()
                    : redundancy().RedundancyNotFirstStartUp();
             started = true;

@@ -167,8 +167,8 @@ void startWebServer() {
         return pages.stayClosed("disabled on the restart page; a factory start brings them back");
     requireKnownKeys();
     server = new Server;
-    RTOS_CreateThread([](std::uintptr_t, std::uintptr_t) { server->run(); }, 0, 0, "Web Server",
-                      STACK, TIME_SLICE, PRIORITY, true, true);
+    RTOS_CreateThread([](std::uintptr_t) { server->run(); }, 0, "Web Server", STACK, TIME_SLICE,
+                      PRIORITY);
 }
 
 } // namespace web

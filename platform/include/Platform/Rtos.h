@@ -30,15 +30,14 @@ struct RtosBytePool {
 };
 extern RtosBytePool System_Memory; ///< "SYSMEM"
 
-using RtosThreadEntry = void (*)(std::uintptr_t first, std::uintptr_t second);
+using RtosThreadEntry = void (*)(std::uintptr_t argument);
+enum class ThreadStart : std::uint8_t { AtOnce, WhenResumed };
 
 /// Creates a thread whose stack is accounted in the byte pool "SYSMEM". `timeSlice` 0 means none.
-/// `preemptable` 0 gives preemption threshold 0 (no other thread runs until this one waits),
-/// otherwise the threshold is the priority. With `autoStart` false it waits for RTOS_ResumeThread.
 /// Never answers null: a thread that cannot be created is fatal.
-RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t first, std::uintptr_t second,
-                              const char* name, std::uint32_t stackSize, std::uint32_t timeSlice,
-                              std::uint32_t priority, bool preemptable, bool autoStart);
+RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t argument, const char* name,
+                              std::uint32_t stackSize, std::uint32_t timeSlice,
+                              std::uint32_t priority, ThreadStart start = ThreadStart::AtOnce);
 void RTOS_ResumeThread(RtosThread* thread);
 /// Ends a thread: one that waits and the calling one at once, any other at its next kernel call.
 void RTOS_KillThread(RtosThread* thread);

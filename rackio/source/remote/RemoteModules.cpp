@@ -56,7 +56,7 @@ void reset(std::uint8_t place, Reset why) {
 /// One step with one card.
 class Card {
 public:
-    Card(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot)
+    Card(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _module(module), _info(ksIoServerInfo[module.type]), _clients(clients), _rack(rack),
           _slot(slot), _place(rack * IO_SLOTS + slot) {}
 
@@ -273,7 +273,7 @@ private:
     IORResult IOSDoDOExchange() const {
         for (std::uint8_t number = 0; number < _info.outGroups; ++number) {
             const OutputGroup group = outputGroup(usersOf(_module), _module, number);
-            const std::uint8_t writers = group.writers() & _clients;
+            const IOClients writers = group.writers() & _clients;
             if (const auto outputs = group.compose(writers, _rack, _slot))
                 if (const IORResult result =
                         IOR_PutModuleBytes(_rack, _slot, group.offset, {&*outputs, 1}))
@@ -340,40 +340,40 @@ private:
 
     ConfModule& _module;
     const IoServerInfo& _info;
-    const std::uint8_t _clients; ///< that take part
+    const IOClients _clients; ///< that take part
     const std::uint8_t _rack, _slot;
     const std::uint8_t _place; ///< in the tables of the cards
 };
 
-void serve(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
+void serve(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
     if (clients)
         Card(clients, module, rack, slot).step();
 }
 
 /// The analog modules are the ladder's alone.
-std::uint8_t ladderWithRecord(std::uint8_t clients, const ConfModule& module) {
+IOClients ladderWithRecord(IOClients clients, const ConfModule& module) {
     return module.ladder ? clients & IO_LADDER : 0;
 }
 
 } // namespace
 
-void IOSRdDIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdDIRed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     serve(readersOf(clients), module, rack, slot);
 }
 
-void IOSWrDORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWrDORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     serve(writersOf(clients), module, rack, slot);
 }
 
-void IOSRdAIRed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSRdAIRed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     const bool suspended = suspendedPair == rack * IOR_PAIRS + slot / 2;
     serve(suspended ? 0 : ladderWithRecord(readersOf(clients), module), module, rack, slot);
 }
 
-void IOSWrAORed(std::uint8_t clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+void IOSWrAORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     const bool rests = ladderSide.getLadOutScanType() >= LadFreeze;
     serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
