@@ -2,6 +2,7 @@
 // them.
 #pragma once
 
+#include <Platform/NvRam.h>
 #include <Platform/Ring.h>
 
 #include <cstdint>
@@ -30,6 +31,6 @@ void suggestMacrocycle();
 void waitForWakeUp(std::uintptr_t eventGroup);
 
 /// At the shell's start: a cold one forgets the schedule, a warm one goes on with it.
-void SmInitializeFbScheduler(std::uint8_t mode);
+void SmInitializeFbScheduler(StartKind start);
 /// Once a second: has "FB-TSK" execute the transducer block that shows the redundancy.
 void SetRedTrdExeBlock();

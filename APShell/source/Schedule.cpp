@@ -246,8 +246,8 @@ void stopSchedule() {
         state = state == ScheduleState::Queueing ? ScheduleState::Stopping : ScheduleState::Idle;
 }
 
-void SmInitializeFbScheduler(std::uint8_t mode) {
-    if (mode == COLD_START) {
+void SmInitializeFbScheduler(StartKind start) {
+    if (start == StartKind::Cold) {
         sFbSchedulerObject = {};
     } else if (sFbSchedulerObject.state == ScheduleState::Stopping) {
         sFbSchedulerObject.state = ScheduleState::Idle;

@@ -103,13 +103,13 @@ void connectToStack() {
     setMacrocycleListener([] { hse::H1HseChangeMacrocycleInd(0); });
 }
 
-void APShellInit(std::uint8_t mode) {
+void APShellInit(StartKind start) {
     RegisterDebugCallBack(ApsCustCallback, ApsHelpCallback);
     resumeApplicationTime();
     setTimeSyncListener(FbsTimeSync);
     FbLinkTrendInit();
     FbAlertInit();
-    SmInitializeFbScheduler(mode);
+    SmInitializeFbScheduler(start);
     shell::InitFBSchedStart();
 }
 

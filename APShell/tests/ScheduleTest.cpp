@@ -115,7 +115,7 @@ TEST_F(ScheduleTest, AStopWaitsForTheEndOfTheMacrocycle) {
 
     runUntil(startSchedule(100 * MS, starts) + 20 * MS);
     stopSchedule();
-    APShellInit(WARM_START);
+    APShellInit(StartKind::Warm);
     EXPECT_TRUE(run(SECOND).empty()) << "a restart does not bring it back";
 }
 

@@ -18,14 +18,14 @@ inline RtosEventGroup* startThread(const char* name, RtosThreadEntry entry, std:
     return group;
 }
 
-inline void startShell(std::uint8_t mode) {
+inline void startShell(StartKind start) {
     redundancy().RedundancyFirstStartUp();
     connectToBlocks();
-    if (mode == COLD_START)
+    if (start == StartKind::Cold)
         blocks::FBFirstTime();
     else
         blocks::FBPowerUp();
-    APShellInit(mode);
+    APShellInit(start);
     blockQueuedEvent = startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
     startThread("ApShellChangeMacroIndTask", ApShellChangeMacrocycleTask, 8,

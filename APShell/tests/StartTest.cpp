@@ -68,7 +68,7 @@ std::string stateDirectory() {
 /// A module whose clock is set and whose schedule runs when it loses its power.
 void liveAndDie(const std::string& directory) {
     bsp::attachKeptMemory(directory.c_str());
-    startShell(COLD_START);
+    startShell(StartKind::Cold);
     const std::uint8_t source = ShellTest::makeBlock();
     const std::uint8_t target = ShellTest::makeBlock();
     asLinkObject[0] = {.localIndex = ShellTest::index(source, OUT),
@@ -89,7 +89,7 @@ TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
     EXPECT_EXIT(liveAndDie(directory), testing::KilledBySignal(SIGKILL), "");
 
     bsp::attachKeptMemory(directory.c_str());
-    startShell(WARM_START);
+    startShell(StartKind::Warm);
     EXPECT_EQ(ReadAppTime(), HseGet_SmCurrentTime());
     const std::uint64_t start = (ReadAppTime() / MACROCYCLE + 1) * MACROCYCLE;
     EXPECT_EQ(ShellTest::runUntil(start + 2 * SECOND),

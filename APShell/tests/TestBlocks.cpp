@@ -90,7 +90,7 @@ const BlockType* blocks::FunctionInfoAccess(std::uint8_t type) {
 }
 
 ShellTest::ShellTest() {
-    startShell(COLD_START);
+    startShell(StartKind::Cold);
     // Milliseconds begin together in node and application time.
     FbsTimeSync(1'700'000'000ull * 32000 + DltfpDlTime31msc());
 }

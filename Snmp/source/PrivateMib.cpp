@@ -140,7 +140,7 @@ Node redundancyGroup() {
 Node ethernetPort(std::uint32_t port) {
     using Counters = EthernetCounters;
     const std::string n = to_string(port + 1);
-    const auto counter = [&](const char* name, const char* what, std::uint32_t Counters::*count) {
+    const auto counter = [&](const char* name, const char* what, std::uint32_t Counters::* count) {
         return number(name + n, COUNTER, what + (" at port " + n + "."),
                       [=] { return ethernetCounters(port).*count; });
     };
@@ -175,7 +175,7 @@ Node ethernetGroup() {
 
 Node serialGroup() {
     using Stats = ModbusSerialStats;
-    const auto counter = [](const char* name, const char* what, std::uint32_t Stats::*count) {
+    const auto counter = [](const char* name, const char* what, std::uint32_t Stats::* count) {
         return number(name, COUNTER, what + std::string(" on the Modbus line."),
                       [=] { return getModbusStats().*count; });
     };

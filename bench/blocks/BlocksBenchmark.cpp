@@ -179,7 +179,7 @@ std::vector<FbStart> makeChains(std::uint8_t length) {
 /// The resource block and 99 PIDs every 10 ms, beside a thread that only sleeps as often.
 void measureSchedule() {
     const auto fiveChains = makeChains(20);
-    APShellInit(COLD_START);
+    APShellInit(StartKind::Cold);
     startThread("FB-TSK", FunctionBlocksTask, 4, EVENT_BLOCK_QUEUED);
     startThread("SEND_IR", SendInfoReportTask, 8, EVENT_BLOCK_EXECUTED);
     const auto measure = [](std::uint32_t msBetweenStarts, const std::vector<FbStart>& starts) {

@@ -145,14 +145,14 @@ void NonCriticalInit() {
     AssemblyDeviceID();
     cold ? redundancy().RedundancyFirstStartUp() : redundancy().RedundancyNotFirstStartUp();
     pFcpi = new CFcpi;
-    IOSInitPointerMioAreas(cold ? StartKind::Cold : StartKind::Warm);
+    IOSInitPointerMioAreas(start);
     connectToBlocks(); // a download that the ladder takes over may change the 1131 block's links
     pLadder = new CLadderHW;
     pLadder->InitLadder(start);
     if (!(cold ? blocks::FBFirstTime() : blocks::FBPowerUp()))
         UdpLogMsg("Not every function block could start.");
     IOSBlocksHaveStarted();
-    APShellInit(cold ? COLD_START : WARM_START);
+    APShellInit(start);
     resumeThreads({ObjectRequests, MacrocycleChange});
     CreateModbusServices(start);
     if (cold)

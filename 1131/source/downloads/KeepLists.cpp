@@ -48,7 +48,7 @@ HostResult keepValues(Command& command, std::bitset<NUM_VALUES>& kept, be16& ext
 
 struct BoolRange {
     std::uint16_t first;
-    be16 SExtent::*extent;
+    be16 SExtent::* extent;
 };
 constexpr BoolRange BOOL_RANGES[] = {
     {FIRST_TEMPORARY_BOOL, &SExtent::uiRangeBoolTemp},

@@ -196,9 +196,9 @@ HostResult OnDataChangeKT(const SVRHEADER& head, std::span<const std::uint8_t> d
 // --- users of the supervision --------------------------------------------------------------------
 
 std::optional<std::uint16_t> CFcpi::RegisterSupUser(const HostAddress& host) {
+    // A request can outlive its link, whose end would have freed the user.
     if (!links.isConnected(host))
-        return std::nullopt; // its request has outlived the link, whose end would have freed the
-                             // user
+        return std::nullopt;
     auto user = std::ranges::find_if(
         asSupUser, [&](const SupUser& each) { return each.inUse && each.host == host; });
     if (user == asSupUser.end())

@@ -1,10 +1,9 @@
 // The function block shell: its start, its threads and its duties of every second.
 #pragma once
 
-#include <cstdint>
+#include <Platform/NvRam.h>
 
-inline constexpr std::uint8_t COLD_START = 255;
-inline constexpr std::uint8_t WARM_START = 0;
+#include <cstdint>
 
 /// Lets the blocks reach the shell; before they are made or powered up.
 void connectToBlocks();
@@ -13,13 +12,13 @@ void connectToStack();
 
 /// Starts the shell after the blocks were made (FBFirstTime) or powered up (FBPowerUp) and before
 /// its threads run.
-void APShellInit(std::uint8_t mode);
+void APShellInit(StartKind start);
 
 /// Once a second, before the blocks' own routine.
 void apsCycle_1s_Routine();
 
 // --- bodies of the shell's threads ---------------------------------------------------------------
-// The first argument is the event group in which the thread waits for its wake-up event, as given
+// The argument is the event group in which the thread waits for its wake-up event, as given
 // to registerWakeUpEvent.
 
 void FunctionBlocksTask(std::uintptr_t eventGroup); ///< "FB-TSK"

@@ -211,7 +211,7 @@ TEST_F(Alerts, WithoutALinkAnAlarmCountsAsReportedAfterTheConfirmationTime) {
 
 TEST_F(Alerts, AModuleThatTakesOverOrRestartsTellsWhatNoHostHasConfirmedAndNothingElse) {
     ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
-    const auto warmStart = [] { APShellInit(WARM_START); };
+    const auto warmStart = [] { APShellInit(StartKind::Warm); };
     for (void (*goOn)() : {+[] { FbAlertInit(); }, +warmStart})
         for (const auto& [value, alert] : {std::pair{80, "2 3 80"}, {50, "2 2 50"}}) {
             measure(value);

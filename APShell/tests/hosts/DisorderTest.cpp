@@ -101,7 +101,7 @@ protected:
     }
     void restart() {
         blocks::FBPowerUp();
-        APShellInit(WARM_START);
+        APShellInit(StartKind::Warm);
     }
     void replaceController() {
         turn(PID, blocks::OOS);

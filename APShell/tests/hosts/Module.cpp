@@ -40,7 +40,7 @@ std::string VfdOfHost::describe(std::uint32_t index, bool longForm, bool andFoll
 ModuleTest::ModuleTest() {
     SoftTimerInit();
     connectToStack();
-    startShell(COLD_START);
+    startShell(StartKind::Cold);
     startThread("OdTask", ApInterfaceTask, 8, EVENT_REQUEST_QUEUED);
     RTOS_CreateThread(Cyclic1sTask, 0, "Cyclic1s Task", 8000, 0, 8);
     startOperational();

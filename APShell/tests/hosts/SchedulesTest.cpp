@@ -159,7 +159,7 @@ TEST_F(Schedules, AStartKeepsThemAndTheDefaultsEndThem) {
     run({FIRST_BLOCK});
     stopSchedule(); // as if the power had failed in the middle of the activation
     shellSide.initializeSchedules(Restore::Stored);
-    APShellInit(WARM_START);
+    APShellInit(StartKind::Warm);
     EXPECT_EQ(starts(), Starts{100});
     EXPECT_EQ(state(505), 6);
 
@@ -198,7 +198,7 @@ TEST_F(LeftOut, ABlockThatIsExecutedNoMoreIsOutOfServiceUntilItIsAgain) {
         activate({reader});
         if (restarts) {
             blocks::FBPowerUp();
-            APShellInit(WARM_START);
+            APShellInit(StartKind::Warm);
         }
         RTOS_Sleep(10000);
         EXPECT_EQ(input(), "1C42480000");

@@ -38,7 +38,7 @@ MirrorTest::MirrorTest() {
     connectToBlocks();
     IOSInitPointerMioAreas(StartKind::Cold);
     blocks::FBFirstTime();
-    APShellInit(COLD_START);
+    APShellInit(StartKind::Cold);
     blocks::ucNeedTransfNVGStat = 0;
 }
 
