@@ -166,7 +166,8 @@ int receive(netsnmp_transport* transport, void* buffer, int size, void** peer, i
 }
 
 int transmit(netsnmp_transport* transport, const void* message, int length, void** peer, int*) {
-    return socketOf(transport).sendto(message, length, *static_cast<const SocketAddress*>(*peer));
+    const auto& to = *static_cast<const SocketAddress*>(*peer);
+    return socketOf(transport).sendto(message, length, to) ? length : -1;
 }
 
 } // namespace
