@@ -75,15 +75,17 @@ BlocksRef BlocksRef::hartArea(std::uint8_t number) {
     return BlocksRef(FIRST_HART_AREA + number);
 }
 
-std::uint8_t BlocksRef::hartNumber() const {
+std::optional<std::uint8_t> BlocksRef::hartNumber() const {
     const std::uint32_t number = _area - FIRST_HART_AREA;
-    return number < IO_HART_MODULES ? static_cast<std::uint8_t>(number) : IO_HART_MODULES;
+    if (number >= IO_HART_MODULES)
+        return std::nullopt;
+    return static_cast<std::uint8_t>(number);
 }
 
 void* BlocksRef::place() const {
     const std::uint32_t slot = _area - FIRST_SLOT_AREA;
     if (slot < uImageIO.size())
         return &uImageIO[slot];
-    const std::uint8_t hart = hartNumber();
-    return hart < IO_HART_MODULES ? &sWiredHart[hart] : nullptr;
+    const auto hart = hartNumber();
+    return hart ? &sWiredHart[*hart] : nullptr;
 }

@@ -344,7 +344,9 @@ private:
 
 /// A client's last word on its outputs cannot wait for a pass that may never come.
 bool outputsAreFinal(IOClients clients) {
-    return ((clients & IO_BLOCKS) && pointsInFaultState(0xFF)) ||
+    const bool blocksEnterFaultState =
+        ucBlkOutScanType == OutScanFault || ucBlkOutScanType == OutScanPowerUp;
+    return ((clients & IO_BLOCKS) && blocksEnterFaultState) ||
            ((clients & IO_LADDER) && ladderSide.getLadOutScanType() == LadStop);
 }
 

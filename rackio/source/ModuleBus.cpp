@@ -303,11 +303,11 @@ void IMBRaiseFail() {
 
 void IMBLowerFail() {
     if (holdsBus())
-        IMBPutFailRegister(false);
+        IMBPutFailRegister(FAIL_LINE_LOW);
 }
 
-void IMBPutFailRegister(bool high) {
-    writeRegister(FAIL_LINE, high);
+void IMBPutFailRegister(FailLine line) {
+    writeRegister(FAIL_LINE, line);
 }
 
 void IMBPutForceLed(bool on) {

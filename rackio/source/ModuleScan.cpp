@@ -89,8 +89,7 @@ private:
 IOClients clientsOf(const ConfModule& module, std::size_t place) {
     const ModuleInfo& declared = sModuleInfo[place];
     const bool same = declared.type == module.type && declared.area == module.blocks;
-    const bool leftAlone =
-        declared.type <= IO_NOIO && module.blocks.hartNumber() >= IO_HART_MODULES;
+    const bool leftAlone = declared.type <= IO_NOIO && !module.blocks.hartNumber();
     return usersOf(module) & (same || leftAlone ? IO_BOTH : IO_LADDER);
 }
 

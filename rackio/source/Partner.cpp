@@ -32,7 +32,7 @@ void postHeartbeat() {
 
 void followHeartbeat(std::uint8_t code) {
     if (tellsFailure(code) || tellsGoodSupplies(code)) {
-        IMBPutFailRegister(tellsGoodSupplies(code));
+        IMBPutFailRegister(tellsFailure(code) ? FAIL_LINE_LOW : FAIL_LINE_HIGH);
         setRackStatusStateMachine(tellsFailure(code) ? RACK_FAILED : RACK_GOOD);
     }
     HotCoreWriteMessageBox(code);

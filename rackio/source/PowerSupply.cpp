@@ -114,7 +114,7 @@ void enter(State state) {
 
 /// Lowering the line of a shared rack also gave the bus away.
 void askForTheBusAgain() {
-    IMBPutFailRegister(true);
+    IMBPutFailRegister(FAIL_LINE_HIGH);
 }
 
 bool outputsReleased = false;

@@ -81,7 +81,8 @@ void IOSHcBlockExecutes() {
     lastHcExecution = kernel::now();
     executionsToBegin = std::max(executionsToBegin - 1, 0);
     ucCallMIOScan = IOSchkMIOScanOwner();
-    if (countHeldExecution() && ucCallMIOScan == ScanOwner::Ladder)
+    const bool holdEnds = countHeldExecution();
+    if (holdEnds && ucCallMIOScan == ScanOwner::Ladder)
         scanOutModulesOfBlocks(); // they have waited two macrocycles already
 }
 

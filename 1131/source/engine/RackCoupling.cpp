@@ -46,7 +46,7 @@ void registerDigitalModule(std::uint8_t rack, std::uint8_t slot, const std::uint
     if (!points[0].configured)
         return;
     const IOType type = digitalModule(points[0], points[1], nvol1131.ulTypeOfRack == REMOTE_RACK);
-    const std::uint8_t direction = getInOutType(type);
+    const IODirection direction = getInOutType(type);
     const bool remote = type == IO_16DI_IOR || type == IO_16DO_IOR;
     std::uint8_t place = remote ? slot * 2 : slot;
     for (const std::uint8_t last = remote ? place + 1 : place; place <= last; ++place) {
@@ -95,7 +95,8 @@ template <typename Record>
 void registerModule(const Record& module, IOType type) {
     if (DBG_LAD_MIOCFG)
         logRegistration(module);
-    const std::uint8_t direction = getInOutType(type), places = isRemoteAnalog(type) ? 2 : 1;
+    const IODirection direction = getInOutType(type);
+    const std::uint8_t places = isRemoteAnalog(type) ? 2 : 1;
     for (std::uint8_t i = 0; i < places; ++i) {
         const auto place = static_cast<std::uint8_t>(module.slot * places + i);
         if (IOSSetModule(module.rack, place, type, IO_LADDER, &module) != iIOSDone)

@@ -13,6 +13,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 inline constexpr std::size_t IO_IMAGE_SIZE = 208; ///< area of one slot
 inline constexpr std::size_t IO_HART_SIZE = 7520; ///< area of one HART module
@@ -146,8 +147,8 @@ public:
     std::uint8_t* bytes() const { return static_cast<std::uint8_t*>(place()); }
     explicit operator bool() const { return _area != 0; }
     bool operator==(const BlocksRef&) const = default;
-    /// The number of the HART area it names, or IO_HART_MODULES for another area.
-    std::uint8_t hartNumber() const;
+    /// The number of the HART area it names, none for another area.
+    std::optional<std::uint8_t> hartNumber() const;
 
 private:
     explicit BlocksRef(std::uint32_t area) : _area(area) {}

@@ -50,7 +50,8 @@ BusLogic IMBGetBusLogic();
 void IMBRaiseFail();
 void IMBLowerFail();
 /// The fail-line register itself. On a shared rack it is also this module's bus request.
-void IMBPutFailRegister(bool high);
+enum FailLine : std::uint8_t { FAIL_LINE_LOW = 0, FAIL_LINE_HIGH = 1 };
+void IMBPutFailRegister(FailLine line);
 void IMBPutForceLed(bool on);
 
 /// Asks for the bus, and answers whether this module now holds it. Always granted on a rack that is

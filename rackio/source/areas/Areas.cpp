@@ -135,9 +135,8 @@ void IOSSwapMIOArea() {
 
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
     const auto isSound = [](const ConfModule& module) {
-        const bool hasArea = isHartType(module.blocksType)
-                                 ? module.blocks.hartNumber() < IO_HART_MODULES
-                                 : module.blocks.bytes() != nullptr;
+        const bool hasArea = isHartType(module.blocksType) ? module.blocks.hartNumber().has_value()
+                                                           : module.blocks.bytes() != nullptr;
         return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
                module.clients <= IO_BOTH && (hasArea || !(module.clients & IO_BLOCKS));
     };

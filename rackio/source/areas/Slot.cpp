@@ -54,8 +54,8 @@ static void release(ConfModule& module) {
 void removeClient(ConfModule& module, IOClient client) {
     if (!(module.clients & client))
         return;
-    if (client == IO_BLOCKS && module.blocks.hartNumber() < IO_HART_MODULES)
-        ulAllocHartModule &= ~(1u << module.blocks.hartNumber());
+    if (const auto hart = module.blocks.hartNumber(); hart && client == IO_BLOCKS)
+        ulAllocHartModule &= ~(1u << *hart);
     setClients(module, static_cast<std::uint8_t>(module.clients & ~client));
     if (module.clients == 0)
         return release(module);
@@ -81,8 +81,8 @@ void copyClient(const ConfModule& from, ConfModule& to, IOClient client) {
     if (client == IO_BLOCKS) {
         to.blocks = from.blocks;
         to.blocksType = from.blocksType;
-        if (to.blocks.hartNumber() < IO_HART_MODULES)
-            ulAllocHartModule |= 1u << to.blocks.hartNumber();
+        if (const auto hart = to.blocks.hartNumber())
+            ulAllocHartModule |= 1u << *hart;
         if (to.blocksType != to.type)
             to.error = SlotUsedBlock;
     } else {
