@@ -74,7 +74,7 @@ std::string prepare(std::span<char* const> arguments) {
     if (auto error = servicesObjection(); !error.empty())
         return error;
     IMBInit(); // ends the start when the place in the rack cannot be had
-    bsp::countToLayout(blocks::parameterOrder());
+    bsp::countToLayout(blocks::fingerprintOfParameters());
     const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(bsp::stateDirectory());
     return memory.ok ? "" : memory.error;
 }

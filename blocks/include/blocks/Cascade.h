@@ -29,9 +29,9 @@ constexpr std::uint8_t cascadeStatus(std::uint8_t input, std::uint8_t answer) {
 /// Answers a cascade input: an invitation while the target is Cas and the block is ready for it.
 std::uint8_t answerCascade(const ModeBlock& mode, bool ready);
 /// Answers the input of the given remote mode. One that is not accepted leaves the way to the
-/// cascade input, which is invited in its place when it is accepted.
+/// cascade input, whose answer then becomes an invitation when it is accepted.
 std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, bool cascadeAccepted,
-                          std::uint8_t& cascadeAnswer);
+                          std::uint8_t* cascadeAnswer);
 
 /// Ages the input of the given remote mode, while that is the target. When its host has not written
 /// it for longer than `limit` (1/32 ms, 0 never), it counts as bad.

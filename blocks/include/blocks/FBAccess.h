@@ -70,9 +70,9 @@ bool FBFirstTime();
 bool checkBlocks();
 /// A fingerprint of which type and parameter each number stands for: links, schedules and the
 /// instances are kept, and copied by the partner, as numbers.
-std::uint64_t parameterOrder();
+std::uint64_t fingerprintOfParameters();
 /// Its part of that: the name, the member that keeps the value, and the words for its values.
-std::uint64_t meaningOf(const Parameter& parameter);
+std::uint64_t fingerprintOf(const Parameter& parameter);
 /// Warm start. False when an instance could not start and was dropped.
 bool FBPowerUp();
 /// Before the schedule goes on after a stop.

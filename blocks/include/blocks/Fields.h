@@ -171,7 +171,7 @@ constexpr bool isNumber(float value) {
     return value > -INFINITE && value < INFINITE;
 }
 /// The status to go by: what is no number is bad, whatever its source says.
-constexpr std::uint8_t judged(const FloatStatus& input) {
+constexpr std::uint8_t trueStatus(const FloatStatus& input) {
     return input.status < UNCERTAIN || isNumber(input.value) ? input.status : std::uint8_t{BAD};
 }
 

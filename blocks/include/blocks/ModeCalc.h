@@ -55,7 +55,7 @@ constexpr bool isUsable(std::uint8_t status, std::uint16_t statusOpts = 0) {
 }
 
 /// An uncertain status becomes good where the block uses it as good.
-constexpr std::uint8_t trusted(std::uint8_t status, std::uint16_t statusOpts) {
+constexpr std::uint8_t uncertainAsGood(std::uint8_t status, std::uint16_t statusOpts) {
     return status < GOOD && isUsable(status, statusOpts) ? std::uint8_t{GOOD} : status;
 }
 

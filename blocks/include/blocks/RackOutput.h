@@ -165,7 +165,7 @@ struct RackOutput {
         const bool cascadeAccepted = acceptsCascade(d.casIn.status);
         d.bkcalOut.status = answerCascade(run.s.mode, cascadeAccepted);
         d.rcasOut.status = answerRemote(run.s.mode, RCAS, acceptsCascade(d.rcasIn.status),
-                                        cascadeAccepted, d.bkcalOut.status);
+                                        cascadeAccepted, &d.bkcalOut.status);
     }
 
     /// The setpoint in fault state. It may already follow what the block will follow afterwards.

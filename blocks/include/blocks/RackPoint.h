@@ -15,11 +15,11 @@ IOType moduleType(std::uint16_t channel);
 
 /// CHANNEL of a block with `count` neighbouring points of one group. `wholeGroup` is the answer to
 /// a channel that names a group.
-FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
-                         std::uint8_t count);
+FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, std::uint8_t count,
+                         FBWriteResult wholeGroup = WRITE_BAD_INDEX);
 template <HcChannelType Type, FBWriteResult WholeGroup = WRITE_BAD_INDEX>
 FBWriteResult pointChannel(BlockWrite& write) {
-    return bindPoints(write, Type, WholeGroup, 1);
+    return bindPoints(write, Type, 1, WholeGroup);
 }
 /// CHANNEL of a block with a whole group, of which it marks the points of the mask as taken.
 FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask);

@@ -132,22 +132,22 @@ template <std::uint16_t Mask>
 inline constexpr WriteRule options = whileTargetOos<masked<Mask>>;
 /// Another rule, obeyed only while the target includes OOS or Man.
 template <WriteRule Rule>
-FBWriteResult whileTargetManual(BlockWrite& write) {
+FBWriteResult whileTargetManOrOos(BlockWrite& write) {
     return write.block.staticArea.mode.target & (OOS | MAN) ? Rule(write) : WRITE_WRONG_MODE;
 }
 
 /// Whether hosts may write by hand what the block computes otherwise: in Man and OOS.
-bool isManual(const Block& block);
+bool isManOrOos(const Block& block);
 /// Another rule, obeyed only then.
 template <WriteRule Rule>
-FBWriteResult whileManual(BlockWrite& write) {
-    return isManual(write.block) ? Rule(write) : WRITE_WRONG_MODE;
+FBWriteResult whileManOrOos(BlockWrite& write) {
+    return isManOrOos(write.block) ? Rule(write) : WRITE_WRONG_MODE;
 }
 /// Whether target and actual mode are both OOS or both Man.
-bool isSettledManual(const Block& block);
+bool isSettledManOrOos(const Block& block);
 template <WriteRule Rule>
-FBWriteResult whileSettledManual(BlockWrite& write) {
-    return isSettledManual(write.block) ? Rule(write) : WRITE_WRONG_MODE;
+FBWriteResult whileSettledManOrOos(BlockWrite& write) {
+    return isSettledManOrOos(write.block) ? Rule(write) : WRITE_WRONG_MODE;
 }
 template <WriteRule Rule>
 FBWriteResult whileActualOos(BlockWrite& write) {
@@ -267,7 +267,7 @@ FBWriteResult alarm(BlockWrite& write) {
 }
 /// OUT_ALM_SUM: the limit alarms that drive OUT_ALM (8 HI_HI, 4 HI, 2 LO, 1 LO_LO), in the
 /// combinations offered.
-inline constexpr WriteRule alarmSelection = whileManual<oneOf<0, 1, 2, 3, 4, 6, 8, 9, 12, 15>>;
+inline constexpr WriteRule alarmSelection = whileManOrOos<oneOf<0, 1, 2, 3, 4, 6, 8, 9, 12, 15>>;
 /// ALARM_SUM: only DISABLED, of which the given alarms are kept.
 FBWriteResult alarmSummaryRecord(BlockWrite& write, std::uint16_t alarms);
 template <std::uint16_t Alarms>

@@ -85,7 +85,7 @@ struct Aalm {
         elements<&AalmStatic::bias>({HI_HI_BIAS, HI_BIAS, LO_BIAS, LO_LO_BIAS}, rules::notNegative,
                                     VIEW_2),
         parameter<&AalmDynamic::preOutAlm>(PRE_OUT_ALM, rules::readOnly, VIEW_1 | VIEW_3),
-        outputRow<&AalmDynamic::outAlm>(OUT_ALM, rules::whileSettledManual<rules::any>),
+        outputRow<&AalmDynamic::outAlm>(OUT_ALM, rules::whileSettledManOrOos<rules::any>),
         parameter<&AalmStatic::outAlmSum>(OUT_ALM_SUM, rules::alarmSelection, VIEW_4),
         parameter<&AalmStatic::rateUp>(ALM_RATE_UP, rules::notNegative, VIEW_4),
         parameter<&AalmStatic::rateDown>(ALM_RATE_DN, rules::notNegative, VIEW_4),
@@ -179,13 +179,13 @@ void Aalm::run(Run& run) {
     const AalmStatic& s = run.s;
     AalmDynamic& d = run.d;
     const bool automatic = s.mode.actual == AUTO;
-    d.pv.status = judged(d.in) & QUALITY;
+    d.pv.status = trueStatus(d.in) & QUALITY;
     const bool measured = isUsable(d.pv.status, s.statusOpts);
     if (measured)
         d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, run.dt());
 
     const bool follows = d.hasSetpoint() || CheckInputLinked(run.slot, run.type.indexOf(PSP));
-    const std::uint8_t ofSetpoint = follows ? judged(d.psp) & QUALITY : QUALITY;
+    const std::uint8_t ofSetpoint = follows ? trueStatus(d.psp) & QUALITY : QUALITY;
     if (measured && isUsable(ofSetpoint, s.statusOpts)) {
         expand(s, d, run.dt());
         d.preOutAlm = {std::min(d.pv.status, ofSetpoint),

@@ -89,7 +89,7 @@ struct Aequ {
                                 VALUES, Role::Input),
         parameter<&Dynamic::out>(OUT, rules::floatValue<MAN>, VALUES).as(Role::Output),
         parameter<&Dynamic::outD1>(
-            OUT_D1, rules::whileManual<rules::noSuchElement<WRITE_READ_ONLY, rules::any>>, VALUES)
+            OUT_D1, rules::whileManOrOos<rules::noSuchElement<WRITE_READ_ONLY, rules::any>>, VALUES)
             .as(Role::Output),
         parameter<&Dynamic::out1>(OUT_1, rules::floatValue<MAN>, VALUES).as(Role::Output),
         parameter<&Dynamic::out2>(OUT_2, rules::floatValue<MAN>, VALUES).as(Role::Output),

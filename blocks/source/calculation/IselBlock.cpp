@@ -118,7 +118,7 @@ Choice byType(std::uint8_t type, Candidates candidates) {
 Choice chosen(const IselStatic& s, const IselDynamic& d) {
     const auto input = [&d](std::uint8_t number) {
         const FloatStatus& in = d.in[number - 1];
-        return Choice{in.value, std::isnan(in.value) ? judged(in) : in.status, number};
+        return Choice{in.value, std::isnan(in.value) ? trueStatus(in) : in.status, number};
     };
     std::array<Choice, INPUTS> candidates;
     std::size_t count = 0;
@@ -141,7 +141,7 @@ void Isel::run(Run& run) {
         return;
     }
     const Choice choice = chosen(run.s, d);
-    d.out = {trusted(choice.status, run.s.statusOpts), choice.value};
+    d.out = {uncertainAsGood(choice.status, run.s.statusOpts), choice.value};
     d.selected = {GOOD, choice.number};
 }
 

@@ -70,7 +70,7 @@ void Llag::run(Run& run) {
         d.out.status = manualStatus(s.statusOpts);
         return;
     }
-    if (isUsable(judged(d.in), s.statusOpts))
+    if (isUsable(trueStatus(d.in), s.statusOpts))
         d.out.status = GOOD;
     else
         d.in.value = d.lastUsableIn;

@@ -217,9 +217,10 @@ constexpr Behaviour kBehaviours[] = {
 
 // --- the block -----------------------------------------------------------------------------------
 
-constexpr WriteRule combination = rules::whileSettledManual<
+constexpr WriteRule combination = rules::whileSettledManOrOos<
     rules::oneOf<ALL, ANY, ANY_2, ANY_3, EXACTLY_1, EXACTLY_2, EXACTLY_3, EVEN, ODD>>;
-constexpr WriteRule behaviour = rules::whileSettledManual<rules::range<MEASURE, RETRIGGERED_PULSE>>;
+constexpr WriteRule behaviour =
+    rules::whileSettledManOrOos<rules::range<MEASURE, RETRIGGERED_PULSE>>;
 static_assert(std::size(kBehaviours) == RETRIGGERED_PULSE + 1);
 
 struct Time {
@@ -230,7 +231,7 @@ struct Time {
     static constexpr Rows parameters{
         parameter<&TimeDynamic::pv>(PV_D, rules::readOnly, VIEW_1 | VIEW_3),
         outputRow<&TimeDynamic::out>(
-            OUT_D, rules::whileSettledManual<rules::noSuchElement<WRITE_DONE, rules::any>>),
+            OUT_D, rules::whileSettledManOrOos<rules::noSuchElement<WRITE_DONE, rules::any>>),
         parameter<&TimeStatic::timerSp>(TIMER_SP, rules::notNegative, VIEW_1 | VIEW_3),
         parameter<&TimeStatic::pvState>(PV_STATE, rules::any, VIEW_2),
         parameter<&TimeStatic::outState>(OUT_STATE, rules::any, VIEW_2),

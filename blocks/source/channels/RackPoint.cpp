@@ -85,8 +85,8 @@ FBWriteResult checkChannelWrite(const BlockWrite& write) {
     return WRITE_DONE;
 }
 
-FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, FBWriteResult wholeGroup,
-                         std::uint8_t count) {
+FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, std::uint8_t count,
+                         FBWriteResult wholeGroup) {
     be16& channel = write.target<be16>();
     const std::uint16_t old = channel;
     const std::uint16_t wanted = write.value<be16>();

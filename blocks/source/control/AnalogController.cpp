@@ -123,7 +123,7 @@ void AnalogController::selectSetpoint() const {
     controller.takeInputs();
     d.routOut.status =
         answerRemote(s.mode, ROUT, acceptsCascade(d.routIn.status, s.statusOpts),
-                     acceptsCascade(d.casIn.status, s.statusOpts), d.bkcalOut.status);
+                     acceptsCascade(d.casIn.status, s.statusOpts), &d.bkcalOut.status);
     controller.selectSetpoint(Controller::CascadeLimits::Kept);
     if (s.mode.actual == ROUT)
         d.routOut.status = GOOD_CASCADE;

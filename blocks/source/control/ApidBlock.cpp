@@ -69,7 +69,7 @@ FBWriteResult writeBypass(BlockWrite& write) {
     const ModeBlock& mode = write.block.staticArea.mode;
     const bool mayInAutomatic = (sRsPrmUsed.featureSel & FEATURE_BYPASS_IN_AUTO) &&
                                 isAutomatic(mode.actual) && mode.actual == singleMode(mode.target);
-    return mayInAutomatic ? switchBypass(write) : rules::whileSettledManual<switchBypass>(write);
+    return mayInAutomatic ? switchBypass(write) : rules::whileSettledManOrOos<switchBypass>(write);
 }
 
 /// A gain that follows the error and a shaped error exclude each other.
@@ -263,27 +263,27 @@ struct Apid : AnalogCore<Apid> {
                     .pvScale = rules::scale<MAN>,
                     .outScale = rules::scale<MAN>,
                     .bypass = writeBypass,
-                    .ffGain = rules::whileSettledManual<rules::any>}),
+                    .ffGain = rules::whileSettledManOrOos<rules::any>}),
         parameter<&Dynamic::modeOut>(MODE_OUT, rules::readOnly, VIEW_1 | VIEW_3).as(Role::Output),
         parameter<&Static::modeInd>(MODE_IND, rules::any, VIEW_4),
         parameter<&Static::adGainAction>(
-            AD_GAIN_ACTION, rules::whileSettledManual<rules::range<ON_NONE, ON_D>>, VIEW_4)
+            AD_GAIN_ACTION, rules::whileSettledManOrOos<rules::range<ON_NONE, ON_D>>, VIEW_4)
             .means<Action>(),
-        parameter<&Static::adGainInSel>(AD_GAIN_IN_SEL, rules::whileSettledManual<writeSource>,
+        parameter<&Static::adGainInSel>(AD_GAIN_IN_SEL, rules::whileSettledManOrOos<writeSource>,
                                         VIEW_4)
             .means<Source>(),
         parameter<&Dynamic::adGainIn>(AD_GAIN_IN, rules::input, VIEW_1 | VIEW_3).as(Role::Input),
         parameter<&Static::curveX>(CURVE_X, rules::any),
         parameter<&Static::curveY>(CURVE_Y, rules::any),
-        parameter<&Static::errorType>(ERROR_TYPE, rules::whileSettledManual<writeShape>, VIEW_4)
+        parameter<&Static::errorType>(ERROR_TYPE, rules::whileSettledManOrOos<writeShape>, VIEW_4)
             .means<Shape>(),
         parameter<&Static::errorBand>(ERROR_BAND, rules::upTo<300>, VIEW_2),
         parameter<&Static::gainBand>(GAIN_BAND, rules::upTo<10>, VIEW_2 | VIEW_4),
-        parameter<&Static::pidType>(PID_TYPE, rules::whileSettledManual<writePidType>, VIEW_4),
+        parameter<&Static::pidType>(PID_TYPE, rules::whileSettledManOrOos<writePidType>, VIEW_4),
         parameter<&Static::sampOn>(SAMP_ON, rules::upTo<10800>, VIEW_2),
         parameter<&Static::sampPer>(SAMP_PER, rules::upTo<10800>, VIEW_2),
         parameter<&Static::bumplessType>(BUMPLESS_TYPE,
-                                         rules::whileSettledManual<rules::range<0, 3>>, VIEW_4)
+                                         rules::whileSettledManOrOos<rules::range<0, 3>>, VIEW_4)
             .means<Start>(),
         parameter<&Static::bias>(BIAS, rules::any, VIEW_2),
         parameter<&Static::arwUp>(ARW_UP, rules::any, VIEW_2),

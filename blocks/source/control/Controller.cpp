@@ -94,7 +94,7 @@ void Controller::takeInputs() const {
     d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, dt());
     checkLimits(s, d, d.pv.value, s.pvScale);
     d.rcasOut.status = answerRemote(s.mode, RCAS, acceptsCascade(d.rcasIn.status, s.statusOpts),
-                                    cascadeAccepted, d.bkcalOut.status);
+                                    cascadeAccepted, &d.bkcalOut.status);
 }
 
 void Controller::selectSetpoint(CascadeLimits limits) const {

@@ -104,7 +104,7 @@ struct Osdl {
         if (run.s.outType != SELECTOR || isUsable(d.casIn.status, d.modeInput.statusOpts))
             d.modeInput.casIn = d.casInStatus();
         d.modeInput.bkcalIn =
-            run.s.outType == LIMITER ? d.betterAnswer() : judged(d.bkcalIn[d.selected()]);
+            run.s.outType == LIMITER ? d.betterAnswer() : trueStatus(d.bkcalIn[d.selected()]);
     }
     static bool mayRun(Run& run) { return run.s.outType != 0; }
     static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
@@ -211,7 +211,7 @@ float balanced(Osdl::Run& run, std::size_t path, float wanted) {
 void limit(Osdl::Run& run) {
     const OsdlStatic& s = run.s;
     OsdlDynamic& d = run.d;
-    const std::uint8_t in = judged(d.in[0]), in1 = judged(d.in[1]);
+    const std::uint8_t in = trueStatus(d.in[0]), in1 = trueStatus(d.in[1]);
     if (s.mode.actual == IMAN) {
         initialise(s, d);
     } else {

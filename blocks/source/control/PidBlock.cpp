@@ -15,8 +15,9 @@ using namespace names;
 
 FBWriteResult writeOut(BlockWrite& write) {
     const AnalogStatic& s = AnalogController{write.block}.s;
-    return writeOutput(write, (s.controlOpts & NO_OUT_LIMITS_IN_MAN) &&
-                                  (s.mode.target & (OOS | MAN)) == MAN && s.mode.actual == MAN);
+    const bool unlimited = (s.controlOpts & NO_OUT_LIMITS_IN_MAN) &&
+                           (s.mode.target & (OOS | MAN)) == MAN && s.mode.actual == MAN;
+    return writeOutput(write, unlimited);
 }
 
 /// OUT_SCALE of a PID also fixes the bias that only an EPID shows.
@@ -31,7 +32,7 @@ FBWriteResult writeOutScale(BlockWrite& write) {
 FBWriteResult writeBypass(BlockWrite& write) {
     return sRsPrmUsed.featureSel & FEATURE_BYPASS_IN_AUTO
                ? switchBypass(write)
-               : rules::whileTargetManual<switchBypass>(write);
+               : rules::whileTargetManOrOos<switchBypass>(write);
 }
 
 // --- the block -----------------------------------------------------------------------------------
@@ -67,10 +68,10 @@ struct Pid : AnalogCore<Pid> {
                     .pvScale = rules::scale<OOS>,
                     .outScale = writeOutScale,
                     .bypass = writeBypass,
-                    .ffGain = rules::whileTargetManual<rules::any>}),
+                    .ffGain = rules::whileTargetManOrOos<rules::any>}),
         // of EPID only
         parameter<&Static::bumplessType>(BUMPLESS_TYPE,
-                                         rules::whileTargetManual<rules::range<0, 3>>)
+                                         rules::whileTargetManOrOos<rules::range<0, 3>>)
             .means<Start>(),
         parameter<&Static::bias>(BIAS, rules::within<&Static::outScale>),
         kEpidOpts,

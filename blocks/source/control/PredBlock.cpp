@@ -104,8 +104,8 @@ struct Pred {
     }
     static void modeInput(Run& run) {
         PredDynamic& d = run.d;
-        const std::uint8_t direct = judged(d.in1),
-                           delayed = std::min(judged(d.in2), d.delayTime.status);
+        const std::uint8_t direct = trueStatus(d.in1),
+                           delayed = std::min(trueStatus(d.in2), d.delayTime.status);
         const std::uint8_t bySelector[] = {direct, delayed, std::min(direct, delayed)};
         d.modeInput.in =
             run.s.selector <= PREDICTOR ? bySelector[run.s.selector] : std::uint8_t{GOOD};

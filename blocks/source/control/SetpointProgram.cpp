@@ -118,7 +118,7 @@ bool Program::FindOutStartOption() {
     _d.balancing = false;
     show(first);
     if (_s.startType != AT_START_VAL && durationOf(1) > 0 &&
-        isUsable(judged(_d.bkcalIn), _s.statusOpts))
+        isUsable(trueStatus(_d.bkcalIn), _s.statusOpts))
         beginAt(_d.bkcalIn.value);
     return true;
 }

@@ -45,8 +45,8 @@ FBWriteResult segmentNumber(BlockWrite& write) {
 
 FBWriteResult command(BlockWrite& write) {
     const auto value = write.value<std::uint8_t>();
-    const Block& block = write.block;
-    const bool inMan = rules::isSettledManual(block) && block.staticArea.mode.actual == MAN;
+    const ModeBlock& mode = write.block.staticArea.mode;
+    const bool inMan = mode.actual == MAN && singleMode(mode.target) == MAN;
     if ((value == NEXT_SEGMENT || value == REPEAT_SEGMENT) && !inMan)
         return WRITE_WRONG_MODE;
     return write.storeIf(value <= REPEAT_SEGMENT);
@@ -77,7 +77,7 @@ struct Spg {
         parameter<&SpgDynamic::pauseCause>(PAUSE_CAUSE, rules::readOnly, VIEW_1 | VIEW_3)
             .means<PauseCause>(),
         parameter<&SpgStatic::autoCycle>(AUTO_CYCLE, rules::range<0, 1>, VIEW_2),
-        outputRow<&SpgDynamic::stepPosn>(STEP_POSN, rules::whileManual<segmentNumber>),
+        outputRow<&SpgDynamic::stepPosn>(STEP_POSN, rules::whileManOrOos<segmentNumber>),
         outputRow<&SpgDynamic::timePosn>(TIME_POSN, rules::floatValue<MAN>),
         outputRow<&SpgDynamic::timePosnT>(TIME_POSN_T, rules::floatValue<MAN>),
         parameter<&SpgDynamic::command>(OP_CMD_SPG, command, VIEW_1 | VIEW_3).means<Command>(),
@@ -125,7 +125,7 @@ void Spg::modeInput(Run& run) {
     for (const auto& [status, name] : signals)
         if (isConnected(run, name))
             input.in = std::min(input.in, status);
-    const std::uint8_t answer = trusted(judged(d.bkcalIn), input.statusOpts);
+    const std::uint8_t answer = uncertainAsGood(trueStatus(d.bkcalIn), input.statusOpts);
     input.bkcalIn = run.s.startType != AT_START_VAL ? std::uint8_t{GOOD}
                     : isUsable(answer)              ? answer
                                                     : std::uint8_t{BAD};

@@ -87,7 +87,7 @@ FBWriteResult writeOut(BlockWrite& write) {
 }
 
 FBWriteResult writeChannel(BlockWrite& write) {
-    return bindPoints(write, HcChannelType::Do, WRITE_BAD_INDEX, POINTS);
+    return bindPoints(write, HcChannelType::Do, POINTS);
 }
 
 // --- the controller ------------------------------------------------------------------------------
@@ -190,10 +190,11 @@ struct Step {
         parameter<&Static::fsafeVal>(FSAFE_VAL_D, rules::range<STOP, RAISE>, VIEW_4).means<Drive>(),
         kBkcalOutAndRcasIn,
         kShedOptAndRcasOut,
-        parameter<&Static::travelTime>(TRAVEL_TIME, rules::whileManual<rules::positive>, VIEW_4),
-        parameter<&Static::pulseDur>(PULSE_DUR, rules::whileManual<rules::positive>, VIEW_4),
-        parameter<&Static::deadBand>(DEAD_BAND, rules::whileManual<rules::notNegative>, VIEW_4),
-        parameter<&Static::hysteresis>(HYSTERESIS, rules::whileManual<rules::notNegative>, VIEW_4),
+        parameter<&Static::travelTime>(TRAVEL_TIME, rules::whileManOrOos<rules::positive>, VIEW_4),
+        parameter<&Static::pulseDur>(PULSE_DUR, rules::whileManOrOos<rules::positive>, VIEW_4),
+        parameter<&Static::deadBand>(DEAD_BAND, rules::whileManOrOos<rules::notNegative>, VIEW_4),
+        parameter<&Static::hysteresis>(HYSTERESIS, rules::whileManOrOos<rules::notNegative>,
+                                       VIEW_4),
         kAlerts,
     };
 

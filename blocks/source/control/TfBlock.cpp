@@ -185,7 +185,7 @@ void Tf::run(Run& run) {
         d.out.status = manualStatus();
         return;
     }
-    d.out.status = trusted(judged(d.in), run.s.statusOpts);
+    d.out.status = uncertainAsGood(trueStatus(d.in), run.s.statusOpts);
     if (isNumber(d.in.value))
         step(run);
 }

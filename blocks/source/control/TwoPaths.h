@@ -18,13 +18,13 @@ struct TwoPathsDynamic : BlockDynamic {
     std::array<Balance, 2> balance;
 
     Downstream state(std::size_t path) const {
-        return downstream(judged(bkcalIn[path]), modeInput.statusOpts);
+        return downstream(trueStatus(bkcalIn[path]), modeInput.statusOpts);
     }
     /// For the mode calculation: the block goes on while either path is ready.
     std::uint8_t betterAnswer() const {
-        return judged(bkcalIn[state(0) != Downstream::Ready && state(1) == Downstream::Ready]);
+        return trueStatus(bkcalIn[state(0) != Downstream::Ready && state(1) == Downstream::Ready]);
     }
-    std::uint8_t casInStatus() const { return cascadeStatus(judged(casIn), bkcalOut.status); }
+    std::uint8_t casInStatus() const { return cascadeStatus(trueStatus(casIn), bkcalOut.status); }
 
     void markPaths(std::uint8_t status) { out[0].status = out[1].status = status; }
     /// An output keeps its value when the new one is no number: the block downstream would take it
@@ -46,13 +46,14 @@ struct TwoPathsDynamic : BlockDynamic {
             bkcalOut.status = GOOD_CASCADE;
         } else {
             sp.status = GOOD;
-            bkcalOut.status =
-                answerCascade(mode, ready && acceptsCascade(judged(casIn), modeInput.statusOpts));
+            bkcalOut.status = answerCascade(
+                mode, ready && acceptsCascade(trueStatus(casIn), modeInput.statusOpts));
         }
     }
     /// Whether the block upstream, or its failure, sends those downstream into fault state.
     bool passesFaultState(const ModeBlock& mode) const {
-        const bool fails = judged(casIn) < UNCERTAIN && (modeInput.statusOpts & IFS_IF_BAD_CAS_IN);
+        const bool fails =
+            trueStatus(casIn) < UNCERTAIN && (modeInput.statusOpts & IFS_IF_BAD_CAS_IN);
         return mode.target == (CAS | AUTO) && (fails || asksForFaultState(casIn.status));
     }
 };

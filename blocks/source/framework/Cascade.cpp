@@ -9,14 +9,14 @@ std::uint8_t answerCascade(const ModeBlock& mode, bool ready) {
 }
 
 std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, bool cascadeAccepted,
-                          std::uint8_t& cascadeAnswer) {
+                          std::uint8_t* cascadeAnswer) {
     const std::uint8_t target = mode.target;
     if ((target & (remote | AUTO)) != (remote | AUTO))
         return NOT_INVITED;
     if (accepted)
         return INITIALIZATION_REQUEST;
     if (cascadeAccepted && ((target & ~remote) == (CAS | AUTO) || (mode.permitted & CAS)))
-        cascadeAnswer = INITIALIZATION_REQUEST;
+        *cascadeAnswer = INITIALIZATION_REQUEST;
     return NOT_INVITED;
 }
 

@@ -21,7 +21,7 @@ std::uint16_t executeOne(std::uint8_t slot) {
     return next;
 }
 
-void recordTime(float milliseconds) {
+void recordMilliseconds(float milliseconds) {
     sRsPrmUsed.lastTime = milliseconds;
     sRsPrmUsed.minimumTime = std::min(sRsPrmUsed.minimumTime, milliseconds);
     sRsPrmUsed.maximumTime = std::max(sRsPrmUsed.maximumTime, milliseconds);
@@ -46,7 +46,7 @@ void FbkApExecuteFunctionBlock(std::uint8_t slot) {
         const std::uint64_t start = measured ? shellSide.Read25nsTimerClock() : 0;
         slot = nextSlot(executeOne(slot));
         if (measured)
-            recordTime(shellSide.GetElapsed25nsTimerClock(start));
+            recordMilliseconds(shellSide.GetElapsed25nsTimerClock(start));
     }
 }
 

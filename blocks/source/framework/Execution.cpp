@@ -94,7 +94,8 @@ void calculateMode(const Block& block) {
     ModeCalcInput& input = block.dynamicArea.modeInput;
     input.faultState = sRsPrmUsed.faultState;
     input.resourceState = sRsPrmUsed.rsState;
-    if (ModeCalc(input, block.staticArea.mode))
+    const bool targetChanged = ModeCalc(input, block.staticArea.mode);
+    if (targetChanged)
         markStaticChange(block);
 }
 

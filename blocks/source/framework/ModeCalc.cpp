@@ -83,8 +83,7 @@ std::uint8_t badInput(Calculation& c) {
 
 /// Whether a cascade or remote input takes over from the present mode, which otherwise stays, or
 /// falls back when it was only forced on the block.
-std::uint8_t handshake(Calculation& c, std::uint8_t status, std::uint8_t wanted,
-                       bool autoFallback) {
+std::uint8_t handshake(Calculation& c, std::uint8_t status, std::uint8_t wanted, Mode fallback) {
     if (c.ready(status))
         return wanted;
     const std::uint8_t actual = c.mode.actual;
@@ -92,16 +91,16 @@ std::uint8_t handshake(Calculation& c, std::uint8_t status, std::uint8_t wanted,
         return NEXT;
     if (actual != LO && actual != IMAN && actual != OOS)
         return actual;
-    return autoFallback && (c.mode.permitted & AUTO) ? AUTO : MAN;
+    return c.mode.permitted & fallback ? fallback : MAN;
 }
 std::uint8_t casInput(Calculation& c) {
-    return handshake(c, c.input.casIn, CAS, true);
+    return handshake(c, c.input.casIn, CAS, AUTO);
 }
 std::uint8_t rcasInput(Calculation& c) {
-    return handshake(c, c.input.rcasIn, RCAS, true);
+    return handshake(c, c.input.rcasIn, RCAS, AUTO);
 }
 std::uint8_t routInput(Calculation& c) {
-    return handshake(c, c.input.routIn, ROUT, false);
+    return handshake(c, c.input.routIn, ROUT, MAN);
 }
 
 std::uint8_t casShed(Calculation& c) {

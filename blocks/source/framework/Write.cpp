@@ -272,18 +272,18 @@ FBWriteResult valueRecord(BlockWrite& write, Mode least, float low, float high) 
     return WRITE_DONE;
 }
 
-bool isManual(const Block& block) {
+bool isManOrOos(const Block& block) {
     return (decidingMode(block) & (OOS | MAN)) != 0;
 }
 
-bool isSettledManual(const Block& block) {
+bool isSettledManOrOos(const Block& block) {
     const ModeBlock& mode = block.staticArea.mode;
     const std::uint8_t target = singleMode(mode.target);
     return (target == OOS || target == MAN) && mode.actual == target;
 }
 
 FBWriteResult discreteRecord(BlockWrite& write, Mode least) {
-    if (!isManual(write.block) && !(least == AUTO && decidingMode(write.block) == AUTO))
+    if (!isManOrOos(write.block) && !(least == AUTO && decidingMode(write.block) == AUTO))
         return WRITE_WRONG_MODE;
     write.store(); // an unknown element changes nothing
     return WRITE_DONE;

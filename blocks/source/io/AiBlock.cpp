@@ -119,7 +119,7 @@ struct Ai : RackInput<Ai> {
             VIEW_4),
         parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
-            L_TYPE, rules::whileSettledManual<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4)
+            L_TYPE, rules::whileSettledManOrOos<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4)
             .means<LinearisationType>(),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
         parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
@@ -131,7 +131,7 @@ struct Ai : RackInput<Ai> {
         kLimitAlarms,
         // of EAI only
         parameter<&AiDynamic::preOutAlm>(PRE_OUT_ALM, rules::readOnly, VIEW_1 | VIEW_3),
-        parameter<&AiDynamic::outAlm>(OUT_ALM, rules::whileSettledManual<rules::any>,
+        parameter<&AiDynamic::outAlm>(OUT_ALM, rules::whileSettledManOrOos<rules::any>,
                                       VIEW_1 | VIEW_3)
             .as(Role::Output),
         parameter<&AiStatic::outAlmSum>(OUT_ALM_SUM, rules::alarmSelection, VIEW_2 | VIEW_4),

@@ -73,7 +73,7 @@ struct SMai : MultipleInput<SMai, FloatStatus, HcChannelType::Ai> {
 struct SMdi : MultipleInput<SMdi, DiscreteStatus, HcChannelType::Di> {
     static constexpr Rows parameters =
         rowsWith({OUT_D1, OUT_D2, OUT_D3, OUT_D4, OUT_D5, OUT_D6, OUT_D7, OUT_D8},
-                 rules::whileTargetManual<rules::noSuchElement<WRITE_READ_ONLY, rules::any>>);
+                 rules::whileTargetManOrOos<rules::noSuchElement<WRITE_READ_ONLY, rules::any>>);
 };
 
 // --- outputs -------------------------------------------------------------------------------------

@@ -101,7 +101,7 @@ struct Pul : RackInput<Pul> {
         if (d.simulate.enable != SIMULATION_ENABLED)
             pulses -= d.untimed;
         const float seconds = d.milliseconds / 1000.0f;
-        const auto dt = static_cast<float>(millisecondsSinceLast(run) / 1000.0);
+        const auto dt = static_cast<float>(takeElapsedMilliseconds(run) / 1000.0);
         d.fieldVal.value = pulses * run.s.pulseVal / seconds * kulTimeConv[run.s.timeUnits - 1];
         const float next = filtered(d.pv.value, d.fieldVal.value, run.s.pvFtime, dt);
         if (std::isfinite(next))

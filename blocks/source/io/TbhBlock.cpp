@@ -158,7 +158,7 @@ void sendSettings(const TbhStatic& s) {
 
 /// Times stop at the end of their range.
 void age(const TbhBlock& tbh) {
-    const std::uint32_t passed = millisecondsSinceLast(tbh);
+    const std::uint32_t passed = takeElapsedMilliseconds(tbh);
     for (be32* time : {&tbh.d.commandAge, &tbh.d.valuesAge})
         *time += std::min(passed, UINT32_MAX - *time);
 }

@@ -149,9 +149,9 @@ constexpr Rows<ROWS_OF_A_CHANNEL> rowsOf(ParameterName range, ParameterName conn
     return {
         element<&TempStatic::ranges, Channel>(range, writeRange, VIEW_2),
         elsewhere<std::uint8_t, inForce<&TempChannels::connections>>(
-            connection, true, rules::whileTargetManual<writeConnection>, VIEW_4),
+            connection, true, rules::whileTargetManOrOos<writeConnection>, VIEW_4),
         elsewhere<std::uint8_t, inForce<&TempChannels::sensors>>(
-            sensor, true, rules::whileTargetManual<writeSensor>, VIEW_4),
+            sensor, true, rules::whileTargetManOrOos<writeSensor>, VIEW_4),
     };
 }
 

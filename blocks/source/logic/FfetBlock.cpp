@@ -64,7 +64,7 @@ struct Ffet {
 
     static constexpr Parameter parameters[] = {
         parameter<&Static::discOp>(
-            DISC_OP, rules::whileManual<rules::range<SET_DOMINANT, EITHER_EDGE>>, VIEW_4)
+            DISC_OP, rules::whileManOrOos<rules::range<SET_DOMINANT, EITHER_EDGE>>, VIEW_4)
             .means<Function>(),
         parameter<&Static::statusOpts>(
             STATUS_OPTS, rules::whileTargetOos<rules::masked<USE_UNCERTAIN_AS_GOOD>>, VIEW_4),

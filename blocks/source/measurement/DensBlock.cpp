@@ -88,7 +88,7 @@ struct Dens {
     static constexpr Rows parameters{
         outputRow<&DensDynamic::out>(OUT, rules::floatValue<MAN>),
         parameter<&DensStatic::outScale>(OUT_SCALE, rules::scale<MAN>, VIEW_2),
-        parameter<&DensStatic::euSel>(EU_SEL, rules::whileTargetManual<rules::range<PLATO, INPM>>,
+        parameter<&DensStatic::euSel>(EU_SEL, rules::whileTargetManOrOos<rules::range<PLATO, INPM>>,
                                       VIEW_4)
             .means<DensityScale>(),
         kGrantDeny,
@@ -105,7 +105,7 @@ struct Dens {
         outputRow<&DensDynamic::densOut>(DENS_OUT, rules::floatValue<MAN>),
         parameter<&DensStatic::densUnits>(DENS_UNITS, rules::readOnly, VIEW_2),
         outputRow<&DensDynamic::outD>(
-            OUT_D, rules::whileSettledManual<rules::noSuchElement<WRITE_DONE, rules::any>>),
+            OUT_D, rules::whileSettledManOrOos<rules::noSuchElement<WRITE_DONE, rules::any>>),
         inputRow<&DensDynamic::resetIn>(RESET_IN),
         parameter<&DensStatic::outHiLim>(OUT_HI_LIM, rules::any, VIEW_2),
         parameter<&DensStatic::outLoLim>(OUT_LO_LIM, rules::any, VIEW_2),
@@ -187,7 +187,7 @@ void Dens::run(Run& run) {
     DensStatic& s = run.s;
     DensDynamic& d = run.d;
     d.densOut.status = d.modeInput.in;
-    if (isUsable(judged(d.temperature), s.statusOpts))
+    if (isUsable(trueStatus(d.temperature), s.statusOpts))
         d.usableTemperature = d.temperature.value;
     if (d.resetIn.value == 1 && isUsable(d.resetIn.status, s.statusOpts)) {
         d.averaging = {};

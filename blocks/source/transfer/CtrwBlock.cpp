@@ -157,7 +157,7 @@ struct Ctrw {
     static constexpr Rows parameters{
         elements<&Dynamic::out>({OUT_1, OUT_2, OUT_3, OUT_4, OUT_5, OUT_6}, rules::floatValue<MAN>,
                                 VALUES, Role::Output),
-        elements<&Dynamic::outD>({OUT_D1, OUT_D2}, rules::whileManual<rules::any>, VALUES,
+        elements<&Dynamic::outD>({OUT_D1, OUT_D2}, rules::whileManOrOos<rules::any>, VALUES,
                                  Role::Output),
         elements<&Static::ctVal>({CT_VAL_1, CT_VAL_2, CT_VAL_3, CT_VAL_4, CT_VAL_5, CT_VAL_6},
                                  rules::any, VIEW_2),
@@ -171,7 +171,7 @@ struct Ctrw {
         elements<&Static::ctStD>({CT_ST_D1, CT_ST_D2, CT_ST_D3, CT_ST_D4, CT_ST_D5, CT_ST_D6},
                                  rules::any, VIEW_4),
         elements<&Dynamic::outD, 2>({OUT_D3, OUT_D4, OUT_D5, OUT_D6},
-                                    rules::whileManual<rules::any>, VALUES, Role::Output),
+                                    rules::whileManOrOos<rules::any>, VALUES, Role::Output),
         element<&Dynamic::in, 0>(IN_1, rules::input, VALUES).as(Role::Input),
         element<&Dynamic::disable, 0>(DISABLE_1, rules::input, VALUES).as(Role::Input),
         address<0>(BLK_TAG_IN_1, INDEX_RELATIVE_IN_1, SUB_INDEX_IN_1),

@@ -75,7 +75,7 @@ struct Ddt : DataTransfer<Ddt, DiscreteStatus> {
         elements<&Dynamic::out>({OUT_D1, OUT_D2, OUT_D3, OUT_D4, OUT_D5, OUT_D6, OUT_D7, OUT_D8,
                                  OUT_D9, OUT_D10, OUT_D11, OUT_D12, OUT_D13, OUT_D14, OUT_D15,
                                  OUT_D16},
-                                rules::whileManual<rules::any>, 0, Role::Output),
+                                rules::whileManOrOos<rules::any>, 0, Role::Output),
         elements<&Static::ctVal>({CT_VAL_D1, CT_VAL_D2, CT_VAL_D3, CT_VAL_D4, CT_VAL_D5, CT_VAL_D6,
                                   CT_VAL_D7, CT_VAL_D8, CT_VAL_D9, CT_VAL_D10, CT_VAL_D11,
                                   CT_VAL_D12, CT_VAL_D13, CT_VAL_D14, CT_VAL_D15, CT_VAL_D16},

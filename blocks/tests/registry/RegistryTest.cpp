@@ -34,8 +34,8 @@ TEST(Registry, ParameterMeansSomethingElseWithAnotherNameMemberOrWords) {
         parameter<&BlockStatic::strategy>(names::STRATEGY, rules::any).means<LaterAction>(),
     };
     for (const Parameter& other : others)
-        EXPECT_NE(meaningOf(other), meaningOf(row)) << &other - others;
-    EXPECT_EQ(meaningOf(row.in(VIEW_1)), meaningOf(row));
+        EXPECT_NE(fingerprintOf(other), fingerprintOf(row)) << &other - others;
+    EXPECT_EQ(fingerprintOf(row.in(VIEW_1)), fingerprintOf(row));
 }
 
 /// A view's relative indexes, with runs of three or more as "first-last".
