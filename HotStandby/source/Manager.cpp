@@ -46,8 +46,12 @@ public:
     CHotStandbyRed(SyncPath& media, void (*resumeThreads)())
         : _media(media), _resumeThreads(resumeThreads) {}
 
-    void RedundancyFirstStartUp() override { RedundancyInit(true, _media, _resumeThreads); }
-    void RedundancyNotFirstStartUp() override { RedundancyInit(false, _media, _resumeThreads); }
+    void RedundancyFirstStartUp() override {
+        RedundancyInit(StartKind::Cold, _media, _resumeThreads);
+    }
+    void RedundancyNotFirstStartUp() override {
+        RedundancyInit(StartKind::Warm, _media, _resumeThreads);
+    }
     void RedWaitSynchronismComplete() override {
         while (!canTakeOver() && localState() != STAND_ALONE)
             RTOS_Sleep(50);
@@ -99,13 +103,13 @@ public:
     std::uint32_t RedGetTimeInMsToSync1131() const override {
         return Redundancy::RedGetTimeInMsToSync1131() + timeToMirrorDynamicData();
     }
-    std::uint32_t Red1131DifRef() const override { return static_cast<std::uint32_t>(l1131DifRef); }
+    std::int32_t Red1131DifRef() const override { return l1131DifRef; }
     void RedSetLS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
     void RedSetFS_TransferencePending() override { RedCL.ucSetLS_FS_Transf = RED_TRUE; }
-    void RedSetStartOf1131Download() override { markDownload(false); }
+    void RedSetStartOf1131Download() override { setDownloadComplete(false); }
     void RedSetEndOf1131Download() override {
         noteLadderDownload();
-        markDownload(true);
+        setDownloadComplete(true);
     }
     bool logs1131Commands() const override { return isOn(DBG_1131_CMDS); }
     void note1131Write(std::uint8_t kind, std::uint16_t index) override {

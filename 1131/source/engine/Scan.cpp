@@ -85,7 +85,7 @@ void CLadderHW::startScan() {
     _scanStart = HrdwGet1msTickCounter();
     averageScan.scanStarts(_scanStart);
     if (redundancy().RedGetHasJustTakenOver()) {
-        lScanDelta = static_cast<std::int32_t>(redundancy().Red1131DifRef());
+        lScanDelta = redundancy().Red1131DifRef();
         redundancy().RedSetHasJustTakenOver(false);
     } else {
         lScanDelta = static_cast<std::int32_t>(_scanStart - _previousScanStart);

@@ -123,7 +123,7 @@ void RedTransfer1131Config() {
         return;
     // The tool has gone in the middle of a download, or the redundancy's memory is newer than it.
     if (!RedCL.uc1131DownloadComplete && ladder::isDownloadSettled())
-        markDownload(true);
+        setDownloadComplete(true);
     abandonStrandedData();
     if (Red1131ConfigMustBeTransferred())
         sendConfiguration();
@@ -169,7 +169,7 @@ bool ladderImageMustGoFirst() {
     return sDBDin1131QueueTx.full() && beginsDynamicData(sDBDin1131QueueTx.frame());
 }
 
-void markDownload(bool complete) {
+void setDownloadComplete(bool complete) {
     RedCL.uc1131DownloadComplete = complete ? RED_TRUE : RED_FALSE;
     if (complete)
         trace(DBG_RDSM_EVS, " [RDSM_EVS] ** EndOf1131Download ** ");

@@ -44,7 +44,7 @@ bool slotHoldsDynamicData();
 bool ladderImageMustGoFirst();
 
 /// Nothing of the ladder is compared or mirrored while a download is not complete.
-void markDownload(bool complete);
+void setDownloadComplete(bool complete);
 
 /// Abandons the transaction of either side, and frees its slot.
 void reinit1131Transactions();

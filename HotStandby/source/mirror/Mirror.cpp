@@ -49,7 +49,7 @@ void startMirror() {
 }
 
 /// All that travels raw is among it, or a record of asserted size.
-std::uint32_t mirroredLayouts() {
+std::uint32_t mirroredLayoutFingerprint() {
     static const std::uint64_t copied = bsp::copiedLayoutFingerprint();
     return static_cast<std::uint32_t>(copied ^ copied >> 32);
 }

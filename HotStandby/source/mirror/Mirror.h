@@ -12,7 +12,7 @@ namespace redund {
 /// Once, before the threads run.
 void startMirror();
 /// Of the layouts of all that travels as raw bytes: modules that differ in it make no pair.
-std::uint32_t mirroredLayouts();
+std::uint32_t mirroredLayoutFingerprint();
 /// What this module would lose if it became the STANDBY of another one.
 Content contentOfMirror();
 /// Whether this module has a schedule of blocks.

@@ -136,7 +136,8 @@ void receiveBlocks(const RedSyncFrame& segment) {
     ++counters.ulCntFBP_TidRecOK;
     trace(DBG_UNPACK, "  Un FB Service = %d  lDiLength = %zu  ", segment.ucService,
           dataSeg.item().size());
-    if (TransfAppAddressee(dataSeg.item()))
+    const bool fullCopyEnds = TransfAppAddressee(dataSeg.item());
+    if (fullCopyEnds)
         confirmTransfer();
     ++counters.ulCntFblk_Treat;
 }

@@ -28,13 +28,13 @@ NV_REDUNDANCY std::uint32_t iRSeed;
 bool syncLine;
 
 /// A cold start has erased all that is battery-backed.
-void fillRecords(bool cold) {
+void fillRecords(StartKind start) {
     RedL.ulRedSN = HrdwGetSerialNumber();
     if (RedL.ulDevType == 0)
         iRSeed = RedL.ulRedSN;
     RedL.ulDevType = RED_DEVICE_TYPE;
     RedL.ucRdsmVersion = RED_RDSM_VERSION;
-    RedL.ulIcRes1 = mirroredLayouts();
+    RedL.ulIcRes1 = mirroredLayoutFingerprint();
     for (std::uint32_t interface = 0; interface < RedL.aucIpAddr.size(); ++interface)
         RedL.aucIpAddr[interface] = std::to_array(hostInterface(interface).address);
     RedCL = {.ulLvnCrc = RedCL.ulLvnCrc,
@@ -43,7 +43,7 @@ void fillRecords(bool cold) {
              .ucSetLS_FS_Transf = RedCL.ucSetLS_FS_Transf};
     RedR.ucRdsmVersion = RED_RDSM_VERSION_INVALID;
     RedCR.ucCAPhase = PHASE_INITIAL;
-    setState(cold ? INITIAL_FACT : INITIAL_RESET);
+    setState(start == StartKind::Cold ? INITIAL_FACT : INITIAL_RESET);
 }
 
 /// How long the module listens for a partner. The former ACTIVE is the first to give up.
@@ -83,11 +83,11 @@ bool hasSyncLine() {
     return syncLine;
 }
 
-void RedundancyInit(bool cold, SyncPath& path, void (*resumeThreads)()) {
+void RedundancyInit(StartKind start, SyncPath& path, void (*resumeThreads)()) {
     defaultDebugOption();
-    trace(DBG_RDSM_EVS, "RED %sFIRST START UP ", cold ? "" : "NOT ");
+    trace(DBG_RDSM_EVS, "RED %sFIRST START UP ", start == StartKind::Cold ? "" : "NOT ");
     syncLine = SYP_Init(path);
-    fillRecords(cold);
+    fillRecords(start);
     SetStandbyStatus(false);
     startHealthAnalysis();
     startMirror();

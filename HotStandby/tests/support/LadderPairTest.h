@@ -33,7 +33,7 @@ protected:
         nvol1131.sVar1131.uiRangeBoolUser = 100;
         nvol1131.sVar1131.uiLongRangeD = 600;
         nvol1131.sVar1131.ulRun = FLAG_ON;
-        markDownload(true);
+        setDownloadComplete(true);
     }
 
     /// The partner has found that the application differs, and waits for it.

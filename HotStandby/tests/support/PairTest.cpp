@@ -50,7 +50,7 @@ ScriptedPartner::ScriptedPartner()
                .ucRdsmVersion = RED_RDSM_VERSION,
                .ulRedSN = 2000,
                .aucIpAddr = {{{127, 21, 0, 2}, {127, 21, 1, 2}}},
-               .ulIcRes1 = mirroredLayouts()} {
+               .ulIcRes1 = mirroredLayoutFingerprint()} {
     become(NO_ROLE, INITIAL_FACT);
     for (RtosSemaphore*& arrivals : _arrivals)
         arrivals = RTOS_CreateSemaphore("Cable", 0);

@@ -95,7 +95,7 @@ public:
     bool RedGetHasJustTakenOver() const { return _hasJustTakenOver; }
     void RedSetHasJustTakenOver(bool flag) { _hasJustTakenOver = flag; }
     /// The scan delta in ms with which the ladder goes on then.
-    virtual std::uint32_t Red1131DifRef() const { return 10; }
+    virtual std::int32_t Red1131DifRef() const { return 10; }
 
     virtual bool RedIs1131CyclicTransferAllowed(bool /*run*/) const { return false; }
     /// Sends the next part. True when that was the last one, or nothing may be sent any more.
