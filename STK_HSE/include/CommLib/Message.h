@@ -49,9 +49,13 @@ public:
     /// False, and nothing changes, when they are too many. They may be a part of the present ones.
     bool setParams(Bytes params);
 
-    /// Why the datagram in which it came was malformed, or null. Such a message has its header and
-    /// what could be made of its trailer, and no parameters.
-    const SCommonError* CheckMsg() const { return _fault; }
+    struct Soundness {
+        const SCommonError* fault; ///< null for a sound one
+        explicit operator bool() const { return !fault; }
+    };
+    /// Whether the datagram in which it came was sound. From another it has its header and what
+    /// could be made of its trailer, and no parameters.
+    Soundness CheckMsg() const { return {_fault}; }
 
     Pdu pdu() const { return {header, params(), trailer}; }
     /// Becomes a copy of that message.

@@ -153,8 +153,8 @@ NmibRefusal HseNmibAccess(std::uint32_t odIndex, std::uint32_t subindex, Bytes v
 /// Sends a request that has become its answer back the way that its transaction names. False when
 /// the host's VCR has gone meanwhile.
 bool SendRspOnServerCommunicationPath(Message response);
-/// Hands a publication or a notification to a configured VCR; false when there is no such entry.
-bool SendMsgToNmibObject(Message message, std::uint32_t vcrOdIndex);
+/// Hands a publication or a notification to a configured VCR, if there is such an entry.
+void SendMsgToNmibObject(Message message, std::uint32_t vcrOdIndex);
 /// The macrocycle of a link (0: HSE) has changed, and the time-outs of subscriptions with it.
 void H1HseChangeMacrocycleInd(std::uint16_t linkId);
 

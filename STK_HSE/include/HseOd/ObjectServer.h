@@ -35,8 +35,8 @@ void OdLocalRspNeg(std::uint32_t invokeId, const SCommonError& error);
 void OdLocalGetOdRspPos(std::uint32_t invokeId, std::span<const SFmsDataPtr> descriptions,
                         bool moreFollows);
 
-/// Send on a configured VCR, while the SMK is operational; false when nothing was sent.
-bool FbapHseInformationReportReq(const SInfoReport& report);
-bool FbapHseEventNotificationReq(const SEventNotificationReq& notification);
+/// Send on a configured VCR, while the SMK is operational.
+void FbapHseInformationReportReq(const SInfoReport& report);
+void FbapHseEventNotificationReq(const SEventNotificationReq& notification);
 
 } // namespace hse

@@ -190,8 +190,8 @@ void CLre::ConveyDownward(Message message) {
 
 void CLre::ProcessDownward(Message message) {
     const std::uint16_t service = message->header.service;
-    if (const SCommonError* fault = message->CheckMsg())
-        refuse(std::move(message), *fault);
+    if (const auto sound = message->CheckMsg(); !sound)
+        refuse(std::move(message), *sound.fault);
     else if (service == LAN_DIAGNOSTIC_MESSAGE)
         receiveDiagnostics(*message);
     else if (service == LAN_PUT_INFORMATION)

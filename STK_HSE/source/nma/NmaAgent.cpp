@@ -169,13 +169,11 @@ bool SendRspOnServerCommunicationPath(Message response) {
     return false;
 }
 
-bool SendMsgToNmibObject(Message message, std::uint32_t vcrOdIndex) {
+void SendMsgToNmibObject(Message message, std::uint32_t vcrOdIndex) {
     if (!_theNma || !CONFIGURED_VCRS.hasEntry(vcrOdIndex))
-        return false;
-    const auto vcr = _theNma->ProtectVcr(vcrOdIndex);
-    if (vcr)
+        return;
+    if (const auto vcr = _theNma->ProtectVcr(vcrOdIndex))
         vcr->ConveyUpward(std::move(message));
-    return static_cast<bool>(vcr);
 }
 
 void H1HseChangeMacrocycleInd(std::uint16_t linkId) {

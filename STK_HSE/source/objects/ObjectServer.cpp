@@ -150,17 +150,17 @@ Message FormatGetOdRsp(Message request, std::span<const SFmsDataPtr> description
 // --- publications and alerts ---------------------------------------------------------------------
 
 /// Sends an unconfirmed request whose parameters are a head and data.
-bool sendUnconfirmed(std::uint16_t service, std::uint32_t vcr, Bytes head, Bytes data) {
+void sendUnconfirmed(std::uint16_t service, std::uint32_t vcr, Bytes head, Bytes data) {
     std::array<std::uint8_t, LONGEST_PARAMETERS> room;
     ByteWriter parameters(room);
     parameters.bytes(head).bytes(data);
     if (!SoftAssertion(!data.empty() && parameters.good()))
-        return false;
+        return;
     const StackLock lock;
     if (vcr == 0 || !smkIsOperational())
-        return false;
-    Message message = BuildMessage(service, parameters.written());
-    return message && SendMsgToNmibObject(std::move(message), vcr);
+        return;
+    if (Message message = BuildMessage(service, parameters.written()))
+        SendMsgToNmibObject(std::move(message), vcr);
 }
 
 } // namespace
@@ -228,16 +228,14 @@ void OdLocalGetOdRspPos(std::uint32_t invokeId, std::span<const SFmsDataPtr> des
     });
 }
 
-bool FbapHseInformationReportReq(const SInfoReport& report) {
-    return sendUnconfirmed(FMS_INFORMATION_REPORT, report.vcr, bytesOf(be32{report.index}),
-                           report.data);
+void FbapHseInformationReportReq(const SInfoReport& report) {
+    sendUnconfirmed(FMS_INFORMATION_REPORT, report.vcr, bytesOf(be32{report.index}), report.data);
 }
 
-bool FbapHseEventNotificationReq(const SEventNotificationReq& notification) {
+void FbapHseEventNotificationReq(const SEventNotificationReq& notification) {
     trace(Log::Progress, "OdWrapper: FbapHseEventNotificationReq called.");
     const EventParameters head{notification.index, notification.eventNumber};
-    return sendUnconfirmed(FMS_EVENT_NOTIFICATION, notification.vcr, bytesOf(head),
-                           notification.data);
+    sendUnconfirmed(FMS_EVENT_NOTIFICATION, notification.vcr, bytesOf(head), notification.data);
 }
 
 } // namespace hse

@@ -119,7 +119,7 @@ bool CReportSinkSession::serves(VcrKind kind) const {
 }
 
 bool CReportSinkSession::validate(const CMessage& message) const {
-    return !message.CheckMsg() && message.header.options == _entry.options &&
+    return message.CheckMsg() && message.header.options == _entry.options &&
            isInformationReport(message.header.service);
 }
 

@@ -71,8 +71,8 @@ void CServerSession::ConveyDownward(Message message) {
 }
 
 CServerSession::Refusal CServerSession::validate(const CMessage& message) const {
-    if (const SCommonError* fault = message.CheckMsg())
-        return *fault;
+    if (const auto sound = message.CheckMsg(); !sound)
+        return *sound.fault;
     if (message.header.protocol() != Protocol::Fda && message.header.protocol() != Protocol::Fms)
         return errors::UNEXPECTED_PROTOCOL;
     if (message.header.options != _entry.options)

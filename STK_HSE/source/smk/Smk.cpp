@@ -47,7 +47,7 @@ void Smk::ConveyDownward(Message message) {
         trace(Log::SmServices, "Smk::ConveyDownward: SM_AUD_IDENTIFY msg receivd.");
         message->header.service = SM_IDENTIFY;
     }
-    if (message->CheckMsg())
+    if (!message->CheckMsg())
         return trace(Log::SmServices,
                      "Smk::ConveyDownward: Not valid Msg at SM Port. Message discarded");
     if (_queue.Count() >= REQUESTS_WAITING || !_queue.Insert({.request = std::move(message)})) {

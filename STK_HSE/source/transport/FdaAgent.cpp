@@ -34,11 +34,11 @@ void CFdaAgent::ProcessDownward(Message message) {
     ++numOfOpenSessionsReceivedOnFdaAgent;
     if (!smkIsOperational())
         return;
-    const SCommonError* fault = message->CheckMsg();
-    if (!fault)
+    const auto sound = message->CheckMsg();
+    if (sound)
         _theNma->openSessionReq(std::move(message));
     else if (message->header.isConfirmedRequest())
-        _endpoint->Send(BuildError(std::move(message), *fault));
+        _endpoint->Send(BuildError(std::move(message), *sound.fault));
 }
 
 bool CFdaAgent::AttachTcpEndpointToSession(std::unique_ptr<CliSerEp>& connection) {

@@ -49,7 +49,7 @@ void conveyCopy(const CMessage& received, Client& client, EPEndpoint* answerBy) 
         ++numOfMessagesLostForLackOfBuffers;
         return;
     }
-    message->assign(received.pdu(), received.CheckMsg());
+    message->assign(received.pdu(), received.CheckMsg().fault);
     message->peer = received.peer;
     message->interface = received.interface;
     message->endpoint = answerBy;

@@ -16,7 +16,7 @@ struct Collector : Client {
     std::vector<Message> faulty;
 
     void ConveyDownward(Message message) override {
-        if (message->CheckMsg())
+        if (!message->CheckMsg())
             faulty.push_back(std::move(message));
         else
             addresses.push_back(message->header.fdaAddress);
