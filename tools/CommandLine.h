@@ -64,22 +64,25 @@ inline void flush() {
         failBy("the output is lost");
 }
 
-/// From the first call on, Ctrl-C and a closed pipe no longer end the tool in the middle of its
-/// work. Answers whether the person has asked for the end since.
-inline bool holdSignals() {
-    static volatile std::sig_atomic_t interrupted = 0;
+inline volatile std::sig_atomic_t heldSignals = 0;
+/// From now on Ctrl-C and a closed pipe no longer end the tool in the middle of its work.
+inline void holdSignals() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGPIPE})
-        std::signal(signal, [](int) { interrupted = 1; });
-    return interrupted;
+        std::signal(signal, [](int) { heldSignals = 1; });
+}
+/// Whether the person has asked for the end since.
+inline bool isInterrupted() {
+    return heldSignals != 0;
 }
 
 /// For commands that go on until Ctrl-C: shows what has been printed and waits. False once the
 /// person has pressed it.
 inline bool pause(std::chrono::milliseconds time) {
     flush();
-    if (!holdSignals())
+    holdSignals();
+    if (!isInterrupted())
         poll(nullptr, 0, static_cast<int>(time.count())); // a signal ends this wait
-    return !holdSignals();
+    return !isInterrupted();
 }
 
 /// Written as --name=VALUE before the command.

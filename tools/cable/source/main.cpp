@@ -26,7 +26,7 @@ void lay(Arguments arguments) {
                 (directory / SerialCable::ENDS[0]).c_str(),
                 (directory / SerialCable::ENDS[1]).c_str());
     tools::flush();
-    while (!tools::holdSignals())
+    while (!tools::isInterrupted())
         cable.carry();
 }
 

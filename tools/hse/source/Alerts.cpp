@@ -177,7 +177,7 @@ void showAlerts(const Address& module) {
         Alarms alarms(device, shown);
         alarms.showConfirmed();
         follows = true;
-        while (!tools::holdSignals()) {
+        while (!tools::isInterrupted()) {
             for (const auto end = Clock::now() + QUIET_TIME;
                  const auto message = group.receive(end);)
                 alarms.take(*message);

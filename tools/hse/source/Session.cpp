@@ -60,7 +60,7 @@ void Session::open(Use use) {
             return;
         } catch (const Refusal& refusal) {
             if (refusal.error != hse::errors::CONFIGURATION_ACCESS_OPEN || Clock::now() > end ||
-                tools::holdSignals())
+                tools::isInterrupted())
                 throw;
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
         }

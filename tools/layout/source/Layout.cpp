@@ -58,8 +58,8 @@ bool isDerivedFrom(Dwarf_Die record, const std::set<std::string>& bases) {
 
 } // namespace
 
-Layout::Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end, std::set<std::string> inHeap)
-    : _start(start), _end(end), _inHeap(std::move(inHeap)) {
+Layout::Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end, std::set<std::string> heapTypes)
+    : _start(start), _end(end), _heapTypes(std::move(heapTypes)) {
     Dwarf_CU* unit = nullptr;
     Dwarf_Die root;
     while (dwarf_get_units(program, unit, &unit, nullptr, nullptr, &root, nullptr) == 0)
@@ -92,10 +92,10 @@ void Layout::noteVariable(Dwarf_Die variable) {
 }
 
 void Layout::noteHeapTypes() {
-    for (std::size_t known = 0; known != _inHeap.size();) { // they may hold references too
-        known = _inHeap.size();
+    for (std::size_t known = 0; known != _heapTypes.size();) { // they may hold references too
+        known = _heapTypes.size();
         for (const Dwarf_Die record : _records)
-            if (isDerivedFrom(record, _inHeap))
+            if (isDerivedFrom(record, _heapTypes))
                 describe(record, "");
     }
 }
@@ -138,7 +138,7 @@ std::string Layout::describeMembers(Dwarf_Die type, const std::string& user) {
                     told(child, DW_AT_bit_size, "bits") + ": " +
                     describe(typeOf(child), owner + "::" + nameOf(child)) + "\n";
         else if (tag == DW_TAG_template_type_parameter && name.starts_with("HeapXRef<"))
-            _inHeap.insert(nameOf(typeOf(child)));
+            _heapTypes.insert(nameOf(typeOf(child)));
     }
     return text;
 }

@@ -12,14 +12,14 @@ class Layout {
 public:
     /// Battery-backed memory lies from `start` to `end`. What lies in the heap may also be known by
     /// references from elsewhere.
-    Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end, std::set<std::string> inHeap = {});
+    Layout(Dwarf* program, Dwarf_Addr start, Dwarf_Addr end, std::set<std::string> heapTypes = {});
 
     /// A line for each variable and member. It differs when a name, an order, a type or a size
     /// does.
     std::string text() const;
     bool hasVariableAt(Dwarf_Addr address) const { return _variables.contains(address); }
     /// The names of the types that a HeapXRef refers to.
-    const std::set<std::string>& inHeap() const { return _inHeap; }
+    const std::set<std::string>& heapTypes() const { return _heapTypes; }
     /// The variables and members that hold an address of the running program.
     const std::set<std::string>& pointers() const { return _pointers; }
 
@@ -33,7 +33,7 @@ private:
     Dwarf_Addr _start;
     Dwarf_Addr _end;
     std::vector<Dwarf_Die> _records; ///< all that the program defines
-    std::set<std::string> _inHeap;
+    std::set<std::string> _heapTypes;
 
     std::map<Dwarf_Addr, std::string> _variables;
     std::set<std::string> _types; ///< records and enumerations, each with its members

@@ -91,7 +91,7 @@ int main(int count, char** arguments) {
     const Layout kept = soundLayout(program, symbols);
     const std::string layout = kept.text();
     const Layout copied(program, find(symbols, "kept_copied").st_value,
-                        find(symbols, "kept_end").st_value, kept.inHeap()); // and the heap
+                        find(symbols, "kept_end").st_value, kept.heapTypes()); // and the heap
     const std::pair<std::uint64_t, const char*> results[] = {
         {fingerprintOf(layout), "kept_layout"}, {fingerprintOf(copied.text()), "copied_layout"}};
     for (const auto& [fingerprint, name] : results) {
