@@ -140,7 +140,7 @@ void TcpServer::SocketMod::skipPadding() {
         drop(std::exchange(padding, 0));
 }
 
-std::span<const std::uint8_t> TcpServer::SocketMod::checkRequest() {
+std::span<const std::uint8_t> TcpServer::SocketMod::findRequestOrClose() {
     skipPadding();
     ByteReader in({received.data(), size});
     const std::size_t told = in.take<TcpHeader>().length;
@@ -155,7 +155,8 @@ std::span<const std::uint8_t> TcpServer::SocketMod::checkRequest() {
 
 /// Serves the whole requests that a connection has sent, or lets the first one wait.
 void TcpServer::takeRequests(SocketMod& connection) {
-    for (std::span<const std::uint8_t> request; !(request = connection.checkRequest()).empty();) {
+    for (std::span<const std::uint8_t> request;
+         !(request = connection.findRequestOrClose()).empty();) {
         if (const milliseconds delay{presentSettings().timeToRestart.get()}; delay > 0ms) {
             connection.answerDue = bsp::now() + delay;
             _nextAttention = std::min(_nextAttention, *connection.answerDue);
@@ -196,7 +197,7 @@ void TcpServer::attendTo(SocketMod& connection) {
         _nextAttention = std::min(_nextAttention, due);
     } else if (connection.answerDue && _receiving.add(connection)) {
         connection.answerDue.reset();
-        Response(connection, connection.checkRequest());
+        Response(connection, connection.findRequestOrClose());
         takeRequests(connection);
     } else {
         connection.close();

@@ -40,7 +40,7 @@ private:
         void skipPadding();
         /// Answers the first request if it is whole. Closes a connection where its length cannot be
         /// one.
-        std::span<const std::uint8_t> checkRequest();
+        std::span<const std::uint8_t> findRequestOrClose();
     };
 
     void listen(std::uint32_t interface);
