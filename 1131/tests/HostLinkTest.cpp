@@ -144,16 +144,16 @@ TEST_F(HostLinkTest, HostThatNobodyAnswersKeepsNobodyWaiting) {
     // A listener whose queue is full answers no more connections.
     Socket full, fillers[3];
     const HostAddress silent = testAddress(4);
-    ASSERT_TRUE(full.create(HOST_LINK_PORT, Socket::Stream, true, silent.data()));
+    ASSERT_TRUE(full.create(HOST_LINK_PORT, Socket::Stream, silent.data()));
     full.listen(0);
     for (Socket& filler : fillers) {
-        filler.create(0, Socket::Stream, false);
+        filler.create(0, Socket::Stream);
         filler.setBlocking(false);
         filler.connect(full.local());
     }
     ASSERT_FALSE(fillers[2].isconnected());
     Socket datagrams;
-    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, silent.data()));
+    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, silent.data()));
     askModule(datagrams, HOST_CONNECT);
     const auto start = milliseconds();
     ASSERT_TRUE(host.connect());

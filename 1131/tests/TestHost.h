@@ -44,11 +44,11 @@ struct TestReply {
 class TestHost {
 public:
     explicit TestHost(int number) : address(testAddress(number)) {
-        EXPECT_TRUE(_listener.create(ladder::HOST_LINK_PORT, Socket::Stream, true, address.data()));
+        EXPECT_TRUE(_listener.create(ladder::HOST_LINK_PORT, Socket::Stream, address.data()));
         _listener.setReceiveTimeout(10'000);
         _listener.listen(4);
         EXPECT_TRUE(
-            datagrams.create(ladder::HOST_DISCOVERY_PORT, Socket::Datagram, true, address.data()));
+            datagrams.create(ladder::HOST_DISCOVERY_PORT, Socket::Datagram, address.data()));
         datagrams.setReceiveTimeout(10'000);
     }
 

@@ -35,7 +35,7 @@ inline SocketAddress slaveAt(int interface) {
 class Master : public Socket {
 public:
     explicit Master(int interface = 0) {
-        create(0, Stream, false);
+        create(0, Stream);
         connected = connect(slaveAt(interface));
         setReceiveTimeout(1000);
     }
@@ -64,7 +64,7 @@ public:
 class LogListener {
 public:
     LogListener() {
-        _socket.create(0, Socket::Datagram, true);
+        _socket.create(0, Socket::Datagram);
         _socket.setReceiveTimeout(100);
         settings::set("log-port", std::to_string(_socket.local().port));
         UdpLogStart();

@@ -76,7 +76,7 @@ TEST_F(TcpTest, ManyMastersAreServedAtOnceAndTheQuietestMakesRoom) {
 TEST_F(TcpTest, AHostThatTakesAllPlacesLosesItsOwn) {
     constexpr std::uint8_t OTHER_HOST[] = {127, 0, 0, 9};
     Socket seldom;
-    ASSERT_TRUE(seldom.create(0, Socket::Stream, true, OTHER_HOST));
+    ASSERT_TRUE(seldom.create(0, Socket::Stream, OTHER_HOST));
     ASSERT_TRUE(seldom.connect(slaveAt(0)));
     seldom.setReceiveTimeout(1000);
     std::list<Master> idle(300);
@@ -140,7 +140,7 @@ TEST_F(TcpTest, AMasterThatNeverReadsIsClosedAndDelaysNobody) {
 TEST_F(SlaveTest, APortThatIsTakenIsLoggedAndTriedAgain) {
     LogListener log;
     Socket rival;
-    ASSERT_TRUE(rival.create(1502, Socket::Stream, true, slaveAt(0).ip));
+    ASSERT_TRUE(rival.create(1502, Socket::Stream, slaveAt(0).ip));
     rival.listen(1);
     startSlave();
     const std::string lines = log.lines();

@@ -90,7 +90,7 @@ int main(int, char** arguments) {
     check();
     Socket host;
     const bsp::IpAddress own = testAddress(2);
-    host.create(0, Socket::Datagram, true, own.data());
+    host.create(0, Socket::Datagram, own.data());
     ++lives;
     sayReady(lives, GetTraceBackHeader().restarts.get());
     for (;;)

@@ -104,7 +104,7 @@ public:
         const SocketAddress own = addressOf(address);
         EXPECT_TRUE(isGroup(address.ip)
                         ? _socket.createInGroup(own.port, own.ip, addressOf({ownAddress(2)}).ip)
-                        : _socket.create(own.port, Socket::Datagram, true, own.ip));
+                        : _socket.create(own.port, Socket::Datagram, own.ip));
     }
 
     std::uint16_t port() const { return _socket.local().port; }

@@ -17,7 +17,7 @@ protected:
     void logIn() {
         SocketAddress console{.port = PORT};
         std::ranges::copy(hostInterface(0).address, console.ip);
-        ASSERT_TRUE(_user.create(0, Socket::Stream, false));
+        ASSERT_TRUE(_user.create(0, Socket::Stream));
         ASSERT_TRUE(_user.connect(console));
         _user.setReceiveTimeout(60'000);
         ASSERT_NE(type(std::string("admin\r\n") + PASSWORD), "");

@@ -64,7 +64,7 @@ class SnmpNonsense : public WholeModule {
 protected:
     void connect() {
         std::ranges::copy(hostInterface(0).address, _agent.ip);
-        ASSERT_TRUE(_manager.create(0, Socket::Datagram, false));
+        ASSERT_TRUE(_manager.create(0, Socket::Datagram));
         _manager.setReceiveTimeout(60'000);
     }
 

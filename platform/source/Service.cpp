@@ -43,7 +43,7 @@ std::string placeOf(const Service::Declaration& declaration, std::uint32_t inter
 }
 
 bool open(Socket& socket, Socket::Type type, std::uint32_t interface, std::uint16_t port) {
-    return socket.create(port, type, true, interfaceSetting(interface).value().data()) &&
+    return socket.create(port, type, interfaceSetting(interface).value().data()) &&
            socket.setBlocking(false) && (type != Socket::Stream || socket.listen(BACKLOG));
 }
 

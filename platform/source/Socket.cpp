@@ -158,24 +158,29 @@ Socket::~Socket() {
     close();
 }
 
-bool Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address,
-                    bool shared) {
+bool Socket::create(std::uint16_t port, Type type, const std::uint8_t* address) {
+    // A listener that comes back after a restart finds connections of its predecessor still fading.
+    return bind(port, type, address, type == Stream);
+}
+
+bool Socket::createShared(std::uint16_t port, const std::uint8_t* address) {
+    return bind(port, Datagram, address, true);
+}
+
+bool Socket::bind(std::uint16_t port, Type type, const std::uint8_t* address, bool reuses) {
     close();
     const int descriptor =
         socket(AF_INET, (type == Stream ? SOCK_STREAM : SOCK_DGRAM) | OPEN_FLAGS, 0);
     if (descriptor < 0)
         return false;
     _connection = std::make_shared<Connection>(descriptor, type);
-    if (type == Stream && !bind)
-        return true;
     SocketAddress own{{}, port};
     if (address)
         std::memcpy(own.ip, address, sizeof own.ip);
     // The address may be gone, as it may go while the socket is open: it works when that comes
     // back.
     setOption(descriptor, IPPROTO_IP, IP_FREEBIND, 1);
-    // A listener that comes back after a restart finds connections of its predecessor still fading.
-    if (type == Stream || shared)
+    if (reuses)
         setOption(descriptor, SOL_SOCKET, SO_REUSEADDR, 1);
     // Otherwise it would hear every group that anybody on the machine has joined, on any cable.
     if (type == Datagram) {
@@ -187,7 +192,7 @@ bool Socket::create(std::uint16_t port, Type type, bool bind, const std::uint8_t
 
 bool Socket::createInGroup(std::uint16_t port, const std::uint8_t* group,
                            const std::uint8_t* interfaceAddress) {
-    if (!create(port, Datagram, true, group, true) || !joinMulticast(group, interfaceAddress))
+    if (!createShared(port, group) || !joinMulticast(group, interfaceAddress))
         return giveUp(*this);
     _connection->interface = interfaceWith(interfaceAddress);
     return true;
@@ -326,15 +331,6 @@ bool Socket::joinMulticast(const std::uint8_t* group, const std::uint8_t* interf
         });
     _connection->groups.push_back(membership);
     return true;
-}
-
-void Socket::leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress) {
-    const ip_mreq left = membershipOf(group, interfaceAddress);
-    if (_connection)
-        std::erase_if(_connection->groups, [&](const ip_mreq& joined) {
-            return std::memcmp(&joined, &left, sizeof left) == 0;
-        });
-    setOption(descriptor(), IPPROTO_IP, IP_DROP_MEMBERSHIP, left);
 }
 
 void Socket::close() {

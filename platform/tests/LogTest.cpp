@@ -12,7 +12,7 @@ namespace {
 class Watcher : public Socket {
 public:
     explicit Watcher(const char* portSetting) {
-        create(0, Datagram, true);
+        create(0, Datagram);
         setBlocking(false);
         settings::set(portSetting, std::to_string(local().port));
     }

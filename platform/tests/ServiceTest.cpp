@@ -22,7 +22,7 @@ TEST_F(Services, SettingSocketAndLineFollowFromTheDeclaration) {
     EXPECT_EQ(servicesObjection(), "");
     Socket listener, client;
     ASSERT_TRUE(pages.listen(listener, 1));
-    client.create(0, Socket::Stream, false);
+    client.create(0, Socket::Stream);
     EXPECT_TRUE(client.connect(listener.local(), 1000));
 
     testing::internal::CaptureStdout();

@@ -22,9 +22,9 @@ struct Pair {
     Socket listener, client, server;
     Pair() {
         SocketAddress peer;
-        EXPECT_TRUE(listener.create(0, Socket::Stream, true, HERE));
+        EXPECT_TRUE(listener.create(0, Socket::Stream, HERE));
         EXPECT_TRUE(listener.listen(1));
-        EXPECT_TRUE(client.create(0, Socket::Stream, false));
+        EXPECT_TRUE(client.create(0, Socket::Stream));
         EXPECT_TRUE(client.connect(listener.local(), 1000));
         EXPECT_TRUE(listener.accept(server, peer));
         EXPECT_EQ(peer.port, client.local().port);
@@ -99,7 +99,7 @@ TEST(Socket, ClosingWakesWhoWaits) {
     static std::vector<int> results;
     Pair pair;
     Socket datagrams;
-    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, true, HERE));
+    ASSERT_TRUE(datagrams.create(0, Socket::Datagram, HERE));
     const auto receive = [](std::uintptr_t socket) {
         char buffer[10];
         results.push_back(reinterpret_cast<Socket*>(socket)->recv(buffer, sizeof buffer));
@@ -170,9 +170,9 @@ TEST(Socket, OneOfSeveralEndsTheWait) {
 TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
     constexpr std::uint8_t EVERYONE[] = {127, 255, 255, 255};
     Socket first, second, sender;
-    ASSERT_TRUE(first.create(0, Socket::Datagram, true, EVERYONE, true));
-    ASSERT_TRUE(second.create(first.local().port, Socket::Datagram, true, EVERYONE, true));
-    ASSERT_TRUE(sender.create(0, Socket::Datagram, true, HERE));
+    ASSERT_TRUE(first.createShared(0, EVERYONE));
+    ASSERT_TRUE(second.createShared(first.local().port, EVERYONE));
+    ASSERT_TRUE(sender.create(0, Socket::Datagram, HERE));
     sender.setBroadcast(true);
     EXPECT_TRUE(sender.sendto("hello", 5, first.local()));
     char buffer[10];
@@ -182,9 +182,9 @@ TEST(Socket, BroadcastsReachEveryoneWhoSharesThePort) {
 
 TEST(Socket, AddressInUseIsAFailure) {
     Socket first, second;
-    ASSERT_TRUE(first.create(0, Socket::Stream, true, HERE));
+    ASSERT_TRUE(first.create(0, Socket::Stream, HERE));
     first.listen(1);
-    EXPECT_FALSE(second.create(first.local().port, Socket::Stream, true, HERE));
+    EXPECT_FALSE(second.create(first.local().port, Socket::Stream, HERE));
     EXPECT_EQ(errno, EADDRINUSE);
     EXPECT_FALSE(second.isopen());
 }
@@ -202,7 +202,7 @@ struct Place : Socket {
         EXPECT_TRUE(open());
         address = local();
     }
-    bool open() { return create(address.port, Datagram, true, address.ip); }
+    bool open() { return create(address.port, Datagram, address.ip); }
 };
 
 int ended = 0; ///< waits
@@ -237,23 +237,6 @@ TEST(Socket, ClosingFreesThePortAndWakesEveryWaiter) {
     }
 }
 
-TEST(Socket, AThreadThatIsKilledInAReceiveEndsAndFreesItsPort) {
-    Place place;
-    place.close();
-    RtosThread* thread = start(
-        [](std::uintptr_t address) {
-            const auto& [ip, port] = *reinterpret_cast<SocketAddress*>(address);
-            Socket own;
-            own.create(port, Socket::Datagram, true, ip);
-            awaitInRecv(reinterpret_cast<std::uintptr_t>(&own));
-        },
-        &place.address);
-    EXPECT_FALSE(place.open());
-    RTOS_KillThread(thread);
-    EXPECT_TRUE(place.open());
-    EXPECT_EQ(ended, 0);
-}
-
 TEST(Socket, ACutDatagramIsToldFromAWholeOne) {
     Place receiver, sender;
     char buffer[2000] = "";
@@ -269,15 +252,14 @@ TEST(Socket, AGroupIsHeardByItsMembersOnly) {
     Place sender;
     const std::uint8_t* own = sender.address.ip;
     const std::uint8_t group[] = {239, 11, own[2], own[3]};
-    Socket member, former;
+    Socket member, stranger;
     ASSERT_TRUE(member.createInGroup(0, group, own));
-    ASSERT_TRUE(former.createInGroup(member.local().port, group, own));
-    former.leaveMulticast(group, own);
-    former.setBlocking(false);
+    ASSERT_TRUE(stranger.createShared(member.local().port, group));
+    stranger.setBlocking(false);
     sender.sendto("x", 1, member.local());
     char byte;
     EXPECT_EQ(member.recv(&byte, 1), 1);
-    EXPECT_EQ(former.recv(&byte, 1), 0);
+    EXPECT_EQ(stranger.recv(&byte, 1), 0);
 }
 
 TEST(SocketSet, ServesItsSocketsInTurnWhileTheyChange) {

@@ -85,8 +85,8 @@ TEST_F(SyncPathTest, TheSerialLineCarriesSlipAtItsSpeed) {
 TEST_F(SyncPathTest, EthernetCarriesThePartnersDatagramsWhileThePlugIsIn) {
     ASSERT_TRUE(path.open());
     Socket partner, stranger;
-    partner.create(50000, Socket::Datagram, true, address(3).data());
-    stranger.create(50000, Socket::Datagram, true, address(4).data());
+    partner.create(50000, Socket::Datagram, address(3).data());
+    stranger.create(50000, Socket::Datagram, address(4).data());
     SocketAddress own{{}, 50000}, sender;
     std::ranges::copy(address(2), own.ip);
     const auto send = [&](Socket& from, std::uint8_t byte) { from.sendto(&byte, 1, own); };

@@ -54,7 +54,7 @@ CUDP::CUDP(CDevQKICli& links) : _links(links) {
         _interfaces[i].place = hostInterface(i);
         listen(_interfaces[i]);
     }
-    _limitedBroadcasts.create(HOST_DISCOVERY_PORT, Socket::Datagram, true, EVERYWHERE.data(), true);
+    _limitedBroadcasts.createShared(HOST_DISCOVERY_PORT, EVERYWHERE.data());
     _limitedBroadcasts.setBlocking(false);
 }
 
@@ -73,8 +73,7 @@ void CUDP::listen(Interface& interface) {
         &interface != &_interfaces[0] && broadcast == broadcastOf(_interfaces[0].place);
     const bool single = std::ranges::equal(broadcast, interface.place.address);
     if (!heard && !single)
-        interface.broadcasts.create(HOST_DISCOVERY_PORT, Socket::Datagram, true, broadcast.data(),
-                                    true);
+        interface.broadcasts.createShared(HOST_DISCOVERY_PORT, broadcast.data());
     interface.broadcasts.setBlocking(false);
 }
 

@@ -67,7 +67,7 @@ void CDevQKICli::connect(const HostAddress& address, const std::uint8_t* own,
         if (host.state == Server::Connecting && host.aucHostAddr == address)
             return;
     const auto host = std::ranges::find(_hosts, Server::Free, &Server::state);
-    if (host == _hosts.end() || !host->create(0, Socket::Stream, true, own))
+    if (host == _hosts.end() || !host->create(0, Socket::Stream, own))
         return;
     host->state = Server::Connecting;
     host->aucHostAddr = address;

@@ -15,7 +15,7 @@ namespace {
 class OptionsTest : public LadderPairTest {
 protected:
     OptionsTest() {
-        _log.create(0, Socket::Datagram, true);
+        _log.create(0, Socket::Datagram);
         _log.setBlocking(false);
         settings::set("log-port", std::to_string(_log.local().port));
         UdpLogStart();

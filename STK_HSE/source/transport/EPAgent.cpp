@@ -113,7 +113,7 @@ bool EPAgent::interfacesShareALink() const {
 }
 
 bool EPAgent::bind(Socket& socket, Interface interface, std::uint16_t port) const {
-    return socket.create(port, Socket::Datagram, true, _interfaces[interface].address);
+    return socket.create(port, Socket::Datagram, _interfaces[interface].address);
 }
 
 void EPAgent::setOperationalAddress(std::uint32_t ip) {

@@ -7,7 +7,7 @@ namespace hse::test {
 // --- hosts ---------------------------------------------------------------------------------------
 
 FmsHost::FmsHost(Socket::Type type) : _type(type) {
-    EXPECT_TRUE(socket.create(0, type, true, addressOf({ownAddress(2)}).ip));
+    EXPECT_TRUE(socket.create(0, type, addressOf({ownAddress(2)}).ip));
     EXPECT_TRUE(type != Socket::Stream || socket.connect(addressOf({ownAddress(0), FMS_PORT})));
     address = {ownAddress(2), socket.local().port};
 }

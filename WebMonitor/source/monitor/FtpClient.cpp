@@ -17,7 +17,7 @@ bool FtpClient::connect(const bsp::IpAddress& server, std::uint16_t port) {
     const bool onlyB =
         !hostInterface(0).holds(server.data()) && hostInterface(1).holds(server.data());
     const SocketAddress peer = {{server[0], server[1], server[2], server[3]}, port};
-    _connected = _socket.create(0, Socket::Stream, true, hostInterface(onlyB ? 1 : 0).address) &&
+    _connected = _socket.create(0, Socket::Stream, hostInterface(onlyB ? 1 : 0).address) &&
                  _socket.connect(peer, timeLeft()) && _socket.setBlocking(false);
     return _connected && reply() == Done;
 }

@@ -31,11 +31,11 @@ public:
     Socket(const Socket&) = delete;
     Socket& operator=(const Socket&) = delete;
 
-    /// Opens a socket and binds it to the port at `address` (null: every address), unless it is a
-    /// stream socket and `bind` is false. For broadcasts and multicast the
-    /// port can be `shared`: every program that binds it so gets each of them.
-    bool create(std::uint16_t port, Type type, bool bind, const std::uint8_t* address = nullptr,
-                bool shared = false);
+    /// Opens a socket and binds it to the port at `address` (null: every address).
+    bool create(std::uint16_t port, Type type, const std::uint8_t* address = nullptr);
+    /// A datagram socket for broadcasts and multicast: every program that binds the port so gets
+    /// each of them.
+    bool createShared(std::uint16_t port, const std::uint8_t* address);
     /// Opens a datagram socket that hears what is sent to the group's port over the interface with
     /// that address, and nothing else. It is shared, and not for sending.
     bool createInGroup(std::uint16_t port, const std::uint8_t* group,
@@ -61,7 +61,6 @@ public:
     void setBroadcast(bool allowed);
     /// Through an interface whose address the machine has lost, it joins when that is back.
     bool joinMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
-    void leaveMulticast(const std::uint8_t* group, const std::uint8_t* interfaceAddress);
     /// Ends the connection and frees the port; a thread that waits in it returns with an error.
     void close();
 
@@ -75,6 +74,7 @@ public:
 private:
     friend class SocketSet;
     struct Connection;
+    bool bind(std::uint16_t port, Type type, const std::uint8_t* address, bool reuses);
     template <typename Call>
     int attempt(short event, Call call);
 
