@@ -42,7 +42,7 @@ void helpConsoleCommands(std::span<const ConsoleCommand> commands, int connectio
     }
 }
 
-bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,
+void changeLogLevel(int connection, char* const* arguments, const char* subsystem,
                     std::uint8_t& level) {
     static constexpr const char* NAMES[] = {"Exception", "Warning", "Debug", "Deep Debug"};
     const std::string_view wanted = arguments[1];
@@ -50,23 +50,20 @@ bool changeLogLevel(int connection, char* const* arguments, const char* subsyste
     if (wanted.size() != 1 || wanted < "0" || wanted > "4") {
         DbgAddReply(connection, "Invalid %s log level!", subsystem);
         DbgAddReply(connection, "Current log level : %d ", level);
-        return true;
+        return;
     }
     level = static_cast<std::uint8_t>(wanted[0] - '0');
     if (level == 0)
         DbgAddReply(connection, "%s - all logs disabled!", subsystem);
     else
         DbgAddReply(connection, "%s %s log level enabled!", subsystem, NAMES[level - 1]);
-    return true;
 }
 
-bool toggleLogSwitch(int connection, const char* name, bool& logSwitch) {
+void toggleLogSwitch(int connection, const char* name, bool& logSwitch) {
     logSwitch = !logSwitch;
     DbgAddReply(connection, "Changed %s : %d ", name, logSwitch);
-    return true;
 }
 
-bool sayNoSuchLog(int connection) {
+void sayNoSuchLog(int connection) {
     DbgAddReply(connection, "This module has no such log");
-    return true;
 }

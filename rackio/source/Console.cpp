@@ -31,12 +31,14 @@ void reply(int connection, std::initializer_list<const char*> lines) {
 // --- switches and settings -----------------------------------------------------------------------
 
 bool setLogLevel(int connection, char* const* arguments) {
-    return changeLogLevel(connection, arguments, "IOServer", ucIOSLogLevel);
+    changeLogLevel(connection, arguments, "IOServer", ucIOSLogLevel);
+    return true;
 }
 
 bool toggleDownloadLog(int connection, char* const*) {
-    return toggleLogSwitch(connection, "DBG_IOM_DOWNLOAD", DBG_IOM_DOWNLOAD) &&
-           sayNoSuchLog(connection);
+    toggleLogSwitch(connection, "DBG_IOM_DOWNLOAD", DBG_IOM_DOWNLOAD);
+    sayNoSuchLog(connection);
+    return true;
 }
 
 #define TOGGLE(command, flag) {command, "", "Change " #flag, TOGGLE_LOG_SWITCH(flag)}

@@ -16,8 +16,9 @@ bool DBG_LAD_MIOCFG = false;
 namespace {
 
 bool setLogLevel(int connection, char* const* arguments) {
-    return changeLogLevel(connection, arguments, "Ladder", ucLadLogLevel) &&
-           sayNoSuchLog(connection);
+    changeLogLevel(connection, arguments, "Ladder", ucLadLogLevel);
+    sayNoSuchLog(connection);
+    return true;
 }
 
 // The module instructions count nothing; their counters are always 0.

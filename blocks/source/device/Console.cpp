@@ -25,12 +25,15 @@ std::uint8_t iFBlocksLogLevel = 0;
 bool DBG_LIVELIST = false;
 
 bool setLogLevel(int connection, Arguments arguments) {
-    return changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel) &&
-           sayNoSuchLog(connection);
+    changeLogLevel(connection, arguments, "FBlocks", iFBlocksLogLevel);
+    sayNoSuchLog(connection);
+    return true;
 }
 
 bool toggleLiveList(int connection, Arguments) {
-    return toggleLogSwitch(connection, "DBG_LIVELIST", DBG_LIVELIST) && sayNoSuchLog(connection);
+    toggleLogSwitch(connection, "DBG_LIVELIST", DBG_LIVELIST);
+    sayNoSuchLog(connection);
+    return true;
 }
 
 // --- internal links ------------------------------------------------------------------------------

@@ -48,16 +48,19 @@ void registerCommandTable() {
         [](int connection, char* const*) { helpConsoleCommands(Commands, connection); });
 }
 
-// --- commands that several subsystems have; they answer true -------------------------------------
+// --- commands that several subsystems have -------------------------------------------------------
 
 /// Takes `arguments[1]` as the subsystem's log level, from 0 (none) to 4 (deep debug).
-bool changeLogLevel(int connection, char* const* arguments, const char* subsystem,
+void changeLogLevel(int connection, char* const* arguments, const char* subsystem,
                     std::uint8_t& level);
 
-bool toggleLogSwitch(int connection, const char* name, bool& logSwitch);
+void toggleLogSwitch(int connection, const char* name, bool& logSwitch);
 /// The `run` of a row that toggles a variable and tells its name.
 #define TOGGLE_LOG_SWITCH(variable)                                                                \
-    [](int connection, char* const*) { return toggleLogSwitch(connection, #variable, variable); }
+    [](int connection, char* const*) {                                                             \
+        toggleLogSwitch(connection, #variable, variable);                                          \
+        return true;                                                                               \
+    }
 
 /// Follows the answer about a level or switch that hosts know and on which no log line depends.
-bool sayNoSuchLog(int connection);
+void sayNoSuchLog(int connection);
