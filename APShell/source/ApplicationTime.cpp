@@ -10,19 +10,8 @@
 /// Application time minus node time; 0 while the application time was never set.
 NV_COLDZ std::uint64_t tvSmkCurrentTimeOffset;
 
-namespace {
-
-std::uint64_t joined(std::uint32_t high, std::uint32_t low) {
-    return std::uint64_t{high} << 32 | low;
-}
-
-} // namespace
-
 std::uint64_t DltfpDlTime31msc() {
-    std::uint32_t high;
-    std::uint32_t low;
-    HRTimers_Get_1_8192ms_Timer(&high, &low);
-    return joined(high, low) >> 8;
+    return HRTimers_Get_1_8192ms_Timer() >> 8;
 }
 
 std::uint64_t applicationTimeAt(std::uint64_t nodeTime) {
@@ -44,10 +33,7 @@ void resumeApplicationTime() {
 }
 
 std::uint64_t Read25nsTimerClock() {
-    std::uint32_t high;
-    std::uint32_t low;
-    HRTimers_Get_25ns_Timer(&high, &low);
-    return joined(high, low);
+    return HRTimers_Get_25ns_Timer();
 }
 
 float GetElapsed25nsTimerClock(std::uint64_t stamp) {

@@ -162,7 +162,7 @@ void ExecuteBlock() {
 
 void waitForWakeUp(std::uintptr_t eventGroup) {
     auto* group = reinterpret_cast<RtosEventGroup*>(eventGroup);
-    while (!RTOS_WaitAllEvents(group, WAKE_UP_FLAG, nullptr, RTOS_FOREVER))
+    while (!RTOS_WaitAllEvents(group, WAKE_UP_FLAG, RTOS_FOREVER))
         RTOS_Sleep(1000);
 }
 

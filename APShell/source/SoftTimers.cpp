@@ -31,7 +31,7 @@ void ranOut(std::uintptr_t id) {
 }
 
 void Match1msTask(std::uintptr_t) {
-    while (RTOS_WaitAllEvents(event, TIMER_DUE, nullptr, RTOS_FOREVER)) {
+    while (RTOS_WaitAllEvents(event, TIMER_DUE, RTOS_FOREVER)) {
         RtosLock locked(lock);
         for (std::uint8_t id = FIRST_SOFT_TIMER; id <= LAST_SOFT_TIMER; ++id)
             if (std::exchange(find(id)->isDue, false))
@@ -40,7 +40,7 @@ void Match1msTask(std::uintptr_t) {
 }
 
 void stop(SoftTimer& timer) {
-    RTOS_TimerChangeState(timer.timer, false);
+    RTOS_TimerChangeState(timer.timer, TimerState::Stopped);
     timer.isDue = false;
 }
 
@@ -52,7 +52,7 @@ void SoftTimerInit() {
         return;
     lock = RTOS_CreateCriticalSection("Match1msLock");
     for (std::uint8_t id = FIRST_SOFT_TIMER; id <= LAST_SOFT_TIMER; ++id)
-        find(id)->timer = RTOS_CreateTimer("Match1msTimer", ranOut, id, 10, 0, false);
+        find(id)->timer = RTOS_CreateTimer("Match1msTimer", ranOut, id, 10, 0, TimerState::Stopped);
     RTOS_CreateThread(Match1msTask, 0, "Match1msTask", 10000, 1, 8);
 }
 
@@ -64,7 +64,7 @@ void HrdwSoftTimerSet(std::uint8_t id, std::uint32_t ms, SoftTimerExpiry expired
     stop(*timer);
     timer->expired = expired;
     RTOS_TimerChange(timer->timer, ms, 0);
-    RTOS_TimerChangeState(timer->timer, true);
+    RTOS_TimerChangeState(timer->timer, TimerState::Running);
 }
 
 void HrdwSoftTimerStop(std::uint8_t id) {

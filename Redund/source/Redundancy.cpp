@@ -20,10 +20,10 @@ bool hasTheBus = false; ///< the last answer of the bus
 /// dies: ask again until then.
 void askForTheBus(std::uintptr_t) {
     static RtosTimer* const retry =
-        RTOS_CreateTimer("Bus request", askForTheBus, 0, 1000, 0, false);
+        RTOS_CreateTimer("Bus request", askForTheBus, 0, 1000, 0, TimerState::Stopped);
     hasTheBus = tryAcquireBus();
     if (!hasTheBus)
-        RTOS_TimerChangeState(retry, true);
+        RTOS_TimerChangeState(retry, TimerState::Running);
 }
 
 } // namespace

@@ -13,22 +13,6 @@ using kernel::Time;
 constexpr Time SECOND = 1000 * kernel::MILLISECOND;
 constexpr Time FAST_TICK = 25; // ns
 
-std::uint64_t fastTicks() {
-    return static_cast<std::uint64_t>(kernel::now() / FAST_TICK);
-}
-
-/// The time in units of 1/8192 ms.
-std::uint64_t fineTicks() {
-    const auto now = static_cast<std::uint64_t>(kernel::now());
-    constexpr std::uint64_t ms = kernel::MILLISECOND;
-    return now / ms * 8192 + now % ms * 8192 / ms;
-}
-
-void split(std::uint64_t value, std::uint32_t* high, std::uint32_t* low) {
-    *high = static_cast<std::uint32_t>(value >> 32);
-    *low = static_cast<std::uint32_t>(value);
-}
-
 // --- the block schedule's timer ------------------------------------------------------------------
 
 HrTimerCallback scheduleCallback;
@@ -61,16 +45,15 @@ kernel::Timer loadTimer(measureLoad, 0);
 std::uint32_t HrdwGet1msTickCounter() {
     return static_cast<std::uint32_t>(kernel::now() / kernel::MILLISECOND);
 }
-void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low) {
-    split(fastTicks(), high, low);
+
+std::uint64_t HRTimers_Get_25ns_Timer() {
+    return static_cast<std::uint64_t>(kernel::now() / FAST_TICK);
 }
 
-std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t low) {
-    return fastTicks() - (std::uint64_t{high} << 32 | low);
-}
-
-void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low) {
-    split(fineTicks(), high, low);
+std::uint64_t HRTimers_Get_1_8192ms_Timer() {
+    const auto now = static_cast<std::uint64_t>(kernel::now());
+    constexpr std::uint64_t ms = kernel::MILLISECOND;
+    return now / ms * 8192 + now % ms * 8192 / ms;
 }
 
 std::uint32_t GetRunningTimeSec() {

@@ -70,9 +70,6 @@ RtosThread* RTOS_CreateThread(RtosThreadEntry entry, std::uintptr_t argument, co
 void RTOS_ResumeThread(RtosThread* thread) {
     kernel::resumeThread(idOf(thread));
 }
-void RTOS_KillThread(RtosThread* thread) {
-    kernel::endThread(idOf(thread));
-}
 void RTOS_Sleep(std::uint32_t ms) {
     kernel::sleep(ms);
 }
@@ -109,15 +106,9 @@ bool RTOS_WaitSemTimeout(RtosSemaphore* semaphore, std::int32_t ms) {
     return semaphore->take(ms) == Wait::Done;
 }
 
-bool RTOS_PutSem(RtosSemaphore* semaphore) {
-    if (!semaphore)
-        return false;
-    semaphore->give();
-    return true;
-}
-
-void RTOS_DeleteSemaphore(RtosSemaphore* semaphore) {
-    delete semaphore;
+void RTOS_PutSem(RtosSemaphore* semaphore) {
+    if (semaphore)
+        semaphore->give();
 }
 
 // --- critical sections ---------------------------------------------------------------------------
@@ -150,10 +141,6 @@ void RTOS_LeaveCriticalSection(RtosCriticalSection* section) {
         SoftAssertion(section->leave());
 }
 
-void RTOS_DeleteCriticalSection(RtosCriticalSection* section) {
-    delete section;
-}
-
 // --- event groups --------------------------------------------------------------------------------
 
 struct RtosEventGroup : kernel::EventFlags {};
@@ -164,37 +151,26 @@ RtosEventGroup* RTOS_CreateEventGroup(const char*) {
     return group;
 }
 
-bool RTOS_SetEvents(RtosEventGroup* group, std::uint32_t flags) {
-    if (!group)
-        return false;
-    group->set(flags);
-    return true;
+void RTOS_SetEvents(RtosEventGroup* group, std::uint32_t flags) {
+    if (group)
+        group->set(flags);
 }
 
-bool RTOS_ResetEvents(RtosEventGroup* group, std::uint32_t flags) {
-    if (!group)
-        return false;
-    group->clear(flags);
-    return true;
+void RTOS_ResetEvents(RtosEventGroup* group, std::uint32_t flags) {
+    if (group)
+        group->clear(flags);
 }
 
-bool RTOS_WaitAllEvents(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
-                        std::int32_t ms) {
-    if (!group)
-        return false;
-    return group->wait(flags, kernel::EventFlags::Until::All, true, seen, ms) == Wait::Done;
+bool RTOS_WaitAllEvents(RtosEventGroup* group, std::uint32_t flags, std::int32_t ms) {
+    return group &&
+           group->wait(flags, kernel::EventFlags::Until::All, true, nullptr, ms) == Wait::Done;
 }
 
-bool RTOS_WaitAnyEventForever(RtosEventGroup* group, std::uint32_t flags, std::uint32_t* seen,
-                              bool consume) {
-    if (!group)
-        return false;
-    return group->wait(flags, kernel::EventFlags::Until::Any, consume, seen, RTOS_FOREVER) ==
-           Wait::Done;
-}
-
-void RTOS_DeleteEventGroup(RtosEventGroup* group) {
-    delete group;
+std::uint32_t RTOS_WaitAnyEventForever(RtosEventGroup* group, std::uint32_t flags) {
+    std::uint32_t seen = 0;
+    if (group)
+        group->wait(flags, kernel::EventFlags::Until::Any, true, &seen, RTOS_FOREVER);
+    return seen & flags;
 }
 
 // --- timers --------------------------------------------------------------------------------------
@@ -206,32 +182,24 @@ struct RtosTimer : kernel::Timer {
 };
 
 RtosTimer* RTOS_CreateTimer(const char*, RtosTimerCallback callback, std::uintptr_t argument,
-                            std::uint32_t initialMs, std::uint32_t periodMs, bool activate) {
+                            std::uint32_t initialMs, std::uint32_t periodMs, TimerState state) {
     auto* timer = createOrFail<RtosTimer>(callback, argument);
     RTOS_TimerChange(timer, initialMs, periodMs);
-    RTOS_TimerChangeState(timer, activate);
+    RTOS_TimerChangeState(timer, state);
     return timer;
 }
 
-bool RTOS_TimerChange(RtosTimer* timer, std::uint32_t initialMs, std::uint32_t periodMs) {
+void RTOS_TimerChange(RtosTimer* timer, std::uint32_t initialMs, std::uint32_t periodMs) {
     if (!timer)
-        return false;
+        return;
     timer->stop();
     timer->initialMs = initialMs;
     timer->periodMs = periodMs;
-    return true;
 }
 
-bool RTOS_TimerChangeState(RtosTimer* timer, bool activate) {
-    if (!timer)
-        return false;
-    if (activate)
+void RTOS_TimerChangeState(RtosTimer* timer, TimerState state) {
+    if (timer && state == TimerState::Running)
         timer->start(timer->initialMs, timer->periodMs);
-    else
+    else if (timer)
         timer->stop();
-    return true;
-}
-
-void RTOS_DeleteTimer(RtosTimer* timer) {
-    delete timer;
 }

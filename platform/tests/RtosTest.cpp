@@ -42,10 +42,10 @@ TEST_F(RtosTest, ThreadRunsWithItsArgumentOnceItIsResumed) {
 
 TEST_F(RtosTest, StacksAreTakenFromTheBytePoolAndComeBack) {
     const std::uint32_t available = System_Memory.available;
-    RtosThread* sleeps = startThread([](std::uintptr_t) { RTOS_Sleep(1000); }, 8);
+    startThread([](std::uintptr_t) { RTOS_Sleep(1000); }, 8);
     startThread([](std::uintptr_t) {}, 8);
     EXPECT_EQ(System_Memory.available, available - 5000);
-    RTOS_KillThread(sleeps);
+    RTOS_Sleep(1001);
     EXPECT_EQ(System_Memory.available, available);
 }
 
@@ -64,25 +64,23 @@ TEST(RtosDeathTest, ThreadWithoutMemoryForItsStackIsFatal) {
 // --- results -------------------------------------------------------------------------------------
 
 TEST_F(RtosTest, CallsAnswerWhatHappened) {
-    RtosSemaphore* semaphore = RTOS_CreateBinarySemaphore("Semaphore");
+    static RtosSemaphore* const semaphore = RTOS_CreateBinarySemaphore("Semaphore");
     EXPECT_TRUE(RTOS_GetSem(semaphore));
     EXPECT_FALSE(RTOS_WaitSemTimeout(semaphore, 0));
     EXPECT_FALSE(RTOS_WaitSemTimeout(semaphore, 100));
-    EXPECT_TRUE(RTOS_PutSem(semaphore));
+    RTOS_PutSem(semaphore);
     EXPECT_TRUE(RTOS_WaitSemTimeout(semaphore, 0));
-    RTOS_DeleteSemaphore(semaphore);
 
-    RtosEventGroup* group = RTOS_CreateEventGroup("Group");
-    std::uint32_t seen = 0;
+    static RtosEventGroup* const group = RTOS_CreateEventGroup("Group");
     RTOS_SetEvents(group, 5);
-    EXPECT_FALSE(RTOS_WaitAllEvents(group, 3, &seen, 50));
-    EXPECT_TRUE(RTOS_WaitAllEvents(group, 1, &seen, 0));
-    EXPECT_EQ(seen, 5u);
-    EXPECT_FALSE(RTOS_WaitAllEvents(group, 1, &seen, 0)) << "consumed";
-    EXPECT_TRUE(RTOS_WaitAnyEventForever(group, 6, &seen, false));
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 3, 50));
+    EXPECT_TRUE(RTOS_WaitAllEvents(group, 1, 0));
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 1, 0)) << "consumed";
+    EXPECT_EQ(RTOS_WaitAnyEventForever(group, 6), 4u);
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 4, 0)) << "consumed";
+    RTOS_SetEvents(group, 4);
     RTOS_ResetEvents(group, 4);
-    EXPECT_FALSE(RTOS_WaitAllEvents(group, 4, &seen, 0));
-    RTOS_DeleteEventGroup(group);
+    EXPECT_FALSE(RTOS_WaitAllEvents(group, 4, 0));
 }
 
 TEST_F(RtosTest, MissingOrMisusedObjectsAreReported) {
@@ -90,23 +88,21 @@ TEST_F(RtosTest, MissingOrMisusedObjectsAreReported) {
     EXPECT_FALSE(RTOS_GetSem(nullptr));
     EXPECT_EQ(tracebackCount(TRACEBACK_NULL_SEMAPHORE), before + 1);
 
-    RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
+    static RtosCriticalSection* const section = RTOS_CreateCriticalSection("Section");
     ExpectedSoftAssertions expected(2);
     RTOS_LeaveCriticalSection(section);
     EXPECT_FALSE(RTOS_EnterCriticalSection(nullptr));
-    RTOS_DeleteCriticalSection(section);
 }
 
 TEST_F(RtosTest, ChangedTimerWaitsForItsActivation) {
     const auto call = [](std::uintptr_t) { steps += std::to_string(RTOS_GetTicks() % 1000) + ' '; };
     RTOS_Sleep(1000 - RTOS_GetTicks() % 1000);
-    RtosTimer* timer = RTOS_CreateTimer("Timer", call, 0, 10, 20, true);
+    static RtosTimer* const timer = RTOS_CreateTimer("Timer", call, 0, 10, 20, TimerState::Running);
     RTOS_Sleep(40);
     RTOS_TimerChange(timer, 5, 0);
     RTOS_Sleep(60);
-    RTOS_TimerChangeState(timer, true);
+    RTOS_TimerChangeState(timer, TimerState::Running);
     RTOS_Sleep(100);
-    RTOS_DeleteTimer(timer);
     EXPECT_EQ(steps, "10 30 105 ");
 }
 
@@ -175,7 +171,7 @@ TEST_F(RtosTest, HseTaskMayCloseItself) {
 // --- critical regions and wake-up events ---------------------------------------------------------
 
 TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
-    RtosSemaphore* wake = RTOS_CreateSemaphore("Wake", 0);
+    static RtosSemaphore* const wake = RTOS_CreateSemaphore("Wake", 0);
     for (const std::uint32_t priority : {2, 3, 8})
         startThread(
             [](std::uintptr_t semaphore) {
@@ -195,7 +191,6 @@ TEST_F(RtosTest, PreemptionLockNestsAndLeavesThreadsAbovePriorityThree) {
     }
     steps += '3';
     EXPECT_EQ(steps, "t12tt3");
-    RTOS_DeleteSemaphore(wake);
 }
 
 TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
@@ -204,10 +199,9 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     registerWakeUpEvent(EVENT_BLOCK_QUEUED, group);
     startThread(
         [](std::uintptr_t events) {
-            std::uint32_t seen;
             for (;;) {
-                RTOS_WaitAllEvents(reinterpret_cast<RtosEventGroup*>(events), WAKE_UP_FLAG, &seen,
-                                   -1);
+                RTOS_WaitAllEvents(reinterpret_cast<RtosEventGroup*>(events), WAKE_UP_FLAG,
+                                   RTOS_FOREVER);
                 steps += 'w';
             }
         },
@@ -215,9 +209,7 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
     HrdwSetEvents(EVENT_BLOCK_QUEUED);
     EXPECT_EQ(steps, "w");
 
-    std::uint32_t high, low;
-    HRTimers_Get_1_8192ms_Timer(&high, &low);
-    const std::uint64_t due = ((std::uint64_t{high} << 32 | low) >> 8) + 5 * 32 + 16;
+    const std::uint64_t due = (HRTimers_Get_1_8192ms_Timer() >> 8) + 5 * 32 + 16;
     HRTimers_Program1_32ms_Timer(
         [](std::uintptr_t event) {
             steps += HrdwGetThreadID() == 0 ? 'i' : '!';
@@ -235,17 +227,13 @@ TEST_F(RtosTest, WakeUpEventReachesItsGroupAlsoFromTheScheduleTimer) {
 // --- time and load -------------------------------------------------------------------------------
 
 TEST_F(RtosTest, TimeBasesAgree) {
-    std::uint32_t high, low, high25, low25;
     RTOS_Sleep(1);
-    HRTimers_Get_1_8192ms_Timer(&high, &low);
-    HRTimers_Get_25ns_Timer(&high25, &low25);
-    const std::uint64_t fine = std::uint64_t{high} << 32 | low;
+    const std::uint64_t fine = HRTimers_Get_1_8192ms_Timer(), fast = HRTimers_Get_25ns_Timer();
     const std::uint32_t ticks = HrdwGet1msTickCounter();
     RTOS_Sleep(7'200'000);
     EXPECT_EQ(HrdwGet1msTickCounter(), ticks + 7'200'000);
-    HRTimers_Get_1_8192ms_Timer(&high, &low);
-    EXPECT_EQ((std::uint64_t{high} << 32 | low) - fine, 7'200'000ull * 8192);
-    EXPECT_EQ(HRTimers_Get_Elapsed_25ns_Timer(high25, low25), 7'200'000ull * 40'000);
+    EXPECT_EQ(HRTimers_Get_1_8192ms_Timer() - fine, 7'200'000ull * 8192);
+    EXPECT_EQ(HRTimers_Get_25ns_Timer() - fast, 7'200'000ull * 40'000);
     EXPECT_GE(GetRunningTimeSec(), 7200u);
 }
 
@@ -264,7 +252,7 @@ TEST_F(RtosTest, LoadIsTheBusyShareOfEachSecondSmoothed) {
 
 /// Sleeps, waits for a lock that a sleeping thread holds, or is never given the processor.
 void watchThreeThreads(bool deadlock) {
-    static RtosCriticalSection* section = RTOS_CreateCriticalSection("Section");
+    static RtosCriticalSection* const section = RTOS_CreateCriticalSection("Section");
     HrdwStartWatchDog();
     RtosThread* sleeps = startThread(
         [](std::uintptr_t) {

@@ -34,7 +34,7 @@ void sleepLocked() {
 
 void receiveLocked() {
     Socket socket;
-    socket.create(0, Socket::Datagram, true, std::array<std::uint8_t, 4>{127, 11, 0, 1}.data());
+    socket.create(0, Socket::Datagram, std::array<std::uint8_t, 4>{127, 11, 0, 1}.data());
     InterruptLock lock;
     char byte;
     socket.recv(&byte, 1);
@@ -51,13 +51,13 @@ void sleepInInterrupt() {
 
 void lockInTimer() {
     const auto lock = [](std::uintptr_t) { RtosLock(RTOS_CreateCriticalSection("Free")); };
-    RTOS_CreateTimer("Timer", lock, 0, 1, 0, true);
+    RTOS_CreateTimer("Timer", lock, 0, 1, 0, TimerState::Running);
     RTOS_Sleep(10);
 }
 
 void stopTimerFromOutside() {
-    static RtosTimer* timer = RTOS_CreateTimer("Timer", nullptr, 0, 100, 0, true);
-    withoutProcessor([] { RTOS_TimerChangeState(timer, false); });
+    static RtosTimer* timer = RTOS_CreateTimer("Timer", nullptr, 0, 100, 0, TimerState::Running);
+    withoutProcessor([] { RTOS_TimerChangeState(timer, TimerState::Stopped); });
 }
 
 void allocateFromOutside() {

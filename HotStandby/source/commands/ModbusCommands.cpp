@@ -47,10 +47,9 @@ public:
         _written.take(unsentWrites);
         _waits = true;
         _result = NOT_WRITTEN;
-        std::uint32_t seen;
         RTOS_ResetEvents(event(), ANSWERED);
         sendPause.interrupt();
-        RTOS_WaitAllEvents(event(), ANSWERED, &seen, ANSWER_LIMIT);
+        RTOS_WaitAllEvents(event(), ANSWERED, ANSWER_LIMIT);
         _waits = false;
         if (_result != WRITTEN)
             owedWrites.take(_written);

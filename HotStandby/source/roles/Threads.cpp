@@ -145,8 +145,8 @@ void raiseStatusEvents(std::uint32_t events) {
 
 void RedSOTask(std::uintptr_t) {
     for (;;) {
-        std::uint32_t events = 0;
-        RTOS_WaitAnyEventForever(hSOMsgEv(), SEND_STATUS | STATUS_ARRIVED, &events, true);
+        const std::uint32_t events =
+            RTOS_WaitAnyEventForever(hSOMsgEv(), SEND_STATUS | STATUS_ARRIVED);
         if (RedCL.ucCAPhase != PHASE_SYNCHRONISED) {
             RTOS_Sleep(UNSYNCHRONISED_PAUSE);
             continue;

@@ -11,9 +11,8 @@ constexpr std::uint32_t INTERRUPTED = 1;
 
 void Pause::take(std::uint32_t ms, void (*work)()) {
     const std::uint32_t end = RTOS_GetTicks() + ms;
-    std::uint32_t seen;
     for (auto left = static_cast<std::int32_t>(ms);
-         left > 0 && RTOS_WaitAllEvents(event(), INTERRUPTED, &seen, left);
+         left > 0 && RTOS_WaitAllEvents(event(), INTERRUPTED, left);
          left = static_cast<std::int32_t>(end - RTOS_GetTicks()))
         work();
 }

@@ -53,8 +53,8 @@ void WebMonReset(std::uint8_t option) {
         return;
     }
     if (!resetTimer)
-        resetTimer =
-            RTOS_CreateTimer("WebMon Reset Timer", WebMonResetTmr, 0, RESET_DELAY, 0, true);
+        resetTimer = RTOS_CreateTimer("WebMon Reset Timer", WebMonResetTmr, 0, RESET_DELAY, 0,
+                                      TimerState::Running);
 }
 
 bool GetWebServerState() {

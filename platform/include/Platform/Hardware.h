@@ -70,9 +70,8 @@ void HrdwSetEvents(ShellWakeUpEvent event);
 // --- time bases ----------------------------------------------------------------------------------
 
 std::uint32_t HrdwGet1msTickCounter(); ///< wraps at 2^32
-void HRTimers_Get_25ns_Timer(std::uint32_t* high, std::uint32_t* low);
-std::uint64_t HRTimers_Get_Elapsed_25ns_Timer(std::uint32_t high, std::uint32_t low);
-void HRTimers_Get_1_8192ms_Timer(std::uint32_t* high, std::uint32_t* low);
+std::uint64_t HRTimers_Get_25ns_Timer();
+std::uint64_t HRTimers_Get_1_8192ms_Timer();
 std::uint32_t GetRunningTimeSec();
 
 /// Starts the measurement of the processor's load.
