@@ -283,10 +283,10 @@ void setDefaultValues() {
     fixed.description = deviceDescription();
     fixed.serialNumber = HrdwGetSerialNumber();
     for (const std::uint32_t port : {0, 1}) {
-        HrdwGetIpAddress(fixed.address[port].data(), port);
-        HrdwGetSubnetMask(fixed.mask[port].data(), port);
+        fixed.address[port] = HrdwGetIpAddress(port);
+        fixed.mask[port] = HrdwGetSubnetMask(port);
     }
-    HrdwGetDefaultGateway(fixed.gateway.data());
+    fixed.gateway = HrdwGetDefaultGateway();
 }
 
 } // namespace snmp

@@ -39,7 +39,7 @@ std::string_view versionOf(const FirmwareIdTable& table) {
 }
 
 void seal(FirmwareIdTable& table) {
-    table.tableCrc = CalculateCrc(&table, offsetof(FirmwareIdTable, tableCrc), 0);
+    table.tableCrc = CalculateCrc(&table, offsetof(FirmwareIdTable, tableCrc));
 }
 
 /// Fills in what the program's file tells.

@@ -22,8 +22,8 @@ TEST(Identity, TableTellsAboutTheProgramThatRuns) {
     const FirmwareIdTable& table = firmwareIdTable();
     EXPECT_EQ(table.imageSize, program.size());
     EXPECT_EQ(table.firmwareCrc, crc32_calculate(program.data(), program.size()));
-    EXPECT_EQ(table.tableCrc, CalculateCrc(&table, 252, 0));
-    EXPECT_EQ(monitorIdTable().tableCrc, CalculateCrc(&monitorIdTable(), 252, 0));
+    EXPECT_EQ(table.tableCrc, CalculateCrc(&table, 252));
+    EXPECT_EQ(monitorIdTable().tableCrc, CalculateCrc(&monitorIdTable(), 252));
     EXPECT_GT(MON_GetFirmwareDate(), 1700000000u);
 
     char name[32];

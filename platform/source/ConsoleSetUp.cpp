@@ -18,8 +18,7 @@ using bsp::Network;
 void showNetworks(int connection) {
     for (std::uint32_t interface = 0; interface < 2; ++interface) {
         const Network network = storedNetwork(interface);
-        std::array<std::uint8_t, 6> mac;
-        HrdwGetMacAddr(mac.data(), interface);
+        const auto mac = HrdwGetMacAddr(interface);
         DbgAddReply(connection,
                     "Interface %c: address %s, mask %s, MAC %02X:%02X:%02X:%02X:%02X:%02X; "
                     "services at %s",
@@ -27,9 +26,7 @@ void showNetworks(int connection) {
                     dotted(network.mask).c_str(), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5],
                     dotted(hostInterface(interface).address).c_str());
     }
-    bsp::IpAddress gateway;
-    HrdwGetDefaultGateway(gateway.data());
-    DbgAddReply(connection, "Gateway: %s", dotted(gateway).c_str());
+    DbgAddReply(connection, "Gateway: %s", dotted(HrdwGetDefaultGateway()).c_str());
     DbgAddReply(connection, "DHCP: %s", HrdwGetStartUpConditions() & START_DHCP ? "on" : "off");
 }
 
@@ -38,13 +35,13 @@ void setInterface(int connection, std::uint32_t interface, const Network& networ
         return DbgAddReply(connection, "No module can have this address in a network so masked.");
     if (network.overlaps(storedNetwork(1 - interface)))
         return DbgAddReply(connection, "The interfaces need two separate networks.");
-    HrdwSetNetwork(network.address.data(), network.mask.data(), interface);
+    HrdwSetNetwork(network, interface);
 }
 
 void setGateway(int connection, const bsp::IpAddress& gateway) {
     if (!storedNetwork(0).holds(gateway) && !storedNetwork(1).holds(gateway))
         return DbgAddReply(connection, "The gateway must be in the network of an interface.");
-    HrdwSetDefaultGateway(gateway.data());
+    HrdwSetDefaultGateway(gateway);
 }
 
 void setDhcp(bool on) {

@@ -62,9 +62,9 @@ std::uint32_t crc32_byte_update(std::uint8_t byte, std::uint32_t crc) {
     return crc32_buffer_update(&byte, 1, crc);
 }
 
-std::uint16_t CalculateCrc(const void* data, std::size_t length, std::uint16_t start) {
+std::uint16_t CalculateCrc(const void* data, std::size_t length) {
     auto byte = static_cast<const std::uint8_t*>(data);
-    std::uint16_t crc = start;
+    std::uint16_t crc = 0;
     for (; length > 0; --length, ++byte)
         crc = static_cast<std::uint16_t>((crc >> 8) ^ CRC16_TABLE[(crc ^ *byte) & 0xFF]);
     return crc;

@@ -48,7 +48,7 @@ Chip& chip() {
 }
 
 std::uint16_t crcOf(const EepromParams& record) {
-    return CalculateCrc(&record, offsetof(EepromParams, crc), 0);
+    return CalculateCrc(&record, offsetof(EepromParams, crc));
 }
 
 bool whole(const EepromParams& record) {
@@ -109,46 +109,36 @@ EepromState eepromState() {
     return mirror().found;
 }
 
-bool HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface) {
-    if (interface < INTERFACES)
-        std::ranges::copy(eepromRecord().interfaces[interface].ipAddress, address);
-    return interface < INTERFACES;
+bsp::IpAddress HrdwGetIpAddress(std::uint32_t interface) {
+    return std::to_array(eepromRecord().interfaces[interface].ipAddress);
 }
 
-bool HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface) {
-    if (interface < INTERFACES)
-        std::ranges::copy(eepromRecord().interfaces[interface].subnetMask, mask);
-    return interface < INTERFACES;
+bsp::IpAddress HrdwGetSubnetMask(std::uint32_t interface) {
+    return std::to_array(eepromRecord().interfaces[interface].subnetMask);
 }
 
 bsp::Network storedNetwork(std::uint32_t interface) {
-    bsp::Network network{};
-    HrdwGetIpAddress(network.address.data(), interface);
-    HrdwGetSubnetMask(network.mask.data(), interface);
-    return network;
+    return {HrdwGetIpAddress(interface), HrdwGetSubnetMask(interface)};
 }
 
-bool HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask,
-                    std::uint32_t interface) {
-    if (interface < INTERFACES)
-        change([&](EepromParams& record) {
-            std::memcpy(record.interfaces[interface].ipAddress, address, 4);
-            std::memcpy(record.interfaces[interface].subnetMask, mask, 4);
-        });
-    return interface < INTERFACES;
+void HrdwSetNetwork(const bsp::Network& network, std::uint32_t interface) {
+    change([&](EepromParams& record) {
+        std::ranges::copy(network.address, record.interfaces[interface].ipAddress);
+        std::ranges::copy(network.mask, record.interfaces[interface].subnetMask);
+    });
 }
 
-void HrdwGetDefaultGateway(std::uint8_t* address) {
-    std::ranges::copy(eepromRecord().defaultGateway, address);
+bsp::IpAddress HrdwGetDefaultGateway() {
+    return std::to_array(eepromRecord().defaultGateway);
 }
 
-void HrdwSetDefaultGateway(const std::uint8_t* address) {
-    change([&](EepromParams& record) { std::memcpy(record.defaultGateway, address, 4); });
+void HrdwSetDefaultGateway(const bsp::IpAddress& gateway) {
+    change([&](EepromParams& record) { std::ranges::copy(gateway, record.defaultGateway); });
 }
 
 NetworkSetUp storedNetworkSetUp() {
     return {.networks = {storedNetwork(0), storedNetwork(1)},
-            .gateway = std::to_array(eepromRecord().defaultGateway),
+            .gateway = HrdwGetDefaultGateway(),
             .dhcp = (HrdwGetStartUpConditions() & START_DHCP) != 0};
 }
 
@@ -166,16 +156,15 @@ void storeNetworkSetUp(const NetworkSetUp& setUp) {
     });
 }
 
-bool HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface) {
-    if (interface >= INTERFACES)
-        return false;
-    auto& own = eepromRecord().interfaces[interface];
+std::array<std::uint8_t, 6> HrdwGetMacAddr(std::uint32_t interface) {
+    const EepromInterface& own = eepromRecord().interfaces[interface];
     const std::uint32_t serialNumber = HrdwGetSerialNumber();
-    std::memcpy(mac, own.macPrefix, 3);
-    mac[3] = static_cast<std::uint8_t>(own.productCode);
-    mac[4] = static_cast<std::uint8_t>(serialNumber >> 8);
-    mac[5] = static_cast<std::uint8_t>(serialNumber);
-    return true;
+    return {own.macPrefix[0],
+            own.macPrefix[1],
+            own.macPrefix[2],
+            static_cast<std::uint8_t>(own.productCode),
+            static_cast<std::uint8_t>(serialNumber >> 8),
+            static_cast<std::uint8_t>(serialNumber)};
 }
 
 std::uint16_t HrdwGetProductCode(std::uint32_t interface) {

@@ -166,10 +166,6 @@ std::size_t get_heap_X_available() {
     return available;
 }
 
-std::byte* get_heap_X_beginadd() {
-    return heap;
-}
-
 HeapXAddress heapXAddress(const void* place) {
     const auto offset =
         reinterpret_cast<std::uintptr_t>(place) - reinterpret_cast<std::uintptr_t>(heap);

@@ -66,10 +66,6 @@ bool HrdwSetLogin(const char* name, const char* password) {
     return true;
 }
 
-bool HrdwSetPassword(const char* password) {
-    return HrdwSetLogin(nullptr, password);
-}
-
 StoredLogin storedLogin() {
     StoredLogin login;
     std::memcpy(login.username, eepromRecord().username, sizeof login.username);

@@ -22,7 +22,7 @@ EepromParams recordWithSerialNumber(std::uint32_t number) {
     EepromParams record{};
     std::memcpy(record.magic, "QTLW", 4);
     record.serialNumber = number;
-    record.crc = CalculateCrc(&record, offsetof(EepromParams, crc), 0);
+    record.crc = CalculateCrc(&record, offsetof(EepromParams, crc));
     return record;
 }
 
@@ -42,12 +42,6 @@ void PrintTo(const Damage& damage, std::ostream* out) {
 }
 
 class EepromDamage : public testing::TestWithParam<Damage> {};
-
-std::array<std::uint8_t, 4> ipAddress(std::uint32_t interface) {
-    std::array<std::uint8_t, 4> address;
-    EXPECT_TRUE(HrdwGetIpAddress(address.data(), interface));
-    return address;
-}
 
 } // namespace
 
@@ -74,23 +68,16 @@ INSTANTIATE_TEST_SUITE_P(Copies, EepromDamage,
                          [](auto& test) { return test.param.name; });
 
 TEST(Eeprom, KeepsTheNetworkSetUp) {
-    EXPECT_EQ(ipAddress(0), (std::array<std::uint8_t, 4>{192, 168, 164, 100}));
-    EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{192, 168, 165, 100}));
-    std::uint8_t address[] = {10, 0, 0, 5};
-    std::uint8_t mask[] = {255, 0, 0, 0};
-    EXPECT_TRUE(HrdwSetNetwork(address, mask, 1));
-    HrdwGetSubnetMask(address, 1);
-    EXPECT_EQ(std::to_array(address), std::to_array(mask));
-    EXPECT_EQ(ipAddress(1), (std::array<std::uint8_t, 4>{10, 0, 0, 5}));
-    EXPECT_FALSE(HrdwGetIpAddress(address, 2)) << "there are two interfaces";
-    EXPECT_FALSE(HrdwSetNetwork(address, mask, 2));
+    EXPECT_EQ(HrdwGetIpAddress(0), (bsp::IpAddress{192, 168, 164, 100}));
+    EXPECT_EQ(HrdwGetIpAddress(1), (bsp::IpAddress{192, 168, 165, 100}));
+    const bsp::Network network{{10, 0, 0, 5}, {255, 0, 0, 0}};
+    HrdwSetNetwork(network, 1);
+    EXPECT_EQ(storedNetwork(1), network);
 
     HrdwSetSerialNumber(0x12345);
-    std::uint8_t macA[6], macB[6];
-    HrdwGetMacAddr(macA, 0);
-    HrdwGetMacAddr(macB, 1);
-    std::uint8_t prefix[] = {0x02, 0x7B, 0xE4};
-    EXPECT_EQ(std::memcmp(macA, prefix, 3), 0);
+    const auto macA = HrdwGetMacAddr(0), macB = HrdwGetMacAddr(1);
+    const std::uint8_t prefix[] = {0x02, 0x7B, 0xE4};
+    EXPECT_EQ(std::memcmp(macA.data(), prefix, 3), 0);
     EXPECT_EQ(macA[4] << 8 | macA[5], 0x2345);
     EXPECT_NE(macA[3], macB[3]);
 }
@@ -121,7 +108,7 @@ TEST(Login, SettingsDecideAtEveryStart) {
     NewLogin login;
     EXPECT_FALSE(provideLogin(login));
     EXPECT_TRUE(checkLogin("operator", "long eno")) << "8 characters count";
-    HrdwSetPassword("changed");
+    HrdwSetLogin(nullptr, "changed");
     EXPECT_FALSE(checkLogin("operator", "long enough"));
     EXPECT_FALSE(provideLogin(login));
     EXPECT_TRUE(checkLogin("operator", "long enough"));

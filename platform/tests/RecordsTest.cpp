@@ -7,7 +7,7 @@
 TEST(Crc, CheckValuesWholeAndInPieces) {
     std::string text = "123456789";
     EXPECT_EQ(crc32_calculate(text.data(), text.size()), 0xCBF43926u);
-    EXPECT_EQ(CalculateCrc(text.data(), text.size(), 0), 0x2189);
+    EXPECT_EQ(CalculateCrc(text.data(), text.size()), 0x2189);
 
     std::string image;
     for (int i = 0; i < 1000; ++i)

@@ -31,7 +31,7 @@ struct Asked : Context {
 
 /// Empty for a sound table.
 std::string damageOf(const FirmwareIdTable& table, const char* program) {
-    const unsigned crc = CalculateCrc(&table, offsetof(FirmwareIdTable, tableCrc), 0);
+    const unsigned crc = CalculateCrc(&table, offsetof(FirmwareIdTable, tableCrc));
     return crc == table.tableCrc ? ""
                                  : formatted("Invalid %s CRC (%08X <> %08X).<BR>", program, crc,
                                              table.tableCrc.get());
@@ -106,16 +106,9 @@ std::uint32_t interfaceOf(const Asked& asked) {
 }
 
 std::string macAddress(const Asked& asked) {
-    std::uint8_t mac[6];
-    HrdwGetMacAddr(mac, interfaceOf(asked));
+    const auto mac = HrdwGetMacAddr(interfaceOf(asked));
     return formatted("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
                      mac[5]);
-}
-
-std::string gateway(const Asked&) {
-    bsp::IpAddress address;
-    HrdwGetDefaultGateway(address.data());
-    return bsp::dotted(address);
 }
 
 std::string userName(const Asked&) {
@@ -236,7 +229,7 @@ constexpr Key KEYS[] = {
     {"IP_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).address))},
     {"NETMASK_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).mask))},
     {"MAC_", 1, macAddress},
-    {"DEFGATE", 0, gateway},
+    {"DEFGATE", 0, ANSWER(bsp::dotted(HrdwGetDefaultGateway()))},
     {"RTC", 4, clock},
     {"FTPSVRIP", 0, ANSWER(escaped(textIn(fwftp.server)))},
     {"FTPSVRPATH", 0, ANSWER(escaped(textIn(fwftp.path)))},

@@ -9,5 +9,5 @@ std::uint32_t crc32_calculate(const void* data, std::size_t length);
 /// Continues a finished CRC-32 over more bytes; `crc` is 0 when there are none before.
 std::uint32_t crc32_buffer_update(const void* data, std::size_t length, std::uint32_t crc);
 std::uint32_t crc32_byte_update(std::uint8_t byte, std::uint32_t crc);
-/// CRC-16 with the reflected CCITT polynomial and no final XOR.
-std::uint16_t CalculateCrc(const void* data, std::size_t length, std::uint16_t start);
+/// CRC-16 with the reflected CCITT polynomial, from 0 and with no final XOR.
+std::uint16_t CalculateCrc(const void* data, std::size_t length);

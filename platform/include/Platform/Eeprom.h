@@ -4,13 +4,13 @@
 // The addresses are the device's own set-up; where its services listen on this machine is told by
 // HostInterface.h.
 //
-// Those that name an interface are false, and change nothing, when the module has none of that
-// number. A setter stores the value at once.
+// An interface is 0 for A or 1 for B. A setter stores the value at once.
 #pragma once
 
 #include <Platform/Records.h>
 #include <bsp/IpAddress.h>
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -51,29 +51,27 @@ enum class EepromState {
 };
 EepromState eepromState();
 
-bool HrdwGetIpAddress(std::uint8_t* address, std::uint32_t interface);
-bool HrdwGetSubnetMask(std::uint8_t* mask, std::uint32_t interface);
-/// Both, of an interface that the module has.
-bsp::Network storedNetwork(std::uint32_t interface);
+bsp::IpAddress HrdwGetIpAddress(std::uint32_t interface);
+bsp::IpAddress HrdwGetSubnetMask(std::uint32_t interface);
+bsp::Network storedNetwork(std::uint32_t interface); ///< both
 /// Sets both in one change of the record: no power loss leaves an address with another's mask.
-bool HrdwSetNetwork(const std::uint8_t* address, const std::uint8_t* mask, std::uint32_t interface);
-void HrdwGetDefaultGateway(std::uint8_t* address);
-void HrdwSetDefaultGateway(const std::uint8_t* address);
+void HrdwSetNetwork(const bsp::Network& network, std::uint32_t interface);
+bsp::IpAddress HrdwGetDefaultGateway();
+void HrdwSetDefaultGateway(const bsp::IpAddress& gateway);
 /// Vendor prefix, low byte of the product code, low 16 bits of the serial number.
-bool HrdwGetMacAddr(std::uint8_t* mac, std::uint32_t interface);
+std::array<std::uint8_t, 6> HrdwGetMacAddr(std::uint32_t interface);
 std::uint16_t HrdwGetProductCode(std::uint32_t interface);
 std::uint32_t HrdwGetSerialNumber(); ///< 0 when there is none yet
 void HrdwSetSerialNumber(std::uint32_t number);
 std::uint16_t HrdwGetStartUpConditions();
 void HrdwSetStartUpConditions(std::uint16_t conditions);
 void HrdwSetUsername(const char* name);
-/// Keeps the password's salted hash, never the password; only its first 8 characters count. False
-/// when it cannot be hashed.
-bool HrdwSetPassword(const char* password);
 /// Whether every way in can take the name: 1 to 8 letters, digits and underscores. A browser could
 /// not send a colon.
 bool isUserName(std::string_view name);
-/// Sets both in one change of the record; a null name keeps the present one.
+/// Sets both in one change of the record; a null name keeps the present one. Keeps the password's
+/// salted hash, never the password; only its first 8 characters count. False when it cannot be
+/// hashed.
 bool HrdwSetLogin(const char* name, const char* password);
 
 struct NetworkSetUp {

@@ -40,7 +40,6 @@ void initHeapX();  ///< empties the heap
 bool checkHeapX(); ///< whether the heap is sound; asked at a warm start, which is a cold one if not
 std::size_t get_heap_X_size();
 std::size_t get_heap_X_available();
-std::byte* get_heap_X_beginadd();
 
 /// Names a place in the non-volatile heap for battery-backed tables. Means the same after a
 /// restart, but not in the partner, whose heap has another past: no mirrored table holds one. 0 is

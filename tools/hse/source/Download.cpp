@@ -256,7 +256,7 @@ private:
         std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
         if (address >> 16 != _strategy.deviceIndex) {
             const std::string name = _strategy.blocks[output.block].tag + "." + nameOf(output.item);
-            std::uint16_t low = CalculateCrc(name.data(), name.size(), 0);
+            std::uint16_t low = CalculateCrc(name.data(), name.size());
             while (low == 0 || isTaken(fdaAddressOf(low)))
                 ++low;
             address = fdaAddressOf(low);
