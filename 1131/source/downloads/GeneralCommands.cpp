@@ -172,7 +172,7 @@ constexpr Row read(LadderCommandCode code, FcpiReplyKind reply, HostResult (*exe
 }
 
 constexpr Row ROWS[] = {
-    read(COMMAND_SCAN_TIME, REPLY_SCAN_TIME,
+    read(COMMAND_SCAN_TIME, REPLY_SCAN_TIME, // and the time to synchronise the partner, in turn
          [](Command& c) { return c.answer<le32>(pLadder->Get_ScanTime()); }),
     download(COMMAND_ANALOG_MODULES, DownloadModules, Use::EveryBlock),
     download(COMMAND_FLOAT_VALUES, DownloadFloat),

@@ -205,7 +205,7 @@ struct Hc {
     }
 
     static void before(Run& run) {
-        const std::uint8_t ladderChanged = ladderSide.getFlagLadderNewDownload();
+        const bool ladderChanged = ladderSide.getFlagLadderNewDownload();
         if (ladderChanged || ucFBlkChangeIO || ucHcBlkChangeIO || !ucHcBlkOnline) {
             log("FBHcExe--> getFlagLadderNewDownload()=%d ucFBlkChangeIO=%d ucHcBlkChangeIO=%d",
                 ladderChanged, ucFBlkChangeIO, ucHcBlkChangeIO);
