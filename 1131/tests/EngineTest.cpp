@@ -372,6 +372,18 @@ TEST_F(EngineTest, SaveModeConvertsTheSafeValuesOfAnalogOutputs) {
     }
 }
 
+TEST_F(EngineTest, PointsAreReachedByTheirChannelNumbers) {
+    start();
+    pLadder->WriteIO(1213, BOOL_ON);
+    pLadder->WriteIO(1214, 0x08); // not the bit of point 4
+    EXPECT_EQ(nvol1131.sPoint[13].bits, 0x08);
+    EXPECT_EQ(pLadder->ReadIO(1213), BOOL_ON);
+    EXPECT_EQ(pLadder->ReadIO(1214), BOOL_OFF);
+    pLadder->WriteIO(1213, BOOL_OFF);
+    EXPECT_EQ(nvol1131.sPoint[13].bits, 0);
+    EXPECT_EQ(pLadder->ReadIO(1218), BOOL_OFF) << "there is no point 8";
+}
+
 TEST_F(EngineTest, TakesPulses) {
     start();
     SPulseChannel& pulses = nvol1131.sDataPulse[2].channel[8 + 3];

@@ -121,6 +121,9 @@ public:
     /// The two halves of the module scan, as far as the ladder drives it.
     void MioScanIn(ScanType type);
     void MioScanOut(ScanType type);
+    /// Sets and reads a point of the digital groups by its channel number.
+    void WriteIO(std::uint16_t channel, std::uint8_t value);
+    std::uint8_t ReadIO(std::uint16_t channel) const;
     /// CRC-16 with the reflected polynomial 0xA001 and the start value 0xFFFF.
     static std::uint16_t CRC_Calc(std::span<const std::uint8_t> data);
 

@@ -170,6 +170,16 @@ void CLadderHW::MioScanOut(ScanType type) {
     failRaised = true;
 }
 
+void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
+    if (std::optional<std::uint16_t> index = ladder::channelIndex(channel))
+        ladder::Channel(*index / 8, *index % 8).store(value);
+}
+
+std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
+    std::optional<std::uint16_t> index = ladder::channelIndex(channel);
+    return index ? ladder::Channel(*index / 8, *index % 8).get() : ladder::BOOL_OFF;
+}
+
 ScanType getLadInScanType() {
     return pLadder->ucLadInScanType;
 }
