@@ -78,7 +78,7 @@ private:
     }
 
     void execute(std::uint8_t tid, Bytes request) {
-        const std::uint8_t result = modbus::executeWrite(_form, request) ? 0 : 1;
+        const Result result = modbus::executeWrite(_form, request) ? WRITTEN : NOT_WRITTEN;
         giveStaticValuesBack();
         _answers.put({FrameClass::ModbusWrite, answerService(), tid, tid, result});
         sendPause.interrupt();
