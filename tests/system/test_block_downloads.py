@@ -179,7 +179,7 @@ class BlockDownloads(ExampleTest):
             if name != "at"
         ]
         read = self.shell(f"qkrm-hse read {' '.join(row.split()[0] for row in rows)}")
-        self.assertEqual(read.splitlines(), rows)
+        self.assertEqual(re.sub(r" \(.*\)", "", read).splitlines(), rows)
 
     def watch_valves(self):
         """From now on. A module that starts writes more than their values at first."""

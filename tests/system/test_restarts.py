@@ -131,6 +131,7 @@ class ControllerAfterAPause(ExampleTest):
         self.shell("qkrm-rack set 1 50%; qkrm-hse download -", blocks)
         self.control("Man")
         self.shell("qkrm-hse write LIC.OUT.VALUE=50")
+        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 50"])  # Auto begins there
         self.control("Auto")
         trace = Trace(self, wait=False)
         self.module.power_off()
