@@ -86,6 +86,8 @@ void Program::rejoin() {
     if (const auto onProfile = value()) {
         _d.preOut.value = *onProfile;
         _d.slope = slopeOf(_d.stepPosn.value);
+    } else if (_d.started && _d.stepPosn.value == 0 && durationOf(1) != 0) {
+        _d.preOut.value = _s.startVal[0]; // where the program goes on
     }
 }
 
@@ -148,7 +150,7 @@ void Program::SetBalTime(float target, float present) {
 
 /// Its last step lands on the program, which goes on from there.
 void Program::BalTime() {
-    _d.balanceLeft = std::min<double>(_d.balanceLeft, _s.balTime) - _dt;
+    _d.balanceLeft -= _dt;
     if (_d.balanceLeft > NO_TIME) {
         if (const auto out = static_cast<float>(_d.out.value + _d.balanceRate * _dt); isNumber(out))
             _d.out.value = out;

@@ -148,6 +148,7 @@ void followDownstream(SpgDynamic& d, Program& program) {
     pauseOutsideAuto(d);
     if (isNumber(d.bkcalIn.value))
         d.out.value = d.bkcalIn.value;
+    program.rejoin();
     program.SetBalTime(d.preOut.value, d.out.value);
     if (downstream(d.bkcalIn.status) == Downstream::Requests)
         d.out.status = INITIALIZATION_ACKNOWLEDGE;

@@ -94,6 +94,41 @@ TEST_F(Spg, ReturnsToItsProfileWithinTheBalanceTime) {
     EXPECT_EQ(position(), (Values{3, 3, 9}));
 }
 
+TEST_F(Spg, AWrittenBalanceTimeIsForTheNextBalance) {
+    set(BAL_TIME, 10);
+    command(START_PROGRAM);
+    block.execute(5);
+    block.start(MAN);
+    setValue(OUT, 50);
+    resume();
+    expectCourse(OUT, {55, 60});
+    set(BAL_TIME, 1);
+    expectCourse(OUT, {65, 70, 75, 80, 85, 90, 95, 100, 100});
+}
+
+TEST_F(Spg, ReturnsToWhereverItsPositionWasPut) {
+    setPoints(START_VAL, {20});
+    set(BAL_TIME, 4);
+    command(START_PROGRAM);
+    block.execute(3);
+    for (const bool throughDownstream : {false, true}) {
+        for (const std::uint8_t segment : {0, 1}) {
+            block.start(throughDownstream ? OOS : MAN);
+            setValue(OUT, 80);
+            accept(STEP_POSN, 2, segment);
+            if (throughDownstream) {
+                feed(BKCAL_IN, 80, INITIALIZATION_REQUEST);
+                block.start(AUTO);
+                feed(BKCAL_IN, 80, GOOD_CASCADE);
+                block.execute();
+            } else {
+                resume();
+            }
+            expectCourse(OUT, {65, 50, 35, 20, 40, 60});
+        }
+    }
+}
+
 TEST_F(Spg, AFirstStartBalancesToTheFirstValue) {
     setPoints(START_VAL, {60});
     set(BAL_TIME, 2);
