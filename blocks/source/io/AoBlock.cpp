@@ -122,7 +122,10 @@ struct Ao : RackOutput<Ao> {
     static bool sharesUnits(const Run& run) { return !run.d.unitsRefused; }
 
     static HcResult write(const Run& run) { return WrAo(run.d.out, run.s.channel); }
-    static void notWritten(Run& run, std::uint8_t status) { run.d.out.status = status; }
+    /// The readback tells the blocks upstream, which otherwise wind up.
+    static void notWritten(Run& run, std::uint8_t status) {
+        run.d.out.status = run.d.simulate.transducer.status = status;
+    }
 };
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "TestBlocks.h"
 #include "TestRack.h"
 #include "TestShell.h"
+#include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 
@@ -21,6 +22,7 @@ enum : std::uint16_t {
     FAULT_TO_VALUE = 1 << 6,
     AT_RESTART = 1 << 7,
     TO_MAN = 1 << 8,
+    PV_FOR_ANSWER = 1 << 9,
 };
 
 /// An analog output of percent on a 4AO point of 4 to 20 mA, with a period of one second.
@@ -88,6 +90,45 @@ TEST_F(Ao, FollowsItsCascade) {
     block.execute();
     EXPECT_EQ(block.errors(), 0);
     EXPECT_FLOAT_EQ(current(), 12.0f);
+}
+
+TEST_F(Ao, TellsItsControllerOfAPulledModule) {
+    block.at<bits16>(IO_OPTS) = PV_FOR_ANSWER;
+    block.at<bits16>(STATUS_OPTS) = PROPAGATE_FAULT_BACKWARD;
+    LoneBlock pid{kPidBlock, 6};
+    pid.at<FloatStatus>(IN) = {GOOD, 40.0f};
+    pid.at<FloatStatus>(SP).value = 40.0f;
+    pid.at<FloatStatus>(OUT).value = 27.0f;
+    pid.at<befloat>(GAIN) = 1.0f;
+    pid.at<befloat>(RESET) = 1.0f;
+    pid.at<FloatStatus>(BKCAL_IN) = {GOOD_CASCADE, 27.0f};
+    pid.start();
+    const auto run = [&](int times) {
+        while (times-- > 0) {
+            pid.execute();
+            casIn() = pid.at<FloatStatus>(OUT);
+            block.execute();
+            pid.at<FloatStatus>(BKCAL_IN) = block.at<FloatStatus>(BKCAL_OUT);
+        }
+        return block.at<FloatStatus>(SP).value.get();
+    };
+    block.at<FloatStatus>(SP).value = 27.0f;
+    block.start(AUTO);
+    block.mode().target = AUTO | CAS;
+    EXPECT_NEAR(run(9), 27, 0.01);
+    ASSERT_EQ(block.mode().actual, CAS);
+
+    point.result = HC_FAULTY;
+    run(2);
+    EXPECT_EQ(answer(), BAD_DEVICE_FAILURE);
+    EXPECT_EQ(block.at<FloatStatus>(READBACK).status, BAD_DEVICE_FAILURE);
+    pid.at<FloatStatus>(IN).value = 30.0f;
+    EXPECT_NEAR(run(50), 27, 0.01) << "does not wind up";
+    pid.at<FloatStatus>(IN).value = 40.0f;
+    point.result = HC_DONE;
+    EXPECT_NEAR(run(9), 27, 0.01);
+    EXPECT_EQ(pid.mode().actual, AUTO);
+    EXPECT_EQ(answer(), GOOD_CASCADE);
 }
 
 TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
