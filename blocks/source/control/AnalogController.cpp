@@ -81,12 +81,21 @@ FBWriteResult switchBypass(BlockWrite& write) {
         return WRITE_OUT_OF_RANGE;
     if (value == BYPASS_ON && !(pid.s.controlOpts & BYPASS_ENABLE))
         return WRITE_BAD_INDEX;
-    if (value == BYPASS_OFF && pid.s.bypass == BYPASS_ON) {
-        pid.d.sp.value = pid.d.pv.value;
-        pid.d.previousActual = MAN; // control begins anew, at the present output
+    if (pid.s.bypass != 0 && value != pid.s.bypass) {
+        const float continuing =
+            value == BYPASS_OFF ? pid.d.pv.value.get()
+                                : pid.s.pvScale.value(pid.s.outScale.fraction(pid.d.out.value));
+        if (isNumber(continuing))
+            pid.d.sp.value = continuing;
+        pid.d.ramp.start(pid.d.sp.value);
+        if (value == BYPASS_OFF && isAutomatic(pid.d.previousActual))
+            pid.d.previousActual = AFTER_BYPASS;
+        // A cascade has to begin anew, from that setpoint.
+        if (pid.s.mode.actual != OOS)
+            pid.d.bkcalOut.status = pid.d.rcasOut.status = NOT_INVITED;
+        if (pid.s.mode.actual & (CAS | RCAS))
+            pid.s.mode.actual = AUTO;
     }
-    if (value == BYPASS_ON && pid.s.bypass == BYPASS_OFF)
-        pid.d.sp.value = pid.s.pvScale.value(pid.s.outScale.fraction(pid.d.out.value));
     pid.s.bypass = value;
     return WRITE_DONE;
 }
@@ -137,9 +146,10 @@ float AnalogController::withOffsets(float proportional) const {
     const float bias = s.outScale.fraction(s.bias);
     const float feedForward = s.ffScale.fraction(d.ffVal.value) * s.ffGain;
     if (!isAutomatic(d.previousActual)) {
-        const bool fromOut = s.bumplessType == FROM_OUT || s.bumplessType == FROM_OUT_WITH_STEP;
-        const bool steps =
-            s.bumplessType == FROM_OUT_WITH_STEP || s.bumplessType == FROM_BIAS_WITH_STEP;
+        const std::uint8_t start =
+            d.previousActual == AFTER_BYPASS ? std::uint8_t{FROM_OUT} : s.bumplessType;
+        const bool fromOut = start == FROM_OUT || start == FROM_OUT_WITH_STEP;
+        const bool steps = start == FROM_OUT_WITH_STEP || start == FROM_BIAS_WITH_STEP;
         kept.term = std::isfinite(feedForward) ? feedForward : 0.0f;
         offset = (fromOut ? s.outScale.fraction(d.out.value) - bias : 0.0f) -
                  (steps ? 0.0f : proportional) - kept.term;

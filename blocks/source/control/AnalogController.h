@@ -7,6 +7,9 @@
 namespace blocks::control {
 
 enum Bypass : std::uint8_t { BYPASS_OFF = 1, BYPASS_ON = 2 };
+/// In previousActual: the bypass has ended. Control begins anew at the present output, whatever
+/// BUMPLESS_TYPE says.
+inline constexpr std::uint8_t AFTER_BYPASS = 0;
 
 /// BUMPLESS_TYPE: where the output starts when automatic control begins.
 enum Start : std::uint8_t {
@@ -108,7 +111,7 @@ struct AnalogCore {
 
 /// OUT by hand: within its limits, or `unlimited` up to a tenth of its span beyond the scale.
 FBWriteResult writeOutput(BlockWrite& write, bool unlimited);
-/// Switching the bypass keeps the output: the setpoint takes the value that continues it.
+/// Switching the bypass keeps the output: the setpoint takes the value that continues it, at once.
 FBWriteResult switchBypass(BlockWrite& write);
 
 /// The rules in which the two differ.

@@ -197,6 +197,37 @@ TEST_F(Pid, BypassContinuesTheOutput) {
     EXPECT_NEAR(out(), 70.0f, 1e-3);
 }
 
+TEST(Bypass, SwitchingItInAutoKeepsTheOutput) {
+    sRsPrmUsed.featureSel |= FEATURE_BYPASS_IN_AUTO;
+    for (const BlockType* type : {&kEpidBlock, &kApidBlock})
+        for (std::uint8_t bumplessType = 0; bumplessType < 4; ++bumplessType) {
+            LoneBlock pid{*type};
+            pid.at<FloatStatus>(IN) = pid.at<FloatStatus>(SP) = {GOOD, 30.0f};
+            pid.at<FloatStatus>(BKCAL_IN) = {GOOD_CASCADE, 0.0f};
+            pid.at<befloat>(GAIN) = 2.0f;
+            pid.at<befloat>(RESET) = 10.0f;
+            pid.at<befloat>(BIAS) = 43.0f;
+            pid.at<befloat>(SP_RATE_UP) = pid.at<befloat>(SP_RATE_DN) = 1.0f;
+            pid.at<bits16>(CONTROL_OPTS) = 1;
+            pid.at<std::uint8_t>(BUMPLESS_TYPE) = bumplessType;
+            pid.at<FloatStatus>(OUT).value = 43.0f;
+            pid.start();
+            pid.at<FloatStatus>(IN).value = 28.0f;
+            pid.execute(3);
+            pid.at<FloatStatus>(IN).value = 30.0f;
+            pid.execute();
+            const float before = pid.at<FloatStatus>(OUT).value;
+            for (const std::uint8_t bypass : {2, 1, 2, 1}) {
+                EXPECT_EQ(pid.write(BYPASS, bypass), WRITE_DONE);
+                for (int i = 0; i < 3; ++i) {
+                    pid.execute();
+                    EXPECT_NEAR(pid.at<FloatStatus>(OUT).value, before, 1e-3)
+                        << type->mnemonic << ' ' << int{bumplessType} << ' ' << int{bypass};
+                }
+            }
+        }
+}
+
 TEST(EnhancedPid, HasThreeMoreParameters) {
     EXPECT_EQ(kPidBlock.find(66), nullptr);
     ASSERT_NE(kEpidBlock.find(66), nullptr);

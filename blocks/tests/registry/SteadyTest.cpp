@@ -10,10 +10,12 @@
 
 #include "LivelyBlock.h"
 #include "RackBlocks.h"
+#include "Setting.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <blocks/names/Logic.h>
 #include <blocks/names/Transfer.h>
@@ -34,16 +36,14 @@ enum Event : unsigned {
     TRACKING = 1 << 5,
     FAULT_STATE = 1 << 6, ///< of the resource block
     MOVE = 1 << 7,        ///< measurement and setpoints, while the block does not control
+    BYPASSING = 1 << 8,   ///< or no longer
     // one of the targets
-    OUT_OF_SERVICE = 1 << 8,
+    OUT_OF_SERVICE = 1 << 9,
 };
-constexpr unsigned EVENTS = 8;
+constexpr unsigned EVENTS = 9;
 
-struct Setting {
-    ParameterName name;
-    double value;
-    std::uint8_t element = 1; ///< of an array or scale
-};
+constexpr std::uint16_t LOOP_OPTIONS = TRACK_ENABLE | BYPASS_ENABLE;
+constexpr std::uint8_t BYPASS_ON = 2;
 
 struct Scene {
     const char* name;
@@ -58,7 +58,7 @@ struct Scene {
 };
 
 const std::vector<Setting> LOOP = {{GAIN, 2}, {RESET, 10}, {RATE, 5},
-                                   {SP, 40},  {OUT, 55},   {CONTROL_OPTS, TRACK_ENABLE}};
+                                   {SP, 40},  {OUT, 55},   {CONTROL_OPTS, LOOP_OPTIONS}};
 
 const Scene SCENES[] = {
     {"Pid", kPidBlock, LOOP, {{OUT, BKCAL_IN}}},
@@ -120,6 +120,9 @@ protected:
     Steady() {
         startScan();
         execute({0});
+        auto features = read<bits16>(0, FEATURE_SEL);
+        features |= FEATURE_BYPASS_IN_AUTO;
+        EXPECT_EQ(write(0, FEATURE_SEL, features), WRITE_DONE);
         for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = block.type.find(i);
              ++i)
             if (parameter->role == Role::Input)
@@ -133,7 +136,8 @@ protected:
     }
     std::uint8_t* place(ParameterName name) {
         const std::uint16_t index = block.type.indexOf(name);
-        return index ? block.type.find(index)->place(block, index) : nullptr;
+        const Parameter* parameter = index ? block.type.find(index) : nullptr;
+        return parameter ? parameter->place(block, index) : nullptr;
     }
     FloatStatus* value(ParameterName name) { return reinterpret_cast<FloatStatus*>(place(name)); }
 
@@ -144,36 +148,22 @@ protected:
                    : reinterpret_cast<DiscreteStatus*>(place(name))->value;
     }
 
-    /// Past the checks that depend on the mode; a host writes what has consequences.
-    void put(const Setting& setting) {
-        const Parameter& parameter = *block.type.find(block.type.indexOf(setting.name));
-        const DataType& data = *parameter.type;
-        const auto number = static_cast<float>(setting.value);
-        std::uint8_t* at = place(setting.name);
-        if (setting.name == CHANNEL)
-            EXPECT_EQ(write(slot, CHANNEL, be16{static_cast<std::uint16_t>(number)}), WRITE_DONE);
-        else if (setting.name == OUT_D) // where that starts a jog
-            EXPECT_EQ(write(slot, OUT_D, DiscreteStatus{GOOD, static_cast<std::uint8_t>(number)}),
-                      WRITE_DONE);
-        else if (isFloat(parameter))
-            *reinterpret_cast<FloatStatus*>(at) = {GOOD, number};
-        else if (data.size == sizeof(DiscreteStatus))
-            *reinterpret_cast<DiscreteStatus*>(at) = {GOOD, static_cast<std::uint8_t>(number)};
-        else if (data.size >= sizeof(befloat))
-            *reinterpret_cast<befloat*>(at + data.range(setting.element).offset) = number;
-        else
-            *at = static_cast<std::uint8_t>(number);
-    }
+    void put(const Setting& setting) { ::put(block, setting); }
 
     // --- the neighbours --------------------------------------------------------------------------
 
-    /// What goes back to a block upstream or a remote host, which holds its value otherwise.
+    bool isBypassed() { return place(BYPASS) && *place(BYPASS) == BYPASS_ON; }
+
+    /// What comes from a block upstream or a remote host, which holds its value. The setpoint of a
+    /// bypassed block is its output: they follow it until the cascade is closed.
     void answerUpstream(ParameterName input, ParameterName answer, float held) {
         FloatStatus* in = value(input);
         const FloatStatus* back = value(answer);
         if (!in || !back)
             return;
         const bool asked = (back->status & WITHOUT_LIMITS) == INITIALIZATION_REQUEST;
+        if (isBypassed())
+            held = blocks::downstream(back->status) == Downstream::Ready ? in->value : back->value;
         *in = {asked ? INITIALIZATION_ACKNOWLEDGE : GOOD_CASCADE, held};
     }
     void runNeighbours() {
@@ -215,9 +205,35 @@ protected:
     void move() {
         if (!value(RCAS_IN) || !value(IN))
             return;
-        setpoint = static_cast<float>(random() % 100);
-        value(IN)->value = value(SP)->value = setpoint;
+        setpoint = value(IN)->value = static_cast<float>(random() % 100);
+        if (!isBypassed())
+            value(SP)->value = setpoint;
         runNeighbours();
+    }
+    /// With setpoint rates and a BUMPLESS_TYPE, which move the output when they are there later.
+    void switchBypass() {
+        if (!place(BYPASS) || !isNumber(value(PV)->value)) // which becomes the setpoint
+            return;
+        put({SP_RATE_UP, happens(2) ? 1 : INFINITE});
+        put({SP_RATE_DN, happens(2) ? 1 : INFINITE});
+        if (place(BUMPLESS_TYPE) && controlledFor > 1)
+            *place(BUMPLESS_TYPE) = random() % 4;
+        write(slot, BYPASS, static_cast<std::uint8_t>(isBypassed() ? 1 : BYPASS_ON));
+        if (block.staticArea.mode.actual == OOS && !isBypassed()) // PV is old there
+            value(SP)->value = setpoint;
+        hasSwitched = true;
+    }
+    /// What was for one execution only.
+    void restore() {
+        controlledFor = controls() && !spoiled ? controlledFor + 1 : 0;
+        if (spoiled)
+            *std::exchange(spoiled, nullptr) = sound;
+        if (std::exchange(hasSwitched, false)) {
+            put({SP_RATE_UP, INFINITE});
+            put({SP_RATE_DN, INFINITE});
+            if (place(BUMPLESS_TYPE))
+                *place(BUMPLESS_TYPE) = 0;
+        }
     }
     /// For this execution only.
     void spoilAnInput(Event how) {
@@ -267,6 +283,9 @@ protected:
             if (!controls())
                 move();
             break;
+        case BYPASSING:
+            switchBypass();
+            break;
         case OUT_OF_SERVICE:
             break;
         }
@@ -283,6 +302,8 @@ protected:
         std::vector<std::uint8_t>(scene.outputs.size(), GOOD_CASCADE);
     FloatStatus* spoiled = nullptr;
     FloatStatus sound{};
+    bool hasSwitched = false; ///< the bypass
+    int controlledFor = 0;    ///< executions
     std::string happened;
 };
 
@@ -343,8 +364,7 @@ TEST_P(Steady, NoOutputMovesByItself) {
             draw();
         execute({slot});
         happened += '.';
-        if (spoiled)
-            *std::exchange(spoiled, nullptr) = sound;
+        restore();
         const std::vector<float> now = outputs();
         for (std::size_t k = 0; k < now.size(); ++k)
             ASSERT_NEAR(now[k], before[k], 0.01)
