@@ -109,9 +109,6 @@ void NewLinkAnnunciation(std::uint16_t index, bool linked);
 extern bool DGB_INTLINK;
 /// Whether a link or subscription ends at the input.
 bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
-/// Whether anything feeds the input. The status alone does not tell: a linked input is out of
-/// service when its source is.
-bool isConnected(const Block& block, ParameterName input);
 
 // --- execution -----------------------------------------------------------------------------------
 

@@ -140,11 +140,6 @@ enum : std::uint8_t { LIMITS = 0x03, QUALITY = 0xC0, WITHOUT_LIMITS = 0xFC };
 constexpr void setLimits(std::uint8_t& status, std::uint8_t limits) {
     status = static_cast<std::uint8_t>((status & WITHOUT_LIMITS) | limits);
 }
-/// The status of an input that nobody feeds.
-constexpr bool isUnconnected(std::uint8_t status) {
-    const int reason = status & WITHOUT_LIMITS;
-    return reason == BAD_OUT_OF_SERVICE || reason == BAD_NOT_CONNECTED;
-}
 
 struct FloatStatus {
     std::uint8_t status;

@@ -1,10 +1,10 @@
 // The analog alarm, and its enhanced registration EAALM, which also tells of a failed input.
 //
-// Four limits watch the filtered input. They are fixed, or follow the setpoint PSP; then a change
-// of PSP moves them out by its size, and they close in again at their rates. An alarm is raised
-// only when its limit has been passed for longer than IGNORE_TIME.
+// Four limits watch the filtered input. They are fixed, or follow the setpoint PSP while there is
+// one; then a change of PSP moves them out by its size, and they close in again at their rates. An
+// alarm is raised only when its limit has been passed for longer than IGNORE_TIME.
 
-#include <blocks/FBAccess.h>
+#include <blocks/Inputs.h>
 #include <blocks/LimitAlarms.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
@@ -53,7 +53,7 @@ struct AalmDynamic : AlarmedDynamic {
     PerAlarm timeBeyond{};
     befloat previousPsp = 0.0f;
 
-    bool hasSetpoint() const { return (psp.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE; }
+    bool hasSetpoint() const { return !isAbsent(psp.status); }
 };
 
 /// An alarm's priority and fixed limit, and its limit in force.
@@ -184,8 +184,7 @@ void Aalm::run(Run& run) {
     if (measured)
         d.pv.value = filtered(d.pv.value, d.in.value, s.pvFtime, run.dt());
 
-    const bool follows = d.hasSetpoint() || CheckInputLinked(run.slot, run.type.indexOf(PSP));
-    const std::uint8_t ofSetpoint = follows ? trueStatus(d.psp) & QUALITY : QUALITY;
+    const std::uint8_t ofSetpoint = d.hasSetpoint() ? trueStatus(d.psp) & QUALITY : QUALITY;
     if (measured && isUsable(ofSetpoint, s.statusOpts)) {
         expand(s, d, run.dt());
         d.preOutAlm = {std::min(d.pv.status, ofSetpoint),

@@ -5,7 +5,7 @@
 // equation's result gets a gain, a bias and limits. After Man, OUT returns to it within BAL_TIME.
 
 #include <blocks/Balance.h>
-#include <blocks/FBAccess.h>
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -157,9 +157,13 @@ float infinityLike(float dividend) {
     return dividend > 0 ? INFINITE : -INFINITE;
 }
 
-bool isInUse(const ArthBlock& arth, std::size_t term) {
-    constexpr ParameterName INPUTS[TERMS] = {IN_1, IN_2, IN_3};
-    return isConnected(arth, INPUTS[term]);
+/// Of all equations only a sum is wrong without a term whose source is out of service.
+bool takesPart(const ArthBlock& arth, std::size_t term) {
+    const std::uint8_t status = arth.d.terms[term].status;
+    if (!isAbsent(status))
+        return true;
+    const auto input = static_cast<std::uint16_t>(arth.type.indexOf(IN_1) + term);
+    return arth.s.arithType == SUM && isMissed(arth, input, status);
 }
 
 /// PV and those terms whose inputs count.
@@ -172,7 +176,7 @@ float summed(const ArthBlock& arth, const Terms& terms) {
         const std::uint8_t status = d.terms[i].status;
         const int option = (status >= UNCERTAIN ? INPUT_USE_UNCERTAIN_IN_1 : INPUT_USE_BAD_IN_1)
                            << 2 * i;
-        if ((status >= GOOD || (s.inputOpts & option)) && isInUse(arth, i)) {
+        if ((status >= GOOD || (s.inputOpts & option)) && takesPart(arth, i)) {
             sum += terms[i];
             ++count;
         }
@@ -213,13 +217,13 @@ float solved(const ArthBlock& arth) {
     }
 }
 
-/// PV's, or while that is good, the status of the first of the worst terms that are connected.
+/// PV's, or while that is good, the status of the first of the worst terms that take part.
 std::uint8_t resultStatus(const ArthBlock& arth) {
     std::uint8_t status = arth.d.pv.status;
     if (status >= GOOD)
         for (std::size_t i = 0; i < TERMS; ++i)
             if (const std::uint8_t ofTerm = arth.d.terms[i].status;
-                ofTerm < GOOD && ofTerm < (status & QUALITY) && isInUse(arth, i))
+                ofTerm < GOOD && ofTerm < (status & QUALITY) && takesPart(arth, i))
                 status = ofTerm;
     return status;
 }

@@ -5,7 +5,7 @@
 // all goes back to what the last good one left.
 
 #include "calculation/Formula.h"
-#include <blocks/FBAccess.h>
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -115,15 +115,15 @@ FBWriteResult writeLine(BlockWrite& write) {
 
 // --- the block -----------------------------------------------------------------------------------
 
-/// The worst status of the inputs, but for those that were never used: they are out of service
-/// without being linked to something that is.
+/// The worst status of the inputs, but for those that were never used. A formula must not compute
+/// with what a block out of service has left.
 std::uint8_t commonStatus(const FmthBlock& fmth) {
     constexpr int NONE = 256;
     int worst = NONE;
     const auto consider = [&](const auto& inputs, std::uint16_t index) {
         for (const auto& input : inputs) {
             if (input.status < worst && ((input.status & WITHOUT_LIMITS) != BAD_OUT_OF_SERVICE ||
-                                         CheckInputLinked(fmth.slot, index)))
+                                         isMissed(fmth, index, input.status)))
                 worst = input.status;
             ++index;
         }

@@ -4,6 +4,7 @@
 // snapshot. Flow that was taken while an input was not good is totalled on its own too; its share
 // decides the quality of OUT.
 
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
@@ -321,7 +322,7 @@ Increment takeIncrement(const IntgBlock& intg, std::size_t n) {
     const IntgStatic& s = intg.s;
     const FloatStatus& in = intg.d.in[n];
     Reading& last = intg.d.readings[n];
-    if (isUnconnected(in.status)) {
+    if (isAbsent(in.status)) {
         last.value = isNumber(in.value) ? in.value : last.value;
         return {};
     }

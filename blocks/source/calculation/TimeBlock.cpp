@@ -5,7 +5,7 @@
 // remaining time is below 0, a pulse already when it is 0. The timer goes on in Man, where only
 // OUT_D is the operator's.
 
-#include <blocks/FBAccess.h>
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Logic.h>
@@ -266,24 +266,27 @@ struct Time {
     static void run(Run& run);
 };
 
-/// Of the inputs that are connected. Only a value of 1 is true.
+/// Of the inputs that are present. Only a value of 1 is true.
 bool combined(const TimeStatic& s, const TimeDynamic& d) {
-    int connected = 0, on = 0;
+    int present = 0, on = 0;
     for (std::size_t i = 0; i < d.in.size(); ++i) {
-        if (!isUnconnected(d.in[i].status)) {
-            ++connected;
+        if (!isAbsent(d.in[i].status)) {
+            ++present;
             on += (d.in[i].value == 1) != (s.invertOpts >> i & 1);
         }
     }
     if (s.combType == ALL)
-        return on == connected && on != 0;
+        return on == present && on != 0;
     if (s.combType >= EVEN)
         return on % 2 == s.combType - EVEN;
     return s.combType >= EXACTLY_1 ? on == s.combType - EXACTLY_1 + 1 : on >= s.combType;
 }
 
-void restart(const TimeStatic& s, TimeDynamic& d, bool pv) {
-    if (isUnconnected(d.resetIn.status)) // written by a host: it counts once
+void restart(const Time::Run& run, bool pv) {
+    const TimeStatic& s = run.s;
+    TimeDynamic& d = run.d;
+    // Written by a host it counts once.
+    if (isAbsent(d.resetIn.status) && !CheckInputLinked(run.slot, run.type.indexOf(RESET_IN)))
         d.resetIn.value = 0;
     d.nStart = 0;
     const std::uint8_t state = kBehaviours[s.timerType].startStates[pv];
@@ -312,7 +315,7 @@ void advance(const Step& step, float dt) {
 
 /// After an input has failed, the times are uncertain until they begin anew.
 void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
-    const bool complete = isUsable(d.elapsed.status) || isUnconnected(d.elapsed.status);
+    const bool complete = isUsable(d.elapsed.status) || d.elapsed.status == BAD_OUT_OF_SERVICE;
     d.elapsed.status = d.remaining.status = complete ? GOOD : UNCERTAIN;
     if (d.elapsed.value >= s.timerSp)
         d.elapsed.status |= HIGH_LIMITED;
@@ -320,14 +323,20 @@ void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
         d.remaining.status |= LOW_LIMITED;
 }
 
-/// Whether the inputs that are connected can all be used.
+/// Whether the inputs that are present can all be used. Of conditions that must all hold none may
+/// be missed.
 bool hasItsInputs(const Time::Run& run) {
-    const auto serves = [&run](const DiscreteStatus& input, ParameterName name) {
-        return isUsable(input.status, run.s.statusOpts) || !isConnected(run, name);
+    const auto fails = [options = std::uint16_t{run.s.statusOpts}](const DiscreteStatus& input) {
+        return !isUsable(input.status, options) && !isAbsent(input.status);
     };
-    const auto& in = run.d.in;
-    return serves(in[0], IN_D1) && serves(in[1], IN_D2) && serves(in[2], IN_D3) &&
-           serves(in[3], IN_D4) && serves(run.d.resetIn, RESET_IN);
+    if (std::ranges::any_of(run.d.in, fails) || fails(run.d.resetIn))
+        return false;
+    if (run.s.combType != ALL)
+        return true;
+    std::uint16_t input = run.type.indexOf(IN_D1);
+    return std::ranges::none_of(run.d.in, [&run, &input](const DiscreteStatus& condition) {
+        return isMissed(run, input++, condition.status);
+    });
 }
 
 void Time::run(Run& run) {
@@ -339,7 +348,7 @@ void Time::run(Run& run) {
         const bool pv = combined(s, d);
         if ((d.resetIn.value == 1 && d.previousResetIn == 0) ||
             (s.mode.actual == AUTO && d.lastMode != AUTO))
-            restart(s, d, pv);
+            restart(run, pv);
         else
             advance({s, d, pv}, run.dt());
         judgeTimes(s, d);

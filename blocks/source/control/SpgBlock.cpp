@@ -7,12 +7,10 @@
 
 #include "control/SetpointProgram.h"
 
-#include <blocks/FBAccess.h>
+#include <blocks/Inputs.h>
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>
 #include <blocks/names/Control.h>
-
-#include <utility>
 
 namespace blocks {
 
@@ -120,10 +118,8 @@ void Spg::modeInput(Run& run) {
     ModeCalcInput& input = d.modeInput;
     input.statusOpts = run.s.statusOpts;
     input.in = GOOD;
-    const std::pair<std::uint8_t, ParameterName> signals[] = {
-        {d.start.status, START}, {d.pause.status, PAUSE}, {d.resetIn.status, RESET_IN}};
-    for (const auto& [status, name] : signals)
-        if (isConnected(run, name))
+    for (const std::uint8_t status : {d.start.status, d.pause.status, d.resetIn.status})
+        if (!isAbsent(status))
             input.in = std::min(input.in, status);
     const std::uint8_t answer = uncertainAsGood(trueStatus(d.bkcalIn), input.statusOpts);
     input.bkcalIn = run.s.startType != AT_START_VAL ? std::uint8_t{GOOD}
@@ -178,9 +174,18 @@ void start(SpgDynamic& d, Program& program) {
     d.state = RUNNING;
 }
 
-void runProgram(const SpgStatic& s, SpgDynamic& d, Program& program) {
+/// The program must not go on because the block that pauses it went out of service.
+bool isPaused(const SpgBlock& spg) {
+    const DiscreteStatus& pause = spg.d.pause;
+    return isOn(pause, spg.s.statusOpts) ||
+           (pause.value != 0 && isMissed(spg, spg.type.indexOf(PAUSE), pause.status));
+}
+
+void runProgram(const SpgBlock& spg, Program& program) {
+    const SpgStatic& s = spg.s;
+    SpgDynamic& d = spg.d;
     const bool deviates = d.dvHiAlm.state >= ACTIVE_REPORTED || d.dvLoAlm.state >= ACTIVE_REPORTED;
-    d.pauseCause = (isOn(d.pause, s.statusOpts) ? PAUSE_INPUT : 0) | (deviates ? DEVIATION : 0);
+    d.pauseCause = (isPaused(spg) ? PAUSE_INPUT : 0) | (deviates ? DEVIATION : 0);
     if (d.pauseCause != 0 && d.state != READY)
         d.state = PAUSED;
     switch (d.state) {
@@ -218,7 +223,7 @@ void Spg::run(Run& run) {
         else if (s.mode.actual == MAN)
             obeyOperator(s, d, program);
         else
-            runProgram(s, d, program);
+            runProgram(run, program);
     }
     d.command = NO_COMMAND;
 }

@@ -123,10 +123,4 @@ bool CheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
     return shellSide.FbsCheckInputLinked(slot, relativeIndex);
 }
 
-bool isConnected(const Block& block, ParameterName input) {
-    const std::uint16_t index = block.type.indexOf(input);
-    const std::uint8_t status = *block.type.find(index)->place(block, index);
-    return !isUnconnected(status) || CheckInputLinked(block.slot, index);
-}
-
 } // namespace blocks

@@ -70,6 +70,18 @@ TEST_F(Aalm, ItsLimitsFollowTheSetpointAndMakeRoomForItsSteps) {
     EXPECT_EQ(status(OUT_ALM), BAD);
 }
 
+TEST_F(Aalm, ItsFixedLimitsStandInForASetpointThatIsOutOfServiceOrGone) {
+    testShell::inputsLinked = true;
+    set(HI_HI_LIM, 90);
+    feed(PSP, 95);
+    block.start();
+    EXPECT_EQ(alarmsAt({99, 99}), "00");
+    feed(PSP, 95, BAD_OUT_OF_SERVICE);
+    EXPECT_EQ(alarmsAt({99, 99, 0}), "010");
+    feed(PSP, 95, BAD_NOT_CONNECTED);
+    EXPECT_EQ(alarmsAt({99, 99}), "01");
+}
+
 TEST_F(Aalm, FiltersItsInputAndTellsOfItsFailure) {
     options(INVERT_OPTS, 1 << 5);
     block.start();

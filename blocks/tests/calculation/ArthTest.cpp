@@ -1,4 +1,5 @@
 #include "CoreTest.h"
+#include "TestShell.h"
 #include <blocks/names/Calculation.h>
 
 namespace {
@@ -90,6 +91,14 @@ TEST_F(Arth, CountsTermsByTheirStatusAndShowsTheWorst) {
     feed(IN_3, NAN);
     block.execute();
     EXPECT_EQ(status(OUT), BAD);
+}
+
+TEST_F(Arth, AnAverageIsThatOfTheOtherTransmittersWhileOneIsRepaired) {
+    testShell::inputsLinked = true;
+    choose(ARITH_TYPE, 6);
+    feed(IN_1, 3, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {13 / 3.0f});
+    EXPECT_EQ(status(OUT), GOOD);
 }
 
 TEST_F(Arth, ReturnsFromManWithinTheBalanceTime) {

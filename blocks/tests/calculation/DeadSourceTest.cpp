@@ -1,9 +1,9 @@
-// An input is out of service because nobody uses it, or because the block that feeds it is: only
-// then does it count.
+// A block out of service takes no other one with it, unless the result would be wrong without its
+// value.
 
 #include "TestBlocks.h"
+#include "TestShell.h"
 #include <blocks/ModeCalc.h>
-#include <blocks/Shell.h>
 #include <blocks/Types.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Logic.h>
@@ -14,30 +14,46 @@ namespace {
 
 using namespace names;
 
-std::uint16_t linked = 0;
+enum Outcome : std::uint8_t { GOES_ON, TURNS_BAD };
 
-TEST(DeadSource, MakesTheResultBad) {
-    shellSide.FbsCheckInputLinked = [](auto, auto index) { return index == linked; };
+TEST(DeadSource, CountsOnlyWhereTheResultWouldBeWrong) {
+    enum : std::uint8_t { FLOW = 1, AVERAGE = 6, SUM = 7 }; // ARITH_TYPE
+    enum : std::uint8_t { AND, OR, TWO_OF_THEM };           // COMB_TYPE
     const struct {
         const BlockType& type;
-        ParameterName used, input, output;
-    } cases[] = {{kFmthBlock, IN_1, IN_10, OUT_2},      {kFmthBlock, IN_1, IN_D4, OUT_D1},
-                 {kSarthBlock, IN, IN_3, OUT},          {kStimeBlock, IN_D1, IN_D4, OUT_D},
-                 {kStimeBlock, IN_D1, RESET_IN, OUT_D}, {kSaalmBlock, IN, PSP, OUT_ALM}};
-    for (const auto& [type, used, input, output] : cases) {
-        linked = 0;
+        ParameterName choice;
+        std::uint8_t chosen;
+        ParameterName input, output;
+        Outcome outcome;
+    } cases[] = {
+        {kFmthBlock, OP_CMD_FMTH, 0, IN_10, OUT_2, TURNS_BAD},
+        {kFmthBlock, OP_CMD_FMTH, 0, IN_D4, OUT_D1, TURNS_BAD},
+        {kSarthBlock, ARITH_TYPE, SUM, IN_3, OUT, TURNS_BAD},
+        {kSarthBlock, ARITH_TYPE, AVERAGE, IN_3, OUT, GOES_ON},
+        {kSarthBlock, ARITH_TYPE, FLOW, IN_1, OUT, GOES_ON},
+        {kStimeBlock, COMB_TYPE, AND, IN_D4, OUT_D, TURNS_BAD},
+        {kStimeBlock, COMB_TYPE, AND, RESET_IN, OUT_D, GOES_ON},
+        {kStimeBlock, COMB_TYPE, OR, IN_D4, OUT_D, GOES_ON},
+        {kStimeBlock, COMB_TYPE, TWO_OF_THEM, IN_D4, OUT_D, GOES_ON},
+        {kSaalmBlock, OUT_ALM_SUM, 15, PSP, OUT_ALM, GOES_ON},
+    };
+    testShell::inputsLinked = true;
+    for (const auto& [type, choice, chosen, input, output, outcome] : cases) {
         LoneBlock block(type);
-        const auto statusOf = [&](ParameterName name) -> std::uint8_t& {
-            const std::uint16_t index = type.indexOf(name);
+        const auto statusOf = [&](std::uint16_t index) -> std::uint8_t& {
             return *type.find(index)->place(block.block(), index);
         };
-        statusOf(used) = GOOD;
+        for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = type.find(i); ++i)
+            if (parameter->role == Role::Input)
+                statusOf(i) = GOOD;
+        block.at<std::uint8_t>(choice) = chosen;
         block.start();
         block.execute();
-        EXPECT_TRUE(isUsable(statusOf(output))) << type.mnemonic;
-        linked = type.indexOf(input);
+        EXPECT_TRUE(isUsable(statusOf(type.indexOf(output)))) << type.mnemonic;
+        statusOf(type.indexOf(input)) = BAD_OUT_OF_SERVICE;
         block.execute();
-        EXPECT_FALSE(isUsable(statusOf(output))) << type.mnemonic << ' ' << input.text;
+        EXPECT_EQ(isUsable(statusOf(type.indexOf(output))), outcome == GOES_ON)
+            << type.mnemonic << ' ' << int{chosen} << ' ' << input.text;
     }
 }
 

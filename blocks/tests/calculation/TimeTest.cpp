@@ -1,4 +1,5 @@
 #include "CoreTest.h"
+#include "TestShell.h"
 #include <blocks/names/Logic.h>
 
 namespace {
@@ -136,6 +137,28 @@ TEST_F(Time, RestartsOnceForAResetThatAHostWrites) {
     EXPECT_EQ(play("1111").out, "1011");
     EXPECT_EQ(discrete(RESET_IN), 0);
     EXPECT_EQ(block.at<be16>(N_START), 0);
+}
+
+TEST_F(Time, AVoteTripsWithoutTheSwitchUnderRepair) {
+    testShell::inputsLinked = true;
+    choose(COMB_TYPE, 2);
+    restart(2, 1);
+    signal(IN_D2, 1);
+    signal(IN_D3, 0, BAD_OUT_OF_SERVICE);
+    EXPECT_EQ(play("1111").out, "0011");
+    EXPECT_EQ(status(OUT_D), GOOD);
+}
+
+TEST_F(Time, AResetThatLastsWhileItsSourceIsOutOfServiceCountsOnce) {
+    testShell::inputsLinked = true;
+    signal(RESET_IN, 1, BAD_OUT_OF_SERVICE);
+    restart(2, 1);
+    std::string out;
+    for (int i = 0; i < 4; ++i) {
+        signal(RESET_IN, 1, BAD_OUT_OF_SERVICE); // by its link
+        out += play("1").out;
+    }
+    EXPECT_EQ(out, "0011");
 }
 
 TEST_F(Time, HasItsViews) {

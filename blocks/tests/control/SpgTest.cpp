@@ -1,8 +1,6 @@
 #include "CoreTest.h"
-#include <blocks/Shell.h>
+#include "TestShell.h"
 #include <blocks/names/Control.h>
-
-#include <utility>
 
 namespace {
 
@@ -215,17 +213,20 @@ TEST_F(Spg, HasItsViews) {
                        "1 3 4 10 13 16 27 28 32 33 34 35 36 37");
 }
 
-TEST_F(Spg, StaysPausedWhenItsPauseSignalGoesOutOfService) {
-    command(START_PROGRAM);
+TEST_F(Spg, GoesOnOrStaysPausedWhenItsSignalsGoOutOfService) {
+    testShell::inputsLinked = true;
+    signal(START, 1);
+    block.execute(2);
+    for (const ParameterName input : {START, RESET_IN, PAUSE})
+        signal(input, input == START, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {50});
     signal(PAUSE, 1);
     block.execute();
-    const auto isLinked = std::exchange(shellSide.FbsCheckInputLinked, [](auto, auto index) {
-        return index == kEspgBlock.indexOf(PAUSE);
-    });
-    const float held = value(OUT);
     signal(PAUSE, 1, BAD_OUT_OF_SERVICE);
-    expectCourse(OUT, {held, held, held});
-    shellSide.FbsCheckInputLinked = isLinked;
+    expectCourse(OUT, {50, 50, 50});
+    EXPECT_EQ(actual(), AUTO);
+    signal(PAUSE, 0);
+    expectCourse(OUT, {50, 75});
 }
 
 } // namespace
