@@ -54,6 +54,11 @@ inline IOClients writersOf(IOClients users) {
     return users & (blocks | ladder);
 }
 
+/// What the ladder reads of its modules stands still, also where the blocks go on reading them.
+inline bool ladderInputsAreFrozen() {
+    return ladderSide.getLadInScanType() == LadFreeze;
+}
+
 /// The points of the blocks that take their fault-state values in this scan-out; `selected` are
 /// those that do when the module starts again.
 inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
@@ -105,9 +110,9 @@ struct OutputGroup {
     IOClients writers() const {
         return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
     }
-    /// What the module is to get, which both images then hold; none when these writers own no
-    /// point. Every point follows its owner; those of a client that is stopped or frozen keep what
-    /// was written last.
+    /// What the module is to get; none when these writers own no point. Every point follows its
+    /// owner; those of a client that is stopped or frozen keep what was written last. Both images
+    /// then hold what the module gets, but for the points that a frozen ladder goes on computing.
     std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,
                                         std::uint8_t slot) const;
 };

@@ -142,6 +142,8 @@ public:
 private:
     bool activeBlocks() const { return _blocks && (_active & IO_BLOCKS); }
     bool activeLadder() const { return _ladder && (_active & IO_LADDER); }
+    /// Where the ladder finds what the devices tell.
+    SAnalogHart* inputsOfLadder() const { return ladderInputsAreFrozen() ? nullptr : _ladder; }
 
     // --- the module's streams --------------------------------------------------------------------
 
@@ -188,9 +190,9 @@ private:
             _blocks->loops[loop].variables[variable] = {from.status, from.value};
             _blocks->loops[loop].units[variable] = from.unit;
         }
-        if (_ladder) {
-            _ladder->channel[loop].status[variable] = from.status;
-            _ladder->channel[loop].value[variable] = from.value;
+        if (SAnalogHart* ladder = inputsOfLadder()) {
+            ladder->channel[loop].status[variable] = from.status;
+            ladder->channel[loop].value[variable] = from.value;
         }
     }
 
@@ -211,8 +213,8 @@ private:
             logIf(DBG_IOS_SCAN_IN && !_outputs,
                   "IOSERVER --> IOSRdHart[%d,%d] NOT READY RdySt=%d ucClient=%d trdpos=%d", _rack,
                   _slot, 1, _active, _blocks ? _blocks->loops[loop].block : NO_BLOCK_POSITION);
-            if (_ladder)
-                std::fill_n(_ladder->channel[loop].status, variables, HART_OUT_OF_SERVICE);
+            if (SAnalogHart* ladder = inputsOfLadder())
+                std::fill_n(ladder->channel[loop].status, variables, HART_OUT_OF_SERVICE);
             for (std::uint8_t variable = 0; _blocks && variable < variables; ++variable) {
                 _blocks->loops[loop].variables[variable].status = HART_OUT_OF_SERVICE;
                 _blocks->loops[loop].units[variable] = 0;

@@ -151,15 +151,30 @@ std::optional<std::uint32_t> countingTime(std::size_t place) {
     return static_cast<std::uint32_t>(elapsed);
 }
 
+void add(be16& sum, std::uint16_t pulses) {
+    sum = static_cast<std::uint16_t>(std::min(sum + pulses, 0xFFFF));
+}
+void count(SPulseChannel& channel, std::uint16_t pulses) {
+    add(channel.count, pulses);
+}
+void count(ImagePulse& channel, std::uint16_t pulses) {
+    constexpr std::uint32_t MOST = 0xFFFFFF;
+    const std::uint32_t sum = std::min(channel.counted() + pulses, MOST);
+    channel.pulses = static_cast<std::uint16_t>(sum);
+    channel.more = static_cast<std::uint8_t>(sum >> 16);
+}
+
 /// What arrives stays until its reader has taken it.
-template <typename Time>
-void addPulses(be16& timed, be16& untimed, Time& time, std::uint8_t& taken, std::uint16_t counted,
+template <typename Channel, typename Time>
+void addPulses(Channel& channel, Time& time, std::uint16_t counted,
                std::optional<std::uint32_t> elapsed) {
-    be16& sum = elapsed ? timed : untimed;
-    sum = static_cast<std::uint16_t>(std::min(sum + counted, 0xFFFF));
+    if (elapsed)
+        count(channel, counted);
+    else
+        add(channel.untimed, counted);
     time += static_cast<typename Time::value_type>(elapsed.value_or(0));
-    if (taken == PULSES_TAKEN)
-        taken = PULSES_NEW;
+    if (channel.taken == PULSES_TAKEN)
+        channel.taken = PULSES_NEW;
 }
 
 void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
@@ -168,9 +183,11 @@ void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
     if (!(group.inUse >> point & 1))
         channel = {};
     else
-        addPulses(channel.pulses, channel.untimed, channel.milliseconds, channel.taken, counted,
-                  elapsed);
+        addPulses(channel, channel.milliseconds, counted, elapsed);
 }
+
+/// What each group of outputs got last from this module. Before that, the blocks' image tells it.
+std::array<std::array<std::optional<std::uint8_t>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
 
 } // namespace
 
@@ -180,30 +197,35 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
                                                  std::uint8_t slot) const {
     if (clients & IO_BLOCKS)
         applyFaultState(*blocks, rack, slot, offset);
-    std::uint8_t outputs = 0;
-    if (blocks && ucBlkOutScanType == BlockStop)
-        outputs = blocks->outputs;
-    if (ladder && ladderSide.getLadOutScanType() >= LadFreeze)
+    std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
+    const std::uint8_t last = written.value_or(blocks ? blocks->outputs : ladder->bits);
+    const IOClients resting = IO_BOTH & ~writersOf(IO_BOTH);
+    // Nobody's points are off, unless somebody rests.
+    std::uint8_t outputs = resting ? last : 0, ofLadder = 0;
+    if (ladder && ladderSide.getLadOutScanType() == LadStop)
         outputs = ladder->bits;
 
     bool any = false;
     for (std::uint8_t point = 0; point < points; ++point) {
-        const std::uint8_t owner = owners[point] & clients;
-        if (owner == 0)
-            continue;
-        const std::uint8_t source = owner == IO_LADDER ? ladder->bits : blocks->outputs;
         const auto bit = static_cast<std::uint8_t>(1 << point);
+        const std::uint8_t owner = owners[point];
+        ofLadder |= owner == IO_LADDER ? bit : 0;
+        any = any || (owner & clients);
+        const std::uint8_t source = owner & resting                  ? last
+                                    : (owner & clients) == IO_LADDER ? ladder->bits
+                                    : (owner & clients) == IO_BLOCKS ? blocks->outputs
+                                                                     : outputs;
         outputs = (outputs & ~bit) | (source & bit);
-        any = true;
     }
     if (!any)
         return std::nullopt;
     logIf(DBG_IOS_SCAN_OUT, "WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, offset,
           outputs, points, clients);
     if (ladder)
-        ladder->bits = outputs;
+        ladder->bits = (ladder->bits & ofLadder) | (outputs & ~ofLadder);
     if (blocks)
         blocks->outputs = outputs;
+    written = outputs;
     return outputs;
 }
 
@@ -231,7 +253,8 @@ void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot) {
         ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] = 0;
 }
 
-void IOSForgetPulses() {
+void IOSForgetModules() {
+    writtenOutputs = {};
     lastReadings.fill({});
     for (const ModuleInfo& module : sModuleInfo)
         if (auto* groups = module.area.as<std::array<ImagePul, 2>>(); module.type == IO_16PUL)
@@ -336,8 +359,8 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
         blocks->faults = blocks->notReady = 0;
 }
 
-/// A client that is stopped finds its pulses when it goes on. While nobody reads them, or the
-/// module does not answer, the module keeps them.
+/// A client that is stopped or frozen finds its pulses when it goes on. While nobody reads them, or
+/// the module does not answer, the module keeps them.
 void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
               std::uint8_t groups) {
     const IOClients readers = readersOf(clients);
@@ -345,8 +368,7 @@ void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
         return;
     const bool ready = IMBCheckReadyStatus(rack, slot);
     auto* blocks = imageOfBlocks<ImagePul>(clients, module);
-    const bool frozen = ladderSide.getLadInScanType() == LadFreeze;
-    auto* ladder = recordOfLadder<SDataPulse>(frozen ? 0 : clients, module);
+    auto* ladder = recordOfLadder<SDataPulse>(clients, module);
     if (readers & IO_LADDER)
         identify(ready, rack, slot);
     for (std::uint8_t group = 0; (readers & IO_BLOCKS) && group < groups; ++group)
@@ -365,8 +387,7 @@ void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
             addPulses(blocks[number / 8], number % 8, counted, elapsed);
         if (ladder) {
             SPulseChannel& channel = ladder->channel[number];
-            addPulses(channel.count, channel.untimed, channel.elapsed, channel.taken, counted,
-                      elapsed);
+            addPulses(channel, channel.elapsed, counted, elapsed);
         }
         if (DBG_IOS_MIOCFG)
             UdpLogMsg("IOSRdPul --> %s [%d,%d,%d,%d] data=%d delta=%d", ladder ? "LAD" : "BLK",

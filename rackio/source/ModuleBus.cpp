@@ -8,6 +8,7 @@
 #include <rackio/ModuleBus.h>
 
 #include "BusRegisters.h"
+#include "remote/Pages.h"
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 #include <bsp/Processor.h>
@@ -223,6 +224,9 @@ void _IMBLoadDriver() {
     case 3:
         bus.rackKind = RACK_REMOTE_IO;
         bus.driver = fast ? &sFastIORif : &sIORif;
+        bus.held = true; // nobody else uses the scanner
+        remote::endFormerScan();
+        bus.held = false;
         break;
     default:
         bus.driver = &sIMBif;

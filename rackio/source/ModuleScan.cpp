@@ -1,6 +1,7 @@
 #include <rackio/ModuleScan.h>
 
 #include "Handlers.h"
+#include "remote/Pages.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
 #include <rackio/PowerSupply.h>
@@ -148,6 +149,7 @@ void scanOut(IOClients passedOver) {
         return;
     if (!usesRemoteIo())
         chooseLocalScan(); // the first scan-out after a start comes before any scan-in
+    remote::restScanner();
     if (IsRackStatusPS_EnableInOut())
         scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
 }

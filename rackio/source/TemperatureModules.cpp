@@ -101,6 +101,14 @@ private:
         if (_ladder)
             visit(*_ladder);
     }
+    /// Of what a client finds in its inputs.
+    template <typename Visit>
+    void forReaders(Visit visit) const {
+        if (_blocks)
+            visit(*_blocks);
+        if (_ladder && !ladderInputsAreFrozen())
+            visit(*_ladder);
+    }
     /// Of the client that configures the module.
     TempCommands pending() const { return _blocks ? _blocks->pending : _ladder->pending; }
     BusHalf configuration(std::size_t half) const {
@@ -139,7 +147,7 @@ private:
         else if (silence() <= longestSilence())
             silence() += passDuration();
         if (silence() > longestSilence())
-            forBoth([](auto& client) { client.failed = IO_FAULT; });
+            forReaders([](auto& client) { client.failed = IO_FAULT; });
     }
 
     /// The ladder's values would stand still for as long as the blocks like. Those from before do
@@ -147,7 +155,7 @@ private:
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
-        if (_blocks && _ladder)
+        if (_blocks && _ladder && !ladderInputsAreFrozen())
             _ladder->failed = IO_FAULT;
     }
 
@@ -171,7 +179,7 @@ private:
         });
         if (_blocks)
             _blocks->failed = IO_FAULT;
-        if (_ladder && (!onlyLate || untaken() > TOLERATED))
+        if (_ladder && !ladderInputsAreFrozen() && (!onlyLate || untaken() > TOLERATED))
             _ladder->failed = IO_FAULT;
         if (_configuring && _ladder) {
             std::ranges::fill(_ladder->differs, DIFFERS);
@@ -225,10 +233,10 @@ private:
         befloat values[8];
         const std::uint8_t check = readData(values);
         if (check != get(DATA + sizeof values)) {
-            forBoth([](auto& client) { client.failed = IO_FAULT; });
+            forReaders([](auto& client) { client.failed = IO_FAULT; });
             return logStep(5, READ_VALUES);
         }
-        forBoth([&](auto& client) {
+        forReaders([&](auto& client) {
             std::ranges::copy(values, client.value);
             client.failed = faults;
         });

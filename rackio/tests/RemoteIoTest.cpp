@@ -115,10 +115,59 @@ TEST_F(RemoteIoTest, OutputsThatHearNoControllerAreSafe) {
     scan();
     EXPECT_EQ((Bytes{on(1110), on(1111), on(1112)}), (Bytes{1, 1, 0}));
     EXPECT_EQ(badPoints(outputs), 0xFFFF);
+    outputs[1].bits = 0x02;
+    scan(2);
     rack->setFault(Fault::LostLink, 1000, false);
-    scan(20);
-    EXPECT_EQ((Bytes{on(1110), on(1111), on(1112)}), (Bytes{0, 1, 1}));
+    for (int i = 0; i < 20; ++i, scan())
+        EXPECT_EQ((Bytes{on(1110), on(1111), on(1112)}), (Bytes{0, 1, 0})) << "scan " << i;
     EXPECT_EQ(badPoints(outputs), 0);
+}
+
+// The scanner and the cards go on by themselves.
+TEST_F(RemoteIoTest, AStartLeavesNoOutputAsItWas) {
+    nvol1131.ucSaveMode[11] = 0x01;
+    nvol1131.ucSaveIORSafeBehavior[11] = 0x02;
+    analogOut.safeValue[0] = 780;
+    analogOut.behaviour[1] = 3;
+    useOutputs();
+    useAnalog();
+    const auto wires = [&] {
+        return Bytes{on(1110), on(1111), on(1112),
+                     static_cast<int>(*rack->get(1300, Unit::Milliampere)),
+                     static_cast<int>(*rack->get(1301, Unit::Milliampere))};
+    };
+    const auto startAgain = [&] {
+        IMBInit();
+        IMBTryAcquireBus();
+        EXPECT_EQ(written(0, 13).back(), 0) << "also for a module that does not use it";
+    };
+    outputs[1].bits = 0x06;
+    analogOut.value[0] = analogOut.value[1] = 3900;
+    scan(40);
+    ASSERT_EQ(wires(), (Bytes{0, 1, 1, 20, 20}));
+
+    startAgain();
+    outputs[1].bits = 0x08; // what the program wants now
+    analogOut.value[0] = analogOut.value[1] = 1950;
+    IOSMIOScanIn();
+    EXPECT_EQ(wires(), (Bytes{1, 1, 0, 4, 20})) << "safe, or the last value where that is wanted";
+    IOSMIOScanOut();
+    EXPECT_EQ(wires(), (Bytes{0, 0, 0, 10, 10}));
+
+    startAgain();
+    clients.ladderOutScan = LadFreeze;
+    outputs[1].bits = 0;
+    scan(40);
+    EXPECT_TRUE(on(1113));
+
+    nvol1131.ulTypeOfRack = LOCAL_RACK; // by another project, without a restart
+    scan();
+    EXPECT_EQ(written(0, 13).back(), 0);
+    nvol1131.ulTypeOfRack = REMOTE_RACK;
+    for (const std::uint8_t slot : {2, 3})
+        IOSDelModule(1, slot, IO_LADDER);
+    scan();
+    EXPECT_FALSE(on(1113)) << "nobody's any more";
 }
 
 TEST_F(RemoteIoTest, AStatusCountsWithItsFifthReading) {
@@ -238,6 +287,8 @@ TEST_F(RemoteIoTest, OnlyTheActiveControllerScans) {
     for (const bool primary : {false, true, false, true}) {
         const bool before = on(1100);
         clients.primary = primary;
+        scan();
+        EXPECT_EQ(on(1100), primary || before) << "nothing happens at a take-over";
         scan(20);
         EXPECT_EQ(ucSMState, primary ? IOR_EXCHANGE : IOR_STANDBY);
         EXPECT_EQ(on(1100), primary || before) << "it waits for the partner";

@@ -136,6 +136,13 @@ void CLadderHW::warmStart() {
         nvol1131.sVar1131up.ulSaveModePrev = FLAG_OFF;
     savePoints();
     distrustBlockInputs();
+
+    // The HC block may scan before the program does.
+    const SVar1131up& modes = nvol1131.sVar1131up;
+    if (nvol1131.sVar1131.ulRun && modes.ulFreezeIn)
+        ucLadInScanType = LadFreeze;
+    if (nvol1131.sVar1131.ulRun && modes.ulFreezeOut)
+        ucLadOutScanType = LadFreeze;
 }
 
 // --- run modes -----------------------------------------------------------------------------------

@@ -4,6 +4,8 @@
 #include <Platform/Log.h>
 
 void ladder::offerPulses() {
+    if (getLadInScanType() == LadFreeze)
+        return;
     for (SDataPulse& module : nvol1131.sDataPulse)
         for (SPulseChannel& channel : module.channel)
             if (isPresent(module) && channel.taken == PULSES_NEW)

@@ -44,7 +44,7 @@ bool writeOutput(const IoPoints& points, std::uint8_t point, const DiscreteStatu
 bool takePulses(const IoPoints& points, std::uint8_t point, PulseCount& value) {
     auto& image = inOrder<ImagePul>(points);
     ImagePulse& channel = image.channels[point];
-    value = {statusOf(image.faults, point), static_cast<float>(channel.pulses + channel.untimed),
+    value = {statusOf(image.faults, point), static_cast<float>(channel.counted() + channel.untimed),
              static_cast<float>(channel.untimed), static_cast<float>(channel.milliseconds)};
     channel = {.taken = PULSES_TAKEN};
     return value.status == GOOD;

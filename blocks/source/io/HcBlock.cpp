@@ -254,7 +254,7 @@ struct Hc {
 } // namespace
 
 void ClearIOBeforeMakeActive() {
-    IOSForgetPulses();
+    IOSForgetModules();
     if (!isOccupied(ucHC_position))
         return;
     takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);

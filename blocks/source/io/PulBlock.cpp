@@ -5,6 +5,7 @@
 
 #include <blocks/LimitAlarms.h>
 #include <blocks/RackInput.h>
+#include <blocks/Shell.h>
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
 
@@ -39,8 +40,9 @@ struct PulDynamic : AlarmedDynamic {
     FloatStatus outAccum = NO_VALUE;
     FloatSimulation simulate{{0, 0.0f}, {0, 0.0f}, SIMULATION_DISABLED};
     FloatStatus fieldVal = NO_VALUE;
-    befloat untimed = 0.0f;      ///< pulses of the channel that tell nothing about the rate
-    befloat milliseconds = 0.0f; ///< in which it counted the others
+    befloat counted = 0.0f;      ///< pulses that the next rate is made of
+    befloat milliseconds = 0.0f; ///< in which they came
+    std::uint8_t hasRate = 0;
 };
 
 struct Pul : RackInput<Pul> {
@@ -85,22 +87,34 @@ struct Pul : RackInput<Pul> {
         if (run.s.channel != 0)
             run.errors |= errorOf(HcConvIn(run.s.channel, std::span(&count, 1)), ERR_INPUT_FAILURE);
         run.d.simulate.transducer = {count.status, count.pulses};
-        run.d.untimed = count.untimed;
-        run.d.milliseconds = count.milliseconds;
+        run.d.counted = run.d.counted + count.pulses - count.untimed;
+        run.d.milliseconds = run.d.milliseconds + count.milliseconds;
     }
 
     static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.timeUnits != 0; }
-    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void outOfService(Run& run) {
+        markOutputs(run, BAD_OUT_OF_SERVICE);
+        run.d.counted = run.d.milliseconds = 0.0f;
+    }
+
+    /// The first pulses after a start may be those of some milliseconds, which tell no rate.
+    static bool tellRate(float milliseconds) {
+        constexpr float TICKS_PER_MS = 32, PART_OF_MACROCYCLE = 0.75f;
+        const auto macrocycle = static_cast<float>(shellSide.SmGetTargetFbMacrocycle());
+        return milliseconds > 0 && milliseconds >= PART_OF_MACROCYCLE * macrocycle / TICKS_PER_MS;
+    }
 
     /// Without a new reading of the module the rate stays. One that is no number leaves PV as it
     /// is.
     static void measure(Run& run, float pulses) {
         PulDynamic& d = run.d;
-        if (d.milliseconds == 0)
+        if (!tellRate(d.milliseconds))
             return;
         if (d.simulate.enable != SIMULATION_ENABLED)
-            pulses -= d.untimed;
+            pulses = d.counted;
         const float seconds = d.milliseconds / 1000.0f;
+        d.counted = d.milliseconds = 0.0f;
+        d.hasRate = 1;
         const auto dt = static_cast<float>(takeElapsedMilliseconds(run) / 1000.0);
         d.fieldVal.value = pulses * run.s.pulseVal / seconds * kulTimeConv[run.s.timeUnits - 1];
         const float next = filtered(d.pv.value, d.fieldVal.value, run.s.pvFtime, dt);
@@ -140,7 +154,8 @@ struct Pul : RackInput<Pul> {
             markOutputs(run, manualStatus(run.s.statusOpts));
         else
             publish(run, pulses, limits);
-        checkLimits(run.s, run.d, run.d.out.value, run.s.outScale);
+        if (run.d.hasRate || run.s.mode.actual == MAN)
+            checkLimits(run.s, run.d, run.d.out.value, run.s.outScale);
     }
 };
 

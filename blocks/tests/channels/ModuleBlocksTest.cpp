@@ -11,6 +11,7 @@
 #include <bsp/KeptMemory.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
 
 #include <cmath>
@@ -436,6 +437,35 @@ TEST_F(Pul, CountsAndTimesEachPulseOnce) {
     setMode(hc, AUTO);
     flow(2);
     shows(total + 330);
+
+    setMode(hc, OOS); // the ladder goes on scanning
+    for (int i = 0; i < 3; ++i) {
+        plant->set(3312, 60000, Unit::Pulses);
+        RTOS_Sleep(200);
+        IOSMIOScanIn();
+    }
+    setMode(hc, AUTO);
+    flow(1);
+    EXPECT_EQ(value(pul, OUT_ACCUM), std::pair(0x80, total + 180340));
+}
+
+// A schedule begins somewhere between two scans.
+TEST_F(Pul, TheFirstRateAfterAStartIsNotThatOfAMoment) {
+    const u8 pul = make(kPulBlock, 3312);
+    write(pul, PULSE_VAL, befloat{1.0f});
+    setMode(pul, AUTO);
+    const auto scanAfter = [&](std::uint32_t ms, int pulses) {
+        plant->set(3312, pulses, Unit::Pulses);
+        RTOS_Sleep(ms);
+        execute({hc, pul});
+        return value(pul, OUT).second;
+    };
+    scanAfter(200, 4);
+    ASSERT_EQ(scanAfter(200, 4), 20);
+    IOSForgetModules();
+    for (const int pulses : {0, 0, 1})
+        EXPECT_EQ(scanAfter(3, pulses), 20) << "it stays";
+    EXPECT_NEAR(scanAfter(197, 3), 20, 0.5);
 }
 
 // --- multiple blocks -----------------------------------------------------------------------------

@@ -74,7 +74,10 @@ struct ImagePulse { ///< one pulse channel: what has arrived since its reader to
     be16 untimed;       ///< further ones, which came while nobody read the module's counter
     be32 milliseconds;  ///< over which the pulses were counted
     std::uint8_t taken; ///< set by the reader, until the next scan
-    std::uint8_t spare2[3];
+    std::uint8_t more;  ///< times that 65,536 of them were carried
+    std::uint8_t spare2[2];
+
+    std::uint32_t counted() const { return pulses + (std::uint32_t{more} << 16); }
 };
 
 struct ImagePul { ///< one group of 8 pulse channels

@@ -59,9 +59,9 @@ void IOSTakeClients(IOClients clients, ScanOwner owner);
 
 // --- in a pair -----------------------------------------------------------------------------------
 
-/// After a take-over: the partner has read the pulse modules last, and the blocks' pulses in the
-/// image were taken there.
-void IOSForgetPulses();
+/// After a take-over: the partner has read the pulse modules and written the outputs last, and the
+/// blocks' pulses in the image were taken there.
+void IOSForgetModules();
 /// After a take-over the blocks' image is old: modules in which they own outputs are not written
 /// until they have run for a whole macrocycle. Where the ladder owns outputs too, it waits for no
 /// blocks that do not run.

@@ -5,6 +5,8 @@
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
 
+#include <bitset>
+
 namespace remote {
 
 inline constexpr std::uint8_t MASTER_RACK = 15, FIRST_PAGE_SLOT = 2;
@@ -44,6 +46,19 @@ inline constexpr Register REQUEST{2, 0};
 inline constexpr Register RESPONSE{3, 0};
 
 inline constexpr std::uint8_t STATUS_GOOD = 0x80; ///< of a scanner or a card
+
+/// A scanner goes on by itself, also with what this module gave it before a restart. Stops it,
+/// where it may still run, for a module that does not use it.
+void restScanner();
+/// The same at the start.
+void endFormerScan();
+
+/// Pairs whose outputs this module has written since its start: from then on they follow the client
+/// also while no card exchanges.
+extern std::bitset<CARDS / 2> drivenPairs;
+/// Before the scanner begins, replaces the outputs that it would go on with: by those of now, or by
+/// the safe ones while the client may have computed none. What is to keep its last value does.
+void renewOutputs();
 
 constexpr bool isCard(std::uint8_t rack, std::uint8_t slot) {
     return rack < IOR_RACKS && slot < IO_SLOTS;

@@ -39,6 +39,9 @@ std::array<std::array<StatusFilter, 16>, CARDS> filters;
 
 std::optional<std::uint8_t> suspendedPair; ///< rack x 4 + pair
 
+/// Of the safe behaviours.
+constexpr std::uint8_t SAFE_VALUE = 2, LAST_VALUE = 3;
+
 constexpr std::uint16_t ALL_POINTS = 0xFFFF;
 
 /// Why a card begins again, as the log numbers it.
@@ -75,6 +78,15 @@ public:
         proceed();
     }
 
+    void renewOutputs() const {
+        if (drivenPairs[_place / 2])
+            moveData();
+        else if (isDiscrete())
+            beginWithSafeBits();
+        else
+            IOSDoAOExchange(true);
+    }
+
 private:
     ModuleState& state() const { return asModuleSt[_place]; }
     bool isDiscrete() const { return _module.type <= IO_16DO_IOR; }
@@ -88,23 +100,32 @@ private:
         return recordOfLadder<Record>(_clients, _module, count);
     }
 
+    bool isInSafeMode() const {
+        return _module.type == IO_8AO_IOR && (_clients & IO_LADDER) &&
+               ladderSide.getLadOutScanType() == LadSafeMode;
+    }
+
     void proceed() {
-        const bool safeMode = _module.type == IO_8AO_IOR && (_clients & IO_LADDER) &&
-                              ladderSide.getLadOutScanType() == LadSafeMode;
+        const bool safeMode = isInSafeMode();
         switch (state().state) {
         case iIORExchange:
             if (ucIO_RunScan)
                 safeMode ? switchSafeMode(IOR_ENTER_SAFE_MODE, iIORSafe) : exchange();
             break;
         case iIORSafe:
-            if (!safeMode)
-                switchSafeMode(IOR_LEAVE_SAFE_MODE, iIORExchange);
+            if (safeMode)
+                break;
+            keepUpOutputs();
+            switchSafeMode(IOR_LEAVE_SAFE_MODE, iIORExchange);
             break;
         case iIORSendRes:
+            keepUpOutputs();
             return IOSSendCmdRes();
         case iIORSendReq:
+            keepUpOutputs();
             return IOSSendCmdReq("iIORSendReq");
         default:
+            keepUpOutputs();
             state().position = 1;
             return IOSSendCmdReq("iIORInit");
         }
@@ -156,17 +177,15 @@ private:
             return;
         showBad(ALL_POINTS);
         forgetStatuses();
-        if (!ucIO_RunScan || _info.direction != IO_OUTPUT)
-            return;
-        logIf(DBG_IOR_MAO, "iIORExchangeSafe -->[%d,%d] ", _rack, _slot);
-        moveData();
+        logIf(DBG_IOR_MAO && _info.direction == IO_OUTPUT, "iIORExchangeSafe -->[%d,%d] ", _rack,
+              _slot);
+        keepUpOutputs();
     }
 
     // --- commands --------------------------------------------------------------------------------
 
     /// The safe behaviours or the safe values of the outputs; other commands have no data.
     void putData(std::uint8_t command, ByteWriter& data) const {
-        constexpr std::uint8_t SAFE_VALUE = 2, LAST_VALUE = 3;
         const std::size_t group = _place & ~1;
         const auto* analog = isDiscrete() ? nullptr : _module.ladder.as<SAnalogOutX>();
         if (command == IOR_SAFE_BEHAVIOURS && isDiscrete())
@@ -243,10 +262,17 @@ private:
     IORResult moveData() const {
         if (_info.direction == IO_INPUT)
             return isDiscrete() ? IOSDoDIExchange() : IOSDoAIExchange();
-        return isDiscrete() ? IOSDoDOExchange() : IOSDoAOExchange();
+        return isDiscrete() ? IOSDoDOExchange() : IOSDoAOExchange(isInSafeMode());
+    }
+
+    /// The cards go on with what the scanner has as soon as they hear it again.
+    void keepUpOutputs() const {
+        if (ucIO_RunScan && _info.direction == IO_OUTPUT && drivenPairs[_place / 2])
+            moveData();
     }
 
     void exchange() const {
+        drivenPairs.set(_place / 2);
         IORResult result = moveData();
         if (result == IOR_DONE)
             result = filterStatuses();
@@ -297,14 +323,26 @@ private:
         return result;
     }
 
-    IORResult IOSDoAOExchange() const {
+    void beginWithSafeBits() const {
+        for (std::uint8_t group = 0; group < _info.outGroups; ++group) {
+            const std::size_t number = (_place & ~1) + group;
+            const std::uint8_t kept = ladderSide.ucSaveIORSafeBehavior[number];
+            std::uint8_t outputs = 0;
+            IOR_GetModuleBytes(_rack, _slot, group, {&outputs, 1});
+            outputs = (outputs & kept) | (ladderSide.ucSaveMode[number] & ~kept);
+            IOR_PutModuleBytes(_rack, _slot, group, {&outputs, 1});
+        }
+    }
+    /// `safe`: the values of the safe mode, in which some outputs keep their last one.
+    IORResult IOSDoAOExchange(bool safe) const {
         constexpr unsigned LOGGED_EVERY = 50;
         static unsigned writes = 0;
         const auto* record = ladder<SAnalogOutX>();
         for (std::uint8_t point = 0; record && point < points(); ++point) {
-            if (_module.owners[point] != IO_LADDER)
+            if (_module.owners[point] != IO_LADDER ||
+                (safe && record->behaviour[point] == LAST_VALUE))
                 continue;
-            le16 value = record->value[point].get();
+            le16 value = (safe ? record->safeValue : record->value)[point].get();
             if (const IORResult result =
                     IOR_PutModuleBytes(_rack, _slot, 2 * point, bytesOf(value)))
                 return result;
@@ -357,6 +395,8 @@ IOClients ladderWithRecord(IOClients clients, const ConfModule& module) {
 
 } // namespace
 
+std::bitset<CARDS / 2> remote::drivenPairs;
+
 void IOSRdDIRed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     serve(readersOf(clients), module, rack, slot);
@@ -377,6 +417,20 @@ void IOSWrAORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::u
                 std::uint8_t) {
     const bool rests = ladderSide.getLadOutScanType() >= LadFreeze;
     serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
+}
+
+/// The frozen ladder's outputs stay; those of pairs that nobody uses are off.
+void remote::renewOutputs() {
+    const std::array<std::uint8_t, 16> off{};
+    for (std::uint8_t place = 0; place < CARDS; place += 2) {
+        const std::uint8_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
+        ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
+        if (!isRemoteType(module.type))
+            IOR_PutModuleBytes(rack, slot, 0, off);
+        else if (const IOClients writers = writersOf(usersOf(module));
+                 writers && module.direction == IO_OUTPUT)
+            Card(writers, module, rack, slot).renewOutputs();
+    }
 }
 
 ModuleState getModuleState(std::uint8_t rack, std::uint8_t slot) {

@@ -20,6 +20,10 @@ namespace {
 // Bytes of a slave scanner, which is slot 0 of its rack.
 constexpr std::uint8_t SLAVE_RUN = 33, SLAVE_CODES = 34;
 
+bool mayRun = true; ///< this module's scanner
+
+bool partnerDrove = false; ///< the outputs, until this module has taken over
+
 using ModuleCodes = std::array<std::uint8_t, IOR_RACKS * IOR_PAIRS>;
 ModuleCodes configuredCodes;
 
@@ -86,6 +90,10 @@ IORResult switchScan(bool on) {
 }
 
 void IOR_StartScan() {
+    if (!partnerDrove) // else they go on until this module's own are there
+        renewOutputs();
+    partnerDrove = false;
+    mayRun = true;
     ucIO_RunScan = switchScan(true) == IOR_DONE;
     ucSMState = ucIO_RunScan ? IOR_EXCHANGE : IOR_INIT;
     logIf(DBG_IOR_SCAN, " ++ IOSTreatSM Init--> StartScan %s ", ucIO_RunScan ? "OK" : "FAILED");
@@ -175,6 +183,19 @@ void IOSUpdateIORStatus() {
 
 } // namespace
 
+void remote::restScanner() {
+    if (mayRun && ucSMState == IOR_INIT)
+        mayRun = switchScan(false) != IOR_DONE;
+}
+
+void remote::endFormerScan() {
+    mayRun = true;
+    partnerDrove = false;
+    drivenPairs.reset();
+    ucSMState = IOR_INIT;
+    restScanner();
+}
+
 void IOSTreatSM() {
     if (!IOR_CheckMSReady()) {
         logIf(DBG_IOR_SCAN, "IOS_TreatSM --> ERROR = iRet= %d", IOR_SILENT);
@@ -186,6 +207,7 @@ void IOSTreatSM() {
     }
     const ModuleCodes codes = codesOfActiveArea();
     const bool active = redundancy().RedDeviceRoleIsPrimary();
+    partnerDrove = partnerDrove || !active;
     const bool isNew = ucSMState == IOR_INIT || codes != configuredCodes;
     if ((isNew || (ucSMState == IOR_EXCHANGE && !active)) && !configure(codes))
         return;

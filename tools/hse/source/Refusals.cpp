@@ -25,6 +25,8 @@ public:
             return reasonOfMode();
         if (parameter.name == CHANNEL && _value.size() == sizeof(be16))
             return reasonOfChannel(answered<be16>(_value));
+        if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
+            return reasonOfTypes();
         if (parameter.name == XD_SCALE && _item.element == 0 && !carries(_value))
             return "its units are those of the signal: 1211 for mA, 1240 for V";
         return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
@@ -41,6 +43,18 @@ private:
             return "the block's modes are " + textOf(permittedModes, permitted);
         return target < blocks::AUTO ? "write it as " + textOf(permittedModes, bytesOf(withAuto))
                                      : "these modes do not go together";
+    }
+
+    /// The racks are written one after the other.
+    std::string reasonOfTypes() const {
+        std::ptrdiff_t modules = 0;
+        for (const blocks::Parameter& parameter : _block.type->parameters)
+            if (const std::string name(parameter.name.text); name.starts_with("IO_TYPE_"))
+                modules += std::ranges::count_if(_session.read(_block.objectOf(name)), isHartType);
+        const bool full = modules >= IO_HART_MODULES && std::ranges::any_of(_value, isHartType);
+        return full ? "the blocks use " + std::to_string(IO_HART_MODULES) +
+                          " HART modules already; take one out of its slot first"
+                    : "";
     }
 
     /// Whether an analog module has a signal in the units of the scale.

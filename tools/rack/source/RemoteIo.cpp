@@ -165,6 +165,13 @@ std::array<std::uint8_t, 16> remoteOutputs(const SharedRack& shared, unsigned ra
     return data;
 }
 
+/// Those that nobody has scanned for long wait for new data, also when a scanner goes on.
+static void keepSafeOutputs(SharedRack& shared, unsigned rack) {
+    for (unsigned pair = 0; pair < REMOTE_PAIRS; ++pair)
+        if (Module& module = shared.modules[rack][pair]; terminalGroup(module.type, 0).output)
+            module.pair.data = remoteOutputs(shared, rack, pair);
+}
+
 ScannerPort::ScannerPort(SharedRack& shared, unsigned controller)
     : _shared(shared), _remote(shared.remote), _scanner(shared.remote.scanners[controller]),
       _controller(controller) {}
@@ -172,6 +179,9 @@ ScannerPort::ScannerPort(SharedRack& shared, unsigned controller)
 /// The controller's probe reads the request page before it finds the interface.
 void ScannerPort::attach() {
     _scanner.pages[STATUS] = _scanner.pages[REQUEST] = {};
+    for (unsigned rack = 0; rack < REMOTE_RACKS; ++rack)
+        if (secondsNow() - _remote.scannedAt[rack] >= PATIENCE)
+            keepSafeOutputs(_shared, rack);
 }
 
 bool ScannerPort::ready(std::uint8_t rack, std::uint8_t slot) const {
@@ -210,10 +220,11 @@ void ScannerPort::write(std::uint8_t rack, std::uint8_t slot, std::uint8_t offse
         _scanner.slaves[rack][offset] = value;
         return;
     }
-    Module* module = reach(_shared, rack, slot - 1);
-    if (module && terminalGroup(module->type, 0).output && offset < dataBytes(*module) &&
-        scans(_shared, _controller, rack))
-        module->pair.data[offset] = value;
+    // The scanner keeps what it cannot send yet.
+    Module& module = _shared.modules[rack][slot - 1];
+    if (terminalGroup(module.type, 0).output && offset < dataBytes(module) &&
+        (scans(_shared, _controller, rack) || !scans(_shared, 1 - _controller, rack)))
+        module.pair.data[offset] = value;
 }
 
 std::uint8_t ScannerPort::readControl(std::uint8_t offset) const {
