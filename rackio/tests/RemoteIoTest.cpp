@@ -119,8 +119,29 @@ TEST_F(RemoteIoTest, OutputsThatHearNoControllerAreSafe) {
     scan(2);
     rack->setFault(Fault::LostLink, 1000, false);
     for (int i = 0; i < 20; ++i, scan())
-        EXPECT_EQ((Bytes{on(1110), on(1111), on(1112)}), (Bytes{0, 1, 0})) << "scan " << i;
+        EXPECT_EQ((Bytes{on(1111), on(1112)}), (Bytes{1, 0})) << "scan " << i;
+    EXPECT_FALSE(on(1110));
     EXPECT_EQ(badPoints(outputs), 0);
+
+    // What the program reads may have been lost with the outputs.
+    useInputs();
+    rack->set(1003, 1, Unit::Bit);
+    const auto follow = [&] {
+        IOSMIOScanIn();
+        outputs[0].bits = inputs[0].bits;
+        IOSMIOScanOut();
+        return on(1103);
+    };
+    for (int i = 0; i < 20; ++i)
+        follow();
+    EXPECT_TRUE(on(1103));
+    rack->setFault(Fault::LostLink, 1000, true);
+    rack->set(1003, 0, Unit::Bit);
+    for (int i = 0; i < 5; ++i)
+        follow();
+    rack->setFault(Fault::LostLink, 1000, false);
+    for (int i = 0; i < 20; ++i)
+        EXPECT_FALSE(follow()) << "scan " << i;
 }
 
 // The scanner and the cards go on by themselves.

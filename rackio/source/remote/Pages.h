@@ -53,8 +53,8 @@ void restScanner();
 /// The same at the start.
 void endFormerScan();
 
-/// Pairs whose outputs this module has written since its start: from then on they follow the client
-/// also while no card exchanges.
+/// Pairs whose outputs this module has written since its start, or since it found both cards again:
+/// from then on they follow the client also while no card exchanges.
 extern std::bitset<CARDS / 2> drivenPairs;
 /// Before the scanner begins, replaces the outputs that it would go on with: by those of now, or by
 /// the safe ones while the client may have computed none. What is to keep its last value does.

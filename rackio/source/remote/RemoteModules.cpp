@@ -165,7 +165,8 @@ private:
         state().notReady = card.notReady;
     }
 
-    /// The card does not answer. Its outputs are still written: the other one may.
+    /// The card does not answer. Its outputs are still written: the other one may. When both are
+    /// back they begin as after a start.
     void miss() const {
         constexpr std::uint8_t TOLERATED_SCANS = 2;
         IOSSetIORErrorMsg(IOR_SILENT);
@@ -177,9 +178,14 @@ private:
             return;
         showBad(ALL_POINTS);
         forgetStatuses();
-        logIf(DBG_IOR_MAO && _info.direction == IO_OUTPUT, "iIORExchangeSafe -->[%d,%d] ", _rack,
-              _slot);
-        keepUpOutputs();
+        if (_info.direction != IO_OUTPUT)
+            return;
+        logIf(DBG_IOR_MAO, "iIORExchangeSafe -->[%d,%d] ", _rack, _slot);
+        if (IOR_CheckModuleReady(_rack, _slot ^ 1))
+            return keepUpOutputs();
+        // With the link to the rack the program may have lost the inputs that it computes from.
+        drivenPairs.reset(_place / 2);
+        renewOutputs();
     }
 
     // --- commands --------------------------------------------------------------------------------

@@ -58,6 +58,11 @@ std::uint8_t dataBytes(const Module& module) {
     return isDiscrete(module) ? 2 : 16;
 }
 
+/// Such a byte of the window is the scanner's, which keeps it until it can send it.
+bool hasOutput(const Module& module, std::uint8_t offset) {
+    return terminalGroup(module.type, 0).output && offset < dataBytes(module);
+}
+
 /// The module of a pair of slots that the scanners reach; null when there is none.
 Module* reach(SharedRack& shared, unsigned rack, unsigned pair) {
     if (rack >= REMOTE_RACKS || pair >= REMOTE_PAIRS || shared.remote.linkLost[rack])
@@ -201,6 +206,8 @@ std::uint8_t ScannerPort::read(std::uint8_t rack, std::uint8_t slot, std::uint8_
     }
     if (slot == 0)
         return _scanner.slaves[rack][offset];
+    if (const Module& module = _shared.modules[rack][slot - 1]; hasOutput(module, offset))
+        return module.pair.data[offset];
     const Module* module = reach(_shared, rack, slot - 1);
     return module ? readWindow(*module, offset) : 0;
 }
@@ -220,9 +227,8 @@ void ScannerPort::write(std::uint8_t rack, std::uint8_t slot, std::uint8_t offse
         _scanner.slaves[rack][offset] = value;
         return;
     }
-    // The scanner keeps what it cannot send yet.
     Module& module = _shared.modules[rack][slot - 1];
-    if (terminalGroup(module.type, 0).output && offset < dataBytes(module) &&
+    if (hasOutput(module, offset) &&
         (scans(_shared, _controller, rack) || !scans(_shared, 1 - _controller, rack)))
         module.pair.data[offset] = value;
 }
