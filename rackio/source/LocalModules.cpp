@@ -195,6 +195,8 @@ std::array<std::array<std::optional<std::uint8_t>, 2>, IO_RACKS * IO_SLOTS> writ
 
 std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t rack,
                                                  std::uint8_t slot) const {
+    if (clients == 0)
+        return std::nullopt;
     if (clients & IO_BLOCKS)
         applyFaultState(*blocks, rack, slot, offset);
     std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][offset];

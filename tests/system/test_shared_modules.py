@@ -1,0 +1,185 @@
+"""Ladder and blocks share modules of every local type, while at random the ladder freezes or stops,
+the module starts again and signals change. Neither may harm the other: the wires, and what both
+read, are as a model of the rack says.
+
+STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
+"""
+
+import os
+import random
+import re
+import unittest
+
+from examples import ExampleTest
+
+BLOCKS = """
+device PLANT 7
+macrocycle 100
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+  IO_TYPE_R1 = 8DI4DO 8DO 8Temp 16Pul
+  MODE_BLK.TARGET = Auto
+block LT AI at 0
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = 1
+  MODE_BLK.TARGET = Auto
+block LV AO at 10
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 100
+  MODE_BLK.TARGET = Cas+Auto
+block PERMIT DI at 20
+  CHANNEL = 200
+  MODE_BLK.TARGET = Auto
+block PUMP DO at 30
+  CHANNEL = 300
+  MODE_BLK.TARGET = Cas+Auto
+block FAN DO at 35
+  CHANNEL = 1010
+  MODE_BLK.TARGET = Cas+Auto
+block LAMP DO at 40
+  CHANNEL = 1100
+  MODE_BLK.TARGET = Cas+Auto
+block OVEN TEMP
+  CHANNEL = 1209
+  MODE_BLK.TARGET = Auto
+block FT PUL at 45
+  CHANNEL = 1300
+  PULSE_VAL = 1
+  MODE_BLK.TARGET = Auto
+link LT.OUT LV.CAS_IN
+link PERMIT.OUT_D PUMP.CAS_IN_D
+link PERMIT.OUT_D FAN.CAS_IN_D
+link PERMIT.OUT_D LAMP.CAS_IN_D
+"""
+OF_BLOCKS, OF_LADDER = (300, 1010, 1100), (301, 311, 1011, 1101)
+WIRES = (*OF_BLOCKS, *OF_LADDER, 100, 101)
+LADDER = f"""
+inputs 20 21 100
+outputs 30 31 101 110
+module 0.0 8AI scale=0..100
+module 0.1 4AO scale=0..100
+module 1.2 8Temp sensor=4 burnout=high
+module 1.3 16Pul
+LS1 = 100
+LS2 = 1200
+LS3 = 1300
+FS0 = 0
+LDFF 0
+STM 0
+LDC 201
+{"; ".join(f"STC {channel}" for channel in OF_LADDER)}
+_MAI 0,1,0,1,2,3,4,5,6,7,0
+MOVFF 2,1
+_MAO 0,1,0,0,0,0,0,1,0,0,1
+_TEMP 0,1,8,9,10,11,12,13,14,15,2,6
+MOVFF 10,2
+_ACC 0,1,1,2,2,3,3,3,4,5
+MOVLF 4,3
+_END
+""".replace("; ", "\n")
+
+
+class Model:
+    """What the rack and both clients show."""
+
+    def __init__(self):
+        self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
+        self.runs = True
+        self.permitted = self.started = self.level = self.speed = 0
+        self.temperature, self.pulses, self.pulses_at_stop = 20, 0, 0
+        self.seen = self.out = (0, 0)
+        self.read = (20, 0)  # by the program: temperature and pulses
+
+    def settle(self):
+        """The program has run for some scans, if it does."""
+        if not self.runs:
+            self.out = (0, 0)
+            return
+        if not self.modes["freeze-inputs"]:
+            self.seen = (self.started, self.speed)
+            self.read = (self.temperature, self.pulses - self.pulses_at_stop)
+        if not self.modes["freeze-outputs"]:
+            self.out = (0, 0) if self.modes["save"] else self.seen
+
+    def stop(self):
+        """The last scan takes all pulses, also frozen ones. The total then begins anew."""
+        self.read = (self.read[0], self.pulses - self.pulses_at_stop)
+        self.pulses_at_stop = self.pulses
+
+    def shown(self):
+        wires = dict.fromkeys(OF_BLOCKS, self.permitted) | dict.fromkeys(OF_LADDER, self.out[0])
+        return [*wires.values(), self.level, self.out[1], *self.read, self.temperature, self.pulses]
+
+
+class SharedModules(ExampleTest):
+    def shown(self):
+        text = self.shell(
+            "qkrm-rack show; qkrm-host read FS2 FS3;"
+            "qkrm-hse read OVEN.VALUE_2.VALUE FT.OUT_ACCUM.VALUE"
+        )
+        groups = {int(group): row.split() for group, row in re.findall(r" (\d{4})  out(.*)", text)}
+        signals = [float(groups[channel // 10 * 10][channel % 10]) for channel in WIRES]
+        valves = [round((current - 4) / 0.16) for current in signals[-2:]]
+        values = [round(float(value)) for value in re.findall(r" = (.*)", text)]
+        return [*map(int, signals[:-2]), *valves, *values]
+
+    def change_signals(self):
+        model = self.model
+        model.permitted, model.started = random.choices([0, 1], k=2)
+        model.level, model.speed = random.choices([0, 25, 50, 75], k=2)
+        model.temperature = random.choice([20, 100, 300])
+        more = random.randrange(500)
+        model.pulses += more
+        switch = ["off", "on"]
+        self.shell(
+            f"qkrm-rack set 200 {switch[model.permitted]}; qkrm-rack set 201 {switch[model.started]};"
+            f"qkrm-rack set 1 {model.level}%; qkrm-rack set 2 {model.speed}%;"
+            f"qkrm-rack set 1202 {model.temperature}C; qkrm-rack set 1300 {more}p"
+        )
+
+    def change_mode(self):
+        mode = random.choice(list(self.model.modes))
+        self.model.modes[mode] = on = not self.model.modes[mode]
+        self.shell(f"qkrm-host mode {mode} {'on' if on else 'off'}")
+        return f"{mode} {on}"
+
+    def stop_or_run(self):
+        self.model.runs = not self.model.runs
+        if not self.model.runs:
+            self.model.stop()
+        self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
+        return f"runs: {self.model.runs}"
+
+    def start_again(self):
+        self.module.power_off()
+        if random.random() < 0.5:
+            self.change_signals()
+        self.module.power_on()
+
+    def agrees(self, history):
+        """Soon, and then it stays."""
+        self.model.settle()
+        expected = self.model.shown()
+        self.await_rows("\n".join(history), [str(expected)], lambda: str(self.shown()))
+        self.assertEqual(self.shown(), expected, history)
+
+    def test_neither_harms_the_other(self):
+        seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
+        random.seed(seed)
+        self.model = Model()
+        for slot, module in enumerate(("8DI4DO", "8DO", "8Temp", "16Pul")):
+            self.shell(f"qkrm-rack plug 1.{slot} {module}")
+        self.shell("qkrm-hse download -", BLOCKS)
+        self.shell("qkrm-host download - && qkrm-host run", LADDER)
+        history = [f"SEED={seed}"]
+        self.change_signals()
+        self.agrees(history)
+        steps = [self.change_signals, self.change_mode, self.stop_or_run, self.start_again]
+        for step in random.choices(steps, [4, 4, 1, 1], k=int(os.environ.get("STEPS", 6))):
+            history.append(f"{step.__name__} {step() or ''}")
+            self.agrees(history)
+
+
+if __name__ == "__main__":
+    unittest.main()
