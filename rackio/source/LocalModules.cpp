@@ -201,7 +201,8 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
         applyFaultState(*blocks, rack, slot, offset);
     std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
     const std::uint8_t last = written.value_or(blocks ? blocks->outputs : ladder->bits);
-    const IOClients resting = IO_BOTH & ~writersOf(IO_BOTH);
+    const IOClients present = (blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0);
+    const IOClients resting = present & ~writersOf(present);
     // Nobody's points are off, unless somebody rests.
     std::uint8_t outputs = resting ? last : 0, ofLadder = 0;
     if (ladder && ladderSide.getLadOutScanType() == LadStop)

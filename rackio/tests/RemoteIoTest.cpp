@@ -175,9 +175,15 @@ TEST_F(RemoteIoTest, AStartLeavesNoOutputAsItWas) {
     IOSMIOScanOut();
     EXPECT_EQ(wires(), (Bytes{0, 0, 0, 10, 10}));
 
-    startAgain();
     clients.ladderOutScan = LadFreeze;
     outputs[1].bits = 0;
+    scan(40);
+    EXPECT_TRUE(on(1113));
+    startAgain();
+    scan(40);
+    EXPECT_FALSE(on(1113)) << "frozen outputs begin as all others";
+    clients.ladderOutScan = OutScanMirror;
+    outputs[1].bits = 0x08;
     scan(40);
     EXPECT_TRUE(on(1113));
 

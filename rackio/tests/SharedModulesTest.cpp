@@ -213,7 +213,8 @@ struct SharedModulesTest : RackTest {
         owedToBlocks += pulses;
     }
 
-    /// The image of the blocks is kept, and the ladder's outputs begin with their save values.
+    /// The image of the blocks is kept. The ladder's outputs begin with their save values; while it
+    /// is frozen they are off, or in an analog module what that has kept.
     void startAgain() {
         IMBInit();
         IMBTryAcquireBus();
@@ -226,6 +227,10 @@ struct SharedModulesTest : RackTest {
         ucBlkInScanType = InScan;
         ucBlkOutScanType = OutScanPowerUp;
         IOSPowerUpBlocks();
+        releaseOutputs();
+        for (Output& output : outputs)
+            if (output.owner == IO_LADDER && rests(IO_LADDER))
+                output.shown = rack->unitOf(output.channel) != Unit::Bit && wire(output);
     }
 
     // --- the model -------------------------------------------------------------------------------

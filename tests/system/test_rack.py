@@ -2,11 +2,13 @@
 
 import os
 import subprocess
+import time
 import unittest
 
 from examples import ExampleTest, section
-from module import PATIENCE, ModuleTest
-from pair import PairTest
+from module import PATIENCE, RUNNING, ModuleTest
+from pair import ACTIVE, PairTest, shows
+from plant import Trace
 
 TOOL = os.environ["RACK_TOOL"]
 
@@ -41,6 +43,39 @@ class Modules(ExampleTest):
         self.expect("qkrm-rack get 206", ["on"])
 
 
+class RemoteOutputsAtAStart(ExampleTest):
+    """Scanner and cards go on by themselves: nothing of the module's former life may come back."""
+
+    def setUp(self):
+        super().setUp()
+        self.module.power_off()
+        self.shell("qkrm-rack new remote; qkrm-rack plug 0.0 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
+        self.module.power_on()
+        project = "inputs 0 1\noutputs 20 21\nLDC 3\nSTC 205\n_END"
+        self.shell("qkrm-host download - && qkrm-host run; qkrm-rack set 3 on", project)
+        self.expect("qkrm-rack get 205", ["on"])
+        self.module.power_off()
+        self.expect("qkrm-rack get 205", ["off"])
+
+    def stays_off(self, *arguments):
+        end = None
+        self.module.start(*arguments)
+        while end is None or time.monotonic() < end:
+            self.assertEqual(self.shell("qkrm-rack get 205"), "off\n")
+            with open(self.module.output) as output:
+                if end is None and RUNNING in output.read():
+                    end = time.monotonic() + 2
+
+    def test_a_motor_that_is_not_wanted_does_not_start(self):
+        self.shell("qkrm-rack set 3 off")
+        self.stays_off()
+        self.shell("qkrm-rack set 3 on")
+        self.expect("qkrm-rack get 205", ["on"])
+
+    def test_nor_does_one_without_a_program(self):
+        self.stays_off("--factory-start")
+
+
 class ModulesOfAPair(PairTest):
     def test_transducers_go_on_in_the_partner(self):
         self.start_alone()
@@ -68,6 +103,28 @@ class RemoteModulesOfAPair(PairTest):
             self.expect("qkrm-rack get 205", [signal])
         self.second.power_off()
         self.expect("qkrm-rack get 205", ["off"])
+
+    def test_an_output_stays_on_whatever_the_pair_does(self):
+        self.shell("qkrm-rack plug 0.2 16DO_IOR")
+        self.start_alone()
+        self.shell("qkrm-hse download -", "device TANK 7\n")
+        project = "outputs 20 21\nLDFF 0\nSTC 205\n_END"
+        self.shell("qkrm-host download - && qkrm-host run", project)
+        self.expect("qkrm-rack get 205", ["on"])
+        trace = Trace(self, wait=False)
+        self.join(self.second)
+        self.second.reset()
+        self.second.said(RUNNING, times=2)
+        self.synchronised(active=self.first)
+        self.shell("qkrm-hse switch-over")
+        self.synchronised(active=self.second)
+        self.second.power_off()
+        shows(self.first, ACTIVE, "Stand Alone")
+        self.expect("qkrm-rack get 205", ["on"])
+        trace.stop()
+        window = [w for w in trace.writes if (w.module, w.offset) == ("0.3", 0)]
+        self.assertEqual({w.controller for w in window}, {1, 2})
+        self.assertEqual([w for w in window if w.value != 1 << 5], [])
 
 
 if __name__ == "__main__":

@@ -102,6 +102,11 @@ class Model:
         if not self.modes["freeze-outputs"]:
             self.out = (0, 0) if self.modes["save"] else self.seen
 
+    def start(self):
+        """Outputs that are frozen stay as all begin: without any signal."""
+        if self.runs and self.modes["freeze-outputs"]:
+            self.out = (0, -25)
+
     def stop(self):
         """The last scan takes all pulses, also frozen ones. The total then begins anew."""
         self.read = (self.read[0], self.pulses - self.pulses_at_stop)
@@ -156,6 +161,7 @@ class SharedModules(ExampleTest):
         if random.random() < 0.5:
             self.change_signals()
         self.module.power_on()
+        self.model.start()
 
     def agrees(self, history):
         """Soon, and then it stays."""

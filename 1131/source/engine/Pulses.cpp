@@ -4,7 +4,7 @@
 #include <Platform/Log.h>
 
 void ladder::offerPulses() {
-    if (getLadInScanType() == LadFreeze)
+    if (ladderSide.getLadInScanType() == LadFreeze)
         return;
     for (SDataPulse& module : nvol1131.sDataPulse)
         for (SPulseChannel& channel : module.channel)

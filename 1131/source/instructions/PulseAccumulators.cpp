@@ -49,7 +49,7 @@ struct PulseChannel {
     SPulseChannel& own() const { return module.channel[number()]; }
 
     Pulses take() const {
-        if (getLadInScanType() == LadFreeze)
+        if (ladderSide.getLadInScanType() == LadFreeze)
             return {};
         Pulses pulses{.untimed = own().untimed, .scanned = own().taken != PULSES_TAKEN};
         pulses.count = getPulseVal(record(), group, point, &pulses.ms);

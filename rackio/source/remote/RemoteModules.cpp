@@ -425,7 +425,7 @@ void IOSWrAORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::u
     serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
 }
 
-/// The frozen ladder's outputs stay; those of pairs that nobody uses are off.
+/// Those of a frozen ladder stay, once it has begun; those of pairs that nobody uses are off.
 void remote::renewOutputs() {
     const std::array<std::uint8_t, 16> off{};
     for (std::uint8_t place = 0; place < CARDS; place += 2) {
@@ -433,9 +433,9 @@ void remote::renewOutputs() {
         ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
         if (!isRemoteType(module.type))
             IOR_PutModuleBytes(rack, slot, 0, off);
-        else if (const IOClients writers = writersOf(usersOf(module));
-                 writers && module.direction == IO_OUTPUT)
-            Card(writers, module, rack, slot).renewOutputs();
+        else if (const IOClients users = usersOf(module);
+                 module.direction == IO_OUTPUT && (writersOf(users) || !drivenPairs[place / 2]))
+            Card(users, module, rack, slot).renewOutputs();
     }
 }
 
