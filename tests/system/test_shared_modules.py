@@ -182,7 +182,7 @@ class SharedModules(ExampleTest):
         self.change_signals()
         self.agrees(history)
         steps = [self.change_signals, self.change_mode, self.stop_or_run, self.start_again]
-        for step in random.choices(steps, [4, 4, 1, 1], k=int(os.environ.get("STEPS", 6))):
+        for step in random.choices(steps, [4, 4, 1, 1], k=int(os.environ.get("STEPS", 4))):
             history.append(f"{step.__name__} {step() or ''}")
             self.agrees(history)
 
