@@ -180,12 +180,6 @@ void applyInTime() {
         applyChanges();
 }
 
-std::uint32_t executionTime(std::uint16_t index) {
-    if (!FbsIsValidBlockIndex(index) || !isOccupied(FbsGetBlockPos(index)))
-        return 0;
-    return blockAt(FbsGetBlockPos(index)).staticArea.header.executionTime;
-}
-
 /// Sorts the starts that lie within the macrocycle into the list; equal ones keep their order.
 void sortStarts(std::span<const FbStart> starts, std::uint32_t macrocycle, StartList& list) {
     list.count = 0;
@@ -201,30 +195,24 @@ void sortStarts(std::span<const FbStart> starts, std::uint32_t macrocycle, Start
     }
 }
 
-/// Moves each start behind the execution time of the blocks before it and drops what then lies
-/// beyond the macrocycle.
-void spreadStarts(std::uint32_t macrocycle, StartList& list) {
-    std::uint64_t free = 0;
-    for (std::uint16_t i = 0; i < list.count; ++i) {
-        if (free >= macrocycle) {
-            list.count = i;
-            return;
-        }
-        FbStart& start = list.starts[i];
-        start.offset = std::max(start.offset, static_cast<std::uint32_t>(free));
-        free = std::uint64_t{start.offset} + executionTime(start.index);
-    }
-}
-
 } // namespace
 
 Ring<std::uint8_t, EXECUTION_RING> queuedBlocks;
 
 void OrderFBStart(std::span<const FbStart> starts) {
     sortStarts(starts, sFbSchedulerObject.targetMacrocycle, newList);
-    spreadStarts(sFbSchedulerObject.targetMacrocycle, newList);
     listChanged = true;
     applyInTime();
+}
+
+std::span<const FbStart> startList() {
+    return std::span{sFbSchedulerObject.list.starts}.first(sFbSchedulerObject.list.count);
+}
+
+std::uint32_t executionTimeOf(std::uint16_t index) {
+    if (!FbsIsValidBlockIndex(index) || !isOccupied(FbsGetBlockPos(index)))
+        return 0;
+    return blockAt(FbsGetBlockPos(index)).staticArea.header.executionTime;
 }
 
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle) {
@@ -274,8 +262,8 @@ void suggestMacrocycle() {
     std::uint32_t missing = 0;
     for (std::uint16_t i = std::exchange(firstRefused, FB_STARTS);
          i < sFbSchedulerObject.list.count; ++i)
-        missing +=
-            ucOptimizLevel * TICKS_PER_MS + executionTime(sFbSchedulerObject.list.starts[i].index);
+        missing += ucOptimizLevel * TICKS_PER_MS +
+                   executionTimeOf(sFbSchedulerObject.list.starts[i].index);
     if (missing != 0 && logs(LOG_WARNING))
         UdpLogMsg("SmFastScheduleMacrocycleDelay - Suggested macrocycle = %d ms",
                   (missing + sFbSchedulerObject.actualMacrocycle) / TICKS_PER_MS);

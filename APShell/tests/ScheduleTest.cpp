@@ -41,9 +41,9 @@ TEST_F(ScheduleTest, BlocksStartAtTheirOffsetsForDays) {
     EXPECT_EQ(list, expected);
 }
 
-TEST_F(ScheduleTest, StartsAreSpreadOverTheMacrocycle) {
+TEST_F(ScheduleTest, StartsAreOrderedByTheirOffsets) {
     const std::uint8_t a = makeBlock(20 * MS);
-    const std::uint8_t b = makeBlock(10 * MS);
+    const std::uint8_t b = makeBlock();
     const std::uint8_t c = makeBlock();
     const std::uint8_t d = makeBlock();
     constexpr std::uint32_t macrocycle = 100 * MS;
@@ -51,13 +51,13 @@ TEST_F(ScheduleTest, StartsAreSpreadOverTheMacrocycle) {
         std::vector<FbStart> starts;
         std::vector<Execution> expected; ///< with offsets in ms
     } const cases[] = {
-        // sorted, moved behind the execution time of the one before, equal ones 10 ms apart
+        // equal ones 10 ms apart
         {{{60 * MS, index(c)}, {5 * MS, index(b)}, {60 * MS, index(d)}, {0, index(a)}},
-         {{0, 0}, {a, 0}, {b, 20}, {c, 60}, {d, 70}}},
+         {{0, 0}, {a, 0}, {b, 5}, {c, 60}, {d, 70}}},
         {{{0, index(c)}, {0, index(d)}}, {{0, 0}, {c, 0}, {d, 10}}},
-        // what does not fit is dropped, and what names no block
+        // what lies beyond the macrocycle is dropped, and what names no block
         {{{85 * MS, index(a)}, {90 * MS, index(c)}, {macrocycle, index(d)}, {0, 5}, {0, 19200}},
-         {{0, 0}, {a, 85}}},
+         {{0, 0}, {a, 85}, {c, 90}}},
         {{}, {{0, 0}}},
     };
     for (const auto& [starts, expected] : cases) {

@@ -24,9 +24,12 @@ struct FbStart {
 };
 
 /// Replaces the start list from the next macrocycle on, and starts an idle schedule. The target
-/// macrocycle is set before. Starts are moved behind the execution time of the block before them;
-/// those that then lie beyond the macrocycle, and those of more than FB_STARTS, are dropped.
+/// macrocycle is set before; starts beyond it, and those of more than FB_STARTS, are dropped.
 void OrderFBStart(std::span<const FbStart> starts);
+/// The start list in force, in the order of the offsets. Blocks may be missing yet.
+std::span<const FbStart> startList();
+/// The EXECUTION_TIME of the block at an OD index, 0 for none.
+std::uint32_t executionTimeOf(std::uint16_t index);
 /// The macrocycle from the next start on, at least 1 ms. Starts an idle schedule.
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle);
 std::uint32_t SmGetTargetFbMacrocycle();

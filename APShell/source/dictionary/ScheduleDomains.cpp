@@ -67,8 +67,7 @@ void describeDomains() {
 
 struct LoadedSchedule {
     std::uint32_t macrocycle;
-    std::size_t count;
-    std::array<FbStart, FB_STARTS> starts;
+    std::span<const ScheduleEntry> entries; ///< in the domain
 };
 
 /// None when the domain's bytes are no schedule, or one with too many starts.
@@ -81,24 +80,66 @@ std::optional<LoadedSchedule> LoadFBScheduleSpareList(std::size_t domain) {
     const auto entries = in.records<ScheduleEntry>(cycle.entries);
     if (zeros.empty() || !in.good() || entries.size() > FB_STARTS)
         return std::nullopt;
-    LoadedSchedule schedule{cycle.macrocycle, entries.size()};
-    std::ranges::transform(entries, schedule.starts.begin(), [](const ScheduleEntry& entry) {
-        return FbStart{entry.offset, static_cast<std::uint16_t>(entry.block)};
-    });
-    return schedule;
+    return LoadedSchedule{cycle.macrocycle, entries};
+}
+
+// --- the start list ------------------------------------------------------------------------------
+
+std::uint16_t blockOf(const ScheduleEntry& entry) {
+    return static_cast<std::uint16_t>(entry.block);
+}
+
+/// Notes in a schedule how long its blocks take. So every start, and the partner, make the same
+/// list of it, whatever has become of the blocks.
+void noteExecutionTimes(const LoadedSchedule& schedule) {
+    for (const ScheduleEntry& entry : schedule.entries) {
+        const std::uint32_t time = std::min<std::uint32_t>(executionTimeOf(blockOf(entry)), 0xFFFF);
+        const_cast<ScheduleEntry&>(entry).noted = ScheduleEntry::TIME_NOTED | time;
+    }
+}
+
+std::uint32_t notedTimeOf(const ScheduleEntry& entry) {
+    const bool isNoted = (entry.noted & ~0xFFFFu) == ScheduleEntry::TIME_NOTED;
+    return isNoted ? entry.noted & 0xFFFFu : executionTimeOf(blockOf(entry));
+}
+
+/// Starts each block behind the execution time of the one before it, and leaves out those that
+/// then lie beyond the macrocycle.
+void startBlocks(const LoadedSchedule& schedule) {
+    std::array<const ScheduleEntry*, FB_STARTS> places;
+    const std::span ordered = std::span(places).first(schedule.entries.size());
+    std::ranges::transform(schedule.entries, ordered.begin(), [](auto& entry) { return &entry; });
+    std::ranges::sort(ordered, {},
+                      [](auto* entry) { return std::pair(entry->offset.get(), entry); });
+
+    std::array<FbStart, FB_STARTS> starts;
+    std::size_t count = 0;
+    std::uint64_t free = 0;
+    for (const ScheduleEntry* entry : ordered) {
+        const std::uint64_t offset = std::max<std::uint64_t>(entry->offset, free);
+        if (offset >= SmGetTargetFbMacrocycle())
+            break;
+        starts[count++] = {static_cast<std::uint32_t>(offset), blockOf(*entry)};
+        free = offset + notedTimeOf(*entry);
+    }
+    OrderFBStart(std::span(starts).first(count));
 }
 
 // --- activation ----------------------------------------------------------------------------------
 
-Refusal ActivateFBSchedule(std::size_t domain) {
+enum class Activation { ByHost, Again };
+
+Refusal ActivateFBSchedule(std::size_t domain, Activation activation) {
     const std::optional<LoadedSchedule> schedule = LoadFBScheduleSpareList(domain);
     if (!schedule)
         return INCONSISTENT;
+    if (activation == Activation::ByHost)
+        noteExecutionTimes(*schedule);
     transfers[domain] = {DomainState::Ready};
     sHseFbScheduleListCharacteristics.activeVersion = sHseFbScheduleDescriptor[domain].version;
     sHseFbScheduleListCharacteristics.activeDomain = indexOf(domain);
     SmSetTargetFbMacrocycle(schedule->macrocycle);
-    OrderFBStart(std::span(schedule->starts).first(schedule->count));
+    startBlocks(*schedule);
     return DONE;
 }
 
@@ -116,7 +157,7 @@ Refusal activate(std::uint32_t value) {
     const auto version = static_cast<std::uint16_t>(value);
     for (std::size_t domain = 0; domain < SCHEDULE_DOMAINS; ++domain)
         if (version != 0 && sHseFbScheduleDescriptor[domain].version == version)
-            return ActivateFBSchedule(domain);
+            return ActivateFBSchedule(domain, Activation::ByHost);
     return NO_SUCH_OBJECT;
 }
 
@@ -243,7 +284,7 @@ void InitFBSchedStart() {
     describeDomains();
     const std::uint32_t active = sHseFbScheduleListCharacteristics.activeDomain;
     if (SCHEDULE_DOMAIN_INDEXES.has(active))
-        ActivateFBSchedule(active - SCHEDULE_DOMAIN_INDEXES.first);
+        ActivateFBSchedule(active - SCHEDULE_DOMAIN_INDEXES.first, Activation::Again);
 }
 
 void takeOverSchedules() {

@@ -30,11 +30,6 @@ using blocks::Block;
 
 namespace {
 
-unsigned long fromEnvironment(const char* name, unsigned long standard) {
-    const char* value = std::getenv(name);
-    return value ? std::strtoul(value, nullptr, 10) : standard;
-}
-
 struct InputRack {
     InputRack() {
         rack->plug(0, 0, backplane::ModuleType::AI8);

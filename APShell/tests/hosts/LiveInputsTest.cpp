@@ -15,11 +15,6 @@ namespace {
 constexpr std::uint32_t MACROCYCLE_MS = 1000;
 constexpr std::uint32_t REMOTE = 1234;
 
-unsigned long fromEnvironment(const char* name, unsigned long standard) {
-    const char* value = std::getenv(name);
-    return value ? std::strtoul(value, nullptr, 10) : standard;
-}
-
 class ValuesAtRandom : public PeerTest {
 protected:
     static constexpr std::uint16_t CONTAINER = 1;

@@ -15,6 +15,8 @@ template <typename Record>
 std::string digitsOf(const Record& record) {
     return digits(bytesOf(record));
 }
+/// A number that says how long a random test runs, or where it begins.
+unsigned long fromEnvironment(const char* name, unsigned long standard);
 /// Values of u32.
 std::string words(std::initializer_list<std::uint32_t> values);
 

@@ -13,6 +13,9 @@
 #include <blocks/names/Control.h>
 #include <blocks/names/Device.h>
 
+#include <numeric>
+#include <random>
+
 namespace {
 
 using Starts = std::vector<std::uint64_t>;
@@ -167,6 +170,108 @@ TEST_F(Schedules, AStartKeepsThemAndTheDefaultsEndThem) {
     EXPECT_EQ(starts(), Starts{});
     EXPECT_EQ(management.read(501), words({0, 0}));
     EXPECT_EQ(state(505), 1);
+}
+
+class RunningList : public ModuleTest {
+protected:
+    static constexpr std::uint8_t FIRST_SLOT = 3, STARTS = 15;
+    static constexpr std::uint32_t MACROCYCLE_MS = 20, MACROCYCLE = MACROCYCLE_MS * TICKS_PER_MS;
+
+    /// Offsets and OD indexes of the starts that are in force once the last change is.
+    using List = std::vector<std::pair<std::uint32_t, int>>;
+    static List list() {
+        RTOS_Sleep(20 * MACROCYCLE_MS);
+        List starts;
+        for (const FbStart& start : startList())
+            starts.push_back({start.offset, start.index});
+        return starts;
+    }
+
+    std::uint32_t below(std::uint32_t limit) {
+        return static_cast<std::uint32_t>(random() % limit);
+    }
+    static void deleteBlocks(std::uint32_t first, std::uint32_t count) {
+        for (std::uint32_t slot = first; slot < first + count; ++slot)
+            blocks::FBDelete(static_cast<std::uint8_t>(slot));
+    }
+    /// Of types that take 0, 1, 2 and 3 ms.
+    void makeBlocks(std::uint32_t first, std::uint32_t count) {
+        constexpr const blocks::BlockType* TYPES[] = {&blocks::kTempBlock, &blocks::kSspltBlock,
+                                                      &blocks::kPidBlock, &blocks::kLcfBlock};
+        for (std::uint32_t slot = first; slot < first + count; ++slot)
+            EXPECT_EQ(blocks::FBInstantiate(TYPES[below(4)]->ddItem), slot);
+    }
+    /// Starts the n-th block at the n-th offset.
+    void activate(std::uint16_t version, const std::vector<std::uint32_t>& offsets) {
+        std::string data =
+            digitsOf(ScheduleHead{SCHEDULE_MARK, version}) + "0000" +
+            digitsOf(ScheduleCycle{0, MACROCYCLE, static_cast<std::uint16_t>(offsets.size())});
+        std::uint32_t block = FIRST_BLOCK;
+        for (const std::uint32_t offset : offsets) {
+            data += digitsOf(ScheduleEntry{offset, block, 1, static_cast<std::uint32_t>(random())});
+            block += blocks::PARAMETER_ROOM;
+        }
+        ASSERT_EQ(download(od::FIRST_SCHEDULE_DOMAIN + version % 2, data), DOWNLOADED);
+        ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({version})), "ok");
+    }
+
+    static void restart() {
+        shellSide.initializeSchedules(Restore::Stored);
+        blocks::FBPowerUp();
+        APShellInit(StartKind::Warm);
+    }
+    /// A partner that has only the mirrored bytes.
+    static void takeOver() {
+        shell::sHseFbScheduleListCharacteristicsBk = shell::sHseFbScheduleListCharacteristics;
+        std::ranges::copy(shell::aaucFbDomain, shell::aaucFbDomainBk);
+        shellSide.initializeSchedules(Restore::Defaults);
+        shell::RedSignalizeRestoreFBSchedule();
+        shell::followNewBlocks();
+    }
+
+    std::mt19937 random{static_cast<std::uint32_t>(fromEnvironment("SEED", 1))};
+};
+
+TEST_F(RunningList, HasEachBlockBehindTheExecutionTimeOfTheOneBefore) {
+    const std::uint16_t pid = make(blocks::kPidBlock), slow = make(blocks::kLcfBlock),
+                        other = make(blocks::kPidBlock), last = make(blocks::kPidBlock);
+    activate(1, {100, 0, 100, MACROCYCLE - 1});
+    EXPECT_EQ(list(), (List{{0, slow}, {100, pid}, {164, other}, {MACROCYCLE - 1, last}}));
+    activate(2, {10, 10, MACROCYCLE - 65, MACROCYCLE - 1});
+    EXPECT_EQ(list(),
+              (List{{10, pid}, {74, slow}, {MACROCYCLE - 65, other}, {MACROCYCLE - 1, last}}));
+    activate(3, {MACROCYCLE - 65, MACROCYCLE - 64, 0, MACROCYCLE - 1});
+    EXPECT_EQ(list(), (List{{0, other}, {MACROCYCLE - 65, pid}, {MACROCYCLE - 1, slow}}))
+        << "what does not fit is left out";
+}
+
+TEST_F(RunningList, StaysAsItWasActivatedWhateverStartsAgainOrIsReplaced) {
+    const unsigned long schedules = fromEnvironment("SCHEDULES", 30);
+    for (std::uint16_t version = 1; version <= schedules; ++version) {
+        const std::uint32_t before = below(STARTS + 1);
+        makeBlocks(FIRST_SLOT, before);
+        std::vector<std::uint32_t> offsets(STARTS);
+        std::ranges::generate(offsets, [this] { return below(MACROCYCLE); });
+        activate(version, offsets);
+        makeBlocks(FIRST_SLOT + before, STARTS - before);
+        const List activated = list();
+        ASSERT_GT(activated.size(), 5u);
+        for (int change = 0; change < 4; ++change) {
+            const std::uint32_t kind = below(3);
+            if (kind == 0) {
+                restart();
+            } else if (kind == 1) {
+                takeOver();
+            } else {
+                const std::uint32_t replaced = below(STARTS);
+                deleteBlocks(FIRST_SLOT, replaced);
+                makeBlocks(FIRST_SLOT, replaced);
+            }
+            ASSERT_EQ(list(), activated)
+                << "schedule " << version << " with " << before << " blocks, change " << kind;
+        }
+        deleteBlocks(FIRST_SLOT, STARTS);
+    }
 }
 
 using LeftOut = ModuleTest;

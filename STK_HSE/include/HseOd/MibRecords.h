@@ -137,7 +137,10 @@ struct ScheduleEntry {
     be32 offset; ///< 1/32 ms
     be32 block;  ///< OD index, in the low half
     be32 vfd;
-    be32 spare;
+    /// What a host writes here is not read. At an activation the module notes the block's execution
+    /// time, 1/32 ms, behind TIME_NOTED.
+    be32 noted;
+    static constexpr std::uint32_t TIME_NOTED = 0x54440000;
 };
 inline constexpr std::uint8_t SCHEDULE_MARK = 0xFE;
 static_assert(sizeof(ScheduleHead) == 10 && sizeof(ScheduleCycle) == 8 &&
