@@ -236,7 +236,7 @@ std::span<const be16> valuesOf(std::uint32_t name) {
 }
 
 std::uint16_t periodOf(std::uint32_t name) {
-    return std::max<std::uint16_t>(asMVCObject[name - CONTAINER_NAMES.first].period, 1);
+    return asMVCObject[name - CONTAINER_NAMES.first].period;
 }
 
 } // namespace shell

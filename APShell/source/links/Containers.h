@@ -24,7 +24,7 @@ void FbsMVCProcessingTask();
 bool unpackContainer(std::uint32_t name, Bytes report);
 /// The OD indexes that the container of that name lists.
 std::span<const be16> valuesOf(std::uint32_t name);
-/// In how many macrocycles its next report is due, at least 1.
+/// In how many macrocycles its next report is due; 0 when only the sender knows.
 std::uint16_t periodOf(std::uint32_t name);
 
 } // namespace shell

@@ -168,8 +168,8 @@ void publish(const LinkObject& link) {
 }
 
 /// Counts another time without news, which are due every `period` times. True once the last value
-/// has lasted for as long as its link allows. A STANDBY's inputs are the partner's; after a
-/// take-over they last anew.
+/// has lasted for as long as its link allows; never when the limit or the period is 0. A STANDBY's
+/// inputs are the partner's; after a take-over they last anew.
 bool countSilence(std::size_t link, std::uint32_t period = 1) {
     const std::uint32_t limit = asLinkObject[link].staleCountLimit * period;
     std::uint32_t& silence = asLinkCtrl[link];

@@ -98,7 +98,7 @@ private:
             const auto end =
                 entries.begin() + std::max<int>(shell::asMVCObject[container].entries, 1);
             return std::find(entries.begin() + 1, end, input) != end &&
-                   lasts(number, std::max<int>(shell::asMVCObject[container].period, 1));
+                   lasts(number, shell::asMVCObject[container].period);
         }
         default:
             return false;
@@ -111,6 +111,7 @@ private:
         return blocks::isOccupied(slot) && now() - _inService[slot] <= 2 * _macrocycle;
     }
 
+    /// `period` is 0 when nobody knows it.
     bool lasts(std::size_t number, int period) const {
         const int limit = asLinkObject[number].staleCountLimit * period;
         return limit == 0 || now() - _renewed[number] <= limit * _macrocycle;

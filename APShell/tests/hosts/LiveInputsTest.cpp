@@ -29,6 +29,7 @@ protected:
         run(scheduled);
         writeContainer(CONTAINER_KIND, static_cast<int>(LinkService::ContainerSubscriber));
         writeContainer(CONTAINER_REVISION, REVISION);
+        writeContainer(CONTAINER_PERIOD, 1);
         writeContainer(CONTAINER_ENTRIES, 4);
         writeContainer(CONTAINER_LIST, 1);
     }

@@ -184,6 +184,19 @@ TEST_F(Publications, WhatAContainerFedLastsForAsManyPeriodsAsItsLinkAllows) {
     EXPECT_EQ(input(), "0842480000");
 }
 
+TEST_F(Publications, AContainerWhosePeriodOnlyTheSenderKnowsIsNeverMissed) {
+    connect(SessionKind::Subscriber, VcrKind::LocalSubscriber);
+    contain(LinkService::ContainerSubscriber, 0, {at(PID, IN)});
+    ASSERT_EQ(link(0, LinkService::ContainerSubscriber, NAME, REMOTE, 3), "ok");
+    run({PID});
+    ASSERT_EQ(inputAfter(words({REMOTE}) + "0102 8042480000"), "8042480000");
+    RTOS_Sleep(10000);
+    EXPECT_EQ(input(), "8042480000");
+    ASSERT_EQ(application.write(CONTAINER, words({2}), CONTAINER_PERIOD), "ok");
+    RTOS_Sleep(7000);
+    EXPECT_EQ(input(), "1442480000");
+}
+
 TEST_F(Publications, AContainerIsNotSentWhereSubscribersWouldCutItInOtherPlaces) {
     connect(SessionKind::Publisher, VcrKind::LocalPublisher);
     const std::uint16_t listed = at(make(blocks::kPidBlock), OUT);
