@@ -17,6 +17,8 @@ ScheduleState scheduleState();
 
 /// Queued in place of a block by a marker of the start list.
 inline constexpr std::uint8_t MARKER = 255;
+/// Queued for the resource block at the start of a macrocycle; a start list may name it besides.
+inline constexpr std::uint8_t MACROCYCLE_BEGINS = 254;
 inline constexpr std::uint16_t EXECUTION_RING = 250;
 extern Ring<std::uint8_t, EXECUTION_RING> queuedBlocks; ///< slots
 

@@ -134,7 +134,8 @@ void ExecuteBlock() {
         executed = true;
         if (slot == MARKER)
             continue;
-        if (slot == 0) {
+        if (slot == MACROCYCLE_BEGINS) {
+            slot = 0;
             // When blocks need longer than the macrocycle, the ring is never empty.
             sampleLoad();
             endMacrocycle();

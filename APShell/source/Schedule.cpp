@@ -56,8 +56,8 @@ std::uint16_t firstRefused = FB_STARTS; ///< place of the first block that found
 // --- queueing ------------------------------------------------------------------------------------
 
 /// Queues a block or marker for execution; false when the ring is full.
-bool SetExeBlock(std::uint16_t index) {
-    if (!queuedBlocks.put(index == NO_BLOCK_INDEX ? MARKER : FbsGetBlockPos(index))) {
+bool SetExeBlock(std::uint16_t index, std::uint8_t slot) {
+    if (!queuedBlocks.put(slot)) {
         if (logs(LOG_WARNING))
             UdpLogMsg(" SetExeBlock - Queue is full to put Idx = %d, Prod = %d, Cons = %d", index,
                       queuedBlocks.producer(), queuedBlocks.consumer());
@@ -65,6 +65,9 @@ bool SetExeBlock(std::uint16_t index) {
     }
     HrdwSetEvents(EVENT_BLOCK_QUEUED);
     return true;
+}
+bool SetExeBlock(std::uint16_t index) {
+    return SetExeBlock(index, index == NO_BLOCK_INDEX ? MARKER : FbsGetBlockPos(index));
 }
 
 /// Queues the next group of the fast schedule.
@@ -143,7 +146,7 @@ void startMacrocycle() {
     sFbSchedulerObject.state = ScheduleState::Queueing;
     startedAt = due;
     nextStart = 0;
-    SetExeBlock(FbsGetIdxFromPosAndRelIdx(0, 0));
+    SetExeBlock(FbsGetIdxFromPosAndRelIdx(0, 0), MACROCYCLE_BEGINS);
     if (ucHC_position < BLOCK_SLOTS)
         SetExeBlock(FbsGetIdxFromPosAndRelIdx(ucHC_position, 0));
     const StartList& list = sFbSchedulerObject.list;

@@ -165,13 +165,22 @@ TEST_F(LinksTest, WhatIsNoSoundLinkIsRefused) {
     EXPECT_FALSE(writeLink(0, be16{0}, 8)) << "no such element";
 }
 
-TEST_F(LinksTest, ALinkIsWrittenElementByElement) {
-    ASSERT_TRUE(writeLink(5, be32{out}, 1));
-    ASSERT_FALSE(writeLink(5, LinkService::Local, 5)) << "the input is missing yet";
-    ASSERT_TRUE(writeLink(5, be32{in}, 4));
-    ASSERT_TRUE(writeLink(5, LinkService::Local, 5));
-    setOut(source, {GOOD, 6.5f});
-    EXPECT_EQ(nextIn(target).value, 6.5f);
+TEST_F(LinksTest, ALinkIsWrittenElementByElementInAnyOrder) {
+    std::array elements{1, 4, 5};
+    float value = 1;
+    do {
+        for (const int element : elements)
+            EXPECT_TRUE(element == 5 ? writeLink(5, LinkService::Local, 5)
+                                     : writeLink(5, be32{element == 1 ? out : in},
+                                                 static_cast<std::uint8_t>(element)));
+        setOut(source, {GOOD, ++value});
+        EXPECT_EQ(nextIn(target).value, value);
+        EXPECT_FALSE(writeLink(5, be32{5}, 4)) << "which is no input";
+        EXPECT_TRUE(writeLink(5, be32{0}, 4));
+        EXPECT_EQ(nextIn(target).status, BAD_NOT_CONNECTED);
+        ASSERT_TRUE(writeLink(5, LinkObject{}));
+    } while (std::ranges::next_permutation(elements).found);
+    EXPECT_FALSE(writeLink(5, local(out, 0))) << "a whole link has an input";
 }
 
 TEST_F(LinksTest, ASubscribedInputWithoutNewsBecomesStale) {

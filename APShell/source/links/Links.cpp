@@ -215,8 +215,9 @@ bool isTaken(const LinkObject& link, const LinkObject& place) {
     });
 }
 
-/// Whether a link object may take the given place.
-bool isSound(const LinkObject& link, const LinkObject& place) {
+/// Whether a link object may take the given place. One that is written element by element may lack
+/// its input yet.
+bool isSound(const LinkObject& link, const LinkObject& place, bool isWhole) {
     if (link.service > LinkService::ContainerReport)
         return false;
     const bool leaves = link.service != LinkService::None && link.service != LinkService::Local;
@@ -226,7 +227,7 @@ bool isSound(const LinkObject& link, const LinkObject& place) {
     if (leaves && link.linkId != 0)
         return false;
     return link.service != LinkService::Local || link.vcr != 0 ||
-           isBlockParameter(link.remoteIndex);
+           isBlockParameter(link.remoteIndex) || (!isWhole && link.remoteIndex == 0);
 }
 
 void logLink(const char* change, const LinkObject& link) {
@@ -330,7 +331,7 @@ bool FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
     std::ranges::copy(data, memoryOf(link).data() + offset);
     logLink("DEL", place);
     logLink("ADD", link);
-    if (!isSound(link, place))
+    if (!isSound(link, place, subindex == SUB_WHOLE))
         return false;
 
     const LinkObject before = std::exchange(place, link);

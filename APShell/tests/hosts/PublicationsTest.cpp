@@ -31,6 +31,7 @@ protected:
             ASSERT_EQ(application.write(CONTAINER, words({elements[i]}), i + 1), "ok") << i;
     }
 
+    static constexpr std::uint16_t RESOURCE = 1200;
     static constexpr std::uint16_t CONTAINER = CONTAINER_OBJECTS.first + 1;
     static constexpr std::uint16_t NAME = CONTAINER_NAMES.first + 1;
 };
@@ -171,7 +172,7 @@ TEST_F(Publications, WhatAContainerFedLastsForAsManyPeriodsAsItsLinkAllows) {
     connect(SessionKind::Subscriber, VcrKind::LocalSubscriber);
     contain(LinkService::ContainerSubscriber, 2, {at(PID, IN), at(PID, TRK_IN_D)});
     ASSERT_EQ(link(0, LinkService::ContainerSubscriber, NAME, REMOTE, 2), "ok");
-    run({PID});
+    run({PID, RESOURCE, RESOURCE}); // which also begins every macrocycle
     const std::string report = words({REMOTE}) + "0102 8042480000 8001";
     ASSERT_EQ(inputAfter(report), "8042480000");
     RTOS_Sleep(3000);
