@@ -46,29 +46,48 @@ void endMacrocycle() {
         handToPublisher(MARKER);
 }
 
-// --- blocks that are in the schedule no more
-// ------------------------------------------------------
+// --- blocks that are in the schedule no more -----------------------------------------------------
 
 constexpr int MACROCYCLES_OF_A_LOOK = 5;
 
-std::bitset<BLOCK_SLOTS> executedSlots;                ///< since the last look
-NV_COLDZ std::bitset<BLOCK_SLOTS> slotsExecutedBefore; ///< between the last two looks
+using Slots = std::bitset<BLOCK_SLOTS>;
+NV_COLDZ Slots slotsExecutedBefore; ///< and not put to rest since
+Slots slotsLeftOut;                 ///< at the last look
 int macrocyclesSinceLook = 0;
 
+/// Function blocks run only when the schedule, or a chain, names them.
 bool isScheduled(BlockClass type) {
     return type == BlockClass::FBFree || type == BlockClass::FBIo || type == BlockClass::FlexFB;
 }
 
+/// The blocks that are executed, some of them rarely: those of the start list, and those that run
+/// without a schedule, each with its chain.
+Slots slotsInChains() {
+    Slots found;
+    const auto follow = [&found](std::uint8_t slot) {
+        for (; isOccupied(slot) && !found[slot]; slot = nextInChain(blockAt(slot)))
+            found[slot] = true;
+    };
+    for (const FbStart& start : startList())
+        follow(FbsGetBlockPos(start.index));
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (slotsExecutedBefore[slot] && isOccupied(slot) &&
+            !isScheduled(blockAt(slot).type.blockClass))
+            follow(slot);
+    return found;
+}
+
 /// At the start of a macrocycle. What a block computed last does not look alive for ever when the
-/// schedule, or the chain that led to it, is changed.
+/// schedule, or the chain that led to it, is changed. A host may take some time for such a change.
 void restBlocksLeftOut() {
     if (++macrocyclesSinceLook < MACROCYCLES_OF_A_LOOK)
         return;
     macrocyclesSinceLook = 0;
-    const auto leftOut = slotsExecutedBefore & ~executedSlots;
-    slotsExecutedBefore = std::exchange(executedSlots, {});
-    for (std::uint8_t slot = 0; leftOut.any() && slot < BLOCK_SLOTS; ++slot)
-        if (leftOut[slot] && isOccupied(slot) && isScheduled(blockAt(slot).type.blockClass))
+    const Slots before = std::exchange(slotsLeftOut, slotsExecutedBefore & ~slotsInChains());
+    const Slots resting = before & slotsLeftOut;
+    slotsExecutedBefore &= ~resting;
+    for (std::uint8_t slot = 0; resting.any() && slot < BLOCK_SLOTS; ++slot)
+        if (resting[slot] && isOccupied(slot) && isScheduled(blockAt(slot).type.blockClass))
             restFunctionBlock(slot);
 }
 
@@ -210,7 +229,7 @@ void FbsPreProcessingTask(std::uint8_t slot) {
 }
 
 void FbsPostProcessingTask(std::uint8_t slot) {
-    executedSlots[slot] = true;
+    slotsExecutedBefore[slot] = true;
     // A switch to "SEND_IR" for nothing would cost more than the block.
     if (hasNews(slot))
         handToPublisher(slot);

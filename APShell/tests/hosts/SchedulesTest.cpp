@@ -311,4 +311,29 @@ TEST_F(LeftOut, ABlockThatIsExecutedNoMoreIsOutOfServiceUntilItIsAgain) {
     }
 }
 
+TEST_F(LeftOut, ABlockBehindOneThatRunsRarelyStaysInService) {
+    using namespace blocks::names;
+    const std::uint16_t pid = make(blocks::kPidBlock);
+    be32& behindIdsh = blocks::blockAt(2).staticArea.header.nextBlock;
+    ASSERT_EQ(application.write(at(pid, MODE_BLK), digitsOf(blocks::bits8{blocks::MAN}), 1), "ok");
+    int rests = 0;
+    const auto watch = [&](std::uint32_t ms) {
+        for (const std::uint32_t end = RTOS_GetTicks() + ms; RTOS_GetTicks() < end; RTOS_Sleep(10))
+            rests +=
+                blocks::blockAt(blocks::FbsGetBlockPos(pid)).staticArea.mode.actual == blocks::OOS;
+    };
+    ASSERT_EQ(download(505, schedule(1, 150, {pid})), DOWNLOADED);
+    ASSERT_EQ(download(506, schedule(2, 50, {})), DOWNLOADED);
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({1})), "ok");
+    RTOS_Sleep(1000);
+    behindIdsh = pid;
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({2})), "ok");
+    watch(10000);
+    EXPECT_EQ(rests, 0);
+    behindIdsh = 0;
+    RTOS_Sleep(1000);
+    watch(100);
+    EXPECT_EQ(rests, 10) << "nobody executes it";
+}
+
 } // namespace

@@ -130,6 +130,8 @@ std::uint16_t executeBlock(const Block& block);
 /// Runs a block and the chain that it names, each block once, with the shell's work around each;
 /// 255 runs only the shell's work before blocks.
 void FbkApExecuteFunctionBlock(std::uint8_t slot);
+/// The slot of the block behind it, NO_SLOT for none.
+std::uint8_t nextInChain(const Block& block);
 /// A function block that nobody executes any more goes out of service until it is executed again.
 void restFunctionBlock(std::uint8_t slot);
 

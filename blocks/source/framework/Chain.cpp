@@ -27,7 +27,7 @@ void recordMilliseconds(float milliseconds) {
     sRsPrmUsed.maximumTime = std::max(sRsPrmUsed.maximumTime, milliseconds);
 }
 
-/// The slot that a block's header names next. The second range of the last slot continues no chain.
+/// The slot of the block that is named next. The second range of the last slot continues no chain.
 std::uint8_t nextSlot(std::uint16_t index) {
     constexpr std::uint16_t LAST = 19199;
     return index <= LAST ? FbsGetBlockPos(index) : NO_SLOT;
@@ -48,6 +48,10 @@ void FbkApExecuteFunctionBlock(std::uint8_t slot) {
         if (measured)
             recordMilliseconds(shellSide.GetElapsed25nsTimerClock(start));
     }
+}
+
+std::uint8_t nextInChain(const Block& block) {
+    return nextSlot(static_cast<std::uint16_t>(block.staticArea.header.nextBlock));
 }
 
 void restFunctionBlock(std::uint8_t slot) {
