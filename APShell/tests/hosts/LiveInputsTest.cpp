@@ -80,7 +80,7 @@ protected:
 
     void act() {
         const std::uint16_t block = anyBlock();
-        switch (below(15)) {
+        switch (below(16)) {
         case 0:
             setMode(block, blocks::OOS);
             RTOS_Sleep(below(3) * MACROCYCLE_MS / 2);
@@ -116,7 +116,10 @@ protected:
                               .staleCountLimit = static_cast<std::uint8_t>(1 + below(3))});
         case 12:
             return writeContainer(CONTAINER_LIST + 1 + below(3), anyInput());
-        case 13: // the fast schedule, or not
+        case 13:
+            containerPeriod = 1 + below(4);
+            return writeContainer(CONTAINER_PERIOD, below(2) * containerPeriod);
+        case 14: // the fast schedule, or not
             blocks::writeParameter(0, blocks::kResourceBlock.indexOf(RES_OPTS), blocks::SUB_WHOLE,
                                    blocks::bits16{static_cast<std::uint16_t>(below(2))});
             return;
@@ -127,10 +130,11 @@ protected:
 
     void publish() {
         const std::string value = "80" + words({0x42480000});
+        const bool containersToo = ++published % containerPeriod == 0;
         for (std::uint16_t i = 0; i < LINKS; ++i) {
             const bool contained = asLinkObject[i].service == LinkService::ContainerSubscriber;
             if (silent >> i & 1 ||
-                (!contained && asLinkObject[i].service != LinkService::Subscriber))
+                (contained ? !containersToo : asLinkObject[i].service != LinkService::Subscriber))
                 continue;
             const Datagram report =
                 hex(contained ? digitsOf(be16{REVISION}) + value + value + value : value);
@@ -144,21 +148,23 @@ protected:
 
     std::mt19937 random{static_cast<std::uint32_t>(fromEnvironment("SEED", 1))};
     int silent = 0; ///< the publishers, as bits
+    std::uint32_t published = 0, containerPeriod = 1;
     LiveInputs inputs{MACROCYCLE_MS};
 };
 
-TEST_F(ValuesAtRandom, NoInputIsGoodWhoseSourceIsDead) {
+TEST_F(ValuesAtRandom, NoInputIsGoodWhoseSourceIsDeadNorBadWhoseSourcesAreWell) {
     const unsigned long moments = fromEnvironment("MOMENTS", 1000);
     for (unsigned long moment = 0; moment < moments; ++moment) {
         act();
-        ASSERT_EQ(inputs.falselyAlive(), "") << "after moment " << moment;
+        ASSERT_EQ(inputs.wrong(), "") << "after moment " << moment;
         for (std::uint32_t rest = below(6); rest > 0; --rest) {
             publish();
             RTOS_Sleep(1 + below(MACROCYCLE_MS));
-            ASSERT_EQ(inputs.falselyAlive(), "") << "after moment " << moment;
+            ASSERT_EQ(inputs.wrong(), "") << "after moment " << moment;
         }
     }
     EXPECT_GT(inputs.seenAlive, moments);
+    EXPECT_GT(inputs.seenSure, moments);
 }
 
 } // namespace
