@@ -5,6 +5,7 @@
 #pragma once
 
 #include <bsp/StandardFiles.h>
+#include <bsp/Text.h>
 #include <bsp/Version.h>
 
 #include <algorithm>
@@ -100,18 +101,14 @@ struct Command {
     const char* arguments;
     std::size_t least, most; ///< number of arguments
     Action* run;
-    const char* help; ///< may have several lines
+    const char* help; ///< a paragraph
 };
 
 template <typename Action, std::size_t Count>
 void printCommands(const Command<Action> (&commands)[Count]) {
-    for (const Command<Action>& command : commands) {
-        std::printf("  %s%s%s\n      ", command.name.data(), *command.arguments ? " " : "",
-                    command.arguments);
-        for (const char* letter = command.help; *letter; ++letter)
-            std::printf(*letter == '\n' ? "\n      " : "%c", *letter);
-        std::printf("\n");
-    }
+    for (const Command<Action>& command : commands)
+        std::printf("  %s%s%s\n%s", command.name.data(), *command.arguments ? " " : "",
+                    command.arguments, bsp::paragraph(command.help, 6).c_str());
 }
 
 /// Takes the options that come before the command, and refuses all others.

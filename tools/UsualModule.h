@@ -69,9 +69,10 @@ inline std::string usualRack() {
 
 /// For the help of the tools that reach the module by its address.
 inline constexpr char WHICH_MODULE[] =
-    "The module is the one at --module. Without the option the setting interface-a decides:\n"
-    "QKRM_INTERFACE_A, or else that line of qkrm.conf in the state directory, or else 127.0.0.1.\n"
-    "A state directory alone does not tell the address with which its module was started.\n";
+    "The module is the one at --module. Without the option the setting interface-a\n"
+    "decides: QKRM_INTERFACE_A, or else that line of qkrm.conf in the state\n"
+    "directory, or else 127.0.0.1. A state directory alone does not tell the address\n"
+    "with which its module was started.\n";
 
 /// Stands behind a refusal by such a module.
 inline constexpr char STANDBY_REFUSES[] = "; it is the STANDBY of its pair: turn to the ACTIVE";

@@ -23,12 +23,17 @@ install_missing() {
         apt-get -qq install --no-install-recommends "${missing[@]}" >/dev/null
 }
 
-# build PRESET TARGET...: in the project's folder build/PRESET.
-build() {
+# build PRESET TARGET...: in the project's folder build/PRESET. Two at a time would build over each
+# other. What root builds is given to the owner of the project, who can then build without sudo.
+build() (
+    exec {lock}<"$PROJECT"
+    flock --nonblock "$lock" || { say "Waiting for another build" && flock "$lock"; }
     say "Building build/$1"
-    cmake -S "$PROJECT" --preset "$1" >/dev/null
-    cmake --build "$PROJECT/build/$1" --target "${@:2}"
-}
+    ((EUID != 0)) || [[ -O $PROJECT ]] ||
+        trap 'chown --recursive --reference="$PROJECT" "$PROJECT/build"' EXIT
+    cmake -S "$PROJECT" --preset "$1" >/dev/null {lock}<&-
+    cmake --build "$PROJECT/build/$1" --target "${@:2}" {lock}<&-
+)
 
 # answer_questions OPTION...: ends the script if they ask for its usage() or the version.
 answer_questions() {

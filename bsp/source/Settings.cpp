@@ -211,8 +211,7 @@ std::string help() {
     for (const auto& [name, setting] : declared()) {
         result +=
             setting->kind == Kind::Secret ? setting->environmentName() : "--" + std::string(name);
-        result +=
-            "=" + std::string(setting->standard) + "\n    " + std::string(setting->help) + "\n";
+        result += "=" + std::string(setting->standard) + "\n" + bsp::paragraph(setting->help, 4);
     }
     return result;
 }

@@ -84,11 +84,16 @@ class FirstHour(ExampleTest):
         }.items():
             self.assertIn(warning, self.warnings(groups))
 
-    def test_running_module_tells_of_a_rack_that_the_tool_cannot_see(self):
+    def test_the_module_tells_of_its_rack(self):
         afar = f"QKRM_INTERFACE_A=127.0.0.9 qkrm-host --module={self.module.address}"
-        self.assertEqual(self.warnings("inputs 20 30 100", f"{afar} download -"), "")
-        told = self.warnings("", f"{afar} run")
-        self.assertRegex(told, r"\A.*group 30 is a group of outputs.*\n.*group 100 .*empty\n\Z")
+        for command in ("download -", "run", "show >/dev/null"):
+            told = self.warnings("inputs 20 30 100", f"{afar} {command}")
+            self.assertRegex(told, r"\A.*group 30 is a group of outputs.*\n.*group 100 .*empty\n\Z")
+
+    def test_help_fits_a_terminal(self):
+        for program in (PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test", "qkrm-host", "qkrm-rack"):
+            lines = self.shell(f"{program} --help").splitlines()
+            self.assertEqual([line for line in lines if len(line) > 80], [], program)
 
     def test_dropped_outputs_are_told(self):
         self.assertEqual(self.warnings("inputs 20\noutputs 30\noutputs 31"), "")

@@ -81,24 +81,36 @@ class Modules(ExampleTest):
         self.await_number("qkrm-host read FS1", 7)
         self.await_number("qkrm-host read FS0", 2250)
 
-    def test_digital_modules_that_the_blocks_have_declared(self):
-        self.shell(
-            "qkrm-hse download -",
-            """
-            device SHARED 7
-            macrocycle 200
-            block RACK HC
-              IO_TYPE_R0 = 8AI 4AO 16DI 16DO
-              MODE_BLK.TARGET = Auto
-            """,
-        )
-        for host in ("qkrm-host", "QKRM_RACK=/elsewhere qkrm-host"):
-            self.shell(f"{host} download examples/motor.ladder && {host} run")
+    def test_blocks_on_the_same_digital_modules(self):
+        """The tool asks the module what it has: this machine's rack file may be another's."""
+
+        def load_ladder():
+            self.shell("QKRM_RACK=/elsewhere qkrm-host download examples/motor.ladder && qkrm-host run")
+
+        def load_blocks():
+            self.shell(
+                "qkrm-hse download -",
+                """
+                device SHARED 7
+                macrocycle 200
+                block RACK HC
+                  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+                  MODE_BLK.TARGET = Auto
+                block LAMP DO at 50
+                  CHANNEL = 312
+                """,
+            )
+
+        for first, second in ((load_blocks, load_ladder), (load_ladder, load_blocks)):
+            first()
+            second()
             self.shell("qkrm-rack set 200 on")
             self.expect("qkrm-rack get 300", ["on"])
             self.shell("qkrm-rack set 200 off && qkrm-rack set 201 on")
             self.expect("qkrm-rack get 300", ["off"])
             self.shell("qkrm-rack set 201 off")
+            self.module.power_off()
+            self.module.power_on("--factory-start")
 
     def test_remote_modules(self):
         self.module.power_off()

@@ -188,6 +188,7 @@ enum LadderCommandCode : std::uint8_t {
     COMMAND_READ_59 = 59,
     COMMAND_FORCE_FAIL = 60,
     // The module's own. Earlier ones acknowledge them and do nothing.
+    COMMAND_READ_SLOTS = 167,
     COMMAND_READ_PAIR = 168,
     COMMAND_USED_VALUES = 169,
     COMMAND_READ_DOWNLOAD = 170,
@@ -210,6 +211,12 @@ static_assert(sizeof(DownloadUnderWay) == 5);
 struct PairState {
     std::uint8_t role;       ///< 2 ACTIVE, 1 STANDBY, 0 none yet
     std::uint8_t syncStatus; ///< a redund::RedSyncStatus
+};
+
+/// What stands in a slot: the identification of its module, 0 without one, and the IOType that the
+/// function blocks have declared. All slots are told, by rack x 4 + slot.
+struct SlotRecord {
+    std::uint8_t identification, blocksType;
 };
 
 /// Of each block but the last of a list of locators.

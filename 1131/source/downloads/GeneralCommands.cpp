@@ -47,6 +47,25 @@ HostResult readModuleErrors(Command& command) {
     return command.answer(memoryOf(list));
 }
 
+std::uint8_t identificationOf(std::uint8_t rack, std::uint8_t slot) {
+    if (IMBRackType() != RACK_REMOTE_IO)
+        return IMBGetByte(rack, slot, IO_WINDOW_SIZE - 1);
+    const std::size_t card = rack * IO_SLOTS + 2 * slot; // the first of two
+    const auto& cards = nvol1131.ucIORModuleIdHW;
+    return card < cards.size() ? std::max(cards[card], cards[card + 1]) : 0;
+}
+
+/// Only the ACTIVE sees the rack.
+HostResult readSlots(Command& command) {
+    if (!redundancy().RedDeviceRoleIsPrimary())
+        return LADDER_DONE;
+    for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
+        for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
+            command.reply.put(SlotRecord{identificationOf(rack, slot),
+                                         IOSgetMIOAreaRS(MioArea::Active, rack, slot)->blocksType});
+    return LADDER_DONE;
+}
+
 /// Makes the other card of a remote pair take over.
 HostResult ForceFail(Command& command) {
     constexpr std::uint32_t TAKE_OVER_MS = 1000;
@@ -240,6 +259,7 @@ constexpr Row ROWS[] = {
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
     act(COMMAND_FORCE_FAIL, 2, ForceFail),
+    read(COMMAND_READ_SLOTS, REPLY_ACKNOWLEDGE, readSlots),
     read(COMMAND_READ_PAIR, REPLY_ACKNOWLEDGE, readPair),
     download(COMMAND_USED_VALUES, takeUsedValues),
     read(COMMAND_READ_DOWNLOAD, REPLY_ACKNOWLEDGE, readDownload),

@@ -3,6 +3,8 @@
 
 #include <charconv>
 #include <optional>
+#include <sstream>
+#include <string>
 #include <string_view>
 
 namespace bsp {
@@ -24,6 +26,19 @@ inline std::string_view trimmed(std::string_view text) {
     if (first == text.npos)
         return {};
     return text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
+}
+
+/// The text's words in lines of a terminal's width, each with so many blanks before it.
+inline std::string paragraph(std::string_view text, std::size_t indent) {
+    constexpr std::size_t COLUMNS = 80;
+    std::istringstream words{std::string(text)};
+    std::string lines, line;
+    for (std::string word; words >> word; line += ' ' + word)
+        if (indent + line.size() + word.size() > COLUMNS) {
+            lines += std::string(indent - 1, ' ') + line + '\n';
+            line.clear();
+        }
+    return lines + std::string(indent - 1, ' ') + line + '\n';
 }
 
 } // namespace bsp

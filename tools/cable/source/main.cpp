@@ -59,12 +59,12 @@ void setPlugs(Arguments arguments) {
 
 constexpr tools::Command<void(Arguments)> COMMANDS[] = {
     {"lay", "DIRECTORY [FACTOR]", 1, 2, lay,
-     "Is the serial cable, until Ctrl-C. Its ends are DIRECTORY/1 and DIRECTORY/2, one for each\n"
+     "Is the serial cable, until Ctrl-C. Its ends are DIRECTORY/1 and DIRECTORY/2, one for each "
      "module's setting sync-line. FACTOR is the modules' setting time."},
     {"cut", "DIRECTORY", 1, 1, setCut<true>, "Cuts that cable."},
     {"mend", "DIRECTORY", 1, 1, setCut<false>, "Makes it carry again."},
     {"unplug", "STATE [A|B]", 1, 2, setPlugs<true>,
-     "Pulls one or both Ethernet plugs of the module with that state directory. The port has no\n"
+     "Pulls one or both Ethernet plugs of the module with that state directory. The port has no "
      "link then, and its datagrams vanish both ways; TCP goes on."},
     {"plug", "STATE [A|B]", 1, 2, setPlugs<false>, "Puts them back."},
 };

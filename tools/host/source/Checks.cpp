@@ -35,19 +35,42 @@ void checkSlots(const Project& project) {
                                                          textOfGroup(code / POINTS) + " already"));
 }
 
-/// A point whose group the project does not declare never reaches the rack, and an input is
-/// overwritten by the next scan.
-void checkChannel(const Project& project, const OpCodeInfo& instruction, std::uint16_t channel) {
-    if (!ladder::localPoint(channel))
-        return;
-    const auto group = project.groups.find(channel / POINTS);
-    if (group == project.groups.end())
-        throw Failure("the program uses channel " + std::to_string(channel) + ": name its " +
-                      textOfGroup(channel / POINTS) + " among the inputs or outputs");
-    const bool coil = std::string_view(instruction.name).starts_with("ST");
-    if (coil && !group->second.output)
-        throw Failure(instruction.name + std::string(" sets an output, but channel ") +
-                      std::to_string(channel) + " is an input");
+void checkValues(const Project& project) {
+    for (const auto& [line, variable] : project.doubled)
+        throw Failure(tools::atLine(line, textOf(variable) + " has a value from a line before"));
+}
+
+/// The groups 2 and 3 of a slot tell the states of the points in its groups 0 and 1, in remote
+/// racks.
+bool isPointState(std::uint16_t channel) {
+    return !ladder::localPoint(channel) && channel < ladder::FIRST_EXTENDED_CHANNEL;
+}
+
+/// Why a channel stays as it is, or nothing: its group never reaches the rack, or is not there.
+std::string objection(const Project& project, backplane::Kind rack, std::uint16_t channel) {
+    const bool isState = isPointState(channel);
+    const std::string name = "channel " + std::to_string(channel);
+    if (isState && rack != backplane::Kind::Remote) {
+        const unsigned first = channel - channel % POINTS_OF_SLOT;
+        return "no point has the " + name + "; those of " + textOfSlot(channel) + " are " +
+               std::to_string(first) + " to " + std::to_string(first + 7) + " and " +
+               std::to_string(first + 10) + " to " + std::to_string(first + 17);
+    }
+    const unsigned group = channel / POINTS - (isState ? 2 : 0);
+    if (channel < ladder::FIRST_EXTENDED_CHANNEL &&
+        !project.groups.contains(static_cast<std::uint16_t>(group)))
+        return "the project uses " + name + ": name its " + textOfGroup(group) +
+               " among the inputs or outputs";
+    return {};
+}
+
+/// An input is overwritten by the next scan.
+void checkCoil(const Project& project, const Operand& operand) {
+    const bool isCoil = std::string_view(operand.instruction.name).starts_with("ST");
+    if (isCoil && operand.index < ladder::FIRST_EXTENDED_CHANNEL &&
+        !project.drives(operand.index / POINTS))
+        throw Failure(operand.instruction.name + std::string(" sets an output, but channel ") +
+                      std::to_string(operand.index) + " is an input");
 }
 
 /// What is wrong with a group in the rack, or nothing.
@@ -72,18 +95,34 @@ std::string objection(const backplane::Rack& rack, const SlotsOfBlocks& ofBlocks
 
 } // namespace
 
-void checkProject(const Project& project, std::span<const int> lines) {
-    checkGroups(project);
-    checkSlots(project);
+void checkChannels(const Project& project, backplane::Kind rack) {
     for (const Operand& operand : operandsOf(project))
         if (operand.kind == ladder::Kind::Channel)
-            tools::forLine(lines[operand.position],
-                           [&] { checkChannel(project, operand.instruction, operand.index); });
+            tools::forLine(project.lines[operand.position], [&] {
+                if (const std::string wrong = objection(project, rack, operand.index);
+                    !wrong.empty())
+                    throw Failure(wrong);
+                checkCoil(project, operand);
+            });
+}
+
+void warnOfNamedPoints(const Project& project, backplane::Kind rack) {
+    if (const auto used = project.used.find(ladder::Kind::Channel); used != project.used.end())
+        for (const std::uint16_t channel : used->second)
+            if (const std::string wrong = objection(project, rack, channel); !wrong.empty())
+                tools::warn(wrong);
+}
+
+void checkProject(const Project& project) {
+    checkGroups(project);
+    checkSlots(project);
+    checkValues(project);
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;
         if (opcode == ladder::OPCODE_END && position < project.program.size())
-            throw Failure(tools::atLine(lines[position], "this never runs: it stands behind _END"));
+            throw Failure(
+                tools::atLine(project.lines[position], "this never runs: it stands behind _END"));
     }
 }
 
@@ -117,13 +156,28 @@ void warnOfUndeclaredModules(const Project& project) {
     }
 }
 
-void completeModules(Project& project, const backplane::Rack& rack) {
+void completeModules(Project& project, const backplane::Rack& declared) {
+    const bool allHaveTwo = declared.kind() == backplane::Kind::Remote;
     const auto named = project.groups;
     for (const auto& [number, group] : named) {
         const unsigned second = (number + 1) * POINTS;
-        if (number % 10 == 0 && rack.unitOf(second) == backplane::Unit::Bit)
-            project.groups.emplace(number + 1, Group{rack.isOutput(second), group.line});
+        if (number % 10 == 0 && (allHaveTwo || declared.unitOf(second) == backplane::Unit::Bit))
+            project.groups.emplace(
+                number + 1,
+                Group{allHaveTwo ? group.output : declared.isOutput(second), group.line});
     }
+}
+
+/// Points that the module of a declared group does not have.
+void warnOfPoints(const Project& project, const backplane::Rack& rack) {
+    for (const Operand& operand : operandsOf(project))
+        if (operand.kind == ladder::Kind::Channel &&
+            project.groups.contains(operand.index / POINTS) &&
+            rack.unitOf(operand.index / POINTS * POINTS) == backplane::Unit::Bit &&
+            !rack.unitOf(operand.index))
+            tools::warn(tools::atLine(project.lines[operand.position],
+                                      "the module in " + textOfSlot(operand.index) +
+                                          " has no channel " + std::to_string(operand.index)));
 }
 
 void warnOfRack(const Project& project, const backplane::Rack& rack,
@@ -136,35 +190,7 @@ void warnOfRack(const Project& project, const backplane::Rack& rack,
         if (const IOChannel place(code); rack.plugged(place.rack, place.slot) != module.type)
             tools::warn(tools::atLine(module.line, textOfSlot(code) + " holds no " +
                                                        nameOf(module.type) + " module"));
-}
-
-SlotsOfBlocks readSlotsOfBlocks(Link& link) {
-    std::this_thread::sleep_for(TIME_OF_SCANS);
-    const Bytes reply = link.command(COMMAND_MODULE_ERRORS);
-    ByteReader in(reply);
-    SlotsOfBlocks slots;
-    for (int left = in.byte(); left > 0; --left) {
-        const unsigned rack = in.byte(), slot = in.byte();
-        if (in.byte() == SlotUsedBlock)
-            slots.insert(rack * 10 + slot);
-        in.skip(2);
-    }
-    return slots;
-}
-
-std::unique_ptr<backplane::Rack> readRack(Link& link) {
-    std::string error;
-    auto rack = backplane::Rack::open("", error);
-    if (!rack)
-        throw Failure(error);
-    std::this_thread::sleep_for(TIME_OF_SCANS);
-    unsigned place = 0;
-    for (const std::uint8_t identification : link.command(COMMAND_READ_MODULE_IDS)) {
-        if (const auto type = backplane::typeIdentifiedBy(identification))
-            rack->plug(place / IO_LOCAL_SLOTS, place % IO_LOCAL_SLOTS, *type);
-        ++place;
-    }
-    return rack;
+    warnOfPoints(project, rack);
 }
 
 } // namespace host

@@ -2,13 +2,16 @@
 #pragma once
 
 #include "Project.h"
-
-#include <backplane/Rack.h>
+#include "Slots.h"
 
 namespace host {
 
-/// Refuses what the text alone shows. `lines` tells where each word of the program stands.
-void checkProject(const Project& project, std::span<const int> lines);
+/// Refuses what the text alone shows.
+void checkProject(const Project& project);
+/// Refuses operands that never meet a point in that kind of rack.
+void checkChannels(const Project& project, backplane::Kind rack);
+/// Warns of such points in other lines: a host or master would read and write them in vain.
+void warnOfNamedPoints(const Project& project, backplane::Kind rack);
 
 /// Warns of outputs that the project before has driven, and that nobody will switch off.
 void warnOfDroppedOutputs(const Project& before, const Project& project);
@@ -18,16 +21,9 @@ void warnOfUndeclaredModules(const Project& project);
 
 /// Declares both groups of a module of which the project names the first. The module would take it
 /// for another type, and the function blocks may have declared what it is.
-void completeModules(Project& project, const backplane::Rack& rack);
+void completeModules(Project& project, const backplane::Rack& declared);
 
-/// The slots, by rack x 10 + slot, that the module refuses to the ladder: the function blocks have
-/// another type of module there.
-using SlotsOfBlocks = std::set<unsigned>;
-SlotsOfBlocks readSlotsOfBlocks(Link& link);
-
-/// Warns of the project's groups and modules that the rack does not have as such.
+/// Warns of the project's groups, points and modules that the rack does not have as such.
 void warnOfRack(const Project& project, const backplane::Rack& rack, const SlotsOfBlocks& ofBlocks);
-/// A rack with the modules that the module has found where its project or its blocks have some.
-std::unique_ptr<backplane::Rack> readRack(Link& link);
 
 } // namespace host

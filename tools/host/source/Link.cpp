@@ -247,8 +247,8 @@ void Link::commit(const Bytes& stamp) {
          readDownload().state == ladder::DownloadState::Committed;
          std::this_thread::sleep_for(ROUND))
         if (Clock::now() > end)
-            return tools::warn("the module has not taken the download over yet; it will do so "
-                               "when its blocks are not being downloaded");
+            throw Failure("the module goes on as before, and takes this over by itself when its "
+                          "blocks are no longer being downloaded");
 }
 
 Bytes Link::readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what) {

@@ -243,14 +243,25 @@ void sendStream(Link& link, ladder::LadderCommandCode code, const Bytes& stream)
 void sendLocalAnalog(Link& link, const RackModules& modules) {
     const Records in = recordsOf<formats::AnalogIn>(modules, AI8),
                   out = recordsOf<formats::AnalogOut>(modules, AO4);
-    if (in.count + out.count > 0)
-        sendStream(
-            link, COMMAND_ANALOG_MODULES,
-            Bytes().put(in.count).add(in.codes).put(out.count).add(out.codes).add(in.bytes).add(
-                out.bytes));
+    if (in.count + out.count == 0)
+        return void(link.command(COMMAND_ANALOG_MODULES, {0}));
+    sendStream(link, COMMAND_ANALOG_MODULES,
+               Bytes().put(in.count).add(in.codes).put(out.count).add(out.codes).add(in.bytes).add(
+                   out.bytes));
 }
 
 constexpr std::size_t AS_A_STREAM = 0;
+
+/// A module keeps the ones that a download does not speak of. Of a stream it refuses a count of 0,
+/// and has none then.
+void declareNone(Link& link, ladder::LadderCommandCode code, std::size_t inACommand) {
+    if (inACommand != AS_A_STREAM)
+        return void(link.command(code));
+    try {
+        link.command(code, {0});
+    } catch (const Refused&) {
+    }
+}
 
 /// `inACommand` whole records; the count stands before the first.
 template <typename Record>
@@ -262,7 +273,7 @@ void sendType(Link& link, const RackModules& modules, ModuleType type,
         link.command(code, std::exchange(head, {}).add(part), block);
     };
     if (records.count == 0)
-        return;
+        return declareNone(link, code, inACommand);
     tools::about(std::string("the ") + nameOf(type) + " modules", [&] {
         if (inACommand == AS_A_STREAM)
             sendStream(link, code, head.add(records.bytes));

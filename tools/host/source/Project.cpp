@@ -1,25 +1,16 @@
-// A module clears what a download does not name. So the download names everything that the program
-// uses. A change of some values is no such download: it names them alone.
-
 #include "Project.h"
 
-#include "Checks.h"
 #include <1131/Assembler.h>
 #include <1131/Program.h>
 #include <tools/TextFile.h>
 
 #include <algorithm>
-#include <chrono>
-#include <random>
 #include <sstream>
-#include <thread>
 
 namespace host {
 namespace {
 
-constexpr std::string_view MARK = "#qkrm-host\n"; ///< before the text in the module
 constexpr std::size_t LONGEST_NAME = sizeof(SExtent::aucIdentity);
-constexpr std::size_t MOST_VALUES = 160;
 
 void addGroups(std::istream& words, Group group, Project& project) {
     for (std::string word; words >> word;) {
@@ -37,10 +28,13 @@ void takeName(std::istream& words, Project& project) {
     std::getline(words >> std::ws, project.name);
     if (project.name.empty() || project.name.size() > LONGEST_NAME)
         throw Failure("a project's name has 1 to " + std::to_string(LONGEST_NAME) + " characters");
+    project.hasNameLine = true;
 }
 
-void takeValue(const std::string& name, const std::string& value, Project& project) {
+void takeValue(const std::string& name, const std::string& value, int line, Project& project) {
     const Variable variable = parseVariable(bsp::trimmed(name));
+    if (project.values.contains(variable))
+        project.doubled.emplace(line, variable);
     project.values[variable] = parseValue(*variable.area, std::string(bsp::trimmed(value)));
 }
 
@@ -64,16 +58,15 @@ bool parseLine(const std::string& line, int number, Project& project) {
     else if (first == "modbus")
         parseModbusLine(words, project.modbus);
     else if (const auto equals = line.find('='); equals != line.npos)
-        takeValue(line.substr(0, equals), line.substr(equals + 1), project);
+        takeValue(line.substr(0, equals), line.substr(equals + 1), number, project);
     else
         return false;
     return true;
 }
 
-void noteBools(Project& project) {
+void noteValues(Project& project) {
     for (const auto& [variable, value] : project.values)
-        if (variable.area == &B)
-            project.used[ladder::Kind::Bool].insert(variable.index);
+        project.used[variable.area->kind].insert(variable.index);
 }
 
 /// What only a host, a Modbus master or the 1131 block uses keeps its value too.
@@ -89,99 +82,6 @@ void noteNamedData(Project& project) {
     for (const ladder::Datum& datum : data)
         if (kinds.contains(datum.kind))
             project.used[kinds.at(datum.kind)].insert(datum.index);
-}
-
-template <typename Numbers>
-Bytes listOf(const Numbers& numbers) {
-    Bytes result;
-    for (const std::uint16_t number : numbers)
-        result.put(le16(number));
-    return result;
-}
-
-enum class Direction { Input, Output };
-
-Bytes listOfGroups(const Project& project, Direction direction) {
-    std::vector<std::uint16_t> numbers;
-    for (const auto& [number, group] : project.groups)
-        if (group.output == (direction == Direction::Output))
-            numbers.push_back(number);
-    return counted(listOf(numbers), numbers.size());
-}
-
-void sendProgram(Link& link, std::span<const be16> program) {
-    sendBlocks(listOf(program), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
-        link.ask(SERVICE_DOWNLOAD_PROGRAM,
-                 Bytes().put(block).add(counted(Bytes().add(part), part.size())).put(le16(0)));
-    });
-}
-
-/// Sends the values of one area in ascending order.
-void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint32_t>& all) {
-    std::vector<std::pair<std::uint16_t, std::uint32_t>> values;
-    for (const auto& [variable, value] : all)
-        if (variable.area == &area)
-            values.emplace_back(variable.index, value);
-    std::size_t block = 0;
-    for (std::span rest = values; !rest.empty();) {
-        const auto part = rest.first(std::min(rest.size(), MOST_VALUES));
-        rest = rest.subspan(part.size());
-        Bytes data = Bytes().put(le16(static_cast<std::uint16_t>(part.size())));
-        for (const auto& [index, value] : part)
-            data.put(le16(index));
-        for (const auto& [index, value] : part)
-            area.bytes == 1 ? data.put(static_cast<std::uint8_t>(value)) : data.put(le32(value));
-        const std::uint8_t number = rest.empty() ? Link::ONLY_BLOCK : numberOf(block++);
-        if (&area == &LS)
-            link.ask(SERVICE_DOWNLOAD_PARAMETERS, Bytes().put(number).add(data).put(le16(0)));
-        else
-            link.command(&area == &FS ? COMMAND_FLOAT_VALUES : COMMAND_INTERNAL_BOOLS, data,
-                         number);
-    }
-}
-
-void sendValues(Link& link, const std::map<Variable, std::uint32_t>& values) {
-    for (const Area* area : {&LS, &FS, &B})
-        sendValues(link, *area, values);
-}
-
-/// Names what keeps its value.
-void sendKeepLists(Link& link, const Project& project) {
-    auto used = project.used;
-    std::erase_if(used[ladder::Kind::Channel],
-                  [&](std::uint16_t channel) { return !project.drives(channel / 10); });
-    const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
-        {ladder::Kind::Bool, COMMAND_KEEP_B},
-        {ladder::Kind::LongD, COMMAND_KEEP_LD},
-        {ladder::Kind::FloatD, COMMAND_KEEP_FD},
-        {ladder::Kind::Channel, COMMAND_KEEP_POINTS},
-    };
-    for (const auto& [kind, command] : lists)
-        sendBlocks(listOf(used[kind]), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
-            link.command(command, Bytes().add(part), block);
-        });
-}
-
-void sendText(Link& link, const std::string& text) {
-    const std::string marked = std::string(MARK) + text;
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(marked.data());
-    sendBlocks({bytes, marked.size()}, [&](std::uint8_t block, std::span<const std::uint8_t> part) {
-        const bool last = block == Link::ONLY_BLOCK;
-        link.command(COMMAND_PROJECT_IMAGE, Bytes().put(le16(last ? 0xFFFF : block)).add(part),
-                     block);
-    });
-}
-
-/// A module has its settings up to the last one that it is given a value for. Others that the
-/// project names are in use too, and keep what hosts and masters have written.
-void sendUsedValues(Link& link, const Project& project) {
-    Bytes counts;
-    for (const ladder::Kind kind : {ladder::Kind::LongS, ladder::Kind::FloatS}) {
-        const auto used = project.used.find(kind);
-        const int last = used == project.used.end() ? -1 : *used->second.rbegin();
-        counts.put(le16(static_cast<std::uint16_t>(last + 1)));
-    }
-    link.command(COMMAND_USED_VALUES, counts);
 }
 
 std::size_t readImageSize(Link& link) {
@@ -216,7 +116,7 @@ Project parseProject(const std::string& text, const std::string& name) {
     if (!assembly.error.empty())
         throw Failure(assembly.error);
     if (assembly.words.size() > ladder::PROGRAM_WORDS ||
-        text.size() + MARK.size() > ladder::PROJECT_IMAGE_BYTES)
+        text.size() + PROJECT_MARK.size() > ladder::PROJECT_IMAGE_BYTES)
         throw Failure("the project is too large: the module holds " +
                       std::to_string(ladder::PROGRAM_WORDS) +
                       " words of program (instructions and operands) "
@@ -228,10 +128,10 @@ Project parseProject(const std::string& text, const std::string& name) {
         throw Failure(fault->position < assembly.lines.size()
                           ? tools::atLine(assembly.lines[fault->position], fault->reason)
                           : fault->reason);
-    checkProject(project, assembly.lines);
+    project.lines = assembly.lines;
     for (const Operand& operand : operandsOf(project))
         project.used[operand.kind].insert(operand.index);
-    noteBools(project);
+    noteValues(project);
     noteNamedData(project);
     return project;
 }
@@ -247,11 +147,11 @@ std::optional<Project> findProject(Link& link) {
         return link.readBack(COMMAND_PROJECT_IMAGE_READ, readImageSize(link), "its project");
     });
     const std::string text(image.begin(), image.end());
-    if (!text.starts_with(MARK))
+    if (!text.starts_with(PROJECT_MARK))
         return std::nullopt;
     const std::string name = readProjectName(link);
     try {
-        return parseProject(text.substr(MARK.size()), name);
+        return parseProject(text.substr(PROJECT_MARK.size()), name);
     } catch (const Failure& failure) { // it must not stand in the way of a new one
         tools::warn(std::string("the module's project is not understood: ") + failure.what());
         return std::nullopt;
@@ -266,34 +166,6 @@ Project readProject(Link& link) {
 
 bool hasProgram(Link& link) {
     return readImageSize(link) > 0 || !readProjectName(link).empty();
-}
-
-void download(Link& link, const Project& project) {
-    const Bytes name = Bytes(project.name.begin(), project.name.end());
-    link.inTurn([&] {
-        link.ask(SERVICE_DOWNLOAD_CONFIGURATION,
-                 counted(name, name.size())
-                     .add(listOfGroups(project, Direction::Input))
-                     .add(listOfGroups(project, Direction::Output)));
-    });
-    sendModules(link, project.modules);
-    sendProgram(link, project.program);
-    sendText(link, project.text);
-    sendTags(link, project.tags);
-    sendModbusMaps(link, project.modbus);
-    sendValues(link, project.values);
-    sendUsedValues(link, project);
-    sendKeepLists(link, project);
-    sendBlockIo(link, project.block);
-    link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another
-    sendBlockTag(link, project.block);
-}
-
-void write(Link& link, const std::map<Variable, std::uint32_t>& values) {
-    if (!hasProgram(link))
-        throw Failure("the module has no project: download one first");
-    link.inTurn([&] { sendValues(link, values); });
-    link.commit(link.command(COMMAND_READ_STAMP));
 }
 
 } // namespace host

@@ -1,6 +1,6 @@
-// A ladder project as text, and its way into a module:
+// A ladder project as text:
 //
-//     project TANK 1        # programs of the same project take over each other's values
+//     project TANK 1        # programs of one project take over each other's values
 //     inputs 20             # groups of eight points: rack x 100 + slot x 10 + group
 //     outputs 30
 //     module 0.0 8AI        # the other modules (Modules.h)
@@ -12,7 +12,7 @@
 //     _TONr 0,1,0,0
 //     _END
 //
-// The text goes along with the download, so the module can be asked for it.
+// The text goes into the module with the program (Download.h), which can be asked for it.
 #pragma once
 
 #include "BlockLines.h"
@@ -27,8 +27,7 @@
 
 namespace host {
 
-/// In which a module with the usual times has scanned again.
-inline constexpr std::chrono::milliseconds TIME_OF_SCANS(200);
+inline constexpr std::string_view PROJECT_MARK = "#qkrm-host\n"; ///< before the text in a module
 
 /// Eight digital points of the rack.
 struct Group {
@@ -39,9 +38,12 @@ struct Group {
 struct Project {
     std::string text;
     std::string name;
+    bool hasNameLine = false;
     std::map<std::uint16_t, Group> groups; ///< by their numbers
     std::vector<be16> program;
+    std::vector<int> lines; ///< where each word of the program stands
     std::map<Variable, std::uint32_t> values;
+    std::map<int, Variable> doubled; ///< by their lines: values that an earlier one has given
     RackModules modules;
     Tags tags;
     BlockLines block;
@@ -50,6 +52,11 @@ struct Project {
 
     bool drives(std::uint16_t group) const {
         return groups.contains(group) && groups.at(group).output;
+    }
+    /// Whether a line names the datum.
+    bool uses(ladder::Kind kind, std::uint16_t index) const {
+        const auto indexes = used.find(kind);
+        return indexes != used.end() && indexes->second.contains(index);
     }
 };
 
@@ -63,7 +70,7 @@ struct Operand {
 /// All operands of the program that name something, up to its end.
 std::vector<Operand> operandsOf(const Project& project);
 
-/// Reads a project and checks its program. Its name is the given one unless the text has another.
+/// Reads a project, whose program can run. Its name is the given one unless the text has another.
 Project parseProject(const std::string& text, const std::string& name);
 std::string readProjectName(Link& link);
 /// The project that was downloaded last, if a program of this kind did it.
@@ -72,10 +79,5 @@ std::optional<Project> findProject(Link& link);
 Project readProject(Link& link);
 /// Whether any tool has downloaded a program.
 bool hasProgram(Link& link);
-
-/// Puts a project into the module, which takes it over with its next scan.
-void download(Link& link, const Project& project);
-/// Gives some variables new values, and all other data and the program keep running.
-void write(Link& link, const std::map<Variable, std::uint32_t>& values);
 
 } // namespace host

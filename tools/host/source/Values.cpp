@@ -3,6 +3,7 @@
 #include <bsp/Text.h>
 
 #include <bit>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 
@@ -49,7 +50,10 @@ std::uint32_t parseValue(const Area& area, const std::string& text) {
     char* end = nullptr;
     std::uint32_t result = 0;
     if (&area == &FS) {
-        result = std::bit_cast<std::uint32_t>(std::strtof(text.c_str(), &end));
+        const float number = std::strtof(text.c_str(), &end);
+        result = std::bit_cast<std::uint32_t>(number);
+        if (!std::isfinite(number)) // it would freeze a controller's output
+            end = nullptr;
     } else {
         const long long number = std::strtoll(text.c_str(), &end, text.starts_with("0x") ? 16 : 10);
         result = static_cast<std::uint32_t>(number);

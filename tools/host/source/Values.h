@@ -4,6 +4,7 @@
 
 #include "Link.h"
 #include <1131/Datum.h>
+#include <1131/Operands.h>
 
 #include <compare>
 #include <string_view>
@@ -15,18 +16,31 @@ using enum ladder::DataKind;
 /// One kind of values. They lie one behind the other, from index `first` on.
 struct Area {
     std::string_view name;
+    ladder::Kind kind;        ///< of the operands that name them
     std::uint16_t first, end; ///< indexes
     std::size_t bytes;        ///< of a value in the module's answers
     ladder::LadderCommandCode count, read;
     std::string_view holds;
 };
-inline constexpr Area LS{
-    "LS", 0, ladder::NUM_VALUES, 4, COMMAND_COUNT_LS, COMMAND_READ_LS, "a whole number"};
-inline constexpr Area FS{
-    "FS", 0, ladder::NUM_VALUES, 4, COMMAND_COUNT_FS, COMMAND_READ_FS, "a floating-point number"};
-inline constexpr Area B{"B",     ladder::FIRST_FUNCTION_BOOL,  ladder::FIRST_TEMPORARY_BOOL,
-                        1,       COMMAND_COUNT_FUNCTION_BOOLS, COMMAND_READ_FUNCTION_BOOLS,
-                        "0 or 1"};
+inline constexpr Area LS{"LS",
+                         ladder::Kind::LongS,
+                         0,
+                         ladder::NUM_VALUES,
+                         4,
+                         COMMAND_COUNT_LS,
+                         COMMAND_READ_LS,
+                         "a whole number"};
+inline constexpr Area FS{"FS",
+                         ladder::Kind::FloatS,
+                         0,
+                         ladder::NUM_VALUES,
+                         4,
+                         COMMAND_COUNT_FS,
+                         COMMAND_READ_FS,
+                         "a floating-point number"};
+inline constexpr Area B{
+    "B", ladder::Kind::Bool,           ladder::FIRST_FUNCTION_BOOL, ladder::FIRST_TEMPORARY_BOOL,
+    1,   COMMAND_COUNT_FUNCTION_BOOLS, COMMAND_READ_FUNCTION_BOOLS, "0 or 1"};
 
 struct Variable {
     const Area* area;

@@ -1,7 +1,7 @@
 // qkrm-host: a module's ladder program in a person's hands.
 
 #include "Checks.h"
-#include "Project.h"
+#include "Download.h"
 
 #include <1131/Instructions.h>
 #include <Redund/PairStatus.h>
@@ -11,7 +11,6 @@
 
 #include <cstdio>
 #include <ctime>
-#include <filesystem>
 
 using namespace host;
 using tools::ANY;
@@ -87,28 +86,10 @@ const char* nameOf(State state) {
                                    : "waits: the partner is active";
 }
 
-/// The module's rack, if that is a file which this tool finds by the same settings.
-std::unique_ptr<backplane::Rack> rackAtHand(const Place& place) {
-    const std::string file = tools::usualRack();
-    if (place.module != tools::usualAddress() || !std::filesystem::exists(file))
-        return nullptr;
-    std::string ignored;
-    return backplane::Rack::open(file, ignored);
-}
-
-std::unique_ptr<backplane::Rack> findRack(const Place& place, Link& link) {
-    if (auto rack = rackAtHand(place))
-        return rack;
-    const auto kind = ByteReader(link.command(COMMAND_READ_RACK_KIND)).take<le32>();
-    return kind == LOCAL_RACK ? readRack(link) : nullptr;
-}
-
-/// The module itself looks at a project's slots only while it runs the program.
-void checkRack(const Place& place, Link& link, const Project& project) {
+void checkRack(Link& link, const Project& project) {
     const SlotsOfBlocks ofBlocks = readSlotsOfBlocks(link);
-    if (rackAtHand(place) || readState(link) == State::Runs)
-        if (const auto rack = findRack(place, link))
-            warnOfRack(project, *rack, ofBlocks);
+    if (const auto slots = readSlots(link); slots && slots->plugged)
+        warnOfRack(project, *slots->plugged, ofBlocks);
 }
 
 constexpr std::string_view ROLES[] = {"no role yet", "STANDBY", "ACTIVE"};
@@ -143,7 +124,7 @@ void show(const Place& place, Arguments) {
         std::printf(" %s %s%s", MODES[i].name.data(), switches.at(i) ? "on" : "off",
                     i + 1 < std::size(MODES) ? "," : "\n");
     if (const auto project = findProject(link))
-        checkRack(place, link, *project);
+        checkRack(link, *project);
 }
 
 void showProject(const Place& place, Arguments) {
@@ -186,25 +167,42 @@ void listInstructions(const Place&, Arguments) {
 
 // --- changing ------------------------------------------------------------------------------------
 
+/// Without a name of its own, a text may be meant as the next version of what the module has, or as
+/// something quite different, for which the values there could start a motor.
+void refuseAmbiguousName(const Project& project, const Present& present) {
+    if (!project.hasNameLine && present.isOtherProject(project))
+        throw Failure("the module has the project " + present.name + ". Say \"project " +
+                      present.name +
+                      "\" in the file to go on with its values, or another name to begin without");
+}
+
 void loadProject(const Place& place, Arguments arguments) {
     const std::string file = arguments[0];
     const std::string text = tools::readFile(file);
-    Project project = tools::forFile(file, [&] {
-        return parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
+    const auto forFile = [&](auto work) { return tools::forFile(file, work); };
+    Project project = forFile([&] {
+        Project parsed = parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
+        checkProject(parsed);
+        return parsed;
     });
     Link link = place.link();
-    const std::optional<Project> before = findProject(link);
-    if (const auto rack = findRack(place, link))
-        completeModules(project, *rack);
-    download(link, project);
-    if (before)
-        warnOfDroppedOutputs(*before, project);
-    if (before && hasBlock(link))
-        warnOfLinks(before->block, project.block);
-    warnOfUndeclaredModules(project);
-    checkRack(place, link, project);
-    std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
-                project.name.c_str(), nameOf(readState(link)));
+    const Present present = readPresent(link);
+    const backplane::Kind rack = readRackKind(link);
+    forFile([&] {
+        refuseAmbiguousName(project, present);
+        checkChannels(project, rack);
+    });
+    if (const auto slots = readSlots(link))
+        completeModules(project, *slots->declared);
+    download(link, project, present);
+    tools::about("the module has the new project, but then", [&] {
+        sendBlockTag(link, project.block);
+        warnOfNamedPoints(project, rack);
+        warnOfUndeclaredModules(project);
+        checkRack(link, project);
+        std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
+                    project.name.c_str(), nameOf(readState(link)));
+    });
 }
 
 void runProgram(const Place& place, Arguments) {
@@ -213,7 +211,7 @@ void runProgram(const Place& place, Arguments) {
         throw Failure("the module has no program: download one first");
     link.ask(SERVICE_CHOOSE_MODE, {1});
     if (const auto project = findProject(link))
-        checkRack(place, link, *project);
+        checkRack(link, *project);
 }
 
 void stopProgram(const Place& place, Arguments) {
@@ -291,10 +289,12 @@ constexpr tools::Command<void(const Place& place, Arguments arguments)> COMMANDS
     {"find", "", 0, 0, find, "Lists the modules on this machine and in its networks."},
     {"show", "", 0, 0, show,
      "Shows what the module tells of itself, its pair and its program, and warns of I/O modules "
-     "that\n"
+     "that "
      "are missing."},
     {"download", "FILE", 1, 1, loadProject,
-     "Puts a project into the module; \"-\" reads it from the standard input."},
+     "Puts a project into the module; \"-\" reads it from the standard input. While a program "
+     "runs, "
+     "the new one runs at once."},
     {"run", "", 0, 0, runProgram, "Runs the program."},
     {"stop", "", 0, 0, stopProgram,
      "Stops it: outputs take their save values, but those of remote analog modules stay."},
@@ -319,8 +319,8 @@ A project is a text. Example, for the rack that ./run furnishes:
   inputs 20          # groups of 8 points: rack x 100 + slot x 10 + group
   outputs 30
   LS0 = 1000         # a value to begin with
-  LDC 203            # all other lines are the program: here, when input 203 is on,
-  STM 0              # bool 0 is,
+  LDC 203            # all other lines are the program: here, when input 203 is
+  STM 0              # on, bool 0 is,
   _TONr 0,1,0,0      # and LS0 ms later, which LD0 counts, bool 1
   LDM 1
   STC 305            # and output 305
@@ -335,33 +335,41 @@ When it has been downloaded and runs:
   $ qkrm-host read LS0
   LS0 = 500
 
-The operands of an instruction are bare numbers, since it knows the kind of each: STM 10240. A
-VALUE has its kind before the number: read B10240. Numbers are decimal, also with a leading 0.
+The next download leaves LS0 at 500, unless its line in the file has changed.
 
-  data                 is for                        a stop   a restart   read, write
-  bools 0 to 8191      relays, seal-ins              clears   clears      no
-  bools 10240 to 20479 what a host sets or sees      keeps    keeps       B10240 ...
-  LS0 to LS12287       whole settings: presets       keeps    keeps       LS0 ...
-  FS0 to FS12287       floating-point settings       keeps    keeps       FS0 ...
-  LD0 to LD12287       whole results: times, counts  clears   keeps       no
-  FD0 to FD12287       floating-point results        clears   keeps       no
+The operands of an instruction are bare numbers, since it knows the kind of
+each: STM 10240. A VALUE has its kind before the number: read B10240. Numbers
+are decimal, also with a leading 0.
 
-A seal-in on a bool that is kept starts its motor by itself when the program runs again.
+  data                  is for                     a stop  a restart  read, write
+  bools 0 to 8191       relays, seal-ins           clears  clears     no
+  bools 10240 to 20479  what a host sets or sees   keeps   keeps      B10240 ...
+  LS0 to LS12287        whole settings: presets    keeps   keeps      LS0 ...
+  FS0 to FS12287        floating-point settings    keeps   keeps      FS0 ...
+  LD0 to LD12287        times, counts, results     clears  keeps      no
+  FD0 to FD12287        floating-point results     clears  keeps      no
 
-Analog, HART, temperature and pulse modules have lines of their own (examples/level.ladder):
+A seal-in on a bool that is kept starts its motor by itself when the program
+runs again.
+
+Analog, HART, temperature and pulse modules have lines of their own
+(examples/level.ladder):
 
   module 0.0 8AI scale=0..200    # rack.slot, type, settings of all its channels
   channel 3 signal=0-10V         # of one of them
 
-With a 1131 block among the module's function blocks, a VALUE may also be a tag, which can name
-any datum or point; and values pass between the ladder and other blocks (docs/ladder.md):
+With a 1131 block among the module's function blocks, a VALUE may also be a tag,
+which can name any datum or point; and values pass between the ladder and other
+blocks (docs/ladder.md):
 
   tag ELAPSED LD0    # read, write and watch ELAPSED
   block tag LOGIC    # the block's own tag
-  block AI FS3 B7    # its next analog input goes to FS3; B7 is on while that is not good
-  block DO B1        # its next discrete output; also DI, AO, and MDI, MDO, MAI, MAO
+  block AI FS3 B7    # its next analog input goes to FS3; B7 is on while that is
+                     # not good
+  block DO B1        # its next discrete output; also DI, AO, MDI, MDO, MAI, MAO
 
-With an MBCF block, Modbus masters reach what is mapped to addresses from 0 on (docs/modbus.md):
+With an MBCF block, Modbus masters reach what is mapped to addresses from 0 on
+(docs/modbus.md):
 
   modbus holding 0 LS0       # two registers; "input" the same for an LD or FD
   modbus coil 1024 B10240    # below 1024 a point; "discrete" the same
@@ -372,8 +380,8 @@ void printHelp() {
     std::printf("Usage: qkrm-host [--module=ADDRESS] [--from=ADDRESS] COMMAND ...\n\n"
                 "Handles the ladder program of a QKRM module.\n\n");
     tools::printCommands(COMMANDS);
-    std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself; "
-                "name it when the\nmodule reaches this machine at another one.\n",
+    std::printf("%s%sIt connects to this host's port %u. The address --from is chosen by itself;\n"
+                "name it when the module reaches this machine at another one.\n",
                 NOTES, tools::WHICH_MODULE, ladder::HOST_LINK_PORT);
 }
 

@@ -480,22 +480,22 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"show", "", 0, 0, show, "Shows the rack, its modules and all their signals."},
     {"watch", "", 0, 0, watch, "Shows them twice a second, until Ctrl-C."},
     {"plug", "RACK.SLOT TYPE", 2, 2, plug,
-     "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO, 16Pul, 8Temp, 8HartIn or 8HartOut;\n"
-     "into remote I/O both cards of a 16DI_IOR, 16DO_IOR, 8AI_IOR or 8AO_IOR.\n"
-     "Supply is a power supply that measures; with remote I/O it goes into 15.0 or 15.1.\n"
+     "Plugs a module: 8DI, 16DI, 8DO, 16DO, 8DI4DO, 8AI, 4AO, 16Pul, 8Temp, 8HartIn or 8HartOut; "
+     "into remote I/O both cards of a 16DI_IOR, 16DO_IOR, 8AI_IOR or 8AO_IOR. "
+     "Supply is a power supply that measures; with remote I/O it goes into 15.0 or 15.1. "
      "A rack that had no power supply gets one."},
     {"furnish", "", 0, 0, furnish,
      "Plugs an 8AI, a 4AO, a 16DI and a 16DO module into rack 0 if there is no module yet."},
     {"remove", "RACK.SLOT", 1, 1, removeModule, "Pulls the module out."},
     {"set", "CHANNEL SIGNAL", 2, 2, set,
      "Puts a signal on an input: on, off, 12mA, 2.5V, 50% (of 4 to 20 mA); 10p for 10 pulses, "
-     "50Hz\n"
+     "50Hz "
      "for steady ones; on a temperature module 21.5C, 100ohm or 15mV."},
     {"get", "CHANNEL", 1, 1, get, "Prints the signal on an input or an output."},
     {"supply", "RACK good|failed|absent", 2, 2, setSupply, "Changes a rack's power supply."},
     {"report", "RACK.SLOT NAME=VALUE...", 2, 7, setReport,
      "Sets what a Supply module reports: its kind (a number), and vin, vout, iout, ripple and "
-     "temp:\n"
+     "temp: "
      "ok, warning-low, warning-high, fail-low, fail-high, or several with commas between them."},
     {"silence", "RACK.SLOT on|off", 2, 2, silence,
      "Makes a plugged module stop answering the controller (on), or answer again (off)."},
@@ -509,14 +509,13 @@ constexpr tools::Command<std::string(Rack& rack, Arguments arguments)> COMMANDS[
     {"fault", "NAME [PLACE] on|off", 2, 3, causeFault, "Causes a fault (see below), or ends it."},
     {"trace", "", 0, 0, trace,
      "Prints every byte that controllers write to modules, until Ctrl-C."},
-    {"simulate", "OUTPUT INPUT [lag=SECONDS] [gain=FACTOR] [bias=PERCENT] [output-rack=FILE]", 2, 6,
-     simulate,
-     "Runs a process between two analog channels, until Ctrl-C: the input follows gain x output\n"
-     "+ bias with a first-order lag. Without parameters: lag 5 s, gain 1, bias 0.\n"
-     "With output-rack, the output is one of another module's rack."},
+    {"simulate", "OUTPUT INPUT [NAME=VALUE...]", 2, 6, simulate,
+     "Runs a process between two analog channels, until Ctrl-C: the input follows gain x output + "
+     "bias with a first-order lag. Usually they are lag=5 (seconds), gain=1 and bias=0 (percent). "
+     "With output-rack=FILE, the output is one of another module's rack."},
     {"new", "standard|shared|remote [REVISION]", 1, 2, rebuild,
-     "Empties the rack and makes it one for one controller module, one that two redundant\n"
-     "modules share (interface revision 1 or 2), or remote I/O: racks 0 to 3 with slots 0 to 3.\n"
+     "Empties the rack and makes it one for one controller module, one that two redundant "
+     "modules share (interface revision 1 or 2), or remote I/O: racks 0 to 3 with slots 0 to 3. "
      "No module may be running on it."},
 };
 
@@ -529,11 +528,12 @@ void printHelp() {
         std::printf("  %-20s%s\n", (info.name + std::string(formOf(info.place))).c_str(),
                     info.what);
     std::printf(
-        "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 + point.\n"
-        "RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots 0 to 3.\n\n"
-        "Without --rack the settings \"rack\" and \"state\" decide, as for the module: the file\n"
-        "is QKRM_RACK, or else that line of qkrm.conf, or else \"rack\" in the state directory\n"
-        "QKRM_STATE. A file that is missing is made.\n\n"
+        "\nCHANNEL is the number that blocks use: rack x 1000 + slot x 100 + group x 10 +\n"
+        "point. RACK is 0 to 15, SLOT 0 to 6; blocks and ladder programs use the slots\n"
+        "0 to 3.\n\n"
+        "Without --rack the settings \"rack\" and \"state\" decide, as for the module: the\n"
+        "file is QKRM_RACK, or else that line of qkrm.conf, or else \"rack\" in the state\n"
+        "directory QKRM_STATE. A file that is missing is made.\n\n"
         "Example:\n\n"
         "  $ qkrm-rack plug 1.0 8AI\n"
         "  $ qkrm-rack set 1001 50%%\n"

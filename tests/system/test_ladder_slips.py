@@ -1,0 +1,171 @@
+"""Slips of an engineer in the next version of a ladder program that runs and that an operator has
+tuned. The plant is as it was or as the file says, nothing in between; the tool's exit code and its
+last line tell which; and the right file always goes through afterwards.
+
+ROUNDS in the environment makes the test as long as one likes (docs/endurance.md).
+"""
+
+import collections
+import os
+import pathlib
+import random
+import re
+import subprocess
+import tempfile
+import unittest
+
+from examples import ExampleTest
+from module import PATIENCE, wait_for
+
+FILE = """
+project PLANT
+inputs 20      # 200 starts the motor, 201 stops it
+outputs 30     # 300 is the motor
+module 0.1 4AO
+LS1 = 100
+LS6 = 3        # a preset
+FS20 = 50      # the valve, %
+tag SPEED FS20
+LDC 200
+ORM 0
+ANDNC 201
+STM 0
+STC 300
+_TONr 0,1,6,0
+LDFF 0; STM 2
+_MAO 2,3, 9,9,9,9, 20,9,9,9, 1
+_END
+"""
+SETTINGS = ["LS6", "FS20"]
+
+# What stands in the file, what is typed instead, and how the tool complains where it refuses that.
+SLIPS = [
+    ("", "", None),
+    ("FS20 = 50", "FS20 = 5", None),
+    ("LS6 = 3 ", "LS6 = 30 ", None),
+    ("LS6 = 3 ", "", None),
+    ("project PLANT", "project PLANET", None),
+    ("module 0.1 4AO", "", None),
+    ("project PLANT", "", 'Say "project PLANT"'),
+    ("FS20 = 50", "FS20 = 50\nFS20 = 5", "FS20 has a value from a line before"),
+    ("FS20 = 50", "FS20 = nan", "not a floating-point number"),
+    ("ANDNC 201", "ANDNC 230", "no point has the channel 230; those of slot 0.2 are 200 to 207"),
+    ("ANDNC 201", "ANDNC 20", "no point has the channel 20;"),
+    ("ANDNC 201", "ANDNC 101", "name its group 10"),
+    ("inputs 20", "inputs 2", "no group of points"),
+    ("outputs 30", "inputs 30", "STC sets an output"),
+    ("STC 300", "STX 300", "no instruction STX"),
+    ("_END", "", "no end"),
+    ("module 0.1 4AO", "module 0.1 4AO\nmodule 1.0 8Temp scale=0..5000", "the module refuses it"),
+]
+
+
+NAME = re.compile("(?m)^project .*")
+SETTING = re.compile(r"(?m)^([LF]S\d+) = (\d+)")
+
+
+class Plant(ExampleTest):
+    settings = {"time": 5}
+
+    def start_motor(self):
+        self.shell("qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 300", ["on"])
+        self.shell("qkrm-rack set 200 off")
+
+    def tune(self):
+        for name in random.sample(SETTINGS, random.randrange(3)):
+            self.values[name] = random.randrange(10, 90)
+            self.shell(f"qkrm-host write {name}={self.values[name]}")
+        current = 4 + 0.16 * self.values["FS20"]
+        wait_for(
+            lambda: abs(float(self.shell("qkrm-rack get 100").split()[0]) - current) < 0.02,
+            f"{current} mA at the valve",
+        )
+
+    def commands_during(self, work):
+        """What valve and motor are told meanwhile. Every scan tells them."""
+        with tempfile.NamedTemporaryFile() as output:
+            trace = self.background("qkrm-rack trace", output)
+
+            def await_scans():
+                end = pathlib.Path(output.name).stat().st_size + 2000
+                wait_for(lambda: pathlib.Path(output.name).stat().st_size > end, "scans")
+
+            await_scans()
+            work()
+            await_scans()
+            trace.terminate()
+            trace.wait()
+            written = pathlib.Path(output.name).read_text()
+        return set(re.findall(r"module (0.[13])  byte  (\d) <- 0x(..)", written))
+
+    def download(self, text, patience=PATIENCE):
+        """Answers the exit code and the last line."""
+        tool = subprocess.Popen(
+            "exec qkrm-host download - 2>&1", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+            **self.options(),
+        )  # fmt: skip
+        try:
+            told, _ = tool.communicate(text, patience)
+        except subprocess.TimeoutExpired:
+            tool.kill()
+            told, _ = tool.communicate()
+        return tool.returncode, (told.splitlines() or [""])[-1]
+
+    def expect_file(self, text):
+        """The module must have taken that file over."""
+        before, after = (dict(SETTING.findall(one)) for one in (self.text, text))
+        if NAME.search(text)[0] != NAME.search(self.text)[0]:
+            before, self.values, self.motor = {}, dict.fromkeys(SETTINGS, 0), "off"
+        changed = {name: int(value) for name, value in after.items() if before.get(name) != value}
+        self.text, self.values = text, self.values | changed
+
+    def assert_as_expected(self):
+        self.assertEqual(self.shell("qkrm-host project"), self.text)
+        rows = [f"{name} = {self.values[name]}" for name in SETTINGS]
+        self.assertEqual(self.shell(f"qkrm-host read {' '.join(SETTINGS)}").splitlines(), rows)
+        self.expect("qkrm-rack get 300", [self.motor])
+
+    def make_slip(self, text, complaint, patience):
+        code, last = self.download(text, patience)
+        if code < 0:  # killed
+            if self.shell("qkrm-host project") != self.text:
+                self.expect_file(text)
+        elif complaint:
+            self.assertEqual(code, 1, last)
+            self.assertRegex(last, f"^qkrm-host: .*{re.escape(complaint)}")
+        else:
+            self.assertEqual(code, 0, last)
+            self.assertRegex(last, rf"^Module .*, {NAME.search(text)[0]}: runs$")
+            self.expect_file(text)
+        self.assert_as_expected()
+        return "killed" if code < 0 else "refused" if code else "taken"
+
+    def test_a_slip_leaves_the_plant_as_it_was_or_as_the_file_says(self):
+        self.shell("qkrm-host download - && qkrm-host run", FILE)
+        self.text, self.values = FILE, {"LS6": 3, "FS20": 50}
+        outcomes = collections.Counter()
+        for _ in range(int(os.environ.get("ROUNDS", 6))):
+            self.motor = "on"
+            self.start_motor()
+            self.tune()
+            at_rest = self.commands_during(lambda: None)
+            right, typed, complaint = random.choice(SLIPS)
+            patience = random.choice([PATIENCE, random.uniform(0, 1)])
+            with self.subTest(right=right, typed=typed, tuned=self.values, patience=patience):
+                valve = self.values["FS20"]
+                commands = self.commands_during(
+                    lambda: outcomes.update(
+                        [self.make_slip(FILE.replace(right, typed, 1), complaint, patience)]
+                    )
+                )
+                if (self.values["FS20"], self.motor) == (valve, "on"):
+                    self.assertLessEqual(commands, at_rest)
+                self.assertEqual(self.download(FILE)[0], 0)
+                self.expect_file(FILE)
+                self.assert_as_expected()
+        print(f"{self.id()}: {dict(outcomes)}")
+
+
+if __name__ == "__main__":
+    unittest.main()

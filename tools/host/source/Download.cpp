@@ -1,0 +1,215 @@
+// A module clears what a download does not name. So the download names everything that the program
+// uses. A change of some values is no such download: it names them alone.
+
+#include "Download.h"
+
+#include "Checks.h"
+
+#include <algorithm>
+#include <random>
+
+namespace host {
+namespace {
+
+constexpr std::size_t MOST_VALUES = 160;
+
+template <typename Numbers>
+Bytes listOf(const Numbers& numbers) {
+    Bytes result;
+    for (const std::uint16_t number : numbers)
+        result.put(le16(number));
+    return result;
+}
+
+enum class Direction { Input, Output };
+
+Bytes listOfGroups(const Project& project, Direction direction) {
+    std::vector<std::uint16_t> numbers;
+    for (const auto& [number, group] : project.groups)
+        if (group.output == (direction == Direction::Output))
+            numbers.push_back(number);
+    return counted(listOf(numbers), numbers.size());
+}
+
+void sendProgram(Link& link, std::span<const be16> program) {
+    sendBlocks(listOf(program), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+        link.ask(SERVICE_DOWNLOAD_PROGRAM,
+                 Bytes().put(block).add(counted(Bytes().add(part), part.size())).put(le16(0)));
+    });
+}
+
+/// Sends the values of one area in ascending order.
+void sendValues(Link& link, const Area& area, const std::map<Variable, std::uint32_t>& all) {
+    std::vector<std::pair<std::uint16_t, std::uint32_t>> values;
+    for (const auto& [variable, value] : all)
+        if (variable.area == &area)
+            values.emplace_back(variable.index, value);
+    std::size_t block = 0;
+    for (std::span rest = values; !rest.empty();) {
+        const auto part = rest.first(std::min(rest.size(), MOST_VALUES));
+        rest = rest.subspan(part.size());
+        Bytes data = Bytes().put(le16(static_cast<std::uint16_t>(part.size())));
+        for (const auto& [index, value] : part)
+            data.put(le16(index));
+        for (const auto& [index, value] : part)
+            area.bytes == 1 ? data.put(static_cast<std::uint8_t>(value)) : data.put(le32(value));
+        const std::uint8_t number = rest.empty() ? Link::ONLY_BLOCK : numberOf(block++);
+        if (&area == &LS)
+            link.ask(SERVICE_DOWNLOAD_PARAMETERS, Bytes().put(number).add(data).put(le16(0)));
+        else
+            link.command(&area == &FS ? COMMAND_FLOAT_VALUES : COMMAND_INTERNAL_BOOLS, data,
+                         number);
+    }
+}
+
+void sendValues(Link& link, const std::map<Variable, std::uint32_t>& values) {
+    for (const Area* area : {&LS, &FS, &B})
+        sendValues(link, *area, values);
+}
+
+/// Names what keeps its value.
+void sendKeepLists(Link& link, const Project& project) {
+    auto used = project.used;
+    std::erase_if(used[ladder::Kind::Channel],
+                  [&](std::uint16_t channel) { return !project.drives(channel / 10); });
+    const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
+        {ladder::Kind::Bool, COMMAND_KEEP_B},
+        {ladder::Kind::LongD, COMMAND_KEEP_LD},
+        {ladder::Kind::FloatD, COMMAND_KEEP_FD},
+        {ladder::Kind::Channel, COMMAND_KEEP_POINTS},
+    };
+    for (const auto& [kind, command] : lists)
+        sendBlocks(listOf(used[kind]), [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+            link.command(command, Bytes().add(part), block);
+        });
+}
+
+void sendText(Link& link, const std::string& text) {
+    const std::string marked = std::string(PROJECT_MARK) + text;
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(marked.data());
+    sendBlocks({bytes, marked.size()}, [&](std::uint8_t block, std::span<const std::uint8_t> part) {
+        const bool last = block == Link::ONLY_BLOCK;
+        link.command(COMMAND_PROJECT_IMAGE, Bytes().put(le16(last ? 0xFFFF : block)).add(part),
+                     block);
+    });
+}
+
+/// A module has its settings up to the last one that it is given a value for. Others that the
+/// project names are in use too, and keep what hosts and masters have written.
+void sendUsedValues(Link& link, const Project& project) {
+    Bytes counts;
+    for (const ladder::Kind kind : {ladder::Kind::LongS, ladder::Kind::FloatS}) {
+        const auto used = project.used.find(kind);
+        const int last = used == project.used.end() ? -1 : *used->second.rbegin();
+        counts.put(le16(static_cast<std::uint16_t>(last + 1)));
+    }
+    link.command(COMMAND_USED_VALUES, counts);
+}
+
+// --- what changes --------------------------------------------------------------------------------
+
+using Values = std::map<Variable, std::uint32_t>;
+
+Values startValues(const Project& project, const Project* before) {
+    Values values = project.values;
+    if (before)
+        std::erase_if(values, [&](const auto& value) {
+            const auto line = before->values.find(value.first);
+            return line != before->values.end() && line->second == value.second;
+        });
+    return values;
+}
+
+using Changes = std::vector<std::string>;
+
+/// New values of data that the project before has used too.
+void addValues(Changes& changes, Link& link, const Project& before, const Values& values) {
+    for (const Area* area : {&LS, &FS, &B}) {
+        std::vector<std::uint32_t> present;
+        for (const auto& [variable, value] : values) {
+            if (variable.area != area || !before.uses(area->kind, variable.index))
+                continue;
+            if (present.empty())
+                present = readAll(link, *area);
+            const std::size_t position = variable.index - area->first;
+            if (position < present.size() && present[position] != value)
+                changes.push_back(textOf(variable) + ": " + textOf(*area, present[position]) +
+                                  " becomes " + textOf(*area, value));
+        }
+    }
+}
+
+/// Times and counts that the program does not use any more.
+void addLosses(Changes& changes, const Project& before, const Project& project) {
+    std::string lost;
+    for (const auto& [kind, name] :
+         {std::pair(ladder::Kind::LongD, " LD"), std::pair(ladder::Kind::FloatD, " FD")})
+        if (const auto used = before.used.find(kind); used != before.used.end())
+            for (const std::uint16_t index : used->second)
+                if (!project.uses(kind, index))
+                    lost += name + std::to_string(index);
+    if (!lost.empty())
+        changes.push_back("The project no longer uses these, and their values are lost:" + lost);
+}
+
+Changes changesOf(Link& link, const Project& project, const Present& present,
+                  const Values& values) {
+    Changes changes;
+    if (present.isOtherProject(project))
+        changes.push_back("Project " + project.name + " begins without the values of " +
+                          present.name);
+    if (const Project* const before = present.before(project)) {
+        addValues(changes, link, *before, values);
+        addLosses(changes, *before, project);
+    }
+    return changes;
+}
+
+} // namespace
+
+Present readPresent(Link& link) {
+    Bytes stamp = link.command(COMMAND_READ_STAMP);
+    return {.stamp = std::move(stamp), .name = readProjectName(link), .project = findProject(link)};
+}
+
+void download(Link& link, const Project& project, const Present& present) {
+    Values values = startValues(project, present.before(project));
+    const Changes changes = changesOf(link, project, present, values);
+    const Bytes name = Bytes(project.name.begin(), project.name.end());
+    link.inTurn([&] {
+        link.ask(SERVICE_DOWNLOAD_CONFIGURATION,
+                 counted(name, name.size())
+                     .add(listOfGroups(project, Direction::Input))
+                     .add(listOfGroups(project, Direction::Output)));
+    });
+    if (link.command(COMMAND_READ_STAMP) != present.stamp) // another host's download came between
+        values = project.values;
+    sendModules(link, project.modules);
+    sendProgram(link, project.program);
+    sendText(link, project.text);
+    sendTags(link, project.tags);
+    sendModbusMaps(link, project.modbus);
+    sendValues(link, values);
+    sendUsedValues(link, project);
+    sendKeepLists(link, project);
+    sendBlockIo(link, project.block);
+    tools::holdSignals(); // from here on the person learns how it ends
+    for (const std::string& change : changes)
+        std::printf("%s\n", change.c_str());
+    tools::flush();
+    if (present.project) {
+        warnOfDroppedOutputs(*present.project, project);
+        if (hasBlock(link))
+            warnOfLinks(present.project->block, project.block);
+    }
+    link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another
+}
+
+void write(Link& link, const Values& values) {
+    if (!hasProgram(link))
+        throw Failure("the module has no project: download one first");
+    link.inTurn([&] { sendValues(link, values); });
+    link.commit(link.command(COMMAND_READ_STAMP));
+}
+
+} // namespace host
