@@ -272,6 +272,10 @@ TEST_F(DownloadTest, TheToolSeesAndSetsWhatBelongsToTheRack) {
     Reply errors = command(COMMAND_MODULE_ERRORS);
     EXPECT_EQ(errors.data[0], 1);
     EXPECT_EQ(Bytes(&errors.data[1], &errors.data[6]), (Bytes{15, 3, SlotUsedBlock, 0, 4}));
+    last.blocksType = IO_16DO;
+    const Bytes slots = command(COMMAND_READ_SLOTS).data;
+    EXPECT_EQ(slots.size(), IO_RACKS * IO_LOCAL_SLOTS * sizeof(SlotRecord));
+    EXPECT_EQ(slots.back(), IO_16DO);
 }
 
 TEST_F(DownloadTest, ModbusMapsAreFilledFromTheirFirstAddressOn) {

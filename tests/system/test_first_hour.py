@@ -75,12 +75,15 @@ class FirstHour(ExampleTest):
         self.assertEqual(result.returncode, 0, result.stderr)
         return result.stderr
 
-    def test_groups_that_the_rack_lacks_are_told(self):
+    def test_points_that_the_rack_lacks_are_told(self):
+        self.shell("qkrm-rack plug 1.1 8DI4DO")
         for groups, warning in {
             "inputs 30": "line 1: group 30 is a group of outputs on the 16DO module in slot 0.3",
             "outputs 20": "group 20 is a group of inputs",
             "inputs 100": "slot 1.0, which is empty",
             "inputs 0": "no group of digital points on the 8AI module",
+            "tag LOST 310": "the project uses channel 310: name its group 31",
+            "inputs 110\noutputs 111\nLDC 1100; STC 1115": "line 3: the module in slot 1.1 has no",
         }.items():
             self.assertIn(warning, self.warnings(groups))
 

@@ -125,6 +125,7 @@ class Modules(ExampleTest):
             outputs 20 21
             LS1 = 100
             STC 205
+            LDC 225; STM 9  # the state of that point
             _MAIx 0,1,{OUT},0,0; MOVFF 3,1; _MAOx 0,1,1,0,0,0,1,0,0,0,0,1""")
         self.await_number("qkrm-rack get 100", 8)
         self.expect("qkrm-rack get 205", ["on"])

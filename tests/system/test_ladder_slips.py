@@ -14,7 +14,7 @@ import subprocess
 import tempfile
 import unittest
 
-from examples import ExampleTest
+from examples import ExampleTest, section
 from module import PATIENCE, wait_for
 
 FILE = """
@@ -165,6 +165,22 @@ class Plant(ExampleTest):
                 self.expect_file(FILE)
                 self.assert_as_expected()
         print(f"{self.id()}: {dict(outcomes)}")
+
+    def test_the_next_version(self):
+        self.follow(section("docs/ladder.md", "The next version"))
+        told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-host download -")
+        self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
+
+    def test_a_download_that_has_to_wait_is_not_called_done(self):
+        self.shell("qkrm-host download -", FILE)
+        self.shell("qkrm-hse download -", "device PLANT 7")
+        self.shell("qkrm-hse write 1200.RES_STATUS=2")  # the blocks are being downloaded
+        code, last = self.download(FILE.replace("FS20 = 50", "FS20 = 5"))
+        self.assertEqual(code, 1, last)
+        self.assertIn("goes on as before, and takes this over by itself", last)
+        self.assertEqual(self.shell("qkrm-host read FS20"), "FS20 = 50\n")
+        self.shell("qkrm-hse write 1200.RES_STATUS=0")
+        self.expect("qkrm-host read FS20", ["FS20 = 5"])
 
 
 if __name__ == "__main__":

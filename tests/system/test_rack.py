@@ -39,7 +39,7 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack new remote")
         self.module.power_on()
         self.follow(section("docs/rack.md", "Remote I/O"))
-        self.shell("qkrm-host download -", "outputs 20 21\nLDFF 0\nSTC 206\n_END")
+        self.shell("qkrm-host download -", "project LAMP\noutputs 20 21\nLDFF 0\nSTC 206\n_END")
         self.expect("qkrm-rack get 206", ["on"])
 
 

@@ -1,6 +1,7 @@
 #include "BlockLines.h"
 
 #include <blocks/ResourceBlock.h>
+#include <bsp/Text.h>
 
 #include <numeric>
 
@@ -176,6 +177,14 @@ bool hasBlock(Link& link) {
     in.skip(sizeof(SExtent::aucIdentity));
     const le16 one(1);
     return link.askPerhaps(SERVICE_VIEW_IDS, Bytes().add(in.rest()).put(one).put(one)).has_value();
+}
+
+std::string readBlockTag(Link& link) {
+    if (!hasBlock(link))
+        return {};
+    const Bytes reply = link.command(COMMAND_READ_IDENTITY);
+    const auto tag = std::span(reply).subspan(sizeof(SExtent::aucIdentity));
+    return std::string(bsp::trimmed(std::string(tag.begin(), tag.end())));
 }
 
 void sendBlockTag(Link& link, const BlockLines& block) {

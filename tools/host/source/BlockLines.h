@@ -29,6 +29,8 @@ std::vector<ladder::Datum> dataOf(const BlockLines& block);
 /// Counts and locators, in a download.
 void sendBlockIo(Link& link, const BlockLines& block);
 bool hasBlock(Link& link);
+/// Empty without a block.
+std::string readBlockTag(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
 /// Names the parameters of the 1131 block whose links the new lines end or lead elsewhere.

@@ -162,6 +162,9 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
         addValues(changes, link, *before, values);
         addLosses(changes, *before, project);
     }
+    if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
+        !tag.empty() && tag != project.block.tag)
+        changes.push_back("The 1131 block " + tag + " is now called " + project.block.tag);
     return changes;
 }
 

@@ -104,8 +104,7 @@ void showPair(Link& link) {
             tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, pair.syncStatus).c_str());
 }
 
-bool isStandby(const Place& place) {
-    Link link = place.link();
+bool isStandby(Link& link) {
     const Bytes reply = link.command(COMMAND_READ_PAIR);
     const std::size_t role = ByteReader(reply).take<ladder::PairState>().role;
     return role < std::size(ROLES) && ROLES[role] == "STANDBY";
@@ -186,6 +185,8 @@ void loadProject(const Place& place, Arguments arguments) {
         return parsed;
     });
     Link link = place.link();
+    if (isStandby(link))
+        throw Refused();
     const Present present = readPresent(link);
     const backplane::Kind rack = readRackKind(link);
     forFile([&] {
@@ -341,13 +342,13 @@ The operands of an instruction are bare numbers, since it knows the kind of
 each: STM 10240. A VALUE has its kind before the number: read B10240. Numbers
 are decimal, also with a leading 0.
 
-  data                  is for                     a stop  a restart  read, write
-  bools 0 to 8191       relays, seal-ins           clears  clears     no
-  bools 10240 to 20479  what a host sets or sees   keeps   keeps      B10240 ...
-  LS0 to LS12287        whole settings: presets    keeps   keeps      LS0 ...
-  FS0 to FS12287        floating-point settings    keeps   keeps      FS0 ...
-  LD0 to LD12287        times, counts, results     clears  keeps      no
-  FD0 to FD12287        floating-point results     clears  keeps      no
+  data                  is for                    a stop  a restart  read, write
+  bools 0 to 8191       relays, seal-ins          clears  clears     no
+  bools 10240 to 20479  what a host sets or sees  keeps   keeps      B10240 ...
+  LS0 to LS12287        whole settings: presets   keeps   keeps      LS0 ...
+  FS0 to FS12287        floating-point settings   keeps   keeps      FS0 ...
+  LD0 to LD12287        times, counts, results    clears  keeps      no
+  FD0 to FD12287        floating-point results    clears  keeps      no
 
 A seal-in on a bool that is kept starts its motor by itself when the program
 runs again.
@@ -395,7 +396,8 @@ void execute(Arguments arguments) {
     try {
         command.run(place, arguments);
     } catch (Refused& refusal) {
-        if (isStandby(place))
+        Link link = place.link();
+        if (isStandby(link))
             refusal.text += tools::STANDBY_REFUSES;
         throw;
     }
