@@ -28,9 +28,20 @@ std::int64_t measureHostStart() {
     }
 }
 
+/// For how long the host has been suspended since its start, which the other readings do not count.
+/// The same until the next time.
+std::int64_t hostSuspended() {
+    static std::atomic<std::int64_t> known{0};
+    const std::int64_t before = hostNanoseconds();
+    const std::int64_t withIt = hostNanoseconds(CLOCK_BOOTTIME);
+    const std::int64_t after = hostNanoseconds();
+    if (const std::int64_t last = known; last < withIt - after || last > withIt - before)
+        known = withIt - before;
+    return known;
+}
+
 struct PowerOn {
     std::int64_t time = hostNanoseconds();
-    std::int64_t hostRunning = hostNanoseconds(CLOCK_BOOTTIME);
 };
 // Made before any other static object, so that none of them sees a time before power on.
 [[gnu::init_priority(101)]] const PowerOn powerOn;
@@ -110,7 +121,7 @@ bsp::HostClock bsp::hostClock() {
         if (const std::int64_t start = measureHostStart(); std::abs(start - hostStart) >= SECOND)
             hostStart = start;
     return {identity, std::chrono::nanoseconds(hostStart),
-            std::chrono::nanoseconds(powerOn.hostRunning) + now()};
+            std::chrono::nanoseconds(powerOn.time + hostSuspended()) + now()};
 }
 
 void bsp::moveHostClock(std::chrono::nanoseconds by) {

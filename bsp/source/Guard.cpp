@@ -1,5 +1,7 @@
 #include <bsp/Guard.h>
 
+#include <bsp/Output.h>
+
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -21,6 +23,7 @@ void bsp::endForMistake(const char* format, ...) {
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     dprintf(STDERR_FILENO, "The module %s: %s\n", isStarting() ? "cannot start" : "stops", text);
+    finishOutput();
     _exit(EXIT_FAILURE);
 }
 

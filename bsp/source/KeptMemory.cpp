@@ -2,13 +2,19 @@
 // battery-backed chip. The files are mapped, so a store is kept from the moment it is made,
 // whatever ends the process. The directory itself is locked while the module runs.
 //
-// "nvram" starts with a head that names the layout of the program that wrote it. It is made
-// complete under another name and then renamed: there is always a whole one or none. One that
-// cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it is ever
-// replaced. The file that comes after it keeps its name until the module has started.
+// "nvram" starts with a head that names the layout of the program that wrote it. Then come the
+// memory and what the disk has of it for sure (DiskImage.h). The memory itself is good until the
+// machine starts again: it may have lost power with only some of the pages on the disk.
+//
+// The file is made complete under another name and then renamed: there is always a whole one or
+// none. One that cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it
+// is ever replaced. The file that comes after it keeps its name until the module has started.
 
 #include <bsp/KeptMemory.h>
 
+#include "DiskImage.h"
+#include "DiskWriter.h"
+#include <bsp/Clock.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
 #include <bsp/MemoryAside.h>
@@ -23,6 +29,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -67,6 +74,8 @@ struct Head {
     Layout layout;
     char putAside[24]; ///< the file that was this one's predecessor, until that is forgotten
     char program[40];  ///< that ran on it last
+    /// The start of the machine since which the memory has been in use; 0 when that is not known.
+    std::uint64_t machineStart;
 };
 
 /// An open file, closed at the end of the scope.
@@ -93,7 +102,7 @@ struct Chip {
     std::span<std::uint8_t> memory;
 };
 
-constexpr std::string_view MAGIC = "QKRM NV1";
+constexpr std::string_view MAGIC = "QKRM NV2";
 constexpr char MEMORY_FILE[] = "nvram";
 constexpr const char* BOARD_FILES[] = {MEMORY_FILE, "eeprom", "clock"};
 constexpr bsp::KeptMemoryResult DONE{.ok = true, .error = nullptr};
@@ -131,6 +140,10 @@ std::size_t memorySize() {
     return static_cast<std::size_t>(kept_end - kept_start);
 }
 
+std::size_t fileSize() {
+    return HEAD_ROOM + memorySize() + bsp::DiskImage::room(memorySize());
+}
+
 Layout expectedLayout() {
     Layout layout{{}, bsp::keptLayoutFingerprint(), memorySize()};
     std::ranges::copy(MAGIC, layout.magic);
@@ -149,18 +162,23 @@ std::optional<Head> anyHeadOf(const File& file) {
 std::optional<Head> headOf(const File& file) {
     struct stat status;
     const bool whole = fstat(file.descriptor(), &status) == 0 &&
-                       static_cast<std::size_t>(status.st_size) >= HEAD_ROOM + memorySize();
+                       static_cast<std::size_t>(status.st_size) >= fileSize();
     const std::optional<Head> head = whole ? anyHeadOf(file) : std::nullopt;
     return head && head->layout == expectedLayout() ? head : std::nullopt;
 }
 
-/// Changes a text in the head of the memory in use, and answers whether that is done.
+/// Changes the head of the memory in use, and answers whether that is done.
+bool writeIntoHead(std::size_t place, const void* bytes, std::size_t size) {
+    const File file(memoryPath(), O_WRONLY);
+    const ssize_t written = pwrite(file.descriptor(), bytes, size, static_cast<off_t>(place));
+    bsp::disk::filesHaveChanged();
+    return written == static_cast<ssize_t>(size);
+}
 template <std::size_t Size>
 bool writeIntoHead(std::size_t place, const std::string& text) {
     std::array<char, Size> field{};
     text.copy(field.data(), Size - 1);
-    const File file(memoryPath(), O_WRONLY);
-    return pwrite(file.descriptor(), field.data(), Size, static_cast<off_t>(place)) == Size;
+    return writeIntoHead(place, field.data(), Size);
 }
 
 /// Takes all of the file's room, also where it has holes: with a full disk a plain store into one
@@ -171,24 +189,39 @@ int reserve(const File& file, std::size_t size) {
 
 /// Makes a file of zeros behind the head; 0 or the error.
 int createMemoryFile(const std::string& path, const std::string& predecessor) {
-    Head head{expectedLayout(), {}, {}};
+    Head head{expectedLayout(), {}, {}, bsp::hostClock().identity};
     predecessor.copy(head.putAside, sizeof head.putAside - 1);
     File file(path, O_RDWR | O_CREAT | O_TRUNC);
     if (!file)
         return errno;
-    if (const int error = reserve(file, HEAD_ROOM + memorySize()))
+    if (const int error = reserve(file, fileSize()))
         return error;
-    return write(file.descriptor(), &head, sizeof head) == sizeof head ? 0 : errno;
+    const bool written = write(file.descriptor(), &head, sizeof head) == sizeof head &&
+                         fsync(file.descriptor()) == 0; // before it gets its name
+    return written ? 0 : errno;
+}
+
+/// After a start of the machine, what the disk has for sure takes the memory's place.
+void restoreFromDisk(const Head& head) {
+    const std::uint64_t machineStart = bsp::hostClock().identity;
+    if (machineStart != 0 && head.machineStart == machineStart)
+        return;
+    std::ranges::copy(bsp::disk::image(), kept_start);
+    writeIntoHead(offsetof(Head, machineStart), &machineStart, sizeof machineStart);
 }
 
 bsp::KeptMemoryResult mapMemory() {
     File file(memoryPath(), O_RDWR);
     const std::optional<Head> head = file ? headOf(file) : std::nullopt;
-    if (const int error = head ? reserve(file, HEAD_ROOM + memorySize()) : EIO)
+    if (const int error = head ? reserve(file, fileSize()) : EIO)
         return refuseFile(memoryPath(), "used", error);
+    const auto imagePlace = static_cast<off_t>(HEAD_ROOM + memorySize());
+    if (const int error = bsp::disk::openImage(memoryPath(), imagePlace, memorySize()))
+        return refuseFile(memoryPath(), "read", error);
     if (mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
              file.descriptor(), HEAD_ROOM) != kept_start)
         return refuseFile(memoryPath(), "mapped", errno);
+    restoreFromDisk(*head);
     asideName = head->putAside;
     return DONE;
 }
@@ -241,7 +274,9 @@ std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
     }
     if (memory == MAP_FAILED)
         bsp::endForMistake("%s", refuseFile(path, "used", error).error);
-    return {static_cast<std::uint8_t*>(memory), size};
+    const std::span mapped(static_cast<std::uint8_t*>(memory), size);
+    bsp::disk::addChip(mapped);
+    return mapped;
 }
 
 } // namespace
@@ -293,6 +328,20 @@ bsp::KeptMemoryResult bsp::putKeptMemoryAside() {
     const bool blank =
         std::all_of(kept_start, kept_end, [](std::byte byte) { return byte == std::byte{0}; });
     return blank || directory.empty() ? DONE : mapNewMemory();
+}
+
+const char* bsp::disk::fileAt(const void* address) {
+    const auto isIn = [&](const void* begin, const void* end) {
+        return std::less_equal()(begin, address) && std::less()(address, end);
+    };
+    if (directory.empty())
+        return nullptr;
+    if (isIn(kept_start, kept_end))
+        return MEMORY_FILE;
+    for (const Chip& chip : chips)
+        if (isIn(chip.memory.data(), chip.memory.data() + chip.memory.size()))
+            return chip.name.c_str();
+    return nullptr;
 }
 
 const char* bsp::stateDirectory() {

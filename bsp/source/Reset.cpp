@@ -1,7 +1,12 @@
 #include <bsp/Reset.h>
 
+#include "DiskWriter.h"
 #include "HostCore.h"
+#include "Scheduler.h"
 #include "SignalStack.h"
+#include <bsp/Guard.h>
+#include <bsp/KeptMemory.h>
+#include <bsp/Output.h>
 #include <bsp/Processor.h>
 
 #include <atomic>
@@ -36,6 +41,7 @@ void say(const char* text) {
     sigset_t noSignals;
     sigemptyset(&noSignals);
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);
+    bsp::giveOutputBack();
     close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
     execve("/proc/self/exe", programArguments, environ);
     say("The program cannot be started again.\n");
@@ -54,6 +60,7 @@ void bsp::resetModule() {
         pause(); // another thread is at it
     if (ends) {
         say("The module resets.\n");
+        finishOutput();
         _exit(RESET_EXIT_CODE);
     }
     restart();
@@ -76,7 +83,15 @@ std::uintptr_t programCounter(const void* context) {
 #endif
 }
 
+/// The trap writes into kept memory, so it is of no use where that is what cannot be reached.
+void endWithoutMemory(const void* address) {
+    if (const char* const file = bsp::disk::fileAt(address))
+        bsp::endForMistake("%s/%s cannot be read or written any more", bsp::stateDirectory(), file);
+}
+
 void crash(int signal, siginfo_t* info, void* context) {
+    if (signal == SIGBUS)
+        endWithoutMemory(info->si_addr);
     const std::uintptr_t pc = programCounter(context);
     std::int32_t exception = 4;
     switch (signal) {
@@ -102,6 +117,9 @@ void crash(int signal, siginfo_t* info, void* context) {
 }
 
 void end(int) {
+    if (!kernel::hasProcessor()) // which the writer needs
+        bsp::disk::writeNow();
+    bsp::finishOutput();
     _exit(EXIT_SUCCESS);
 }
 
@@ -112,7 +130,9 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
-    std::signal(SIGPIPE, SIG_IGN); // a module goes on when nobody reads what it says
+    // A module goes on when nobody reads what it says, or its terminal lets others speak.
+    for (const int signal : {SIGPIPE, SIGTTOU})
+        std::signal(signal, SIG_IGN);
     if (!trap || !HANDLES_CRASHES)
         return;
     provideSignalStack();

@@ -51,6 +51,7 @@ struct Interrupt {
 struct Doors {
     std::mutex mutex; ///< guards all that follows; never held while waiting
     bool free = false;
+    std::uint64_t timesFree = 0;
     /// Waits until `watchUntil`; there is one whenever the processor is free.
     Thread* watch = nullptr;
     Time watchUntil = 0;
@@ -111,6 +112,14 @@ bool awaitProcessor(Thread& thread, Time until) {
     thread.grant.store(none, std::memory_order_relaxed);
     thread.holds = true;
     return true;
+}
+
+/// The doors' mutex is held.
+void freeProcessor(Thread& thread) {
+    thread.holds = false;
+    doors.free = true;
+    doors.freeSince = now();
+    ++doors.timesFree;
 }
 
 /// The doors' mutex is held and the processor free.
@@ -189,11 +198,9 @@ void idle(Thread& thread) {
             }
             next = NEVER;
         }
-        doors.free = true;
-        doors.freeSince = now();
+        freeProcessor(thread);
         doors.watch = &thread;
         doors.watchUntil = next;
-        thread.holds = false;
     }
     bool passed = awaitProcessor(thread, next);
     {
@@ -425,6 +432,11 @@ Time idleTime() {
     return idleTotal;
 }
 
+std::uint64_t freeTime() {
+    std::lock_guard lock(doors.mutex);
+    return doors.free ? doors.timesFree : 0;
+}
+
 // --- coming and going ----------------------------------------------------------------------------
 
 namespace {
@@ -508,12 +520,8 @@ static void giveUpProcessor(Thread& thread, ThreadState state) {
     if (!clockJumps()) {
         std::lock_guard lock(doors.mutex);
         if (doors.watch && doors.watchUntil <= deadlines.first() &&
-            !attention.load(std::memory_order_relaxed)) {
-            thread.holds = false;
-            doors.free = true;
-            doors.freeSince = now();
-            return;
-        }
+            !attention.load(std::memory_order_relaxed))
+            return freeProcessor(thread);
     }
     pass(*idleThread);
 }

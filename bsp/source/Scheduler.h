@@ -123,6 +123,10 @@ void leave(Thread& thread, ThreadState state);
 /// See processor::SwitchMark.
 std::uint32_t switchPoints();
 
+/// The number of the time for which the processor is free; 0 while a thread has it. A host thread
+/// that gets the same number before and after it reads firmware state has read that of one moment.
+std::uint64_t freeTime();
+
 /// See processor::raiseInterrupt.
 void interrupt(processor::InterruptHandler handler, std::uintptr_t argument);
 

@@ -1,18 +1,29 @@
 #include "LoginNotice.h"
 
 #include <Platform/Provisioning.h>
+#include <bsp/Output.h>
 #include <bsp/Settings.h>
 
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace {
 
 /// The terminal that the module was started from, also when its output goes elsewhere; null when
-/// there is none.
+/// there is none or it is stopped.
 std::FILE* openTerminal() {
-    return isatty(STDOUT_FILENO) ? fdopen(dup(STDOUT_FILENO), "w") : std::fopen("/dev/tty", "w");
+    bsp::finishOutput(); // which comes before
+    const int output = bsp::outputFile();
+    pollfd terminal{isatty(output) ? dup(output) : open("/dev/tty", O_WRONLY | O_CLOEXEC), POLLOUT,
+                    0};
+    if (poll(&terminal, 1, 0) > 0 && terminal.revents == POLLOUT)
+        return fdopen(terminal.fd, "w");
+    if (terminal.fd >= 0)
+        close(terminal.fd);
+    return nullptr;
 }
 
 } // namespace

@@ -28,6 +28,7 @@
 #include <Snmp/Snmp.h>
 #include <WebMonitor/WebMonitor.h>
 #include <blocks/FBAccess.h>
+#include <bsp/Disk.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/MemoryAside.h>
@@ -99,6 +100,7 @@ void linkStateTask(std::uintptr_t) {
 void platformStart(bool pushButtonHeld) {
     SetStandbyStatus(false);
     prepareKeptMemory(pushButtonHeld);
+    bsp::startWritingToDisk();
     prepareSetUp();
     UdpLogStart();
     UdpLogEnable(true);

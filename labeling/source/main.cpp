@@ -9,6 +9,7 @@
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
 #include <bsp/KeptMemory.h>
+#include <bsp/Output.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
@@ -83,7 +84,6 @@ std::string prepare(std::span<char* const> arguments) {
 
 int main(int count, char** arguments) {
     bsp::openMissingStandardFiles();
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     const auto has = [&](std::string_view option) {
         return std::count(arguments, arguments + count, option) > 0;
     };
@@ -95,6 +95,7 @@ int main(int count, char** arguments) {
         std::printf("qkrm %s\n", firmwareBuild().c_str());
         return EXIT_SUCCESS;
     }
+    bsp::decoupleOutput();
     bsp::setStarting(true);
     const bool pushButtonHeld = takePushButton(count, arguments);
     if (auto error = prepare({arguments + 1, arguments + count}); !error.empty())

@@ -1,6 +1,7 @@
 #include "BusRegisters.h"
 
 #include <bsp/KeptMemory.h>
+#include <bsp/Output.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleBus.h>
 
@@ -35,6 +36,7 @@ void plugIntoRack() {
                      "The module cannot be plugged into its rack: %s.\n"
                      "Choose another place with --rack= and --controller=.\n",
                      error.c_str());
+        bsp::finishOutput();
         std::_Exit(EXIT_FAILURE);
     }
 }

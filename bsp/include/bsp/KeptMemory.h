@@ -1,4 +1,4 @@
-// Battery-backed memory: what survives power loss, a reset and `kill -9` at any moment.
+// Battery-backed memory: what survives a reset and `kill -9` at any moment (see Disk.h for more).
 //
 // A battery-backed variable is an ordinary variable with one of the section names below in front:
 //

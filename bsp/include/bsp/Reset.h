@@ -13,7 +13,8 @@ namespace bsp {
 void endOnReset();
 inline constexpr int RESET_EXIT_CODE = 86;
 
-/// SIGINT and SIGTERM end the program at once, with exit code 0; SIGPIPE is ignored. The signals of
+/// SIGINT and SIGTERM end the program, with exit code 0, as soon as the disk has what the module
+/// keeps or a second has passed; SIGPIPE and SIGTTOU are ignored. The signals of
 /// a crash call `trap` with the processor seized, the number of the processor exception and the
 /// program counter; `trap` resets the module. With null, and in builds with sanitizers, crashes
 /// stay the host's affair.

@@ -1,0 +1,56 @@
+// What the disk holds of battery-backed memory: always the whole state of one moment, also when the
+// machine loses power while it is written.
+//
+// It lies in a part of a file. First comes a base, the memory as it once was, and then a journal of
+// what has changed since: a record for each state, with a checksum. Once the journal is full the
+// base is brought up to date and the journal begins again. A base that was cut short is mended by
+// the old journal, which has every byte in which the two differ.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <sys/types.h>
+#include <vector>
+
+namespace bsp {
+
+class DiskImage {
+public:
+    /// What it takes of the file for so much memory, which is whole pages.
+    static std::size_t room(std::size_t memory);
+
+    /// Reads the state from the file, which stays open for writing, or answers an error. Room full
+    /// of zeros is memory full of zeros.
+    int open(const char* path, off_t place, std::size_t memory);
+
+    /// The one on the disk.
+    std::span<const std::byte> state() const { return _state; }
+
+    /// Notes in what the memory differs from the state.
+    void compare(std::span<const std::byte> memory);
+    /// Makes the state that of the last comparison. Waits for the disk, and answers 0 or an error:
+    /// then the state stays as it was.
+    int write();
+    /// Waits until all of the file is on the disk, whoever wrote it.
+    int writeWholeFile();
+
+private:
+    struct Record;
+
+    int readJournal();
+    int settle();
+    void beginJournal();
+
+    int _file = -1;
+    off_t _base = 0;
+    off_t _journal = 0;
+    std::size_t _journalSize = 0;
+    std::size_t _end = 0; ///< of the journal's records
+    std::uint64_t _round = 0;
+    std::uint32_t _number = 0; ///< of the next record in this round
+    std::vector<std::byte> _state;
+    std::vector<std::byte> _record;
+};
+
+} // namespace bsp

@@ -1,0 +1,104 @@
+"""The machine loses power at random moments of changes to a module: whatever was confirmed two
+seconds before is there afterwards, and the module goes on as if it had been killed.
+
+CUTS in the environment makes it as long as one likes (docs/endurance.md).
+"""
+
+import os
+import random
+import re
+import subprocess
+import threading
+import time
+import unittest
+
+import disk
+from examples import ExampleTest
+from module import RUNNING
+from test_kills import project
+
+SAFE_AFTER = 2  # s
+
+
+class Host(threading.Thread):
+    """Makes one change after the other, each with a higher number."""
+
+    def __init__(self, change, first):
+        super().__init__(daemon=True, name=change.__name__)
+        self.change, self.asked = change, first
+        self.confirmed = [(0, first)]
+        self.ended = False
+        self.failure = None
+        self.start()
+
+    def run(self):
+        try:
+            while not self.ended:
+                self.asked += 1
+                self.change(self.asked)
+                self.confirmed.append((time.monotonic(), self.asked))
+        except (AssertionError, OSError) as failure:
+            if not self.ended:
+                self.failure = failure
+
+    def possible(self, cut):
+        """The numbers of which the module must hold one."""
+        safe = max(number for when, number in self.confirmed if when < cut - SAFE_AFTER)
+        return range(safe, self.asked + 1)
+
+
+@disk.needed
+class PowerCuts(ExampleTest):
+    def another_module(self, **settings):
+        self.disk = disk.Disk(self)
+        directory = f"{self.disk.place}/plants/1"
+        return super().another_module(state=directory, rack=f"{self.disk.directory}/rack", **settings)
+
+    def write_parameter(self, number):
+        self.shell(f"qkrm-hse write LIC.GAIN={number}")
+
+    def load_project(self, number):
+        self.shell("qkrm-host download -", project(number))
+
+    def set_address(self, number):
+        with self.module.console() as console:
+            self.assertIn("address", console.command(f"net a 10.0.{number >> 8}.{number & 255} 255.0.0.0"))
+
+    def found(self):
+        """What the module holds of the three hosts' changes."""
+        text = self.shell("qkrm-host project")
+        loaded = int(re.match(r"project K(\d+)", text)[1])
+        self.assertEqual(text, project(loaded))
+        gain = re.search(r"= (\d+)", self.shell("qkrm-hse read LIC.GAIN"))[1]
+        with self.module.console() as console:
+            high, low = re.search(r"address 10\.0\.(\d+)\.(\d+)", console.command("net")).groups()
+        return [int(gain), loaded, int(high) << 8 | int(low)]
+
+    def test_what_was_confirmed_survives(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        changes = self.write_parameter, self.load_project, self.set_address
+        numbers = [1, 1, 1]
+        for change, number in zip(changes, numbers):
+            change(number)
+        time.sleep(SAFE_AFTER)
+        for _ in range(int(os.environ.get("CUTS", 3))):
+            hosts = [Host(*one) for one in zip(changes, numbers)]
+            time.sleep(random.random() * 2 * SAFE_AFTER)
+            cut = time.monotonic()
+            self.disk.cut_power()
+            for host in hosts:
+                host.ended = True
+            self.module.power_off()
+            for host in hosts:
+                host.join()
+                self.assertIsNone(host.failure, host.name)
+            self.disk.start_machine()
+            self.assertIn("(warm start)", self.module.power_on())
+            numbers = self.found()
+            for host, number in zip(hosts, numbers):
+                self.assertIn(number, host.possible(cut), host.name)
+
+
+if __name__ == "__main__":
+    disk.enter()
+    unittest.main()
