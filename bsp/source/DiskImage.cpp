@@ -98,8 +98,7 @@ std::size_t DiskImage::room(std::size_t memory) {
 }
 
 int DiskImage::open(const char* path, off_t place, std::size_t memory) {
-    if (_file >= 0)
-        close(_file);
+    close();
     // What is written waits for its own way to the disk, and for nothing else in the file.
     _file = ::open(path, O_RDWR | O_DSYNC | O_CLOEXEC);
     if (_file < 0)
@@ -111,6 +110,12 @@ int DiskImage::open(const char* path, off_t place, std::size_t memory) {
     _state.resize(memory);
     const int error = readAt(_file, _state, _base);
     return error ? error : readJournal();
+}
+
+void DiskImage::close() {
+    if (_file >= 0)
+        ::close(_file);
+    _file = -1;
 }
 
 int DiskImage::readJournal() {

@@ -17,6 +17,11 @@ namespace bsp {
 
 class DiskImage {
 public:
+    DiskImage() = default;
+    ~DiskImage() { close(); }
+    DiskImage(const DiskImage&) = delete;
+    DiskImage& operator=(const DiskImage&) = delete;
+
     /// What it takes of the file for so much memory, which is whole pages.
     static std::size_t room(std::size_t memory);
 
@@ -38,6 +43,7 @@ public:
 private:
     struct Record;
 
+    void close();
     int readJournal();
     int settle();
     void beginJournal();

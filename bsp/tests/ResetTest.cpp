@@ -1,5 +1,6 @@
 // Resets, the hardware watchdog and the host's signals.
 
+#include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
@@ -11,8 +12,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <string>
 #include <string_view>
 #include <sys/wait.h>
 #include <thread>
@@ -169,6 +172,22 @@ void jumpOverEndOfStack() {
         kernel::createThread({.name = "Wide", .priority = 8, .entry = jump});
     kernel::createThread({.name = "Neighbour", .priority = 8, .entry = jump});
     kernel::resumeThread(thread);
+}
+
+NV_COLDZ int keptNumber;
+
+TEST(SignalDeathTest, MemoryThatCannotBeReachedEndsTheProgramInWords) {
+    EXPECT_EXIT(
+        {
+            char directory[] = "/tmp/qkrm-test-XXXXXX";
+            bsp::attachKeptMemory(mkdtemp(directory));
+            const int file = open((std::string(directory) + "/nvram").c_str(), O_RDWR);
+            std::filesystem::remove_all(directory);
+            bsp::handleHostSignals([](std::int32_t, std::uintptr_t) { ++keptNumber; });
+            if (ftruncate(file, 0) == 0)
+                std::abort(); // whose trap finds the memory gone
+        },
+        ExitedWithCode(1), "stops: /tmp/.*/nvram cannot be read or written any more");
 }
 
 TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {

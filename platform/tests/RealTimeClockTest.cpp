@@ -6,6 +6,22 @@
 #include <cstdio>
 #include <gtest/gtest.h>
 #include <string>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace {
+
+std::time_t suspended = 0; ///< s
+
+} // namespace
+
+/// The library's, on a machine that has been suspended: not all of its clocks have gone on.
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+    const long result = syscall(SYS_clock_gettime, clock, time);
+    if (clock == CLOCK_BOOTTIME || clock == CLOCK_REALTIME)
+        time->tv_sec += suspended;
+    return static_cast<int>(result);
+}
 
 namespace {
 
@@ -58,6 +74,14 @@ TEST(RealTimeClock, SurvivesAMachineWhoseClockWasWrong) {
     SetRtcTmTimeGmt(at(2028, 2, 29, 12));
     bsp::moveHostClock(-decades);
     EXPECT_EQ(text(GetRtcTmTimeGmt), "2028-02-29 12:00:00");
+}
+
+TEST(RealTimeClock, GoesOnWhileTheMachineIsSuspended) {
+    SetRtcTmTimeGmt(at(2025, 1, 1, 12));
+    suspended += 3600;
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2025-01-01 13:00:00");
+    kernel::sleep(1000);
+    EXPECT_EQ(text(GetRtcTmTimeGmt), "2025-01-01 13:00:01");
 }
 
 TEST(RealTimeClock, LocalTimeFollowsTheDaylightPeriod) {
