@@ -7,6 +7,7 @@
 #include <APShell/Schedule.h>
 #include <OwnAddress.h>
 #include <Platform/Rtos.h>
+#include <bsp/Disk.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
@@ -60,6 +61,7 @@ RunningModule::RunningModule() : address(bsp::dotted(testAddress(0))) {
         [] { // not the caller, whose threads would inherit the cores that the start leaves it
             const processor::Visitor root("Root Thread", 16);
             platformStart(false);
+            bsp::startWritingToDisk();
             applicationStart();
             while (bsp::isStarting())
                 RTOS_Sleep(10);

@@ -17,6 +17,7 @@
 #include <filesystem>
 #include <semaphore.h>
 #include <sys/mman.h>
+#include <system_error>
 #include <unistd.h>
 #include <vector>
 
@@ -46,7 +47,7 @@ bool compareWhileFree() {
     return kernel::freeTime() == time;
 }
 
-/// An idle module notices nothing. A busy one is held up for the comparison, some 0.1 ms.
+/// Holds the firmware up, for some 0.1 ms, only when it never pauses for that long.
 void compare() {
     constexpr int ATTEMPTS = 50;
     constexpr timespec PAUSE{0, 1'000'000};
@@ -80,21 +81,23 @@ int writeChips() {
     return error;
 }
 
-/// With the names in it, and its own in those above.
-int writeDirectory() {
-    int error = 0;
-    std::filesystem::path path = std::filesystem::absolute(bsp::stateDirectory());
-    for (bool own = true;; own = false, path = path.parent_path()) {
-        const int directory = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (own)
-            error = errorOf(fsync(directory));
-        else if (directory >= 0) // one that is not ours to read was there before
-            fsync(directory);
-        if (directory >= 0)
-            close(directory);
-        if (path == path.parent_path())
-            return error;
-    }
+int writeDirectory(const std::filesystem::path& path) {
+    const int directory = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (directory < 0)
+        return errno;
+    const int error = errorOf(fsync(directory));
+    close(directory);
+    return error;
+}
+
+/// Those with the names of the files and of the state directory.
+int writeDirectories() {
+    std::error_code unknown;
+    std::filesystem::path path = std::filesystem::absolute(bsp::stateDirectory(), unknown);
+    const int error = unknown ? unknown.value() : writeDirectory(path);
+    for (; path != path.parent_path(); path = path.parent_path())
+        writeDirectory(path.parent_path()); // one that is not ours to read was there before
+    return error;
 }
 
 int writeFiles() {
@@ -102,7 +105,7 @@ int writeFiles() {
         return 0;
     int error = diskImage.writeWholeFile();
     if (!error)
-        error = writeDirectory();
+        error = writeDirectories();
     if (error)
         filesChanged = true;
     return error;

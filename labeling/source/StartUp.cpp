@@ -28,7 +28,6 @@
 #include <Snmp/Snmp.h>
 #include <WebMonitor/WebMonitor.h>
 #include <blocks/FBAccess.h>
-#include <bsp/Disk.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/MemoryAside.h>
@@ -100,7 +99,6 @@ void linkStateTask(std::uintptr_t) {
 void platformStart(bool pushButtonHeld) {
     SetStandbyStatus(false);
     prepareKeptMemory(pushButtonHeld);
-    bsp::startWritingToDisk();
     prepareSetUp();
     UdpLogStart();
     UdpLogEnable(true);

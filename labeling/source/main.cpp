@@ -6,6 +6,7 @@
 #include <Platform/Service.h>
 #include <blocks/FBAccess.h>
 #include <bsp/Clock.h>
+#include <bsp/Disk.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
 #include <bsp/KeptMemory.h>
@@ -104,6 +105,7 @@ int main(int count, char** arguments) {
     {
         processor::Visitor root("Root Thread", 16);
         platformStart(pushButtonHeld);
+        bsp::startWritingToDisk();
         applicationStart();
     }
     for (;;)

@@ -7,15 +7,16 @@ CUTS in the environment makes it as long as one likes (docs/endurance.md).
 import os
 import random
 import re
-import subprocess
 import threading
 import time
 import unittest
 
 import disk
 from examples import ExampleTest
-from module import RUNNING
-from test_kills import project
+from module import wait_for
+from pair import PairTest
+from test_kills import Checks, project
+from test_output import Terminal, start_unread
 
 SAFE_AFTER = 2  # s
 
@@ -64,6 +65,16 @@ class PowerCuts(ExampleTest):
         with self.module.console() as console:
             self.assertIn("address", console.command(f"net a 10.0.{number >> 8}.{number & 255} 255.0.0.0"))
 
+    def start_unwatched(self):
+        """Half of the times at a terminal that was stopped long ago."""
+        if random.random() < 0.5:
+            self.assertIn("(warm start)", self.module.power_on())
+            return
+        terminal = Terminal(self)
+        terminal.stop()
+        start_unread(self.module, terminal.line)
+        wait_for(lambda: self.try_shell("qkrm-hse read LIC.GAIN").returncode == 0, "the blocks")
+
     def found(self):
         """What the module holds of the three hosts' changes."""
         text = self.shell("qkrm-host project")
@@ -93,10 +104,33 @@ class PowerCuts(ExampleTest):
                 host.join()
                 self.assertIsNone(host.failure, host.name)
             self.disk.start_machine()
-            self.assertIn("(warm start)", self.module.power_on())
+            self.start_unwatched()
             numbers = self.found()
             for host, number in zip(hosts, numbers):
                 self.assertIn(number, host.possible(cut), host.name)
+
+
+@disk.needed
+class PairOnOneMachine(Checks, PairTest):
+    def another_module(self, **settings):
+        if "disk" not in vars(self):
+            self.disk = disk.Disk(self)
+        state = f"{self.disk.place}/{settings['controller']}"
+        return super().another_module(state=state, **settings)
+
+    def test_it_goes_on_with_what_was_confirmed(self):
+        self.start_pair()
+        self.shell("qkrm-host download - && qkrm-host run", project(1))
+        self.shell("qkrm-host write LS5=7")
+        time.sleep(SAFE_AFTER + random.random())
+        self.disk.cut_power()
+        for module in self.first, self.second:
+            module.power_off()
+        self.disk.start_machine()
+        self.restart(self.first)
+        self.join(self.second)
+        self.assertEqual(self.whole_project(), 1)
+        self.expect("qkrm-host read LS5", ["LS5 = 7"])
 
 
 if __name__ == "__main__":
