@@ -4,13 +4,14 @@
 #include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
-#include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Output.h>
 #include <bsp/Processor.h>
 
 #include <atomic>
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <linux/close_range.h>
@@ -83,10 +84,15 @@ std::uintptr_t programCounter(const void* context) {
 #endif
 }
 
-/// The trap writes into kept memory, so it is of no use where that is what cannot be reached.
+/// The trap would write into the memory that cannot be reached, so there is only the end.
 void endWithoutMemory(const void* address) {
-    if (const char* const file = bsp::disk::fileAt(address))
-        bsp::endForMistake("%s/%s cannot be read or written any more", bsp::stateDirectory(), file);
+    const char* const file = bsp::disk::fileAt(address);
+    if (!file)
+        return;
+    dprintf(STDERR_FILENO, "The module stops: %s/%s cannot be read or written any more\n",
+            bsp::stateDirectory(), file);
+    bsp::finishOutput();
+    _exit(EXIT_FAILURE);
 }
 
 void crash(int signal, siginfo_t* info, void* context) {
