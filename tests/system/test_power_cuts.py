@@ -125,6 +125,8 @@ class PairOnOneMachine(Checks, PairTest):
         time.sleep(SAFE_AFTER + random.random())
         self.disk.cut_power()
         for module in self.first, self.second:
+            module.said("Memory               cannot be written to the disk: Input/output error")
+        for module in self.first, self.second:
             module.power_off()
         self.disk.start_machine()
         self.restart(self.first)
