@@ -164,21 +164,171 @@ TEST_F(DownloadTest, AnInputThatItsCountSwitchesOffMayNameAnything) {
     EXPECT_EQ(commit(), LADDER_FAILED) << "an output must exist";
 }
 
-TEST_F(DownloadTest, AToolThatGoesAwayHidesNothingFromTheOthers) {
-    session("DEMO");
-    program(255, "_END");
-    parameters(255, {1}, {7});
-    ASSERT_EQ(commit(), LADDER_DONE);
-    session("GONE");
-    EXPECT_EQ(number(COMMAND_COUNT_LS), 0) << "the tool reads back what it has sent";
-    RTOS_Sleep(29'000);
-    pLadder->endLostDownload(true);
-    EXPECT_EQ(number(COMMAND_COUNT_LS), 0);
-    RTOS_Sleep(1'000);
-    pLadder->endLostDownload(true);
-    EXPECT_EQ(number(COMMAND_COUNT_LS), 2);
-    EXPECT_EQ(command(COMMAND_READ_IDENTITY).data[0], 'D');
+// --- several hosts -------------------------------------------------------------------------------
+
+const HostLink A{{10, 0, 0, 1}, 1}, A_AGAIN{{10, 0, 0, 1}, 2}, B{{10, 0, 0, 2}, 3};
+
+/// Two hosts at a module that restarts.
+class OwnerTest : public DownloadTest {
+protected:
+    OwnerTest() {
+        linkOfHost = [](const HostAddress& host) {
+            const bool isGone = gone && host == A.host;
+            return isGone ? std::nullopt : std::optional(host == A.host ? A_AGAIN : B);
+        };
+        sender = A;
+        session("FIRST");
+        program(255, "LDFF 0; STM 10240; _END");
+        parameters(255, {0}, {1});
+        EXPECT_EQ(commit(1), LADDER_DONE);
+    }
+    template <typename Request>
+    static auto from(const HostLink& link, Request request) {
+        sender = link;
+        return request();
+    }
+    /// The end of a download that has begun with a session. It would do alone, too.
+    static std::vector<HostResult> rest() {
+        return {result(COMMAND_FLOAT_VALUES, wire(le16(1), le16(0), lefloat(9))),
+                parameters(255, {0}, {9}), commit(9), commit(9)};
+    }
+    static void expectFirstProject() {
+        EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.FS[0], nvol1131.sVar1131.ulHostStamp),
+                  wire(be32(1), befloat(0), be32(1)));
+        EXPECT_EQ(nvol1131.sVar1131.aucIdentity[0], 'F');
+    }
+    static inline bool gone = false;
+    const std::vector<HostResult> allRefused = std::vector(4, LADDER_FAILED);
+};
+
+TEST_F(OwnerTest, AHostKeepsItsDownloadOverPausesAndNewLinks) {
+    session("SECOND");
+    EXPECT_EQ(program(0, "LDFF 0; STM 10241"), LADDER_DONE);
+    gone = true;
+    RTOS_Sleep(3'600'000);
+    gone = false;
+    sender = A_AGAIN;
+    EXPECT_EQ(program(0, "LDFF 0; STM 10241"), LADDER_DONE) << "it has missed the answer";
+    EXPECT_EQ(program(255, "_END"), LADDER_DONE);
+    RTOS_Sleep(60'000);
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 0) << "it reads back what it has sent";
+    EXPECT_EQ(from(B, [] { return number(COMMAND_COUNT_LS); }), 1);
+    sender = A_AGAIN;
+    EXPECT_EQ(commit(2), LADDER_DONE);
+    EXPECT_EQ(running(5), assemble("LDFF 0; STM 10241; _END").words);
+    EXPECT_EQ(commit(2), LADDER_DONE) << "repeated";
 }
+
+TEST_F(OwnerTest, OnlyALeftDownloadIsTakenOverAndItsRestIsRefused) {
+    for (const bool loses : {false, true}) {
+        ASSERT_EQ(from(A, [] { return session("SECOND"); }), LADDER_DONE);
+        program(255, "LDFF 0; STM 10241; _END");
+        RTOS_Sleep(29'000);
+        const auto write = [] { return parameters(255, {1}, {5}); };
+        EXPECT_EQ(from(B, write), LADDER_FAILED) << "A has a link and is not silent";
+        EXPECT_EQ(from(B, [] { return commit(1); }), LADDER_FAILED) << "its block was refused";
+        gone = loses;
+        RTOS_Sleep(loses ? 0 : 1'000);
+        EXPECT_EQ(from(B, [] { return parameters(255, {NUM_VALUES}, {5}); }), LADDER_FAILED);
+        EXPECT_TRUE(pLadder->staged.isOf(A)) << "what is refused takes nothing over";
+        EXPECT_EQ(from(B, write), LADDER_DONE);
+        gone = false;
+        EXPECT_EQ(from(A_AGAIN, rest), allRefused);
+        EXPECT_EQ(from(B, [] { return commit(1); }), LADDER_DONE);
+        EXPECT_EQ(from(A_AGAIN, rest), allRefused);
+        expectFirstProject();
+        EXPECT_EQ(nvol1131.LS[1], 5);
+    }
+    EXPECT_EQ(session("SECOND"), LADDER_DONE);
+    EXPECT_EQ(rest(), std::vector(4, LADDER_DONE)) << "it has begun again";
+}
+
+TEST_F(OwnerTest, ARestartEndsADownloadForGood) {
+    session("SECOND");
+    program(0, "LDFF 0; STM 10241");
+    pLadder->staged.loseAtStart();
+    EXPECT_EQ(from(A_AGAIN, rest), allRefused);
+    EXPECT_EQ(program(0, "LDFF 0; STM 10241"), LADDER_FAILED);
+    expectFirstProject();
+
+    // Who only writes values sends no session.
+    RTOS_Sleep(3'600'000);
+    EXPECT_EQ(parameters(0, {0}, {3}), LADDER_DONE) << "it is not kept out for ever";
+    EXPECT_EQ(parameters(1, {1}, {3}), LADDER_DONE);
+    pLadder->staged.loseAtStart();
+    EXPECT_EQ(rest(), allRefused);
+    EXPECT_EQ(parameters(0, {0}, {3}), LADDER_DONE) << "it begins as it had begun";
+    EXPECT_EQ(parameters(255, {1}, {4}), LADDER_DONE);
+    EXPECT_EQ(commit(1), LADDER_DONE);
+    EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(3), be32(4)));
+}
+
+TEST_F(OwnerTest, ASeparateToolAtTheSameAddressDoesNotMixWithTheOther) {
+    session("SECOND");
+    program(255, "LDFF 0; STM 10241; _END");
+    sender = A_AGAIN;
+    EXPECT_EQ(result(COMMAND_SEPARATE_LINK), LADDER_DONE);
+    EXPECT_EQ(number(COMMAND_COUNT_LS), 1) << "it reads what is in force";
+    EXPECT_EQ(parameters(255, {0}, {1}), LADDER_DONE);
+    EXPECT_EQ(commit(1), LADDER_DONE);
+    EXPECT_EQ(from({A.host, 4}, rest), allRefused) << "the first one comes back";
+    expectFirstProject();
+}
+
+TEST_F(OwnerTest, ACommitIsNotRepeatedForAnothersProject) {
+    ASSERT_EQ(from(B, [] { return session("SECOND"); }), LADDER_DONE);
+    ASSERT_EQ(commit(2), LADDER_DONE);
+    EXPECT_EQ(from(A, [] { return commit(1); }), LADDER_FAILED);
+    EXPECT_EQ(nvol1131.sVar1131.ulHostStamp, 2);
+    EXPECT_EQ(parameters(255, {0}, {7}), LADDER_DONE);
+    EXPECT_EQ(commit(3), LADDER_DONE);
+}
+
+TEST_F(OwnerTest, ARefusedRequestKeepsNobodyOut) {
+    EXPECT_EQ(parameters(255, {NUM_VALUES}, {1}), LADDER_FAILED);
+    EXPECT_EQ(result(COMMAND_PULSE_MODULES, {1, 2, 3}), LADDER_FAILED);
+    EXPECT_EQ(program(7, "_END"), LADDER_FAILED);
+    EXPECT_EQ(commit(9), LADDER_FAILED) << "nothing has come";
+    EXPECT_EQ(from(B, [] { return parameters(255, {0}, {4}); }), LADDER_DONE);
+    EXPECT_EQ(commit(1), LADDER_DONE);
+    EXPECT_EQ(nvol1131.LS[0], 4);
+}
+
+TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
+    EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), std::uint8_t{0x0F})), LADDER_DONE);
+    EXPECT_EQ(from(B, [] { return parameters(255, {0}, {1}); }), LADDER_DONE) << "nobody waits";
+    EXPECT_EQ(commit(1), LADDER_DONE);
+    EXPECT_EQ(nvol1131.ucSaveMode[6], 0x0F);
+
+    blocksSide.downloadInProgress = [] { return true; };
+    sender = A;
+    const Bytes last = wire(le16(0xFFFF), std::uint8_t{'c'});
+    EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, wire(le16(0), le16(0x6261)), 0), LADDER_DONE);
+    EXPECT_EQ(from(B, [] { return number(COMMAND_PROJECT_IMAGE_SIZE); }), 0);
+    sender = A;
+    for (int i = 0; i < 2; ++i) { // repeated
+        EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, last), LADDER_DONE);
+        RTOS_Sleep(i * 100);
+    }
+    EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, last), LADDER_DONE);
+    EXPECT_EQ(from(B, [] { return number(COMMAND_PROJECT_IMAGE_SIZE); }), 3);
+    EXPECT_EQ(command(COMMAND_PROJECT_IMAGE_READ, wire(le32(3))).data, (Bytes{'a', 'b', 'c'}));
+    blocksSide.downloadInProgress = [] { return false; };
+    expectFirstProject();
+}
+
+TEST_F(OwnerTest, ChangesInQuickSuccessionWaitForALongScan) {
+    pLadder->SetBackForeGroundTimes(3000, 10);
+    RTOS_Sleep(100);
+    for (std::uint32_t i = 1; i < 5; ++i) {
+        EXPECT_EQ(parameters(255, {0}, {i}), LADDER_DONE) << i;
+        EXPECT_EQ(result(COMMAND_COMMIT, wire(le32(1))), LADDER_DONE) << i;
+    }
+    EXPECT_TRUE(pLadder->awaitActivation());
+    EXPECT_EQ(nvol1131.LS[0], 4);
+}
+
+// --- commits -------------------------------------------------------------------------------------
 
 TEST_F(DownloadTest, ACommitThatCannotBeTakenOverIsRefused) {
     const std::vector<std::uint16_t> wanted = assemble("LDFF 0; STM 8192; _END").words;

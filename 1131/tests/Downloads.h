@@ -31,26 +31,30 @@ protected:
         pLadder->InitLadder(StartKind::Cold);
     }
 
+    static inline HostLink sender{}; ///< over which all this comes
+
     static HostResult session(std::string_view identity, std::vector<std::uint16_t> inputs = {},
                               std::vector<std::uint16_t> outputs = {}) {
         std::vector<le16> in(inputs.begin(), inputs.end()), out(outputs.begin(), outputs.end());
         return pLadder->DownloadConf(
-            {}, {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in, out);
+            sender, {reinterpret_cast<const std::uint8_t*>(identity.data()), identity.size()}, in,
+            out);
     }
     static HostResult program(std::uint8_t block, std::string_view text) {
         std::vector<std::uint16_t> words = assemble(text).words;
-        return pLadder->DownloadProg({}, block, std::vector<le16>(words.begin(), words.end()));
+        return pLadder->DownloadProg(sender, block, std::vector<le16>(words.begin(), words.end()));
     }
     static HostResult parameters(std::uint8_t block, std::vector<std::uint16_t> indexes,
                                  std::vector<std::uint32_t> values) {
-        return pLadder->DownloadParam({}, block, std::vector<le16>(indexes.begin(), indexes.end()),
+        return pLadder->DownloadParam(sender, block,
+                                      std::vector<le16>(indexes.begin(), indexes.end()),
                                       std::vector<le32>(values.begin(), values.end()));
     }
 
     static Reply command(LadderCommandCode code, const Bytes& data = {},
                          std::uint8_t block = LAST_BLOCK) {
         lastReply.reset();
-        EXPECT_EQ(pLadder->GeneralCommand({}, 77, block, wire(std::uint8_t{code}) + data),
+        EXPECT_EQ(pLadder->GeneralCommand(sender, 77, block, wire(std::uint8_t{code}) + data),
                   LADDER_DONE);
         EXPECT_TRUE(lastReply);
         return *lastReply;

@@ -102,7 +102,8 @@ TEST_F(ModulesTest, AStreamMayBeCutAnywhere) {
     EXPECT_EQ(stream(COMMAND_PULSE_MODULES, pulseModules(5)), LADDER_DONE);
     commit();
     EXPECT_EQ(findModule(nvol1131.sDataPulse, 1000)->channel[15].P, 1004);
-    EXPECT_FALSE(isPresent(nvol1131.sAnalogOut[0])) << "a session declares all modules anew";
+    EXPECT_TRUE(isPresent(nvol1131.sAnalogOut[34]) && !isPresent(nvol1131.sAnalogOut[35]))
+        << "the others stay but for those five slots";
 }
 
 TEST_F(ModulesTest, AFamilyCountsOnlyWhenItIsWholeAndSound) {
@@ -178,6 +179,44 @@ TEST_F(ModulesTest, AnOutputKeepsItsSignalThroughADownloadThatMovesItsRecord) {
     stream(COMMAND_ANALOG_MODULES, analogModules({0}, {1, 2}));
     EXPECT_EQ(writtenDuring([] { run("_END", {}); }), steady);
     EXPECT_NEAR(*rack->get(200, Unit::Milliampere), 12, 0.02);
+}
+
+TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
+    rack->plug(0, 0, ModuleType::AI8);
+    rack->plug(0, 2, ModuleType::AO4);
+    stream(COMMAND_ANALOG_MODULES, analogModules({0}, {2}));
+    formats::HartOut output{{300}};
+    EXPECT_EQ(result(COMMAND_HART_OUT, Bytes{1} + wire(output)), LADDER_DONE);
+    constexpr const char* COPY = "LDFF 0; STM 10240; _MAI 10240,10241,0,1,2,3,4,5,6,7,0;"
+                                 "MOVFF 0,0; _MAO 10240,10242,1,1,1,1,0,0,0,0,1; _END";
+    run(COPY, {0, 200});
+    const auto follows = [&](double milliamperes) {
+        rack->set(0, milliamperes, Unit::Milliampere);
+        RTOS_Sleep(500);
+        EXPECT_NEAR(*rack->get(200, Unit::Milliampere), milliamperes, 0.3); // their scales differ
+    };
+    follows(12);
+    for (const char* project : {"A", "B"}) {
+        session(project);
+        run(COPY, {0, 200});
+        follows(8);
+        follows(16);
+        EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutModules, 1);
+        EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutHart, 1);
+    }
+
+    // The slots of two have other modules now; the third family is emptied by its command.
+    session("B", {30, 31});
+    stream(COMMAND_PULSE_MODULES, pulseModules(1));
+    run("_END", {});
+    EXPECT_FALSE(isPresent(nvol1131.sAnalogOutHart[0]));
+    EXPECT_FALSE(isPresent(nvol1131.sAnalogIn[0]));
+    EXPECT_TRUE(isPresent(nvol1131.sAnalogOut[0]));
+    session("B");
+    for (const auto code : {COMMAND_ANALOG_MODULES, COMMAND_PULSE_MODULES})
+        EXPECT_EQ(result(code, {}), LADDER_DONE);
+    commit();
+    EXPECT_FALSE(isPresent(nvol1131.sAnalogOut[0]) || isPresent(nvol1131.sDataPulse[0]));
 }
 
 TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {

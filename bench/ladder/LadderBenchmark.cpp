@@ -288,7 +288,7 @@ void measureLongProgram() {
     report("a scan of 60,000 words with 256 points", whole, "us", under(500),
            worded("the program alone %.0f us", alone));
     const double takingOver = microseconds(ROUNDS, 1, [&] {
-        staged.state = ladder::DownloadState::Committed;
+        staged.commit();
         pLadder->CheckNewDownload();
     });
     report("taking its download over", takingOver, "us", {});

@@ -17,6 +17,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 class CFcpi;
@@ -50,10 +51,9 @@ public:
     /// Notes a sign of life; false when the host has no link.
     bool keepAlive(const HostAddress& host);
     bool isConnected(const HostAddress& host) { return Get_Socket(host) != nullptr; }
-    /// Whether a link still is the one that its host has.
-    bool isConnected(const HostLink& link) {
-        const Server* host = Get_Socket(link.host);
-        return host && host->number == link.number;
+    std::optional<HostLink> linkOf(const HostAddress& host) {
+        const Server* server = Get_Socket(host);
+        return server ? std::optional(HostLink{host, server->number}) : std::nullopt;
     }
 
     /// One pass of thread "DEVTCPCL": waits for the hosts for a moment, makes links, receives.

@@ -189,6 +189,7 @@ enum LadderCommandCode : std::uint8_t {
     COMMAND_FORCE_FAIL = 60,
     // The module's own. Earlier ones acknowledge them and do nothing.
     COMMAND_READ_SLOTS = 167,
+    COMMAND_SEPARATE_LINK = 166, ///< its host will go on over no other
     COMMAND_READ_PAIR = 168,
     COMMAND_USED_VALUES = 169,
     COMMAND_READ_DOWNLOAD = 170,
@@ -198,7 +199,7 @@ enum LadderCommandCode : std::uint8_t {
 /// Whose download keeps the others out.
 enum class DownloadState : std::uint8_t {
     None,
-    Arriving,  ///< the link's that has begun it
+    Arriving,  ///< the host's that has begun it
     Committed, ///< thread "Ladder"'s: the next scan activates
 };
 struct DownloadUnderWay {

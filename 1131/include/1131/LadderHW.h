@@ -29,13 +29,6 @@ static_assert(sizeof(SWireTag) == 19);
 
 namespace ladder {
 
-/// What a link asks of the staging record.
-enum class DownloadStep : std::uint8_t {
-    Session, ///< begins one
-    Block,   ///< begins a download without a session, unless the link has one
-    Other,   ///< belongs to the link's download, if it has one
-};
-
 /// What becomes of the program.
 enum class RunMode { Stop, Run };
 
@@ -71,12 +64,9 @@ public:
 
     // --- downloads: they fill `staged` -----------------------------------------------------------
 
-    /// The gate to the staging record. Refuses a link while the record is another one's or thread
-    /// "Ladder"'s, on a STANDBY, whose configuration is its partner's, and once after the host's
-    /// download has broken off: what comes then may be the rest of it.
-    bool admit(const HostLink& link, ladder::DownloadStep step);
-    /// Forgets a download whose link has gone or has been silent for long.
-    void endLostDownload(bool isLinkThere);
+    /// Whether the staging record can be filled: not on a STANDBY, whose configuration is its
+    /// partner's, and not while a committed download waits in it.
+    bool takesDownloads() const;
 
     HostResult DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
                             std::span<const le16> inputGroups, std::span<const le16> outputGroups);
@@ -99,12 +89,14 @@ public:
                                       : static_cast<const Group&>(nvol1131.sVar1131);
     }
 
-    /// Ends the link's download: the next scan takes it over. Refused while its program, or without
+    /// Ends the host's download: the next scan takes it over. Refused while its program, or without
     /// one the program in force, cannot run. Without a download only the tool's stamp is kept.
     HostResult commitDownload(const HostLink& link, std::uint32_t hostStamp);
-    /// Waits for a scan to take a committed download over; false when it has not. Until then the
-    /// staging record takes nothing else. Only the first second after the commit is waited, so that
-    /// one host's refused requests do not hold up the others'.
+    /// The same for a staged table that needs no commit.
+    void commitAtOnce();
+    /// Waits for a scan to take a committed download over; false when it has not. It can take long
+    /// while blocks are being downloaded. Only the time of two scans after the commit is waited, so
+    /// that one host's refused requests do not hold up the others'.
     bool awaitActivation() const;
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();

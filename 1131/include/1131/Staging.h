@@ -5,13 +5,13 @@
 // a scan. A download that breaks off leaves nothing behind: the next session starts from the
 // configuration in force.
 //
-// A download belongs to the link that has begun it, with a session or with its first block, until
-// it is committed. Other links are refused meanwhile, by one gate (CLadderHW::admit). Thread "Fcpi"
-// fills the record; once committed it belongs to thread "Ladder" until the activation has closed
-// it. It is battery-backed: a start that finds a committed download does the activation again, from
-// its beginning.
+// A download belongs to the host that has begun it, with a session or with its first block
+// (DownloadOwner.h). Thread "Fcpi" fills the record; once committed it belongs to thread "Ladder"
+// until the activation has closed it. It is battery-backed: a start that finds a committed download
+// does the activation again, from its beginning.
 #pragma once
 
+#include <1131/DownloadOwner.h>
 #include <1131/HostProtocol.h>
 #include <1131/ModuleFormats.h>
 #include <1131/NvData.h>
@@ -21,6 +21,7 @@
 #include <bitset>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 namespace ladder {
 
@@ -36,8 +37,9 @@ struct StagedValues {
     }
 };
 
-/// A kind of download has the code of its general command. Three have services of their own.
+/// A kind of download has the code of its general command. The others have services of their own.
 enum DownloadKind : std::uint8_t {
+    DOWNLOAD_SESSION = 0,
     PROGRAM_BLOCKS = LAST_LADDER_COMMAND + 1,
     PARAMETER_BLOCKS,
     TAG_BLOCKS,
@@ -86,10 +88,7 @@ struct ModuleBlocks {
 
 /// The ranges and counts that the tool reads back (project stamp, extent, module counts) are
 /// members of the same names as in sVar1131.
-struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
-    DownloadState state;
-    HostLink owner;
-    std::uint32_t lastUse; ///< tick of the last block
+struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
     /// It began with a session, which declares everything anew. Without one a download changes what
     /// it names, and nothing else.
     bool hasSession;
@@ -97,8 +96,6 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     /// Its I/O counts are meant for the 1131 flexible block.
     bool declaresBlock;
     std::array<BlockList, NUM_DOWNLOAD_KINDS> lists;
-    /// Hosts whose download has broken off and that have not been told yet, the latest first.
-    std::array<HostAddress, 16> brokenOff;
     std::array<HalfNumber, NUM_DOWNLOAD_KINDS> half;
 
     // --- program ---------------------------------------------------------------------------------
@@ -131,6 +128,7 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     std::size_t tags; ///< that the blocks of this download have brought
     std::array<std::uint8_t, PROJECT_IMAGE_BYTES> ucPgx;
     std::size_t ulPgxOffset; ///< where the next part of an unfinished image goes
+    bool lacksImageParts;
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveMode;
     std::array<std::uint8_t, NUM_LOCAL_GROUPS> ucSaveIORSafeBehavior;
     std::array<be16, NUM_RETENTIVE_BOOLS> uiBoolRetentive;
@@ -162,15 +160,15 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     }
     /// Whether a family of modules has begun and not come to its end.
     bool lacksModules() const;
-    /// Gives the modules that stay their signals and counts, so that no output jumps.
-    void carryLiveValues();
+    /// Of the modules that a session has left out, takes away those whose slot has another one now.
+    void dropReplacedModules();
+    /// Gives the modules that stay their signals and counts, so that no output jumps. Those of
+    /// another project begin anew.
+    void carryLiveValues(bool isOfSameProject);
 
-    bool isOf(const HostLink& link) const {
-        return state == DownloadState::Arriving && owner == link;
-    }
-    /// Whether a link reads back what is staged: its own download, and a committed one.
+    /// Whether a host reads back what is staged: its own download, and a committed one.
     bool isShownTo(const HostLink& link) const {
-        return state == DownloadState::Committed || isOf(link);
+        return state() == DownloadState::Committed || isOf(link);
     }
     /// Whether it clears what a keep list does not name: a session always does.
     bool tellsWhatStays(std::uint8_t keepList) const {
@@ -178,22 +176,22 @@ struct StagedDownload : SProjectStamp, SExtent, SModuleCounts {
     }
     /// Whether all it does is give data new values.
     bool bringsOnlyValues() const;
+    /// Whether it is a table that means something alone, and has come. It needs no commit.
+    bool isWholeAlone() const;
+    bool leavesProjectAsItIs() const { return bringsOnlyValues() || isWholeAlone(); }
 
     /// Begins a download on the configuration in force.
-    void begin(const HostLink& link);
+    void begin(const HostLink& link, DownloadBlock first);
     /// The same with a session, which resets the ranges, counts and lists that it brings anew.
     void beginSession(const HostLink& link);
-    /// Forgets a download that nobody will go on with.
-    void breakOff();
-    /// Whether the host's download has broken off; it is told only once.
-    bool takeBreakOff(const HostAddress& host);
-    /// Forgets the download, even a committed one.
-    void discard() { state = DownloadState::None; }
+    /// Puts back what there was before the last beginning.
+    void undoBeginning();
     /// Puts the configuration tables and the groups of variables in force.
     void putInForce();
 
 private:
-    void declareNoModules();
+    bool bringsOnly(std::span<const std::uint8_t> kinds) const;
+    bool brings(IOType module) const;
 };
 
 extern StagedDownload stagedDownload;

@@ -75,35 +75,20 @@ void findModbusChannels(Map& map) {
 
 } // namespace
 
-bool CLadderHW::admit(const HostLink& link, DownloadStep step) {
-    if (!awaitActivation() || redundancy().RedDeviceRoleIsSecondary() ||
-        (staged.state != DownloadState::None && !staged.isOf(link)))
-        return false;
-    const bool hasBrokenOff = staged.takeBreakOff(link.host);
-    if (step == DownloadStep::Session)
-        staged.beginSession(link);
-    else if (hasBrokenOff)
-        return false;
-    else if (step == DownloadStep::Block && staged.state == DownloadState::None)
-        staged.begin(link);
-    staged.lastUse = HrdwGet1msTickCounter();
-    return true;
-}
-
-void CLadderHW::endLostDownload(bool isLinkThere) {
-    constexpr std::uint32_t LONGEST_PAUSE_MS = 30'000;
-    if (staged.state == DownloadState::Arriving &&
-        (!isLinkThere || HrdwGet1msTickCounter() - staged.lastUse >= LONGEST_PAUSE_MS))
-        staged.breakOff();
+bool CLadderHW::takesDownloads() const {
+    return awaitActivation() && !redundancy().RedDeviceRoleIsSecondary();
 }
 
 HostResult CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostStamp) {
-    if (!admit(link, DownloadStep::Other))
+    if (!takesDownloads())
         return LADDER_FAILED;
     if (!staged.isOf(link)) {
+        if (!staged.admitsCommit(link))
+            return LADDER_FAILED;
         nvol1131.sVar1131.ulHostStamp = hostStamp;
         return LADDER_DONE;
     }
+    staged.noteUse();
     if (staged.lacksModules()) {
         UdpLogMsg("Download refused: its modules have not all come");
         return LADDER_FAILED;
@@ -121,21 +106,28 @@ HostResult CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostSta
     }
     staged.ulHostStamp = hostStamp;
     _committed = RTOS_GetTicks();
-    bsp::orderStores();
-    staged.state = DownloadState::Committed;
+    staged.commit();
     return LADDER_DONE;
 }
 
+void CLadderHW::commitAtOnce() {
+    _committed = RTOS_GetTicks();
+    staged.commitAtOnce();
+}
+
 bool CLadderHW::awaitActivation() const {
-    constexpr std::uint32_t PATIENCE_MS = 1000, ROUND_MS = 10;
-    const auto waits = [this] { return staged.state == DownloadState::Committed; };
-    while (waits() && RTOS_GetTicks() - _committed < PATIENCE_MS)
+    constexpr std::uint32_t LEAST_MS = 1000, MOST_MS = 8000, ROUND_MS = 10; // hosts wait for 10 s
+    const std::uint32_t scan =
+        std::max<std::uint32_t>(ladderGetActualMacrocyle(), nvol1131.sVar1131.ulBackgroundTime);
+    const std::uint32_t patience = std::clamp(std::min(scan, MOST_MS) * 2, LEAST_MS, MOST_MS);
+    const auto waits = [this] { return staged.state() == DownloadState::Committed; };
+    while (waits() && RTOS_GetTicks() - _committed < patience)
         RTOS_Sleep(ROUND_MS);
     return !waits();
 }
 
 void CLadderHW::CheckNewDownload() {
-    if (staged.state != DownloadState::Committed)
+    if (staged.state() != DownloadState::Committed)
         return;
     if (staged.bringsOnlyValues()) {
         writeValues();
@@ -169,9 +161,10 @@ void CLadderHW::activate() {
     }
     takeProgram();
     const bool keepsData = isOfSameProject(staged);
-    if (keepsData)
-        staged.carryLiveValues();
-    else
+    if (staged.hasSession)
+        staged.dropReplacedModules();
+    staged.carryLiveValues(keepsData);
+    if (!keepsData)
         clearData(staged);
     takeValues(nvol1131.LS, staged.LS);
     takeValues(nvol1131.FS, staged.FS);

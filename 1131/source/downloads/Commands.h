@@ -39,22 +39,38 @@ struct Command {
     }
 };
 
-/// Lets `take` stage a block, unless the tool repeats the one before. A refused block does not
+/// Gives what a host sends its place in the host's download, which may begin with it. What `take`
+/// refuses begins none, and ends nobody's.
+template <typename Take>
+HostResult stage(const HostLink& link, DownloadBlock block, Take take) {
+    StagedDownload& staged = pLadder->staged;
+    const bool begins = !staged.isOf(link);
+    HostResult result = LADDER_FAILED;
+    if (pLadder->takesDownloads() && staged.admits(link, block)) {
+        begins ? staged.begin(link, block) : staged.noteUse();
+        result = take();
+        if (begins && result != LADDER_DONE)
+            staged.undoBeginning();
+    }
+    if (result != LADDER_DONE)
+        staged.noteRefusal(link);
+    return result;
+}
+
+/// The same for a block of a list, unless the tool repeats the one before. A refused block does not
 /// count as taken: the tool can send it again.
 template <typename Take>
 HostResult takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t number, Take take) {
-    if (!pLadder->admit(link, DownloadStep::Block))
-        return LADDER_FAILED;
-    BlockList& list = pLadder->staged.lists[kind];
-    if (list.isRepeated(number))
-        return LADDER_DONE;
-    const std::optional<std::uint16_t> place = list.placeOf(number);
-    if (!place)
-        return LADDER_FAILED;
-    const HostResult result = take(Block{*place});
-    if (result == LADDER_DONE)
-        list.note(number, *place);
-    return result;
+    return stage(link, {kind, number}, [&] {
+        BlockList& list = pLadder->staged.lists[kind];
+        if (list.isRepeated(number))
+            return LADDER_DONE;
+        const std::optional<std::uint16_t> place = list.placeOf(number);
+        const HostResult result = place ? take(Block{*place}) : LADDER_FAILED;
+        if (result == LADDER_DONE)
+            list.note(number, *place);
+        return result;
+    });
 }
 
 // --- commands ------------------------------------------------------------------------------------

@@ -82,6 +82,7 @@ HostResult DownloadCfg(Command& command) {
     std::ranges::copy(part, staged.ucPgx.begin() + staged.ulPgxOffset);
     staged.ulPgxOffset += part.size();
     staged.ulPgxSize = last ? static_cast<std::uint32_t>(staged.ulPgxOffset) : 0;
+    staged.lacksImageParts = !last;
     if (last)
         staged.ulPgxOffset = 0;
     return LADDER_DONE;
@@ -94,10 +95,10 @@ using ladder::Block;
 HostResult CLadderHW::DownloadProg(const HostLink& link, std::uint8_t block,
                                    std::span<const le16> words) {
     return ladder::takeBlock(link, ladder::PROGRAM_BLOCKS, block, [&](Block at) {
-        redundancy().RedSetStartOf1131Download();
         const std::uint32_t before = at.first() ? 0 : staged.programWords;
         if (words.size() > staged.program.size() - before)
             return LADDER_FAILED;
+        redundancy().RedSetStartOf1131Download();
         std::ranges::copy(words, staged.program.begin() + before);
         staged.programWords = before + static_cast<std::uint32_t>(words.size());
         return LADDER_DONE;

@@ -108,9 +108,12 @@ HostResult readHostWords(Command& command) {
 }
 
 HostResult readDownload(Command& command) {
-    const StagedDownload& staged = command.staged;
-    const bool any = staged.state != DownloadState::None;
-    command.reply.put(DownloadUnderWay{staged.state, any ? staged.owner.host : HostAddress{}});
+    command.reply.put(DownloadUnderWay{command.staged.state(), command.staged.host()});
+    return LADDER_DONE;
+}
+
+HostResult separateLink(Command& command) {
+    command.staged.separate(command.link);
     return LADDER_DONE;
 }
 
@@ -145,10 +148,9 @@ HostResult setTimes(Command& command) {
 
 HostResult setTypeOfRack(Command& command) {
     const std::uint32_t type = command.data.take<le32>();
-    if (!pLadder->admit(command.link, DownloadStep::Other))
+    if (!command.data.good())
         return LADDER_FAILED;
-    StagedDownload& staged = command.staged;
-    (staged.isOf(command.link) ? staged.ulTypeOfRack : nvol1131.ulTypeOfRack) = type;
+    command.staged.ulTypeOfRack = type;
     UdpLogMsg("ulTypeOfRack = %d", static_cast<int>(type));
     return LADDER_DONE;
 }
@@ -253,13 +255,14 @@ constexpr Row ROWS[] = {
     download(COMMAND_REMOTE_ANALOG_OUT, DownloadModules, Use::EveryBlock),
     download(COMMAND_REMOTE_ANALOG_IN, DownloadModules, Use::EveryBlock),
     read(COMMAND_READ_RACK_KIND, REPLY_RACK_KIND, readRackKind),
-    act(COMMAND_TYPE_OF_RACK, 4, setTypeOfRack),
+    download(COMMAND_TYPE_OF_RACK, setTypeOfRack, Use::EveryBlock),
     download(COMMAND_HART_OUT, DownloadModules, Use::EveryBlock),
     download(COMMAND_HART_IN, DownloadModules, Use::EveryBlock),
     download(COMMAND_REMOTE_SAVE_MODES, DwSaveIORMode, Use::EveryBlock),
     read(COMMAND_READ_59, REPLY_59, [](Command& c) { return c.answer<le32>(4); }),
     act(COMMAND_FORCE_FAIL, 2, ForceFail),
     read(COMMAND_READ_SLOTS, REPLY_ACKNOWLEDGE, readSlots),
+    act(COMMAND_SEPARATE_LINK, 0, separateLink),
     read(COMMAND_READ_PAIR, REPLY_ACKNOWLEDGE, readPair),
     download(COMMAND_USED_VALUES, takeUsedValues),
     read(COMMAND_READ_DOWNLOAD, REPLY_ACKNOWLEDGE, readDownload),
@@ -270,6 +273,35 @@ constexpr bool hasOneRow(const Row& row) {
 }
 static_assert(std::ranges::all_of(ROWS, hasOneRow), "a general command has two rows");
 
+HostResult stageData(const Row& row, Command& command) {
+    if (row.use == Use::Numbered)
+        return takeBlock(command.link, command.kind, command.number, [&](Block block) {
+            command.block = block;
+            return row.execute(command);
+        });
+    return stage(command.link, {command.kind, command.number}, [&] {
+        BlockList& list = command.staged.lists[command.kind];
+        const HostResult result = row.execute(command);
+        if (result == LADDER_DONE)
+            list.note(command.number, list.taken);
+        return result;
+    });
+}
+
+/// Whether the host repeats the last part of an image that needed no commit.
+bool isInForceAlready(const Command& command) {
+    const StagedDownload& staged = command.staged;
+    ByteReader data = command.data;
+    data.skip(sizeof(le16));
+    const auto part = data.rest();
+    const std::size_t size = nvol1131.sVar1131.ulPgxSize;
+    return staged.state() == DownloadState::None && staged.had(command.link) &&
+           staged.isWholeAlone() && staged.lists[command.kind].isRepeated(command.number) &&
+           part.size() <= size &&
+           std::ranges::equal(part,
+                              std::span(nvol1131.ucPgx).subspan(size - part.size(), part.size()));
+}
+
 HostResult execute(const Row& row, Command& command) {
     if (command.data.left() < row.bytes)
         return LADDER_FAILED;
@@ -277,19 +309,13 @@ HostResult execute(const Row& row, Command& command) {
         return LADDER_FAILED;
     if (row.use == Use::AtOnce || row.use == Use::Change)
         return row.execute(command);
-    if (row.use == Use::EveryBlock) {
-        if (!pLadder->admit(command.link, DownloadStep::Block))
-            return LADDER_FAILED;
-        BlockList& list = command.staged.lists[command.kind];
-        const HostResult result = row.execute(command);
-        if (result == LADDER_DONE)
-            list.note(command.number, list.taken);
-        return result;
-    }
-    return takeBlock(command.link, command.kind, command.number, [&](Block block) {
-        command.block = block;
-        return row.execute(command);
-    });
+    if (row.code == COMMAND_PROJECT_IMAGE && pLadder->awaitActivation() &&
+        isInForceAlready(command))
+        return LADDER_DONE;
+    const HostResult result = stageData(row, command);
+    if (result == LADDER_DONE && command.staged.isOf(command.link) && command.staged.isWholeAlone())
+        pLadder->commitAtOnce();
+    return result;
 }
 
 } // namespace

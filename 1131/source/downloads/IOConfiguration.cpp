@@ -169,9 +169,12 @@ HostResult CLadderHW::DownloadConf(const HostLink& link, std::span<const std::ui
                                    std::span<const le16> outputGroups) {
     if (identity.size() > sizeof staged.aucIdentity ||
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
-        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) ||
-        !admit(link, ladder::DownloadStep::Session))
+        !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !takesDownloads() ||
+        !staged.admits(link, {ladder::DOWNLOAD_SESSION, 0})) {
+        staged.noteRefusal(link);
         return LADDER_FAILED;
+    }
+    staged.beginSession(link);
     if (!identity.empty()) { // one without a name is the project in force
         std::ranges::fill(staged.aucIdentity, ' ');
         std::ranges::copy(identity, staged.aucIdentity);

@@ -256,7 +256,7 @@ constexpr Family FAMILIES[NUM_MODULE_FAMILIES] = {
          empty<&S::sAnalogIn, ANALOG_INS, &S::sAnalogInX>(staged);
          empty<&S::sAnalogOut, ANALOG_OUTS, &S::sAnalogOutX>(staged);
      }},
-    {COMMAND_TEMPERATURE_MODULES, true, -1,
+    {COMMAND_TEMPERATURE_MODULES, true, 0,
      takeTable<formats::Temperature, &S::sTemperatureIn, TEMPERATURES, 1>,
      empty<&S::sTemperatureIn, TEMPERATURES>},
     {COMMAND_REMOTE_ANALOG_OUT, false, 0,
@@ -268,10 +268,29 @@ constexpr Family FAMILIES[NUM_MODULE_FAMILIES] = {
      empty<&S::sAnalogInHart, HART_INS>},
     {COMMAND_HART_OUT, false, 0, takeHart<formats::HartOut, &S::sAnalogOutHart, HART_OUTS>,
      empty<&S::sAnalogOutHart, HART_OUTS>},
-    {COMMAND_PULSE_MODULES, true, -1, takeTable<formats::Pulse, &S::sDataPulse, PULSES, 1>,
+    {COMMAND_PULSE_MODULES, true, 0, takeTable<formats::Pulse, &S::sDataPulse, PULSES, 1>,
      empty<&S::sDataPulse, PULSES>},
 };
 constexpr std::size_t RESETTABLE = 6;
+
+constexpr LadderCommandCode commandOf(IOType module) {
+    switch (module) {
+    case IO_8AO_IOR:
+        return COMMAND_REMOTE_ANALOG_OUT;
+    case IO_8AI_IOR:
+        return COMMAND_REMOTE_ANALOG_IN;
+    case IO_8HARTOUT:
+        return COMMAND_HART_OUT;
+    case IO_8HARTIN:
+        return COMMAND_HART_IN;
+    case IO_8TEMP:
+        return COMMAND_TEMPERATURE_MODULES;
+    case IO_16PUL:
+        return COMMAND_PULSE_MODULES;
+    default:
+        return COMMAND_ANALOG_MODULES;
+    }
+}
 
 /// Adds a block to the family's bytes; false when it is not the next one of them.
 bool join(ModuleBlocks& blocks, const Family& family, bool continues, std::uint8_t number,
@@ -390,20 +409,51 @@ HostResult ResetAnaCfg(Command& command) {
     return LADDER_DONE;
 }
 
-void StagedDownload::declareNoModules() {
-    for (const Family& family : FAMILIES)
-        family.empty(*this);
-}
-
 bool StagedDownload::lacksModules() const {
     return std::ranges::count(modules.state, UnderWay) != 0;
 }
 
-void StagedDownload::carryLiveValues() {
+bool StagedDownload::brings(IOType module) const {
+    return lists[commandOf(module)].hasBegun();
+}
+
+void StagedDownload::dropReplacedModules() {
+    const bool isOtherRack = ulTypeOfRack != nvol1131.ulTypeOfRack;
+    std::bitset<IO_RACKS * IO_LOCAL_SLOTS> taken;
+    const auto place = [](const auto& module) {
+        return module.rack * IO_LOCAL_SLOTS + module.slot;
+    };
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
+        if (sPoint[group].configured)
+            taken.set(group / 2);
+    forEachModuleTable([&](auto&, auto& table, IOType type) {
+        for (const auto& module : table)
+            if (isPresent(module) && brings(type))
+                taken.set(place(module));
+    });
+    forEachModuleTable([&](auto&, auto& table, IOType type) {
+        if (brings(type))
+            return;
+        const auto stay = std::ranges::remove_if(table, [&](const auto& module) {
+            return !isPresent(module) || isOtherRack || taken[place(module)];
+        });
+        std::ranges::fill(stay, typename std::remove_cvref_t<decltype(table)>::value_type{});
+    });
+    ucNumberOfAnalogInModules = std::max(countOf(sAnalogIn), countOf(sAnalogInX));
+    ucNumberOfAnalogOutModules = std::max(countOf(sAnalogOut), countOf(sAnalogOutX));
+    ucNumberOfAnalogInHart = countOf(sAnalogInHart);
+    ucNumberOfAnalogOutHart = countOf(sAnalogOutHart);
+    ucNumberOfTempModules = countOf(sTemperatureIn);
+    ucNumberOfPulseModules = countOf(sDataPulse);
+}
+
+void StagedDownload::carryLiveValues(bool isOfSameProject) {
     // An activation that is done again finds the old records half replaced.
     if (modules.carried)
         return;
-    forEachModuleTable([](auto& inForce, auto& brought, IOType) {
+    forEachModuleTable([&](auto& inForce, auto& brought, IOType type) {
+        if (!isOfSameProject && brings(type))
+            return;
         for (auto& module : brought)
             if (const auto* old = isPresent(module) ? findModule(inForce, module.code) : nullptr)
                 carry(module, *old);

@@ -13,6 +13,8 @@ NV_COLDZ StagedDownload stagedDownload{};
 
 namespace {
 
+StagedDownload before; ///< the last beginning of a download
+
 /// Visits the configuration tables that a download replaces as a whole: the one in force and the
 /// one staged.
 template <typename Visit>
@@ -61,37 +63,30 @@ std::optional<std::uint16_t> BlockList::placeOf(std::uint8_t number) const {
     return number == LAST_BLOCK || number == 0 ? std::optional<std::uint16_t>(0) : std::nullopt;
 }
 
+bool StagedDownload::bringsOnly(std::span<const std::uint8_t> kinds) const {
+    for (std::uint8_t kind = 0; kind < lists.size(); ++kind)
+        if (lists[kind].hasBegun() && std::ranges::count(kinds, kind) == 0)
+            return false;
+    return !hasSession;
+}
+
 bool StagedDownload::bringsOnlyValues() const {
     constexpr std::uint8_t VALUES[] = {PARAMETER_BLOCKS, COMMAND_FLOAT_VALUES,
                                        COMMAND_INTERNAL_BOOLS};
-    for (std::uint8_t kind = 0; kind < lists.size(); ++kind)
-        if (lists[kind].hasBegun() && std::ranges::count(VALUES, kind) == 0)
-            return false;
     const SExtent &inForce = nvol1131.sVar1131, &extent = *this;
-    return !hasSession && std::memcmp(&inForce, &extent, sizeof extent) == 0 &&
-           ulTypeOfRack == nvol1131.ulTypeOfRack;
+    return bringsOnly(VALUES) && std::memcmp(&inForce, &extent, sizeof extent) == 0;
 }
 
-void StagedDownload::breakOff() {
-    if (state == DownloadState::Arriving) {
-        std::shift_right(brokenOff.begin(), brokenOff.end(), 1);
-        brokenOff[0] = owner.host;
-    }
-    discard();
+bool StagedDownload::isWholeAlone() const {
+    constexpr std::uint8_t TABLES[] = {COMMAND_PROJECT_IMAGE,     COMMAND_SAVE_MODES,
+                                       COMMAND_REMOTE_SAVE_MODES, COMMAND_MODULE_IDS,
+                                       COMMAND_RETENTIVE_BOOLS,   COMMAND_TYPE_OF_RACK};
+    return bringsOnly(TABLES) && !lacksImageParts;
 }
 
-bool StagedDownload::takeBreakOff(const HostAddress& host) {
-    const bool found = host != EVERY_HOST && std::ranges::count(brokenOff, host) != 0;
-    std::ranges::replace(brokenOff, host, EVERY_HOST);
-    return found;
-}
-
-void StagedDownload::begin(const HostLink& link) {
-    // No start may take the record over from here on.
-    state = DownloadState::Arriving;
-    bsp::orderStores();
-    owner = link;
-    lastUse = HrdwGet1msTickCounter();
+void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
+    before = *this;
+    DownloadOwner::begin(link, first);
     hasSession = declaresModules = declaresBlock = false;
     lists.fill({});
     half.fill({});
@@ -100,6 +95,7 @@ void StagedDownload::begin(const HostLink& link) {
     programWords = 0;
     tags = 0;
     ulPgxOffset = 0;
+    lacksImageParts = false;
     LS.given.reset();
     FS.given.reset();
     internalBools.given.reset();
@@ -114,10 +110,14 @@ void StagedDownload::begin(const HostLink& link) {
     forEachTable(*this, [](const auto& inForce, auto& copy) { copy = inForce; });
 }
 
+void StagedDownload::undoBeginning() {
+    *this = before;
+}
+
+/// The modules stay: a family is replaced or emptied by its own command.
 void StagedDownload::beginSession(const HostLink& link) {
-    begin(link);
+    begin(link, {DOWNLOAD_SESSION, 0});
     hasSession = declaresModules = true;
-    declareNoModules();
     aucRetainPointMask.fill(0);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
         sPoint[group].configured = FLAG_OFF;
@@ -130,7 +130,6 @@ void StagedDownload::beginSession(const HostLink& link) {
     ulNumLS = ulNumFS = 0;
 
     // An address finds its entry in a Modbus map at address + 1.
-    static_cast<SModuleCounts&>(*this) = {};
     uiNumModbusDI = uiNumModbusDO = uiNumModbusAI = uiNumModbusAO = 1;
 }
 

@@ -115,11 +115,11 @@ void CLadderHW::coldStart() {
 /// Everything is kept but what must not outlive a restart; outputs begin with their save values. An
 /// unfinished download is forgotten, a committed one is taken over first.
 void CLadderHW::warmStart() {
-    if (staged.state == DownloadState::Committed) {
+    if (staged.state() == DownloadState::Committed) {
         UdpLogMsg("A committed download is taken over after the restart");
         CheckNewDownload();
     }
-    staged.breakOff();
+    staged.loseAtStart();
     if (getFlagLadderNewDownload())
         ucFlagDownloadPending = true; // the HC block gives its word only for a pending download
 

@@ -89,7 +89,7 @@ bool refersToRecord(const ConfModule& slot) {
 void configurationReplaced() {
     pLadder->programReplaced();
     dropLowHalves();
-    pLadder->staged.breakOff();
+    pLadder->staged.lose();
     pLadder->staged.lacksPointMask = true;
 }
 
@@ -109,7 +109,7 @@ bool hasProgram() {
 }
 
 bool isDownloadSettled() {
-    return hasProgram() && pLadder->staged.state == DownloadState::None;
+    return hasProgram() && !pLadder->staged.isUnderWay();
 }
 
 } // namespace ladder

@@ -71,9 +71,9 @@ void CLadderHW::Run_Ladder() {
         MioScanOut(LadStop);
     }
     areModuleIdsOutdated = false;
-    // The rack has one new configuration at a time, and values need none. The module may have
-    // stepped down during the scan.
-    const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.bringsOnlyValues();
+    // The rack has one new configuration at a time. The module may have stepped down during the
+    // scan.
+    const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.leavesProjectAsItIs();
     if (mayTakeOver && !redundancy().RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }

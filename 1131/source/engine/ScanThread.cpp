@@ -49,7 +49,7 @@ void pass() {
         return;
     redundancy().apply1131Data();
     if (redundancy().RedDeviceRoleIsSecondary())
-        pLadder->staged.breakOff(); // or the next take-over would activate it
+        pLadder->staged.lose(); // or the next take-over would activate it
     if (readiness != redund::Readiness::ActiveWithBus && redundancy().hasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();

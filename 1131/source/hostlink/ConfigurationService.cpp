@@ -33,7 +33,9 @@ FcpiFrame replyHead(const HostAddress& to, std::uint32_t client) {
 
 } // namespace
 
-CFcpi::CFcpi() : links(*this) {}
+CFcpi::CFcpi() : links(*this) {
+    linkOfHost = [](const HostAddress& host) { return pFcpi->links.linkOf(host); };
+}
 
 void CFcpi::run() {
     DispatchDP();
@@ -42,11 +44,9 @@ void CFcpi::run() {
 
 // --- requests ------------------------------------------------------------------------------------
 
-/// Serves requests as long as their replies have room. Before each, a host may have got a new link.
+/// Serves requests as long as their replies have room.
 void CFcpi::DispatchDP() {
     for (int i = 0; i < REQUESTS_IN_A_PASS; ++i) {
-        if (pLadder)
-            pLadder->endLostDownload(links.isConnected(pLadder->staged.owner));
         const SPacketBuf* packet = links.rings.DrvDev.GetStart();
         if (!packet || links.rings.DevDrv.room() < FRAMES_OF_LONGEST_REPLY)
             return;

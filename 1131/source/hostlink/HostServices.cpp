@@ -225,6 +225,8 @@ HostResult echo(Request& request) {
 struct Service {
     FcpiServiceCode code;
     HostResult (*serve)(Request& request);
+    /// It names data of the project that runs, which is to be the last one committed.
+    bool needsProject = false;
 };
 
 constexpr Service SERVICES[] = {
@@ -239,12 +241,12 @@ constexpr Service SERVICES[] = {
     {SERVICE_MONITOR_COMMAND, monitorCommand},
     {SERVICE_END_OF_CLIENT, noReply},
     {SERVICE_ACCEPTED, noReply},
-    {SERVICE_WRITE_ID, writeId},
-    {SERVICE_CYCLIC_READ, cyclicRead},
-    {SERVICE_VIEW_IDS, viewIds},
-    {SERVICE_WRITE_VIEW, writeViewBit},
-    {SERVICE_TAG_IDS, tagIds},
-    {SERVICE_WRITE_VIEW_2, writeView},
+    {SERVICE_WRITE_ID, writeId, true},
+    {SERVICE_CYCLIC_READ, cyclicRead, true},
+    {SERVICE_VIEW_IDS, viewIds, true},
+    {SERVICE_WRITE_VIEW, writeViewBit, true},
+    {SERVICE_TAG_IDS, tagIds, true},
+    {SERVICE_WRITE_VIEW_2, writeView, true},
     {SERVICE_ECHO, echo},
 };
 
@@ -253,7 +255,8 @@ constexpr Service SERVICES[] = {
 HostResult serveHost(std::uint16_t code, const HostLink& link, std::uint32_t client,
                      ByteReader data) {
     const auto* service = std::ranges::find(SERVICES, code, &Service::code);
-    if (service == std::end(SERVICES) || !pLadder)
+    if (service == std::end(SERVICES) || !pLadder ||
+        (service->needsProject && !pLadder->awaitActivation()))
         return LADDER_FAILED;
     Request request{link, client, data};
     return service->serve(request);

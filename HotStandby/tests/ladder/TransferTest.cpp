@@ -114,7 +114,7 @@ TEST_F(TransferTest, HalfAnImageOfAStoppedLadderHoldsUpNoUpdate) {
               partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).back().frame.room[0] + 1);
 }
 
-TEST_F(TransferTest, AnAbandonedDownloadExpires) {
+TEST_F(TransferTest, ADownloadThatPausesDoesNotHoldUpThePair) {
     runAs(ACTIVE_RED);
     download("LDM 0; STM 1; _END");
     partnerComparesUpTo(RED_1131_STATIC_DATA + 1);
@@ -124,7 +124,6 @@ TEST_F(TransferTest, AnAbandonedDownloadExpires) {
     RTOS_Sleep(29000);
     EXPECT_TRUE(imagesHeard(RED_1131_DYNAMIC).empty());
     RTOS_Sleep(1000);
-    pLadder->endLostDownload(true); // as the configuration service does all the time
     RTOS_Sleep(1000);
     EXPECT_FALSE(imagesHeard(RED_1131_DYNAMIC).empty());
 }

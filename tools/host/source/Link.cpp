@@ -122,6 +122,8 @@ Link::Link(const HostAddress& module, HostAddress own)
     _link = Descriptor(accept4(listener, caller.generic(), &size, SOCK_CLOEXEC));
     if (_link < 0 || caller.address() != module)
         throw Failure("another than the module has connected to " + bsp::dotted(own));
+    // What another tool has begun at this address and not ended is not this one's.
+    command(COMMAND_SEPARATE_LINK);
 }
 
 void Link::send(std::span<const std::uint8_t> bytes) {
