@@ -390,7 +390,7 @@ Bytes setting(std::uint16_t index, std::uint32_t value) {
 
 } // namespace
 
-TEST_F(HostLinkTest, ADownloadBelongsToTheLinkThatBeganIt) {
+TEST_F(HostLinkTest, ADownloadBelongsToTheHostThatBeganIt) {
     pLadder->InitLadder(StartKind::Cold);
     ASSERT_TRUE(host.connect() && other.connect());
     const auto takes = [](TestHost& from, const Bytes& request) {
@@ -419,22 +419,27 @@ TEST_F(HostLinkTest, ADownloadBelongsToTheLinkThatBeganIt) {
     RTOS_Sleep(100);
     EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(10), be32(11)));
 
-    // A host that comes again, or has slept, does not go on in the middle.
     for (const bool sleeps : {false, true}) {
         ASSERT_TRUE(takes(host, SESSION));
         if (sleeps) {
-            for (int i = 0; i < 3; ++i, RTOS_Sleep(10'000))
+            for (int i = 0; i < 4; ++i, RTOS_Sleep(10'000))
                 for (TestHost* each : {&host, &other})
                     each->ask(HOST_KEEP_ALIVE);
         } else {
             ASSERT_TRUE(host.connect());
         }
-        EXPECT_TRUE(takes(other, COMMIT)) << "there is nothing to commit";
-        EXPECT_FALSE(takes(host, setting(0, 99))) << "it is told";
-        EXPECT_TRUE(takes(host, setting(0, 12)) && takes(host, COMMIT));
-        RTOS_Sleep(100);
-        EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(12), be32(11)));
+        EXPECT_TRUE(takes(host, setting(0, 12)) && takes(host, COMMIT)) << "it goes on";
     }
+    ASSERT_TRUE(takes(host, SESSION));
+    host.link.close();
+    RTOS_Sleep(200); // the module notices
+    EXPECT_TRUE(takes(other, setting(1, 13)) && takes(other, COMMIT));
+    ASSERT_TRUE(host.connect());
+    for (int i = 0; i < 2; ++i)
+        EXPECT_FALSE(takes(host, setting(0, 99)) || takes(host, COMMIT));
+    EXPECT_TRUE(takes(host, SESSION) && takes(host, COMMIT));
+    RTOS_Sleep(100);
+    EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[1]), wire(be32(12), be32(13)));
 }
 
 // --- nonsense ------------------------------------------------------------------------------------

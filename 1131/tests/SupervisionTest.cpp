@@ -137,6 +137,29 @@ protected:
     Supervisor host{2}, other{3};
 };
 
+TEST_F(SupervisionTest, WhatFollowsACommitMeetsItsTags) {
+    const auto sendTag = [&](std::uint16_t index) {
+        host.ask(SERVICE_DOWNLOAD_TAGS,
+                 wire(LAST_BLOCK, le16(1), padded<16>("PRESET"), le16(index), DATA_LS));
+        host.request(1, SERVICE_GENERAL_COMMAND,
+                     wire(LAST_BLOCK, le16(5), COMMAND_COMMIT, le32(1)));
+    };
+    sendTag(7); // the commit, and what follows, come together
+    const std::uint16_t id = host.id("PRESET");
+    EXPECT_EQ(host.write(id, le32(1500)), LADDER_DONE);
+    RTOS_Sleep(200);
+    EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[7]), wire(be32(0), be32(1500)));
+
+    blocksSide.downloadInProgress = [] { return true; };
+    sendTag(8);
+    EXPECT_EQ(host.write(id, le32(1)), LADDER_FAILED) << "nothing waits for ever";
+    EXPECT_EQ(nvol1131.LS[7], 1500);
+    blocksSide.downloadInProgress = [] { return false; };
+    RTOS_Sleep(200);
+    EXPECT_EQ(host.write(host.id("PRESET"), le32(2)), LADDER_DONE);
+    EXPECT_EQ(nvol1131.LS[8], 2);
+}
+
 TEST_F(SupervisionTest, ANameIsTheBlocksTagAnyMiddlePartAndATag) {
     const STagID2 level = host.describe("LOGIC.ANYTHING.LEVEL");
     EXPECT_EQ(wire(level), wire(le16(64), padded<64>("LOGIC.ANYTHING.LEVEL"), le16(0), le16(701),

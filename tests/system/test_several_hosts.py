@@ -9,18 +9,22 @@ one likes (docs/endurance.md). Another kind of host is a class with its changes 
 
 import collections
 import contextlib
+import itertools
 import os
 import pathlib
 import random
 import re
+import struct
 import subprocess
 import tempfile
 import threading
 import time
 import unittest
 
+import ladder_tool as wire
 import modbus
 from examples import ExampleTest
+from ladder_tool import Tool
 from module import PATIENCE
 
 BITS = [f"B{10240 + bit}" for bit in range(8)]
@@ -231,6 +235,138 @@ class SeveralHosts(ExampleTest):
             for kind in kinds:
                 for fact, value in kind.find(self).items():
                     self.assertIn(value, self.history.possible(fact), (event, fact))
+            outcomes[event] += 1
+        confirmed = sum(change.confirmed for change in self.history.changes)
+        print(f"{self.id()}: {dict(outcomes)}, {confirmed} of {len(self.history.changes)} confirmed")
+
+
+class ToolOfItsOwn(threading.Thread):
+    """Downloads projects and writes values as the wire formats say, in spite of all troubles."""
+
+    numbers = iter(range(1, 4096))
+    VALUE = 5  # of LS, which no project names
+
+    def __init__(self, test, alone):
+        super().__init__()
+        self.test, self.alone, self.stopped, self.complaints = test, alone, False, []
+        self.tool = Tool(test.module)
+        self.start()
+
+    @classmethod
+    def project(cls, number, complete=False):
+        """Copies an analog input to an output, and sets bools by the number's bits. What has not
+        changed may be left out."""
+        words = [*(115, 0, 29, 0), *(121, 0, 1, *range(8), 0), *(119, 1, 10)]
+        words += [120, 0, 1, 9, 9, 9, 9, 10, 9, 9, 9, 1]
+        for bit in range(12):
+            words += [115 if number >> bit & 1 else 35, 2, 29, 10240 + bit]
+        cuts = [0, *sorted(random.sample(range(1, len(words)), 3)), len(words)]
+        parts = [wire.numbers(*words[a:b]) for a, b in itertools.pairwise(cuts)]
+        blocks = [*enumerate(parts), (wire.LAST, wire.numbers(2))]
+        program = [
+            (wire.PROGRAM, bytes([block]) + wire.counted(part) + bytes(2)) for block, part in blocks
+        ]
+        settings = [wire.values({0: 0, 1: 100, 2: number, 6: number})]
+        bools = [wire.command(wire.KEEP_BOOLS, wire.numbers(*range(10240, 10252)))]
+        scale = struct.pack("<2f", 0, 100)
+        analog = [
+            wire.command(
+                wire.ANALOG,
+                struct.pack("<BHBHH", 1, 0, 1, 100, 0) + 8 * scale + bytes(1) + 4 * scale,
+            )
+        ]
+        image = [
+            wire.command(wire.IMAGE, wire.numbers(0) + b"IMAGE ", 0),
+            wire.command(wire.IMAGE, wire.numbers(0xFFFF) + b"%d" % number),
+        ]
+        lists = [program, settings, bools]
+        lists += [one for one in (analog, image) if complete or random.random() < 0.5]
+        random.shuffle(lists)
+        facts = {"project": number, "stamp": number} | ({"image": number} if image in lists else {})
+        session = wire.SESSION, wire.counted(b"PLANT") + bytes(4)
+        return [session, *itertools.chain(*lists), wire.commit(number)], facts
+
+    def draw_change(self):
+        number = next(self.numbers)
+        if random.random() < 0.7:
+            return self.project(number)
+        stamp = self.tool.read(wire.STAMP)
+        facts = {"value": number, "stamp": int.from_bytes(stamp, "little")}
+        return [wire.values({self.VALUE: number}), wire.commit(facts["stamp"])], facts
+
+    def run(self):
+        while not self.stopped:
+            self.change(*self.draw_change())
+        self.tool.close()
+
+    def change(self, requests, facts):
+        """Goes on when a block is refused, as that may only mean that the module has it."""
+        for request in requests:
+            self.tool.pause()
+            if self.stopped:
+                return
+            began = time.monotonic()
+            result, _, sent = self.tool.ask(request, troubled=True)
+            if result != wire.DONE and not (sent > 1 and request in self.repeatable(requests)):
+                if self.alone:
+                    self.complaints.append((request, sent))
+                if request[0] == wire.SESSION:
+                    return
+        if result == wire.DONE or sent > 1:
+            self.test.history.changes.append(
+                History.Change(facts, began, time.monotonic(), result == wire.DONE)
+            )
+
+    @staticmethod
+    def repeatable(requests):
+        return [one for one in requests if one[0] == wire.COMMAND and one[1][3] == wire.ANALOG]
+
+
+class ToolsOfTheirOwn(ExampleTest):
+    settings = {"time": 10}
+
+    def find(self):
+        """Answers the facts, each from all places that have it."""
+        tool = Tool(self.module)
+        tool.connect()
+        settings = struct.unpack("<7I", tool.read(wire.LS_READ, 28))
+        bools = tool.read(wire.BOOLS_READ, 12)
+        image = tool.read(wire.IMAGE_READ, int.from_bytes(tool.read(wire.IMAGE_SIZE), "little"))
+        stamp = int.from_bytes(tool.read(wire.STAMP), "little")
+        tool.close()
+        number = sum(1 << bit for bit, value in enumerate(bools) if value)
+        self.assertEqual(settings[:3] + settings[6:], (0, 100, number, number))
+        self.assertTrue(image.startswith(b"IMAGE "), image)
+        facts = {"project": number, "stamp": stamp, "image": int(image[6:])}
+        return facts | {"value": settings[ToolOfItsOwn.VALUE]}
+
+    def test_the_module_does_what_the_last_commit_answered(self):
+        self.history = History()
+        tool = Tool(self.module)
+        requests, facts = ToolOfItsOwn.project(0, complete=True)
+        for request in [*requests, (1802, b"\1")]:
+            self.assertEqual(tool.ask(request)[0], wire.DONE)
+        tool.close()
+        self.history.changes.append(History.Change(facts | {"value": 0}, 0, 0, True))
+        outcomes = collections.Counter()
+        for round in range(int(os.environ.get("ROUNDS", 4))):
+            event = random.choice(["one tool", "three tools", "the module restarts"])
+            tools = [ToolOfItsOwn(self, event == "one tool") for _ in range(3 if "three" in event else 1)]
+            time.sleep(random.uniform(1, 8))
+            if event == "the module restarts":
+                self.module.power_off()
+                self.module.power_on()
+                time.sleep(random.uniform(0, 8))
+            for one in tools:
+                one.stopped = True
+            for one in tools:
+                one.join()
+                self.assertEqual(one.complaints, [], "refused, and nobody else wants the module")
+            signal = 8 + round % 8
+            self.shell(f"qkrm-rack set 1 {signal}mA")
+            for fact, value in self.find().items():
+                self.assertIn(value, self.history.possible(fact), (event, fact))
+            self.await_steady("qkrm-rack get 100", signal, 0.1)
             outcomes[event] += 1
         confirmed = sum(change.confirmed for change in self.history.changes)
         print(f"{self.id()}: {dict(outcomes)}, {confirmed} of {len(self.history.changes)} confirmed")

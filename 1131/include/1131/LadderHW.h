@@ -66,7 +66,7 @@ public:
 
     /// Whether the staging record can be filled: not on a STANDBY, whose configuration is its
     /// partner's, and not while a committed download waits in it.
-    bool takesDownloads() const;
+    bool takesDownloads();
 
     HostResult DownloadConf(const HostLink& link, std::span<const std::uint8_t> identity,
                             std::span<const le16> inputGroups, std::span<const le16> outputGroups);
@@ -95,9 +95,9 @@ public:
     /// The same for a staged table that needs no commit.
     void commitAtOnce();
     /// Waits for a scan to take a committed download over; false when it has not. It can take long
-    /// while blocks are being downloaded. Only the time of two scans after the commit is waited, so
-    /// that one host's refused requests do not hold up the others'.
-    bool awaitActivation() const;
+    /// while blocks are being downloaded. All hosts together wait for the time of two scans, so
+    /// that nobody is held up for long.
+    bool awaitActivation();
     /// Takes a committed download over. Thread "Ladder" only.
     void CheckNewDownload();
 
@@ -145,7 +145,7 @@ private:
     bool _lastScanDue = false;    ///< of a program that was stopped
     std::uint32_t _scanStart = 0; ///< tick
     std::uint32_t _previousScanStart = 0;
-    std::uint32_t _committed = 0; ///< tick
+    std::uint32_t _patience = 0; ///< ms that hosts still wait for the activation
 };
 
 /// The engine, or null before it exists.

@@ -66,6 +66,13 @@ void clearUnlessKept(Area& area, const Kept& kept) {
             area[i] = 0;
 }
 
+std::uint32_t timeOfTwoScans() {
+    constexpr std::uint32_t LEAST_MS = 1000, MOST_MS = 8000; // hosts wait for 10 s
+    const std::uint32_t scan =
+        std::max<std::uint32_t>(ladderGetActualMacrocyle(), nvol1131.sVar1131.ulBackgroundTime);
+    return std::clamp(std::min(scan, MOST_MS) * 2, LEAST_MS, MOST_MS);
+}
+
 /// The first entries of a bit map name channels; the others bools.
 template <typename Map>
 void findModbusChannels(Map& map) {
@@ -75,7 +82,7 @@ void findModbusChannels(Map& map) {
 
 } // namespace
 
-bool CLadderHW::takesDownloads() const {
+bool CLadderHW::takesDownloads() {
     return awaitActivation() && !redundancy().RedDeviceRoleIsSecondary();
 }
 
@@ -105,25 +112,22 @@ HostResult CLadderHW::commitDownload(const HostLink& link, std::uint32_t hostSta
         return LADDER_FAILED;
     }
     staged.ulHostStamp = hostStamp;
-    _committed = RTOS_GetTicks();
+    _patience = timeOfTwoScans();
     staged.commit();
     return LADDER_DONE;
 }
 
 void CLadderHW::commitAtOnce() {
-    _committed = RTOS_GetTicks();
+    _patience = timeOfTwoScans();
     staged.commitAtOnce();
 }
 
-bool CLadderHW::awaitActivation() const {
-    constexpr std::uint32_t LEAST_MS = 1000, MOST_MS = 8000, ROUND_MS = 10; // hosts wait for 10 s
-    const std::uint32_t scan =
-        std::max<std::uint32_t>(ladderGetActualMacrocyle(), nvol1131.sVar1131.ulBackgroundTime);
-    const std::uint32_t patience = std::clamp(std::min(scan, MOST_MS) * 2, LEAST_MS, MOST_MS);
-    const auto waits = [this] { return staged.state() == DownloadState::Committed; };
-    while (waits() && RTOS_GetTicks() - _committed < patience)
+bool CLadderHW::awaitActivation() {
+    constexpr std::uint32_t ROUND_MS = 10;
+    for (; staged.state() == DownloadState::Committed && _patience >= ROUND_MS;
+         _patience -= ROUND_MS)
         RTOS_Sleep(ROUND_MS);
-    return !waits();
+    return staged.state() != DownloadState::Committed;
 }
 
 void CLadderHW::CheckNewDownload() {
