@@ -78,12 +78,17 @@ class Tool:
         return data
 
     def answer(self):
-        """The result and the data of the reply to the last request."""
-        data, more = b"", True
-        while more:
+        """The result and the data of the reply to the last request. Those to requests over the link
+        before may still come."""
+        data, handle = b"", None
+        while handle != self.handle:
             head = self.receive(16)
-            data += self.receive(struct.unpack("<H", head[:2])[0] - 16)[:-4]
-            more = head[12] & 0x80
+            length, handle, number = struct.unpack("<H6xIB", head[:13])
+            data += self.receive(length - 16)[:-4]
+            if number & 0x80:
+                handle = None
+            elif handle != self.handle:
+                data = b""
         return struct.unpack("<I", data[12:16])[0], data[21:]
 
     def send(self, service, data):

@@ -1,4 +1,4 @@
-// Whose download the module takes, and who has lost his.
+// Whose download the module takes, and who has lost one.
 //
 //     None --first block--> Arriving --commit--> Committed --activation--> None
 //
@@ -48,7 +48,7 @@ public:
     /// Hands it to thread "Ladder".
     void commit();
     /// The same for one that is in force without the host's commit.
-    void commitAtOnce() { _state = DownloadState::Committed; }
+    void commitAtOnce();
     /// It is taken over, or nobody's.
     void discard() { _state = DownloadState::None; }
     /// The module gives it up.

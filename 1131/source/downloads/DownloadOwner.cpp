@@ -99,6 +99,10 @@ void DownloadOwner::commit() {
     if (_committer != _owner && !findDebtor(_committer))
         note({_committer, Debt::NewBlocks, {}, HrdwGet1msTickCounter()});
     _committer = _owner;
+    commitAtOnce();
+}
+
+void DownloadOwner::commitAtOnce() {
     bsp::orderStores();
     _state = DownloadState::Committed;
 }
