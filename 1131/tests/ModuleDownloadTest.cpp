@@ -85,6 +85,14 @@ Bytes pulseModules(std::uint8_t count, std::uint32_t low = 10) {
     return bytes;
 }
 
+template <typename Record>
+Bytes hartModules(std::uint8_t count) {
+    Bytes bytes{count};
+    for (std::uint8_t i = 0; i < count; ++i)
+        bytes = bytes + wire(Record{codeOf(3 + i)});
+    return bytes;
+}
+
 TEST_F(ModulesTest, AStreamMayBeCutAnywhere) {
     for (const auto& [inputs, outputs] : {std::pair{13, 15}, {30, 23}, {1, 0}, {0, 40}}) {
         session("A");
@@ -205,11 +213,21 @@ TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
         EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutHart, 1);
     }
 
+    // Of 16 HART modules in all, those that are replaced later do not count.
+    for (const bool before : {true, false}) {
+        session("B");
+        EXPECT_EQ(result(COMMAND_HART_OUT, hartModules<formats::HartOut>(before ? 1 : 10)),
+                  LADDER_DONE);
+        EXPECT_EQ(result(COMMAND_HART_IN, hartModules<formats::HartIn>(before ? 10 : 1)),
+                  LADDER_DONE);
+        commit();
+    }
+
     // The slots of two have other modules now; the third family is emptied by its command.
     session("B", {30, 31});
     stream(COMMAND_PULSE_MODULES, pulseModules(1));
     run("_END", {});
-    EXPECT_FALSE(isPresent(nvol1131.sAnalogOutHart[0]));
+    EXPECT_FALSE(findModule(nvol1131.sAnalogOutHart, 300));
     EXPECT_FALSE(isPresent(nvol1131.sAnalogIn[0]));
     EXPECT_TRUE(isPresent(nvol1131.sAnalogOut[0]));
     session("B");

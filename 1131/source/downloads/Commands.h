@@ -44,9 +44,9 @@ struct Command {
 template <typename Take>
 HostResult stage(const HostLink& link, DownloadBlock block, Take take) {
     StagedDownload& staged = pLadder->staged;
-    const bool begins = !staged.isOf(link);
     HostResult result = LADDER_FAILED;
     if (pLadder->takesDownloads() && staged.admits(link, block)) {
+        const bool begins = !staged.isOf(link);
         begins ? staged.begin(link, block) : staged.noteUse();
         result = take();
         if (begins && result != LADDER_DONE)

@@ -129,7 +129,9 @@ void StagedDownload::beginSession(const HostLink& link) {
     uiBRetainEnd = FIRST_TEMPORARY_BOOL - 1;
     ulNumLS = ulNumFS = 0;
 
-    // An address finds its entry in a Modbus map at address + 1.
+    // An address finds its entry in a Modbus map at address + 1. The modules that stay are counted
+    // at the end.
+    static_cast<SModuleCounts&>(*this) = {};
     uiNumModbusDI = uiNumModbusDO = uiNumModbusAI = uiNumModbusAO = 1;
 }
 
