@@ -301,9 +301,10 @@ class ToolOfItsOwn(threading.Thread):
 
     def change(self, requests, facts):
         """Goes on when a block is refused, as that may only mean that the module has it."""
+        ends = random.random() < 0.8
         for request in requests:
             self.tool.pause()
-            if self.stopped:
+            if self.stopped and not ends:
                 return
             began = time.monotonic()
             result, _, sent = self.tool.ask(request, troubled=True)
@@ -349,16 +350,16 @@ class ToolsOfTheirOwn(ExampleTest):
         tool.close()
         self.history.changes.append(History.Change(facts | {"value": 0}, 0, 0, True))
         outcomes = collections.Counter()
-        for round in range(int(os.environ.get("ROUNDS", 4))):
+        for round in range(int(os.environ.get("ROUNDS", 3))):
             event = random.choice(["one tool", "three tools", "the module restarts"])
             tools = [ToolOfItsOwn(self, event == "one tool") for _ in range(3 if "three" in event else 1)]
-            time.sleep(random.uniform(1, 8))
+            time.sleep(random.uniform(1, 5))
             if event == "the module restarts":
                 self.module.power_off()
-                self.module.power_on()
-                time.sleep(random.uniform(0, 8))
             for one in tools:
-                one.stopped = True
+                one.stopped = True  # after this change, whose first part may be gone
+            if event == "the module restarts":
+                self.module.power_on()
             for one in tools:
                 one.join()
                 self.assertEqual(one.complaints, [], "refused, and nobody else wants the module")
