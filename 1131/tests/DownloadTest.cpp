@@ -271,6 +271,12 @@ TEST_F(OwnerTest, ASeparateToolAtTheSameAddressDoesNotMixWithTheOther) {
     EXPECT_EQ(number(COMMAND_COUNT_LS), 1) << "it reads what is in force";
     EXPECT_EQ(parameters(255, {0}, {1}), LADDER_DONE);
     EXPECT_EQ(commit(1), LADDER_DONE);
+    for (std::uint8_t i = 0; i < 20; ++i) {
+        sender = {{10, 0, 1, i}, static_cast<std::uint16_t>(100 + i)};
+        result(COMMAND_SEPARATE_LINK);
+        EXPECT_EQ(parameters(255, {0}, {1}), LADDER_DONE);
+        EXPECT_EQ(commit(1), LADDER_DONE);
+    }
     EXPECT_EQ(from({A.host, 4}, rest), allRefused) << "the first one comes back";
     expectFirstProject();
 }

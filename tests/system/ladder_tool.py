@@ -1,7 +1,6 @@
 """A configuration tool of the ladder that knows the wire formats and nothing of the module.
 
-It pauses, loses answers and links, and then repeats what was not answered. The answer "failed" means
-a repetition to it, where the protocol has that, and otherwise that it should look after its user.
+It pauses, loses answers and links, and then repeats what was not answered.
 """
 
 import random
@@ -11,9 +10,9 @@ import time
 
 from module import PATIENCE, loopback_addresses
 
-DONE, FAILED = 0, 0x80004005
+DONE = 0
 SESSION, PROGRAM, PARAMETERS, COMMAND = 1803, 1804, 1805, 1807
-ANALOG, IMAGE, KEEP_BOOLS, SAVE_MODES, COMMIT, TEMPERATURES = 2, 4, 12, 14, 15, 17
+ANALOG, IMAGE, KEEP_BOOLS, COMMIT = 2, 4, 12, 15
 IMAGE_SIZE, IMAGE_READ, STAMP, LS_READ, BOOLS_READ = 5, 6, 16, 27, 43
 LAST = 255
 

@@ -295,8 +295,11 @@ class ToolOfItsOwn(threading.Thread):
         return [wire.values({self.VALUE: number}), wire.commit(facts["stamp"])], facts
 
     def run(self):
-        while not self.stopped:
-            self.change(*self.draw_change())
+        try:
+            while not self.stopped:
+                self.change(*self.draw_change())
+        except AssertionError as failure:
+            self.complaints.append(failure)
         self.tool.close()
 
     def change(self, requests, facts):
@@ -308,9 +311,9 @@ class ToolOfItsOwn(threading.Thread):
                 return
             began = time.monotonic()
             result, _, sent = self.tool.ask(request, troubled=True)
-            if result != wire.DONE and not (sent > 1 and request in self.repeatable(requests)):
+            if result != wire.DONE and not (sent > 1 and self.tells_of_repetition(request)):
                 if self.alone:
-                    self.complaints.append((request, sent))
+                    self.complaints.append(f"{request} was refused, and nobody else is there")
                 if request[0] == wire.SESSION:
                     return
         if result == wire.DONE or sent > 1:
@@ -319,8 +322,8 @@ class ToolOfItsOwn(threading.Thread):
             )
 
     @staticmethod
-    def repeatable(requests):
-        return [one for one in requests if one[0] == wire.COMMAND and one[1][3] == wire.ANALOG]
+    def tells_of_repetition(request):
+        return request[0] == wire.COMMAND and request[1][3] == wire.ANALOG
 
 
 class ToolsOfTheirOwn(ExampleTest):
@@ -350,9 +353,10 @@ class ToolsOfTheirOwn(ExampleTest):
         tool.close()
         self.history.changes.append(History.Change(facts | {"value": 0}, 0, 0, True))
         outcomes = collections.Counter()
-        for round in range(int(os.environ.get("ROUNDS", 3))):
+        for number in range(int(os.environ.get("ROUNDS", 3))):
             event = random.choice(["one tool", "three tools", "the module restarts"])
-            tools = [ToolOfItsOwn(self, event == "one tool") for _ in range(3 if "three" in event else 1)]
+            count = 3 if event == "three tools" else 1
+            tools = [ToolOfItsOwn(self, alone=event == "one tool") for _ in range(count)]
             time.sleep(random.uniform(1, 5))
             if event == "the module restarts":
                 self.module.power_off()
@@ -362,8 +366,8 @@ class ToolsOfTheirOwn(ExampleTest):
                 self.module.power_on()
             for one in tools:
                 one.join()
-                self.assertEqual(one.complaints, [], "refused, and nobody else wants the module")
-            signal = 8 + round % 8
+                self.assertEqual(one.complaints, [])
+            signal = 8 + number % 8
             self.shell(f"qkrm-rack set 1 {signal}mA")
             for fact, value in self.find().items():
                 self.assertIn(value, self.history.possible(fact), (event, fact))

@@ -13,12 +13,6 @@ constexpr std::uint32_t SILENCE_MS = 30'000;
 /// A tool that only writes values begins no session, and is not kept out for longer.
 constexpr std::uint32_t LONGEST_DEBT_MS = 3'600'000;
 
-template <typename List>
-void putFirst(List& list, const typename List::value_type& entry) {
-    std::shift_right(list.begin(), list.end(), 1);
-    list[0] = entry;
-}
-
 } // namespace
 
 std::optional<HostLink> (*linkOfHost)(const HostAddress&) = [](const HostAddress& host) {
@@ -68,8 +62,16 @@ void DownloadOwner::note(const Debtor& debtor) {
     for (Debtor& each : _debtors)
         if (each.host == debtor.host)
             each.debt = Debt::None;
-    if (debtor.debt != Debt::None && debtor.host.host != EVERY_HOST)
-        putFirst(_debtors, debtor);
+    // Who goes on over no other link repeats no commit, and there may be many of them.
+    const bool isSeparate = debtor.host.number != 0;
+    if (debtor.debt == Debt::None || (isSeparate && debtor.debt == Debt::NewBlocks) ||
+        debtor.host.host == EVERY_HOST)
+        return;
+    auto place = std::ranges::find(_debtors, Debt::None, &Debtor::debt);
+    if (place == _debtors.end())
+        --place;
+    std::shift_right(_debtors.begin(), place + 1, 1);
+    _debtors[0] = debtor;
 }
 
 void DownloadOwner::begin(const HostLink& link, DownloadBlock first) {
@@ -128,8 +130,10 @@ void DownloadOwner::loseAtStart() {
 }
 
 void DownloadOwner::separate(const HostLink& link) {
-    if (std::ranges::count(_separated, link) == 0)
-        putFirst(_separated, link);
+    if (std::ranges::count(_separated, link) != 0)
+        return;
+    std::shift_right(_separated.begin(), _separated.end(), 1);
+    _separated[0] = link;
 }
 
 } // namespace ladder
