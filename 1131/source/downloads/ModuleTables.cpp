@@ -434,10 +434,10 @@ void StagedDownload::dropReplacedModules() {
     forEachModuleTable([&](auto&, auto& table, IOType type) {
         if (brings(type))
             return;
-        const auto stay = std::ranges::remove_if(table, [&](const auto& module) {
+        const auto dropped = std::ranges::remove_if(table, [&](const auto& module) {
             return !isPresent(module) || isOtherRack || taken[place(module)];
         });
-        std::ranges::fill(stay, typename std::remove_cvref_t<decltype(table)>::value_type{});
+        std::ranges::fill(dropped, typename std::remove_cvref_t<decltype(table)>::value_type{});
     });
     ucNumberOfAnalogInModules = std::max(countOf(sAnalogIn), countOf(sAnalogInX));
     ucNumberOfAnalogOutModules = std::max(countOf(sAnalogOut), countOf(sAnalogOutX));
