@@ -231,9 +231,9 @@ TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
     EXPECT_FALSE(isPresent(nvol1131.sAnalogIn[0]));
     EXPECT_TRUE(isPresent(nvol1131.sAnalogOut[0]));
     session("B");
-    for (const auto code : {COMMAND_ANALOG_MODULES, COMMAND_PULSE_MODULES})
-        EXPECT_EQ(result(code, {}), LADDER_DONE);
-    commit();
+    EXPECT_EQ(result(COMMAND_ANALOG_MODULES, {}), LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_PULSE_MODULES, {0}), LADDER_FAILED) << "and yet there are none then";
+    EXPECT_EQ(commit(), LADDER_DONE);
     EXPECT_FALSE(isPresent(nvol1131.sAnalogOut[0]) || isPresent(nvol1131.sDataPulse[0]));
 }
 

@@ -256,7 +256,7 @@ constexpr Family FAMILIES[NUM_MODULE_FAMILIES] = {
          empty<&S::sAnalogIn, ANALOG_INS, &S::sAnalogInX>(staged);
          empty<&S::sAnalogOut, ANALOG_OUTS, &S::sAnalogOutX>(staged);
      }},
-    {COMMAND_TEMPERATURE_MODULES, true, 0,
+    {COMMAND_TEMPERATURE_MODULES, true, -1,
      takeTable<formats::Temperature, &S::sTemperatureIn, TEMPERATURES, 1>,
      empty<&S::sTemperatureIn, TEMPERATURES>},
     {COMMAND_REMOTE_ANALOG_OUT, false, 0,
@@ -268,7 +268,7 @@ constexpr Family FAMILIES[NUM_MODULE_FAMILIES] = {
      empty<&S::sAnalogInHart, HART_INS>},
     {COMMAND_HART_OUT, false, 0, takeHart<formats::HartOut, &S::sAnalogOutHart, HART_OUTS>,
      empty<&S::sAnalogOutHart, HART_OUTS>},
-    {COMMAND_PULSE_MODULES, true, 0, takeTable<formats::Pulse, &S::sDataPulse, PULSES, 1>,
+    {COMMAND_PULSE_MODULES, true, -1, takeTable<formats::Pulse, &S::sDataPulse, PULSES, 1>,
      empty<&S::sDataPulse, PULSES>},
 };
 constexpr std::size_t RESETTABLE = 6;
