@@ -32,6 +32,7 @@ struct Failure : std::exception {
     const char* what() const noexcept override { return text.c_str(); }
 
     std::string text;
+    int status = EXIT_FAILURE; ///< the tool's exit code
 };
 
 /// Fails with the system's reason for what the last call could not do.
@@ -165,7 +166,7 @@ inline int run(void (*execute)(Arguments arguments), void (*printHelp)(), int co
         return EXIT_SUCCESS;
     } catch (const Failure& failure) {
         std::fprintf(stderr, "%s: %s\n", toolName().c_str(), failure.what());
-        return EXIT_FAILURE;
+        return failure.status;
     }
 }
 

@@ -27,6 +27,11 @@ struct Block {
     bool isPermanent() const {
         return type->atFirstStart > 0 || type->blockClass == blocks::BlockClass::FlexFB;
     }
+    /// Only a schedule runs it. The module runs the others by itself.
+    bool isScheduled() const {
+        using enum blocks::BlockClass;
+        return type->blockClass == FBFree || type->blockClass == FBIo || type->blockClass == FlexFB;
+    }
 };
 
 /// What a person can read and write: a block's parameter, or any object as its bytes.
@@ -46,6 +51,8 @@ class Application {
 public:
     /// Reads which blocks there are.
     explicit Application(Session& session) : _session(session) { refresh(); }
+
+    void refresh();
 
     const std::vector<Block>& blocks() const { return _blocks; }
     const Block& resource() const { return _blocks.front(); }
@@ -72,7 +79,6 @@ public:
     void remove(const Block& block);
 
 private:
-    void refresh();
     Block readBlock(std::uint16_t index) const;
     std::vector<std::uint16_t> readDirectory() const;
 

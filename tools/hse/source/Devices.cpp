@@ -1,6 +1,6 @@
 #include "Devices.h"
 
-#include "Report.h"
+#include <tools/UsualModule.h>
 
 namespace hsehost {
 namespace {
@@ -58,8 +58,7 @@ std::vector<Device> findDevices(const Address& near) {
 Device findOther(const Address& module, const std::string& tag) {
     std::optional<Device> found;
     askAll(module, 3, [&](const Device& device) {
-        if (device.address != module && device.tag() == tag &&
-            device.identity.redundancyState != hse::D3_SECONDARY)
+        if (device.address != module && device.tag() == tag && !isStandby(device))
             found = device;
         return found.has_value();
     });
@@ -73,17 +72,45 @@ void clearAssignment(const Device& device) {
            bytesOf(hse::SClearAssignReqMsgPar{device.identity.deviceId, device.identity.pdTag}));
 }
 
+void checkAddressee(const Device& device, const std::string& tag) {
+    const std::string module = "the module at " + bsp::dotted(device.address);
+    if (isStandby(device))
+        throw Failure(module + " takes no file" + tools::STANDBY_REFUSES);
+    if (!device.tag().empty() && device.tag() != tag)
+        throw Failure("the file is for " + tag + ", and " + module + " is " + device.tag() +
+                      ": name the right one with --module, or take its tag away with \"clear\"");
+}
+
 Device assign(const Address& module, const std::string& tag, std::uint16_t index) {
     const Device device = identify(module);
     const hse::SDevAnnunMsgPar& present = device.identity;
     if (device.tag() == tag && present.deviceIndex == index && present.duplicateState == 0)
         return device;
-    if (!device.tag().empty() && device.tag() != tag) {
-        tell(device.tag() + " is now called " + tag + ", and all blocks wait");
-        clearAssignment(device);
-    }
     setAssignment(device, tag, index, hse::D3_P_NO_CHANGE);
     return identify(module);
+}
+
+void restoreAssignment(const Device& before) {
+    try {
+        if (before.tag().empty())
+            clearAssignment(identify(before.address));
+        else
+            assign(before.address, before.tag(), before.identity.deviceIndex);
+    } catch (const Failure&) { // what came before it is the one to tell
+    }
+}
+
+void tellRivals(const Device& device) {
+    const auto isPartner = [&](const Device& other) {
+        return other.tag() == device.tag() && isStandby(other) != isStandby(device);
+    };
+    for (const Device& other : findDevices(device.address))
+        if (other.address != device.address && !other.tag().empty() && !isPartner(other) &&
+            (other.tag() == device.tag() ||
+             other.identity.deviceIndex == device.identity.deviceIndex))
+            tools::warn("the module at " + bsp::dotted(other.address) + " is " + other.tag() +
+                        ", index " + std::to_string(other.identity.deviceIndex) +
+                        " too: each is to be once in a network");
 }
 
 void switchOver(const Device& device) {

@@ -1,21 +1,23 @@
-// A download is a comparison: only what differs from the file is sent. The order of the steps keeps
-// the plant at work, and a download that is broken off can be repeated from wherever it ended.
+// A download is a comparison: only what differs from the file is sent. What the module may refuse
+// comes before what cannot be taken back, and the old blocks run on meanwhile:
 //
-// First new blocks are made, before others are deleted: other modules know a value by its block's
-// slot, which must not get another meaning. Inputs that a deleted block has fed get their next
-// source, and the deleted blocks go. Then come settings, links and modes, and the schedule. Last
-// are the links from new blocks to old ones, which never see a value that has not been computed
-// yet.
+// 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
+//    one. Other modules know a value by its block's slot, which must not get another meaning.
+// 2. Settings, links, modes and tags become the file's. All blocks stand still from the first
+// change
+//    for which one has to go out of service. Up to here the journal takes everything back.
+// 3. The next schedule runs, and the blocks that it leaves out are deleted.
+// 4. Last are the links from new blocks to old ones, which never see a value that has not been
+//    computed yet.
 //
-// All blocks stand still from the first deletion on, or the first change for which one has to go
-// out of service, until the schedule starts. Without either they never do.
+// A download that is broken off can be repeated from wherever it ended.
 
 #include "Download.h"
 
+#include "Channels.h"
 #include "Neighbours.h"
 #include "Report.h"
 #include "Schedule.h"
-#include "Settings.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
 #include <tools/TextFile.h>
@@ -31,33 +33,56 @@ constexpr blocks::bits16 DOWNLOAD_ANNOUNCED = 1 << 1; ///< in RES_STATUS
 /// Up to so many published values leave at once. More wait a millisecond to share datagrams.
 constexpr std::size_t FEW_VALUES = 16;
 
+/// The exit code when the module is neither as it was nor as the file says, or its blocks stand.
+constexpr int UNFINISHED = 2;
+// How a failure has left the module.
+constexpr char AS_BEFORE[] = "; the module goes on as before";
+constexpr char INCOMPLETE[] = "; the blocks run, but with a part of the file: download it again";
+constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been downloaded";
+constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
+                           "module answers";
+
 class Download {
 public:
     Download(const Device& device, const Strategy& strategy, std::vector<Source> sources)
         : _strategy(strategy), _sources(std::move(sources)),
-          _session(device, Session::Use::Configurator), _application(_session),
-          _wiring(_session, _application, [this] { announce(); }), _schedule(_session, _wiring),
+          _session(device, Session::Use::Configurator), _application(_session), _journal(_session),
+          _wiring(_session, _application, _journal, [this] { announce(); }),
+          _schedule(_session, _wiring),
           _isAnnounced((_session.read<blocks::bits16>(statusObject()) & DOWNLOAD_ANNOUNCED) != 0) {
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
     }
 
-    /// Answers whether other modules may miss a value that they have had.
-    bool run() {
-        const auto published = _wiring.published();
+    /// Makes all changes that the module may refuse. After a failure the module goes on as before,
+    /// or the failure says how it was left.
+    void prepare() {
         try {
-            findBlocks();
-            makeBlocks();
-            planWires();
-            removeBlocks();
-            _wiring.keepOnly(_wires);
-            admit(_session, _sources);
-            writeSettings();
-            startBlocks();
-        } catch (const Failure&) {
-            giveUp();
+            change();
+        } catch (Refusal& refusal) {
+            takeBack(refusal);
+            throw;
+        } catch (ModuleFailure& silence) {
+            takeBack(silence, true);
+            throw;
+        } catch (Failure& failure) {
+            takeBack(failure);
             throw;
         }
-        return _wiring.published() != published;
+    }
+
+    /// Makes the rest, from which there is no way back. Answers whether other modules may miss a
+    /// value that they have had.
+    bool finish() {
+        _journal.forget();
+        try {
+            while (!startBlocks())
+                awaitModule();
+        } catch (Failure& failure) {
+            failure.status = UNFINISHED;
+            failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
+            throw;
+        }
+        return _wiring.published() != _published;
     }
 
     const std::vector<Wire>& wires() const { return _wires; }
@@ -84,15 +109,68 @@ private:
     void writeStatus(blocks::bits16 status) { _session.write(statusObject(), status); }
     Object statusObject() const { return _application.resource().objectOf("RES_STATUS"); }
 
-    /// The plant goes on with what it has, unless blocks are missing.
-    void giveUp() {
+    // --- the steps -------------------------------------------------------------------------------
+
+    void change() {
+        findBlocks();
+        makeBlocks();
+        planWires();
+        loadSchedule();
+        writeSettings(true);
+        _wiring.keepOnly(_wires, _others);
+        admit(_session, _journal, _sources);
+        writeSettings(false);
+        for (const Wire& wire : _wires)
+            if (!wire.isLate)
+                put(wire);
+        for (Settings& settings : _settings)
+            settings.writeModes();
+        renameBlocks();
+    }
+
+    void awaitModule() {
+        tell("the module is silent: this goes on when it answers");
+        _session.reopen();
+        _application.refresh();
+    }
+
+    /// The plant goes on with what it has had.
+    void takeBack(Failure& failure, bool isSilent = false) {
         try {
-            for (Settings& settings : _settings)
-                settings.putBack();
+            if (isSilent)
+                awaitModule();
+            while (!isTakenBack())
+                awaitModule();
+            const bool hasPlant = !std::ranges::all_of(_application.blocks(), &Block::isPermanent);
+            const bool stands = hasPlant && !_schedule.runs();
+            failure.text += stands ? STANDSTILL : _isComplete ? AS_BEFORE : INCOMPLETE;
+            if (stands || !_isComplete)
+                failure.status = UNFINISHED;
+        } catch (const Failure&) { // the first failure is the one to tell
+            failure.status = UNFINISHED;
+            failure.text += UNKNOWN;
+        }
+    }
+
+    /// False when the module has fallen silent.
+    bool isTakenBack() {
+        return isAnswered([this] {
+            _isComplete = _journal.takeBack() && !_hasDeleted;
             endAnnouncement();
             if (!_hasDeleted)
                 _schedule.resume();
-        } catch (const Failure&) { // the first failure is the one to tell
+        });
+    }
+
+    template <typename Work>
+    static bool isAnswered(Work work) {
+        try {
+            work();
+            return true;
+        } catch (const Refusal&) {
+            throw;
+        } catch (const ModuleFailure&) {
+            return false;
         }
     }
 
@@ -124,12 +202,12 @@ private:
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
-    /// Whether the module has the block under another tag, with the same lines and links.
-    bool isRenamed(std::size_t number, const Block& block) {
+    /// Whether the module has the block under another tag, with the same lines and links. Its
+    /// values may have changed since.
+    bool isRenamed(std::size_t number, const Block& block) const {
         const std::size_t links = _wiring.linksOf(block);
         return links != 0 && links == countLinks(number, block) &&
-               Settings(_session, _wiring, {}, _strategy.blocks[number], block, false)
-                   .areAsBefore();
+               hadLines(_wiring, _strategy.blocks[number], block);
     }
 
     /// How many of the links that the file gives to one of its blocks are there, if it is this one.
@@ -169,44 +247,57 @@ private:
             if (_others.empty())
                 throw;
         }
-        removeBlocks(); // there is no room beside them
+        _schedule.stop(); // there is no room beside them
+        _hasDeleted = true;
+        removeBlocks();
+        _journal.forget();
         return _application.create(type);
     }
 
     void makeBlocks() {
+        _journal.add([this, before = _application.blocks()] { removeAllBut(before); });
         for (std::size_t i = 0; i < _places.size(); ++i)
             forLine(_strategy.blocks[i].line, [&] {
-                const Strategy::Block& wanted = _strategy.blocks[i];
                 auto& [block, isNew] = _places[i];
                 isNew = !block;
-                if (isNew) {
-                    block = make(*wanted.type);
-                    _wiring.removeAllOf(*block); // of the one that was there before
-                }
-                if (block->tag == wanted.tag)
+                if (!isNew)
                     return;
-                if (!isNew && !block->isPermanent())
-                    tell(block->tag + " is now called " + wanted.tag);
-                _application.rename(*block, wanted.tag);
+                block = make(*_strategy.blocks[i].type);
+                _wiring.removeAllOf(*block); // of the one that was there before
+                _application.rename(*block, _strategy.blocks[i].tag);
             });
     }
 
+    /// Of an answer that was lost, the tool does not know the block.
+    void removeAllBut(const std::vector<Block>& before) {
+        _application.refresh();
+        for (const Block& block : std::vector(_application.blocks()))
+            if (std::ranges::count(before, block.index, &Block::index) == 0)
+                _application.remove(block);
+    }
+
+    void renameBlocks() {
+        for (std::size_t i = 0; i < _places.size(); ++i) {
+            const std::string& tag = _strategy.blocks[i].tag;
+            Block& block = *_places[i].block;
+            if (block.tag == tag)
+                continue;
+            if (!block.isPermanent())
+                tell(block.tag + " is now called " + tag);
+            const Object place = block.objectOf("BLOCK.TAG");
+            _journal.add(
+                [this, place, before = _session.read(place)] { _session.write(place, before); });
+            forLine(_strategy.blocks[i].line, [&] { _application.rename(block, tag); });
+        }
+    }
+
+    /// The blocks that the file does not name.
     void removeBlocks() {
-        if (_others.empty())
-            return;
-        _schedule.stop();
-        const auto isFedByOthers = [&](const Wire& wire) {
-            const LinkObject* const source = _wiring.sourceOf(inputOf(wire.link));
-            return source && std::ranges::any_of(_others, [&](const Block& block) {
-                       return block.has(source->localIndex);
-                   });
-        };
-        for (const Wire& wire : _wires)
-            if (isFedByOthers(wire))
-                put(wire);
-        announce();
-        _hasDeleted = true;
-        for (const Block& block : std::exchange(_others, {})) {
+        for (; !_others.empty(); _others.pop_back()) {
+            const Block& block = _others.back();
+            if (!_application.owner(block.index))
+                continue; // the module has done it without an answer
+            announce();
             tell(block.tag + " is removed");
             _wiring.removeAllOf(block);
             _application.remove(block);
@@ -288,6 +379,12 @@ private:
     void put(const Wire& wire) {
         if (wire.line == 0)
             return _wiring.put(wire);
+        const std::uint32_t input = inputOf(wire.link);
+        const auto isOld = [&](const Place& place) {
+            return !place.isNew && place.block->has(input);
+        };
+        if (std::ranges::any_of(_places, isOld) && !_wiring.sourceOf(input))
+            tell(_application.nameOf(input) + " gets a source");
         forLine(wire.line, [&] { _wiring.put(wire); });
     }
 
@@ -300,52 +397,81 @@ private:
     void writePeriod(const Block& block) {
         const Object period = block.objectOf("BLOCK.PERIOD_OF_EXECUTION");
         if (!block.type->fixedPeriod && _session.read<be32>(period) != macrocycle())
-            _session.write(period, be32(macrocycle()));
+            _journal.write(block, {period, std::nullopt}, joined(be32(macrocycle())));
     }
 
-    /// The modules of the rack are declared before the blocks that use them.
-    void writeSettings() {
+    /// Of the new blocks, and then of the others: a mistake in a new one's lines touches nothing
+    /// that runs. The modules of the rack are declared before the blocks that use them.
+    void writeSettings(bool ofNewBlocks) {
         const auto* const declaring = blocks::FunctionInfoAccess(blocks::HC_TYPE);
         for (const bool declares : {true, false})
             for (std::size_t i = 0; i < _places.size(); ++i) {
                 const Strategy::Block& wanted = _strategy.blocks[i];
                 const auto& [block, isNew] = _places[i];
-                if ((wanted.type == declaring) != declares)
+                if ((wanted.type == declaring) != declares || (isNew || declares) != ofNewBlocks)
                     continue;
+                if (declares && !isNew)
+                    rememberModules(_site, _application, *block, wanted);
                 if (wanted.offset)
                     forLine(wanted.line, [&] { writePeriod(*block); });
-                _settings.emplace_back(
-                    _session, _wiring,
-                    [this] {
-                        announce();
-                        _schedule.stop();
-                    },
-                    wanted, *block, isNew);
-                _settings.back().write();
+                _settings.emplace_back(_site, wanted, *block, isNew).write();
             }
-        for (const Wire& wire : _wires)
-            if (!wire.isLate)
-                put(wire);
-        for (Settings& settings : _settings)
-            settings.writeModes();
-        endAnnouncement();
+    }
+
+    /// Whether a block has its channel also by the file.
+    bool keepsChannel(const Block& block, std::uint16_t channel) const {
+        const auto place = std::ranges::find_if(_places, [&](const Place& one) {
+            return one.block && one.block->index == block.index;
+        });
+        if (place == _places.end())
+            return false;
+        const auto& settings = _strategy.blocks[place - _places.begin()].settings;
+        const auto binding = std::ranges::find_if(
+            settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
+        return binding == settings.end() || answered<be16>(binding->value) == channel;
     }
 
     // --- the start -------------------------------------------------------------------------------
 
-    void startBlocks() {
+    /// Names the blocks that it no longer runs.
+    void loadSchedule() {
         std::vector<Start> starts;
-        for (std::size_t i = 0; i < _places.size(); ++i)
+        for (std::size_t i = 0; i < _places.size(); ++i) {
+            const Block& block = *_places[i].block;
             if (const auto offset = _strategy.blocks[i].offset)
-                starts.push_back({*offset * TICKS_PER_MS, _places[i].block->index});
-        _schedule.run(macrocycle(), starts);
-        if (std::ranges::any_of(_wires, &Wire::isLate))
-            awaitFirstValues();
-        for (const Wire& wire : _wires)
-            if (wire.isLate)
-                put(wire);
-        for (Settings& settings : _settings)
-            settings.note();
+                starts.push_back({*offset * TICKS_PER_MS, block.index});
+            else if (block.isScheduled() && _schedule.runs() &&
+                     !(_session.read<blocks::bits8>(block.objectOf("MODE_BLK.ACTUAL")) &
+                       blocks::OOS))
+                tell(block.tag + " is in no schedule any more and goes out of service");
+        }
+        _schedule.load(macrocycle(), starts);
+    }
+
+    /// False when the module has fallen silent. The next call goes on from there.
+    bool startBlocks() {
+        const auto isFedByOthers = [&](const Wire& wire) {
+            const LinkObject* const source = _wiring.sourceOf(inputOf(wire.link));
+            return source && std::ranges::any_of(_others, [&](const Block& block) {
+                       return block.has(source->localIndex);
+                   });
+        };
+        return isAnswered([&] {
+            for (const Wire& wire : _wires)
+                if (isFedByOthers(wire))
+                    put(wire);
+            _schedule.run();
+            removeBlocks();
+            _wiring.dropUnused();
+            endAnnouncement();
+            if (std::ranges::any_of(_wires, &Wire::isLate))
+                awaitFirstValues();
+            for (const Wire& wire : _wires)
+                if (wire.isLate)
+                    put(wire);
+            for (Settings& settings : _settings)
+                settings.note();
+        });
     }
 
     /// A block computes at its second execution, when it has left Man. Some never have a value.
@@ -367,10 +493,23 @@ private:
     const std::vector<Source> _sources; ///< of the strategy's subscriptions
     Session _session;
     Application _application;
+    Journal _journal;
     Wiring _wiring;
     Schedule _schedule;
-    bool _isAnnounced; ///< also by a download that was broken off
-    bool _hasDeleted = false;
+    const Site _site{.session = _session,
+                     .notes = _wiring,
+                     .journal = _journal,
+                     .announce = [this] { announce(); },
+                     .stopBlocks = [this] { _schedule.stop(); },
+                     .makeWay =
+                         [this](const Block& wanting, std::uint16_t channel) {
+                             return freeChannel(_site, _application, wanting, channel,
+                                                std::bind_front(&Download::keepsChannel, this));
+                         }};
+    bool _isAnnounced;        ///< also by a download that was broken off
+    bool _hasDeleted = false; ///< before all was tried
+    bool _isComplete = false; ///< all has been taken back
+    const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
     std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     std::vector<Wire> _wires;
@@ -380,20 +519,33 @@ private:
 } // namespace
 
 void download(const Address& module, const Strategy& strategy) {
+    const Device before = identify(module);
+    checkAddressee(before, strategy.tag);
     std::vector<Source> sources = findSources(module, strategy);
-    const Device device = assign(module, strategy.tag, strategy.deviceIndex);
-    std::optional<Download> download(std::in_place, device, strategy, std::move(sources));
-    if (download->run()) {
-        const std::vector<Wire> wires = download->wires();
+    Device device;
+    std::optional<Download> download;
+    try {
+        device = assign(module, strategy.tag, strategy.deviceIndex);
+        download.emplace(device, strategy, std::move(sources));
+        download->prepare();
+    } catch (const Failure&) {
         download.reset();
-        tellWhoMisses(device, strategy.deviceIndex, wires);
+        restoreAssignment(before);
+        awaitStorage();
+        throw;
     }
+    const bool mayMiss = download->finish();
+    const std::vector<Wire> wires = download->wires();
     download.reset();
-    awaitStorage();
+    if (mayMiss)
+        tellWhoMisses(device, strategy.deviceIndex, wires);
+    const auto end = Clock::now();
+    tellRivals(device);
+    awaitStorage(end);
 }
 
-void awaitStorage() {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1200)); // a module promises a second
+void awaitStorage(Clock::time_point confirmed) {
+    std::this_thread::sleep_until(confirmed + std::chrono::milliseconds(1200)); // it promises 1 s
 }
 
 } // namespace hsehost

@@ -7,10 +7,11 @@
 namespace hsehost {
 
 /// Replaces the module's blocks, links and schedule, and ends when the module has stored all of it.
-/// A refusal names the line of the strategy. The module's schedule stays stopped then.
+/// A refusal names the line of the strategy, and the module goes on as before. Where it does not,
+/// the failure says so and has an exit code of its own.
 void download(const Address& module, const Strategy& strategy);
 
-/// Waits until a power loss no longer undoes what a module has confirmed.
-void awaitStorage();
+/// Waits until a power loss no longer undoes what a module has confirmed until then.
+void awaitStorage(Clock::time_point confirmed = Clock::now());
 
 } // namespace hsehost

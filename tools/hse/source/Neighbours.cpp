@@ -52,7 +52,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
     return sources;
 }
 
-void admit(Session& session, const std::vector<Source>& sources) {
+void admit(Session& session, Journal& journal, const std::vector<Source>& sources) {
     const Object object = management(hse::OD_NM_CHARACTERISTICS);
     auto characteristics = session.read<hse::SNmCharacteristics>(object);
     const std::uint32_t present = characteristics.subnetMask.ipv4;
@@ -61,6 +61,7 @@ void admit(Session& session, const std::vector<Source>& sources) {
         mask &= ~(fieldOf(source.addresses[0]).ipv4 ^ fieldOf(source.addresses[1]).ipv4);
     if (mask == present)
         return;
+    journal.add([&session, object, before = characteristics] { session.write(object, before); });
     characteristics.subnetMask.ipv4 = mask;
     session.write(object, characteristics);
 }

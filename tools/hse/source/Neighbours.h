@@ -17,7 +17,7 @@ struct Source {
 std::vector<Source> findSources(const Address& module, const Strategy& strategy);
 
 /// Lets a module hear the publishers by both of their addresses. It may have to hear others too.
-void admit(Session& session, const std::vector<Source>& sources);
+void admit(Session& session, Journal& journal, const std::vector<Source>& sources);
 
 /// Names the inputs in other modules that await a value which the device does not publish, or no
 /// longer in the same place.

@@ -7,6 +7,7 @@
 #include <rackio/IoTypes.h>
 #include <tools/Words.h>
 
+#include <cmath>
 #include <iomanip>
 #include <sstream>
 
@@ -240,7 +241,7 @@ std::optional<std::uint64_t> parseNumber(const Field& field, const std::string& 
         return *number & (2 * half - 1);
     }
     case Form::Float:
-        if (const auto number = bsp::parseNumber<float>(text))
+        if (const auto number = bsp::parseNumber<float>(text); number && !std::isnan(*number))
             return std::bit_cast<std::uint32_t>(*number);
         return std::nullopt;
     case Form::Modes:

@@ -2,6 +2,7 @@
 
 #include "Schedule.h"
 
+#include "Report.h"
 #include <Platform/Crc.h>
 
 namespace hsehost {
@@ -26,9 +27,8 @@ Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
 
 Schedule::Schedule(Session& session, Wiring& notes)
     : _session(session), _notes(notes),
-      _before(session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST))
-                  .activeVersion),
-      _running(_before) {}
+      _present(session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST))),
+      _running(_present.activeVersion) {}
 
 void Schedule::activate(std::uint32_t version) {
     if (_running == version)
@@ -42,49 +42,56 @@ void Schedule::stop() {
 }
 
 void Schedule::resume() {
-    activate(_before);
+    activate(_present.activeVersion);
 }
 
-/// The versions of the module's schedules.
-std::vector<std::uint16_t> Schedule::versions() {
-    std::vector<std::uint16_t> versions;
-    for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i)
-        versions.push_back(
-            _session
-                .read<hse::ScheduleDescriptor>(management(hse::od::FIRST_SCHEDULE_DESCRIPTOR + i))
-                .version);
-    return versions;
+void Schedule::run() {
+    activate(_next);
 }
 
-/// A domain whose last download broke off takes no other for a while.
-void Schedule::load(Bytes schedule) {
-    for (std::uint32_t i = 0;; ++i)
-        try {
-            return _session.download(hse::od::FIRST_SCHEDULE_DOMAIN + i, schedule);
-        } catch (const Refusal&) {
-            if (i + 1 == hse::SCHEDULE_DOMAINS)
-                throw;
-        }
+/// The present schedule keeps its domain, as it may have to go on. A domain whose last download
+/// broke off takes no other for a while.
+void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) {
+    constexpr std::chrono::seconds LONGEST_REST(35);
+    for (const auto end = Clock::now() + LONGEST_REST;;) {
+        for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i)
+            try {
+                if (held[i] == 0 || held[i] != _present.activeVersion)
+                    return _session.download(hse::od::FIRST_SCHEDULE_DOMAIN + i, schedule);
+            } catch (const Refusal&) {
+                if (Clock::now() > end)
+                    throw;
+            }
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
 }
 
-void Schedule::run(std::uint32_t macrocycle, const std::vector<Start>& starts) {
+void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
     const Note wanted{.starting = crc32_calculate(cycle.data(), cycle.size())};
     const Note present = _notes.noteOf(OF_SCHEDULE);
-    const std::vector<std::uint16_t> held = versions();
-    if (present.starting == wanted.starting && present.settled != 0 &&
-        std::ranges::count(held, present.settled) > 0)
-        return activate(present.settled);
+    std::vector<std::uint16_t> held; // the versions of the module's schedules
+    for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i) {
+        const auto schedule = _session.read<hse::ScheduleDescriptor>(
+            management(hse::od::FIRST_SCHEDULE_DESCRIPTOR + i));
+        held.push_back(schedule.version);
+        if (runs() && schedule.version == _running && schedule.word != macrocycle)
+            tell("the macrocycle: " + std::to_string(schedule.word / TICKS_PER_MS) +
+                 " ms becomes " + std::to_string(macrocycle / TICKS_PER_MS) + " ms");
+    }
+    _next = present.settled;
+    if (present.starting == wanted.starting && _next != 0 && std::ranges::count(held, _next) > 0)
+        return;
 
     const std::uint16_t highest = std::ranges::max(held);
-    const std::uint16_t version = highest == UINT16_MAX ? 1 : highest + 1;
+    _next = highest == UINT16_MAX ? 1 : highest + 1;
     // The head's word is all that a host can read back of a schedule: it tells the macrocycle.
-    const hse::ScheduleHead head{
-        .mark = hse::SCHEDULE_MARK, .version = version, .word = macrocycle};
+    const hse::ScheduleHead head{.mark = hse::SCHEDULE_MARK,
+                                 .version = static_cast<std::uint16_t>(_next),
+                                 .word = macrocycle};
     // First the note: it must never tell of another schedule than the one that is loaded.
-    _notes.note(OF_SCHEDULE, {.starting = wanted.starting, .settled = version});
-    load(joined(head, cycle));
-    activate(version);
+    _notes.note(OF_SCHEDULE, {.starting = wanted.starting, .settled = _next});
+    download(joined(head, cycle), held);
 }
 
 } // namespace hsehost

@@ -15,22 +15,25 @@ class Schedule {
 public:
     Schedule(Session& session, Wiring& notes);
 
+    /// Loads the next schedule beside the one that runs.
+    void load(std::uint32_t macrocycle, const std::vector<Start>& starts);
+    /// Lets the loaded one run, unless it does.
+    void run();
     /// The blocks keep what they have.
     void stop();
     /// Lets the schedule go on that ran before.
     void resume();
-    /// Lets this one run, unless it does.
-    void run(std::uint32_t macrocycle, const std::vector<Start>& starts);
+    bool runs() const { return _running != 0; }
 
 private:
     void activate(std::uint32_t version);
-    std::vector<std::uint16_t> versions();
-    void load(Bytes schedule);
+    void download(Bytes schedule, const std::vector<std::uint16_t>& held);
 
     Session& _session;
     Wiring& _notes;
-    std::uint32_t _before; ///< the version that ran when the download began; 0 for none
-    std::uint32_t _running;
+    const hse::ScheduleListCharacteristics _present;
+    std::uint32_t _running; ///< its version; 0 for none
+    std::uint32_t _next = 0;
 };
 
 } // namespace hsehost

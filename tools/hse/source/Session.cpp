@@ -33,7 +33,7 @@ Buffer addressOf(const Object& object) {
 } // namespace
 
 Session::Session(const Device& device, Use use)
-    : _address(device.address), _tag(device.identity.pdTag),
+    : _address(device.address), _tag(device.identity.pdTag), _use(use),
       _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
@@ -41,7 +41,7 @@ Session::Session(const Device& device, Use use)
     tools::holdSignals();
     if (use == Use::Configurator)
         close();
-    open(use);
+    open();
 }
 
 Session::~Session() {
@@ -52,11 +52,11 @@ Session::~Session() {
 }
 
 /// A module has one configurator. Another one may be done soon, or may have died.
-void Session::open(Use use) {
+void Session::open() {
     const auto end = Clock::now() + std::chrono::seconds(CLOSE_TIME + 2);
     for (;;)
         try {
-            _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, use));
+            _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, _use));
             return;
         } catch (const Refusal& refusal) {
             if (refusal.error != hse::errors::CONFIGURATION_ACCESS_OPEN || Clock::now() > end ||
@@ -118,10 +118,17 @@ void Session::awaitStart() const {
             identify(_address);
             return;
         } catch (const ModuleFailure&) {
-            if (Clock::now() > end)
+            if (Clock::now() > end || tools::isInterrupted())
                 throw;
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
         }
+}
+
+void Session::reopen() {
+    awaitStart();
+    _vcrs = {};
+    close();
+    open();
 }
 
 void Session::restart(const Object& object, Bytes order) {

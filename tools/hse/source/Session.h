@@ -32,6 +32,9 @@ public:
     explicit Session(const Device& device, Use use = Use::Operator);
     ~Session();
 
+    /// Waits for a module that has fallen silent, which may have closed the session.
+    void reopen();
+
     /// Asks for an FMS service, and answers the parameters of the answer. One that changes nothing
     /// can be asked for again when a datagram is lost.
     Buffer ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
@@ -54,14 +57,15 @@ public:
     void download(std::uint32_t domain, Bytes contents);
 
 private:
-    void open(Use use);
+    void open();
     void close();
     void awaitStart() const;
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 
-    Address _address;
-    hse::Tag _tag;
+    const Address _address;
+    const hse::Tag _tag;
+    const Use _use;
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};

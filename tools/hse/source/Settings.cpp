@@ -1,5 +1,6 @@
 #include "Settings.h"
 
+#include "Channels.h"
 #include "Refusals.h"
 #include "Report.h"
 #include <Platform/Crc.h>
@@ -41,12 +42,31 @@ std::uint32_t extended(std::uint32_t checkSum, const Strategy::Setting& setting)
     return extended(checkSum, joined(be16(relativeIndex), be16(ordinal), elements, setting.value));
 }
 
-std::uint32_t checkSumOfStarting(const Strategy::Block& block) {
+template <typename IsMeant>
+std::uint32_t checkSumOf(const Strategy::Block& block, IsMeant isMeant) {
     std::uint32_t sum = 0;
     for (const Strategy::Setting& setting : block.settings)
-        if (groupOf(setting.item) == Group::Starting)
+        if (isMeant(setting.item))
             sum = extended(sum, setting);
     return sum;
+}
+
+std::uint32_t checkSumOfStarting(const Strategy::Block& block) {
+    return checkSumOf(block, [](const Item& item) { return groupOf(item) == Group::Starting; });
+}
+std::uint32_t checkSumOfLines(const Strategy::Block& block) {
+    return checkSumOf(block, [](const Item&) { return true; });
+}
+/// The starting values of one parameter have a note of their own beside the one for all.
+std::uint32_t checkSumOfStarting(const Strategy::Block& block, const Item& item) {
+    return checkSumOf(block, [&](const Item& one) {
+        return one.parameter == item.parameter && one.ordinal == item.ordinal;
+    });
+}
+
+/// Where the note about all lines of a block lies: at the counter of its changes.
+std::uint32_t placeOfLines(const Block& block) {
+    return block.objectOf("ST_REV").index;
 }
 
 /// The target mode that the file gives the block last, or 0.
@@ -67,42 +87,44 @@ constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS);
 
 } // namespace
 
-Settings::Settings(Session& session, Wiring& notes, std::function<void()> stopBlocks,
-                   const Strategy::Block& wanted, const Block& block, bool isNew)
-    : _session(session), _notes(notes), _stopBlocks(std::move(stopBlocks)), _wanted(wanted),
-      _block(block), _isNew(isNew), _before(isNew ? Note{} : notes.noteOf(block.index)) {
-    if (_before.resting != 0 && readTarget() == OUT_OF_SERVICE)
-        _resting = _before.resting; // the last download was broken off
+bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block) {
+    const Note note = notes.noteOf(placeOfLines(block));
+    return note == Note{} || note.starting == checkSumOfLines(wanted);
 }
+
+void rest(const Site& site, const Block& block) {
+    site.announce();
+    site.stopBlocks();
+    Note note = site.notes.noteOf(block.index);
+    note.resting = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
+    if (note.resting == OUT_OF_SERVICE)
+        return;
+    site.notes.note(block.index, note);
+    site.journal.writeTarget(block, OUT_OF_SERVICE);
+}
+
+Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
+    : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
+      _before(isNew ? Note{} : site.notes.noteOf(block.index)) {}
 
 std::uint8_t Settings::readTarget() {
-    return _session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
-}
-
-void Settings::writeTarget(std::uint8_t mode) {
-    _session.write(_block.objectOf("MODE_BLK.TARGET"), std::array{mode});
+    return _site.session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
 }
 
 std::uint32_t Settings::checkSumOfSettled() {
     std::uint32_t sum = 0;
     for (const Setting& setting : _wanted.settings)
         if (groupOf(setting.item) == Group::Settled)
-            sum = extended(extended(sum, setting), _session.read(_block.objectOf(setting.item)));
+            sum =
+                extended(extended(sum, setting), _site.session.read(_block.objectOf(setting.item)));
     return sum;
 }
 
-bool Settings::areAsBefore() {
-    return _before.starting == checkSumOfStarting(_wanted) &&
-           _before.settled == checkSumOfSettled() && _before.target == targetOf(_wanted);
-}
-
-void Settings::takeOutOfService() {
-    _stopBlocks();
-    _resting = readTarget();
-    Note note = _before;
-    note.resting = _resting;
-    _notes.note(_block.index, note);
-    writeTarget(OUT_OF_SERVICE);
+/// Whether the last download has given the block that starting value.
+bool Settings::isStarted(const Setting& setting) const {
+    const Note note = _site.notes.noteOf(_block.objectOf(setting.item).index);
+    return !_isNew && (_before.starting == checkSumOfStarting(_wanted) ||
+                       note.starting == checkSumOfStarting(_wanted, setting.item));
 }
 
 /// An input may have a link by now, and a setpoint a cascade.
@@ -110,14 +132,32 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
     return !_isNew && groupOf(setting.item) == Group::Starting &&
            (refusal.is(blocks::WRITE_WRONG_MODE) ||
             (refusal.is(blocks::WRITE_BAD_INDEX) &&
-             _notes.sourceOf(_block.objectOf(setting.item).index)));
+             _site.notes.sourceOf(_block.objectOf(setting.item).index)));
+}
+
+/// Whether the module may take the value now, as blocks have made way for it.
+bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
+    if (refusal.is(blocks::WRITE_BAD_INDEX) && isBinding(setting.item))
+        return _site.makeWay(_block, answered<be16>(setting.value));
+    if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE) || readTarget() == OUT_OF_SERVICE)
+        return false;
+    tell(_wanted.tag + " goes out of service for it, and all blocks wait");
+    rest(_site, _block);
+    return true;
+}
+
+void Settings::send(const Variable& variable, const Buffer& value) {
+    if (_isNew)
+        variable.write(_site.session, value);
+    else
+        _site.journal.write(_block, variable, value);
 }
 
 void Settings::write(const Setting& setting) {
     const Variable variable{_block.objectOf(setting.item), setting.item};
     const std::string name = _wanted.tag + "." + nameOf(setting.item);
     if (!_isNew) {
-        const Buffer present = _session.read(variable.object);
+        const Buffer present = _site.session.read(variable.object);
         if (has(present, setting.value))
             return;
         Buffer next = present;
@@ -125,19 +165,19 @@ void Settings::write(const Setting& setting) {
         tell(name + ": " + textOf(setting.item, present) + " becomes " +
              textOf(setting.item, next));
     }
-    try {
-        variable.write(_session, setting.value);
-    } catch (Refusal& refusal) {
-        if (isLeftToBlock(setting, refusal))
-            return tell(name + " stays: the block gets it elsewhere now");
-        explain(refusal, _session, variable, setting.value);
-        if (_isNew || _resting != 0 || !refusal.is(blocks::WRITE_WRONG_MODE) ||
-            readTarget() == OUT_OF_SERVICE)
+    if (isBinding(setting.item) || declaresModules(setting.item))
+        _site.announce();
+    for (;;)
+        try {
+            return send(variable, setting.value);
+        } catch (Refusal& refusal) {
+            if (isLeftToBlock(setting, refusal))
+                return tell(name + " stays: the block gets it elsewhere now");
+            if (canGiveWay(setting, refusal))
+                continue;
+            explain(refusal, _site.session, variable, setting.value);
             throw;
-        tell(_wanted.tag + " goes out of service for it, and all blocks wait");
-        takeOutOfService();
-        writeOrExplain(_session, variable, setting.value);
-    }
+        }
 }
 
 /// Answers the order's place if the block has to get it again when it has its settings.
@@ -148,32 +188,38 @@ std::optional<Object> Settings::withholdOrder() {
             const bool isInFile = std::ranges::any_of(_wanted.settings, [&](const Setting& one) {
                 return one.item.parameter->name == order.parameter && one.value[0] == TAKE;
             });
-            const bool again = order.isUsual || isInFile || _session.read(place).at(0) != WAIT;
-            _session.write(place, std::array{WAIT});
-            return again ? std::optional(place) : std::nullopt;
+            const bool isTaken = _site.session.read(place).at(0) != WAIT;
+            _site.journal.add([&session = _site.session, place, isTaken] {
+                if (isTaken)
+                    session.write(place, std::array{TAKE});
+            });
+            _site.session.write(place, std::array{WAIT});
+            return order.isUsual || isInFile || isTaken ? std::optional(place) : std::nullopt;
         }
     return std::nullopt;
 }
 
 void Settings::write() {
-    const bool isStarted = !_isNew && _before.starting == checkSumOfStarting(_wanted);
     _isSettled = !_isNew && _before.settled == checkSumOfSettled();
     const std::optional<Object> order = _isNew || _isSettled ? std::nullopt : withholdOrder();
     for (const Setting& setting : _wanted.settings) {
         const Group group = groupOf(setting.item);
-        if (group != Group::Mode && !(group == Group::Starting ? isStarted : _isSettled))
+        if (group != Group::Mode && !(group == Group::Starting ? isStarted(setting) : _isSettled))
             forLine(setting.line, [&] { write(setting); });
     }
-    if (order)
-        _session.write(*order, std::array{TAKE});
+    if (!order)
+        return;
+    _site.journal.add(
+        [&session = _site.session, order] { session.write(*order, std::array{WAIT}); });
+    _site.session.write(*order, std::array{TAKE});
 }
 
 /// What was set since the last download stays, unless the file's target has changed.
 void Settings::writeMode(const Setting& setting, bool isLast) {
-    const Object mode = _block.objectOf(setting.item);
+    const Variable mode{_block.objectOf(setting.item), setting.item};
     Buffer value = setting.value;
     if (!_isNew) {
-        const Buffer present = _session.read(mode);
+        const Buffer present = _site.session.read(mode.object);
         if (!isLast || value[0] == _before.target)
             value[0] = present[0];
         if (value.size() > 1)
@@ -183,16 +229,19 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
         tell(_wanted.tag + "." + nameOf(setting.item) + ": " + textOf(setting.item, present) +
              " becomes " + textOf(setting.item, value));
     }
-    writeOrExplain(_session, {mode, setting.item}, value);
+    try {
+        send(mode, value);
+    } catch (Refusal& refusal) {
+        explain(refusal, _site.session, mode, value);
+        throw;
+    }
 }
 
-void Settings::putBack() {
-    if (_resting != 0)
-        writeTarget(std::exchange(_resting, 0));
-}
-
+/// A block that rests for its settings gets its mode back, unless a person has given it another.
 void Settings::writeModes() {
-    putBack();
+    const std::uint8_t resting = _site.notes.noteOf(_block.index).resting;
+    if (!_isNew && resting != 0 && readTarget() == OUT_OF_SERVICE)
+        _site.journal.writeTarget(_block, resting);
     const Setting* last = nullptr;
     for (const Setting& setting : _wanted.settings)
         if (groupOf(setting.item) == Group::Mode)
@@ -203,9 +252,17 @@ void Settings::writeModes() {
 }
 
 void Settings::note() {
-    _notes.note(_block.index, {.starting = checkSumOfStarting(_wanted),
-                               .settled = _isSettled ? _before.settled : checkSumOfSettled(),
-                               .target = targetOf(_wanted)});
+    std::map<std::uint32_t, Note> notes{
+        {placeOfLines(_block), {.starting = checkSumOfLines(_wanted)}}};
+    for (const Setting& setting : _wanted.settings)
+        if (groupOf(setting.item) == Group::Starting)
+            notes[_block.objectOf(setting.item).index].starting =
+                checkSumOfStarting(_wanted, setting.item);
+    for (std::uint32_t place = _block.index + 1u; _block.has(place); ++place)
+        _site.notes.note(place, notes[place]);
+    _site.notes.note(_block.index, {.starting = checkSumOfStarting(_wanted),
+                                    .settled = _isSettled ? _before.settled : checkSumOfSettled(),
+                                    .target = targetOf(_wanted)});
 }
 
 } // namespace hsehost

@@ -10,21 +10,31 @@
 
 namespace hsehost {
 
+/// What the work on a block needs of the download that it belongs to.
+struct Site {
+    Session& session;
+    Wiring& notes;
+    Journal& journal;
+    /// Lets the module prepare another configuration of the rack.
+    std::function<void()> announce;
+    /// Comes before a block goes out of service for a change, so that no other one sees it there.
+    std::function<void()> stopBlocks;
+    /// Has the blocks give up a channel that do not keep it. Answers whether there was one.
+    std::function<bool(const Block& block, std::uint16_t channel)> makeWay;
+};
+
+/// Takes a block out of service until its settings are complete.
+void rest(const Site& site, const Block& block);
+
 class Settings {
 public:
-    /// Of a new block, all lines are sent. `stopBlocks` is called before one goes out of service
-    /// for a change, so that no other block sees it there.
-    Settings(Session& session, Wiring& notes, std::function<void()> stopBlocks,
-             const Strategy::Block& wanted, const Block& block, bool isNew);
+    /// Of a new block, all lines are sent.
+    Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew);
 
-    /// Whether the last download gave the block the same lines.
-    bool areAsBefore();
     /// Writes all but the modes. A block that takes a value only out of service is put there, and
     /// goes back with its mode.
     void write();
     void writeModes();
-    /// Ends the change that a failure has broken off.
-    void putBack();
     /// Lets the next download know what this one has done.
     void note();
 
@@ -32,23 +42,24 @@ private:
     using Setting = Strategy::Setting;
 
     std::uint32_t checkSumOfSettled();
+    bool isStarted(const Setting& setting) const;
     std::optional<Object> withholdOrder();
     void write(const Setting& setting);
+    void send(const Variable& variable, const Buffer& value);
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
+    bool canGiveWay(const Setting& setting, const Refusal& refusal);
     void writeMode(const Setting& setting, bool isLast);
-    void takeOutOfService();
-    void writeTarget(std::uint8_t mode);
     std::uint8_t readTarget();
 
-    Session& _session;
-    Wiring& _notes;
-    const std::function<void()> _stopBlocks;
+    const Site& _site;
     const Strategy::Block& _wanted;
     const Block _block;
     const bool _isNew;
     const Note _before;
-    bool _isSettled = false;   ///< every value is what the last download left
-    std::uint8_t _resting = 0; ///< the target mode of a block that is out of service for a change
+    bool _isSettled = false; ///< every value is what the last download left
 };
+
+/// Whether the last download gave the block these lines, as far as its notes tell.
+bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block);
 
 } // namespace hsehost

@@ -33,6 +33,12 @@ std::string parseTag(const std::string& text) {
     return text;
 }
 
+/// Whether both say something about the same value.
+bool overlap(const Item& one, const Item& other) {
+    return one.parameter == other.parameter && one.ordinal == other.ordinal &&
+           (one.element == other.element || one.element == 0 || other.element == 0);
+}
+
 class Parser {
 public:
     Strategy parse(const std::string& text);
@@ -60,7 +66,7 @@ private:
 
     Strategy _strategy;
     std::vector<Strategy::End> _fedInputs;
-    int _line = 0;
+    int _line = 0, _macrocycleLine = 0;
 };
 
 const Parser::Statement Parser::STATEMENTS[] = {
@@ -111,6 +117,10 @@ void Parser::takeSetting(const std::string& name, const std::string& value) {
     const Item item = parseItem(*block.type, name);
     if (item.parameter->write == blocks::rules::readOnly)
         throw Failure(name + " can only be read");
+    for (const Strategy::Setting& other : block.settings)
+        if (overlap(item, other.item))
+            throw Failure(name + " has its value in line " + std::to_string(other.line) +
+                          " already");
     block.settings.push_back({_line, item, parseValue(item, value)});
 }
 
@@ -122,6 +132,9 @@ void Parser::takeDevice(const Words& words) {
 }
 
 void Parser::takeMacrocycle(const Words& words) {
+    if (_macrocycleLine != 0)
+        throw Failure("line " + std::to_string(_macrocycleLine) + " tells the macrocycle already");
+    _macrocycleLine = _line;
     _strategy.macrocycle = parseNumber(words[1], 1, LONGEST_MACROCYCLE);
 }
 

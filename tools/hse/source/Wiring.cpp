@@ -59,9 +59,10 @@ std::uint32_t inputOf(const LinkObject& link) {
                                                      : 0;
 }
 
-Wiring::Wiring(Session& session, const Application& application, std::function<void()> announce)
-    : _session(session), _application(application), _announce(std::move(announce)),
-      _links(application.readLinks()),
+Wiring::Wiring(Session& session, const Application& application, Journal& journal,
+               std::function<void()> announce)
+    : _session(session), _application(application), _journal(journal),
+      _announce(std::move(announce)), _links(application.readLinks()),
       _vcrs(readList<hse::SHseVcrEntry>(
           session, hse::CONFIGURED_VCRS,
           [](const auto& vcr) { return vcr.VcrType != hse::VcrKind::Unconfigured; })),
@@ -106,12 +107,27 @@ std::size_t Wiring::linksOf(const Block& block) const {
 
 // --- changes -------------------------------------------------------------------------------------
 
-void Wiring::write(std::uint16_t index, const LinkObject& link) {
-    _session.write(application(index), link);
-    if (sameBytes(link, {}))
-        _links.erase(index);
+template <typename Entries, typename Entry>
+void Wiring::store(Entries& entries, const Object& object, const Entry& entry) {
+    _session.write(object, entry);
+    const auto index = static_cast<typename Entries::key_type>(object.index);
+    if (sameBytes(entry, {}))
+        entries.erase(index);
     else
-        _links[index] = link;
+        entries[index] = entry;
+}
+
+/// An empty entry removes the present one.
+template <typename Entries, typename Entry>
+void Wiring::write(Entries& entries, const Object& object, const Entry& entry) {
+    const auto present = entries.find(static_cast<typename Entries::key_type>(object.index));
+    const Entry before = present == entries.end() ? Entry{} : present->second;
+    _journal.add([=, this, &entries] { store(entries, object, before); });
+    store(entries, object, entry);
+}
+
+void Wiring::write(std::uint16_t index, const LinkObject& link) {
+    write(_links, application(index), link);
 }
 
 /// None when all are in use.
@@ -132,13 +148,17 @@ std::uint16_t Wiring::freeLink() const {
     return note->first;
 }
 
-void Wiring::keepOnly(const std::vector<Wire>& wires) {
+void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving) {
     const auto isWanted = [&](const LinkObject& link) {
         return std::ranges::any_of(wires,
                                    [&](const Wire& wire) { return endTogether(wire.link, link); });
     };
+    const auto leaves = [&](const LinkObject& link) {
+        const std::uint32_t end = inputOf(link) ? inputOf(link) : link.localIndex.get();
+        return std::ranges::any_of(leaving, [&](const Block& block) { return block.has(end); });
+    };
     for (const auto& [index, link] : Links(_links))
-        if (isOfFiles(link) && !isWanted(link)) {
+        if (isOfFiles(link) && !isWanted(link) && !leaves(link)) {
             if (inputOf(link) != 0)
                 tell(_application.nameOf(inputOf(link)) + " loses its source");
             else if (link.service == LinkService::Publisher)
@@ -146,18 +166,14 @@ void Wiring::keepOnly(const std::vector<Wire>& wires) {
             _announce();
             write(index, {});
         }
-    dropUnused();
 }
 
 void Wiring::dropUnused() {
     const auto drop = [&](auto& entries, auto isUsed) {
-        for (auto entry = entries.begin(); entry != entries.end();)
-            if (isUsed(entry->first)) {
-                ++entry;
-            } else {
+        for (const auto& [index, entry] : std::map(entries))
+            if (!isUsed(index)) {
                 _announce();
-                _session.write(management(entry->first), decltype(entry->second){});
-                entry = entries.erase(entry);
+                write(entries, management(index), decltype(entry){});
             }
     };
     drop(_vcrs, [&](std::uint32_t vcr) {
@@ -192,8 +208,7 @@ std::uint32_t Wiring::sessionFor(hse::VcrKind vcrKind) {
     const std::uint32_t index =
         isThere ? present->first : freeEntry(_sessions, hse::CONFIGURED_SESSIONS);
     _announce();
-    _session.write(management(index), wanted);
-    _sessions[index] = wanted;
+    write(_sessions, management(index), wanted);
     return index;
 }
 
@@ -206,8 +221,7 @@ std::uint16_t Wiring::putVcr(hse::SHseVcrEntry entry, std::uint16_t present) {
         return present;
     const std::uint32_t index = isThere ? present : freeEntry(_vcrs, hse::CONFIGURED_VCRS);
     _announce();
-    _session.write(management(index), entry);
-    _vcrs[index] = entry;
+    write(_vcrs, management(index), entry);
     return static_cast<std::uint16_t>(index);
 }
 
@@ -235,8 +249,8 @@ void Wiring::removeAllOf(const Block& block) {
 
 namespace {
 
-LinkObject linkOf(std::uint32_t block, const Note& note) {
-    return {.localIndex = block,
+LinkObject linkOf(std::uint32_t place, const Note& note) {
+    return {.localIndex = place,
             .linkId = static_cast<std::uint16_t>(note.settled >> 16),
             .vcr = static_cast<std::uint16_t>(note.settled),
             .remoteIndex = note.starting,
@@ -252,26 +266,26 @@ Note noteIn(const LinkObject& link) {
             .resting = static_cast<std::uint8_t>(link.reserved)};
 }
 
-auto isNoteOf(std::uint32_t block) {
-    return [block](const LinkObject& link) {
-        return link.service == LinkService::None && link.localIndex == block;
+auto isNoteOf(std::uint32_t place) {
+    return [place](const LinkObject& link) {
+        return link.service == LinkService::None && link.localIndex == place;
     };
 }
 
 } // namespace
 
-Note Wiring::noteOf(std::uint32_t block) const {
-    const auto note = find(isNoteOf(block));
+Note Wiring::noteOf(std::uint32_t place) const {
+    const auto note = find(isNoteOf(place));
     return note == _links.end() ? Note{} : noteIn(note->second);
 }
 
-void Wiring::note(std::uint32_t block, const Note& note) {
-    if (noteOf(block) == note)
+void Wiring::note(std::uint32_t place, const Note& note) {
+    if (noteOf(place) == note)
         return;
-    const auto present = find(isNoteOf(block));
+    const auto present = find(isNoteOf(place));
     const auto index = present == _links.end() ? emptyLink() : std::optional(present->first);
     if (index)
-        write(*index, linkOf(block, note));
+        write(*index, note == Note{} ? LinkObject{} : linkOf(place, note));
 }
 
 } // namespace hsehost

@@ -6,10 +6,9 @@
 // written where the two are equal.
 #pragma once
 
-#include "Application.h"
+#include "Journal.h"
 #include <HseNma/NmibRecords.h>
 
-#include <functional>
 #include <set>
 
 namespace hsehost {
@@ -25,8 +24,8 @@ struct Wire {
 /// OD index of the input that the link feeds, or 0.
 std::uint32_t inputOf(const LinkObject& link);
 
-/// What a download leaves about a block for the next one. It lies in a link object without a
-/// service, which the module keeps and takes for no link.
+/// What a download leaves about a block or a parameter for the next one. It lies in a link object
+/// without a service, which the module keeps and takes for no link.
 struct Note {
     std::uint32_t starting = 0; ///< check sum of the lines with starting values
     std::uint32_t settled = 0;  ///< the same of the others, with what the module made of them
@@ -40,7 +39,8 @@ struct Note {
 class Wiring {
 public:
     /// `announce` is called before each change.
-    Wiring(Session& session, const Application& application, std::function<void()> announce);
+    Wiring(Session& session, const Application& application, Journal& journal,
+           std::function<void()> announce);
 
     /// The source of an input now: the link that ends there, or null.
     const LinkObject* sourceOf(std::uint32_t input) const;
@@ -50,15 +50,19 @@ public:
     std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
     std::size_t linksOf(const Block& block) const;
 
-    /// Removes every other link, and the VCRs and sessions that nothing needs any more.
-    void keepOnly(const std::vector<Wire>& wires);
+    /// Removes every other link but those that end in a leaving block, which needs them for as long
+    /// as it runs.
+    void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
-    /// Removes the links and the note of a block. The module would give them to the next one in its
-    /// slot.
+    /// Removes the links and the notes of a block. The module would give them to the next one in
+    /// its slot.
     void removeAllOf(const Block& block);
+    /// Removes the VCRs and sessions that nothing needs any more.
+    void dropUnused();
 
-    Note noteOf(std::uint32_t block) const;
-    void note(std::uint32_t block, const Note& note);
+    /// By the OD index of the block or the parameter.
+    Note noteOf(std::uint32_t place) const;
+    void note(std::uint32_t place, const Note& note);
 
     /// ms that published values may wait to share a datagram.
     std::uint32_t transmitDelay = 0;
@@ -68,15 +72,19 @@ private:
 
     template <typename Wanted>
     Links::const_iterator find(const Wanted& isWanted) const;
+    template <typename Entries, typename Entry>
+    void store(Entries& entries, const Object& object, const Entry& entry);
+    template <typename Entries, typename Entry>
+    void write(Entries& entries, const Object& object, const Entry& entry);
     void write(std::uint16_t index, const LinkObject& link);
     std::optional<std::uint16_t> emptyLink() const;
     std::uint16_t freeLink() const;
     std::uint32_t sessionFor(hse::VcrKind kind);
     std::uint16_t putVcr(hse::SHseVcrEntry entry, std::uint16_t present);
-    void dropUnused();
 
     Session& _session;
     const Application& _application;
+    Journal& _journal;
     const std::function<void()> _announce;
     Links _links; ///< and notes
     std::map<std::uint32_t, hse::SHseVcrEntry> _vcrs;

@@ -13,6 +13,8 @@
 #include <tools/UsualModule.h>
 #include <tools/Words.h>
 
+#include <iomanip>
+
 using namespace hsehost;
 using tools::ANY;
 using tools::Arguments;
@@ -20,10 +22,6 @@ using tools::Arguments;
 namespace {
 
 // --- finding and showing -------------------------------------------------------------------------
-
-bool isStandby(const Device& device) {
-    return device.identity.redundancyState == hse::D3_SECONDARY;
-}
 
 void print(const Device& device) {
     const hse::SDevAnnunMsgPar& identity = device.identity;
@@ -142,33 +140,46 @@ void show(const Address& module, Arguments) {
     showSchedule(session);
 }
 
+/// Prints them behind the beginning of a line, and goes on in lines of their own.
+void printList(std::string line, const std::vector<std::string>& words) {
+    constexpr std::size_t WIDTH = 80;
+    constexpr char INDENT[] = "      ";
+    bool isFirst = true;
+    for (const std::string& word : words) {
+        if (!isFirst)
+            line += ",";
+        if (!isFirst && line.size() + word.size() + 2 > WIDTH) {
+            std::printf("%s\n", line.c_str());
+            line = INDENT + word;
+        } else {
+            line += (isFirst ? "" : " ") + word;
+        }
+        isFirst = false;
+    }
+    if (!isFirst)
+        std::printf("%s\n", line.c_str());
+}
+
 void listParameter(const std::string& index, const std::string& name,
                    const blocks::Parameter& parameter) {
     const char* use = parameter.role == blocks::Role::Input        ? "input"
                       : parameter.role == blocks::Role::Output     ? "output"
                       : parameter.write == blocks::rules::readOnly ? "read only"
                                                                    : "";
-    std::printf("%3s %-22s %-9s %s\n", index.c_str(), name.c_str(), use, formOf(parameter).c_str());
-}
-
-void listChoices(const std::vector<std::string>& choices) {
-    constexpr std::size_t WIDTH = 100;
-    std::string line;
-    for (const std::string& choice : choices) {
-        if (!line.empty() && line.size() + choice.size() + 3 > WIDTH) {
-            std::printf("%s,\n", line.c_str());
-            line.clear();
-        }
-        line.append(line.empty() ? "      " : ", ").append(choice);
-    }
-    if (!line.empty())
-        std::printf("%s\n", line.c_str());
+    std::ostringstream line;
+    line << std::setw(3) << index << " " << std::left << std::setw(22) << name << " "
+         << std::setw(9) << use << " ";
+    std::vector<std::string> elements;
+    std::istringstream form(formOf(parameter));
+    for (std::string element; std::getline(form >> std::ws, element, ',');)
+        elements.push_back(element);
+    printList(line.str(), elements);
 }
 
 void listParameters(const blocks::BlockType& type) {
     for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index) {
         listParameter(std::to_string(index), parameter->name.text, *parameter);
-        listChoices(choicesOf(type, index));
+        printList("      ", choicesOf(type, index));
     }
     if (type.blockClass == blocks::BlockClass::FlexFB)
         for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
@@ -264,36 +275,40 @@ void changeRoles(const Address& module, Arguments) {
 constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMANDS[] = {
     {"find", "", 0, 0, find, "Lists the modules in the module's network."},
     {"show", "", 0, 0, show,
-     "Shows the module's blocks with their modes and errors, the pair, I/O modules that are "
-     "missing,\n"
-     "links and schedule."},
+     "Shows the module's blocks with their modes and errors, the pair, I/O\n"
+     "modules that are missing, links and schedule."},
     {"download", "FILE", 1, 1, loadStrategy,
-     "Makes the module's blocks, links and schedule those of the file, and changes nothing else;\n"
-     "\"-\" reads the standard input."},
+     "Makes the module's blocks, links and schedule those of the file, and\n"
+     "changes nothing else; \"-\" reads the standard input. After a mistake the\n"
+     "module goes on as before, and the exit code is 1. It is 2 when that is\n"
+     "not so, and the error says what to do."},
     {"read", "NAME...", 1, ANY, readValues, "Prints values."},
     {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
     {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(module); },
-     "Prints the alarms that are active, then alarms and events as they come, and confirms them,\n"
-     "until Ctrl-C. An alarm that no host has confirmed comes within the RES block's "
-     "CONFIRM_TIME,\n"
-     "20 s. A module sends them with FEATURE_SEL = 0x8102 in that block (Reports), for priorities\n"
-     "from 2 on, and without those in the block's ALARM_SUM.DISABLED, where a new block has its\n"
+     "Prints the alarms that are active, then alarms and events as they come,\n"
+     "and confirms them, until Ctrl-C. An alarm that no host has confirmed comes\n"
+     "within the RES block's CONFIRM_TIME, 20 s. A module sends them with\n"
+     "FEATURE_SEL = 0x8102 in that block (Reports), for priorities from 2 on, and\n"
+     "without those in the block's ALARM_SUM.DISABLED, where a new block has its\n"
      "limits."},
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
     {"clear", "", 0, 0, clear,
-     "Takes tag and index from the module; its schedule stops. The blocks stay."},
+     "Takes tag and index from the module; its schedule stops. The blocks stay.\n"
+     "The next file can give it another tag."},
     {"switch-over", "", 0, 0, changeRoles,
-     "Asks the ACTIVE module of a synchronised pair to change roles with its partner."},
+     "Asks the ACTIVE module of a synchronised pair to change roles with its\n"
+     "partner."},
 };
 
 constexpr char NOTES[] = R"(
 A file is a text. Example, for the rack that ./run furnishes:
 
-  device TANK 7            # the module's tag, and its index: 1 to 511, each once in a network
+  device TANK 7            # the module's tag, and its index: 1 to 511, each
+                           # once in a network
   macrocycle 1000          # ms
-  block RACK HC            # a tag and a type; the rack is scanned at each macrocycle's start
-    IO_TYPE_R0 = 8AI 4AO
+  block RACK HC            # a tag and a type; the rack is scanned at each
+    IO_TYPE_R0 = 8AI 4AO   # macrocycle's start
     MODE_BLK.TARGET = Auto
   block LT AI at 0         # runs so many ms into the macrocycle
     XD_SCALE = 20 4 1211 2
@@ -316,14 +331,16 @@ When it has been downloaded:
   LIC.OUT_SCALE.2 = 20
   300 = 10200000
 
-Another module's file takes the published value with "subscribe LIC.IN TANK/LT.OUT stale 3": the
-input turns Bad after 3 executions without a new one. Download the publisher's file first, and the
-subscriber's again when the tool says so.
+Another module's file takes the published value with "subscribe LIC.IN
+TANK/LT.OUT stale 3": the input turns Bad after 3 executions without a new one.
+Download the publisher's file first, and the subscriber's again when the tool
+says so.
 
-NAME is BLOCK.PARAMETER, with .ELEMENT by name or number for a part of it; or the index of an object
-in the management dictionary (600, 350.5) or in that of the blocks (fb:1024), whose VALUE is its
-bytes in hexadecimal. The VALUE of a record is its elements with blanks between them. Modes are
-OOS, IMan, LO, Man, Auto, Cas, RCas and ROut, joined by +. In a bit string, bit n has the value 2^n.
+NAME is BLOCK.PARAMETER, with .ELEMENT by name or number for a part of it; or
+the index of an object in the management dictionary (600, 350.5) or in that of
+the blocks (fb:1024), whose VALUE is its bytes in hexadecimal. The VALUE of a
+record is its elements with blanks between them. Modes are OOS, IMan, LO, Man,
+Auto, Cas, RCas and ROut, joined by +. In a bit string, bit n has the value 2^n.
 Words in brackets behind a number say what it means; "blocks PID" lists them.
 
 )";

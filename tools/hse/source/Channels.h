@@ -1,0 +1,24 @@
+// The rack's modules and points between the blocks that have them and those that are to get them.
+#pragma once
+
+#include "Settings.h"
+
+namespace hsehost {
+
+/// Whether the parameter says which point of the rack, or which loop, is the block's.
+bool isBinding(const Item& item);
+/// Whether it says which modules a rack has.
+bool declaresModules(const Item& item);
+
+/// Has the blocks out of service give up their channels that overlap with a wanted one.
+/// `keeps` tells whether a block keeps the one that it has.
+bool freeChannel(const Site& site, const Application& application, const Block& wanting,
+                 std::uint16_t wanted,
+                 const std::function<bool(const Block& block, std::uint16_t channel)>& keeps);
+
+/// A module that is declared anew takes along the channels of its blocks, and what these had set
+/// there. Lets the journal bring that back behind the module.
+void rememberModules(const Site& site, const Application& application, const Block& declaring,
+                     const Strategy::Block& wanted);
+
+} // namespace hsehost

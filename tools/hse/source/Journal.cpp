@@ -1,0 +1,48 @@
+#include "Journal.h"
+
+#include <memory>
+
+namespace hsehost {
+
+void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value) {
+    try {
+        return session.write(object, value);
+    } catch (const Refusal& refusal) {
+        if (!refusal.is(blocks::WRITE_WRONG_MODE))
+            throw;
+    }
+    const Object target = block.objectOf("MODE_BLK.TARGET");
+    const Buffer mode = session.read(target);
+    session.write(target, blocks::bits8{blocks::OOS});
+    session.write(object, value);
+    session.write(target, mode);
+}
+
+void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
+    const Object object = variable.object;
+    const Buffer before = _session.read(object);
+    const auto left = std::make_shared<Buffer>(); // empty until the module has confirmed the value
+    add([this, block, object, before, left] {
+        const Buffer present = _session.read(object);
+        if (present != before && (left->empty() || present == *left))
+            writeAnyhow(_session, block, object, before);
+    });
+    variable.write(_session, value);
+    *left = _session.read(object);
+}
+
+void Journal::writeTarget(const Block& block, std::uint8_t mode) {
+    write(block, {block.objectOf("MODE_BLK.TARGET"), std::nullopt}, {mode});
+}
+
+bool Journal::takeBack() {
+    for (; !_steps.empty(); _steps.pop_back())
+        try {
+            _steps.back()();
+        } catch (const Refusal&) {
+            _isComplete = false;
+        }
+    return _isComplete;
+}
+
+} // namespace hsehost

@@ -1,0 +1,36 @@
+// The way back from what a download has changed.
+#pragma once
+
+#include "Application.h"
+
+namespace hsehost {
+
+class Journal {
+public:
+    explicit Journal(Session& session) : _session(session) {}
+
+    /// Notes how to take back the change that comes next. That also has to work when the change
+    /// was never made, as an answer can be lost.
+    void add(std::function<void()> takeBack) { _steps.push_back(std::move(takeBack)); }
+    /// Writes a value that a block holds already. Taking it back leaves what another host has
+    /// written since, and lets a block that wants that go out of service for it.
+    void write(const Block& block, const Variable& variable, const Buffer& value);
+    /// The same for the target mode.
+    void writeTarget(const Block& block, std::uint8_t mode);
+
+    /// Takes all changes back, the last one first. Answers whether the module let it. When the
+    /// module falls silent, the next call goes on.
+    bool takeBack();
+    /// There is no way back any more.
+    void forget() { _steps.clear(); }
+
+private:
+    Session& _session;
+    std::vector<std::function<void()>> _steps;
+    bool _isComplete = true;
+};
+
+/// Writes a value, for which the block goes out of service if it has to.
+void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value);
+
+} // namespace hsehost
