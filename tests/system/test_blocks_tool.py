@@ -38,7 +38,7 @@ class BlocksTool(ExampleTest):
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
 
     def test_download_is_stored_when_the_tool_ends_and_replaces_the_one_before(self):
-        self.shell("qkrm-hse download -", "device OLD 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
+        self.shell("qkrm-hse download -", "device TANK 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
         self.shell(LEVEL)
         self.module.power_off()
         self.module.power_on()
@@ -107,6 +107,8 @@ class BlocksTool(ExampleTest):
         example = re.search(r"(?ms)^  device .*?\n\n", help)[0]
         self.shell("qkrm-hse download -", textwrap.dedent(example))
         self.follow(help)
+        for line in (help + self.shell("qkrm-hse blocks; qkrm-hse blocks PID")).splitlines():
+            self.assertLessEqual(len(line), 80, line)
 
     def test_every_type_is_made_executed_and_read_by_name(self):
         types = [line.split()[0] for line in self.shell("qkrm-hse blocks").splitlines()]
@@ -151,8 +153,7 @@ class BlocksTool(ExampleTest):
         }.items():
             self.shell(f"qkrm-hse write '{name}={value}'")
             self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {value}\n")
-        self.shell("qkrm-hse write 350.5=00007D00")
-        self.assertEqual(self.shell("qkrm-hse read 350.5"), "350.5 = 00007D00\n")
+        self.follow(section("docs/hse.md", "Time"))
 
     def test_mistakes_in_a_file_name_their_line_and_change_nothing(self):
         self.shell(LEVEL)
@@ -173,7 +174,7 @@ class BlocksTool(ExampleTest):
             "block C PID\nlink C.OUT C.IN\nlink C.OUT C.IN": "line 4: C.IN has a source already",
             "block C PID\nsubscribe C.IN NONE/A.OUT": "line 3: no module has the tag NONE",
         }.items():
-            self.assertIn(reason, self.refusal("qkrm-hse download -", f"device X 1\n{text}"))
+            self.assertIn(reason, self.refusal("qkrm-hse download -", f"device TANK 7\n{text}"))
         self.assertRegex(self.shell("qkrm-hse show"), "(?s)TANK.*LIC.*schedule 1 runs")
 
     def test_a_refused_value_says_why(self):
@@ -206,7 +207,7 @@ class BlocksTool(ExampleTest):
         )
 
     def test_show_names_a_block_without_a_schedule_and_a_pulled_module(self):
-        self.shell("qkrm-hse download -", "device T 1\nblock C PID\nMODE_BLK.TARGET = Man")
+        self.shell("qkrm-hse download -", "device TANK 7\nblock C PID\nMODE_BLK.TARGET = Man")
         self.assertRegex(self.shell("qkrm-hse show"), r"(?m)^block C .*\n  it has not run yet")
         self.shell(LEVEL)
         self.assertNotIn("missing", self.shell("qkrm-hse show"))
@@ -243,9 +244,11 @@ class BlocksTool(ExampleTest):
         rival = self.second_module()
         field = "device T 1\nblock A PID at 0\npublish A.OUT"
         self.shell("qkrm-hse download -", field)
-        self.shell(f"qkrm-hse --module={rival.address} download -", "device T 2")
+        told = self.try_shell(f"qkrm-hse --module={rival.address} download -", "device T 2")
+        self.assertIn(f"warning: the module at {self.module.address} has the tag T too", told.stderr)
         wait_for(is_marked, "the mark")
         own = "device U 2\nblock C PID at 0\nsubscribe C.IN T/A.OUT"  # its file, not the other's
+        self.shell(f"qkrm-hse --module={rival.address} clear")
         self.shell(f"qkrm-hse --module={rival.address} download -", own)
         rival.power_off()
         self.assertTrue(is_marked())

@@ -8,6 +8,7 @@ import unittest
 
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
+from plant import example
 
 LEVEL = "qkrm-hse download examples/level.blocks"
 # A closed loop never rests: between the converters' steps its valve hunts within so many counts, and
@@ -98,7 +99,8 @@ class Blocks(PairTest):
         self.shell("qkrm-hse switch-over")
         self.synchronised(active=self.second)
         third = self.third_module()
-        self.shell(self.on(third, "download examples/shared-control.blocks"))
+        control = example("shared-control.blocks").replace("CONTROL 2", "CONTROL 3")  # 2 is the pair's
+        self.shell(self.on(third, "download -"), control)
         for level in 20, 80:
             self.shell(f"qkrm-rack set 1 {level}.5%")
             self.expect(self.on(third, "read LIC.IN"), [f"LIC.IN = Good {level}..."])
@@ -109,21 +111,26 @@ class Blocks(PairTest):
         self.shell("qkrm-host download examples/motor.ladder")
         self.join(self.second)
 
-    def test_download_that_failed_before_its_schedule_does_not_keep_the_pair_apart(self):
+    def test_download_that_broke_off_before_its_schedule_does_not_keep_the_pair_apart(self):
         self.start_alone()
-        strategy = "device T 7\nblock RACK HC\n IO_TYPE_R0 = 8AI\nblock LT AI at 0\n L_TYPE = 99"
-        self.assertNotEqual(self.try_shell("qkrm-hse download -", strategy).returncode, 0)
+        self.shell("qkrm-hse download -", "device T 7")
+        self.shell("qkrm-hse write 500=00000000 fb:1100=01000202AC0000")  # no schedule; an HC block
+        self.shell("qkrm-hse write '1740.IO_TYPE_R0=8AI none none none'")
         self.join(self.second)
-        self.assertIn("8AI", self.shell(self.on(self.second, "read RACK.IO_TYPE_R0")))
+        self.assertIn("8AI", self.shell(self.on(self.second, "read 1740.IO_TYPE_R0")))
 
     def test_download_to_the_active_reaches_the_standby_and_is_kept_there(self):
         self.start_pair()
         for download, text in (
-            ("qkrm-hse download -", "device OLD 3\nblock A PID at 0\npublish A.OUT"),
+            ("qkrm-hse download -", "device TANK 3\nblock A PID at 0\npublish A.OUT"),
             (LEVEL, ""),
         ):
             self.shell(download, text)
             shows(self.second, STANDBY, "Synchronizing")
+            self.assertIn("STANDBY lacks something", self.try_shell("qkrm-hse switch-over").stderr)
+            refused = self.try_shell(self.on(self.second, "download -"), text or "device TANK 7")
+            self.assertIn("it is the STANDBY of its pair", refused.stderr)
+            self.assertEqual(refused.stdout, "")
             self.synchronised(active=self.first)
         self.shell("qkrm-hse write LIC.GAIN=1.25")
         self.expect(self.on(self.second, "read LIC.GAIN"), ["LIC.GAIN = 1.25"])

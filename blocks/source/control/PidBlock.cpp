@@ -122,7 +122,7 @@ constexpr Registration kPid{
 
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
 constinit const BlockType kEpidBlock = blockType<Pid>(enhanced(
-    kPid, "EPID", "PID controller with a bumpless start of choice, a bias and tracking options",
+    kPid, "EPID", "PID controller with a choice of its start, a bias and tracking options",
     0x000201E0, kPid.alarmsDisabled));
 
 } // namespace blocks

@@ -101,16 +101,17 @@ void restoreAssignment(const Device& before) {
 }
 
 void tellRivals(const Device& device) {
-    const auto isPartner = [&](const Device& other) {
-        return other.tag() == device.tag() && isStandby(other) != isStandby(device);
-    };
-    for (const Device& other : findDevices(device.address))
-        if (other.address != device.address && !other.tag().empty() && !isPartner(other) &&
-            (other.tag() == device.tag() ||
-             other.identity.deviceIndex == device.identity.deviceIndex))
-            tools::warn("the module at " + bsp::dotted(other.address) + " is " + other.tag() +
-                        ", index " + std::to_string(other.identity.deviceIndex) +
-                        " too: each is to be once in a network");
+    const std::string index = std::to_string(device.identity.deviceIndex);
+    for (const Device& other : findDevices(device.address)) {
+        const bool hasTag = other.tag() == device.tag();
+        const bool isPartner = hasTag && isStandby(other) != isStandby(device);
+        const bool hasIndex = other.identity.deviceIndex == device.identity.deviceIndex;
+        if (other.address != device.address && !isPartner && !other.tag().empty() &&
+            (hasTag || hasIndex))
+            tools::warn("the module at " + bsp::dotted(other.address) + " has the " +
+                        (hasTag ? "tag " + device.tag() : "index " + index) +
+                        " too: give one of them another");
+    }
 }
 
 void switchOver(const Device& device) {

@@ -4,8 +4,7 @@
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
 // 2. Settings, links, modes and tags become the file's. All blocks stand still from the first
-// change
-//    for which one has to go out of service. Up to here the journal takes everything back.
+//    change for which one has to go out of service. Up to here the journal takes everything back.
 // 3. The next schedule runs, and the blocks that it leaves out are deleted.
 // 4. Last are the links from new blocks to old ones, which never see a value that has not been
 //    computed yet.
@@ -37,7 +36,9 @@ constexpr std::size_t FEW_VALUES = 16;
 constexpr int UNFINISHED = 2;
 // How a failure has left the module.
 constexpr char AS_BEFORE[] = "; the module goes on as before";
-constexpr char INCOMPLETE[] = "; the blocks run, but with a part of the file: download it again";
+constexpr char INCOMPLETE[] =
+    "; the blocks run, but neither as before nor as the file says: download "
+    "a right one";
 constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been downloaded";
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
@@ -103,8 +104,9 @@ private:
             writeStatus(DOWNLOAD_ANNOUNCED);
     }
     void endAnnouncement() {
-        if (std::exchange(_isAnnounced, false))
+        if (_isAnnounced)
             writeStatus(0);
+        _isAnnounced = false;
     }
     void writeStatus(blocks::bits16 status) { _session.write(statusObject(), status); }
     Object statusObject() const { return _application.resource().objectOf("RES_STATUS"); }
@@ -524,6 +526,7 @@ void download(const Address& module, const Strategy& strategy) {
     std::vector<Source> sources = findSources(module, strategy);
     Device device;
     std::optional<Download> download;
+    tools::holdSignals();
     try {
         device = assign(module, strategy.tag, strategy.deviceIndex);
         download.emplace(device, strategy, std::move(sources));
@@ -537,10 +540,14 @@ void download(const Address& module, const Strategy& strategy) {
     const bool mayMiss = download->finish();
     const std::vector<Wire> wires = download->wires();
     download.reset();
-    if (mayMiss)
-        tellWhoMisses(device, strategy.deviceIndex, wires);
     const auto end = Clock::now();
-    tellRivals(device);
+    try {
+        if (mayMiss)
+            tellWhoMisses(device, strategy.deviceIndex, wires);
+        tellRivals(device);
+    } catch (const Failure& failure) { // the download itself is done
+        tools::warn("the other modules cannot be asked: " + failure.text);
+    }
     awaitStorage(end);
 }
 

@@ -45,6 +45,11 @@ std::string textOf(const hse::SCommonError& error, const std::string& reason) {
            std::to_string(error.errorCode) + (description.empty() ? "" : ", " + description) + ")";
 }
 
+/// With the system's reason, which may pass: a cable is pulled.
+[[noreturn]] void failOnTheWay(const std::string& what) {
+    throw ModuleFailure(what + ": " + std::strerror(errno));
+}
+
 } // namespace
 
 Refusal::Refusal(const hse::SCommonError& answer)
@@ -69,7 +74,7 @@ Endpoint Endpoint::to(const Address& module, std::uint16_t port, std::uint16_t o
     if (ownPort != 0)
         endpoint._socket.bind({tools::ownAddressToward(module), ownPort});
     if (!endpoint._socket.connect(endpoint._peer))
-        tools::failBy("there is no way to " + bsp::dotted(module));
+        failOnTheWay("there is no way to " + bsp::dotted(module));
     return endpoint;
 }
 
@@ -104,7 +109,7 @@ void Endpoint::send(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes pa
     if (!out.good())
         throw Failure("that is more than a message takes");
     if (sendto(_socket, room.data(), out.written().size(), 0, _peer.generic(), sizeof _peer) < 0)
-        tools::failBy("nothing can be sent to " + bsp::dotted(_peer.address()));
+        failOnTheWay("nothing can be sent to " + bsp::dotted(_peer.address()));
 }
 
 std::optional<Message> Endpoint::receive(Clock::time_point end) {

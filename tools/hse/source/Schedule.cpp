@@ -33,6 +33,7 @@ Schedule::Schedule(Session& session, Wiring& notes)
 void Schedule::activate(std::uint32_t version) {
     if (_running == version)
         return;
+    _running.reset(); // the answer may be lost
     _session.write(management(hse::od::SCHEDULE_ACTIVATION), be32(version));
     _running = version;
 }

@@ -23,7 +23,7 @@ public:
     void stop();
     /// Lets the schedule go on that ran before.
     void resume();
-    bool runs() const { return _running != 0; }
+    bool runs() const { return _running.value_or(0) != 0; }
 
 private:
     void activate(std::uint32_t version);
@@ -32,7 +32,7 @@ private:
     Session& _session;
     Wiring& _notes;
     const hse::ScheduleListCharacteristics _present;
-    std::uint32_t _running; ///< its version; 0 for none
+    std::optional<std::uint32_t> _running; ///< its version; 0 for none
     std::uint32_t _next = 0;
 };
 

@@ -267,7 +267,13 @@ void clear(const Address& module, Arguments) {
 }
 
 void changeRoles(const Address& module, Arguments) {
-    switchOver(identify(module));
+    try {
+        switchOver(identify(module));
+    } catch (Refusal& refusal) {
+        refusal.explain("the STANDBY lacks something yet, or there is none. It has all about a "
+                        "minute after the last change; \"show\" tells the pair's state");
+        throw;
+    }
 }
 
 // --- commands ------------------------------------------------------------------------------------
@@ -289,9 +295,9 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
      "Prints the alarms that are active, then alarms and events as they come,\n"
      "and confirms them, until Ctrl-C. An alarm that no host has confirmed comes\n"
      "within the RES block's CONFIRM_TIME, 20 s. A module sends them with\n"
-     "FEATURE_SEL = 0x8102 in that block (Reports), for priorities from 2 on, and\n"
-     "without those in the block's ALARM_SUM.DISABLED, where a new block has its\n"
-     "limits."},
+     "FEATURE_SEL = 0x8102 in that block (Reports), for priorities from 2 on,\n"
+     "and without those in the block's ALARM_SUM.DISABLED, where a new block has\n"
+     "its limits."},
     {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay.\n"

@@ -1,0 +1,250 @@
+"""An engineer's slips in a block file that he downloads to a running plant, which operators have
+tuned: the plant is as it was afterwards, or as the file says, and the tool tells which.
+
+SLIPS in the environment makes the random test as long as one likes (docs/endurance.md).
+"""
+
+import fcntl
+import os
+import pathlib
+import random
+import re
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+
+from examples import ExampleTest
+from module import wait_for
+from plant import example
+
+HUNT = 10  # converter counts within which the valve of a loop at rest moves
+SPARE = """
+block SPARE PID at 100
+  GAIN = 3
+  SP.VALUE = 10
+  MODE_BLK.TARGET = Auto
+block HAND AO at 120
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 101
+  SP.VALUE = 50
+  MODE_BLK.TARGET = Auto
+link SPARE.OUT HAND.CAS_IN
+"""
+PLANT = re.sub(" *#.*", "", example("level.blocks")) + SPARE
+NO_SPARE = (SPARE, "")
+# What the tool or the module refuses, each with the lines that replace others.
+REFUSED = {
+    "a value out of range": [("RESET = 2.5", "RESET = -5")],
+    "a value of a block that drives the valve": [("CHANNEL = 100", "CHANNEL = 104")],
+    "a mode that does not stand alone": [("Cas+Auto", "Cas")],
+    "the same without the spare blocks": [NO_SPARE, ("Cas+Auto", "Cas")],
+    "another block for the valve": [("LV AO", "LV DO"), ("XD_SCALE = 20 4 1211 2\n  CHANNEL = 100", "CHANNEL = 100")],
+    "modules in the wrong order": [("8AI 4AO", "4AO 8AI")],
+    "a module too few": [("8AI 4AO", "8AI none")],
+    "a new block with a mistake": [("block SPARE", "block NEW AI at 140\n  L_TYPE = 9\nblock SPARE")],
+    "a new block on a channel in use": [("block SPARE", "block NEW AI at 140\n  CHANNEL = 1\nblock SPARE")],
+    "a loop under another tag, with a mistake": [("LIC", "LC"), ("L_TYPE = 2", "L_TYPE = 9")],
+    "another index, with a mistake": [("TANK 7", "TANK 9"), ("L_TYPE = 2", "L_TYPE = 9")],
+    "another module's file": [("TANK 7", "FEED 7")],
+    "no number": [("GAIN = 2", "GAIN = nan")],
+    "a line twice": [("GAIN = 2", "GAIN = 2\n  GAIN = 20")],
+    "a link lost, with a mistake": [("link LT.OUT LIC.IN\n", ""), ("GAIN = 3", "SP_RATE_UP = -1")],
+}
+# What they take, with a word that names the change.
+TAKEN = {
+    "another tag": ([("LIC", "LC")], "LIC is now called LC"),
+    "another index": ([("TANK 7", "TANK 9")], ""),
+    "no spare blocks": ([NO_SPARE], "SPARE is removed"),
+    "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
+    "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
+    "exchanged channels": (
+        [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],
+        "100 becomes 101",
+    ),
+    "another block on a channel": ([("HAND", "HAND2"), ("= 50", "= 40")], "HAND is removed"),
+    "a new line beside a setpoint": ([("SP.VALUE = 60", "SP.VALUE = 60\n  FF_VAL.VALUE = 1")], ""),
+}
+
+
+def edited(changes):
+    text = PLANT
+    for old, new in changes:
+        assert old in text, old
+        text = text.replace(old, new)
+    return text
+
+
+class Slips(ExampleTest):
+    def start_plant(self):
+        self.download(PLANT)
+        self.background("qkrm-rack simulate 100 1")
+        self.shell("qkrm-hse write LIC.SP.VALUE=45 HAND.SP.VALUE=31")  # the file says otherwise
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+        lists = {type: self.shell(f"qkrm-hse blocks {type}") for type in ("HC", "AI", "PID", "AO")}
+        everything = [
+            f"{tag}.{name}"
+            for tag, type in re.findall(r"(?m)^block (\w+) (\w+)", PLANT)
+            for name, use in re.findall(r"(?m)^ *\d+ (\w+) +(read only|output|input|)", lists[type])
+            if not use and not re.search("ALM|EVT|ALARM_SUM|BLOCK|SIMULATE|RCAS|ROUT", name)
+        ]
+        self.names = [name for name in everything if name != "LV.SP"]  # the controller's
+
+    def download(self, text):
+        """Answers exit code, what the tool says, and its last line."""
+        result = self.try_shell("qkrm-hse download -", text)
+        said = result.stdout + result.stderr
+        return result.returncode, said, said.splitlines()[-1]
+
+    def state(self):
+        """All that a host can set, the links, and what runs."""
+        shown = re.sub(r"schedule \d+", "schedule", self.shell("qkrm-hse show"))
+        return shown.splitlines() + self.shell(f"qkrm-hse read {' '.join(self.names)}").splitlines()
+
+    def await_state(self, state):
+        differing = []
+
+        def is_reached():
+            differing[:] = set(state) ^ set(self.state())
+            return not differing
+
+        try:
+            wait_for(is_reached, "the plant's state")
+        except AssertionError:
+            self.assertEqual(differing, [])
+
+    def assert_rest(self, trace):
+        """Whether the two valves have stayed where they were."""
+        text = pathlib.Path(trace.name).read_text()
+        for byte in 0, 2:
+            two = rf"module 0.1 +byte +{byte} <- (\S+)\n.* module 0.1 +byte +{byte + 1} <- (\S+)\n"
+            counts = [int(high + low[2:], 16) for high, low in re.findall(two, text)]
+            self.assertLess(max(counts) - min(counts), HUNT)
+
+    def assert_is_as_it_was(self, text):
+        before = self.state()
+        with tempfile.NamedTemporaryFile() as trace:
+            tracer = self.background("qkrm-rack trace", trace)
+            code, said, last = self.download(text)
+            self.assertEqual(code, 1, said)
+            self.assertRegex(last, "goes on as before|line|the file is for FEED")
+            self.await_state(before)
+            tracer.kill()
+            tracer.wait()
+            self.assert_rest(trace)
+
+    def assert_is_as_the_file_says(self, text, named):
+        code, said, last = self.download(text)
+        self.assertEqual(code, 0, said)
+        self.assertIn(named, said)
+        self.assertIn("the schedule runs", last)
+        shown = self.shell("qkrm-hse show")
+        blocks = re.findall(r"(?m)^block (\w+) +(?:HC|AI|PID|AO) ", shown)
+        self.assertEqual(set(blocks), set(re.findall(r"(?m)^block (\w+)", text)))
+        self.assertEqual(set(re.findall("(?m)^link.*", shown)), set(re.findall("(?m)^link.*", text)))
+        self.assertIn(re.search("macrocycle .*", text)[0], shown)
+        self.assertEqual(self.download(text)[1].count("\n"), 1, "there is nothing left to do")
+
+    def test_the_plant_is_as_it_was_or_as_the_file_says(self):
+        self.start_plant()
+        for _ in range(int(os.environ.get("SLIPS", 3))):
+            self.shell(f"qkrm-hse write LIC.GAIN={random.choice([1.5, 1.7])}")  # the file says 2
+            slip = random.choice([*REFUSED, *TAKEN])
+            with self.subTest(slip=slip):
+                if slip in REFUSED:
+                    self.assert_is_as_it_was(edited(REFUSED[slip]))
+                else:
+                    changes, named = TAKEN[slip]
+                    self.assert_is_as_the_file_says(edited(changes), named)
+                self.assert_is_as_the_file_says(PLANT, "")
+                read = self.shell("qkrm-hse read LIC.SP.VALUE HAND.SP.VALUE").split()
+                isNew = slip in ("no spare blocks", "another block on a channel")
+                kept = ["45", "50" if isNew else "31"]
+                self.assertEqual(read[2::3], kept, "the operators' setpoints stay")
+                self.shell("qkrm-hse write HAND.SP.VALUE=31")
+                self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+
+    def test_a_first_download_with_a_mistake_bars_nothing(self):
+        module_forgotten = ("8AI 4AO", "8AI")
+        for slip in ("RESET = 2.5", "RESET = -5"), ("CHANNEL = 100", "CHANNEL = 104"), module_forgotten:
+            code, said, last = self.download(edited([slip, ("TANK 7", "SLIP 8")]))
+            self.assertEqual(code, 1, said)
+            self.assertIn("goes on as before", last)
+        for _ in range(3):
+            broken = subprocess.Popen("exec qkrm-hse download -", stdin=subprocess.PIPE, **self.options())
+            broken.stdin.write(PLANT)
+            broken.stdin.close()
+            time.sleep(random.random())
+            broken.kill()
+            broken.wait()
+        self.assert_is_as_the_file_says(PLANT, "")
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL HAND.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
+        self.expect("qkrm-rack get 101", ["11.9..."])
+
+    def test_another_tag_is_given_on_purpose(self):
+        self.start_plant()
+        other = edited([("TANK 7", "FEED 3")])
+        self.assert_is_as_it_was(other)
+        self.shell("qkrm-hse clear")
+        self.assert_is_as_the_file_says(other, "")
+        self.assertEqual(self.shell("qkrm-hse read HAND.SP.VALUE"), "HAND.SP.VALUE = 31\n")
+
+    def change_out_of_service(self, **options):
+        """A download under way, up to where all blocks wait."""
+        tool = subprocess.Popen(
+            "exec qkrm-hse download -",
+            stdin=subprocess.PIPE,
+            stderr=subprocess.STDOUT,
+            **options,
+            **self.options(),
+        )
+        self.addCleanup(tool.wait)
+        self.addCleanup(tool.kill)
+        tool.stdin.write(edited([("GAIN = 2", f"CONTROL_OPTS = 1\n  TAG_DESC = {'X' * 32}")]))
+        tool.stdin.close()
+        return tool
+
+    def test_a_module_that_falls_silent_is_not_left_standing(self):
+        self.start_plant()
+        before = self.state()
+        tool = self.change_out_of_service(stdout=subprocess.PIPE)
+        with tool.stdout as lines:
+            next(line for line in lines if "all blocks wait" in line)
+            self.module.process.send_signal(signal.SIGSTOP)
+            next(line for line in lines if "the module is silent" in line)
+            self.module.process.send_signal(signal.SIGCONT)
+            self.assertIn("goes on as before", lines.read().splitlines()[-1])
+        self.assertEqual(tool.wait(), 1)
+        self.await_state(before)
+
+        tool = self.change_out_of_service(stdout=subprocess.PIPE)
+        with tool.stdout as lines:
+            next(line for line in lines if "all blocks wait" in line)
+            self.module.power_off()
+            next(line for line in lines if "the module is silent" in line)
+            tool.send_signal(signal.SIGINT)
+            self.assertIn("may stand still: download", lines.read().splitlines()[-1])
+        self.assertEqual(tool.wait(), 2)
+        self.module.power_on()
+        self.assert_is_as_the_file_says(PLANT, "")
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+
+    def test_an_operators_mode_outlives_the_change_of_a_block(self):
+        """The tool waits in the middle, where its output has no room for another line."""
+        self.download(PLANT)
+        reading, writing = os.pipe()
+        room = fcntl.fcntl(writing, fcntl.F_SETPIPE_SZ, 4096)
+        os.write(writing, b"." * (room - 150))
+        tool = self.change_out_of_service(stdout=writing)
+        os.close(writing)
+        self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", ["... = OOS"])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        with open(reading) as lines:
+            self.assertIn("the schedule runs", lines.read())
+        self.assertEqual(tool.wait(), 0)
+        self.assertEqual(self.shell("qkrm-hse read LIC.MODE_BLK.TARGET"), "LIC.MODE_BLK.TARGET = Man\n")
+
+
+if __name__ == "__main__":
+    unittest.main()
