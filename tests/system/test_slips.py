@@ -6,18 +6,16 @@ SLIPS in the environment makes the random test as long as one likes (docs/endura
 
 import fcntl
 import os
-import pathlib
 import random
 import re
 import signal
 import subprocess
-import tempfile
 import time
 import unittest
 
 from examples import ExampleTest
 from module import wait_for
-from plant import example
+from plant import Trace, example
 
 HUNT = 10  # converter counts within which the valve of a loop at rest moves
 SPARE = """
@@ -55,6 +53,10 @@ REFUSED = {
 # What they take, with a word that names the change.
 TAKEN = {
     "another tag": ([("LIC", "LC")], "LIC is now called LC"),
+    "other tags for a loop": (
+        [("LT", "FT"), ("LIC", "FIC"), ("LV", "FV")],
+        "LT is now called FT\nLIC is now called FIC\nLV is now called FV\n",
+    ),
     "another index": ([("TANK 7", "TANK 9")], ""),
     "no spare blocks": ([NO_SPARE], "SPARE is removed"),
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
@@ -115,24 +117,28 @@ class Slips(ExampleTest):
             self.assertEqual(differing, [])
 
     def assert_rest(self, trace):
-        """Whether the two valves have stayed where they were."""
-        text = pathlib.Path(trace.name).read_text()
-        for byte in 0, 2:
-            two = rf"module 0.1 +byte +{byte} <- (\S+)\n.* module 0.1 +byte +{byte + 1} <- (\S+)\n"
-            counts = [int(high + low[2:], 16) for high, low in re.findall(two, text)]
+        """Each scan writes two bytes for each of the two valves, which have stayed where they were."""
+        scans, last = [], 0.0
+        for write in trace.read():
+            if write.time - last > 0.02:
+                scans.append([])
+            scans[-1].append(write.value)
+            last = write.time
+        whole = [scan for scan in scans if len(scan) == 4]
+        self.assertGreater(len(whole), 5)
+        for high, low in (0, 1), (2, 3):
+            counts = [scan[high] << 8 | scan[low] for scan in whole]
             self.assertLess(max(counts) - min(counts), HUNT)
 
     def assert_is_as_it_was(self, text):
         before = self.state()
-        with tempfile.NamedTemporaryFile() as trace:
-            tracer = self.background("qkrm-rack trace", trace)
-            code, said, last = self.download(text)
-            self.assertEqual(code, 1, said)
-            self.assertRegex(last, "goes on as before|line|the file is for FEED")
-            self.await_state(before)
-            tracer.kill()
-            tracer.wait()
-            self.assert_rest(trace)
+        trace = Trace(self, wait=False)
+        code, said, last = self.download(text)
+        self.assertEqual(code, 1, said)
+        self.assertRegex(last, "goes on as before|line|the file is for FEED")
+        self.await_state(before)
+        trace.stop()
+        self.assert_rest(trace)
 
     def assert_is_as_the_file_says(self, text, named):
         code, said, last = self.download(text)

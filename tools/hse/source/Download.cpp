@@ -199,45 +199,75 @@ private:
             find(i, [&](const Block& block) {
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
             });
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            find(i, [&](const Block& block) { return isRenamed(i, block); });
+        findRenamed();
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
-    /// Whether the module has the block under another tag, with the same lines and links. Its
-    /// values may have changed since.
+    /// Begins with those of which only one can be meant, as they tell which their neighbours are.
+    void findRenamed() {
+        for (bool isSure = true;;) {
+            bool hasFound = false;
+            for (std::size_t i = 0; i < _places.size() && (isSure || !hasFound); ++i) {
+                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
+                const auto candidates = _places[i].block ? 0 : std::ranges::count_if(_others, isIt);
+                if (candidates == 0 || (isSure && candidates > 1))
+                    continue;
+                find(i, isIt);
+                hasFound = true;
+            }
+            if (!isSure && !hasFound)
+                return;
+            isSure = hasFound;
+        }
+    }
+
+    /// Whether a block can be one of the file that has other values by now, and another tag.
+    bool hasLinesOf(std::size_t number, const Block& block) const {
+        const Strategy::Block& wanted = _strategy.blocks[number];
+        return block.type == wanted.type && hadLines(_wiring, wanted, block);
+    }
+
+    /// Whether the module has the block under another tag, with the same lines and links.
     bool isRenamed(std::size_t number, const Block& block) const {
         const std::size_t links = _wiring.linksOf(block);
-        return links != 0 && links == countLinks(number, block) &&
-               hadLines(_wiring, _strategy.blocks[number], block);
+        return links != 0 && hasLinesOf(number, block) && links == countLinks(number, block);
     }
 
     /// How many of the links that the file gives to one of its blocks are there, if it is this one.
+    /// Its neighbours may have other tags too.
     std::size_t countLinks(std::size_t number, const Block& block) const {
-        const auto indexOf = [&](const Strategy::End& end) -> std::uint32_t {
-            const Place& place = _places[end.block];
-            return end.block == number ? block.objectOf(end.item).index
-                   : place.block       ? place.block->objectOf(end.item).index
-                                       : 0;
+        const auto indexesOf = [&](const Strategy::End& end) {
+            std::vector<std::uint32_t> indexes;
+            const std::optional<Block>& known =
+                end.block == number ? std::optional(block) : _places[end.block].block;
+            if (known)
+                indexes.push_back(known->objectOf(end.item).index);
+            else
+                for (const Block& other : _others)
+                    if (hasLinesOf(end.block, other))
+                        indexes.push_back(other.objectOf(end.item).index);
+            return indexes;
         };
-        const auto feeds = [&](LinkService service, const Strategy::End& input) {
-            const LinkObject* const source = _wiring.sourceOf(indexOf(input));
+        const auto feeds = [&](LinkService service, std::uint32_t input) {
+            const LinkObject* const source = _wiring.sourceOf(input);
             return source && source->service == service ? source : nullptr;
         };
         std::size_t count = 0;
         for (const auto& [line, output, input] : _strategy.links)
-            if (output.block == number || input.block == number) {
-                const LinkObject* const source = feeds(LinkService::Local, input);
-                count += source && source->localIndex == indexOf(output);
-            }
+            if (output.block == number || input.block == number)
+                count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
+                    const LinkObject* const source = feeds(LinkService::Local, index);
+                    return source &&
+                           std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
+                });
         for (const auto& [line, output] : _strategy.publications)
             count +=
-                output.block == number && _wiring.carrierOf({.localIndex = indexOf(output),
+                output.block == number && _wiring.carrierOf({.localIndex = indexesOf(output)[0],
                                                              .service = LinkService::Publisher})
                                                   .FdaAddress != 0;
         for (const Strategy::Subscription& subscription : _strategy.subscriptions)
             count += subscription.input.block == number &&
-                     feeds(LinkService::Subscriber, subscription.input);
+                     feeds(LinkService::Subscriber, indexesOf(subscription.input)[0]);
         return count;
     }
 
