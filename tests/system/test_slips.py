@@ -41,6 +41,8 @@ REFUSED = {
     "another block for the valve": [("LV AO", "LV DO"), ("XD_SCALE = 20 4 1211 2\n  CHANNEL = 100", "CHANNEL = 100")],
     "modules in the wrong order": [("8AI 4AO", "4AO 8AI")],
     "a module too few": [("8AI 4AO", "8AI none")],
+    "a module more, with a mistake": [("8AI 4AO", "8AI 4AO 16DI"), ("L_TYPE = 2", "L_TYPE = 9")],
+    "another module for the transmitter": [("8AI 4AO", "8HartIn 4AO")],
     "a new block with a mistake": [("block SPARE", "block NEW AI at 140\n  L_TYPE = 9\nblock SPARE")],
     "a new block on a channel in use": [("block SPARE", "block NEW AI at 140\n  CHANNEL = 1\nblock SPARE")],
     "a loop under another tag, with a mistake": [("LIC", "LC"), ("L_TYPE = 2", "L_TYPE = 9")],
@@ -60,6 +62,7 @@ TAKEN = {
     "another index": ([("TANK 7", "TANK 9")], ""),
     "no spare blocks": ([NO_SPARE], "SPARE is removed"),
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
+    "another start": ([("PID at 20", "PID at 25")], "LIC: at 20 becomes at 25"),
     "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
     "exchanged channels": (
         [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],

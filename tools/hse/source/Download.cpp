@@ -465,19 +465,29 @@ private:
 
     // --- the start -------------------------------------------------------------------------------
 
-    /// Names the blocks that it no longer runs.
     void loadSchedule() {
         std::vector<Start> starts;
         for (std::size_t i = 0; i < _places.size(); ++i) {
-            const Block& block = *_places[i].block;
+            if (!_places[i].isNew)
+                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
             if (const auto offset = _strategy.blocks[i].offset)
-                starts.push_back({*offset * TICKS_PER_MS, block.index});
-            else if (block.isScheduled() && _schedule.runs() &&
-                     !(_session.read<blocks::bits8>(block.objectOf("MODE_BLK.ACTUAL")) &
-                       blocks::OOS))
-                tell(block.tag + " is in no schedule any more and goes out of service");
+                starts.push_back({*offset * TICKS_PER_MS, _places[i].block->index});
         }
         _schedule.load(macrocycle(), starts);
+    }
+
+    /// Names the change of a block's place in the schedule.
+    void tellOfStart(const Block& block, std::optional<std::uint32_t> offset) {
+        const auto before = offsetBefore(_wiring, block);
+        const auto runs = [&] {
+            return block.isScheduled() && _schedule.runs() &&
+                   !(_session.read<blocks::bits8>(block.objectOf("MODE_BLK.ACTUAL")) & blocks::OOS);
+        };
+        if (offset && before && offset != before)
+            tell(block.tag + ": at " + std::to_string(*before) + " becomes at " +
+                 std::to_string(*offset));
+        else if (!offset && runs())
+            tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
     /// False when the module has fallen silent. The next call goes on from there.

@@ -2,13 +2,19 @@
 
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
-#include <rackio/IoTypes.h>
 #include <rackio/ModuleAreas.h>
 
 namespace hsehost {
 namespace {
 
 using namespace blocks::names;
+
+std::string slotOf(const IOChannel& channel) {
+    return "slot " + std::to_string(channel.rack) + "." + std::to_string(channel.slot);
+}
+std::string moduleIn(const IOChannel& channel, std::uint8_t type) {
+    return "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slotOf(channel);
+}
 
 /// A value that a block has refused.
 class Refused {
@@ -86,18 +92,12 @@ private:
         const IOChannel channel(number);
         if (!channel.inRack() || channel.slot >= IO_LOCAL_SLOTS)
             return "the rack has no such slot";
-        const std::string slot =
-            "slot " + std::to_string(channel.rack) + "." + std::to_string(channel.slot);
         const std::uint8_t type = declaredType(channel);
-        if (type == IO_NONE)
-            return "no HC block declares a module in " + slot + "; that comes first";
-        const std::string module = "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slot;
-        const bool drives = _block.type->indexOf(FSAFE_TIME) != 0;
-        if (getInOutType(type) == (drives ? IO_INPUT : IO_OUTPUT))
-            return module + " has only " + (drives ? "inputs" : "outputs");
+        if (const std::string misfit = misfitOf(*_block.type, channel, type); !misfit.empty())
+            return misfit;
         if (const Block* other = otherWith(number))
             return "the channel belongs to " + other->tag;
-        return module + " has no such point for " + _block.type->mnemonic +
+        return moduleIn(channel, type) + " has no such point for " + _block.type->mnemonic +
                " blocks, or another block or the ladder has it";
     }
 
@@ -119,6 +119,16 @@ private:
 };
 
 } // namespace
+
+std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
+                     std::uint8_t moduleType) {
+    if (moduleType == IO_NONE)
+        return "no HC block declares a module in " + slotOf(channel) + "; that comes first";
+    const bool drives = block.indexOf(FSAFE_TIME) != 0;
+    if (getInOutType(moduleType) != (drives ? IO_INPUT : IO_OUTPUT))
+        return {};
+    return moduleIn(channel, moduleType) + " has only " + (drives ? "inputs" : "outputs");
+}
 
 void explain(Refusal& refusal, Session& session, const Variable& variable, const Buffer& value) {
     if (!variable.item || !refusal.is(blocks::WRITE_BAD_INDEX))

@@ -64,7 +64,8 @@ std::uint32_t checkSumOfStarting(const Strategy::Block& block, const Item& item)
     });
 }
 
-/// Where the note about all lines of a block lies: at the counter of its changes.
+/// Where the note about all lines of a block lies: at the counter of its changes. It also tells the
+/// millisecond behind the one in which the block starts.
 std::uint32_t placeOfLines(const Block& block) {
     return block.objectOf("ST_REV").index;
 }
@@ -90,6 +91,11 @@ constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS);
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block) {
     const Note note = notes.noteOf(placeOfLines(block));
     return note == Note{} || note.starting == checkSumOfLines(wanted);
+}
+
+std::optional<std::uint32_t> offsetBefore(const Wiring& notes, const Block& block) {
+    const std::uint32_t next = notes.noteOf(placeOfLines(block)).settled;
+    return next == 0 ? std::nullopt : std::optional(next - 1);
 }
 
 void rest(const Site& site, const Block& block) {
@@ -252,8 +258,9 @@ void Settings::writeModes() {
 }
 
 void Settings::note() {
-    std::map<std::uint32_t, Note> notes{
-        {placeOfLines(_block), {.starting = checkSumOfLines(_wanted)}}};
+    std::map<std::uint32_t, Note> notes{{placeOfLines(_block),
+                                         {.starting = checkSumOfLines(_wanted),
+                                          .settled = _wanted.offset ? *_wanted.offset + 1 : 0}}};
     for (const Setting& setting : _wanted.settings)
         if (groupOf(setting.item) == Group::Starting)
             notes[_block.objectOf(setting.item).index].starting =

@@ -61,5 +61,7 @@ private:
 
 /// Whether the last download gave the block these lines, as far as its notes tell.
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block);
+/// When that had the block start in the macrocycle, in ms. None also where no note tells.
+std::optional<std::uint32_t> offsetBefore(const Wiring& notes, const Block& block);
 
 } // namespace hsehost

@@ -2,8 +2,10 @@
 
 #include "Application.h"
 #include "Devices.h"
+#include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
+#include <blocks/names/Common.h>
 #include <tools/TextFile.h>
 
 #include <iterator>
@@ -63,6 +65,8 @@ private:
     Strategy::End parseEnd(const std::string& name, Role role);
     void checkRoomForVcr() const;
     void checkSchedule() const;
+    std::optional<std::uint8_t> declaredType(const IOChannel& channel) const;
+    void checkChannels() const;
 
     Strategy _strategy;
     std::vector<Strategy::End> _fedInputs;
@@ -220,6 +224,34 @@ void Parser::checkSchedule() const {
     }
 }
 
+/// The module that the file has in the channel's slot, if it says so.
+std::optional<std::uint8_t> Parser::declaredType(const IOChannel& channel) const {
+    const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
+    for (const Strategy::Block& block : _strategy.blocks)
+        for (const auto& [line, item, value] : block.settings) {
+            const std::size_t first = item.element == 0 ? 0 : item.element - 1;
+            if (item.parameter->name.text == rack && channel.slot >= first &&
+                channel.slot < first + value.size())
+                return value[channel.slot - first];
+        }
+    return std::nullopt;
+}
+
+/// Modules in the wrong order would stop the plant before a block refuses its channel.
+void Parser::checkChannels() const {
+    for (const Strategy::Block& block : _strategy.blocks)
+        for (const auto& [line, item, value] : block.settings) {
+            if (item.parameter->name != blocks::names::CHANNEL)
+                continue;
+            const IOChannel channel(answered<be16>(value));
+            const auto type = declaredType(channel);
+            if (type && !isHartType(*type) && answered<be16>(value) != 0)
+                if (const std::string misfit = misfitOf(*block.type, channel, *type);
+                    !misfit.empty())
+                    throw Failure(tools::atLine(line, misfit));
+        }
+}
+
 Strategy Parser::parse(const std::string& text) {
     for (const bool joining : {false, true})
         tools::forEachLine(text, [&](const std::string& line, int number) {
@@ -229,6 +261,7 @@ Strategy Parser::parse(const std::string& text) {
     if (_strategy.tag.empty())
         throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
     checkSchedule();
+    checkChannels();
     return _strategy;
 }
 
