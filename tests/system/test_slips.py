@@ -22,6 +22,7 @@ SPARE = """
 block SPARE PID at 100
   GAIN = 3
   SP.VALUE = 10
+  OUT.VALUE = 10
   MODE_BLK.TARGET = Auto
 block HAND AO at 120
   XD_SCALE = 20 4 1211 2
@@ -62,6 +63,7 @@ TAKEN = {
     "another index": ([("TANK 7", "TANK 9")], ""),
     "no spare blocks": ([NO_SPARE], "SPARE is removed"),
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
+    "a value for others": ([("link SPARE.OUT", "publish SPARE.OUT\nlink SPARE.OUT")], ""),
     "another start": ([("PID at 20", "PID at 25")], "LIC: at 20 becomes at 25"),
     "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
     "exchanged channels": (

@@ -64,6 +64,10 @@ std::uint32_t checkSumOfStarting(const Strategy::Block& block, const Item& item)
     });
 }
 
+/// In the note about a parameter's lines. The module would take one without it for a link of the
+/// parameter that leaves the device, and refuse another.
+constexpr std::uint32_t IS_NO_LINK = 1 << 16;
+
 /// Where the note about all lines of a block lies: at the counter of its changes. It also tells the
 /// millisecond behind the one in which the block starts.
 std::uint32_t placeOfLines(const Block& block) {
@@ -263,8 +267,8 @@ void Settings::note() {
                                           .settled = _wanted.offset ? *_wanted.offset + 1 : 0}}};
     for (const Setting& setting : _wanted.settings)
         if (groupOf(setting.item) == Group::Starting)
-            notes[_block.objectOf(setting.item).index].starting =
-                checkSumOfStarting(_wanted, setting.item);
+            notes[_block.objectOf(setting.item).index] = {
+                .starting = checkSumOfStarting(_wanted, setting.item), .settled = IS_NO_LINK};
     for (std::uint32_t place = _block.index + 1u; _block.has(place); ++place)
         _site.notes.note(place, notes[place]);
     _site.notes.note(_block.index, {.starting = checkSumOfStarting(_wanted),
