@@ -121,8 +121,8 @@ constexpr Registration kPid{
 } // namespace
 
 constinit const BlockType kPidBlock = blockType<Pid>(kPid);
-constinit const BlockType kEpidBlock = blockType<Pid>(enhanced(
-    kPid, "EPID", "PID controller with a choice of its start, a bias and tracking options",
-    0x000201E0, kPid.alarmsDisabled));
+constinit const BlockType kEpidBlock = blockType<Pid>(
+    enhanced(kPid, "EPID", "PID controller with a choice of its start, a bias and tracking options",
+             0x000201E0, kPid.alarmsDisabled));
 
 } // namespace blocks
