@@ -3,6 +3,7 @@
 #include "Alerts.h"
 #include "Application.h"
 #include "Download.h"
+#include "Manual.h"
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <Redund/PairStatus.h>
@@ -140,57 +141,10 @@ void show(const Address& module, Arguments) {
     showSchedule(session);
 }
 
-/// Prints them behind the beginning of a line, and goes on in lines of their own.
-void printList(std::string line, const std::vector<std::string>& words) {
-    constexpr std::size_t WIDTH = 80;
-    constexpr char INDENT[] = "      ";
-    bool isFirst = true;
-    for (const std::string& word : words) {
-        if (!isFirst)
-            line += ",";
-        if (!isFirst && line.size() + word.size() + 2 > WIDTH) {
-            std::printf("%s\n", line.c_str());
-            line = INDENT + word;
-        } else {
-            line += (isFirst ? "" : " ") + word;
-        }
-        isFirst = false;
-    }
-    if (!isFirst)
-        std::printf("%s\n", line.c_str());
-}
-
-void listParameter(const std::string& index, const std::string& name,
-                   const blocks::Parameter& parameter) {
-    const char* use = parameter.role == blocks::Role::Input        ? "input"
-                      : parameter.role == blocks::Role::Output     ? "output"
-                      : parameter.write == blocks::rules::readOnly ? "read only"
-                                                                   : "";
-    std::ostringstream line;
-    line << std::setw(3) << index << " " << std::left << std::setw(22) << name << " "
-         << std::setw(9) << use << " ";
-    std::vector<std::string> elements;
-    std::istringstream form(formOf(parameter));
-    for (std::string element; std::getline(form >> std::ws, element, ',');)
-        elements.push_back(element);
-    printList(line.str(), elements);
-}
-
-void listParameters(const blocks::BlockType& type) {
-    for (std::uint16_t index = 0; const blocks::Parameter* parameter = type.find(index); ++index) {
-        listParameter(std::to_string(index), parameter->name.text, *parameter);
-        printList("      ", choicesOf(type, index));
-    }
-    if (type.blockClass == blocks::BlockClass::FlexFB)
-        for (const blocks::Parameter& kind : blocks::ladderParameterKinds())
-            listParameter("...", kind.name.text + std::string("_1"), kind);
-}
-
 void listBlocks(const Address&, Arguments arguments) {
     if (!arguments.empty())
         return listParameters(parseType(arguments[0]));
-    for (const blocks::BlockType* type : blockTypes())
-        std::printf("%-6s %s\n", type->mnemonic, type->purpose);
+    listTypes();
 }
 
 // --- values --------------------------------------------------------------------------------------

@@ -1,0 +1,32 @@
+// A new block of a type in this program's memory, to ask the type's own code what it begins with
+// and which values it takes.
+#pragma once
+
+#include "Notation.h"
+
+namespace hsehost {
+
+class Sample {
+public:
+    explicit Sample(const blocks::BlockType& type);
+
+    /// The bytes with which the parameter begins.
+    Bytes value(std::uint16_t relativeIndex) const;
+    /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
+    /// OUT_SCALE". Empty where it takes every number, or none.
+    std::string range(std::uint16_t relativeIndex);
+
+private:
+    struct Limits {
+        double low, high;
+        bool operator==(const Limits&) const = default;
+    };
+    std::optional<Limits> findLimits(std::uint16_t relativeIndex);
+    const char* findScale(std::uint16_t relativeIndex, const Limits& limits);
+    bool takes(std::uint16_t relativeIndex, Bytes value);
+
+    Buffer _static, _dynamic;
+    blocks::Block _block;
+};
+
+} // namespace hsehost
