@@ -20,7 +20,7 @@ PLACES = {
     "row<": r"(?s)^.*\n    row<.*?\),\n",
     "&k": r"(?s)^.*\n    &k[^\n]*\n",
     "extern": r"(?s)^.*\nextern[^\n]*\n",
-    "PARAMETER_NAME": r"(?s)^.*\nPARAMETER_NAME[^\n]*\n",
+    "PARAMETER_NAME": r"(?s)^.*\nPARAMETER_NAME.*?;\n",
 }
 
 
