@@ -14,6 +14,7 @@
 
 #include "DiskImage.h"
 #include "DiskWriter.h"
+#include "FailedStarts.h"
 #include <bsp/Clock.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
@@ -255,6 +256,15 @@ bool wasPutAsideOnly() {
     return head && head->putAside[0] != '\0' && exists(directory + "/" + head->putAside);
 }
 
+/// The memory put aside last and the present one change places.
+void takeMemoryBack() {
+    const std::vector<bsp::MemoryAside> aside = bsp::memoriesAside();
+    const auto last = std::ranges::find_if(aside, &bsp::MemoryAside::isReadable);
+    if (last != aside.end())
+        renameat2(AT_FDCWD, (directory + "/" + last->name).c_str(), AT_FDCWD, memoryPath().c_str(),
+                  RENAME_EXCHANGE);
+}
+
 /// Held until the process ends: the descriptor is never closed.
 bool lockDirectory(const std::string& path) {
     static int lock = -1;
@@ -312,6 +322,9 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
     if (const KeptMemoryResult opened = directory == path ? DONE : openStateDirectory(path);
         !opened.ok)
         return opened;
+    const kernel::MemoryToUse wanted = kernel::memoryToUse();
+    if (wanted == kernel::MemoryToUse::PutAside)
+        takeMemoryBack();
     const File file(memoryPath(), O_RDONLY);
     if (!file && errno != ENOENT)
         return refuseFile(memoryPath(), "opened", errno);
@@ -321,7 +334,11 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
     const bool usable = file && headOf(file);
     if (file && errno != 0)
         return refuseFile(memoryPath(), "read", errno);
-    return usable ? mapMemory() : mapNewMemory();
+    const KeptMemoryResult mapped =
+        usable && wanted != kernel::MemoryToUse::New ? mapMemory() : mapNewMemory();
+    if (mapped.ok)
+        kernel::memoryIsInUse();
+    return mapped;
 }
 
 bsp::KeptMemoryResult bsp::putKeptMemoryAside() {

@@ -1,6 +1,7 @@
 #include <bsp/Reset.h>
 
 #include "DiskWriter.h"
+#include "FailedStarts.h"
 #include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
@@ -55,10 +56,11 @@ void bsp::endOnReset() {
     ends = true;
 }
 
-void bsp::resetModule() {
+void bsp::resetModule(ResetCause cause) {
     static std::atomic<bool> resetting{false};
     while (resetting.exchange(true))
         pause(); // another thread is at it
+    kernel::handOnFailedStarts(cause);
     if (ends) {
         say("The module resets.\n");
         finishOutput();
@@ -71,7 +73,7 @@ void bsp::resetModule() {
 
 namespace {
 
-void (*crashTrap)(std::int32_t exception, std::uintptr_t pc);
+bsp::Trap crashTrap;
 
 std::uintptr_t programCounter(const void* context) {
     const auto& machine = static_cast<const ucontext_t*>(context)->uc_mcontext;
@@ -118,8 +120,7 @@ void crash(int signal, siginfo_t* info, void* context) {
         exception = 6;
         break;
     }
-    processor::seize();
-    crashTrap(exception, pc);
+    bsp::enterTrap(exception, pc, "EXCEPTION");
 }
 
 void end(int) {
@@ -131,7 +132,17 @@ void end(int) {
 
 } // namespace
 
-void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t pc)) {
+void bsp::enterTrap(std::int32_t exception, std::uintptr_t pc, const char* what) {
+    static std::atomic<bool> entered{false};
+    if (!crashTrap)
+        return;
+    if (entered.exchange(true)) // its own last words have failed, or another thread says them
+        resetModule(ResetCause::Fault);
+    processor::seize();
+    crashTrap(exception, pc, what);
+}
+
+void bsp::handleHostSignals(Trap trap) {
     struct sigaction action{};
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
@@ -139,10 +150,10 @@ void bsp::handleHostSignals(void (*trap)(std::int32_t exception, std::uintptr_t 
     // A module goes on when nobody reads what it says, or its terminal lets others speak.
     for (const int signal : {SIGPIPE, SIGTTOU})
         std::signal(signal, SIG_IGN);
+    crashTrap = trap;
     if (!trap || !HANDLES_CRASHES)
         return;
     provideSignalStack();
-    crashTrap = trap;
     action = {};
     action.sa_sigaction = crash;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;

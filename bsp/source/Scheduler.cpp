@@ -267,7 +267,7 @@ bool hasProcessor() {
 void breakRule(const char* what, const char* where) {
     char hostName[16] = "";
     pthread_getname_np(pthread_self(), hostName, sizeof hostName);
-    bsp::endForMistake("%s%s, in thread \"%s\"", what, where, self ? self->name : hostName);
+    bsp::breakRule("%s%s, in thread \"%s\"", what, where, self ? self->name : hostName);
 }
 
 void requireProcessor(const char* what) {

@@ -1,5 +1,6 @@
 // Resets, the hardware watchdog and the host's signals.
 
+#include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
@@ -60,17 +61,47 @@ int runResettingModule() {
     return sigismember(&blocked, SIGTERM) || oneCore ? 1 : 0;
 }
 
-TEST(Reset, ProgramStartsAgainWithItsArgumentsAndNothingElse) {
+/// Answers the exit code of this program as a module, which is the first argument's.
+int runAs(std::string_view argument) {
     const pid_t child = fork();
     if (child == 0) {
         if (open("/dev/null", O_RDONLY) >= 0)
-            execl("/proc/self/exe", "module", moduleArgument.data(), nullptr);
+            execl("/proc/self/exe", "module", argument.data(), nullptr);
         _exit(100);
     }
-    int status;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    ASSERT_TRUE(WIFEXITED(status));
-    EXPECT_EQ(WEXITSTATUS(status), 0);
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+TEST(Reset, ProgramStartsAgainWithItsArgumentsAndNothingElse) {
+    EXPECT_EQ(runAs(moduleArgument), 0);
+}
+
+constexpr std::string_view failingArgument = "--failing-module";
+
+/// Its starts lack something twice and then have faults until the memory is suspected; then it is
+/// reset by a request. Answers 0 when each start has been told of those before it.
+int runFailingModule() {
+    using enum bsp::ResetCause;
+    struct Start {
+        std::string_view told; ///< the exponent of its pause, and the suspicion
+        bsp::ResetCause end;
+    };
+    constexpr Start STARTS[] = {{"10", Outside}, {"20", Fault}, {"01", Fault},  {"12", Fault},
+                                {"23", Fault},   {"34", Fault}, {"45", Request}};
+    bsp::setStarting(true);
+    if (!bsp::startedByReset())
+        bsp::resetModule(Outside);
+    const std::string_view told = std::getenv("FAILED_STARTS");
+    for (const Start& start : STARTS)
+        if (start.told == told)
+            bsp::resetModule(start.end);
+    return told == "00" ? 0 : 1;
+}
+
+TEST(Reset, AStartIsToldOfThoseThatFailedBeforeIt) {
+    EXPECT_EQ(runAs(failingArgument), 0);
 }
 
 TEST(ResetDeathTest, EndsATestRecognisably) {
@@ -134,7 +165,7 @@ TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which report crashes
 
-void trap(std::int32_t exception, std::uintptr_t pc) {
+void trap(std::int32_t exception, std::uintptr_t pc, const char*) {
     std::fprintf(stderr, "exception %d%s\n", exception, pc == 0 ? " at 0" : "");
     bsp::resetModule();
 }
@@ -183,7 +214,7 @@ TEST(SignalDeathTest, MemoryThatCannotBeReachedEndsTheProgramInWords) {
             bsp::attachKeptMemory(mkdtemp(directory));
             const int file = open((std::string(directory) + "/nvram").c_str(), O_RDWR);
             std::filesystem::remove_all(directory);
-            bsp::handleHostSignals([](std::int32_t, std::uintptr_t) { ++keptNumber; });
+            bsp::handleHostSignals([](std::int32_t, std::uintptr_t, const char*) { ++keptNumber; });
             if (ftruncate(file, 0) == 0)
                 std::abort(); // whose trap finds the memory gone
         },
@@ -234,6 +265,8 @@ TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {
 int main(int argc, char** argv) {
     if (argc > 1 && argv[1] == moduleArgument)
         return runResettingModule();
+    if (argc > 1 && argv[1] == failingArgument)
+        return runFailingModule();
     testing::InitGoogleTest(&argc, argv);
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     bsp::endOnReset();

@@ -28,6 +28,7 @@
 #include <Snmp/Snmp.h>
 #include <WebMonitor/WebMonitor.h>
 #include <blocks/FBAccess.h>
+#include <bsp/FailedStarts.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/MemoryAside.h>
@@ -43,8 +44,9 @@ namespace {
 /// Why what the battery-backed memory holds cannot be used, or null.
 const char* objectionToKeptMemory() {
     if (bsp::memoryPutAside())
-        return "what was kept is of another program";
-    if (HrdwVerifyNVRamSignature() != NvRamState::Valid || !checkHeapX())
+        return bsp::isWithoutKeptMemory() ? "the module failed again and again with what was kept"
+                                          : "what was kept is of another program";
+    if (HrdwVerifyNVRamSignature() != NvRamState::Valid || !checkHeapX() || !IOSCheckKept())
         return "the kept memory was damaged";
     return blocks::checkBlocks() ? nullptr : "the kept function blocks are of another program";
 }

@@ -7,6 +7,7 @@
 #include <blocks/FBAccess.h>
 #include <bsp/Clock.h>
 #include <bsp/Disk.h>
+#include <bsp/FailedStarts.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
 #include <bsp/KeptMemory.h>
@@ -98,6 +99,8 @@ int main(int count, char** arguments) {
     }
     bsp::decoupleOutput();
     bsp::setStarting(true);
+    bsp::handleHostSignals(nullptr);
+    bsp::pauseBeforeStart();
     const bool pushButtonHeld = takePushButton(count, arguments);
     if (auto error = prepare({arguments + 1, arguments + count}); !error.empty())
         bsp::endForMistake("%s", error.c_str());

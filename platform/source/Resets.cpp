@@ -3,6 +3,7 @@
 #include <Platform/Hardware.h>
 
 #include "CodePosition.h"
+#include <Platform/NvRam.h>
 #include <Platform/Persistency.h>
 #include <Platform/Traceback.h>
 #include <bsp/Guard.h>
@@ -18,18 +19,30 @@ void HrdwRunMonitor() {
     HrdwShutdownNow();
 }
 
-void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
-                          std::uint16_t line) {
+namespace {
+
+[[noreturn]] void fail(std::int32_t code, std::uint32_t pc, const char* file, std::uint16_t line,
+                       bsp::ResetCause cause) {
     HrdwDisableInterrupts(); // nothing else runs in a module that has failed
     LogTracebackEvent(code, pc, HrdwGetThreadID(), file, line);
-    if (bsp::isStarting())
+    const bool mayBeKept =
+        cause == bsp::ResetCause::Fault && HrdwVerifyNVRamSignature() == NvRamState::Valid;
+    if (bsp::isStarting() && !mayBeKept)
         bsp::endForMistake("Fatal error %d at position 0x%08X (%s, line %u)", code, pc,
                            baseName(file), line);
-    savePersistencyNow();
-    bsp::resetModule();
+    if (!bsp::isStarting())
+        savePersistencyNow();
+    bsp::resetModule(cause);
 }
 
-void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc) {
-    HrdwSystemErrorTrace(exception, bsp::programPosition(reinterpret_cast<const void*>(pc)),
-                         "EXCEPTION", 0);
+} // namespace
+
+void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
+                          std::uint16_t line) {
+    fail(code, pc, file, line, bsp::ResetCause::Outside);
+}
+
+void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc, const char* name) {
+    fail(exception, bsp::programPosition(reinterpret_cast<const void*>(pc)), name, 0,
+         bsp::ResetCause::Fault);
 }

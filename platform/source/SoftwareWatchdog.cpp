@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <vector>
 
 namespace {
@@ -46,7 +47,7 @@ void checkWatchedThreads() {
         if (thread.exists && isHung(watched, thread)) {
             LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, watched.number, thread.name, 0);
             savePersistencyNow();
-            bsp::resetModule();
+            bsp::resetModule(bsp::ResetCause::Fault);
         }
     }
 }
@@ -60,17 +61,22 @@ void watchDogTask(std::uintptr_t) {
     }
 }
 
+std::clock_t usedBefore; ///< of the machine's processors, when the kick was overdue
+
 /// Somebody keeps the processor from the thread that kicks, and may still give it back in time.
 void kickOverdue() {
+    usedBefore = std::clock();
     const kernel::ThreadId number = kernel::lastRunningThread();
     if (const bsp::ThreadProgress thread = bsp::threadProgress(number); thread.exists)
         LogTracebackEvent(TRACEBACK_PROCESSOR_KEPT, 0, number, thread.name, 0);
 }
 
+/// A thread that computes for ever is the module's fault; else the machine had no time for it.
 void hardwareWatchdogExpired() {
     LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, kernel::lastRunningThread(), "HW WATCHDOG",
                       0);
-    bsp::resetModule();
+    const bool hasComputed = std::clock() - usedBefore > CLOCKS_PER_SEC;
+    bsp::resetModule(hasComputed ? bsp::ResetCause::Fault : bsp::ResetCause::Outside);
 }
 
 } // namespace

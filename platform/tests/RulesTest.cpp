@@ -11,9 +11,13 @@
 #include <SoftAssertions.h>
 #include <bsp/Clock.h>
 #include <bsp/Guard.h>
+#include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
+#include <bsp/Reset.h>
 
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <thread>
@@ -100,6 +104,23 @@ TEST(RulesDeathTest, ABrokenRuleEndsTheProgramAndIsNamed) {
     };
     for (const auto& [mistake, named] : MISTAKES)
         EXPECT_EXIT(mistake(), testing::ExitedWithCode(EXIT_FAILURE), named);
+}
+
+/// The directory is the same one in the process of the death test.
+TEST(RulesDeathTest, ARunningModuleRecordsABrokenRuleAndResets) {
+    const std::string directory = testing::TempDir() + "qkrm-test-rules";
+    std::filesystem::remove_all(directory);
+    EXPECT_EXIT(
+        {
+            bsp::attachKeptMemory(directory.c_str());
+            bsp::handleHostSignals(HrdwProcessorException);
+            sleepLocked();
+        },
+        testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "Waiting with interrupts disabled");
+    std::ifstream kept(directory + "/nvram", std::ios::binary);
+    const std::string memory(std::istreambuf_iterator<char>(kept), {});
+    EXPECT_NE(memory.find("Waiting with interrupts d"), std::string::npos);
+    std::filesystem::remove_all(directory);
 }
 
 bool higherRan = false;

@@ -1,12 +1,10 @@
 #include "BusRegisters.h"
 
+#include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
-#include <bsp/Output.h>
 #include <bsp/Settings.h>
 #include <rackio/ModuleBus.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <memory>
 #include <string>
 
@@ -31,14 +29,11 @@ void plugIntoRack() {
     std::string error;
     if (auto rack = backplane::Rack::open(rackFile(), error))
         board = backplane::Board::plug(std::move(rack), controller.value(), error);
-    if (!board) {
-        std::fprintf(stderr,
-                     "The module cannot be plugged into its rack: %s.\n"
-                     "Choose another place with --rack= and --controller=.\n",
-                     error.c_str());
-        bsp::finishOutput();
-        std::_Exit(EXIT_FAILURE);
-    }
+    if (!board)
+        bsp::endForMistake(
+            "It cannot be plugged into its rack: %s. Choose another place with --rack= "
+            "and --controller=",
+            error.c_str());
 }
 
 std::string IMBRackPlace() {

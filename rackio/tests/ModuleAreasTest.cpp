@@ -1,5 +1,7 @@
 #include "RackTest.h"
 
+#include <utility>
+
 namespace {
 
 struct ModuleAreasTest : RackTest {
@@ -53,6 +55,25 @@ TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
         EXPECT_EQ(module.error, a.error);
     }
     EXPECT_EQ(declareForLadder(16, 0, IO_8DI), iIOSInvalidType) << "beyond the racks";
+}
+
+TEST_F(ModuleAreasTest, AKeptNumberThatChoosesNoRowIsFound) {
+    declare(IO_LADDER, IO_16DO);
+    declare(IO_BLOCKS, IO_8AI);
+    declareForBlocks(2, 0, IO_8HARTIN);
+    ASSERT_TRUE(IOSCheckKept());
+
+    constexpr std::size_t SLOT = 2 * IO_SLOTS;
+    std::uint8_t* const numbers[] = {
+        &sModuleInfo[0].type,      &sModuleInfo[SLOT].type,         &asConfModule1[0].type,
+        &asConfModule2[SLOT].type, &asConfModule1[SLOT].blocksType, &ucActiveMioArea};
+    for (std::uint8_t* const number : numbers) {
+        const std::uint8_t sound = std::exchange(*number, 39);
+        EXPECT_FALSE(IOSCheckKept()) << number - numbers[0];
+        *number = sound;
+    }
+    std::swap(sModuleInfo[SLOT].area, sModuleInfo[IO_SLOTS + 2].area);
+    EXPECT_FALSE(IOSCheckKept()) << "a HART module has an area that is too small";
 }
 
 TEST_F(ModuleAreasTest, TheBlocksModuleRemainsWhenTheLadderLeavesTheSlot) {

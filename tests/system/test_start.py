@@ -10,6 +10,7 @@ import socket
 import subprocess
 import time
 import unittest
+import unittest.mock
 
 from module import PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
 
@@ -140,6 +141,19 @@ class Start(ModuleTest):
             self.assertRegex(self.module.power_on(), f"cold start.*\n.* {aside.decode()}, ")
             self.module.power_off()
         self.assertNotIn("What was kept", self.module.power_on())
+
+    def test_memory_that_the_module_fails_with_is_put_aside_and_taken_back_if_it_was_not_why(self):
+        self.module.power_on()
+        self.module.power_off()
+        told = {"05": "cold start: the module failed again .*\n.* nvram.1, ", "07": "warm start"}
+        for faults, start in told.items():  # what the last of the resets would hand on
+            with unittest.mock.patch.dict(os.environ, FAILED_STARTS=faults):
+                self.assertRegex(self.module.power_on(), start)
+            self.module.power_off()
+        self.assertEqual(sorted(self.kept_files()), ["nvram", "nvram.1"])
+        self.module.power_on()
+        with self.module.console() as console:
+            self.assertIn("Restarts: 3,", console.command("traceback"))
 
     def test_a_cold_start_that_is_cut_short_anywhere_is_no_factory_start(self):
         self.module.power_on()

@@ -81,9 +81,10 @@ class Updates(ExampleTest):
                 self.fail(f"{here(line)} printed {self.typed.read_text()[before:]}, not {rows}")
 
     def try_new_program(self, module, start):
-        """Answers when the memory for the change is ready."""
+        """Answers when the memory for the change is ready, in which no controller has worked."""
         trial, download, leave = examples("Trying the new program")
         trial = [(line, [row.replace(WARM, start) for row in rows]) for line, rows in trial]
+        download += [("until qkrm-hse read LIC.MODE_BLK.ACTUAL | grep Man; do :; done", ["...Man"])]
         self.type(trial + (download if start == COLD else []) + leave, {"/tmp/plant": module.state})
 
 

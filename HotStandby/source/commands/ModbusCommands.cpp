@@ -111,9 +111,10 @@ Direction serial(FORWARD_RTU_WRITE, modbus::Form::Rtu, sModSCMDQueueTx, sModSAns
 
 // --- traffic and configuration -------------------------------------------------------------------
 
-NV_REDUNDANCY bool ucRedUsingTCP, ucRedUsingSerial;
+// A kept truth is a byte, as a damaged one is no bool.
+NV_REDUNDANCY std::uint8_t ucRedUsingTCP, ucRedUsingSerial;
 NV_REDUNDANCY std::uint8_t ucRedCheckCommSby; ///< 0: the STANDBY expects and answers no polls
-NV_REDUNDANCY bool ucRedAlreadyHadOnApply;
+NV_REDUNDANCY std::uint8_t ucRedAlreadyHadOnApply;
 std::uint8_t ucWriteMbcfOnApply; ///< applies that were asked of a module that was not ACTIVE
 bool ucSlaveSerialBadComm;       ///< the last attempt on the line has received nothing
 bool awaitsTraffic;              ///< none has come since the last apply
@@ -158,7 +159,8 @@ public:
         ucWriteMbcfOnApply += !isActive();
         SwitchOverTimer.start();
         setBadCondition(BAD_MODBUS, true);
-        awaitsTraffic = ucRedAlreadyHadOnApply = true;
+        ucRedAlreadyHadOnApply = true;
+        awaitsTraffic = true;
     }
     /// After an update of the firmware only the block tells that there was a slave.
     PowerUpApply RedIsPowerUpOnApplyNecessary() const override {

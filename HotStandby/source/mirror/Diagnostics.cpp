@@ -15,7 +15,7 @@ namespace redund {
 TransferCounters transferCounters;
 std::uint8_t ucBuildFbOdCnt = 0;
 std::uint16_t uiCntRestore3 = 0, uiCntRestore4 = 0;
-NV_REDUNDANCY bool ucDisableFBP;
+NV_REDUNDANCY std::uint8_t ucDisableFBP;
 bool ucFakeUpdFail = false;
 
 namespace {

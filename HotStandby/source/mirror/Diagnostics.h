@@ -39,7 +39,7 @@ extern std::uint16_t uiCntRestore3; ///< schedules that were received
 extern std::uint16_t uiCntRestore4; ///< and taken into use
 
 /// No transaction begins. Battery-backed.
-extern bool ucDisableFBP;
+extern std::uint8_t ucDisableFBP;
 /// The next update of the stack's databases is not taken, and clears this.
 extern bool ucFakeUpdFail;
 

@@ -43,12 +43,15 @@ private:
 /// Restarts the module for its boot monitor. The module has none of its own to run, so the firmware
 /// starts again.
 [[noreturn]] void HrdwRunMonitor();
-/// The fatal trap: records a traceback event and resets the module, or ends its start.
+/// The fatal trap: records a traceback event and resets the module. What the machine lacks ends a
+/// start that is no reset's.
 [[noreturn]] void HrdwSystemErrorTrace(std::int32_t code, std::uint32_t pc, const char* file,
                                        std::uint16_t line);
 #define FATAL(code) HrdwSystemErrorTrace((code), GetCurPC(), __FILE__, __LINE__)
-/// The fatal trap for a processor exception, 0 to 6, at the given code address.
-[[noreturn]] void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc);
+/// The fatal trap for a processor exception, 0 to 6, at the given code address. The event gets the
+/// name. In a warm start it resets too: the fault may lie in what is kept.
+[[noreturn]] void HrdwProcessorException(std::int32_t exception, std::uintptr_t pc,
+                                         const char* name);
 
 // --- wake-up events ------------------------------------------------------------------------------
 

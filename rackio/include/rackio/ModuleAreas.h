@@ -49,6 +49,9 @@ IOClients usersOf(const ConfModule& module);
 
 // --- start-up ------------------------------------------------------------------------------------
 
+/// Whether all that is kept names types and areas that there are; asked at a warm start, which is a
+/// cold one if not.
+bool IOSCheckKept();
 /// A cold start frees every slot.
 void IOSInitPointerMioAreas(StartKind start);
 

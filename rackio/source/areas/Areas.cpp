@@ -18,6 +18,11 @@ namespace {
 /// it cannot exchange the areas twice.
 NV_MIRRORED std::uint8_t ucNextMioArea;
 
+/// Whether a module of the type has its image there.
+bool fitsType(BlocksRef area, std::uint8_t type) {
+    return isHartType(type) ? area.hartNumber().has_value() : area.bytes() != nullptr;
+}
+
 /// Frees every slot.
 void IOSInitMIOArea(MioArea area) {
     for (ConfModule& module : IOSgetMIOArea(area)) {
@@ -39,6 +44,24 @@ void makeBackupTheNext() {
 }
 
 // --- areas ---------------------------------------------------------------------------------------
+
+bool IOSCheckKept() {
+    const auto isArea = [](std::uint8_t number) { return number == 1 || number == 2; };
+    // What a kill in the middle of a registration leaves is sound: a client without its area.
+    const auto isSound = [](const ConfModule& module) {
+        return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
+               module.clients <= IO_BOTH &&
+               (!module.blocks || fitsType(module.blocks, module.blocksType));
+    };
+    const auto isDeclared = [](const ModuleInfo& module) {
+        return module.type < IO_TYPES &&
+               (!isModule(module.type) || fitsType(module.area, module.type));
+    };
+    return isArea(ucActiveMioArea) && isArea(ucNextMioArea) &&
+           std::ranges::all_of(asConfModule1, isSound) &&
+           std::ranges::all_of(asConfModule2, isSound) &&
+           std::ranges::all_of(sModuleInfo, isDeclared);
+}
 
 void IOSInitPointerMioAreas(StartKind start) {
     if (start == StartKind::Cold) {
@@ -135,10 +158,9 @@ void IOSSwapMIOArea() {
 
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
     const auto isSound = [](const ConfModule& module) {
-        const bool hasArea = isHartType(module.blocksType) ? module.blocks.hartNumber().has_value()
-                                                           : module.blocks.bytes() != nullptr;
         return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
-               module.clients <= IO_BOTH && (hasArea || !(module.clients & IO_BLOCKS));
+               module.clients <= IO_BOTH &&
+               (fitsType(module.blocks, module.blocksType) || !(module.clients & IO_BLOCKS));
     };
     if ((active != 1 && active != 2) || !std::ranges::all_of(first, isSound) ||
         !std::ranges::all_of(second, isSound))

@@ -1,5 +1,6 @@
 #include "Handlers.h"
 #include "areas/Slot.h"
+#include <bsp/KeptMemory.h>
 #include <rackio/Debug.h>
 #include <rackio/RemoteIo.h>
 
@@ -51,7 +52,10 @@ void join(ConfModule& module, std::uint8_t rack, std::uint8_t slot, std::uint8_t
     if (client == IO_BLOCKS) {
         module.blocksType = type;
         module.blocks = takeBlocksArea(rack, slot, type);
-        sModuleInfo[rack * IO_SLOTS + slot].area = module.blocks;
+        ModuleInfo& declared = sModuleInfo[rack * IO_SLOTS + slot];
+        declared.type = IO_NONE; // the old one does not get an area that may be too small for it
+        bsp::orderStores();
+        declared.area = module.blocks;
     } else {
         constexpr std::uint32_t STATUS_RECORDS = REMOTE_GROUP_OFFSET * sizeof(SPoint);
         module.ladder = record;
