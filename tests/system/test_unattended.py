@@ -34,6 +34,8 @@ def take_port(address, longest=5):
     def thief():
         end = time.monotonic() + 10
         with socket.socket(type=kind) as taken:
+            if kind == socket.SOCK_STREAM:  # connections of the module still end there
+                taken.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
             while time.monotonic() < end:
                 with contextlib.suppress(OSError):
                     taken.bind((address, port))
