@@ -37,6 +37,9 @@ class BlocksTool(ExampleTest):
         self.await_steady("qkrm-rack get 1", 8, 0.05)
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Auto"])
 
+    def test_guide_beyond_single_loops(self):
+        self.follow(section("docs/blocks.md", "Split range, ratio, override, feed-forward"))
+
     def test_download_is_stored_when_the_tool_ends_and_replaces_the_one_before(self):
         self.shell("qkrm-hse download -", "device TANK 3\nblock A PID at 0\nblock B PID\nlink A.OUT B.IN")
         self.shell(LEVEL)
@@ -107,7 +110,9 @@ class BlocksTool(ExampleTest):
         example = re.search(r"(?ms)^  device .*?\n\n", help)[0]
         self.shell("qkrm-hse download -", textwrap.dedent(example))
         self.follow(help)
-        for line in (help + self.shell("qkrm-hse blocks; qkrm-hse blocks PID")).splitlines():
+        types = re.findall(r"(?m)^\w+", self.shell("qkrm-hse blocks"))
+        listed = self.shell("qkrm-hse blocks; qkrm-hse blocks " + "; qkrm-hse blocks ".join(types))
+        for line in (help + listed).splitlines():
             self.assertLessEqual(len(line), 80, line)
 
     def test_every_type_is_made_executed_and_read_by_name(self):
@@ -141,7 +146,7 @@ class BlocksTool(ExampleTest):
         for name, value in {
             "C.GAIN": "-0.125",
             "C.HI_LIM": "inf",
-            "C.OUT_SCALE": "250 -50 1001 -1",
+            "C.OUT_SCALE": "250 -50 1001(degC) -1",
             "C.TAG_DESC": '"a \\"level\\""',
             "C.MODE_BLK.NORMAL": "Cas+Auto",
             "C.IN": "Uncertain(0x44) 3.5",

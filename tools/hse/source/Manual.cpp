@@ -1,10 +1,14 @@
 #include "Manual.h"
 
 #include "Meanings.h"
+#include "Notation.h"
 #include "Sample.h"
+#include "Units.h"
 #include <blocks/LadderBlock.h>
 #include <blocks/Write.h>
+#include <tools/Words.h>
 
+#include <array>
 #include <iomanip>
 #include <iostream>
 #include <sstream>
@@ -55,15 +59,25 @@ void listParameter(const std::string& index, const std::string& name, const Para
     printList(line.str(), elements);
 }
 
-/// What a person would write there: the range, and the value of a new block.
-std::string factsOf(Sample& sample, const Parameter& parameter, std::uint16_t relativeIndex) {
-    const bool isAsked = parameter.type->code == blocks::ObjectCode::Simple ||
-                         parameter.type == &blocks::TypeOf<blocks::Scale>::value;
-    if (!isAsked || parameter.write == blocks::rules::readOnly)
+/// Which values a person may write, and that of a new block. Where the values have words, those
+/// tell.
+std::string factsOf(Sample& sample, const blocks::BlockType& type, std::uint16_t relativeIndex) {
+    constexpr std::size_t LONGEST = 40;
+    const Parameter& parameter = *type.find(relativeIndex);
+    const bool isRecord = parameter.type->code == blocks::ObjectCode::Record;
+    if (parameter.write == blocks::rules::readOnly ||
+        (isRecord && parameter.type != &blocks::TypeOf<blocks::Scale>::value))
         return "";
-    const std::string range = sample.range(relativeIndex);
+    const std::string range =
+        choicesOf(type, relativeIndex).empty() ? sample.range(relativeIndex) : "";
     const std::string value = textOf({&parameter, relativeIndex}, sample.value(relativeIndex));
-    return (range.empty() ? "" : " " + range) + (value.empty() ? "" : ", at first " + value);
+    return (range.empty() ? "" : " " + range) +
+           (value.size() > LONGEST ? "" : ", at first " + value);
+}
+
+void printIndented(const std::vector<std::string_view>& lines) {
+    for (const std::string_view line : lines)
+        std::cout << INDENT << line << '\n';
 }
 
 } // namespace
@@ -73,21 +87,32 @@ void listTypes() {
         std::cout << std::left << std::setw(6) << type->mnemonic << " " << type->purpose << '\n';
 }
 
+void listUnits() {
+    tools::forEachWord(UNITS, [](std::uint64_t number, const std::string& unit) {
+        std::cout << number << " " << unit << '\n';
+    });
+}
+
 void listParameters(const blocks::BlockType& type) {
+    std::cout << type.mnemonic << ": " << type.purpose << '\n';
+    printIndented(needsOf(type));
     Sample sample(type);
-    std::vector<std::string_view> last;
+    std::array<std::vector<std::string_view>, 2> last; // priorities and limits take turns
     for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index) {
         listParameter(std::to_string(index), parameter->name.text, *parameter,
-                      factsOf(sample, *parameter, index));
+                      factsOf(sample, type, index));
         const std::vector<std::string_view> meanings = meaningsIn(type, parameter->name);
-        if (meanings != std::exchange(last, meanings)) // several in a row share them
-            for (const std::string_view line : meanings)
-                std::cout << INDENT << line << '\n';
+        if (std::ranges::count(last, meanings) == 0) {
+            printIndented(meanings);
+            last = {last[1], meanings};
+        }
         printList(INDENT, choicesOf(type, index));
     }
     if (type.blockClass == blocks::BlockClass::FlexFB)
-        for (const Parameter& kind : blocks::ladderParameterKinds())
+        for (const Parameter& kind : blocks::ladderParameterKinds()) {
             listParameter("...", kind.name.text + std::string("_1"), kind);
+            printIndented({meaningOf(kind.name)});
+        }
 }
 
 } // namespace hsehost

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 namespace hsehost {
 
@@ -25,13 +26,13 @@ namespace {
 constexpr std::size_t NUMBERS = 0x2000; ///< of parameter names
 
 template <std::uint16_t Number>
-constexpr std::string_view meaningOf() {
+constexpr std::string_view generalMeaning() {
     if constexpr (requires { Meaning<Number>::text; })
         return Meaning<Number>::text;
     return {};
 }
 constexpr auto GENERAL = []<std::size_t... Number>(std::index_sequence<Number...>) {
-    return std::array{meaningOf<Number>()...};
+    return std::array{generalMeaning<Number>()...};
 }(std::make_index_sequence<NUMBERS>{});
 
 // --- meanings in one type or several -------------------------------------------------------------
@@ -41,13 +42,10 @@ struct InTypes {
     blocks::ParameterName name;
     std::string_view text;
 
-    constexpr bool concerns(std::string_view type, blocks::ParameterName parameter) const {
-        const std::size_t at = types.find(type);
-        const auto ends = [&](std::size_t place) {
-            return place == types.size() || types[place] == ' ';
-        };
-        return name == parameter && at != types.npos && (at == 0 || ends(at - 1)) &&
-               ends(at + type.size());
+    bool concerns(std::string_view type, blocks::ParameterName parameter) const {
+        return name == parameter &&
+               std::ranges::any_of(std::views::split(types, ' '),
+                                   [&](const auto& one) { return std::ranges::equal(one, type); });
     }
 };
 template <std::size_t Count>
@@ -100,16 +98,16 @@ constexpr InTypes OWN[] = {
      "proportional gain, from % of PV_SCALE to % of OUT_SCALE; 0: no control"},
     {"PID APID EPID STEP", BAL_TIME, "kept for hosts; the block does not use it"},
     {"PID APID EPID STEP", SP_RATE_DN,
-     "units per s by which the setpoint may fall in Auto; +INF or 0 at once"},
+     "units per s by which the setpoint may fall in Auto; inf or 0 at once"},
     {"PID APID EPID STEP", SP_RATE_UP,
-     "units per s by which the setpoint may rise in Auto; +INF or 0 at once"},
+     "units per s by which the setpoint may rise in Auto; inf or 0 at once"},
     {"PID APID EPID", OUT_HI_LIM,
      "highest output, in Man too without the option no-out-limits-in-man"},
     {"PID APID EPID", OUT_LO_LIM,
      "lowest output, in Man too without the option no-out-limits-in-man"},
     {"EPID APID", BIAS, "added to the output, in its unit"},
-    {"APID", CURVE_X, "the gain's curve: what it follows, rising; +INF ends the list"},
-    {"APID", CURVE_Y, "the gain's curve: factor of the gain for each of CURVE_X; +INF ends it"},
+    {"APID", CURVE_X, "the gain's curve: what it follows, rising; inf ends the list"},
+    {"APID", CURVE_Y, "the gain's curve: factor of the gain for each of CURVE_X; inf ends it"},
     {"STEP", PV, "the measured value: IN, filtered"},
     {"STEP", IN, "the measured value; while it is bad, the block is in Man"},
     {"STEP", OUT_D, "what the valve does: 0 stops, 1 lowers, 2 raises; in Man a write jogs it"},
@@ -205,7 +203,7 @@ constexpr InTypes OWN[] = {
     {"SCHAR ECHAR", OUT_1, "the curve's value for IN_1; beyond the ends it stays"},
     {"SCHAR ECHAR", OUT_2, "the curve's value for IN_2; beyond the ends it stays"},
     {"SCHAR ECHAR", CURVE_X,
-     "inputs, each above the one before; +INF ends the list; without any, OOS"},
+     "inputs, each above the one before; inf ends the list; without any, OOS"},
     {"SCHAR ECHAR", CURVE_Y, "the output for each of CURVE_X; always rising or falling for SWAP_2"},
     {"SISEL", IN_1, "the inputs to choose from"},
     {"SISEL", IN_2, "the inputs to choose from"},
@@ -232,10 +230,10 @@ constexpr InTypes OWN[] = {
      "alarms that are watched at all, as a sum: 8 HI_HI, 4 HI, 2 LO, 1 LO_LO"},
     {"SAALM EAALM", OUT_ALM, "1 while one of the alarms is active"},
     {"SAALM", PRE_OUT_ALM, "OUT_ALM as it is computed, in Man too"},
-    {"SAALM EAALM", HI_HI_LIM, "value above which the alarm comes, without PSP; +INF never"},
-    {"SAALM EAALM", HI_LIM, "value above which the alarm comes, without PSP; +INF never"},
-    {"SAALM EAALM", LO_LIM, "value below which the alarm comes, without PSP; -INF never"},
-    {"SAALM EAALM", LO_LO_LIM, "value below which the alarm comes, without PSP; -INF never"},
+    {"SAALM EAALM", HI_HI_LIM, "value above which the alarm comes, without PSP; inf never"},
+    {"SAALM EAALM", HI_LIM, "value above which the alarm comes, without PSP; inf never"},
+    {"SAALM EAALM", LO_LIM, "value below which the alarm comes, without PSP; -inf never"},
+    {"SAALM EAALM", LO_LO_LIM, "value below which the alarm comes, without PSP; -inf never"},
     {"EAALM", OUT_D, "1 while IN is bad"},
     {"EAI EAALM", PRE_OUT_ALM, "OUT_ALM before it is inverted, computed in Man too"},
     {"ESPG SSPG", OUT, "the program's setpoint, or in Man what an operator writes"},
@@ -247,8 +245,8 @@ constexpr InTypes OWN[] = {
     {"ESPG SSPG", BAL_TIME, "s over which OUT comes back to the program after Man or IMan"},
     {"ESPG SSPG", DV_HI_ALM, "BKCAL_IN is too far above OUT: the program waits"},
     {"ESPG SSPG", DV_LO_ALM, "BKCAL_IN is too far below OUT: the program waits"},
-    {"ESPG SSPG", DV_HI_LIM, "how far BKCAL_IN may be above OUT, or the program waits; +INF: any"},
-    {"ESPG SSPG", DV_LO_LIM, "how far BKCAL_IN may be below OUT, or it waits; negative; -INF: any"},
+    {"ESPG SSPG", DV_HI_LIM, "how far BKCAL_IN may be above OUT, or the program waits; inf: any"},
+    {"ESPG SSPG", DV_LO_LIM, "how far BKCAL_IN may be below OUT, or it waits; negative; -inf: any"},
     {"ESPG", OUT_1, "STEP_POSN as an analog value, for blocks that need one"},
     {"STIME", PV_D, "the inputs, combined"},
     {"STIME", OUT_D, "PV_D as the timer makes it, or in Man what an operator writes"},
@@ -427,8 +425,7 @@ constexpr InTypes OWN[] = {
 };
 static_assert(fit(OWN));
 
-/// They follow it. Those of BLOCK, the first row of a type, say what a new block needs before it
-/// does its work, besides its target mode and its place in the schedule.
+/// They follow it. Those of BLOCK say what a new block needs before it does its work.
 constexpr InTypes REMARKS[] = {
     {"AO DO", BLOCK, "needs CHANNEL, a link to CAS_IN (DO: CAS_IN_D) and TARGET Cas+Auto"},
     {"AI EAI", BLOCK, "needs CHANNEL, XD_SCALE and L_TYPE, and an HC block that has the module"},
@@ -482,16 +479,31 @@ constexpr InTypes REMARKS[] = {
 };
 static_assert(fit(REMARKS));
 
+std::vector<std::string_view> remarksOn(const blocks::BlockType& type, blocks::ParameterName name) {
+    std::vector<std::string_view> lines;
+    for (const InTypes& remark : REMARKS)
+        if (remark.concerns(type.mnemonic, name))
+            lines.push_back(remark.text);
+    return lines;
+}
+
 } // namespace
+
+std::string_view meaningOf(blocks::ParameterName name) {
+    return GENERAL.at(name.number);
+}
+
+std::vector<std::string_view> needsOf(const blocks::BlockType& type) {
+    return remarksOn(type, BLOCK);
+}
 
 std::vector<std::string_view> meaningsIn(const blocks::BlockType& type,
                                          blocks::ParameterName name) {
-    const auto concerns = [&](const InTypes& row) { return row.concerns(type.mnemonic, name); };
-    const auto* own = std::ranges::find_if(OWN, concerns);
-    std::vector<std::string_view> lines{own == std::end(OWN) ? GENERAL.at(name.number) : own->text};
-    for (const InTypes& remark : REMARKS)
-        if (concerns(remark))
-            lines.push_back(remark.text);
+    const auto* own = std::ranges::find_if(
+        OWN, [&](const InTypes& row) { return row.concerns(type.mnemonic, name); });
+    std::vector<std::string_view> lines{own == std::end(OWN) ? meaningOf(name) : own->text};
+    if (name != BLOCK)
+        std::ranges::copy(remarksOn(type, name), std::back_inserter(lines));
     return lines;
 }
 

@@ -1,5 +1,7 @@
 #include "Notation.h"
 
+#include "Sample.h"
+#include "Units.h"
 #include <blocks/LadderBlock.h>
 #include <blocks/Write.h>
 #include <blocks/names/Logic.h>
@@ -125,6 +127,7 @@ const char* wordsOfElement(const Parameter& parameter, std::size_t number) {
         {"ALARM_STATE", wordsOf<AlarmState>},
         {"UPDATE_STATE", wordsOf<UpdateState>},
         {"ENABLE", wordsOf<SimulationSwitch>},
+        {"UNITS_INDEX", UNITS},
     };
     if (parameter.type->index == INDEX_OF<AlarmSummary>)
         return wordsFor(parameter);
@@ -384,25 +387,6 @@ Item findParameter(const BlockType& type, std::string_view name) {
                   std::string(name) + "; \"qkrm-hse blocks " + type.mnemonic + "\" lists them");
 }
 
-/// Blocks drop the option bits that they have no use for. Which ones is known to the rule for
-/// writes alone, so it is given all bits, for a block that is out of service.
-std::uint16_t keptBits(const BlockType& type, const Parameter& parameter, std::uint16_t index) {
-    const bits16 all = 0xFFFF;
-    const bool isSummary = parameter.type->index == INDEX_OF<AlarmSummary>;
-    if (parameter.write == rules::readOnly || (!isSummary && parameter.type->size != sizeof all))
-        return all;
-    Buffer statics(type.staticSize), dynamics(type.dynamicSize);
-    auto& staticArea = reinterpret_cast<BlockStatic&>(*statics.data());
-    staticArea.mode.target = staticArea.mode.actual = OOS;
-    const Block block{type, 0, staticArea, reinterpret_cast<BlockDynamic&>(*dynamics.data())};
-    const auto disabled = static_cast<std::uint8_t>(parameter.type->elements.size());
-    BlockWrite write{block, parameter, index, isSummary ? disabled : std::uint8_t{SUB_WHOLE},
-                     bytesOf(all)};
-    if (parameter.write(write) != WRITE_DONE)
-        return all;
-    return isSummary ? write.target<AlarmSummary>().disabled : write.target<bits16>();
-}
-
 } // namespace
 
 std::vector<const BlockType*> blockTypes() {
@@ -500,7 +484,7 @@ std::vector<std::string> choicesOf(const BlockType& type, std::uint16_t relative
     const char* words = wordsFor(parameter);
     const Form form = fieldsOf({&parameter, 0})[0].form;
     const bool areBits = words && form == Form::Bits;
-    const std::uint16_t kept = areBits ? keptBits(type, parameter, relativeIndex) : 0;
+    const std::uint16_t kept = areBits ? Sample(type).keptBits(relativeIndex) : 0;
     std::vector<std::string> choices;
     forEachWord(words, [&](std::uint64_t value, const std::string& word) {
         if (!areBits || (value & kept) != 0)

@@ -137,7 +137,7 @@ std::string Sample::range(std::uint16_t relativeIndex) {
     if (!limits)
         return "";
     if (const char* scale = findScale(relativeIndex, *limits))
-        return std::string("within ") + scale;
+        return std::string("as ") + scale + " allows";
     const bool hasLow = limits->low > order->number(order->least);
     const bool hasHigh = limits->high < order->number(order->greatest);
     std::ostringstream text;
@@ -149,6 +149,21 @@ std::string Sample::range(std::uint16_t relativeIndex) {
     else if (hasLow)
         text << "from " << limits->low;
     return text.str();
+}
+
+std::uint16_t Sample::keptBits(std::uint16_t relativeIndex) {
+    const bits16 all = 0xFFFF;
+    const Parameter& parameter = *_block.type.find(relativeIndex);
+    const DataType& type = *parameter.type;
+    const bool isSummary = &type == &TypeOf<AlarmSummary>::value;
+    if (parameter.write == rules::readOnly || (!isSummary && type.size != sizeof all))
+        return all;
+    const auto disabled = static_cast<std::uint8_t>(type.elements.size());
+    BlockWrite write{_block, parameter, relativeIndex,
+                     isSummary ? disabled : std::uint8_t{SUB_WHOLE}, bytesOf(all)};
+    if (parameter.write(write) != WRITE_DONE)
+        return all;
+    return isSummary ? write.target<AlarmSummary>().disabled : write.target<bits16>();
 }
 
 } // namespace hsehost

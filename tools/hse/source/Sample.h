@@ -2,7 +2,11 @@
 // and which values it takes.
 #pragma once
 
-#include "Notation.h"
+#include "Requests.h"
+#include <blocks/BlockType.h>
+
+#include <optional>
+#include <string>
 
 namespace hsehost {
 
@@ -12,9 +16,11 @@ public:
 
     /// The bytes with which the parameter begins.
     Bytes value(std::uint16_t relativeIndex) const;
-    /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
-    /// OUT_SCALE". Empty where it takes every number, or none.
+    /// What a host may write to a parameter that is one number, such as "0 to 100" or "as OUT_SCALE
+    /// allows". Empty where it takes every number, or none.
     std::string range(std::uint16_t relativeIndex);
+    /// The bits that the block keeps: it drops the options that it has no use for.
+    std::uint16_t keptBits(std::uint16_t relativeIndex);
 
 private:
     struct Limits {

@@ -252,7 +252,10 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
      "FEATURE_SEL = 0x8102 in that block (Reports), for priorities from 2 on,\n"
      "and without those in the block's ALARM_SUM.DISABLED, where a new block has\n"
      "its limits."},
-    {"blocks", "[TYPE]", 0, 1, listBlocks, "Lists the block types, or one type's parameters."},
+    {"blocks", "[TYPE]", 0, 1, listBlocks,
+     "Lists the block types, or explains one type's parameters."},
+    {"units", "", 0, 0, [](const Address&, Arguments) { listUnits(); },
+     "Lists the units and their numbers, which a scale has in UNITS_INDEX."},
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay.\n"
      "The next file can give it another tag."},

@@ -6,8 +6,8 @@
 
 namespace blocks::names {
 
-PARAMETER_NAME(ALM_RATE_DN, 0x1800, "units per s at which EXPAND_UP goes back; 0 or +INF at once");
-PARAMETER_NAME(ALM_RATE_UP, 0x1801, "units per s at which EXPAND_DN goes back; 0 or +INF at once");
+PARAMETER_NAME(ALM_RATE_DN, 0x1800, "units per s at which EXPAND_UP goes back; 0 or inf at once");
+PARAMETER_NAME(ALM_RATE_UP, 0x1801, "units per s at which EXPAND_DN goes back; 0 or inf at once");
 PARAMETER_NAME(ARITH_TYPE, 0x1802, "how PV and the terms of IN_1 to IN_3 are combined");
 PARAMETER_NAME(BAUX, 0x1803,
                "DA1 to DA10 of the program, which it keeps from one execution to the next");
@@ -77,7 +77,7 @@ PARAMETER_NAME(PSP, 0x1836,
 PARAMETER_NAME(PULSE_VAL1, 0x1837,
                "quantity for each pulse, where the input is a counter; 0 adds nothing");
 PARAMETER_NAME(PULSE_VAL2, 0x1838, SAME_AS(PULSE_VAL1));
-PARAMETER_NAME(RANGE_HI, 0x1839, "while IN is above this, PV is IN alone; +INF: always");
+PARAMETER_NAME(RANGE_HI, 0x1839, "while IN is above this, PV is IN alone; inf: always");
 PARAMETER_NAME(RANGE_LO, 0x183A,
                "while IN is below this, PV is IN_LO alone; in between it is mixed");
 PARAMETER_NAME(RESET_CONFIRM, 0x183B,

@@ -68,9 +68,9 @@ PARAMETER_NAME(CT_VAL_D14, 0x101E, SAME_AS(CT_VAL_D1));
 PARAMETER_NAME(CT_VAL_D15, 0x101F, SAME_AS(CT_VAL_D1));
 PARAMETER_NAME(CT_VAL_D16, 0x1020, SAME_AS(CT_VAL_D1));
 PARAMETER_NAME(CURVE_X, 0x1021,
-               "the curve's points: inputs, each above the one before; +INF ends the list");
+               "the curve's points: inputs, each above the one before; inf ends the list");
 PARAMETER_NAME(CURVE_Y, 0x1022,
-               "the curve's points: the output for each of CURVE_X; +INF ends the list");
+               "the curve's points: the output for each of CURVE_X; inf ends the list");
 PARAMETER_NAME(DEV_TYPE, 0x00C0, "the maker's number for this type of device");
 PARAMETER_NAME(DISABLE_1, 0x1023, "on: the input of that number is left out");
 PARAMETER_NAME(DISABLE_2, 0x1024, SAME_AS(DISABLE_1));
@@ -80,11 +80,11 @@ PARAMETER_NAME(DISC_ALM, 0x00C1, "OUT_D has the value of DISC_LIM");
 PARAMETER_NAME(DISC_LIM, 0x00C2, "the value of OUT_D that raises the alarm");
 PARAMETER_NAME(DISC_PRI, 0x00C3, "from 2 on hosts are told, from 3 on somebody has to acknowledge");
 PARAMETER_NAME(DV_HI_ALM, 0x00C4, "the value is too far above the setpoint");
-PARAMETER_NAME(DV_HI_LIM, 0x00C5, "how far above the setpoint raises the alarm; +INF never");
+PARAMETER_NAME(DV_HI_LIM, 0x00C5, "how far above the setpoint raises the alarm; inf never");
 PARAMETER_NAME(DV_HI_PRI, 0x00C6, SAME_AS(DISC_PRI));
 PARAMETER_NAME(DV_LO_ALM, 0x00C7, "the value is too far below the setpoint");
 PARAMETER_NAME(DV_LO_LIM, 0x00C8,
-               "how far below the setpoint raises the alarm, negative; -INF never");
+               "how far below the setpoint raises the alarm, negative; -inf never");
 PARAMETER_NAME(DV_LO_PRI, 0x00C9, SAME_AS(DISC_PRI));
 PARAMETER_NAME(EPID_OPTS, 0x00CB,
                "what follows when a tracking input fails, and at a start; written in OOS");
@@ -106,7 +106,7 @@ PARAMETER_NAME(HI_ALM, 0x00E6, "the value is above HI_LIM");
 PARAMETER_NAME(HI_BIAS, 0x1027, "added to the setpoint's share in the high limit");
 PARAMETER_NAME(HI_GAIN, 0x1028, "factor of the setpoint in the high limit");
 PARAMETER_NAME(HI_HI_ALM, 0x00E7, "the value is above HI_HI_LIM");
-PARAMETER_NAME(HI_HI_LIM, 0x00E8, "value above which the alarm comes; +INF never");
+PARAMETER_NAME(HI_HI_LIM, 0x00E8, "value above which the alarm comes; inf never");
 PARAMETER_NAME(HI_HI_PRI, 0x00E9, SAME_AS(DISC_PRI));
 PARAMETER_NAME(HI_LIM, 0x00EA, SAME_AS(HI_HI_LIM));
 PARAMETER_NAME(HI_PRI, 0x00EB, SAME_AS(DISC_PRI));
@@ -149,7 +149,7 @@ PARAMETER_NAME(LOW_CUT, 0x010A, "OUT is 0 below this value, with the option low-
 PARAMETER_NAME(LO_ALM, 0x0104, "the value is below LO_LIM");
 PARAMETER_NAME(LO_BIAS, 0x1049, "added to the setpoint's share in the low limit");
 PARAMETER_NAME(LO_GAIN, 0x104A, "factor of the setpoint in the low limit");
-PARAMETER_NAME(LO_LIM, 0x0105, "value below which the alarm comes; -INF never");
+PARAMETER_NAME(LO_LIM, 0x0105, "value below which the alarm comes; -inf never");
 PARAMETER_NAME(LO_LO_ALM, 0x0106, "the value is below LO_LO_LIM");
 PARAMETER_NAME(LO_LO_LIM, 0x0107, SAME_AS(LO_LIM));
 PARAMETER_NAME(LO_LO_PRI, 0x0108, SAME_AS(DISC_PRI));
@@ -220,7 +220,7 @@ PARAMETER_NAME(RCAS_OUT, 0x0146, "tells the host that writes RCAS_IN where the b
 PARAMETER_NAME(RCAS_OUT_D, 0x0148, "tells the host that writes RCAS_IN_D where the block is");
 PARAMETER_NAME(READBACK, 0x0149, "what was last written to the point, in the unit of XD_SCALE");
 PARAMETER_NAME(READBACK_D, 0x014E, "what was last written to the point");
-PARAMETER_NAME(RESET, 0x014A, "s: integral time, smaller is faster; +INF or 0 switches it off");
+PARAMETER_NAME(RESET, 0x014A, "s: integral time, smaller is faster; inf or 0 switches it off");
 PARAMETER_NAME(RESET_IN, 0x106F, "begins anew when it is on");
 PARAMETER_NAME(RES_OPTS, 0x014B,
                "1: blocks run in groups close together, not each at its start time");
@@ -237,8 +237,8 @@ PARAMETER_NAME(SP, 0x0167, "setpoint, in the unit of the measured value; write i
 PARAMETER_NAME(SP_D, 0x0166, "setpoint: 0 off, 1 on; write it in Auto");
 PARAMETER_NAME(SP_HI_LIM, 0x0168, "highest setpoint that can be written");
 PARAMETER_NAME(SP_LO_LIM, 0x0169, "lowest setpoint that can be written");
-PARAMETER_NAME(SP_RATE_DN, 0x016A, "units per s by which the setpoint may fall; +INF or 0 at once");
-PARAMETER_NAME(SP_RATE_UP, 0x016B, "units per s by which the setpoint may rise; +INF or 0 at once");
+PARAMETER_NAME(SP_RATE_DN, 0x016A, "units per s by which the setpoint may fall; inf or 0 at once");
+PARAMETER_NAME(SP_RATE_UP, 0x016B, "units per s by which the setpoint may rise; inf or 0 at once");
 PARAMETER_NAME(STATUS_OPTS, 0x0178, "what a bad or uncertain value leads to; written in OOS");
 PARAMETER_NAME(STRATEGY, 0x0179, "number by which hosts group blocks");
 PARAMETER_NAME(ST_REV, 0x017A, "counts the changes of the block's settings");
