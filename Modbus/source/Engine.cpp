@@ -184,12 +184,12 @@ Exception write(Form form, Bytes bytes, const Request& request, ByteWriter& out)
 } // namespace
 
 std::size_t requestLength(Bytes bytes, std::size_t told) {
-    constexpr std::size_t WITH_OPERANDS = 6, WITH_BYTE_COUNT = 7;
+    constexpr std::size_t WITH_OPERANDS = 6, WITH_BYTE_COUNT = 7, MOST_OF_PROTOCOL = 254;
     if (bytes.size() < LEAST_LENGTH)
         return LEAST_LENGTH;
     const Function* function = functionOf(bytes[1]);
     if (!function)
-        return told;
+        return told <= MOST_OF_PROTOCOL ? told : 0;
     if (function->action != Action::WriteSeveral)
         return WITH_OPERANDS;
     if (bytes.size() < WITH_BYTE_COUNT)

@@ -57,6 +57,11 @@ TEST_F(TcpTest, AWrongLengthInTheHeaderIsIgnored) {
     // As many bytes as header and byte count say, and too few for the quantity.
     EXPECT_EQ(Master().ask(hex("0001 0000 0009 01 10 0000 0002 02 86A0")),
               hex("0001 0000 0003 01 90 03"));
+    // One item more than a request may have.
+    for (const auto& [request, answer] :
+         {std::pair{"10 0000 007C", "90 03"}, {"0F 0000 07B9", "8F 03"}})
+        EXPECT_EQ(Master().ask(hex(std::string("0001 0000 00FF 01") + request + "F8") + Bytes(248)),
+                  hex(std::string("0001 0000 0003 01") + answer));
 }
 
 TEST_F(TcpTest, ManyMastersAreServedAtOnceAndTheQuietestMakesRoom) {

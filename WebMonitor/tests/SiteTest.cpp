@@ -102,6 +102,10 @@ TEST_F(SiteTest, AnotherSiteCannotAct) {
                       asked.path == "/restart.html" ? Status::Ok : Status::Forbidden)
                 << asked.path << ' ' << value;
         }
+    Request throughProxy = request("GET", "/restartcnf.html");
+    throughProxy.origin = "https://plant.example";
+    throughProxy.fetchSite = "same-origin";
+    EXPECT_EQ(answer(throughProxy).status, Status::Ok);
     outliveARestart();
 }
 

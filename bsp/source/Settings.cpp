@@ -4,7 +4,9 @@
 #include <bsp/IpAddress.h>
 #include <bsp/Text.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -13,6 +15,7 @@
 #include <netinet/in.h>
 #include <set>
 #include <unistd.h>
+#include <vector>
 
 namespace settings {
 namespace {
@@ -136,6 +139,35 @@ std::string readFile(Unknown unknown) {
     return file.eof() ? "" : path + " cannot be read: " + std::strerror(errno);
 }
 
+/// How many letters were missed, added, changed or exchanged with their neighbour.
+std::size_t mistakesBetween(std::string_view one, std::string_view other) {
+    std::vector<std::vector<std::size_t>> least(one.size() + 1,
+                                                std::vector<std::size_t>(other.size() + 1));
+    for (std::size_t i = 0; i <= one.size(); ++i)
+        for (std::size_t j = 0; j <= other.size(); ++j) {
+            if (i == 0 || j == 0) {
+                least[i][j] = i + j;
+                continue;
+            }
+            const bool differs = one[i - 1] != other[j - 1];
+            least[i][j] =
+                std::min({least[i - 1][j] + 1, least[i][j - 1] + 1, least[i - 1][j - 1] + differs});
+            if (i > 1 && j > 1 && one[i - 1] == other[j - 2] && one[i - 2] == other[j - 1])
+                least[i][j] = std::min(least[i][j], least[i - 2][j - 2] + 1);
+        }
+    return least[one.size()][other.size()];
+}
+
+/// Whether somebody has meant one of the settings. Other variables may begin like theirs.
+bool isMisspelt(std::string_view variable) {
+    constexpr std::size_t LETTERS_FOR_A_MISTAKE = 3;
+    variable.remove_prefix(PREFIX.size());
+    return std::ranges::any_of(declared(), [&](const auto& one) {
+        const std::string name = one.second->environmentName().substr(PREFIX.size());
+        return mistakesBetween(variable, name) * LETTERS_FOR_A_MISTAKE <= name.size();
+    });
+}
+
 std::string readEnvironment(Unknown unknown) {
     Given given;
     std::set<std::string_view> unread;
@@ -149,9 +181,15 @@ std::string readEnvironment(Unknown unknown) {
             if (auto error = offer(*setting, value, variable, given); !error.empty())
                 return error;
     }
-    return unread.empty() || unknown == Unknown::Skipped
-               ? ""
-               : "There is no setting " + std::string(*unread.begin()) + "; --help lists them";
+    if (unknown == Unknown::Skipped)
+        return "";
+    for (const std::string_view variable : unread) {
+        if (isMisspelt(variable))
+            return "There is no setting " + std::string(variable) + "; --help lists them";
+        std::fprintf(stderr, "%s is none of the module's settings, and passed over\n",
+                     std::string(variable).c_str());
+    }
+    return "";
 }
 
 std::string readEnvironmentAndFile(Unknown unknown) {

@@ -87,6 +87,9 @@ TEST_F(Settings, MistakesAreNamed) {
     writeFile("");
     EXPECT_EQ(load({}), "There is no setting QKRM_LOGIN_PASWORD; --help lists them");
     EXPECT_EQ(settings::load(), "") << "a tool knows few of them";
+    unsetenv("QKRM_LOGIN_PASWORD");
+    setenv("QKRM_HOME", "/opt/qkrm", 1);
+    EXPECT_EQ(load({}), "") << "a variable of somebody else's";
 }
 
 TEST_F(Settings, AFileThatCannotBeReadIsNoMissingOne) {

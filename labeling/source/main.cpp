@@ -3,6 +3,7 @@
 #include "ApplicationThreads.h"
 #include "StartUp.h"
 #include <Platform/Hardware.h>
+#include <Platform/Provisioning.h>
 #include <Platform/Service.h>
 #include <blocks/FBAccess.h>
 #include <bsp/Clock.h>
@@ -75,6 +76,8 @@ std::string prepare(std::span<char* const> arguments) {
     if (auto directory = bsp::openStateDirectory(settings::state.value().c_str()); !directory.ok)
         return directory.error;
     if (auto error = servicesObjection(); !error.empty())
+        return error;
+    if (auto error = provisioningObjection(); !error.empty())
         return error;
     IMBInit(); // ends the start when the place in the rack cannot be had
     bsp::countToLayout(blocks::fingerprintOfParameters());

@@ -35,6 +35,13 @@ std::size_t randomUpTo(std::size_t last) {
 
 } // namespace
 
+std::string provisioningObjection() {
+    // Browsers send user and password with a colon between them.
+    return loginUser.value().find(':') == std::string::npos
+               ? ""
+               : "login-user must have no colon, as no browser could log in";
+}
+
 bool isLoginSet() {
     return !loginPassword.value().empty();
 }

@@ -211,7 +211,7 @@ class Start(ModuleTest):
         self.module.power_on()
         self.spoil_memory(b"QKRM NV", b"?KRM NV")
         before = self.kept_files()
-        for wrong in ({"interface_b": "192.0.2.1"}, {"controller": 3}):
+        for wrong in {"interface_b": "192.0.2.1"}, {"controller": 3}, {"login_user": "bad:name"}:
             self.another_module(state=self.module.state, **wrong).refuses_to_start()
             self.assertTrue(self.kept_files() == before, wrong)
         os.rename(f"{self.module.state}/nvram", f"{self.module.state}/elsewhere")

@@ -2,8 +2,8 @@
 // confirms, or until the time for that is over where nobody is linked. What is to be sent follows
 // from the blocks' records (blocks/AlarmReports.h); here is only what is on its way.
 //
-// "SEND_IR", "OdTask" and "Cyclic1s Task" all come here without a lock: each of them finishes its
-// changes before it logs or sends.
+// Several threads come here without a lock: each of them finishes its changes before it logs or
+// sends.
 
 #include <APShell/Alerts.h>
 

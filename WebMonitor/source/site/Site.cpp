@@ -55,14 +55,15 @@ std::string_view authorityOf(std::string_view address) {
     return address.substr(0, address.find('/'));
 }
 
-/// A browser adds the login to the requests that another site makes it send, too.
+/// A browser adds the login to the requests that another site makes it send, too. Most say where
+/// they come from; of the others the addresses tell, unless a proxy has changed the host's.
 bool comesFromAnotherSite(const Request& request) {
+    if (const std::string_view site = request.fetchSite; !site.empty())
+        return site != "same-origin" && site != "none";
     const auto foreign = [&](std::string_view address) {
         return !address.empty() && (request.host.empty() || authorityOf(address) != request.host);
     };
-    const std::string_view site = request.fetchSite;
-    return (!site.empty() && site != "same-origin" && site != "none") || foreign(request.origin) ||
-           foreign(request.referer);
+    return foreign(request.origin) || foreign(request.referer);
 }
 
 /// Every browser names its engine. A script may call itself "Mozilla" too, as PowerShell's do.

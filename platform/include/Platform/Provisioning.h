@@ -10,6 +10,9 @@ struct NewLogin {
     char password[9];
 };
 
+/// What is wrong with the settings here, or nothing.
+std::string provisioningObjection();
+
 /// Whether the settings give the login. Every start applies it then, so nobody may change it.
 bool isLoginSet();
 /// The environment variable that gives the password.
