@@ -48,10 +48,10 @@ class Assignments(Index):
         self.assertEqual(history(self.first), before, "an assignment costs no readiness")
         self.shell("qkrm-hse switch-over")
         self.synchronised(active=self.second)
-        for index in 7, 9:
+        for index in 7, 8, 9:
             self.assign(index)
             found.append(self.indexes())
-        self.assertEqual(found, [(7, 8), (6, 7), (7, 8), (8, 7), (9, 10)])
+        self.assertEqual(found, [(7, 8), (6, 7), (7, 8), (8, 7), (8, 7), (9, 10)])
 
     def test_module_that_comes_back_finds_its_index_taken(self):
         self.start_pair()
@@ -59,8 +59,8 @@ class Assignments(Index):
         self.first.power_off()
         shows(self.second, ACTIVE, "Stand Alone")
         self.module = self.second
-        self.hosts[self.second].clear().accepted()
         self.assign(7)
+        self.assertEqual(self.hosts[self.second].identify().index, 7)
         self.join(self.first)
         self.assertEqual(self.indexes(), (7, 8))
 
@@ -142,10 +142,13 @@ class AnyMoment(Index):
         module.power_off()
 
     def tell(self, module, index):
-        """0 takes the assignment away."""
+        """0 takes the assignment away, and the module's own index changes nothing."""
         host = self.hosts[module]
+        own = host.identify().index
         answer = host.assign(index=index) if index else host.clear()
-        if not answer.error:
+        if index == own != 0:
+            self.possible &= {own - 1, own}
+        elif not answer.error:
             self.former, self.possible = self.former | self.possible, {index}
             self.alone = None if self.whole else module
 

@@ -47,7 +47,10 @@ void change(Field& field, const Value& value, be32& counter = sNonVolSmkAttribs.
     SetContextChanging();
 }
 
-/// The roles may have changed since the index was assigned: then the primary has the second one.
+/// Whether an assignment leaves the index as it is. Of a pair's two indexes the ACTIVE has either,
+/// as the roles may have changed since they were assigned. A host that repeats what the ACTIVE
+/// announces changes neither; one that repeats the assigned index does so only for a module alone,
+/// which gives the second one back.
 bool Se_CheckDevIdxIsInRange(std::uint16_t index) {
     const std::uint16_t assigned = sNonVolRedSmParams.deviceIndex;
     const std::uint16_t held = sDeviceIdentification.deviceIndex;
@@ -55,7 +58,11 @@ bool Se_CheckDevIdxIsInRange(std::uint16_t index) {
         Log::Progress,
         "Smk::Se_Check_DevIdxIsInRange: original_value (%d), assign_value (%d), cur_dev_index (%d)",
         assigned, index, held);
-    return index == assigned && (held == index || held == index + 1);
+    if (assigned == 0 || (held != assigned && held != assigned + 1))
+        return false;
+    const bool secondary = CoDeviceRedundancyState() == Role::Secondary;
+    return index == (secondary ? partnersDeviceIndex(assigned, held) : held) ||
+           (index == assigned && !redundancy().RedundDeviceIsStandAlone());
 }
 
 void Set_dev_index(std::uint16_t index) {

@@ -16,7 +16,7 @@ using redund::PartnerCommand;
 namespace {
 
 struct Pair : redund::Redundancy {
-    bool primary = true;
+    bool primary = true, alone = false;
     std::optional<PartnerCommand> asked;
     Datagram values;
     std::string answer; ///< to the partner
@@ -24,7 +24,7 @@ struct Pair : redund::Redundancy {
     redund::RedundancyRole role() const override {
         return primary ? redund::ACTIVE_RED : redund::STANDBY_RED;
     }
-    bool RedundDeviceIsStandAlone() const override { return false; }
+    bool RedundDeviceIsStandAlone() const override { return alone; }
     void askPartner(PartnerCommand command, Bytes bytes) override {
         asked = command;
         values.assign(bytes.begin(), bytes.end());
@@ -94,27 +94,36 @@ TEST_F(PartnerTest, ASwitchOverAppliesNothingAndIsConfirmedOnlyWhenItHappened) {
 }
 
 TEST_F(PartnerTest, ItsIndexIsTheAssignedOneOrTheNextAndChangesOnlyWithTheAssignedOne) {
-    struct Step {
-        bool primary;
+    enum Place { PRIMARY, SECONDARY, ALONE };
+    const struct {
+        const char* what;
+        Place place;
         std::uint16_t assigned, own;
+    } steps[] = {
+        {"the first one", PRIMARY, 7, 7},
+        {"another one", PRIMARY, 6, 6},
+        {"after a change of roles", SECONDARY, 6, 6},
+        {"the ACTIVE's own", SECONDARY, 7, 6},
+        {"another one", SECONDARY, 8, 9},
+        {"after a change of roles", PRIMARY, 8, 9},
+        {"its own", PRIMARY, 9, 9},
+        {"still after that", PRIMARY, 8, 9},
+        {"its own without a partner", ALONE, 9, 9},
+        {"the assigned one without a partner", ALONE, 8, 8},
+        {"with a new partner", PRIMARY, 9, 9},
     };
-    for (const Step step : {Step{true, 7, 7},
-                            {true, 6, 6},
-                            {false, 6, 6},
-                            {false, 7, 8},
-                            {true, 7, 8},
-                            {true, 8, 8},
-                            {true, 9, 9}}) {
-        pair.primary = step.primary;
+    for (const auto& step : steps) {
+        pair.primary = step.place != SECONDARY;
+        pair.alone = step.place == ALONE;
         auto wanted = assignment();
         wanted.deviceIndex = step.assigned;
-        if (step.primary) {
+        if (pair.primary) {
             assign(wanted);
             partnerAnswers();
         } else {
             partnerAssigns(step.assigned);
         }
-        EXPECT_EQ(identify().deviceIndex, step.own) << "assigned " << step.assigned;
+        EXPECT_EQ(identify().deviceIndex, step.own) << step.what << ", assigned " << step.assigned;
     }
 }
 
