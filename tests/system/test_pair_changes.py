@@ -12,8 +12,9 @@ import re
 import time
 import unittest
 
+import hse_peer as hse
 from module import RUNNING, wait_for
-from pair import ACTIVE, STANDBY, PairTest, history
+from pair import ACTIVE, STANDBY, PairTest, history, shows
 
 OLDEST = 70  # seconds: two rounds of the comparison, with what they transfer
 ROUNDS = int(os.environ.get("ROUNDS", 2))
@@ -126,6 +127,58 @@ class Changes(PairTest):
                 self.assertIn(value, possible, f"{fact} after {event.__name__}: {made}")
             outcomes[event.__name__, "old" if old else "new", took_over] += 1
         print(f"{self.id()}: {dict(outcomes)}")
+
+
+class SpareIsOff(PairTest):
+    """The plant has blocks and no ladder. The ACTIVE dies, a host changes or stops the plant of its
+    heir, and the dead one comes back before or after that: then both have what the host wanted."""
+
+    def setUp(self):
+        super().setUp()
+        self.seen = []
+        self.gain, self.runs = 0, False
+
+    def download(self, number):
+        """In place of all blocks that are there."""
+        self.gain, self.runs = number, True
+        self.block = f"LIC{number}"
+        block = f"block {self.block} PID at 0\n GAIN = {number}\n"
+        self.shell("qkrm-hse download -", f"device TANK 7\nmacrocycle 200\n{block}")
+
+    def write(self, number):
+        self.gain = number
+        self.shell(f"qkrm-hse write {self.block}.GAIN={number}")
+
+    def stop(self, number):
+        self.write(number)
+        self.runs = False
+        self.shell("qkrm-hse clear")
+
+    def read(self):
+        if "TANK" not in self.shell("qkrm-hse show"):
+            hse.Host(self, self.module).assign().accepted()  # which starts nothing
+        gain = self.shell(f"qkrm-hse read {self.block}.GAIN").split()[-1]
+        return int(gain), "no schedule runs" not in self.shell("qkrm-hse show")
+
+    def test_what_a_host_decides_without_the_spare_holds(self):
+        self.start_alone()
+        self.download(0)
+        self.join(self.second)
+        for number in range(1, ROUNDS + 1):
+            spare, self.module = self.module, self.partner_of(self.module)
+            spare.power_off()
+            shows(self.module, ACTIVE, "Stand Alone")
+            decide = random.choice([self.download, self.write, self.stop])
+            comes_first = random.random() < 0.5
+            if comes_first:
+                spare.start()
+                time.sleep(random.uniform(0, 2))
+            decide(number)
+            if not comes_first:
+                spare.start()
+            self.synchronised(active=self.module)
+            what = f"{decide.__name__}, {'after' if comes_first else 'before'} the spare's start"
+            self.assertEqual(self.read(), (self.gain, self.runs), what)
 
 
 if __name__ == "__main__":

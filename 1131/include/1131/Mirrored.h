@@ -27,7 +27,9 @@ void projectReplaced();
 
 /// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();
-/// Whether there is a program, and no tool is in the middle of another download.
+/// Whether a tool is in the middle of a download. The engine need not have started.
+bool isDownloadUnderWay();
+/// Whether there is a program, and no other one is on its way.
 bool isDownloadSettled();
 
 } // namespace ladder

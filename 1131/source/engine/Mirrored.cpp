@@ -108,8 +108,12 @@ bool hasProgram() {
     return first != OPCODE_END && first != NEVER_WRITTEN;
 }
 
+bool isDownloadUnderWay() {
+    return pLadder && pLadder->staged.isUnderWay();
+}
+
 bool isDownloadSettled() {
-    return hasProgram() && !pLadder->staged.isUnderWay();
+    return hasProgram() && !isDownloadUnderWay();
 }
 
 } // namespace ladder

@@ -17,6 +17,7 @@
 #include <APShell/Alerts.h>
 #include <APShell/Mirrored.h>
 #include <blocks/Mirrored.h>
+#include <blocks/Resource.h>
 #include <bsp/KeptLayout.h>
 
 #include <utility>
@@ -58,8 +59,10 @@ bool runsBlocks() {
     return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
 }
 
+/// Blocks that a host has stopped are a plant too, and so is one that it is just downloading.
 Content contentOfMirror() {
-    if (!runsBlocks() && !ladder::hasProgram())
+    if (!blocks::hasApplication() && !ladder::hasProgram() &&
+        !blocks::sRsPrmUsed.downloadInProgress && !ladder::isDownloadUnderWay())
         return CONTENT_NONE;
     return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }

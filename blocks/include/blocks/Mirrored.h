@@ -20,6 +20,8 @@ struct BlockCopy {
     std::span<const std::uint8_t> dynamicArea;
 };
 
+/// Whether there are more than a first start makes.
+bool hasApplication();
 /// Empties every slot but the resource block's.
 void dropCopies();
 /// Puts the copy into its slot, where an instance is made if it is free. False when it holds

@@ -189,6 +189,13 @@ BlockAreas areasOf(std::uint8_t slot) {
              info.dynamicSize}};
 }
 
+bool hasApplication() {
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot) && blockAt(slot).type.atFirstStart == 0)
+            return true;
+    return false;
+}
+
 void dropCopies() {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
         while (sBlockInfoNonStatic[slot].busy)
