@@ -1,6 +1,7 @@
 """Two real modules find their roles over the cable, and keep them."""
 
 import os
+import random
 import re
 import signal
 import time
@@ -74,6 +75,45 @@ class Roles(PairTest):
             result = self.try_shell(line)
             self.assertEqual(result.returncode, 1, line)
             self.assertIn(answer, result.stderr)
+
+
+class Stranger(PairTest):
+    """A module with another plant in it takes the STANDBY's place."""
+
+    def download(self, gain):
+        self.shell("qkrm-hse download -", f"device TANK 7\nblock LIC PID at 0\n GAIN = {gain}\n")
+
+    def stranger(self):
+        self.module = stranger = self.third_module()
+        self.download(9)
+        stranger.power_off()
+        places = "rack", "controller", "sync_line"
+        stranger.settings |= {place: self.second.settings[place] for place in places}
+        stranger.settings["serial_number"] = 5000
+        return stranger
+
+    def test_conflict_keeps_the_plant_through_power_cuts_until_a_factory_start(self):
+        self.start_alone()
+        self.download(2)
+        self.join(self.second)
+        self.second.power_off()
+        stranger = self.stranger()
+        stranger.start()
+        modules = [self.first, stranger]
+        for cuts in range(int(os.environ.get("CUTS", 2)) + 1):
+            for module in modules if cuts else []:
+                module.power_off()
+            for module in random.sample(modules, 2) if cuts else []:
+                module.start()
+                time.sleep(random.choice([0, random.random() * 2]))  # up to 20 s for the module
+            for module in modules:
+                wait_for(lambda m=module: "Role Conflict" in str(history(m)[-1:]), "a conflict")
+        stranger.power_off()
+        shows(self.first, ACTIVE, "Stand Alone")
+        stranger.start("--factory-start")
+        shows(stranger, STANDBY, "Synchronized")
+        self.module = self.first
+        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 2"])
 
 
 class RemoteIo(PairTest):

@@ -7,8 +7,8 @@
 #include "state/State.h"
 #include "state/Trace.h"
 
+#include <cstdio>
 #include <optional>
-#include <utility>
 
 namespace redund {
 namespace {
@@ -35,12 +35,17 @@ const char* objectionToPartner() {
     return nullptr;
 }
 
+/// Such a pair has roles, but nothing tells whose device index is which.
+bool haveEqualNumbers() {
+    return RedL.ulRedSN == RedR.ulRedSN;
+}
+
 bool RdsmVersionAnalysis() {
     const char* objection = objectionToPartner();
     const char* agreement = RedL.ucRdsmVersion == RedR.ucRdsmVersion
                                 ? " 1 RdsmVersion: fully compatible versions "
                                 : " 2 RdsmVersion: compatible versions with treatment ";
-    setBadCondition(BAD_UNABLE_SYNC, objection);
+    setBadCondition(BAD_UNABLE_SYNC, objection || haveEqualNumbers());
     trace(DBG_RDSM_EVS, "%s", objection ? objection : agreement);
     return !objection;
 }
@@ -140,17 +145,25 @@ constexpr Scenario SCENARIOS[3][3] = {
     },
 };
 
-/// A module that takes the partner's place must come without a past. Remembers its number.
+/// Who takes the place of the partner that a module knows must come without a past.
+bool isStranger(std::uint32_t known, std::uint32_t number, RedState state) {
+    return known != 0 && known != number && state != INITIAL_FACT;
+}
+
+/// Remembers the partner's number, unless one of the two refuses the other: then the conflict must
+/// outlive a restart of both.
 bool acceptPartner() {
-    const std::uint32_t before = std::exchange(RedL.ulLastRemoteSN, RedR.ulRedSN);
-    if (before == RedR.ulRedSN)
-        return true;
-    if (before != 0 && partnerState() != INITIAL_FACT) {
+    const std::uint32_t before = RedL.ulLastRemoteSN;
+    const bool refused = RedCL.ucCAPhase == PHASE_INITIAL &&
+                         isStranger(RedR.ulLastRemoteSN, RedL.ulRedSN, localState());
+    if (refused || isStranger(before, RedR.ulRedSN, partnerState())) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Replaced a module without perform the Fact Init");
         return false;
     }
-    trace(DBG_ROLE_EVS, "[RoleSolving]- %s SN=%u",
-          before == 0 ? "First partner" : "Change partner, new", RedR.ulRedSN);
+    RedL.ulLastRemoteSN = RedR.ulRedSN;
+    if (before != RedR.ulRedSN)
+        trace(DBG_ROLE_EVS, "[RoleSolving]- %s SN=%u",
+              before == 0 ? "First partner" : "Change partner, new", RedR.ulRedSN);
     return true;
 }
 
@@ -168,9 +181,11 @@ std::optional<RedundancyRole> byContent() {
 
 /// The role, NO_ROLE or CONFLICT.
 RedundancyRole RoleSolving() {
+    if (localState() == ROLE_CONFLICT)
+        return NO_ROLE;
     if (!acceptPartner())
         return CONFLICT;
-    if (RedCL.ucCAPhase != PHASE_INITIAL || localState() == ROLE_CONFLICT)
+    if (RedCL.ucCAPhase != PHASE_INITIAL)
         return NO_ROLE;
     if (const std::optional<RedundancyRole> role = byContent()) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Only one module has a configuration, role =%d", *role);
@@ -208,6 +223,9 @@ void startSynchronising(RedundancyRole role) {
         GetRtcTmTimeGmt(&now);
         SetRtcRedundSync(now);
     }
+    if (haveEqualNumbers())
+        std::printf("%-20s both modules have serial number %u: give one of them another\n",
+                    "Redundancy", RedL.ulRedSN);
     recordEvent("R: RoleSolving finished");
     trace(DBG_RDSM_EVS, " 1 => SYNCHRONIZING by RoleSolving ");
 }

@@ -3,9 +3,11 @@
 #include "PairTest.h"
 
 #include "mirror/Applications.h"
-#include <APShell/Mirrored.h>
 #include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
+#include <blocks/FBAccess.h>
+#include <blocks/Resource.h>
+#include <blocks/Types.h>
 
 namespace redund {
 namespace {
@@ -147,32 +149,40 @@ TEST_F(PairStart, RolesAreSolvedFromWhereBothComeFrom) {
 }
 
 TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
+    enum Has { NOTHING, BLOCKS, DOWNLOAD };
     const struct {
         const char* what;
         Side own;
-        bool runsBlocks, whole;
+        Has has;
+        bool whole;
         Side partners;
         Content content;
         RedundancyRole role;
     } cases[] = {
-        {"a whole STANDBY, a spare", reset(S), true, true, NEW, CONTENT_NONE, A},
-        {"half an update, a spare", reset(S), true, false, NEW, CONTENT_NONE, S},
-        {"a spare", NEW, false, false, reset(S), CONTENT_WHOLE, S},
-        {"a spare that acts already", in(STAND_ALONE, A), false, false, reset(S), CONTENT_WHOLE, S},
-        {"it still acts", reset(A), true, true, in(STAND_ALONE, A), CONTENT_NONE, NO_ROLE},
-        {"it has made room", reset(A), true, true, in(SYNCHRONIZING, S), CONTENT_NONE, A},
-        {"both acted", in(STAND_ALONE, A), true, true, in(STAND_ALONE, A), CONTENT_NONE, A},
-        {"both have one", reset(S), true, true, reset(A), CONTENT_WHOLE, S},
+        {"a whole STANDBY, a spare", reset(S), BLOCKS, true, NEW, CONTENT_NONE, A},
+        {"half an update, a spare", reset(S), BLOCKS, false, NEW, CONTENT_NONE, S},
+        {"a spare", NEW, NOTHING, false, reset(S), CONTENT_WHOLE, S},
+        {"a spare that acts already", in(STAND_ALONE, A), NOTHING, false, reset(S), CONTENT_WHOLE,
+         S},
+        {"its blocks were stopped", in(STAND_ALONE, A), BLOCKS, true, reset(S), CONTENT_WHOLE, A},
+        {"its blocks are replaced", in(STAND_ALONE, A), DOWNLOAD, true, reset(S), CONTENT_WHOLE, A},
+        {"it still acts", reset(A), BLOCKS, true, in(STAND_ALONE, A), CONTENT_NONE, NO_ROLE},
+        {"it has made room", reset(A), BLOCKS, true, in(SYNCHRONIZING, S), CONTENT_NONE, A},
+        {"both acted", in(STAND_ALONE, A), BLOCKS, true, in(STAND_ALONE, A), CONTENT_NONE, A},
+        {"both have one", reset(S), BLOCKS, true, reset(A), CONTENT_WHOLE, S},
     };
     partner.alive = true;
     powerOn();
+    const std::uint8_t pid = blocks::FBInstantiate(blocks::kPidBlock.ddItem).value();
+    const std::uint8_t pidType = blocks::sBlockInfoStatic[pid].type, none = blocks::FREE_SLOT;
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
         setState(one.own.state);
         RedLSO.ucRole = one.own.role;
         RedL.ucLastRole = one.own.lastRole;
         RedL.ulLastRemoteSN = partner.identity.ulRedSN;
-        shell::sHseFbScheduleListCharacteristics.activeDomain = one.runsBlocks;
+        blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS ? pidType : none;
+        blocks::sRsPrmUsed.downloadInProgress = one.has == DOWNLOAD;
         RedCL.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
         partner.become(one.partners.role, one.partners.state);
@@ -193,10 +203,33 @@ TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
     RTOS_Sleep(20000);
     EXPECT_EQ(localState(), ROLE_CONFLICT);
     EXPECT_EQ(recorded("R: => RoleConflict"), 1);
-    EXPECT_EQ(RedL.ulLastRemoteSN, 2000u);
+    EXPECT_EQ(RedL.ulLastRemoteSN, 77u) << "the next start must not take it for the known one";
     EXPECT_FALSE(started);
     partner.alive = false;
     waitFor([] { return started && localState() == STAND_ALONE; });
+    partner.alive = true;
+    partner.become(NO_ROLE, INITIAL_RESET);
+    partner.tell(DIAG_IDENTITY);
+    EXPECT_EQ(localState(), ROLE_CONFLICT);
+    EXPECT_TRUE(isActive());
+}
+
+TEST_F(PairStart, AModuleThatItsPartnerRefusesIsInConflictToo) {
+    powerOn(false);
+    partner.alive = true;
+    partner.become(NO_ROLE, INITIAL_RESET);
+    partner.identity.ulLastRemoteSN = 77;
+    partner.tell(DIAG_IDENTITY);
+    EXPECT_EQ(localState(), ROLE_CONFLICT);
+    EXPECT_EQ(RedLSO.ucRole, NO_ROLE);
+    EXPECT_EQ(RedL.ulLastRemoteSN, 0u);
+}
+
+TEST_F(PairStart, EqualSerialNumbersAreTold) {
+    partner.identity.ulRedSN = OWN_SERIAL_NUMBER;
+    solveAs(ACTIVE_RED);
+    EXPECT_EQ(localState(), SYNCHRONIZING);
+    EXPECT_EQ(RedGetLocalBadConditions(), BAD_UNABLE_SYNC);
 }
 
 TEST_F(PairStart, AnIncompatiblePartnerIsNeverPaired) {
