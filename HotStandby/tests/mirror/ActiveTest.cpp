@@ -15,6 +15,7 @@
 #include <blocks/names/Control.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
+#include <blocks/names/Transfer.h>
 #include <rackio/ModuleScan.h>
 
 using namespace blocks;
@@ -188,6 +189,28 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing
         return one.item[0] == 0 && one.item[3] == last && one.item[5] == 2 &&
                std::ranges::equal(Bytes(one.item).subspan(6, written.size()), written);
     }));
+}
+
+TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
+    const std::uint8_t ctrw = make(kCtrwBlock);
+    for (const auto& [access, input, tag] :
+         {std::tuple{BLK_TAG_IN_1, IN_1, "A"}, std::tuple{BLK_TAG_IN_2, IN_2, "B"}}) {
+        write(make(kPidBlock), BLOCK, Text<32>::of(tag), 1);
+        const std::uint16_t first = kCtrwBlock.indexOf(access);
+        write(ctrw, access, Text<32>::of(tag));
+        writeParameter(ctrw, first + 1, SUB_WHOLE, be16{kPidBlock.indexOf(GAIN)});
+        write(ctrw, input, FloatStatus{GOOD, 3});
+    }
+    write(ctrw, MODE_BLK, bits8{AUTO}, 1);
+    synchroniseAs(ACTIVE_RED);
+    int refused = 0;
+    for (; isActive() && refused < 600; ++refused) {
+        executeBlock(blockAt(ctrw));
+        ASSERT_TRUE(sBlockInfoNonStatic[ctrw + 1].staticChanged);
+        RedundSwitchOverReq();
+        RTOS_Sleep(100);
+    }
+    EXPECT_LT(refused, 600);
 }
 
 TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {

@@ -94,7 +94,8 @@ bool RemoteNumber::write(double value) {
     else
         for (std::size_t i = 0; i < _size; ++i)
             _bytes[_size - 1 - i] = static_cast<std::uint8_t>(whole >> 8 * i);
-    return writeParameter(_slot, _relativeIndex, _subindex, bytes()) == WRITE_DONE;
+    return writeParameter(_slot, _relativeIndex, _subindex, bytes(), Writer::Block) ==
+           WRITE_DONE;
 }
 
 std::uint8_t RemoteNumber::lowOctet(double value) const {
