@@ -42,6 +42,13 @@ Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t co
     return users & IO_LADDER ? module.ladder.as<Record>(count) : nullptr;
 }
 
+/// Whether the blocks' points keep what they have after a take-over.
+bool blocksOutputsAreHeld();
+/// Counts an execution of the HC block; true when it ends that.
+bool countHeldExecution();
+/// From now on the modules tell what their outputs got last: it was the partner that wrote them.
+void askModulesForOutputs();
+
 /// The users that take part in this scan-in and scan-out.
 inline IOClients readersOf(IOClients users) {
     const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
@@ -49,7 +56,8 @@ inline IOClients readersOf(IOClients users) {
     return users & (blocks | ladder);
 }
 inline IOClients writersOf(IOClients users) {
-    const std::uint8_t blocks = ucBlkOutScanType != BlockStop ? IO_BLOCKS : 0;
+    const std::uint8_t blocks =
+        ucBlkOutScanType != BlockStop && !blocksOutputsAreHeld() ? IO_BLOCKS : 0;
     const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
     return users & (blocks | ladder);
 }
@@ -75,9 +83,6 @@ void scanOutModule(std::size_t place);
 /// computed nothing yet. The outputs are off until the fail line rises, so it writes them even
 /// while a supply has failed.
 void makeFirstScan();
-
-/// Counts an execution of the HC block; true when it ends the hold of the blocks' outputs.
-bool countHeldExecution();
 
 /// Milliseconds from one scan to the next.
 inline std::uint32_t passDuration() {
@@ -111,8 +116,9 @@ struct OutputGroup {
         return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
     }
     /// What the module is to get; none when these writers own no point. Every point follows its
-    /// owner; those of a client that is stopped or frozen keep what was written last. Both images
-    /// then hold what the module gets, but for the points that a frozen ladder goes on computing.
+    /// owner; those of a client that is stopped, frozen or held keep what was written last. Both
+    /// images then hold what the module gets, but for the points that a frozen ladder or held
+    /// blocks go on computing.
     std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,
                                         std::uint8_t slot) const;
 };

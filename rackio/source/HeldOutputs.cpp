@@ -3,8 +3,6 @@
 #include "Handlers.h"
 #include <rackio/ScanOwner.h>
 
-#include <algorithm>
-
 namespace {
 
 int heldExecutions = 0; ///< of the HC block, until the blocks' outputs are written again
@@ -14,6 +12,7 @@ int heldExecutions = 0; ///< of the HC block, until the blocks' outputs are writ
 void IOSHoldOutputsOfBlocks() {
     // The first execution begins the macrocycle, the second one writes what it has computed.
     heldExecutions = 2;
+    askModulesForOutputs();
     IOSHcBlockIsDue();
 }
 
@@ -21,7 +20,6 @@ bool countHeldExecution() {
     return heldExecutions > 0 && --heldExecutions == 0;
 }
 
-bool IOSOutputsAreHeld(const ConfModule& module) {
-    const auto drives = [&](IOClient client) { return std::ranges::count(module.owners, client); };
-    return heldExecutions > 0 && drives(IO_BLOCKS) && (IOSHcBlockRuns() || !drives(IO_LADDER));
+bool blocksOutputsAreHeld() {
+    return heldExecutions > 0;
 }

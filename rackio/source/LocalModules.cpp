@@ -65,6 +65,22 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
                   slot, offset, image.outputs);
 }
 
+/// What each group of outputs got last from this module. Before that, the blocks' image tells it;
+/// after a take-over, the module.
+std::array<std::array<std::optional<std::uint8_t>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
+bool modulesKnowOutputs = false;
+
+/// False for a module that has to tell and cannot be read, as without the bus.
+bool knowsLastOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
+    std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][group.offset];
+    if (written || !modulesKnowOutputs)
+        return true;
+    if (IMBGetByte(rack, slot, IDENTIFICATION) == 0)
+        return false;
+    written = IMBGetByte(rack, slot, group.offset);
+    return true;
+}
+
 void writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack, std::uint8_t slot) {
     const IOClients writers = groups[0].writers();
     if (writers == 0)
@@ -73,7 +89,8 @@ void writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack, std::ui
     for (const OutputGroup& group : groups) {
         if (writers & IO_BLOCKS)
             group.blocks->faults = ready ? 0 : IO_FAULT;
-        if (const auto outputs = ready ? group.compose(writers, rack, slot) : std::nullopt)
+        const bool known = ready && knowsLastOutputs(group, rack, slot);
+        if (const auto outputs = known ? group.compose(writers, rack, slot) : std::nullopt)
             IMBPutByte(*outputs, rack, slot, group.offset);
     }
     if (writers & IO_LADDER)
@@ -186,9 +203,6 @@ void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
         addPulses(channel, channel.milliseconds, counted, elapsed);
 }
 
-/// What each group of outputs got last from this module. Before that, the blocks' image tells it.
-std::array<std::array<std::optional<std::uint8_t>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
-
 } // namespace
 
 // --- discrete outputs, for the remote modules too ------------------------------------------------
@@ -204,7 +218,7 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     const IOClients present = (blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0);
     const IOClients resting = present & ~writersOf(present);
     // Nobody's points are off, unless somebody rests.
-    std::uint8_t outputs = resting ? last : 0, ofLadder = 0;
+    std::uint8_t outputs = resting ? last : 0, ofLadder = 0, ofBlocks = 0;
     if (ladder && ladderSide.getLadOutScanType() == LadStop)
         outputs = ladder->bits;
 
@@ -213,6 +227,7 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
         const auto bit = static_cast<std::uint8_t>(1 << point);
         const std::uint8_t owner = owners[point];
         ofLadder |= owner == IO_LADDER ? bit : 0;
+        ofBlocks |= owner == IO_BLOCKS && blocksOutputsAreHeld() ? bit : 0;
         any = any || (owner & clients);
         const std::uint8_t source = owner & resting                  ? last
                                     : (owner & clients) == IO_LADDER ? ladder->bits
@@ -227,7 +242,7 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     if (ladder)
         ladder->bits = (ladder->bits & ofLadder) | (outputs & ~ofLadder);
     if (blocks)
-        blocks->outputs = outputs;
+        blocks->outputs = (blocks->outputs & ofBlocks) | (outputs & ~ofBlocks);
     written = outputs;
     return outputs;
 }
@@ -256,8 +271,13 @@ void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot) {
         ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] = 0;
 }
 
+void askModulesForOutputs() {
+    modulesKnowOutputs = true;
+}
+
 void IOSForgetModules() {
     writtenOutputs = {};
+    modulesKnowOutputs = false;
     lastReadings.fill({});
     for (const ModuleInfo& module : sModuleInfo)
         if (auto* groups = module.area.as<std::array<ImagePul, 2>>(); module.type == IO_16PUL)

@@ -121,7 +121,7 @@ void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo:
         if (!isScanned(module) || (usersOf(module) & passedOver))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
-        if (!(info.*handler) || (handler == &IoServerInfo::write && IOSOutputsAreHeld(module)))
+        if (!(info.*handler))
             continue;
         const IOClients clients = clientsOf(module, place);
         exchange(info.*handler, clients, module, place, info.*groups);

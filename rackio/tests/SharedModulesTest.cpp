@@ -1,7 +1,7 @@
 // A model of the rack in which ladder and blocks share a module of every type. At random one of
-// them freezes, stops, goes on or starts again; after each scan the wires, and what each client
-// reads, must be as the model says. STEPS and SEED in the environment say how many such changes and
-// which (docs/endurance.md).
+// them freezes, stops, goes on or starts again, or the module takes over; after each scan the
+// wires, and what each client reads, must be as the model says. STEPS and SEED in the environment
+// say how many such changes and which (docs/endurance.md).
 
 #include "RackTest.h"
 
@@ -233,6 +233,24 @@ struct SharedModulesTest : RackTest {
                 output.shown = rack->unitOf(output.channel) != Unit::Bit && wire(output);
     }
 
+    /// The images are old where a client runs. The blocks do again at the end of their macrocycle.
+    void takeOver() {
+        for (Output& output : outputs)
+            if (output.owner == IO_LADDER || !blocksStopped)
+                output.want(chance());
+        IOSForgetModules();
+        owedToBlocks = inModule; // the partner has taken the others
+        IOSHoldOutputsOfBlocks();
+        areBlocksHeld = true;
+        tellScanTypes();
+        compute();
+        for (int scan = 1; scan <= SCANS; ++scan) {
+            IOSMIOScanIn();
+            IOSMIOScanOut();
+            checkWires(scan == SCANS);
+        }
+    }
+
     // --- the model -------------------------------------------------------------------------------
 
     bool wire(const Output& output) const {
@@ -243,7 +261,8 @@ struct SharedModulesTest : RackTest {
 
     void checkWires(bool last) {
         for (Output& output : outputs) {
-            const bool rest = rests(output.owner), is = wire(output);
+            const bool rest = rests(output.owner) || (areBlocksHeld && output.owner == IO_BLOCKS);
+            const bool is = wire(output);
             const bool may = output.isSlow && !last && is == output.shown;
             EXPECT_TRUE(may || is == (rest ? output.shown : output.wanted))
                 << "output " << output.channel << " of client " << int{output.owner}
@@ -292,6 +311,7 @@ struct SharedModulesTest : RackTest {
         for (int scan = 1; scan <= SCANS; ++scan) {
             RTOS_Sleep(200);
             IOSHcBlockExecutes();
+            areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
             IOSMIOScanOut();
             releaseOutputs();
@@ -302,7 +322,7 @@ struct SharedModulesTest : RackTest {
     }
 
     bool freezesInputs = false, freezesOutputs = false, safeMode = false;
-    bool ladderStopped = false, blocksStopped = false;
+    bool ladderStopped = false, blocksStopped = false, areBlocksHeld = false;
     std::vector<Output> outputs;
     std::vector<Input> inputs;
     SPulseChannel* pulsesOfLadder;
@@ -328,6 +348,7 @@ TEST_F(SharedModulesTest, AreAsTheModelSays) {
         {"the program stops or runs", [&] { ladderStopped = !ladderStopped; }},
         {"the blocks stop or run", [&] { blocksStopped = !blocksStopped; }},
         {"the module starts again", [&] { startAgain(); }},
+        {"the module takes over", [&] { takeOver(); }},
     };
     const unsigned seed = setting("SEED", std::random_device()());
     random.seed(seed);

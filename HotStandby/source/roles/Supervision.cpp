@@ -75,10 +75,26 @@ void resumeLastRole() {
         SetRedundRole(ACTIVE_RED);
 }
 
+/// A module of remote I/O that reaches no rack has nothing to do there, and cannot know whether its
+/// partner acts. Unless it does so itself, it waits until it can.
+bool cannotSeePartner() {
+    return IMBRackType() == RACK_REMOTE_IO && !isActive() &&
+           IOR_GetRemoteStatus() == RemotePartner::Unknown;
+}
+
+/// A STANDBY that may have to take over yet is not synchronised any more; the others tell of the
+/// cable.
+void endSilence() {
+    if (!isStandby() || !cannotSeePartner())
+        RedGoToStateSyncCableFail();
+    else if (localState() != SYNCHRONIZING)
+        RedGoToStateSynchronizing();
+}
+
 void superviseSilence() {
     if (!LastSyncTimer.timeout(uiSyncTimeout)) {
         uiNSyncCableFail = 0;
-    } else if (!RedCheckPartnerPresence() || inheritBusOfActive()) {
+    } else if (!(RedCheckPartnerPresence() || cannotSeePartner()) || inheritBusOfActive()) {
         uiNSyncCableFail = 0;
         if (!isStandby() || localState() != SYNC_CABLE_FAIL)
             RedGoToStateStandAloneOrUpdSecFail();
@@ -89,7 +105,7 @@ void superviseSilence() {
             RedForceSerial();
         if (uiNSyncCableFail == silentPasses()) {
             uiNSyncCableFail = 0;
-            RedGoToStateSyncCableFail();
+            endSilence();
         }
     }
 }

@@ -324,6 +324,47 @@ TEST_F(PairRemoteIo, TheInterfaceTellsThatThePartnerHasFailed) {
     EXPECT_EQ(recorded("R: Fast StandAlone IO_R"), 1);
 }
 
+TEST_F(PairRemoteIo, WhoReachesNoRackWaitsUntilItSeesThePartnerOrItsPlace) {
+    const auto reachRacks = [this](bool reached) {
+        for (const unsigned group : {0, 1000, 2000, 3000})
+            rack->setFault(backplane::Fault::LostLink, group, !reached);
+    };
+    onRemoteIoAs(STANDBY_RED);
+    for (const bool partnerIsThere : {true, false}) {
+        reachRacks(false);
+        partner.cut = {true, true, true};
+        RTOS_Sleep(30000);
+        EXPECT_TRUE(isStandby());
+        EXPECT_NE(redundancy().pairStatus().syncStatus, RedSyncStatus::Synchronized);
+        if (partnerIsThere) {
+            partner.cut = {};
+            partner.become(ACTIVE_RED, STAND_ALONE);
+            partner.tell(DIAG_IDENTITY);
+            waitFor([&] {
+                partner.tell(DIAG_IDENTITY);
+                return localState() == SYNCHRONIZING;
+            });
+            noteAllEqual();
+            RedGoToStateSyncStandby();
+        } else {
+            partnersBoard.reset();
+            RTOS_Sleep(10000);
+            EXPECT_TRUE(isStandby());
+        }
+        reachRacks(true);
+    }
+    waitFor(STAND_ALONE, 2 * PASS);
+
+    RedLSO.ucRole = NO_ROLE; // as after a restart
+    setState(INITIAL_RESET);
+    reachRacks(false);
+    RTOS_Sleep(30000);
+    EXPECT_EQ(RedLSO.ucRole, NO_ROLE);
+    EXPECT_EQ(redundancy().pairStatus().syncStatus, RedSyncStatus::SyncCableFailed);
+    reachRacks(true);
+    waitFor(STAND_ALONE, 2 * PASS);
+}
+
 TEST_F(PairRemoteIo, TheModuleWithMoreFailedScannersGivesUp) {
     onRemoteIoAs(ACTIVE_RED);
     partner.status.ucNoScannersWithFail = 1;

@@ -62,9 +62,6 @@ void IOSTakeClients(IOClients clients, ScanOwner owner);
 /// After a take-over: the partner has read the pulse modules and written the outputs last, and the
 /// blocks' pulses in the image were taken there.
 void IOSForgetModules();
-/// After a take-over the blocks' image is old: modules in which they own outputs are not written
-/// until they have run for a whole macrocycle. Where the ladder owns outputs too, it waits for no
-/// blocks that do not run.
+/// After a take-over the blocks' image is old: their points keep what they have until the blocks
+/// have run for a whole macrocycle. The ladder's points in the same modules do not wait.
 void IOSHoldOutputsOfBlocks();
-/// Whether the scan-out has to leave the module alone for that reason.
-bool IOSOutputsAreHeld(const ConfModule& module);
