@@ -1,5 +1,6 @@
-"""Cables break, and modules lose their power and get it back, in any order: then one module of the
-pair writes to the rack, or none does and each that runs says why.
+"""Cables break, modules and remote racks lose their power and get it back, and the roles change, in
+any order: then one module of the pair writes to the rack, or none does and each that runs says why.
+A motor that was stopped stays so, and its buttons work.
 
 STEPS in the environment makes the random tests as long as one likes (docs/endurance.md).
 """
@@ -14,29 +15,44 @@ import time
 import unittest
 
 from module import PATIENCE, PROGRAM
-from pair import ACTIVE, PairTest, history
+from pair import ACTIVE, PairTest, has_shown, history, shows
 from plant import Trace
 
 # A start alone listens for up to 8 s of its own time, and takes 3 s of the machine's to be sure that
 # a cable has failed.
 SETTLING = 5
 REASONS = {"Sync Cable Fail", "Upd. Sec. Fail", "Role Conflict"}
+OLDEST_DATA = 5  # seconds of a module, over the serial line
 
 
 class Power(PairTest):
     """What a step does is said in a few words: "cut", "mend", "unplug 2", "plug 2", "kill 1",
-    "start 1", "reset 1"."""
+    "start 1", "reset 1", "racks off", "racks on", "switch-over"."""
 
-    outputs, coil = "30", 300
+    inputs, outputs, coil = "20", "30", 300
+    start_button, stop_button, motor = 200, 201, 301
+    more_steps = ["switch-over"]
 
     def setUp(self):
         super().setUp()
         self.history = []
 
     def start_writing(self):
-        """A ladder program writes an output in every scan of the ACTIVE."""
+        """A ladder program writes an output in every scan of the ACTIVE, and runs a motor."""
         self.start_alone()
-        program = f"outputs {self.outputs}\nSTC {self.coil}\n_END\n"
+        self.shell("qkrm-hse download -", "device MOTOR 1\nmacrocycle 1000\nblock X PID at 0\n")
+        program = f"""
+            inputs {self.inputs}
+            outputs {self.outputs}
+            LDFF 0
+            STC {self.coil}
+            LDC {self.start_button}
+            ORM 0
+            ANDNC {self.stop_button}
+            STM 0
+            STC {self.motor}
+            _END
+        """
         self.shell("qkrm-host download -; qkrm-host run", program)
         self.join(self.second)
 
@@ -55,6 +71,13 @@ class Power(PairTest):
             case "reset":
                 module.power_off()
                 module.start()
+            case "racks":
+                fault = "on" if which == "off" else "off"
+                self.shell("; ".join(f"qkrm-rack fault link {rack} {fault}" for rack in range(4)))
+            case "switch-over":
+                for module in (self.first, self.second):
+                    if module.process and history(module)[-1:] == [(ACTIVE, "Synchronized")]:
+                        self.try_shell(f"qkrm-hse --module={module.address} switch-over")
 
     def settled(self):
         """Waits until one module has written alone for some time, or none has for a reason."""
@@ -96,15 +119,31 @@ class Power(PairTest):
                 self.history.append(self.draw())
                 self.do(self.history[-1])
                 time.sleep(random.choice([0, 0, 1, 3]))
+            if "racks on" in self.more_steps:
+                self.do("racks on")
             try:
-                self.settled()
+                self.use_motor(self.settled())
             except AssertionError as failure:
                 raise AssertionError(f"{failure} after {self.history}") from None
+
+    def use_motor(self, writers):
+        """Leaves it stopped, for so long that the STANDBY must know it."""
+        self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n", "the stopped motor")
+        if writers:
+            self.press_buttons()
+            time.sleep(OLDEST_DATA / self.speed)
+
+    def press_buttons(self):
+        """The motor starts, and stops."""
+        for button, signal in ((self.start_button, "on"), (self.stop_button, "off")):
+            self.shell(f"qkrm-rack set {button} on")
+            self.expect(f"qkrm-rack get {self.motor}", [signal])
+            self.shell(f"qkrm-rack set {button} off")
 
     def draw(self):
         """A step that is possible now, and leaves one module on."""
         off = [n for n, module in enumerate((self.first, self.second), 1) if not module.process]
-        steps = ["cut", "mend", "unplug 1", "unplug 2", "plug 1", "plug 2"]
+        steps = ["cut", "mend", "unplug 1", "unplug 2", "plug 1", "plug 2", *self.more_steps]
         if off:
             return random.choice([*steps, *3 * [f"start {off[0]}"]])
         return random.choice([*steps, "kill 1", "kill 2", "reset 1", "reset 2"])
@@ -123,6 +162,20 @@ class SharedRack(Power):
         self.start_writing()
         self.follow("cut", "unplug 1", {1}, "reset 1", {1}, "mend", "plug 1", {1})
 
+    def test_stopped_motor_stays_so_when_the_roles_change_over_the_serial_line(self):
+        """First on request; the new ACTIVE has no Ethernet link and hands over by itself."""
+        self.start_writing()
+        self.do("unplug 2")
+        time.sleep(60 / self.speed)
+        self.press_buttons()
+        self.shell("qkrm-hse switch-over")
+        has_shown(self.second, ACTIVE, "Synchronized")
+        self.expect(f"qkrm-rack get {self.coil}", ["on"])
+        self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n")
+        self.press_buttons()
+        shows(self.first, ACTIVE, "Synchronized")
+        time.sleep(1)
+        self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n")
 
     def test_shared_rack_in_any_order(self):
         self.live_through_anything()
@@ -130,11 +183,13 @@ class SharedRack(Power):
 
 class RemoteRack(Power):
     kind_of_rack = "remote"
-    outputs, coil = "20 21", 205
+    inputs, outputs, coil = "10 11", "20 21", 205
+    start_button, stop_button, motor = 100, 101, 206
+    more_steps = ["switch-over", "racks off", "racks on"]
 
     def setUp(self):
         super().setUp()
-        self.shell("qkrm-rack plug 0.2 16DO_IOR")
+        self.shell("qkrm-rack plug 0.1 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
 
     def test_standby_of_remote_io_restarts_without_the_cable(self):
         self.start_writing()
@@ -143,6 +198,13 @@ class RemoteRack(Power):
     def test_power_returns_to_both_on_remote_io_and_the_cable_is_broken(self):
         self.start_writing()
         self.follow("cut", "kill 2", "kill 1", "start 1", "start 2", set(), "kill 1", {2})
+
+    def test_racks_come_later_than_the_modules(self):
+        self.start_writing()
+        self.follow("cut", "kill 2", "kill 1", "racks off", "start 1", "start 2")
+        for module in (self.first, self.second):
+            shows(module, "no role yet", "Sync Cable Fail")
+        self.follow("racks on", set(), "racks off", "kill 1", "racks on", {2})
 
     def test_remote_io_in_any_order(self):
         self.live_through_anything()

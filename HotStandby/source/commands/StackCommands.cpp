@@ -15,6 +15,7 @@
 #include "state/Trace.h"
 #include <HseSmk/Partner.h>
 #include <Platform/Log.h>
+#include <Platform/Rtos.h>
 
 #include <algorithm>
 #include <utility>
@@ -70,7 +71,8 @@ Command commands[] = {
      "[SyncCommandControl] RemotePutInfReq timeout FAIL"},
     {PartnerCommand::SwitchOver, CMD_SWITCHOVER_REQ, CMD_SWITCHOVER_RESP, nullptr,
      "RedundRemoteSwitchOverResp --> Sent",
-     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d", nullptr},
+     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d",
+     "[RedundSwitchOverReq] The last data do not reach the partner"},
 };
 
 /// The partner has made the assignment that this module is about to make, and differs in no more.
@@ -90,18 +92,24 @@ void RedundSendSynchronizationCommand(Code code, const Payload& payload) {
               frame.payload().size() - PADDING.size(), frame.bytes().size());
 }
 
-/// What a host has changed and the partner has not got yet would be lost in both.
-bool partnerLacksChanges() {
-    return standbyLacksChanges() || hostsWritesAreUnsent();
-}
-
-/// The partner finds both modules STANDBY, and takes over.
+/// The partner finds both modules STANDBY, and takes over. What a host has changed and the partner
+/// has not got yet would be lost in both: a download refuses the request, and for a write it waits.
 void switchOver() {
+    Command& row = rowOf(PartnerCommand::SwitchOver);
+    static std::uint32_t askedAt;
+    if (!std::exchange(row.waits, false)) {
+        askedAt = RTOS_GetTicks();
+        row.CmdTimeToExpire.start();
+    }
     if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange() ||
-        partnerLacksChanges()) {
+        standbyLacksChanges()) {
         answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
         UdpLogMsg("[RedundSwitchOverReq] One of the modules is not in the proper state for the "
                   "SwitchOverReq ");
+        return;
+    }
+    if (hostsWritesAreUnsent() || !partnerIsPrepared(askedAt)) {
+        row.waits = true;
         return;
     }
     trace(DBG_RDSM_EVS, " => SYNC_STANDBY by RedundSwitchOverReq ");
@@ -213,6 +221,9 @@ void RedundSyncCommandControl() {
         treat(sHSECMDQueueRx.frame());
         sHSECMDQueueRx.free();
     }
+    if (const Command& row = rowOf(PartnerCommand::SwitchOver);
+        row.waits && !row.CmdTimeToExpire.timeout(ANSWER_LIMIT))
+        switchOver();
     for (Command& row : commands)
         if (row.waits && row.CmdTimeToExpire.timeout(ANSWER_LIMIT)) {
             row.waits = false;

@@ -8,11 +8,13 @@
 #include "mirror/Diagnostics.h"
 #include "state/Pause.h"
 #include "state/State.h"
+#include "state/Timers.h"
 #include "state/Trace.h"
 #include <1131/LadderHW.h>
 #include <1131/Mirrored.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace redund {
@@ -23,6 +25,16 @@ CDataSeg Red1131DS(auc1131DataImage);
 
 std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
+/// When the newest image of the dynamic data was built, if it went on the serial line.
+std::optional<std::uint32_t> dataOnLine;
+RedTimer sinceSegment; ///< of them, on the serial line
+
+/// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
+/// others, above all for the writes of Modbus masters.
+bool lineIsFree() {
+    constexpr std::uint32_t PAUSE = 120; // ms
+    return !sDBDin1131QueueTx.full() && sinceSegment.timeout(PAUSE);
+}
 
 /// Dynamic data that wait for the end of the ladder's pass, while the next ones may arrive.
 std::array<std::uint8_t, MAX_1131_DATA_IMAGE_SIZE> arrivedData;
@@ -66,17 +78,25 @@ bool sendSegment(std::uint8_t service) {
     return true;
 }
 
-/// Only a scan goes on with the dynamic data, and only while they may be mirrored.
+/// The dynamic data go on only while they may be mirrored.
 void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
-        (isMirroringDynamicData() && ucEthSync() && nvol1131.sVar1131.ulRun))
+        mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return;
+    dataOnLine.reset();
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
     if (serviceUnderWay == RED_1131_DYNAMIC) {
         Red1131DS.abandon();
         serviceUnderWay = 0;
     }
+}
+
+void sendDataOverSerial() {
+    if (ucEthSync() || serviceUnderWay != RED_1131_DYNAMIC || !lineIsFree())
+        return;
+    sendSegment(RED_1131_DYNAMIC);
+    sinceSegment.start();
 }
 
 bool Red1131ConfigMustBeTransferred() {
@@ -125,6 +145,7 @@ void RedTransfer1131Config() {
     if (!RedCL.uc1131DownloadComplete && ladder::isDownloadSettled())
         setDownloadComplete(true);
     abandonStrandedData();
+    sendDataOverSerial();
     if (Red1131ConfigMustBeTransferred())
         sendConfiguration();
     sendOwedWrite();
@@ -138,23 +159,36 @@ bool isMirroringDynamicData() {
 }
 
 bool mayMirrorDynamicData(bool run) {
-    return run && ucEthSync() && isMirroringDynamicData();
+    return run && isMirroringDynamicData();
 }
 
 bool mirrorDynamicData() {
     // The scan sleeps between two segments.
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return true;
+    const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
+    if (!ucEthSync() && !(begins && lineIsFree()))
+        return true;
     if (sDBDin1131QueueTx.full())
         return false;
-    if (serviceUnderWay != RED_1131_DYNAMIC)
+    if (begins) {
         mirrorCycle.imageBegins(RTOS_GetTicks());
+        dataOnLine = ucEthSync() ? std::nullopt : std::optional(RTOS_GetTicks());
+        sinceSegment.start();
+    }
     sendSegment(RED_1131_DYNAMIC);
     sendPause.interrupt(); // a scan has ten tries: one lost to a full slot doubles the age of 10 KB
-    if (!is1131TransferInProgress())
+    if (!is1131TransferInProgress() || !ucEthSync())
         return true;
     trace(DBG_1131, " 1131 Cyclic Gen. Red1131DS.hTrStatus != RED_S_OK ");
     return false;
+}
+
+bool partnerHasDataSince(std::uint32_t tick) {
+    if (ucEthSync() || !nvol1131.sVar1131.ulRun || !RedCL.uc1131DownloadComplete)
+        return true;
+    return dataOnLine && static_cast<std::int32_t>(*dataOnLine - tick) >= 0 &&
+           !is1131TransferInProgress() && !slotHoldsDynamicData();
 }
 
 std::uint32_t timeToMirrorDynamicData() {
@@ -179,6 +213,7 @@ void reinit1131Transactions() {
     Red1131DS.ReinitTransactionControls();
     sDBDin1131QueueTx.free();
     uc1131Service = serviceUnderWay = 0;
+    dataOnLine.reset();
 }
 
 // --- on the STANDBY ------------------------------------------------------------------------------

@@ -1,5 +1,5 @@
 // The send pass: every slot has its turn once, but for the two of the databases, which share one
-// while the ladder's data are mirrored.
+// while the ladder's data are mirrored over Ethernet.
 
 #include "ladder/LadderMirror.h"
 #include "link/Medium.h"
@@ -50,7 +50,7 @@ void sendWrites() {
 }
 
 void sendDatabases() {
-    if (localState() != SYNC_ACTIVE) {
+    if (localState() != SYNC_ACTIVE || !ucEthSync()) {
         send(sDBQueueTx);
         send(sDBDin1131QueueTx);
     } else if (ucMirrorCnt < LADDER_TURNS && isMirroringDynamicData()) {

@@ -1,16 +1,19 @@
 #include "roles/Health.h"
 
+#include "ladder/LadderMirror.h"
 #include "link/Link.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Hardware.h>
+#include <Platform/Rtos.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
 
 #include <algorithm>
 #include <cstdio>
+#include <optional>
 #include <utility>
 
 namespace redund {
@@ -157,6 +160,8 @@ void RedEvaluateInterfaces() {
     watchMedia();
     if (!isSynchronised())
         return;
+    if (localState() == SYNC_ACTIVE && NoBestConditions())
+        raiseStatusEvents(STATUS_ARRIVED); // the partner was not prepared
     if (!RedEthernetAnalysis())
         trace(DBG_INTERF_EVS, " Ethernet DOWN ");
     else if (RedIO_R_Analysis())
@@ -168,8 +173,20 @@ bool rolesMayChange() {
     return ChangeSyncTimeout.timeout(TAKE_OVER_HOLD_OFF);
 }
 
+bool partnerIsPrepared(std::uint32_t tick) {
+    constexpr std::uint32_t SILENCE = 2500; // ms; it speaks every 2 s
+    return !LastSyncTimer.timeout(SILENCE) && partnerHasDataSince(tick);
+}
+
 void RedSOStateMachine() {
+    static std::optional<std::uint32_t> betterPartnerSince;
+    if (!NoBestConditions())
+        betterPartnerSince.reset();
     if (localState() == SYNC_ACTIVE && NoBestConditions()) {
+        if (!betterPartnerSince)
+            betterPartnerSince = RTOS_GetTicks();
+        if (!partnerIsPrepared(*betterPartnerSince))
+            return;
         RedGoToStateSyncStandby();
         recordEvent("R: Pri => Sec");
         trace(DBG_RDSM_EVS, " => SYNC_STANDBY by NoBestConditions ");

@@ -75,7 +75,7 @@ TEST_F(TransferTest, NoDatumOfADownloadPassesBeforeTheStandbyHasItsProgram) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
 }
 
-TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
+TEST_F(TransferTest, TheRunningLadderSendsItsDataOnTheLastCableToo) {
     runAs(ACTIVE_RED);
     nvol1131.LD[599] = 0x01020304;
     RTOS_Sleep(7000);
@@ -87,8 +87,45 @@ TEST_F(TransferTest, TheRunningLadderSendsItsDataOverEthernetOnly) {
     RedForceSerial();
     RTOS_Sleep(SCAN);
     partner.heard.clear();
-    RTOS_Sleep(2000);
-    EXPECT_TRUE(partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC).empty());
+    RTOS_Sleep(7000);
+    EXPECT_GE(imagesHeard(RED_1131_DYNAMIC).size(), 7000 / 800);
+    const auto segments = partner.heardOf(FrameClass::Database, RED_1131_DYNAMIC);
+    for (std::size_t next = 1; next < segments.size(); ++next)
+        EXPECT_GE(segments[next].tick - segments[next - 1].tick, 120u) << "others need the line";
+}
+
+TEST_F(TransferTest, OverTheSerialLineTheLastDataGoBeforeThePlannedChange) {
+    runAs(ACTIVE_RED);
+    nvol1131.sVar1131.uiLongRangeD = 2300;
+    for (const bool asked : {true, false}) {
+        RedForceSerial();
+        RTOS_Sleep(7000);
+        waitFor(is1131TransferInProgress);
+        RTOS_Sleep(2 * PASS);
+        nvol1131.LD[0] = nvol1131.LD[0] + 1; // in the middle of an image
+        if (asked) {
+            RedundSwitchOverReq();
+        } else {
+            partner.status.ucBestCond = RED_TRUE;
+            RedLSO.ucBestCond = RED_FALSE;
+            partner.tell(DIAG_STATUS);
+        }
+        EXPECT_TRUE(isActive());
+        EXPECT_NEAR(waitFor([] { return isStandby(); }), 2500, 1000);
+        EXPECT_EQ(hex(Bytes(imagesHeard(RED_1131_DYNAMIC).back()).subspan(100, 4)),
+                  asked ? "00000001" : "00000002");
+        RedGoToStateSyncActive();
+    }
+}
+
+TEST_F(TransferTest, NoRoleChangesTowardsAPartnerThatHasFallenSilent) {
+    shareRack();
+    runAs(ACTIVE_RED);
+    partner.cut = {true, true, true};
+    RTOS_Sleep(4000);
+    RedundSwitchOverReq();
+    RTOS_Sleep(20000);
+    EXPECT_TRUE(isActive());
 }
 
 TEST_F(TransferTest, TenSegmentsOfDataGoInOneScan) {
