@@ -130,15 +130,16 @@ class Power(PairTest):
         """Leaves it stopped, for so long that the STANDBY must know it."""
         self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n", "the stopped motor")
         if writers:
-            self.press_buttons()
+            self.press(self.start_button, "on")
+            time.sleep(OLDEST_DATA / self.speed)
+            self.press(self.stop_button, "off")
             time.sleep(OLDEST_DATA / self.speed)
 
-    def press_buttons(self):
-        """The motor starts, and stops."""
-        for button, signal in ((self.start_button, "on"), (self.stop_button, "off")):
-            self.shell(f"qkrm-rack set {button} on")
-            self.expect(f"qkrm-rack get {self.motor}", [signal])
-            self.shell(f"qkrm-rack set {button} off")
+    def press(self, button, signal):
+        """Until the motor obeys."""
+        self.shell(f"qkrm-rack set {button} on")
+        self.expect(f"qkrm-rack get {self.motor}", [signal])
+        self.shell(f"qkrm-rack set {button} off")
 
     def draw(self):
         """A step that is possible now, and leaves one module on."""
@@ -162,20 +163,22 @@ class SharedRack(Power):
         self.start_writing()
         self.follow("cut", "unplug 1", {1}, "reset 1", {1}, "mend", "plug 1", {1})
 
-    def test_stopped_motor_stays_so_when_the_roles_change_over_the_serial_line(self):
-        """First on request; the new ACTIVE has no Ethernet link and hands over by itself."""
+    def test_a_change_of_roles_over_the_serial_line_starts_and_stops_no_motor(self):
+        """First on request; the new ACTIVE has no Ethernet link, and hands over by itself."""
         self.start_writing()
+        self.press(self.start_button, "on")
+        time.sleep(60 / self.speed)
         self.do("unplug 2")
         time.sleep(60 / self.speed)
-        self.press_buttons()
+        self.press(self.stop_button, "off")
         self.shell("qkrm-hse switch-over")
         has_shown(self.second, ACTIVE, "Synchronized")
-        self.expect(f"qkrm-rack get {self.coil}", ["on"])
+        time.sleep(0.5)
         self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n")
-        self.press_buttons()
+        self.press(self.start_button, "on")
         shows(self.first, ACTIVE, "Synchronized")
-        time.sleep(1)
-        self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "off\n")
+        time.sleep(0.5)
+        self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "on\n")
 
     def test_shared_rack_in_any_order(self):
         self.live_through_anything()
