@@ -216,13 +216,17 @@ void endAssignment() {
     trace(DBG_HSE_CMDS, " Fim do Set Assignment na %s", isActive() ? "primaria" : "secundaria");
 }
 
+bool switchOverWaits() {
+    return rowOf(PartnerCommand::SwitchOver).waits;
+}
+
 void RedundSyncCommandControl() {
     if (sHSECMDQueueRx.full()) {
         treat(sHSECMDQueueRx.frame());
         sHSECMDQueueRx.free();
     }
-    if (const Command& row = rowOf(PartnerCommand::SwitchOver);
-        row.waits && !row.CmdTimeToExpire.timeout(ANSWER_LIMIT))
+    if (switchOverWaits() &&
+        !rowOf(PartnerCommand::SwitchOver).CmdTimeToExpire.timeout(ANSWER_LIMIT))
         switchOver();
     for (Command& row : commands)
         if (row.waits && row.CmdTimeToExpire.timeout(ANSWER_LIMIT)) {

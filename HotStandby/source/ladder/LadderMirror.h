@@ -1,8 +1,8 @@
 // The ladder's part of the mirror: when its configuration and its dynamic data travel.
 //
 // Both go through one transaction object and one slot. The configuration is sent by "Redundancy"
-// while the partner is updated, the dynamic data by "Ladder" in the middle of a scan. While only the
-// serial line is left, the scan just begins their image, and "Redundancy" sends the rest.
+// while the partner is updated, the dynamic data by "Ladder" in the middle of a scan. While only
+// the serial line is left, the scan just begins their image, and "Redundancy" sends the rest.
 #pragma once
 
 #include "mirror/DataSeg.h"
@@ -36,8 +36,8 @@ bool isMirroringDynamicData();
 /// As Redundancy's RedIs1131CyclicTransferAllowed and RedMake1131CyclicTransfer.
 bool mayMirrorDynamicData(bool run);
 bool mirrorDynamicData();
-/// For a change of roles that was wanted at that tick: the last data have gone, and no older ones are
-/// on their way. Over Ethernet they are always young enough.
+/// For a change of roles that was wanted at that tick: the last data have gone, and no older ones
+/// are on their way. Over Ethernet they are always young enough.
 bool partnerHasDataSince(std::uint32_t tick);
 /// In ms, smoothed; 0 in a pair that is not synchronised.
 std::uint32_t timeToMirrorDynamicData();

@@ -5,6 +5,7 @@
 
 #include "mirror/Services.h"
 
+#include "commands/Commands.h"
 #include "link/Diag.h"
 #include "link/Link.h"
 #include "mirror/Applications.h"
@@ -117,7 +118,8 @@ RedDbService chooseService() {
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
-    if (localState() != SYNC_ACTIVE || !restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE))
+    const bool isUrgent = switchOverWaits() && hostsWritesAreUnsent();
+    if (localState() != SYNC_ACTIVE || !(restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE) || isUrgent))
         return NO_SERVICE;
     trace(DBG_SERV, " NO_MSG => FBP ");
     return RED_FB_PARAMETERS;

@@ -8,6 +8,7 @@
 #include "state/Trace.h"
 #include <Platform/Hardware.h>
 #include <Platform/Rtos.h>
+#include <bsp/Clock.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
 
@@ -174,8 +175,10 @@ bool rolesMayChange() {
 }
 
 bool partnerIsPrepared(std::uint32_t tick) {
-    constexpr std::uint32_t SILENCE = 2500; // ms; it speaks every 2 s
-    return !LastSyncTimer.timeout(SILENCE) && partnerHasDataSince(tick);
+    // It speaks every 2 s. No time factor shortens this: a busy machine holds it up all the same.
+    constexpr std::uint32_t SILENCE = 2500;
+    const double silence = SILENCE * std::max(bsp::timeSpeed(), 1.0);
+    return !LastSyncTimer.timeout(static_cast<std::uint32_t>(silence)) && partnerHasDataSince(tick);
 }
 
 void RedSOStateMachine() {

@@ -191,6 +191,19 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing
     }));
 }
 
+TEST_F(ActiveTest, ASwitchOverFindsItsMomentBetweenTheWritesOfSeveralHosts) {
+    const std::uint8_t first = make(kPidBlock), second = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    for (int i = 0; isActive() && i < 100; ++i) {
+        write(i % 2 ? first : second, GAIN, befloat{static_cast<float>(i + 2)});
+        if (i % 50 == 10)
+            RedundSwitchOverReq();
+        RTOS_Sleep(250);
+    }
+    EXPECT_TRUE(isStandby());
+    EXPECT_FALSE(needsFullCopy()) << "a write was lost";
+}
+
 TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
     const std::uint8_t ctrw = make(kCtrwBlock);
     for (const auto& [access, input, tag] :

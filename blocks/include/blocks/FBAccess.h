@@ -26,7 +26,7 @@ struct WireBytes : std::span<const std::uint8_t> {
 /// Writes a parameter or one of its elements as a host may: not while the block runs, nor past the
 /// write lock.
 FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                             WireBytes value, Writer writer = Writer::Host);
+                             WireBytes value);
 /// The module's own write, which neither stops. The parameter's rule says what it takes: an input
 /// its status alone, a block header its period, most others their whole value.
 FBWriteResult writeInternally(std::uint8_t slot, std::uint16_t relativeIndex, WireBytes value);

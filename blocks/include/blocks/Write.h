@@ -30,10 +30,6 @@ enum Subindex : std::uint8_t {
     SUB_WHOLE = 255,
 };
 
-/// A host has read success, so a partner must have the value before the roles change. What a block
-/// writes in its execution it will write again.
-enum class Writer : std::uint8_t { Host, Block };
-
 struct BlockWrite {
     const Block& block;
     const Parameter& parameter;
@@ -42,7 +38,6 @@ struct BlockWrite {
     /// The bytes written. Their number fits the element or whole that a subindex up to 248 or 255
     /// names; for the framework's own subindexes the rule checks it.
     std::span<const std::uint8_t> data;
-    Writer writer = Writer::Host;
 
     /// The data as a T, zeros where fewer bytes were given.
     template <typename T>

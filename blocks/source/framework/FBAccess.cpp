@@ -37,8 +37,7 @@ private:
 void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
     markStaticChange(block);
-    if (write.writer == Writer::Host)
-        sBlockInfoNonStatic[block.slot].staticChanged |= CHANGED_BY_WRITE;
+    sBlockInfoNonStatic[block.slot].staticChanged |= CHANGED_BY_WRITE;
     ucNeedTransfNVGStat = 1;
     if (write.parameter.name == names::BLOCK && write.subindex == SUB_INTERNAL)
         return;
@@ -136,7 +135,7 @@ std::uint16_t executeBlock(const Block& block) {
 // --- parameters ----------------------------------------------------------------------------------
 
 FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std::uint8_t subindex,
-                             WireBytes value, Writer writer) {
+                             WireBytes value) {
     processor::require("A write of a block");
     if (!isOccupied(slot) || !isHosts(subindex))
         return WRITE_BAD_INDEX;
@@ -152,7 +151,7 @@ FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std
     const std::uint16_t size = parameter->type->range(subindex).size;
     if (size != 0 && value.size() != size)
         return WRITE_BAD_INDEX;
-    return obeyRule({block, *parameter, relativeIndex, subindex, value, writer});
+    return obeyRule({block, *parameter, relativeIndex, subindex, value});
 }
 
 FBWriteResult writeInternally(std::uint8_t slot, std::uint16_t relativeIndex, WireBytes value) {

@@ -94,8 +94,13 @@ bool RemoteNumber::write(double value) {
     else
         for (std::size_t i = 0; i < _size; ++i)
             _bytes[_size - 1 - i] = static_cast<std::uint8_t>(whole >> 8 * i);
-    return writeParameter(_slot, _relativeIndex, _subindex, bytes(), Writer::Block) ==
-           WRITE_DONE;
+    // No host has read success, and the block will write again: no change of roles waits for it.
+    std::uint8_t& changes = sBlockInfoNonStatic[_slot].staticChanged;
+    const bool hostHasWritten = changes & CHANGED_BY_WRITE;
+    const bool written = writeParameter(_slot, _relativeIndex, _subindex, bytes()) == WRITE_DONE;
+    if (!hostHasWritten)
+        changes &= ~CHANGED_BY_WRITE;
+    return written;
 }
 
 std::uint8_t RemoteNumber::lowOctet(double value) const {
