@@ -37,10 +37,10 @@ class Power(PairTest):
         super().setUp()
         self.history = []
 
-    def start_writing(self):
+    def start_writing(self, blocks="macrocycle 1000\nblock X PID at 0\n"):
         """A ladder program writes an output in every scan of the ACTIVE, and runs a motor."""
         self.start_alone()
-        self.shell("qkrm-hse download -", "device MOTOR 1\nmacrocycle 1000\nblock X PID at 0\n")
+        self.shell("qkrm-hse download -", f"device MOTOR 1\n{blocks}")
         program = f"""
             inputs {self.inputs}
             outputs {self.outputs}
@@ -179,6 +179,24 @@ class SharedRack(Power):
         shows(self.first, ACTIVE, "Synchronized")
         time.sleep(0.5)
         self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "on\n")
+
+    def test_stop_button_waits_for_no_block_after_a_take_over(self):
+        """The lamp is in the motor's module, and its block runs every minute."""
+        self.start_writing("""macrocycle 60000
+            block RACK HC
+              IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+              MODE_BLK.TARGET = Auto
+            block LAMP DO at 50
+              CHANNEL = 310
+              MODE_BLK.TARGET = Auto
+        """)
+        self.press(self.start_button, "on")
+        time.sleep(OLDEST_DATA / self.speed)
+        self.do("kill 1")
+        shows(self.second, ACTIVE, "Stand Alone")
+        start = time.monotonic()
+        self.press(self.stop_button, "off")
+        self.assertLess(time.monotonic() - start, 0.5 * 60 / self.speed)
 
     def test_shared_rack_in_any_order(self):
         self.live_through_anything()
