@@ -10,10 +10,13 @@ import os
 import pathlib
 import random
 import re
+import struct
 import subprocess
 import tempfile
+import threading
 import unittest
 
+import ladder_tool as wire
 from examples import ExampleTest, section
 from module import PATIENCE, wait_for
 
@@ -170,6 +173,24 @@ class Plant(ExampleTest):
         self.follow(section("docs/ladder.md", "The next version"))
         told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-host download -")
         self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
+
+    def test_the_next_version_is_that_of_what_another_host_has_downloaded_meanwhile(self):
+        self.shell("qkrm-host download -", FILE)
+        other = wire.Tool(self.module)
+        groups = wire.numbers(1, 20, 1, 30)
+        tuned = wire.numbers(1, 20) + struct.pack("<f", 75)
+        for request in (
+            (wire.SESSION, wire.counted(b"PLANT") + groups),
+            wire.command(wire.FLOATS, tuned),
+        ):
+            self.assertEqual(other.ask(request)[0], wire.DONE)
+        end = threading.Timer(1, other.ask, [wire.commit(7)])
+        end.start()
+        told = self.shell("qkrm-host download -", FILE.replace("LS6 = 3 ", "LS6 = 4 "))
+        end.join()
+        other.close()
+        self.assertNotIn("FS20", told)
+        self.assertEqual(self.shell("qkrm-host read FS20 LS6"), "FS20 = 75\nLS6 = 4\n")
 
     def test_a_download_that_has_to_wait_is_not_called_done(self):
         self.shell("qkrm-host download -", FILE)

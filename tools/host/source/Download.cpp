@@ -175,8 +175,8 @@ Present readPresent(Link& link) {
     return {.stamp = std::move(stamp), .name = readProjectName(link), .project = findProject(link)};
 }
 
-void download(Link& link, const Project& project, const Present& present) {
-    Values values = startValues(project, present.before(project));
+bool download(Link& link, const Project& project, const Present& present) {
+    const Values values = startValues(project, present.before(project));
     const Changes changes = changesOf(link, project, present, values);
     const Bytes name = Bytes(project.name.begin(), project.name.end());
     link.inTurn([&] {
@@ -185,8 +185,8 @@ void download(Link& link, const Project& project, const Present& present) {
                      .add(listOfGroups(project, Direction::Input))
                      .add(listOfGroups(project, Direction::Output)));
     });
-    if (link.command(COMMAND_READ_STAMP) != present.stamp) // another host's download came between
-        values = project.values;
+    if (link.command(COMMAND_READ_STAMP) != present.stamp)
+        return false;
     sendModules(link, project.modules);
     sendProgram(link, project.program);
     sendText(link, project.text);
@@ -206,6 +206,7 @@ void download(Link& link, const Project& project, const Present& present) {
             warnOfLinks(present.project->block, project.block);
     }
     link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another
+    return true;
 }
 
 void write(Link& link, const Values& values) {

@@ -23,8 +23,10 @@ struct Present {
 Present readPresent(Link& link);
 
 /// Puts a project into the module, which takes it over with its next scan. All that the module may
-/// refuse comes first, and then the changes that the person may not have meant are told.
-void download(Link& link, const Project& project, const Present& present);
+/// refuse comes first, and then the changes that the person may not have meant are told. Answers
+/// false when another host's download has ended meanwhile, so that `present` is out of date. The
+/// module then goes on with that one, and the link is of no more use.
+bool download(Link& link, const Project& project, const Present& present);
 /// Gives some variables new values, and all other data and the program keep running.
 void write(Link& link, const std::map<Variable, std::uint32_t>& values);
 

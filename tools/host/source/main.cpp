@@ -175,27 +175,21 @@ void refuseAmbiguousName(const Project& project, const Present& present) {
                       "\" in the file to go on with its values, or another name to begin without");
 }
 
-void loadProject(const Place& place, Arguments arguments) {
-    const std::string file = arguments[0];
-    const std::string text = tools::readFile(file);
-    const auto forFile = [&](auto work) { return tools::forFile(file, work); };
-    Project project = forFile([&] {
-        Project parsed = parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
-        checkProject(parsed);
-        return parsed;
-    });
+/// Answers false when another host's download has come between.
+bool tryToLoad(const Place& place, const std::string& file, Project project) {
     Link link = place.link();
     if (isStandby(link))
         throw Refused();
     const Present present = readPresent(link);
     const backplane::Kind rack = readRackKind(link);
-    forFile([&] {
+    tools::forFile(file, [&] {
         refuseAmbiguousName(project, present);
         checkChannels(project, rack);
     });
     if (const auto slots = readSlots(link))
         completeModules(project, *slots->declared);
-    download(link, project, present);
+    if (!download(link, project, present))
+        return false;
     tools::about("the module has the new project, but then", [&] {
         sendBlockTag(link, project.block);
         warnOfNamedPoints(project, rack);
@@ -204,6 +198,19 @@ void loadProject(const Place& place, Arguments arguments) {
         std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                     project.name.c_str(), nameOf(readState(link)));
     });
+    return true;
+}
+
+void loadProject(const Place& place, Arguments arguments) {
+    const std::string file = arguments[0];
+    const std::string text = tools::readFile(file);
+    const Project project = tools::forFile(file, [&] {
+        Project parsed = parseProject(text, file.substr(file.find_last_of('/') + 1).substr(0, 32));
+        checkProject(parsed);
+        return parsed;
+    });
+    while (!tryToLoad(place, file, project)) {
+    }
 }
 
 void runProgram(const Place& place, Arguments) {
