@@ -154,6 +154,8 @@ TEST_F(SupervisionTest, WhatFollowsACommitMeetsItsTags) {
     sendTag(8);
     EXPECT_EQ(host.write(id, le32(1)), LADDER_FAILED) << "nothing waits for ever";
     EXPECT_EQ(nvol1131.LS[7], 1500);
+    EXPECT_EQ(other.write(id, le32(1600)), LADDER_DONE) << "an operator goes on";
+    EXPECT_EQ(nvol1131.LS[7], 1600);
     blocksSide.downloadInProgress = [] { return false; };
     RTOS_Sleep(200);
     EXPECT_EQ(host.write(host.id("PRESET"), le32(2)), LADDER_DONE);
