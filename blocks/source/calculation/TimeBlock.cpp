@@ -266,17 +266,19 @@ struct Time {
     static void run(Run& run);
 };
 
-/// Of the inputs that are present. Only a value of 1 is true.
+/// How many of the inputs that are present are true, which only a value of 1 is, or false.
+int count(const TimeStatic& s, const TimeDynamic& d, bool state) {
+    int found = 0;
+    for (std::size_t i = 0; i < d.in.size(); ++i)
+        found +=
+            !isAbsent(d.in[i].status) && ((d.in[i].value == 1) != (s.invertOpts >> i & 1)) == state;
+    return found;
+}
+
 bool combined(const TimeStatic& s, const TimeDynamic& d) {
-    int present = 0, on = 0;
-    for (std::size_t i = 0; i < d.in.size(); ++i) {
-        if (!isAbsent(d.in[i].status)) {
-            ++present;
-            on += (d.in[i].value == 1) != (s.invertOpts >> i & 1);
-        }
-    }
+    const int on = count(s, d, true);
     if (s.combType == ALL)
-        return on == present && on != 0;
+        return on != 0 && count(s, d, false) == 0;
     if (s.combType >= EVEN)
         return on % 2 == s.combType - EVEN;
     return s.combType >= EXACTLY_1 ? on == s.combType - EXACTLY_1 + 1 : on >= s.combType;
@@ -324,14 +326,14 @@ void judgeTimes(const TimeStatic& s, TimeDynamic& d) {
 }
 
 /// Whether the inputs that are present can all be used. Of conditions that must all hold none may
-/// be missed.
+/// be missed, unless another one does not hold.
 bool hasItsInputs(const Time::Run& run) {
     const auto fails = [options = std::uint16_t{run.s.statusOpts}](const DiscreteStatus& input) {
         return !isUsable(input.status, options) && !isAbsent(input.status);
     };
     if (std::ranges::any_of(run.d.in, fails) || fails(run.d.resetIn))
         return false;
-    if (run.s.combType != ALL)
+    if (run.s.combType != ALL || count(run.s, run.d, false) != 0)
         return true;
     std::uint16_t input = run.type.indexOf(IN_D1);
     return std::ranges::none_of(run.d.in, [&run, &input](const DiscreteStatus& condition) {

@@ -44,7 +44,9 @@ TEST(DeadSource, CountsOnlyWhereTheResultWouldBeWrong) {
             return *type.find(index)->place(block.block(), index);
         };
         for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = type.find(i); ++i)
-            if (parameter->role == Role::Input)
+            if (parameter->role == Role::Input && parameter->type->size == sizeof(DiscreteStatus))
+                *reinterpret_cast<DiscreteStatus*>(&statusOf(i)) = {GOOD, 1};
+            else if (parameter->role == Role::Input)
                 statusOf(i) = GOOD;
         block.at<std::uint8_t>(choice) = chosen;
         block.start();

@@ -149,6 +149,17 @@ TEST_F(Time, AVoteTripsWithoutTheSwitchUnderRepair) {
     EXPECT_EQ(status(OUT_D), GOOD);
 }
 
+TEST_F(Time, AConditionUnderRepairDoesNotHideThatAnotherIsLost) {
+    testShell::inputsLinked = true;
+    choose(COMB_TYPE, 0);
+    signal(IN_D2, 1, BAD_OUT_OF_SERVICE);
+    restart(0, 0);
+    play("11");
+    EXPECT_EQ(status(OUT_D), BAD);
+    EXPECT_EQ(play("00").out, "00");
+    EXPECT_EQ(status(OUT_D), GOOD);
+}
+
 TEST_F(Time, AResetThatLastsWhileItsSourceIsOutOfServiceCountsOnce) {
     testShell::inputsLinked = true;
     signal(RESET_IN, 1, BAD_OUT_OF_SERVICE);
