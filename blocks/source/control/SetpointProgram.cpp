@@ -82,13 +82,19 @@ void Program::CalcStepTime(float secondsInProgram) {
     setTimes(_d.inSegment, secondsInProgram);
 }
 
+float Program::continuation() const {
+    const std::uint8_t segment = _d.stepPosn.value;
+    const bool begins = !(durationOf(segment) > 0) && durationOf(1) != 0 &&
+                        (segment == 0 || _s.balTime > 0) && isNumber(_s.startVal[0]);
+    return value().value_or(begins ? _s.startVal[0].get() : _d.preOut.value.get());
+}
+
 void Program::rejoin() {
-    if (const auto onProfile = value()) {
-        _d.preOut.value = *onProfile;
+    if (value())
         _d.slope = slopeOf(_d.stepPosn.value);
-    } else if (_d.started && _d.stepPosn.value == 0 && durationOf(1) != 0) {
-        _d.preOut.value = _s.startVal[0]; // where the program goes on
-    }
+    else if (!_d.started)
+        return;
+    _d.preOut.value = continuation();
 }
 
 /// The first segment from another value than its own.

@@ -75,8 +75,12 @@ public:
     void advance();
     /// Lets OUT go from `present` to `target` within BAL_TIME before the program goes on.
     void SetBalTime(float target, float present);
-    /// Brings PRE_OUT onto the profile, from which a first segment of its own may have kept it.
+    /// Brings PRE_OUT to where the program goes on, from which a first segment of its own may have
+    /// kept it.
     void rejoin();
+    /// The profile at the position; its beginning, to which a balance leads from a position that
+    /// lies in no segment; or else PRE_OUT.
+    float continuation() const;
 
     void moveTo(std::uint8_t segment, double seconds = 0);
     /// To the beginning of the segment in which the time lies; beyond the last, to its end.

@@ -170,7 +170,7 @@ void startAnew(SpgDynamic& d, Program& program) {
 void start(SpgDynamic& d, Program& program) {
     if (d.atBeginning || d.timePosnT.value == 0)
         return startAnew(d, program);
-    program.SetBalTime(program.value().value_or(d.preOut.value), d.out.value);
+    program.SetBalTime(program.continuation(), d.out.value);
     d.state = RUNNING;
 }
 

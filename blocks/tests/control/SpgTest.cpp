@@ -110,7 +110,7 @@ TEST_F(Spg, ReturnsToWhereverItsPositionWasPut) {
     command(START_PROGRAM);
     block.execute(3);
     for (const bool throughDownstream : {false, true}) {
-        for (const std::uint8_t segment : {0, 1}) {
+        for (const std::uint8_t segment : {0, 1, 7}) { // the program has three
             block.start(throughDownstream ? OOS : MAN);
             setValue(OUT, 80);
             accept(STEP_POSN, 2, segment);
@@ -130,11 +130,17 @@ TEST_F(Spg, ReturnsToWhereverItsPositionWasPut) {
 TEST_F(Spg, AFirstStartBalancesToTheFirstValue) {
     setPoints(START_VAL, {60});
     set(BAL_TIME, 2);
-    block.start(MAN);
-    setValue(OUT, 20);
-    resume();
-    command(START_PROGRAM);
-    expectCourse(OUT, {40, 60, 70, 80});
+    for (const std::uint8_t segment : {0, 7}) {
+        command(RESET_PROGRAM);
+        block.start(MAN);
+        setValue(OUT, 20);
+        accept(STEP_POSN, 2, std::uint8_t{2});
+        block.execute();
+        accept(STEP_POSN, 2, segment);
+        resume();
+        command(START_PROGRAM);
+        expectCourse(OUT, {40, 60, 70, 80});
+    }
 }
 
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
