@@ -70,8 +70,11 @@ float limitOutput(const AnalogController& pid, float out) {
 
 FBWriteResult writeOutput(BlockWrite& write, bool unlimited) {
     const AnalogStatic& s = AnalogController{write.block}.s;
-    return unlimited ? rules::outputWithin<&AnalogStatic::outScale>(write)
-                     : rules::valueRecord(write, MAN, s.outLoLim, s.outHiLim);
+    const auto result = unlimited ? rules::outputWithin<&AnalogStatic::outScale>(write)
+                                  : rules::valueRecord(write, MAN, s.outLoLim, s.outHiLim);
+    if (result == WRITE_DONE) // the mode may change before the next execution
+        AnalogController{write.block}.trackBypassed();
+    return result;
 }
 
 FBWriteResult switchBypass(BlockWrite& write) {
@@ -82,11 +85,10 @@ FBWriteResult switchBypass(BlockWrite& write) {
     if (value == BYPASS_ON && !(pid.s.controlOpts & BYPASS_ENABLE))
         return WRITE_BAD_INDEX;
     if (pid.s.bypass != 0 && value != pid.s.bypass) {
-        const float continuing =
-            value == BYPASS_OFF ? pid.d.pv.value.get()
-                                : pid.s.pvScale.value(pid.s.outScale.fraction(pid.d.out.value));
-        if (isNumber(continuing))
-            pid.d.sp.value = continuing;
+        if (value == BYPASS_ON)
+            pid.continueWithBypass();
+        else if (isNumber(pid.d.pv.value))
+            pid.d.sp.value = pid.d.pv.value;
         pid.d.ramp.start(pid.d.sp.value);
         if (value == BYPASS_OFF && isAutomatic(pid.d.previousActual))
             pid.d.previousActual = AFTER_BYPASS;
@@ -98,6 +100,20 @@ FBWriteResult switchBypass(BlockWrite& write) {
     }
     pid.s.bypass = value;
     return WRITE_DONE;
+}
+
+void AnalogController::continueWithBypass() const {
+    const float setpoint = s.pvScale.value(s.outScale.fraction(d.out.value));
+    if (isNumber(setpoint))
+        d.sp.value = setpoint;
+}
+
+void AnalogController::trackBypassed() const {
+    if (!bypasses())
+        return;
+    if (Controller{*this}.tracksPv())
+        continueWithBypass();
+    d.bkcalOut.value = d.rcasOut.value = d.sp.value;
 }
 
 void AnalogController::fillModeInput() const {
@@ -179,6 +195,7 @@ void AnalogController::putOut(float (*control)(const Block& block)) const {
     }
     Controller{*this}.checkDeviationAlarms();
     d.routOut.value = d.out.value = limitOutput(*this, wanted);
+    trackBypassed();
 }
 
 bool AnalogController::cascadeAsksForFaultState() const {

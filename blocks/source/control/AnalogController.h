@@ -74,6 +74,12 @@ struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     void selectSetpoint() const;
 
     bool bypasses() const { return s.bypass == BYPASS_ON && (s.controlOpts & BYPASS_ENABLE); }
+    /// Gives SP the value with which a bypass puts out the present OUT.
+    void continueWithBypass() const;
+    /// While bypassed, SP is what OUT will be: it tracks OUT in place of PV, and the blocks
+    /// upstream begin from it.
+    void trackBypassed() const;
+    bool sendsBadPv() const { return !bypasses() && Controller{*this}.sendsBadPv(); }
     /// A proportional step with bias, feed-forward and the bumpless offset, which it keeps up to
     /// date.
     float withOffsets(float proportional) const;

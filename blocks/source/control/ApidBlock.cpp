@@ -314,7 +314,7 @@ struct Apid : AnalogCore<Apid> {
         pid.selectSetpoint();
         if (actual != CAS && actual != RCAS)
             d.sp.status = GOOD_CASCADE;
-        if (Controller{run}.sendsBadPv())
+        if (pid.sendsBadPv())
             d.bkcalOut.status = 0;
         pid.putOut(automaticOutput);
 

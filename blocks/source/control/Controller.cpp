@@ -24,9 +24,9 @@ float cascadeSetpoint(const Controller& controller, const FloatStatus& input,
 }
 
 /// The setpoint that an operator wrote, or PV where the option says so.
-float heldSetpoint(const Controller& controller, std::uint16_t trackOption) {
+float heldSetpoint(const Controller& controller) {
     ControllerDynamic& d = controller.d;
-    if (controller.s.controlOpts & trackOption) {
+    if (controller.tracksPv()) {
         setLimits(d.sp.status, 0);
         return d.pv.value;
     }
@@ -47,7 +47,7 @@ float setpointOfMode(const Controller& controller, Controller::CascadeLimits lim
     ControllerDynamic& d = controller.d;
     switch (const std::uint8_t actual = controller.s.mode.actual) {
     case ROUT:
-        return heldSetpoint(controller, SP_TRACKS_PV_IN_ROUT);
+        return heldSetpoint(controller);
     case RCAS:
         d.rcasOut.status = GOOD_CASCADE;
         return cascadeSetpoint(controller, d.rcasIn, limits);
@@ -58,10 +58,10 @@ float setpointOfMode(const Controller& controller, Controller::CascadeLimits lim
         return rampedSetpoint(controller);
     case MAN:
         setLimits(d.bkcalOut.status, CONSTANT);
-        return heldSetpoint(controller, SP_TRACKS_PV_IN_MAN);
+        return heldSetpoint(controller);
     default: // LO and IMan
         d.bkcalOut.status = d.rcasOut.status = NOT_INVITED | (actual == LO ? CONSTANT : 0);
-        return heldSetpoint(controller, SP_TRACKS_PV_IN_LO);
+        return heldSetpoint(controller);
     }
 }
 
@@ -95,6 +95,20 @@ void Controller::takeInputs() const {
     checkLimits(s, d, d.pv.value, s.pvScale);
     d.rcasOut.status = answerRemote(s.mode, RCAS, acceptsCascade(d.rcasIn.status, s.statusOpts),
                                     cascadeAccepted, &d.bkcalOut.status);
+}
+
+bool Controller::tracksPv() const {
+    switch (s.mode.actual) {
+    case ROUT:
+        return s.controlOpts & SP_TRACKS_PV_IN_ROUT;
+    case MAN:
+        return s.controlOpts & SP_TRACKS_PV_IN_MAN;
+    case LO:
+    case IMAN:
+        return s.controlOpts & SP_TRACKS_PV_IN_LO;
+    default:
+        return false;
+    }
 }
 
 void Controller::selectSetpoint(CascadeLimits limits) const {

@@ -87,7 +87,9 @@ struct Controller : BlockOf<ControllerStatic, ControllerDynamic> {
     enum class CascadeLimits { Kept, Replaced };
     /// Selects SP for the actual mode, and what goes back upstream.
     void selectSetpoint(CascadeLimits limits) const;
-    /// Whether that is a PV which is bad.
+    /// Whether SP follows PV in the actual mode.
+    bool tracksPv() const;
+    /// Whether what goes upstream is a PV which is bad.
     bool sendsBadPv() const {
         return (s.controlOpts & PV_FOR_BKCAL_OUT) && (d.pv.status & QUALITY) == 0;
     }

@@ -83,7 +83,7 @@ struct Pid : AnalogCore<Pid> {
         const Static& s = run.s;
         Dynamic& d = run.d;
         pid.selectSetpoint();
-        if (controller.sendsBadPv())
+        if (pid.sendsBadPv())
             d.bkcalOut.status = d.rcasOut.status = 0;
         if (s.mode.actual == MAN && s.bypass == BYPASS_OFF && (s.controlOpts & BYPASS_ENABLE) &&
             std::isfinite(d.pv.value))

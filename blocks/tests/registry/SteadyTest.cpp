@@ -60,10 +60,19 @@ struct Scene {
 const std::vector<Setting> LOOP = {{GAIN, 2}, {RESET, 10}, {RATE, 5},
                                    {SP, 40},  {OUT, 55},   {CONTROL_OPTS, LOOP_OPTIONS}};
 
+/// The setpoint and the blocks upstream follow PV.
+std::vector<Setting> trackingPv(std::vector<Setting> loop) {
+    loop.push_back({CONTROL_OPTS, LOOP_OPTIONS | SP_TRACKS_PV_IN_MAN | SP_TRACKS_PV_IN_ROUT |
+                                      SP_TRACKS_PV_IN_LO | PV_FOR_BKCAL_OUT});
+    return loop;
+}
+
 const Scene SCENES[] = {
     {"Pid", kPidBlock, LOOP, {{OUT, BKCAL_IN}}},
     {"Epid", kEpidBlock, LOOP, {{OUT, BKCAL_IN}}},
     {"Apid", kApidBlock, LOOP, {{OUT, BKCAL_IN}}},
+    {"PidTrackingPv", kPidBlock, trackingPv(LOOP), {{OUT, BKCAL_IN}}},
+    {"ApidTrackingPv", kApidBlock, trackingPv(LOOP), {{OUT, BKCAL_IN}}},
     {"Splt",
      kSspltBlock,
      // where both lines meet, so that either path finds the same setpoint
