@@ -66,7 +66,8 @@ public:
     Exchange(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _blocks(imageOfBlocks<ImageTemp>(clients, module)),
           _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
-          _slot(slot), _configuring(_blocks ? _blocks->configuring : _ladder->configuring) {}
+          _slot(slot), _byBlocks(isConfiguredByBlocks()),
+          _configuring(_byBlocks ? _blocks->configuring : _ladder->configuring) {}
 
     void ScanTemp() {
         _command = get(COMMAND);
@@ -109,10 +110,16 @@ private:
         if (_ladder && !ladderInputsAreFrozen())
             visit(*_ladder);
     }
+    /// Without a TEMP block the blocks only list the module: a ladder that uses it goes on.
+    bool isConfiguredByBlocks() const {
+        const bool onlyListed =
+            _blocks && _blocks->configuring && _blocks->block >= NO_BLOCK_POSITION;
+        return _blocks && !(onlyListed && _ladder);
+    }
     /// Of the client that configures the module.
-    TempCommands pending() const { return _blocks ? _blocks->pending : _ladder->pending; }
+    TempCommands pending() const { return _byBlocks ? _blocks->pending : _ladder->pending; }
     BusHalf configuration(std::size_t half) const {
-        const SConfigTemp* channels = (_blocks ? _blocks->channel : _ladder->channel) + 4 * half;
+        const SConfigTemp* channels = (_byBlocks ? _blocks->channel : _ladder->channel) + 4 * half;
         BusHalf wanted;
         std::transform(channels, channels + wanted.size(), wanted.begin(), onBus);
         return wanted;
@@ -155,7 +162,7 @@ private:
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
-        if (_blocks && _ladder && !ladderInputsAreFrozen())
+        if (_byBlocks && _ladder && !ladderInputsAreFrozen())
             _ladder->failed = IO_FAULT;
     }
 
@@ -215,7 +222,7 @@ private:
         const std::uint8_t differs = found == configuration(half) ? 0 : DIFFERS;
         forBoth([&](auto& client) { client.differs[half] = differs; });
         put(COMMAND, 0);
-        logIf(DBG_IOS_SCAN_IN, "Upload%sBlkTemp -->  cmd=%d ucAuxRet=%d", _blocks ? "Cfg" : "Lad",
+        logIf(DBG_IOS_SCAN_IN, "Upload%sBlkTemp -->  cmd=%d ucAuxRet=%d", _byBlocks ? "Cfg" : "Lad",
               TEMP_UPLOAD[half], differs);
     }
 
@@ -271,11 +278,11 @@ private:
         if (!command)
             return std::nullopt;
         logIf(DBG_IOS_SCAN_IN,
-              _blocks ? "ChkPendingBlkCommand -->[%d,%d] GetCmdTemp=%2x Pending [%2x %2x %2x %2x]"
-                      : "ChkPendingLadCommand -->[%d,%d] GetCmdTemp=%2x Pending[%2x %2x %2x %2x]",
+              _byBlocks ? "ChkPendingBlkCommand -->[%d,%d] GetCmdTemp=%2x Pending [%2x %2x %2x %2x]"
+                        : "ChkPendingLadCommand -->[%d,%d] GetCmdTemp=%2x Pending[%2x %2x %2x %2x]",
               _rack, _slot, *command, list[0], list[1], list[2], list[3]);
         issue(*command);
-        if (_blocks && _ladder)
+        if (_byBlocks && _ladder)
             queueTempConfiguration(_ladder->pending);
         return command;
     }
@@ -301,6 +308,7 @@ private:
     STemperatureIn* const _ladder;
     const IOClients _clients;
     const std::uint8_t _rack, _slot;
+    const bool _byBlocks;
     const bool _configuring;
     std::uint8_t _command = 0, _report = 0, _answer = 0; ///< as the step found them
 };

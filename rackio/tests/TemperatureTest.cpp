@@ -209,6 +209,26 @@ TEST_F(TemperatureTest, TheLaddersUnitsReturnWhenTheBlocksLeave) {
     EXPECT_EQ(ladder.value[0], 100);
 }
 
+TEST_F(TemperatureTest, TheLadderGoesOnWhileTheBlocksOnlyListTheModule) {
+    useForLadder();
+    scan(12);
+    ImageTemp& blocks = useForBlocks();
+    const auto measures = [&](double celsius) {
+        rack->set(MODULE, celsius, Unit::Celsius);
+        scan(12);
+        return ladder.failed == 0 && ladder.value[0] == celsius;
+    };
+    EXPECT_TRUE(measures(100)) << "without a TEMP block";
+    blocks.block = 7;
+    queueTempConfiguration(blocks.pending);
+    EXPECT_FALSE(measures(200)) << "with one that is out of service";
+    blocks.configuring = 0;
+    EXPECT_TRUE(measures(200));
+    blocks.block = NO_BLOCK_POSITION;
+    blocks.configuring = 1;
+    EXPECT_TRUE(measures(300)) << "after it was deleted";
+}
+
 TEST_F(TemperatureTest, TheBoundBlockFollowsEveryPassOfTheBlocks) {
     ImageTemp& blocks = useForBlocks();
     scan(1);

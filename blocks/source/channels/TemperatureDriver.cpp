@@ -98,6 +98,8 @@ HcResult WrCfgTemp(const IoPoints& points, HcItem item, std::span<const std::uin
         if (image.block != byte)
             image.configurable = ALL_CHANNELS;
         image.block = byte;
+        if (byte >= NO_BLOCK_POSITION)
+            image.configuring = 1; // as without one from the beginning
         return HC_DONE;
     default:
         return HC_NO_MODULE;
