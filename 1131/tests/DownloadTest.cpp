@@ -1,6 +1,7 @@
 // Downloads from their session to the program that runs: whole, broken off, repeated.
 
 #include "Downloads.h"
+#include <rackio/Downloads.h>
 
 std::optional<Reply> lastReply;
 
@@ -371,25 +372,25 @@ TEST_F(DownloadTest, TheNextDownloadWaitsForTheCommittedOne) {
     EXPECT_EQ(nvol1131.LS[1], 10);
 
     // While the function blocks are being configured no download is taken over.
-    blocksSide.downloadInProgress = [] { return true; };
+    IOSIniDownload(IO_BLOCKS);
     parameters(255, {1}, {11});
     commitNow();
     EXPECT_EQ(parameters(255, {1}, {12}), LADDER_FAILED);
     EXPECT_EQ(session("A"), LADDER_FAILED);
     EXPECT_EQ(nvol1131.LS[1], 10);
 
-    blocksSide.downloadInProgress = [] { return false; };
+    IOSEndDownload(IO_BLOCKS);
     RTOS_Sleep(100);
     EXPECT_EQ(session("A"), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[1], 11) << "a commit that was confirmed comes into force";
     parameters(255, {1}, {12});
     commit();
 
-    blocksSide.downloadInProgress = [] { return true; };
+    IOSIniDownload(IO_BLOCKS);
     parameters(255, {1}, {13});
     commit();
     EXPECT_EQ(nvol1131.LS[1], 13) << "values alone do not wait for the function blocks";
-    blocksSide.downloadInProgress = [] { return false; };
+    IOSEndDownload(IO_BLOCKS);
 }
 
 TEST_F(DownloadTest, WhatFollowsACommitMeetsTheNewProgram) {

@@ -3,6 +3,7 @@
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ScanOwner.h>
@@ -299,12 +300,12 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     ucMIOClients = IO_BOTH;
     blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{1000000}; };
 
-    ucFlagDownloadPending = false;
     static CLadderHW* before = pLadder; // its thread has not ended
     pLadder = new CLadderHW;
     pLadder->InitLadder(StartKind::Warm);
     EXPECT_NE(pLadder, before);
-    ucBlockNewDownload = ucFlagDownloadPending; // by the HC block
+    IOSHcBlockSeesConfiguration();
+    IOSHcBlockSeesConfiguration();
     pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));

@@ -11,6 +11,7 @@
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 

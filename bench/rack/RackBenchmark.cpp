@@ -142,7 +142,6 @@ void declareModules() {
     ladderSide.ucSaveMode = nvol1131.ucSaveMode.data();
     ladderSide.ucSaveIORSafeBehavior = nvol1131.ucSaveIORSafeBehavior.data();
     IOSInitPointerMioAreas(StartKind::Cold);
-    ucHcBlkOnline = 1;
     ucMIOClients = remote ? IO_LADDER : IO_BOTH;
     const int cards = remote ? 2 : 1;
     for (std::uint8_t rack = 0; rack < RACKS; ++rack)

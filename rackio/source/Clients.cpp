@@ -1,7 +1,5 @@
 #include <rackio/Clients.h>
 
-#include <bsp/KeptMemory.h>
-
 namespace {
 
 std::uint8_t noModuleIds[IO_RACKS * IO_LOCAL_SLOTS];
@@ -14,9 +12,6 @@ constexpr std::uint8_t NO_SAFE_OUTPUTS[32] = {};
 LadderSide ladderSide = {
     .getLadInScanType = [] { return LadStop; },
     .getLadOutScanType = [] { return LadStop; },
-    .getLadDownInProg = [] { return false; },
-    .getFlagLadderNewDownload = [] { return false; },
-    .setFlagLadderNewDownload = [](bool) {},
     .ladderGetActualMacrocyle = [] { return std::uint32_t{0}; },
     .getTypeOfRack = [] { return std::uint32_t{1}; },
     .ucModuleIdHW = noModuleIds,
@@ -25,7 +20,6 @@ LadderSide ladderSide = {
     .ucSaveIORSafeBehavior = NO_SAFE_OUTPUTS,
 };
 BlocksSide blocksSide = {
-    .downloadInProgress = [] { return false; },
     .featureSel = [] { return std::uint8_t{0}; },
     .SmGetTargetFbMacrocycle = [] { return std::uint32_t{0}; },
     .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
@@ -40,8 +34,5 @@ void IOSConnectBlocks(const BlocksSide& side) {
     blocksSide = side;
 }
 
-NV_GLOBAL_STATIC std::uint8_t ucBlockNewDownload;
-NV_GLOBAL_STATIC std::uint8_t ucHcBlkOnline;
-bool ucFlagDownloadPending;
 ScanType ucBlkInScanType;
 ScanType ucBlkOutScanType;

@@ -5,6 +5,7 @@
 #include "Handlers.h"
 #include <Platform/Console.h>
 #include <bsp/Text.h>
+#include <rackio/Downloads.h>
 #include <rackio/RemoteIo.h>
 #include <rackio/Temperature.h>
 
@@ -69,7 +70,7 @@ void showModule(int connection, const ConfModule& module, std::uint8_t rack, std
                            module.error);
     std::string owners;
     for (int point = 0; point < 16; ++point)
-        owners += (point == 8 ? " " : "") + std::to_string(module.owners[point]);
+        owners += (point == 8 ? " " : "") + std::to_string(IOClients{module.owners[point]});
     DbgAddReply(connection, "%s %s |  %d   %2x   %2x  |", head, owners.c_str(), module.error,
                 module.errorPoints[0], module.errorPoints[1]);
 }
@@ -153,9 +154,9 @@ bool showFlags(int connection, char* const*) {
     show("CallMIOScan", static_cast<std::uint8_t>(ucCallMIOScan));
     show("Macrocycle_Ladder", ladderSide.ladderGetActualMacrocyle());
     show("MacroCycle_Blocks", blocksSide.SmGetTargetFbMacrocycle() / 32);
-    show("FlagBlkNewDownload", ucBlockNewDownload != 0);
-    show("FlagLadderNewDownload", ladderSide.getFlagLadderNewDownload());
-    show("FlagHcBlkOnline", ucHcBlkOnline != 0);
+    show("FlagBlkNewDownload", getFlagBlkNewDownload());
+    show("FlagLadderNewDownload", getFlagLadderNewDownload());
+    show("FlagHcBlkOnline", (ucMIOClients & IO_BLOCKS) && getFlagHcBlkOnline());
     show("BlkInScanType", ucBlkInScanType);
     show("BlkOutScanType", ucBlkOutScanType);
     show("IO_RunScan ? (0/1)", ucIO_RunScan);

@@ -108,7 +108,7 @@ inline void takeInputs(SPoint& group, std::uint8_t inputs) {
 struct OutputGroup {
     std::uint8_t offset; ///< in the module's window
     std::uint8_t points;
-    const std::uint8_t* owners;
+    const PointOwner* owners;
     ImageDO* blocks;
     SPoint* ladder;
 

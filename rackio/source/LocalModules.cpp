@@ -375,7 +375,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
         IMBPutByte(static_cast<std::uint8_t>(value), rack, slot, 0);
         if (DBG_IOS_SCAN_OUT)
             UdpLogMsg("WR_AO [%d,%d,%d] Data=%d client=%d", rack, slot, point, value,
-                      module.owners[point]);
+                      IOClients{module.owners[point]});
     }
     IMBGetByte(rack, slot, 48); // puts the outputs in force together
     if (blocks)

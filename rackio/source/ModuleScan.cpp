@@ -4,6 +4,7 @@
 #include "remote/Pages.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
+#include <rackio/Downloads.h>
 #include <rackio/PowerSupply.h>
 #include <rackio/RemoteIo.h>
 

@@ -37,6 +37,10 @@ TEST_F(ModuleAreasTest, TwoDeclarationsForOneSlot) {
                   IO_16DO, iIOSRejectedConflict, IO_8AI, IO_BLOCKS, IO_BLOCKS, SlotUsedBlock},
              Case{"once is enough", IO_BLOCKS, IO_8AI, IO_BLOCKS, IO_8AI, iIOSNrClientExceeded,
                   IO_8AI, IO_BLOCKS, IO_BLOCKS, SlotUsedLadder},
+             Case{"the ladder names the first group of the blocks' module", IO_BLOCKS, IO_16DI,
+                  IO_LADDER, IO_8DI, iIOSDone, IO_16DI, IO_BOTH, IO_BOTH, NoErr},
+             Case{"or has named it before", IO_LADDER, IO_8DO, IO_BLOCKS, IO_16DO, iIOSDone,
+                  IO_16DO, IO_BOTH, IO_BOTH, NoErr},
              Case{"a client changes its mind", IO_LADDER, IO_8DI, IO_LADDER, IO_16DO, iIOSDone,
                   IO_16DO, IO_LADDER, IO_LADDER, NoErr},
              Case{"a slot declared as not used is free", IO_BLOCKS, IO_NOIO, IO_LADDER, IO_16DO,
@@ -113,7 +117,7 @@ TEST_F(ModuleAreasTest, PointsHaveOneOwnerAndTheBlocksTakeThemOver) {
     EXPECT_EQ(chkPointAvailable(1, 2, 1, 4, IO_BLOCKS), PointHolder::OtherClient)
         << "the other group stays the ladder's";
     IOSDelMIOPoint(1, 2, 0, IO_WHOLE_GROUP, IO_BLOCKS);
-    EXPECT_EQ(chkPointAvailable(1, 2, 0, 4, IO_LADDER), PointHolder::Nobody);
+    EXPECT_EQ(chkPointAvailable(1, 2, 0, 4, IO_LADDER), PointHolder::ThisClient) << "given back";
 
     IOSSetErrorModule(1, 2, 0, 0, PointUsedLadder, IO_BLOCKS);
     IOSSetErrorModule(1, 2, 0, 0, PointUsedBlock, IO_BLOCKS);
@@ -141,25 +145,13 @@ struct DownloadTest : ModuleAreasTest {
         declareForLadder(0, 0, IO_16DO);
         declareForBlocks(0, 1, IO_8AI);
     }
-    static void beginBlocks() {
-        IOSIniDownload(IO_BLOCKS);
-        clients.blocksDownload = 1;
-    }
-    /// The HC block, two executions after the download.
+    /// The end of the blocks' download, if there is one, and two executions of the HC block.
     static void blocksComplete() {
-        clients.blocksDownload = 0;
-        ucBlockNewDownload = ucFlagDownloadPending;
-        ucFlagDownloadPending = false;
-        ucHcBlkOnline = 1;
+        IOSEndDownload(IO_BLOCKS);
+        IOSHcBlockSeesConfiguration();
+        IOSHcBlockSeesConfiguration();
     }
-    static void beginLadder() {
-        clients.ladderDownloads = true;
-        IOSIniDownload(IO_LADDER);
-    }
-    static void ladderComplete() {
-        clients.ladderNewDownload = true;
-        clients.ladderDownloads = false;
-    }
+    static void ladderComplete() { IOSEndDownload(IO_LADDER); }
     /// Types of the first four slots.
     static std::vector<int> slots() {
         std::vector<int> types;
@@ -171,7 +163,7 @@ struct DownloadTest : ModuleAreasTest {
 };
 
 TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
-    beginBlocks();
+    IOSIniDownload(IO_BLOCKS);
     declareForBlocks(0, 2, IO_4AO);
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the old one is still in use";
@@ -181,11 +173,11 @@ TEST_F(DownloadTest, OfTheBlocksAloneTakesEffectAndKeepsTheLaddersModules) {
     EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
     EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), PointHolder::ThisClient);
     EXPECT_EQ(active(0, 0).ladder.as<SPoint>(), &nvol1131.sPoint[0]);
-    EXPECT_EQ(ucBlockNewDownload, 0);
+    EXPECT_EQ(phaseOf(IO_BLOCKS), ConfigPhase::Scanned);
 }
 
 TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
-    beginLadder();
+    IOSIniDownload(IO_LADDER);
     declareForLadder(0, 3, IO_8DI);
     ladderComplete();
     IOSMIOScanIn();
@@ -193,12 +185,12 @@ TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
     blocksComplete();
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));
-    EXPECT_FALSE(clients.ladderNewDownload);
+    EXPECT_FALSE(getFlagLadderNewDownload());
 }
 
 TEST_F(DownloadTest, OfTheSameLadderModulesKeepsTheirSlots) {
     declareForBlocks(0, 0, IO_8AI); // beside the ladder's module
-    beginLadder();
+    IOSIniDownload(IO_LADDER);
     EXPECT_EQ(declareForLadder(0, 0, IO_16DO), iIOSDone);
     ladderComplete();
     blocksComplete();
@@ -210,7 +202,7 @@ TEST_F(DownloadTest, OfTheSameLadderModulesKeepsTheirSlots) {
 
 TEST_F(DownloadTest, OfTheLadderKeepsWhatTheBlocksClaimMeanwhile) {
     declareForBlocks(0, 2, IO_4AO);
-    beginLadder();
+    IOSIniDownload(IO_LADDER);
     ladderComplete();
     EXPECT_TRUE(IOSAddMIOPoint(0, 2, 0, 1, IO_BLOCKS));
     blocksComplete();
@@ -218,29 +210,37 @@ TEST_F(DownloadTest, OfTheLadderKeepsWhatTheBlocksClaimMeanwhile) {
     EXPECT_EQ(chkPointAvailable(0, 2, 0, 1, IO_BLOCKS), PointHolder::ThisClient);
 }
 
-// A module killed between the exchange of the areas and the end of the download.
-TEST_F(DownloadTest, IsTakenOverOnceWhenItsFlagsOutliveIt) {
-    beginLadder();
-    declareForLadder(0, 3, IO_8DI);
-    ladderComplete();
-    blocksComplete();
+TEST_F(DownloadTest, GoesOnAfterARestartInEachOfItsPhases) {
+    const auto restart = [] { IOSInitPointerMioAreas(StartKind::Warm); };
+    IOSIniDownload(IO_BLOCKS);
+    restart();
+    EXPECT_TRUE(IOSIsDownloading(IO_BLOCKS));
+    EXPECT_FALSE(getFlagHcBlkOnline());
+    declareForBlocks(0, 2, IO_4AO);
+    IOSEndDownload(IO_BLOCKS);
+    for (int execution = 0; execution < 2; ++execution) {
+        EXPECT_TRUE(IOSAwaitsHcBlock(IO_BLOCKS));
+        restart();
+        IOSHcBlockSeesConfiguration();
+        EXPECT_TRUE(getFlagHcBlkOnline());
+    }
+    restart();
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE}));
+    IOSHcBlockExecutes();
     IOSMIOScanIn();
-    ladderComplete();
-    ucBlockNewDownload = 1;
-    IOSMIOScanIn();
-    EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));
-    EXPECT_FALSE(clients.ladderNewDownload);
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_4AO, IO_NONE}));
+    EXPECT_EQ(phaseOf(IO_BLOCKS), ConfigPhase::Scanned);
 }
 
 TEST_F(DownloadTest, OfBothAtOnceTakeEffectTogether) {
     for (const bool ladderFirst : {true, false}) {
         SCOPED_TRACE(ladderFirst);
-        ladderFirst ? beginLadder() : beginBlocks();
+        ladderFirst ? IOSIniDownload(IO_LADDER) : IOSIniDownload(IO_BLOCKS);
         if (ladderFirst)
             declareForLadder(0, 3, IO_8DI);
         else
             declareForBlocks(0, 2, IO_4AO);
-        ladderFirst ? beginBlocks() : beginLadder();
+        ladderFirst ? IOSIniDownload(IO_BLOCKS) : IOSIniDownload(IO_LADDER);
         if (ladderFirst)
             declareForBlocks(0, 2, IO_4AO);
         else
@@ -249,6 +249,7 @@ TEST_F(DownloadTest, OfBothAtOnceTakeEffectTogether) {
         IOSMIOScanIn();
         EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE})) << "the ladder is not ready";
         ladderComplete();
+        blocksComplete();
         IOSMIOScanIn();
         EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_4AO, IO_8DI}));
 

@@ -13,9 +13,6 @@ namespace {
 const LadderSide ladder = {
     .getLadInScanType = [] { return clients.ladderInScan; },
     .getLadOutScanType = [] { return clients.ladderOutScan; },
-    .getLadDownInProg = [] { return clients.ladderDownloads; },
-    .getFlagLadderNewDownload = [] { return clients.ladderNewDownload; },
-    .setFlagLadderNewDownload = [](bool value) { clients.ladderNewDownload = value; },
     .ladderGetActualMacrocyle = [] { return clients.ladderScanTime; },
     .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
     .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
@@ -25,7 +22,6 @@ const LadderSide ladder = {
 };
 
 const BlocksSide blocks = {
-    .downloadInProgress = [] { return clients.blocksDownload; },
     .featureSel = [] { return clients.featureSel; },
     .SmGetTargetFbMacrocycle = [] { return clients.macrocycle; },
     .blockType = [](std::uint8_t) { return std::uint8_t{0}; },
@@ -51,7 +47,6 @@ RackTest::RackTest() {
     IOSInitPointerMioAreas(StartKind::Cold);
     ucMIOClients = IO_BOTH;
     IOSHcBlockExecutes();
-    ucHcBlkOnline = 1;
     ucBlkOutScanType = OutScanMirror;
 }
 

@@ -5,6 +5,7 @@
 #include "LadderSection.h"
 #include <backplane/Board.h>
 #include <rackio/Clients.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
@@ -20,11 +21,8 @@
 struct TestClients {
     ScanType ladderInScan = InScan;
     ScanType ladderOutScan = OutScanMirror;
-    bool ladderDownloads = false;
-    bool ladderNewDownload = false;
     std::uint32_t ladderScanTime = 40;
 
-    bool blocksDownload = false;
     std::uint8_t featureSel = 0;
     std::uint32_t macrocycle = 1280; ///< 1/32 ms
     bool releasesChannels = true;

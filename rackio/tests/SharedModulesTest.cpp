@@ -1,7 +1,8 @@
 // A model of the rack in which ladder and blocks share a module of every type. At random one of
-// them freezes, stops, goes on or starts again, or the module takes over; after each scan the
-// wires, and what each client reads, must be as the model says. STEPS and SEED in the environment
-// say how many such changes and which (docs/endurance.md).
+// them freezes, stops, goes on, starts again or downloads, blocks take points of the ladder and give
+// them back, or the module takes over; after each scan the wires, and what each client reads, must
+// be as the model says. STEPS and SEED in the environment say how many such changes and which
+// (docs/endurance.md).
 
 #include "RackTest.h"
 
@@ -23,11 +24,13 @@ namespace {
 /// Every terminal is on or off: an analog one carries 20 or 4 mA, a temperature is 100 or 0 °C.
 struct Output {
     unsigned channel;
+    bool isLadders; ///< when no block has it
     IOClient owner;
-    std::function<void(bool)> want;
+    std::function<void(IOClient, bool)> want;
     bool isSlow; ///< written in every third scan only
     bool wanted = false;
     bool shown = false; ///< on the wire after the last change
+    bool moves = false; ///< to another owner, with one of the next scans
 };
 
 struct Input {
@@ -56,6 +59,7 @@ struct SharedModulesTest : RackTest {
         ASSERT_EQ(rack->plug(number, slot, module), "");
         ASSERT_EQ(IOSSetModule(number, slot, type, IO_LADDER, record), iIOSDone);
         ASSERT_EQ(declareForBlocks(number, slot, type), iIOSDone);
+        modulesOfLadder.push_back([=] { IOSSetModule(number, slot, type, IO_LADDER, record); });
     }
 
     /// The first points of the group are the ladder's, the others the blocks'.
@@ -66,8 +70,8 @@ struct SharedModulesTest : RackTest {
             const IOClient owner = point < points / 2 ? IO_LADDER : IO_BLOCKS;
             const IOChannel own(static_cast<std::uint16_t>(group + point * distance));
             ASSERT_TRUE(IOSAddMIOPoint(at.rack, at.slot, own.group, own.point, owner));
-            outputs.push_back(
-                {group + point * distance, owner, [=](bool on) { want(owner, point, on); }, slow});
+            outputs.push_back({group + point * distance, owner == IO_LADDER, owner,
+                               [=](IOClient client, bool on) { want(client, point, on); }, slow});
         }
     }
 
@@ -187,13 +191,16 @@ struct SharedModulesTest : RackTest {
         clients.ladderScanTime = chance() ? 201 : 199; // either of them drives the scan
     }
 
-    /// The program computes on while it is frozen. Its safe values are off, as after a stop.
+    /// The program computes on while it is frozen. Its safe values are off, as after a stop. The
+    /// other client wants the opposite, but while the output passes from one to the other.
     void compute() {
         for (Output& output : outputs) {
             if (output.owner == IO_BLOCKS && blocksStopped)
                 continue;
             output.wanted = chance() && !(output.owner == IO_LADDER && (safeMode || ladderStopped));
-            output.want(output.wanted);
+            output.want(output.owner, output.wanted);
+            output.want(output.owner == IO_LADDER ? IO_BLOCKS : IO_LADDER,
+                        output.wanted == output.moves);
         }
     }
 
@@ -220,10 +227,10 @@ struct SharedModulesTest : RackTest {
         IMBTryAcquireBus();
         IOSForgetModules();
         owedToBlocks = std::exchange(inModule, 0); // the partner has taken the others
-        awaitFirstScan();
+        IOSInitPointerMioAreas(StartKind::Warm);
         for (Output& output : outputs)
             if (output.owner == IO_LADDER && *rack->unitOf(output.channel) == Unit::Bit)
-                output.want(false);
+                output.want(IO_LADDER, false);
         ucBlkInScanType = InScan;
         ucBlkOutScanType = OutScanPowerUp;
         IOSPowerUpBlocks();
@@ -237,7 +244,7 @@ struct SharedModulesTest : RackTest {
     void takeOver() {
         for (Output& output : outputs)
             if (output.owner == IO_LADDER || !blocksStopped)
-                output.want(chance());
+                output.want(output.owner, chance());
         IOSForgetModules();
         owedToBlocks = inModule; // the partner has taken the others
         IOSHoldOutputsOfBlocks();
@@ -249,6 +256,53 @@ struct SharedModulesTest : RackTest {
             IOSMIOScanOut();
             checkWires(scan == SCANS);
         }
+    }
+
+    // --- downloads, each perhaps with restarts in the middle -------------------------------------
+
+    void perhapsStartAgain() {
+        if (chance(4))
+            startAgain();
+    }
+
+    /// A block is bound to an output of the ladder, or leaves it again.
+    void movePoint(bool download) {
+        Output* output;
+        do
+            output = &outputs[random() % outputs.size()];
+        while (!output->isLadders);
+        for (const IOClient client : {IO_LADDER, IO_BLOCKS}) // one that rests begins with that
+            output->want(client, output->shown);
+        if (download)
+            IOSIniDownload(IO_BLOCKS);
+        perhapsStartAgain();
+        const IOChannel at(static_cast<std::uint16_t>(output->channel));
+        if (output->owner == IO_LADDER)
+            IOSAddMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS);
+        else
+            IOSDelMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS);
+        perhapsStartAgain();
+        IOSEndDownload(IO_BLOCKS);
+        perhapsStartAgain();
+        output->owner = output->owner == IO_LADDER ? IO_BLOCKS : IO_LADDER;
+        output->moves = true;
+    }
+
+    /// After a restart the ladder begins again.
+    void downloadLadder() {
+        for (bool interrupted = chance(4), whole = false; !whole; interrupted = false) {
+            IOSIniDownload(IO_LADDER);
+            for (const auto& declare : modulesOfLadder)
+                declare();
+            if (interrupted)
+                startAgain();
+            whole = !interrupted;
+        }
+        for (const Output& output : outputs)
+            if (const IOChannel at(static_cast<std::uint16_t>(output.channel)); output.isLadders)
+                IOSAddMIOPoint(at.rack, at.slot, at.group, at.point, IO_LADDER);
+        IOSEndDownload(IO_LADDER);
+        perhapsStartAgain();
     }
 
     // --- the model -------------------------------------------------------------------------------
@@ -263,12 +317,16 @@ struct SharedModulesTest : RackTest {
         for (Output& output : outputs) {
             const bool rest = rests(output.owner) || (areBlocksHeld && output.owner == IO_BLOCKS);
             const bool is = wire(output);
-            const bool may = output.isSlow && !last && is == output.shown;
+            const bool oneRests = rests(IO_LADDER) || rests(IO_BLOCKS) || areBlocksHeld;
+            const bool may = (output.isSlow && !last && is == output.shown) ||
+                             (output.moves && (!last || oneRests));
             EXPECT_TRUE(may || is == (rest ? output.shown : output.wanted))
                 << "output " << output.channel << " of client " << int{output.owner}
                 << (rest ? " moves" : " does not follow");
-            if (last)
+            if (last) {
                 output.shown = is;
+                output.moves = false;
+            }
         }
     }
 
@@ -310,6 +368,7 @@ struct SharedModulesTest : RackTest {
         changeSignals();
         for (int scan = 1; scan <= SCANS; ++scan) {
             RTOS_Sleep(200);
+            IOSHcBlockSeesConfiguration();
             IOSHcBlockExecutes();
             areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
@@ -325,6 +384,7 @@ struct SharedModulesTest : RackTest {
     bool ladderStopped = false, blocksStopped = false, areBlocksHeld = false;
     std::vector<Output> outputs;
     std::vector<Input> inputs;
+    std::vector<std::function<void()>> modulesOfLadder; ///< declare them
     SPulseChannel* pulsesOfLadder;
     ImagePulse* pulsesOfBlocks;
     unsigned inModule = 0, owedToLadder = 0, owedToBlocks = 0;
@@ -349,6 +409,9 @@ TEST_F(SharedModulesTest, AreAsTheModelSays) {
         {"the blocks stop or run", [&] { blocksStopped = !blocksStopped; }},
         {"the module starts again", [&] { startAgain(); }},
         {"the module takes over", [&] { takeOver(); }},
+        {"a point moves with a download", [&] { movePoint(true); }},
+        {"a point moves", [&] { movePoint(false); }},
+        {"the ladder downloads", [&] { downloadLadder(); }},
     };
     const unsigned seed = setting("SEED", std::random_device()());
     random.seed(seed);

@@ -121,8 +121,6 @@ public:
 
     ScanType ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     ScanType ucLadOutScanType = OutScanMirror;
-    /// While the modules of a new download are registered with the I/O server.
-    bool ucLadderDownloadInProgress = false;
 
     RtosCriticalSection* cycleLock;   ///< "CYCLE_1131"
     RtosSemaphore* configurationLock; ///< "DW_1131"
@@ -160,9 +158,6 @@ void FfbCallLadderExecution();
 
 ScanType getLadInScanType();
 ScanType getLadOutScanType();
-bool getLadDownInProg();
-bool getFlagLadderNewDownload();
-void setFlagLadderNewDownload(bool value);
 
 /// Takes the pulses that a channel has counted since the last call; their time in `delta`, in ms.
 std::uint16_t getPulseVal(std::uint16_t module, std::uint8_t group, std::uint8_t channel,

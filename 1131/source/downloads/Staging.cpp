@@ -38,16 +38,14 @@ void forEachTable(StagedDownload& staged, Visit visit) {
     visit(static_cast<SModuleCounts&>(nvol1131.sVar1131), static_cast<SModuleCounts&>(staged));
 }
 
-/// The output points of a local group that the I/O server knows as the ladder's.
+/// The output points of a local group that the ladder claims from the I/O server.
 std::uint8_t claimedPoints(std::size_t group) {
     const std::size_t placesOfSlot = nvol1131.ulTypeOfRack == REMOTE_RACK ? 2 : 1;
     const auto rack = static_cast<std::uint8_t>(group / 8);
     const auto place = static_cast<std::uint8_t>(group / 2 % IO_LOCAL_SLOTS * placesOfSlot);
     std::uint8_t claimed = 0;
     for (std::uint8_t point = 0; point < 8; ++point)
-        claimed |=
-            (chkPointAvailable(rack, place, group % 2, point, IO_LADDER) == PointHolder::ThisClient)
-            << point;
+        claimed |= IOSClaimsPoint(rack, place, group % 2, point, IO_LADDER) << point;
     return claimed;
 }
 

@@ -51,9 +51,6 @@ void wakeModules() {
 const LadderSide side = {
     .getLadInScanType = getLadInScanType,
     .getLadOutScanType = getLadOutScanType,
-    .getLadDownInProg = getLadDownInProg,
-    .getFlagLadderNewDownload = getFlagLadderNewDownload,
-    .setFlagLadderNewDownload = setFlagLadderNewDownload,
     .ladderGetActualMacrocyle = ladderGetActualMacrocyle,
     .getTypeOfRack = [] { return nvol1131.ulTypeOfRack.get(); },
     .ucModuleIdHW = nvol1131.ucModuleIdHW.data(),
@@ -91,7 +88,6 @@ void CLadderHW::InitLadder(StartKind start) {
 void CLadderHW::coldStart() {
     std::memset(static_cast<void*>(&nvol1131), 0, sizeof nvol1131);
     staged.discard();
-    setFlagLadderNewDownload(false);
     nvol1131.ucLadder1[0] = OPCODE_END;
     nvol1131.ucLadder2[0] = OPCODE_END;
     nvol1131.ulTypeOfRack = LOCAL_RACK;
@@ -120,8 +116,6 @@ void CLadderHW::warmStart() {
         CheckNewDownload();
     }
     staged.loseAtStart();
-    if (getFlagLadderNewDownload())
-        ucFlagDownloadPending = true; // the HC block gives its word only for a pending download
 
     std::bitset<FIRST_BLOCK_BOOL> retentive;
     for (const std::uint16_t index : nvol1131.uiBoolRetentive)

@@ -6,6 +6,7 @@
 #include <1131/LadderHW.h>
 
 #include <Platform/Log.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
@@ -13,10 +14,6 @@
 #include <rackio/Temperature.h>
 
 namespace {
-
-/// From the registration of a download's modules until the I/O server has taken them over, which a
-/// restart may come between.
-NV_COLDZ std::uint8_t ucLadderNewDownload;
 
 /// Keeps the I/O configuration as it is for the life of the object.
 class ConfigurationLock {
@@ -131,7 +128,6 @@ void CLadderHW::followModuleRecords() {
 /// scan-in.
 void CLadderHW::BuildIOSConfigTable() {
     ConfigurationLock lock;
-    ucLadderDownloadInProgress = true;
     IOSIniDownload(IO_LADDER);
     for (std::uint8_t rack = 0; rack <= nvol1131.sVar1131.ucMaxRackActive; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot)
@@ -143,8 +139,7 @@ void CLadderHW::BuildIOSConfigTable() {
     });
     if (DBG_LAD_MIOCFG)
         UdpLogMsg("Ladder Config MIO --> End ");
-    ucLadderNewDownload = 0xFF;
-    ucLadderDownloadInProgress = false;
+    IOSEndDownload(IO_LADDER);
 }
 
 void CLadderHW::MioScanIn(ScanType type) {
@@ -185,13 +180,4 @@ ScanType getLadInScanType() {
 }
 ScanType getLadOutScanType() {
     return pLadder->ucLadOutScanType;
-}
-bool getLadDownInProg() {
-    return pLadder->ucLadderDownloadInProgress;
-}
-bool getFlagLadderNewDownload() {
-    return ucLadderNewDownload != 0;
-}
-void setFlagLadderNewDownload(bool value) {
-    ucLadderNewDownload = value;
 }

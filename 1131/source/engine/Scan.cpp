@@ -8,6 +8,7 @@
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
 #include <rackio/ScanOwner.h>
@@ -73,7 +74,7 @@ void CLadderHW::Run_Ladder() {
     areModuleIdsOutdated = false;
     // The rack has one new configuration at a time. The module may have stepped down during the
     // scan.
-    const bool mayTakeOver = !blocksSide.downloadInProgress() || staged.leavesProjectAsItIs();
+    const bool mayTakeOver = !IOSIsDownloading(IO_BLOCKS) || staged.leavesProjectAsItIs();
     if (mayTakeOver && !redundancy().RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }

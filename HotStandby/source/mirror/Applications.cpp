@@ -12,7 +12,7 @@
 #include <1131/NvData.h>
 #include <blocks/Resource.h>
 #include <bsp/KeptMemory.h>
-#include <rackio/ModuleAreas.h>
+#include <rackio/Downloads.h>
 
 #include <algorithm>
 #include <array>
@@ -72,9 +72,8 @@ Information linksInformation(std::uint8_t) {
 }
 /// No full copy is made of half a download.
 Information blocksInformation(std::uint8_t) {
-    return blocks::sRsPrmUsed.downloadInProgress
-               ? std::nullopt
-               : Information(CalculateCrcOverInstantiatedBlocks());
+    return IOSIsDownloading(IO_BLOCKS) ? std::nullopt
+                                       : Information(CalculateCrcOverInstantiatedBlocks());
 }
 Information scheduleInformation(std::uint8_t) {
     return crcOf(Group::Schedule);

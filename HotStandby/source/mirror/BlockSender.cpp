@@ -14,6 +14,7 @@
 #include <blocks/Resource.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/BlocksImage.h>
+#include <rackio/Downloads.h>
 
 #include <algorithm>
 #include <optional>
@@ -65,7 +66,7 @@ bool takesTurn(std::uint8_t slot) {
     if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
         return false;
     return !blockAt(slot).type.tellsOfModule ||
-           (hasStaticChange(slot) && !sRsPrmUsed.downloadInProgress);
+           (hasStaticChange(slot) && !IOSIsDownloading(IO_BLOCKS));
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {

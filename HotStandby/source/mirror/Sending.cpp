@@ -18,7 +18,7 @@
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
-#include <rackio/ModuleAreas.h>
+#include <rackio/Downloads.h>
 
 #include <algorithm>
 #include <utility>

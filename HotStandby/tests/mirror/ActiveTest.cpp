@@ -16,6 +16,7 @@
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <blocks/names/Transfer.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleScan.h>
 
 using namespace blocks;
@@ -120,7 +121,7 @@ TEST_F(ActiveTest, AnHcBlockThatIsNeverExecutedDoesNotKeepTheRackUnready) {
     for (int i = 0; i < 4; ++i)
         FbkApExecuteFunctionBlock(hc);
     EXPECT_EQ(indicate(IO_S).ulAppCrc, crc) << "its late word exchanges the areas no more";
-    EXPECT_TRUE(ucHcBlkOnline);
+    EXPECT_TRUE(getFlagHcBlkOnline());
 }
 
 TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete) {

@@ -147,15 +147,7 @@ ModuleFailures HcGetModStatus();
 /// Not 0: the blocks' scan is stopped, and no point can be read or written.
 extern std::uint8_t ucStopScanningIO;
 
-// --- the agreement with the HC block about changes of the configuration --------------------------
-// ucHcBlkOnline (rackio/Clients.h): the HC block runs on the active configuration.
-
 /// The registration of channels and points is logged.
 extern bool DBG_BLOCKS_MIOCFG;
-
-/// Set by an I/O block whose binding changed during a download; the HC block takes it up.
-extern bool ucFBlkChangeIO;
-/// Set by the HC block: every output block claims its points anew in each execution.
-extern bool ucHcBlkChangeIO;
 
 } // namespace blocks

@@ -30,7 +30,6 @@ struct RsPrmUsed {
     float minimumTime;         ///< milliseconds
     float maximumTime;
     float lastTime;
-    std::uint8_t downloadInProgress;
 };
 extern RsPrmUsed sRsPrmUsed;
 

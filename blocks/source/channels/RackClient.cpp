@@ -56,7 +56,6 @@ RackStart::~RackStart() {
 RackStart::RackStart() {
     started = false;
     IOSConnectBlocks({
-        .downloadInProgress = [] { return sRsPrmUsed.downloadInProgress != 0; },
         .featureSel = [] { return static_cast<std::uint8_t>(sRsPrmUsed.featureSel); },
         .SmGetTargetFbMacrocycle = [] { return shellSide.SmGetTargetFbMacrocycle(); },
         .blockType = [](std::uint8_t slot) { return sBlockInfoStatic[slot].type; },

@@ -3,6 +3,7 @@
 #include <Platform/Log.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
+#include <rackio/Downloads.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
 
@@ -12,21 +13,15 @@ bool DBG_BLOCKS_MIOCFG = false;
 
 namespace {
 
-/// Tells the HC block of a change that belongs to the running download.
-void noteChange() {
-    if (sRsPrmUsed.downloadInProgress)
-        ucFBlkChangeIO = true;
-}
-
 /// Whether the blocks may take an output point: during a download, or where it collides with
 /// nothing that the ladder uses.
 bool mayTake(const IOChannel& channel) {
-    if (sRsPrmUsed.downloadInProgress)
+    if (IOSIsDownloading(IO_BLOCKS))
         return true;
     switch (chkRackSlot(channel.rack, channel.slot, IO_BLOCKS).holder) {
     case SlotHolder::Nobody:
     case SlotHolder::ThisClient:
-        return ucHcBlkOnline != 0;
+        return getFlagHcBlkOnline();
     case SlotHolder::Both:
         return isLeftToBlocks(channel);
     case SlotHolder::OtherClient:
@@ -100,7 +95,6 @@ FBWriteResult bindPoints(BlockWrite& write, HcChannelType type, std::uint8_t cou
         return WRITE_BAD_INDEX;
     releaseAllBut({old, count}, {wanted, count}, type);
     channel = wanted;
-    noteChange();
     return WRITE_DONE;
 }
 
@@ -116,7 +110,6 @@ FBWriteResult bindGroup(BlockWrite& write, HcChannelType type, std::uint8_t mask
         return WRITE_BAD_INDEX;
     releasePoint(channel, type);
     channel = wanted;
-    noteChange();
     return WRITE_DONE;
 }
 
@@ -152,7 +145,6 @@ void followLink(const char* name, const IOChannel& output, bool linked) {
         ownPoint(name, output);
     else
         IOSDelMIOPoint(output.rack, output.slot, output.group, output.point, IO_BLOCKS);
-    noteChange();
 }
 
 void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
@@ -173,7 +165,7 @@ void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t numb
 }
 
 void reclaimPoint(const Block& block, const OutputPoint& point, std::uint16_t channel) {
-    if (!ucHcBlkChangeIO)
+    if (!IOSAwaitsHcBlock(IO_BLOCKS))
         return;
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("%sEXE --> ucHcBlkChangeIO", block.type.mnemonic);

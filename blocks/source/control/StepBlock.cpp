@@ -9,6 +9,7 @@
 #include <blocks/RackPoint.h>
 #include <blocks/Types.h>
 #include <blocks/names/Control.h>
+#include <rackio/Downloads.h>
 
 #include <cmath>
 
@@ -231,7 +232,7 @@ struct Step {
     }
 
     static void before(Run& run) {
-        if (ucHcBlkChangeIO)
+        if (IOSAwaitsHcBlock(IO_BLOCKS))
             ownPoints(run);
     }
 

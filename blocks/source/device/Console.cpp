@@ -9,6 +9,7 @@
 #include <blocks/FBAccess.h>
 #include <blocks/ResourceBlock.h>
 #include <blocks/names/Device.h>
+#include <rackio/Downloads.h>
 
 #include <string_view>
 
@@ -78,7 +79,7 @@ bool announceDownload(int connection, Arguments arguments) {
     if (order == "1" || order == "2")
         writeInternally(0, kResourceBlock.indexOf(names::RES_STATUS),
                         order == "1" ? std::uint8_t{DOWNLOADING} : std::uint8_t{0});
-    DbgAddReply(connection, "DownloadInProgress=%d Timer=%u", sRsPrmUsed.downloadInProgress,
+    DbgAddReply(connection, "DownloadInProgress=%d Timer=%u", IOSIsDownloading(IO_BLOCKS),
                 ulTimeoutDownlInProgress);
     return true;
 }

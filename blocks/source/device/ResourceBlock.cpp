@@ -14,7 +14,7 @@
 #include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
-#include <rackio/ModuleAreas.h>
+#include <rackio/Downloads.h>
 #include <rackio/PowerSupply.h>
 
 namespace blocks {
@@ -209,10 +209,11 @@ FBWriteResult writeStatus(BlockWrite& write) {
     const bool announces = order == DOWNLOADING || order == InvBitString(DOWNLOADING);
     if (order != 0 && !announces)
         return WRITE_READ_ONLY;
-    if (announces && !sRsPrmUsed.downloadInProgress)
+    if (!announces)
+        IOSEndDownload(IO_BLOCKS);
+    else if (!IOSIsDownloading(IO_BLOCKS))
         IOSIniDownload(IO_BLOCKS);
     resource.d.resStatus.set(DOWNLOADING, announces);
-    sRsPrmUsed.downloadInProgress = announces;
     ulTimeoutDownlInProgress = 0;
     return WRITE_DONE;
 }
@@ -379,7 +380,7 @@ static_assert(7 + std::size(Resource::parameters) == 46);
 
 void publishResource() {
     Resource::Run run{blockAt(0)};
-    run.d.resStatus.set(DOWNLOADING, sRsPrmUsed.downloadInProgress);
+    run.d.resStatus.set(DOWNLOADING, IOSIsDownloading(IO_BLOCKS));
     Resource::updateState(run);
     Resource::publish(run);
 }

@@ -14,6 +14,7 @@
 #include <blocks/ModbusBlocks.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/Downloads.h>
 
 namespace blocks {
 
@@ -291,7 +292,7 @@ void FBDefault() {
 }
 
 void FFBlocksCycle_1s_Routine() {
-    if (sRsPrmUsed.downloadInProgress)
+    if (IOSIsDownloading(IO_BLOCKS))
         TimerDownloadInProgress();
 }
 

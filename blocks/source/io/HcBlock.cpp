@@ -6,9 +6,8 @@
 // outputs of the last macrocycle and reads the inputs for this one. Out of service it stops the
 // blocks' part in the scan, whoever drives it.
 //
-// A new configuration is prepared in the I/O server's backup area. The block says that it is
-// complete one execution after the last change, so that the output blocks can claim their points in
-// between.
+// A new configuration comes into use after two executions of the block, so that the output blocks
+// can claim their points in between (rackio/Downloads.h).
 
 #include <Platform/Log.h>
 #include <blocks/ChannelServices.h>
@@ -17,6 +16,7 @@
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
@@ -26,9 +26,6 @@
 #include <utility>
 
 namespace blocks {
-
-bool ucFBlkChangeIO = false;
-bool ucHcBlkChangeIO = false;
 
 namespace {
 
@@ -46,7 +43,6 @@ struct HcStatic : BlockStatic {
 
 struct HcDynamic : BlockDynamic {
     std::array<bits16, 4> moduleStatus{}; ///< of four racks each, a bit for a module that fails
-    std::uint8_t waited = 1;              ///< for one execution after a change
 };
 
 /// False until the block has run once since the start. Instead of scanning it then lets the modules
@@ -83,7 +79,7 @@ RackTypes& ioTypes(const Block&, std::uint16_t relativeIndex) {
 bool mayDeclare(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
     const auto [holder, present] = chkRackSlot(rack, slot, IO_BLOCKS);
     const bool isLadders = holder == SlotHolder::Both || holder == SlotHolder::OtherClient;
-    const bool may = sRsPrmUsed.downloadInProgress || !ucHcBlkOnline || type == IO_NONE ||
+    const bool may = IOSIsDownloading(IO_BLOCKS) || !getFlagHcBlkOnline() || type == IO_NONE ||
                      type == present || !isLadders;
     log(may ? "HCWRITE0 --> chkRackSlot[%d,%d] iotype=%d ucret=%d"
             : "HCWRITE1 --> chkRackSlot[%d,%d] iotype=%d ucret=%d JA USADO!!!!!",
@@ -107,7 +103,7 @@ FBWriteResult writeIoTypes(BlockWrite& write) {
         if (mayDeclare(rack, slot, write.data[i]) && !HcSetModule(rack, slot, write.data[i]))
             result = WRITE_BAD_INDEX;
     }
-    ucHcBlkChangeIO = true;
+    IOSBlocksChangeModules();
     ucNeedTransfNVGStat = 1; // also when the write counts as refused
     return result;
 }
@@ -150,7 +146,10 @@ struct Hc {
         log("HCInit --> iFirstTime mioclients=%d", ucMIOClients);
         IOSDelAllModule(IO_BLOCKS);
         sModuleInfo = {};
+        const bool hostGoesOn = IOSIsDownloading(IO_BLOCKS);
         IOSIniDownload(IO_BLOCKS);
+        if (!hostGoesOn)
+            IOSEndDownload(IO_BLOCKS);
         ucStopScanningIO = 1;
         _ucFirstScanDone = false;
     }
@@ -158,9 +157,6 @@ struct Hc {
     /// The blocks begin with the inputs of now. The outputs go on with what they had, or with their
     /// fault-state values where a block asked for that, before the modules may switch them on.
     static void powerUp(Run& run) {
-        run.d.waited = !ucHcBlkOnline;
-        if (!ucHcBlkOnline) // the configuration that was being prepared still is
-            ucFlagDownloadPending = true;
         ucBlkOutScanType = OutScanPowerUp;
         ucBlkInScanType = InScan;
         _ucFirstScanDone = IOSPowerUpBlocks();
@@ -178,39 +174,31 @@ struct Hc {
         for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
             for (std::uint8_t slot = 0; slot < IO_SLOTS; ++slot)
                 HcSetModule(rack, slot, IO_NONE);
-        ucHcBlkOnline = 0;
     }
 
     // --- execution -------------------------------------------------------------------------------
 
-    /// Lets one execution pass after a change, then takes the configuration into use.
-    static void waitonecycleandclear(Run& run) {
-        run.d.waited = !run.d.waited;
-        if (run.d.waited) {
+    /// Lets one execution pass after a change, then the configuration can come into use.
+    static void waitonecycleandclear() {
+        IOSHcBlockSeesConfiguration();
+        const bool downloads = IOSIsDownloading(IO_BLOCKS), ladder = getFlagLadderNewDownload();
+        if (const bool pending = awaitsThis())
             log("waitonecycleandclear0 --> ucFlagDownloadPending=%d BlockNewDownload =%d "
                 "DownloadInProgress=%d getFlagLadderNewDownload()=%d",
-                ucFlagDownloadPending, ucBlockNewDownload, sRsPrmUsed.downloadInProgress,
-                ladderSide.getFlagLadderNewDownload());
-            return;
-        }
-        ucFBlkChangeIO = ucHcBlkChangeIO = false;
-        if (ucFlagDownloadPending)
-            ucBlockNewDownload = 1;
-        ucFlagDownloadPending = false;
-        ucHcBlkOnline = 1;
-        log("waitonecycleandclear1 --> BlockNewDownload =%d DownloadInProgress=%d "
-            "getFlagLadderNewDownload()=%d",
-            ucBlockNewDownload, sRsPrmUsed.downloadInProgress,
-            ladderSide.getFlagLadderNewDownload());
+                pending, getFlagBlkNewDownload(), downloads, ladder);
+        else
+            log("waitonecycleandclear1 --> BlockNewDownload =%d DownloadInProgress=%d "
+                "getFlagLadderNewDownload()=%d",
+                getFlagBlkNewDownload(), downloads, ladder);
     }
+    static bool awaitsThis() { return IOSAwaitsHcBlock(IO_LADDER) || IOSAwaitsHcBlock(IO_BLOCKS); }
 
-    static void before(Run& run) {
-        const bool ladderChanged = ladderSide.getFlagLadderNewDownload();
-        if (ladderChanged || ucFBlkChangeIO || ucHcBlkChangeIO || !ucHcBlkOnline) {
-            log("FBHcExe--> getFlagLadderNewDownload()=%d ucFBlkChangeIO=%d ucHcBlkChangeIO=%d",
-                ladderChanged, ucFBlkChangeIO, ucHcBlkChangeIO);
-            waitonecycleandclear(run);
-        }
+    static void before(Run&) {
+        if (!awaitsThis())
+            return;
+        log("FBHcExe--> getFlagLadderNewDownload()=%d ucFBlkChangeIO=%d ucHcBlkChangeIO=%d",
+            getFlagLadderNewDownload(), IOSIsDownloading(IO_BLOCKS), IOSAwaitsHcBlock(IO_BLOCKS));
+        waitonecycleandclear();
     }
 
     static void run(Run&) {}

@@ -9,6 +9,7 @@
 #include <blocks/RackPoint.h>
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 
 namespace blocks {
@@ -99,10 +100,10 @@ bool isLinked(const Block& block, std::uint8_t point) {
 
 /// Outside a download, a module that the ladder uses too must have the linked points free.
 bool mayTakeGroup(const Block& block, std::uint16_t channel, SlotHolder holder) {
-    if (sRsPrmUsed.downloadInProgress || channel == 0)
+    if (IOSIsDownloading(IO_BLOCKS) || channel == 0)
         return true;
     if (holder != SlotHolder::Both)
-        return holder != SlotHolder::OtherClient && ucHcBlkOnline;
+        return holder != SlotHolder::OtherClient && getFlagHcBlkOnline();
     bool any = false;
     for (std::uint8_t point = 0; point < POINTS; ++point) {
         if (!isLinked(block, point))
@@ -132,7 +133,8 @@ struct MultipleOutput : Group<Core, Type> {
         if (logsDetails())
             UdpLogMsg("MdoTreatChannelControllers --> [%d,%d] ucRet=%d chann=%d HcBlkOnline=%d "
                       "ucConfOK=%d",
-                      at.rack, at.slot, static_cast<int>(holder), wanted, ucHcBlkOnline, may);
+                      at.rack, at.slot, static_cast<int>(holder), wanted, getFlagHcBlkOnline(),
+                      may);
         return may ? bindGroup(write, Type, BIND_ALL) : WRITE_BAD_INDEX;
     }
 
@@ -183,7 +185,7 @@ struct MultipleOutput : Group<Core, Type> {
     }
 
     static void before(Run& run) {
-        if (!ucHcBlkChangeIO)
+        if (!IOSAwaitsHcBlock(IO_BLOCKS))
             return;
         if (DBG_BLOCKS_MIOCFG)
             UdpLogMsg("%sEXE --> ucHcBlkChangeIO", Type == HcChannelType::Ao ? "MAO" : "MDO");

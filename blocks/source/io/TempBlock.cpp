@@ -8,6 +8,7 @@
 
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/Temperature.h>
 
@@ -76,8 +77,8 @@ FBWriteResult writeChannel(BlockWrite& write) {
         return refusal;
     if (wanted == temp.s.channel || (wanted != 0 && IOChannel(wanted).point != IO_WHOLE_GROUP))
         return WRITE_DONE;
-    const bool allowed = wanted == 0 || sRsPrmUsed.downloadInProgress ||
-                         (ucHcBlkOnline && chkTempCfg(IOChannel(wanted), temp.s));
+    const bool allowed = wanted == 0 || IOSIsDownloading(IO_BLOCKS) ||
+                         (getFlagHcBlkOnline() && chkTempCfg(IOChannel(wanted), temp.s));
     return allowed && bindTransducer(temp, HcChannelType::Temperature, temp.s.channel, wanted)
                ? WRITE_DONE
                : WRITE_BAD_INDEX;

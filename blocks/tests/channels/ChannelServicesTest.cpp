@@ -1,5 +1,6 @@
 #include "RackBlocks.h"
 #include <blocks/ChannelServices.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleScan.h>
 
 #include <array>

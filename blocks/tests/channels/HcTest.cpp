@@ -50,8 +50,6 @@ struct Hc : RackBlocks {
     double current() { return plant->get(2100, Unit::Milliampere).value_or(-1); }
     /// Power loss and a start over the kept memory.
     void restart() {
-        ucFlagDownloadPending = false;
-        ucFBlkChangeIO = ucHcBlkChangeIO = false;
         IMBInit();
         redundancy().RedundancyNotFirstStartUp();
         IOSInitPointerMioAreas(StartKind::Warm);

@@ -6,7 +6,7 @@
 #include <blocks/names/Device.h>
 #include <bsp/Reset.h>
 #include <bsp/Settings.h>
-#include <rackio/ModuleAreas.h>
+#include <rackio/Downloads.h>
 #include <rackio/PowerSupply.h>
 
 #include <gtest/gtest.h>
@@ -17,8 +17,16 @@ static int downloads = 0; ///< of the blocks' I/O configuration
 bool IsRackUnavaiablePS() {
     return supplyFailed;
 }
+static ConfigPhase phase = ConfigPhase::Scanned;
+ConfigPhase phaseOf(IOClient) {
+    return phase;
+}
 void IOSIniDownload(IOClient) {
     ++downloads;
+    phase = ConfigPhase::Declaring;
+}
+void IOSEndDownload(IOClient) {
+    phase = ConfigPhase::Declared;
 }
 
 namespace {
@@ -171,9 +179,8 @@ TEST_F(ResourceInSlot0, AnAnnouncedDownloadEndsByItself) {
         EXPECT_EQ(write(RES_STATUS, order), WRITE_DONE) << "again";
         EXPECT_EQ(downloads, 1);
         EXPECT_EQ(read<bits16>(RES_STATUS), 2);
-        EXPECT_EQ(sRsPrmUsed.downloadInProgress, 1);
         int seconds = 0;
-        for (; sRsPrmUsed.downloadInProgress; ++seconds)
+        for (; IOSIsDownloading(IO_BLOCKS); ++seconds)
             FFBlocksCycle_1s_Routine();
         EXPECT_EQ(seconds, 121);
         EXPECT_EQ(read<bits16>(RES_STATUS), 0);

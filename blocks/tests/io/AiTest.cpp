@@ -153,9 +153,7 @@ TEST_F(Ai, BindsItsChannel) {
     EXPECT_EQ(block.write(CHANNEL, be16{1205}), WRITE_BAD_INDEX) << "no such point";
     EXPECT_EQ(block.at<be16>(CHANNEL), 1203);
 
-    sRsPrmUsed.downloadInProgress = 1;
     EXPECT_EQ(block.write(CHANNEL, be16{1204}), WRITE_DONE);
-    EXPECT_EQ(ucFBlkChangeIO, 1);
     EXPECT_TRUE(other.bound);
     EXPECT_FALSE(point.bound);
 

@@ -29,7 +29,6 @@ enum : std::uint16_t {
 class Ao : public testing::Test {
 protected:
     Ao() {
-        ucHcBlkOnline = 1;
         block.at<Scale>(XD_SCALE) = {20.0f, 4.0f, MILLIAMPERE, 2};
         EXPECT_EQ(block.write(CHANNEL, be16{3012}), WRITE_DONE);
     }
@@ -228,7 +227,7 @@ TEST_F(Ao, HoldsItsPointWhileItsCascadeInputIsLinked) {
     EXPECT_EQ(block.write(CAS_IN, SUB_LINKED_VALUE, FloatStatus{GOOD, 1.0f}), WRITE_DONE);
 
     point.claimed = false; // a new configuration forgot it
-    ucHcBlkChangeIO = true;
+    testRack::phase = ConfigPhase::Changed;
     block.execute();
     EXPECT_TRUE(point.claimed);
 
@@ -258,9 +257,9 @@ TEST_F(Ao, NeedsUnitsThatTheModuleKnows) {
 
 TEST_F(Ao, AnOutputPointIsTakenOnlyWhereTheConfigurationAllows) {
     testRack::plug(3013, IO_4AO);
-    ucHcBlkOnline = 0;
+    testRack::phase = ConfigPhase::Declared;
     EXPECT_EQ(block.write(CHANNEL, be16{3013}), WRITE_BAD_INDEX);
-    sRsPrmUsed.downloadInProgress = 1;
+    testRack::phase = ConfigPhase::Declaring;
     EXPECT_EQ(block.write(CHANNEL, be16{3013}), WRITE_DONE);
     EXPECT_EQ(block.write(CHANNEL, be16{3019}), WRITE_BAD_INDEX) << "a group";
 }

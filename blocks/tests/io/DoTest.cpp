@@ -11,10 +11,7 @@ using testRack::item;
 
 class Do : public testing::Test {
 protected:
-    Do() {
-        ucHcBlkOnline = 1;
-        EXPECT_EQ(block.write(CHANNEL, be16{3102}), WRITE_DONE);
-    }
+    Do() { EXPECT_EQ(block.write(CHANNEL, be16{3102}), WRITE_DONE); }
     int output() { return point.discrete.value; }
 
     testRack::Point& point = testRack::plug(3102, IO_16DO);

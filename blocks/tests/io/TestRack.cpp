@@ -6,9 +6,6 @@
 #include <algorithm>
 #include <cmath>
 
-bool blocks::ucFBlkChangeIO;
-bool blocks::ucHcBlkChangeIO;
-
 namespace {
 
 std::uint8_t typeOf(std::uint16_t channel) {
@@ -98,6 +95,10 @@ HcResult blocks::HcRdConfig(std::uint16_t channel, HcItem item, std::span<std::u
 // --- the I/O server ------------------------------------------------------------------------------
 
 void IOSIniDownload(IOClient) {}
+void IOSEndDownload(IOClient) {}
+ConfigPhase phaseOf(IOClient) {
+    return testRack::phase;
+}
 bool IsRackUnavaiablePS() {
     return false;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <blocks/ChannelServices.h>
+#include <rackio/Downloads.h>
 
 #include <map>
 #include <vector>
@@ -20,6 +21,9 @@ struct Point {
 };
 /// By channel number. Other channels do not exist.
 inline std::map<std::uint16_t, Point> points;
+
+/// How far the blocks' configuration of the rack has come.
+inline ConfigPhase phase = ConfigPhase::Scanned;
 
 /// Declares a module of the type in the channel's slot and a point there. An 8AI and a 4AO take mA
 /// and V only.

@@ -1,6 +1,6 @@
 // The agreement between the I/O server and its two clients, the ladder engine and the function
-// blocks: how they take part in the module scan, and how a download is announced and taken over.
-// ScanOwner.h tells who drives the scan.
+// blocks: how they take part in the module scan. ScanOwner.h tells who drives it, Downloads.h how a
+// new configuration comes into use.
 //
 // The I/O server stands below its clients. Each of them connects itself once at every start with a
 // record of functions, through which the server asks what it needs to know. Until then the client
@@ -32,9 +32,6 @@ enum ScanType : std::uint8_t {
 struct LadderSide {
     ScanType (*getLadInScanType)();
     ScanType (*getLadOutScanType)();
-    bool (*getLadDownInProg)(); ///< from the start of a download until it is registered
-    bool (*getFlagLadderNewDownload)();
-    void (*setFlagLadderNewDownload)(bool value);
     std::uint32_t (*ladderGetActualMacrocyle)(); ///< duration of the last complete scan in ms
     std::uint32_t (*getTypeOfRack)();            ///< 1 local, 2 remote I/O
     /// Identification bytes of the modules, 0 while one does not answer; the server writes them.
@@ -49,7 +46,6 @@ void IOSConnectLadder(const LadderSide& side);
 
 /// The function block framework. Every member must be set. Positions are 0..99.
 struct BlocksSide {
-    bool (*downloadInProgress)();                     ///< the resource block's flag
     std::uint8_t (*featureSel)();                     ///< byte 0 of its FEATURE_SEL, as stored
     std::uint32_t (*SmGetTargetFbMacrocycle)();       ///< in 1/32 ms
     std::uint8_t (*blockType)(std::uint8_t position); ///< 0 none
@@ -64,12 +60,5 @@ void IOSConnectBlocks(const BlocksSide& side);
 extern LadderSide ladderSide;
 extern BlocksSide blocksSide;
 
-// --- shared flags --------------------------------------------------------------------------------
-
-// Battery-backed.
-extern std::uint8_t ucBlockNewDownload; ///< the HC block: a download of the blocks is complete
-extern std::uint8_t ucHcBlkOnline;      ///< the HC block runs on the active area
-
-extern bool ucFlagDownloadPending; ///< started and not yet confirmed by the HC block
-extern ScanType ucBlkInScanType;   ///< the blocks', set by the HC block
+extern ScanType ucBlkInScanType; ///< the blocks', set by the HC block
 extern ScanType ucBlkOutScanType;

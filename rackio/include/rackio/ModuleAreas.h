@@ -18,6 +18,15 @@
 #include <cstddef>
 #include <cstdint>
 
+/// The clients that claim an output point. As a value it is the one that drives the point, 0 for
+/// none: the blocks as long as they claim it, then the ladder again.
+struct PointOwner {
+    IOClients claims;
+    constexpr operator IOClients() const {
+        return claims & IO_BLOCKS ? IOClients{IO_BLOCKS} : claims;
+    }
+};
+
 /// One rack slot of an area. Mirrored to the partner module as it is.
 struct ConfModule {
     std::uint8_t type;           ///< IOType
@@ -26,9 +35,9 @@ struct ConfModule {
     std::uint8_t registrations;  ///< number of clients
     std::uint8_t direction;      ///< IODirection
     std::uint8_t clients;        ///< set of IOClient
-    /// Per output point an IOClient, 0 free, at group x points per group + point. The 4 outputs of
-    /// an 8DI4DO module, its group 1, follow the 8 inputs.
-    std::uint8_t owners[72];
+    /// Of the output points, at group x points per group + point. The 4 outputs of an 8DI4DO
+    /// module, its group 1, follow the 8 inputs.
+    PointOwner owners[72];
     std::uint8_t
         blocksType;   ///< the type the blocks declared; they are served only when it is `type`
     BlocksRef blocks; ///< the blocks' area of the module
@@ -79,6 +88,10 @@ enum class PointHolder : std::uint8_t { Nobody, ThisClient, OtherClient, NoSuchP
 PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t group,
                               std::uint8_t point, IOClient client);
 
+/// Whether the client drives the point, or would if the other one did not.
+bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    IOClient client);
+
 /// The error that stands in a slot of the active area. Without one there are no points.
 struct SlotError {
     std::uint8_t code;      ///< ErrorModule
@@ -107,11 +120,12 @@ void IOSDelModule(std::uint8_t rack, std::uint8_t slot, IOClient client);
 void IOSDelAllModule(IOClient client);
 
 /// Claims an output point, or with point 9 the group; for the ladder with point 9 every output from
-/// the group's first point on. False when one of them is refused, with an error in the slot. The
-/// blocks take points over from the ladder, which also leaves an error.
+/// the group's first point on. The blocks come first: they take points over from the ladder, which
+/// leaves an error, and the ladder gets them when the blocks give them back. False when one of them
+/// is refused or has to be waited for, also with an error.
 bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
-/// Releases what the client has of it.
+/// Releases what the client has of it, and the errors of these points.
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
 
@@ -120,20 +134,11 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                        ErrorModule code, IOClient client);
 
-// --- downloads -----------------------------------------------------------------------------------
+// --- exchanging the areas (Downloads.h tells when)
+// ------------------------------------------------
 
-/// Prepares the backup area for a download of the client.
-void IOSIniDownload(IOClient client);
-/// Exchanges the areas when the downloads that were started are complete. Called by every scan-in.
-void IOSChkNewDownload();
+/// Makes the backup the active area, which ends every download.
 void IOSSwapMIOArea();
-
-// --- in a pair -----------------------------------------------------------------------------------
-
-/// Answers whether no download is under way, so that the areas can go to the partner. One that is
-/// complete is taken into use for that if nobody scans, and so is one whose HC block is not
-/// executed.
-bool IOSSettleAreas();
 /// Makes the partner's areas this module's; `active` is the number of the one in use. False, and
 /// nothing is changed, when they are not sound.
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active);

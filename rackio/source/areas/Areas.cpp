@@ -2,6 +2,7 @@
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <rackio/Debug.h>
+#include <rackio/Downloads.h>
 #include <rackio/RemoteIo.h>
 #include <rackio/ScanOwner.h>
 
@@ -71,6 +72,8 @@ void IOSInitPointerMioAreas(StartKind start) {
         ucCurrentReadsInterval = 2;
         ucMaxPagePerCard = 1;
     }
+    if (!downloadUnderWay())
+        endDownloads(); // a kill may have come between the stores that begin or end one
     awaitFirstScan();
     IOSEnableDebug();
 }
@@ -115,12 +118,19 @@ PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(usersOf(*module) & client))
         return PointHolder::NoSuchPoint;
-    const std::uint8_t* owner = ownerOf(*module, group, point);
+    const PointOwner* owner = ownerOf(*module, group, point);
     if (!owner)
         return PointHolder::NoSuchPoint;
     return *owner == 0        ? PointHolder::Nobody
            : *owner == client ? PointHolder::ThisClient
                               : PointHolder::OtherClient;
+}
+
+bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
+                    IOClient client) {
+    ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
+    const PointOwner* owner = module ? ownerOf(*module, group, point) : nullptr;
+    return owner && (owner->claims & client);
 }
 
 SlotError IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot) {
@@ -132,7 +142,7 @@ SlotError IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot) {
 
 bool IOSchkOwner(std::uint16_t channel, IOClient client) {
     const IOChannel at(channel);
-    const MioArea area = blocksSide.downloadInProgress() ? MioArea::Backup : MioArea::Active;
+    const MioArea area = IOSIsDownloading(IO_BLOCKS) ? MioArea::Backup : MioArea::Active;
     const ConfModule* module = IOSgetMIOAreaRS(area, at.rack, at.slot);
     return module && (module->clients & client);
 }
@@ -152,6 +162,8 @@ void IOSSwapMIOArea() {
     updateIORState();
     bsp::orderStores();
     ucActiveMioArea = ucNextMioArea;
+    bsp::orderStores();
+    endDownloads();
     if (DBG_IOS_MIOCFG)
         UdpLogMsg("IOSSwapMIOArea --> New ActiveMioArea = %d", ucActiveMioArea);
 }
@@ -169,7 +181,6 @@ bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_
     asConfModule2 = second;
     ucActiveMioArea = active == 1 ? 2 : 1;
     IOSSwapMIOArea();
-    ucFlagDownloadPending = false;
     IOS_SetSMStateInit();
     return true;
 }

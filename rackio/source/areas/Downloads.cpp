@@ -1,14 +1,23 @@
 // How a download of either client comes into use: it is prepared in the backup area, which the scan
 // then makes the active one.
 
+#include <rackio/Downloads.h>
+
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 #include <rackio/ScanOwner.h>
 
+#include <array>
 #include <optional>
 
 namespace {
+
+NV_COLDZ std::array<ConfigPhase, 2> phases; ///< the ladder's and the blocks'
+
+ConfigPhase& phaseFor(IOClient client) {
+    return phases[client == IO_BLOCKS];
+}
 
 /// Since when the download under way is known to wait for an HC block that is not executed.
 std::optional<kernel::Time> unconfirmedSince;
@@ -23,25 +32,29 @@ bool giveUpHcBlock() {
     return kernel::now() - *unconfirmedSince >= PATIENCE;
 }
 
-/// Whether every download that was started is complete. One of the ladder also needs the word of an
-/// HC block that runs; one of the blocks does not wait for a ladder that downloads nothing.
+bool someoneDeclares() {
+    return IOSIsDownloading(IO_LADDER) || IOSIsDownloading(IO_BLOCKS);
+}
+
+/// Whether every download that was started is complete. One of the ladder waits for an HC block
+/// that runs, and one of the blocks for an HC block in any case.
 bool downloadsComplete() {
-    const bool ladder = ladderSide.getFlagLadderNewDownload();
-    switch (ucMIOClients) {
-    case IO_LADDER:
-        return ladder;
-    case IO_BLOCKS:
-        return ucBlockNewDownload;
-    case IO_BOTH:
-        if (ladder && !IOSHcBlockRuns())
-            return true;
-        return ucBlockNewDownload && (ladder || !ladderSide.getLadDownInProg());
-    default:
+    if (ucMIOClients == 0 || someoneDeclares())
         return false;
-    }
+    if (ucMIOClients == IO_LADDER || (ucMIOClients == IO_BOTH && !IOSHcBlockRuns()))
+        return getFlagLadderNewDownload();
+    return getFlagBlkNewDownload() && !IOSAwaitsHcBlock(IO_LADDER) && !IOSAwaitsHcBlock(IO_BLOCKS);
 }
 
 } // namespace
+
+ConfigPhase phaseOf(IOClient client) {
+    return phaseFor(client);
+}
+
+void endDownloads() {
+    phases = {};
+}
 
 void IOSIniDownload(IOClient client) {
     // The backup begins with the newest registrations of both clients, which it has already when
@@ -57,29 +70,44 @@ void IOSIniDownload(IOClient client) {
         copyClient(newest[i], module, IO_BLOCKS);
         backup[i] = module;
     }
-    if (client != IO_LADDER)
-        ucHcBlkOnline = 0;
-    ucFlagDownloadPending = true;
+    phaseFor(client) = ConfigPhase::Declaring;
     unconfirmedSince.reset();
     bsp::orderStores();
     makeBackupTheNext();
 }
 
+void IOSEndDownload(IOClient client) {
+    if (IOSIsDownloading(client))
+        phaseFor(client) = ConfigPhase::Declared;
+}
+
+void IOSBlocksChangeModules() {
+    if (getFlagHcBlkOnline())
+        phaseFor(IO_BLOCKS) = ConfigPhase::Changed;
+}
+
+void IOSHcBlockSeesConfiguration() {
+    if (someoneDeclares())
+        return;
+    for (ConfigPhase& phase : phases)
+        if (phase == ConfigPhase::Declared || phase == ConfigPhase::Changed)
+            phase = ConfigPhase::Seen;
+        else if (phase == ConfigPhase::Seen)
+            phase = ConfigPhase::Confirmed;
+}
+
 void IOSChkNewDownload() {
-    if (blocksSide.downloadInProgress() || !downloadsComplete())
+    if (!downloadsComplete())
         return;
     if (downloadUnderWay())
         IOSSwapMIOArea();
-    bsp::orderStores();
-    ucBlockNewDownload = 0;
-    ladderSide.setFlagLadderNewDownload(false);
-    ucFlagDownloadPending = false;
+    endDownloads();
 }
 
 bool IOSSettleAreas() {
-    if (!downloadUnderWay() || blocksSide.downloadInProgress() || ladderSide.getLadDownInProg())
+    if (!downloadUnderWay() || someoneDeclares())
         return !downloadUnderWay();
-    if (!(ucMIOClients & IO_BLOCKS) && !ladderSide.getFlagLadderNewDownload())
+    if (!(ucMIOClients & IO_BLOCKS) && !getFlagLadderNewDownload())
         IOSSwapMIOArea(); // one of the blocks that has brought no HC block to confirm it
     else if (ladderSide.getLadInScanType() == LadStop && !IOSHcBlockRuns())
         IOSChkNewDownload();

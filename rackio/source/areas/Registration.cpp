@@ -4,12 +4,20 @@
 #include <rackio/Debug.h>
 #include <rackio/RemoteIo.h>
 
+#include <algorithm>
 #include <bit>
 
 namespace {
 
 bool isRemoteDiscrete(std::uint8_t type) {
     return type == IO_16DI_IOR || type == IO_16DO_IOR;
+}
+
+/// The ladder declares a discrete module by the groups that its project names: one of two groups
+/// may so be named by its first. The blocks' declaration then tells the type.
+bool isFirstGroupOf(std::uint8_t part, std::uint8_t type) {
+    return (part == IO_8DI && (type == IO_16DI || type == IO_8DI4DO)) ||
+           (part == IO_8DO && type == IO_16DO);
 }
 
 /// Whether the client may declare that type in the slot. The ladder's module decides the slot's
@@ -67,6 +75,8 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
                              std::uint8_t type, IOClient client, LadderRef record) {
     if (type >= IO_TYPES)
         return iIOSInvalidType;
+    if (client == IO_LADDER && isFirstGroupOf(type, module.blocksType))
+        type = module.blocksType;
     const ConfModule& active = *IOSgetMIOAreaRS(MioArea::Active, rack, slot);
     if (const IOSSetModuleResult result = admit(module, active, type, client); result != iIOSDone)
         return result;
@@ -78,7 +88,7 @@ IOSSetModuleResult setModule(ConfModule& module, std::uint8_t rack, std::uint8_t
 
     resetModuleState(rack, slot);
     removeClient(module, client);
-    if (module.clients == 0 || client == IO_LADDER)
+    if (module.clients == 0 || client == IO_LADDER || isFirstGroupOf(module.type, type))
         setType(module, type);
     if (isModule(type))
         join(module, rack, slot, type, client, record);
@@ -148,14 +158,14 @@ bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     }
 
     const auto claim = [&](std::uint8_t inGroup, std::uint8_t number) {
-        std::uint8_t* owner = ownerOf(*module, inGroup, number);
+        PointOwner* owner = ownerOf(*module, inGroup, number);
         const bool takesOver = owner && *owner == IO_LADDER && client == IO_BLOCKS;
         const bool granted = owner && (*owner == 0 || *owner == client || takesOver);
         if (takesOver || !granted)
             IOSSetErrorModule(rack, slot, inGroup, number, takesOver ? PointUsedBlock : conflict,
                               client);
-        if (granted)
-            *owner = client;
+        if (owner)
+            owner->claims |= client;
         return granted;
     };
     if (point != IO_WHOLE_GROUP)
@@ -172,6 +182,18 @@ bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     return all;
 }
 
+/// The clients share the point no more.
+static void forgetConflict(ConfModule& module, std::uint8_t group, std::uint8_t point) {
+    const auto isContested = [](PointOwner owner) { return owner.claims == IO_BOTH; };
+    if (module.error != PointUsedBlock)
+        return;
+    if (group < std::size(module.errorPoints) && point < 8)
+        module.errorPoints[group] &= ~(1 << point);
+    if (!module.errorPoints[0] && !module.errorPoints[1] &&
+        std::ranges::none_of(module.owners, isContested))
+        module.error = NoErr;
+}
+
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
@@ -181,8 +203,10 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     const std::uint8_t end =
         wholeGroup ? pointsOfGroup(module->type, group) : static_cast<std::uint8_t>(point + 1);
     for (std::uint8_t i = wholeGroup ? 0 : point; i < end; ++i)
-        if (std::uint8_t* owner = ownerOf(*module, group, i); owner && *owner == client)
-            *owner = 0;
+        if (PointOwner* owner = ownerOf(*module, group, i)) {
+            owner->claims &= ~client;
+            forgetConflict(*module, group, i);
+        }
 }
 
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,

@@ -15,7 +15,7 @@ std::uint8_t pointsOfGroup(std::uint8_t type, std::uint8_t group) {
     return group < info.outGroups ? info.outPoints : 0;
 }
 
-std::uint8_t* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point) {
+PointOwner* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point) {
     if (point >= pointsOfGroup(module.type, group))
         return nullptr;
     const unsigned stride = module.type == IO_8DI4DO ? 8 : ksIoServerInfo[module.type].outPoints;
@@ -60,9 +60,8 @@ void removeClient(ConfModule& module, IOClient client) {
     if (module.clients == 0)
         return release(module);
 
-    for (std::uint8_t& owner : module.owners)
-        if (owner == client)
-            owner = 0;
+    for (PointOwner& owner : module.owners)
+        owner.claims &= ~client;
     if (client == IO_BLOCKS) {
         module.blocks = {};
         module.blocksType = IO_NONE;
@@ -90,6 +89,5 @@ void copyClient(const ConfModule& from, ConfModule& to, IOClient client) {
         to.ladderStatus = from.ladderStatus;
     }
     for (std::size_t i = 0; i < std::size(from.owners); ++i)
-        if (from.owners[i] == client)
-            to.owners[i] = client;
+        to.owners[i].claims |= from.owners[i].claims & client;
 }

@@ -20,8 +20,10 @@ std::uint8_t declaredType(const ConfModule& module, IOClient client);
 /// The outputs of the group; of a mixed module also its inputs, which come first.
 std::uint8_t pointsOfGroup(std::uint8_t type, std::uint8_t group);
 /// Null where there is no such point.
-std::uint8_t* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point);
+PointOwner* ownerOf(ConfModule& module, std::uint8_t group, std::uint8_t point);
 
 /// The areas of a download: whether the backup is being prepared, and to begin with that.
 bool downloadUnderWay();
 void makeBackupTheNext();
+/// The scan uses what both clients have declared.
+void endDownloads();
