@@ -33,6 +33,7 @@ constexpr std::uint8_t kIOROutputLstDwnCmd[] = {3, IOR_SAFE_BEHAVIOURS, IOR_SAFE
                                                 IOR_START_EXCHANGE};
 
 constexpr IoServerInfo remoteRow(IoServerInfo info) {
+    info.isRemote = true;
     info.commands = info.direction == IO_INPUT ? kIORInputLstDwnCmd : kIOROutputLstDwnCmd;
     return info;
 }
@@ -40,7 +41,7 @@ constexpr IoServerInfo remoteRow(IoServerInfo info) {
 } // namespace
 
 // clang-format off
-constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
+constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = std::to_array<IoServerInfo>({
     /* none     */ {},
     /* NoIO     */ {},
     /* 8DI      */ row(IOSRdDI, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8DI),
@@ -61,7 +62,7 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = {{
     /* 16DO_IOR */ remoteRow(row(nullptr, IOSWrDORed, 0, 0, 2, 8, IO_OUTPUT, ksData16DO)),
     /* 8AI_IOR  */ remoteRow({IOSRdAIRed, nullptr, 1, 8, 0, 0, IO_INPUT}),
     /* 8AO_IOR  */ remoteRow({nullptr, IOSWrAORed, 0, 0, 1, 8, IO_OUTPUT}),
-}};
+});
 // clang-format on
 
 bool ucIO_RunScan;
@@ -99,7 +100,7 @@ void exchange(ScanHandler handler, IOClients clients, ConfModule& module, std::s
               std::uint8_t groups) {
     const auto rack = static_cast<std::uint8_t>(place / IO_SLOTS);
     const auto slot = static_cast<std::uint8_t>(place % IO_SLOTS);
-    if (isRemoteType(module.type))
+    if (ksIoServerInfo[module.type].isRemote)
         return handler(clients, module, rack, slot, groups);
     const processor::Undivided undivided("in the exchange with a module");
     handler(clients, module, rack, slot, groups);
@@ -109,7 +110,7 @@ void exchange(ScanHandler handler, IOClients clients, ConfModule& module, std::s
 bool isScanned(const ConfModule& module) {
     const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
     return module.clients != 0 && module.type < IO_TYPES &&
-           (scansLocal || isRemoteType(module.type));
+           (scansLocal || ksIoServerInfo[module.type].isRemote);
 }
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
@@ -227,7 +228,7 @@ void IOSReadForBlocks(std::size_t place) {
     const ScanHandler handler = info.readAll ? info.readAll : info.read;
     if (!handler || sModuleInfo[place].type != module.type ||
         !(clientsOf(module, place) & IO_BLOCKS) || module.type == IO_16PUL ||
-        isRemoteType(module.type))
+        ksIoServerInfo[module.type].isRemote)
         return;
     const ScanType usual = std::exchange(ucBlkInScanType, InScan);
     exchange(handler, IO_BLOCKS, module, place, info.inGroups);

@@ -21,6 +21,8 @@ PLACES = {
     "&k": r"(?s)^.*\n    &k[^\n]*\n",
     "extern": r"(?s)^.*\nextern[^\n]*\n",
     "PARAMETER_NAME": r"(?s)^.*\nPARAMETER_NAME.*?;\n",
+    "    IO_": r"(?s)^.*?\n(?=    IO_TYPES,)",
+    "    /*": r"(?s)^.*\n    /\* [^\n]*\n",
 }
 
 
@@ -52,7 +54,7 @@ class Guides(unittest.TestCase):
                 self.insert(file, re.sub(r"(?m)^ {7}", "", code).strip("\n") + "\n")
             for path in re.findall(r"`([\w/]+\.(?:h|cpp))`", prose):
                 file = path if "/" in path else file
-        for file, old, new in re.findall(r"(?s)`([^`]+)`,\s+where `(\{.*?\})`\s+becomes `(.*?)`", text):
+        for file, old, new in re.findall(r"(?s)`([^`]+)`,\s+where `([^`]+)`\s+becomes\s+`(.*?)`", text):
             before = self.text(file).read_text()
             self.assertIn(old, before)
             self.write(file, before.replace(old, new))
@@ -99,6 +101,17 @@ class Guides(unittest.TestCase):
     def test_adding_a_block(self):
         self.build("registry_blocks_test", self.follow("docs/adding-a-block.md"))
         self.assertGreaterEqual(self.run_cases("/MEAN$"), 7)
+
+    def test_adding_a_module(self):
+        self.follow("docs/adding-a-module.md")
+        for folder in ("rackio/source", "blocks/source/channels", "blocks/tests/channels"):
+            for path in (PROJECT / folder).rglob("*.cpp"):
+                if "IO_TYPES" in path.read_text(): # the number of types is compiled into these
+                    source = path.relative_to(PROJECT)
+                    self.write(source, self.text(source).read_text())
+        sources = [path.relative_to(self.copy) for path in self.copy.rglob("*.cpp")]
+        self.build("channels_blocks_test", sources)
+        self.assertEqual(self.run_cases("/4DI$"), 1)
 
     def test_adding_an_instruction(self):
         self.build("instructions_test", self.follow("docs/adding-an-instruction.md"))

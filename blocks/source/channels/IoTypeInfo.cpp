@@ -263,7 +263,7 @@ HcResult writeBits(std::uint8_t& bits, const IoPoints& points, HcItem item,
     return HC_DONE;
 }
 
-constinit const std::array<const IoTypeInfo*, IO_TYPES> ksIoTypeInfo = {{
+constinit const std::array<const IoTypeInfo*, IO_TYPES> ksIoTypeInfo = std::to_array({
     /* none     */ &UNUSED,
     /* NoIO     */ &UNUSED,
     /* 8DI      */ &DISCRETE_INPUTS<1>,
@@ -281,6 +281,6 @@ constinit const std::array<const IoTypeInfo*, IO_TYPES> ksIoTypeInfo = {{
     /* 16DO_IOR */ &UNUSED,
     /* 8AI_IOR  */ &UNUSED,
     /* 8AO_IOR  */ &UNUSED,
-}};
+});
 
 } // namespace blocks

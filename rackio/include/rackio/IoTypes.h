@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 
 inline constexpr std::uint8_t IO_RACKS = 16;
 inline constexpr std::uint8_t IO_SLOTS = 8; ///< addressable per rack; slot 7 is the power supply's
@@ -28,22 +29,20 @@ enum IOType : std::uint8_t {
     IO_16PUL = 10,
     IO_8HARTIN = 11,
     IO_8HARTOUT = 12,
-    IO_16DI_IOR = 13, ///< from here on modules behind the remote-I/O scanner
+    IO_16DI_IOR = 13, // those behind the remote-I/O scanner
     IO_16DO_IOR = 14,
     IO_8AI_IOR = 15,
     IO_8AO_IOR = 16,
+    IO_TYPES, ///< their number: every table with a row for each has to have so many
 };
-inline constexpr std::uint8_t IO_TYPES = 17;
 
 constexpr bool isHartType(std::uint8_t type) {
     return type == IO_8HARTIN || type == IO_8HARTOUT;
 }
-constexpr bool isRemoteType(std::uint8_t type) {
-    return type >= IO_16DI_IOR;
-}
-inline constexpr const char* IO_TYPE_NAMES[IO_TYPES] = {
+inline constexpr const char* IO_TYPE_NAMES[] = {
     "none",  "NoIO",  "8DI",     "16DI",     "8DO",      "16DO",     "8DI4DO",  "8AI",    "4AO",
     "8Temp", "16Pul", "8HartIn", "8HartOut", "16DI_IOR", "16DO_IOR", "8AI_IOR", "8AO_IOR"};
+static_assert(std::size(IO_TYPE_NAMES) == IO_TYPES);
 
 enum IODirection : std::uint8_t {
     IO_INPUT = 0,

@@ -27,7 +27,8 @@ struct IoServerInfo {
     std::uint16_t imageSize; ///< of the default image of the blocks' area
     const void* image;
     const std::uint8_t*
-        commands; ///< configuration commands of a remote module: their number, then they
+        commands;  ///< configuration commands of a remote module: their number, then they
+    bool isRemote; ///< it lies behind the remote-I/O scanner
     /// Where `read` spreads a module's data over several scans, this reads them at once.
     ScanHandler readAll;
     /// Executes the blocks that follow every exchange with the module.

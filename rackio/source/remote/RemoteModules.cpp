@@ -431,7 +431,7 @@ void remote::renewOutputs() {
     for (std::uint8_t place = 0; place < CARDS; place += 2) {
         const std::uint8_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
         ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
-        if (!isRemoteType(module.type))
+        if (!ksIoServerInfo[module.type].isRemote)
             IOR_PutModuleBytes(rack, slot, 0, off);
         else if (const IOClients users = usersOf(module);
                  module.direction == IO_OUTPUT && (writersOf(users) || !drivenPairs[place / 2]))
