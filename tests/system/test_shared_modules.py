@@ -1,5 +1,5 @@
 """Ladder and blocks share modules of every local type, while at random the ladder freezes or stops,
-the module starts again and signals change. Neither may harm the other: the wires, and what both
+the module starts again, a block moves to a point of the ladder or is deleted, and signals change. Neither may harm the other: the wires, and what both
 read, are as a model of the rack says.
 
 STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
@@ -8,6 +8,8 @@ STEPS and SEED in the environment say how many such changes and which (docs/endu
 import os
 import random
 import re
+import subprocess
+import time
 import unittest
 
 from examples import ExampleTest
@@ -31,9 +33,6 @@ block LV AO at 10
 block PERMIT DI at 20
   CHANNEL = 200
   MODE_BLK.TARGET = Auto
-block PUMP DO at 30
-  CHANNEL = 300
-  MODE_BLK.TARGET = Cas+Auto
 block FAN DO at 35
   CHANNEL = 1010
   MODE_BLK.TARGET = Cas+Auto
@@ -48,9 +47,14 @@ block FT PUL at 45
   PULSE_VAL = 1
   MODE_BLK.TARGET = Auto
 link LT.OUT LV.CAS_IN
-link PERMIT.OUT_D PUMP.CAS_IN_D
 link PERMIT.OUT_D FAN.CAS_IN_D
 link PERMIT.OUT_D LAMP.CAS_IN_D
+"""
+PUMP = """
+block PUMP DO at 30
+  CHANNEL = {}
+  MODE_BLK.TARGET = Cas+Auto
+link PERMIT.OUT_D PUMP.CAS_IN_D
 """
 OF_BLOCKS, OF_LADDER = (300, 1010, 1100), (301, 311, 1011, 1101)
 WIRES = (*OF_BLOCKS, *OF_LADDER, 100, 101)
@@ -86,6 +90,7 @@ class Model:
     def __init__(self):
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.runs = True
+        self.pump = 300  # the channel of that block, None without it
         self.permitted = self.started = self.level = self.speed = 0
         self.temperature, self.pulses, self.pulses_at_stop = 20, 0, 0
         self.seen = self.out = (0, 0)
@@ -114,6 +119,9 @@ class Model:
 
     def shown(self):
         wires = dict.fromkeys(OF_BLOCKS, self.permitted) | dict.fromkeys(OF_LADDER, self.out[0])
+        wires[300] = 0  # the program leaves it off
+        if self.pump:
+            wires[self.pump] = self.permitted
         return [*wires.values(), self.level, self.out[1], *self.read, self.temperature, self.pulses]
 
 
@@ -163,6 +171,23 @@ class SharedModules(ExampleTest):
         self.module.power_on()
         self.model.start()
 
+    def move_block(self):
+        """To another point, or away; perhaps at the second attempt, as the module fails meanwhile."""
+        if self.model.modes["freeze-outputs"]:  # what the ladder gets back would stay as it is
+            return self.change_signals()
+        self.model.pump = random.choice([300, 301, None])
+        blocks = BLOCKS + (PUMP.format(self.model.pump) if self.model.pump else "")
+        if random.random() < 0.5:
+            quiet = {"stdout": subprocess.DEVNULL, "stderr": subprocess.DEVNULL}
+            line = "qkrm-hse download -"
+            with subprocess.Popen(line, stdin=subprocess.PIPE, **quiet, **self.options()) as attempt:
+                attempt.stdin.write(blocks)
+                attempt.stdin.close()
+                time.sleep(random.uniform(0, 2))
+                self.start_again()
+        self.shell("qkrm-hse download -", blocks)
+        return f"pump: {self.model.pump}"
+
     def agrees(self, history):
         """Soon, and then it stays."""
         self.model.settle()
@@ -176,13 +201,19 @@ class SharedModules(ExampleTest):
         self.model = Model()
         for slot, module in enumerate(("8DI4DO", "8DO", "8Temp", "16Pul")):
             self.shell(f"qkrm-rack plug 1.{slot} {module}")
-        self.shell("qkrm-hse download -", BLOCKS)
+        self.shell("qkrm-hse download -", BLOCKS + PUMP.format(300))
         self.shell("qkrm-host download - && qkrm-host run", LADDER)
         history = [f"SEED={seed}"]
         self.change_signals()
         self.agrees(history)
-        steps = [self.change_signals, self.change_mode, self.stop_or_run, self.start_again]
-        for step in random.choices(steps, [4, 4, 1, 1], k=int(os.environ.get("STEPS", 4))):
+        steps = {
+            self.change_signals: 4,
+            self.change_mode: 4,
+            self.stop_or_run: 1,
+            self.start_again: 1,
+            self.move_block: 2,
+        }
+        for step in random.choices(list(steps), steps.values(), k=int(os.environ.get("STEPS", 4))):
             history.append(f"{step.__name__} {step() or ''}")
             self.agrees(history)
 

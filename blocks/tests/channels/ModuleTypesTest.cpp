@@ -45,6 +45,6 @@ TEST_P(ModuleTypes, CanBeDeclaredScannedAndTakenAway) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, ModuleTypes, testing::Range(int{IO_8DI}, int{IO_TYPES}),
-                         [](const auto& info) { return std::string(IO_TYPE_NAMES[info.param]); });
+                         [](const auto& type) { return std::string(IO_TYPE_NAMES[type.param]); });
 
 } // namespace
