@@ -73,12 +73,13 @@ class Guides(unittest.TestCase):
         commands = {}
         for entry in json.loads((BUILD / "compile_commands.json").read_text()):
             commands[pathlib.Path(entry["file"]).relative_to(PROJECT)] = entry["command"]
-        objects = []
+        objects, replaced = [], []
         for source in sources:
             like = source if source in commands else next(
                 other for other in commands if other.parent == source.parent
             )
             command = shlex.split(commands[like])
+            replaced.append(command[command.index("-o") + 1] if source in commands else "")
             command[command.index("-o") + 1] = f"{self.copy}/{source.name}.o"
             command[command.index("-c") + 1] = f"{self.copy}/{source}"
             first = next(i for i, option in enumerate(command) if option.startswith("-I"))
@@ -87,6 +88,7 @@ class Guides(unittest.TestCase):
             output(*command)
             objects.append(f"{self.copy}/{source.name}.o")
         link = output(os.environ["NINJA"], "-t", "commands", target).splitlines()[-1]
+        link = " ".join(word for word in link.split(" ") if word not in replaced)
         output("sh", "-c", re.sub(r" -o \S+", f" {' '.join(objects)} -o {self.copy}/program", link))
 
     def run_cases(self, pattern):
@@ -106,7 +108,7 @@ class Guides(unittest.TestCase):
         self.follow("docs/adding-a-module.md")
         for folder in ("rackio/source", "blocks/source/channels", "blocks/tests/channels"):
             for path in (PROJECT / folder).rglob("*.cpp"):
-                if "IO_TYPES" in path.read_text(): # the number of types is compiled into these
+                if "IO_TYPES" in path.read_text():  # the number of types is compiled into these
                     source = path.relative_to(PROJECT)
                     self.write(source, self.text(source).read_text())
         sources = [path.relative_to(self.copy) for path in self.copy.rglob("*.cpp")]
