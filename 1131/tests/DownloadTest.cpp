@@ -307,7 +307,7 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     EXPECT_EQ(commit(1), LADDER_DONE);
     EXPECT_EQ(nvol1131.ucSaveMode[6], 0x0F);
 
-    blocksSide.downloadInProgress = [] { return true; };
+    IOSIniDownload(IO_BLOCKS);
     sender = A;
     const Bytes last = wire(le16(0xFFFF), std::uint8_t{'c'});
     EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, wire(le16(0), le16(0x6261)), 0), LADDER_DONE);
@@ -320,7 +320,7 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, last), LADDER_DONE);
     EXPECT_EQ(from(B, [] { return number(COMMAND_PROJECT_IMAGE_SIZE); }), 3);
     EXPECT_EQ(command(COMMAND_PROJECT_IMAGE_READ, wire(le32(3))).data, (Bytes{'a', 'b', 'c'}));
-    blocksSide.downloadInProgress = [] { return false; };
+    IOSEndDownload(IO_BLOCKS);
     expectFirstProject();
 }
 

@@ -8,6 +8,7 @@
 #include <Redund/Redundancy.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Types.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleBus.h>
 
 #include <map>
@@ -150,13 +151,13 @@ TEST_F(SupervisionTest, WhatFollowsACommitMeetsItsTags) {
     RTOS_Sleep(200);
     EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[7]), wire(be32(0), be32(1500)));
 
-    blocksSide.downloadInProgress = [] { return true; };
+    IOSIniDownload(IO_BLOCKS);
     sendTag(8);
     EXPECT_EQ(host.write(id, le32(1)), LADDER_FAILED) << "nothing waits for ever";
     EXPECT_EQ(nvol1131.LS[7], 1500);
     EXPECT_EQ(other.write(id, le32(1600)), LADDER_DONE) << "an operator goes on";
     EXPECT_EQ(nvol1131.LS[7], 1600);
-    blocksSide.downloadInProgress = [] { return false; };
+    IOSEndDownload(IO_BLOCKS);
     RTOS_Sleep(200);
     EXPECT_EQ(host.write(host.id("PRESET"), le32(2)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[8], 2);

@@ -112,6 +112,12 @@ class Guides(unittest.TestCase):
                     source = path.relative_to(PROJECT)
                     self.write(source, self.text(source).read_text())
         sources = [path.relative_to(self.copy) for path in self.copy.rglob("*.cpp")]
+        for table in ("rackio/source/ModuleScan.cpp", "blocks/source/channels/IoTypeInfo.cpp"):
+            whole = self.text(table).read_text()
+            self.write(table, re.sub(r".*4DI .*\n", "", whole))
+            with self.assertRaisesRegex(AssertionError, "could not convert"):  # a row is missing
+                self.build("channels_blocks_test", [pathlib.Path(table)])
+            self.write(table, whole)
         self.build("channels_blocks_test", sources)
         self.assertEqual(self.run_cases("/4DI$"), 1)
 
