@@ -88,8 +88,9 @@ TEST_F(TemperatureTest, ValuesAreTakenAtMostEveryHalfSecond) {
 TEST_F(TemperatureTest, FaultsReachBothClients) {
     useForLadder();
     ImageTemp& blocks = useForBlocks();
+    blocks.block = 7;
     scan(10);
-    EXPECT_EQ(ladder.failed, 0xFF) << "the blocks hold the module in configuration mode";
+    EXPECT_EQ(ladder.failed, 0xFF) << "the block holds the module in configuration mode";
     blocks.configuring = 0;
     rack->setFault(Fault::BrokenSensor, MODULE + 5, true);
     scan(2);
