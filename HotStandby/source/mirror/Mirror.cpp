@@ -17,8 +17,8 @@
 #include <APShell/Alerts.h>
 #include <APShell/Mirrored.h>
 #include <blocks/Mirrored.h>
-#include <blocks/Resource.h>
 #include <bsp/KeptLayout.h>
+#include <rackio/Downloads.h>
 
 #include <utility>
 
@@ -62,7 +62,7 @@ bool runsBlocks() {
 /// Blocks that a host has stopped are a plant too, and so is one that it is just downloading.
 Content contentOfMirror() {
     if (!blocks::hasApplication() && !ladder::hasProgram() &&
-        !blocks::sRsPrmUsed.downloadInProgress && !ladder::isDownloadUnderWay())
+        !IOSIsDownloading(IO_BLOCKS) && !ladder::isDownloadUnderWay())
         return CONTENT_NONE;
     return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }

@@ -182,7 +182,8 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
         RedL.ucLastRole = one.own.lastRole;
         RedL.ulLastRemoteSN = partner.identity.ulRedSN;
         blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS ? pidType : none;
-        blocks::sRsPrmUsed.downloadInProgress = one.has == DOWNLOAD;
+        if (one.has == DOWNLOAD)
+            IOSIniDownload(IO_BLOCKS);
         RedCL.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
         partner.become(one.partners.role, one.partners.state);
