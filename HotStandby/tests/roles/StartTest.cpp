@@ -6,8 +6,8 @@
 #include <HotStandby/HotStandby.h>
 #include <Platform/Hardware.h>
 #include <blocks/FBAccess.h>
-#include <blocks/Resource.h>
 #include <blocks/Types.h>
+#include <rackio/Downloads.h>
 
 namespace redund {
 namespace {
@@ -182,8 +182,7 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
         RedL.ucLastRole = one.own.lastRole;
         RedL.ulLastRemoteSN = partner.identity.ulRedSN;
         blocks::sBlockInfoStatic[pid].type = one.has == BLOCKS ? pidType : none;
-        if (one.has == DOWNLOAD)
-            IOSIniDownload(IO_BLOCKS);
+        one.has == DOWNLOAD ? IOSIniDownload(IO_BLOCKS) : IOSEndDownload(IO_BLOCKS);
         RedCL.ucApp = RED_FB_CONFIG;
         one.whole ? noteAllEqual() : noteBrokenTransfer();
         partner.become(one.partners.role, one.partners.state);
