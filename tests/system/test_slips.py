@@ -41,6 +41,9 @@ REFUSED = {
     "the same without the spare blocks": [NO_SPARE, ("Cas+Auto", "Cas")],
     "another block for the valve": [("LV AO", "LV DO"), ("XD_SCALE = 20 4 1211 2\n  CHANNEL = 100", "CHANNEL = 100")],
     "modules in the wrong order": [("8AI 4AO", "4AO 8AI")],
+    "no declaration of the modules": [
+        ("block RACK HC\n  IO_TYPE_R0 = 8AI 4AO\n  MODE_BLK.TARGET = Auto\n", "")
+    ],
     "a module too few": [("8AI 4AO", "8AI none")],
     "a module more, with a mistake": [("8AI 4AO", "8AI 4AO 16DI"), ("L_TYPE = 2", "L_TYPE = 9")],
     "another module for the transmitter": [("8AI 4AO", "8HartIn 4AO")],
@@ -60,6 +63,7 @@ TAKEN = {
         [("LT", "FT"), ("LIC", "FIC"), ("LV", "FV")],
         "LT is now called FT\nLIC is now called FIC\nLV is now called FV\n",
     ),
+    "another tag and value": ([("LIC", "LC"), ("RESET = 2.5", "RESET = 3")], "LIC is now called LC"),
     "another index": ([("TANK 7", "TANK 9")], ""),
     "no spare blocks": ([NO_SPARE], "SPARE is removed"),
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
@@ -70,7 +74,10 @@ TAKEN = {
         [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],
         "100 becomes 101",
     ),
-    "another block on a channel": ([("HAND", "HAND2"), ("= 50", "= 40")], "HAND is removed"),
+    "another block on a channel": (
+        [("HAND", "HAND2"), ("= 50", "= 40"), ("link SPARE.OUT HAND2.CAS_IN\n", "")],
+        "HAND is removed",
+    ),
     "a new line beside a setpoint": ([("SP.VALUE = 60", "SP.VALUE = 60\n  FF_VAL.VALUE = 1")], ""),
 }
 
@@ -142,6 +149,7 @@ class Slips(ExampleTest):
         self.assertEqual(code, 1, said)
         self.assertRegex(last, "goes on as before|line|the file is for FEED")
         self.await_state(before)
+        time.sleep(1.5)  # a file that is refused at once leaves no time for some scans
         trace.stop()
         self.assert_rest(trace)
 
@@ -200,6 +208,36 @@ class Slips(ExampleTest):
         self.shell("qkrm-hse clear")
         self.assert_is_as_the_file_says(other, "")
         self.assertEqual(self.shell("qkrm-hse read HAND.SP.VALUE"), "HAND.SP.VALUE = 31\n")
+
+    def test_a_lost_output_does_not_hide_what_was_done(self):
+        self.download(PLANT)
+        result = self.try_shell("qkrm-hse download - >/dev/full", edited([("GAIN = 2", "GAIN = 4")]))
+        self.assertEqual(result.returncode, 2)
+        self.assertIn("the module is as the file says, but the output is lost", result.stderr)
+        self.expect("qkrm-hse read LIC.GAIN", ["... = 4"])
+
+    def test_the_ladder_gets_an_output_back_that_a_block_has_taken(self):
+        blocks = """
+            device PLANT 7
+            macrocycle 200
+            block RACK HC
+            IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+            MODE_BLK.TARGET = Auto
+            block BUTTON DI at 0
+            CHANNEL = 210
+            MODE_BLK.TARGET = Auto
+            block LAMP DO at 20
+            CHANNEL = 310
+            MODE_BLK.TARGET = Cas+Auto
+            link BUTTON.OUT_D LAMP.CAS_IN_D"""
+        self.shell("qkrm-hse download -", blocks)
+        self.shell("qkrm-host download examples/motor.ladder && qkrm-host run")
+        self.shell("qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 300", ["on"])
+        self.shell("qkrm-hse download -", blocks.replace("310", "300"))
+        self.expect("qkrm-rack get 300", ["off"])
+        self.shell("qkrm-hse download -", blocks)
+        self.expect("qkrm-rack get 300", ["on"])
 
     def change_out_of_service(self, **options):
         """A download under way, up to where all blocks wait."""

@@ -197,6 +197,7 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
         checkRack(link, project);
         std::printf("Module %s, project %s: %s\n", bsp::dotted(place.module).c_str(),
                     project.name.c_str(), nameOf(readState(link)));
+        tools::flush();
     });
     return true;
 }

@@ -32,8 +32,6 @@ constexpr blocks::bits16 DOWNLOAD_ANNOUNCED = 1 << 1; ///< in RES_STATUS
 /// Up to so many published values leave at once. More wait a millisecond to share datagrams.
 constexpr std::size_t FEW_VALUES = 16;
 
-/// The exit code when the module is neither as it was nor as the file says, or its blocks stand.
-constexpr int UNFINISHED = 2;
 // How a failure has left the module.
 constexpr char AS_BEFORE[] = "; the module goes on as before";
 constexpr char INCOMPLETE[] =
@@ -200,6 +198,7 @@ private:
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
             });
         findRenamed();
+        findChanged();
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
@@ -221,10 +220,30 @@ private:
         }
     }
 
+    /// A block may get another tag and other lines at once. Its links tell which one it is, where
+    /// no other can be meant: a new one in its place would move what it drives.
+    void findChanged() {
+        _mayDiffer = true;
+        for (bool hasFound = true; std::exchange(hasFound, false);)
+            for (std::size_t i = 0; i < _places.size(); ++i) {
+                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
+                if (_places[i].block || std::ranges::count_if(_others, isIt) != 1)
+                    continue;
+                const Block& block = *std::ranges::find_if(_others, isIt);
+                std::size_t claims = 0;
+                for (std::size_t other = 0; other < _places.size(); ++other)
+                    claims += !_places[other].block && isRenamed(other, block);
+                if (claims > 1)
+                    continue;
+                find(i, isIt);
+                hasFound = true;
+            }
+    }
+
     /// Whether a block can be one of the file that has other values by now, and another tag.
     bool hasLinesOf(std::size_t number, const Block& block) const {
         const Strategy::Block& wanted = _strategy.blocks[number];
-        return block.type == wanted.type && hadLines(_wiring, wanted, block);
+        return block.type == wanted.type && (_mayDiffer || hadLines(_wiring, wanted, block));
     }
 
     /// Whether the module has the block under another tag, with the same lines and links.
@@ -554,6 +573,7 @@ private:
     const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
     std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
     std::vector<Block> _others; ///< the module's other blocks, which have to go
+    bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
     std::vector<Wire> _wires;
     std::deque<Settings> _settings;
 };

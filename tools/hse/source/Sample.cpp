@@ -41,8 +41,10 @@ struct Order {
 };
 
 std::optional<Order> orderOf(const DataType& type) {
+    if (type.code != ObjectCode::Simple || type.size > sizeof(be32))
+        return std::nullopt;
     const std::int64_t values = std::int64_t{1} << 8 * type.size;
-    switch (type.code == ObjectCode::Simple ? type.index : 0) {
+    switch (type.index) {
     case TYPE_FLOAT: {
         constexpr std::int64_t GREATEST = std::bit_cast<std::uint32_t>(3.4028235e38f);
         return Order{-GREATEST, GREATEST, true, type.size};

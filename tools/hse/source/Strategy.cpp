@@ -1,6 +1,7 @@
 #include "Strategy.h"
 
 #include "Application.h"
+#include "Channels.h"
 #include "Devices.h"
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
@@ -224,28 +225,33 @@ void Parser::checkSchedule() const {
     }
 }
 
-/// The module that the file has in the channel's slot, if it says so.
+/// The module that the file has in the channel's slot, if it says so. Without an HC block there is
+/// none: the module drops the block that the file does not name, and all channels with it.
 std::optional<std::uint8_t> Parser::declaredType(const IOChannel& channel) const {
     const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
-    for (const Strategy::Block& block : _strategy.blocks)
+    bool isDeclaring = false;
+    for (const Strategy::Block& block : _strategy.blocks) {
+        isDeclaring |= block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE);
         for (const auto& [line, item, value] : block.settings) {
             const std::size_t first = item.element == 0 ? 0 : item.element - 1;
             if (item.parameter->name.text == rack && channel.slot >= first &&
                 channel.slot < first + value.size())
                 return value[channel.slot - first];
         }
-    return std::nullopt;
+    }
+    return isDeclaring ? std::nullopt : std::optional<std::uint8_t>(IO_NONE);
 }
 
 /// Modules in the wrong order would stop the plant before a block refuses its channel.
 void Parser::checkChannels() const {
     for (const Strategy::Block& block : _strategy.blocks)
         for (const auto& [line, item, value] : block.settings) {
-            if (item.parameter->name != blocks::names::CHANNEL)
+            if (!isBinding(item) || answered<be16>(value) == 0)
                 continue;
             const IOChannel channel(answered<be16>(value));
             const auto type = declaredType(channel);
-            if (type && !isHartType(*type) && answered<be16>(value) != 0)
+            const bool isPoint = item.parameter->name == blocks::names::CHANNEL;
+            if (type && (isPoint ? !isHartType(*type) : *type == IO_NONE))
                 if (const std::string misfit = misfitOf(*block.type, channel, *type);
                     !misfit.empty())
                     throw Failure(tools::atLine(line, misfit));

@@ -212,6 +212,13 @@ void loadStrategy(const Address& module, Arguments arguments) {
         std::printf("Module %s, device %s: %zu block%s, the schedule runs\n",
                     bsp::dotted(module).c_str(), strategy.tag.c_str(), strategy.blocks.size(),
                     strategy.blocks.size() == 1 ? "" : "s");
+        try {
+            tools::flush();
+        } catch (Failure& failure) {
+            failure.status = UNFINISHED;
+            failure.text.insert(0, "the module is as the file says, but ");
+            throw;
+        }
     });
 }
 
