@@ -97,25 +97,31 @@ std::size_t DiskImage::room(std::size_t memory) {
     return memory + journalFor(memory);
 }
 
-int DiskImage::open(const char* path, off_t place, std::size_t memory) {
+int DiskImage::open(const char* path, off_t place, std::size_t memory, off_t note) {
     close();
     // What is written waits for its own way to the disk, and for nothing else in the file.
     _file = ::open(path, O_RDWR | O_DSYNC | O_CLOEXEC);
-    if (_file < 0)
+    _withoutWaiting = ::open(path, O_RDWR | O_CLOEXEC);
+    if (_file < 0 || _withoutWaiting < 0)
         return errno;
+    _note = note;
     _base = place;
     _journal = place + static_cast<off_t>(memory);
     _journalSize = journalFor(memory);
     _record.reserve(_journalSize);
     _state.resize(memory);
-    const int error = readAt(_file, _state, _base);
-    return error ? error : readJournal();
+    int error = readAt(_file, _state, _base);
+    if (!error)
+        error = readJournal();
+    return error ? error : readNote();
 }
 
 void DiskImage::close() {
-    if (_file >= 0)
-        ::close(_file);
-    _file = -1;
+    for (int* const file : {&_file, &_withoutWaiting}) {
+        if (*file >= 0)
+            ::close(*file);
+        *file = -1;
+    }
 }
 
 int DiskImage::readJournal() {
@@ -142,6 +148,21 @@ int DiskImage::readJournal() {
         ++_number;
     }
     return 0;
+}
+
+/// A record is noted before it is written, so the journal is never ahead while nothing is lost.
+int DiskImage::readNote() {
+    Note note;
+    const int error = readAt(_withoutWaiting, std::as_writable_bytes(std::span(&note, 1)), _note);
+    const bool isNewest = note.round == _round && note.number + 1 >= _number;
+    const bool isNone = note.round == 0; // of a program that made no notes
+    _hasLostTheRest = !error && _number > 0 && !isNone && !isNewest;
+    return error;
+}
+
+int DiskImage::noteState() {
+    const Note next{_round, _number};
+    return writeAt(_withoutWaiting, std::as_bytes(std::span(&next, 1)), _note);
 }
 
 void DiskImage::beginJournal() {
@@ -191,6 +212,8 @@ int DiskImage::write() {
     record.checksum = checksumOf(whole.subspan(offsetof(Record, number)));
     std::memcpy(_record.data(), &record, sizeof record);
     _record.resize(size);
+    if (const int error = noteState())
+        return error;
     if (const int error = writeAt(_file, _record, _journal + static_cast<off_t>(_end)))
         return error;
     apply(std::span(_record).first(record.size).subspan(sizeof record), _state);

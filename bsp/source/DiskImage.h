@@ -25,12 +25,22 @@ public:
     /// What it takes of the file for so much memory, which is whole pages.
     static std::size_t room(std::size_t memory);
 
+    /// Names the newest record. It lies elsewhere in the file and does not wait for the disk.
+    struct Note {
+        std::uint64_t round, number;
+    };
+
     /// Reads the state from the file, which stays open for writing, or answers an error. Room full
     /// of zeros is memory full of zeros.
-    int open(const char* path, off_t place, std::size_t memory);
+    int open(const char* path, off_t place, std::size_t memory, off_t note);
 
     /// The one on the disk.
     std::span<const std::byte> state() const { return _state; }
+    /// Whether the file lacks what did not wait for the disk, as after the disk went away and came
+    /// back. Memory mapped from it is then no moment's state.
+    bool hasLostTheRest() const { return _hasLostTheRest; }
+    /// Says that such memory is as the state again.
+    int noteState();
 
     /// Notes in what the memory differs from the state.
     void compare(std::span<const std::byte> memory);
@@ -45,10 +55,14 @@ private:
 
     void close();
     int readJournal();
+    int readNote();
     int settle();
     void beginJournal();
 
     int _file = -1;
+    int _withoutWaiting = -1; ///< the same file
+    off_t _note = 0;
+    bool _hasLostTheRest = false;
     off_t _base = 0;
     off_t _journal = 0;
     std::size_t _journalSize = 0;

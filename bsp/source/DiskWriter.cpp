@@ -156,12 +156,8 @@ void awaitRound() {
 
 } // namespace
 
-int bsp::disk::openImage(const std::string& file, off_t place, std::size_t memory) {
-    return diskImage.open(file.c_str(), place, memory);
-}
-
-std::span<const std::byte> bsp::disk::image() {
-    return diskImage.state();
+bsp::DiskImage& bsp::disk::image() {
+    return diskImage;
 }
 
 void bsp::disk::addChip(std::span<std::uint8_t> memory) {

@@ -6,6 +6,8 @@
 // disk.
 #pragma once
 
+#include "DiskImage.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -18,9 +20,8 @@ namespace bsp::disk {
 /// signal handler.
 const char* fileAt(const void* address);
 
-/// Reads what the disk has of the battery-backed RAM, or answers an error.
-int openImage(const std::string& file, off_t place, std::size_t memory);
-std::span<const std::byte> image();
+/// What the disk has of the battery-backed RAM. It is the writer's own once that has started.
+DiskImage& image();
 
 /// A chip's file, as it is mapped.
 void addChip(std::span<std::uint8_t> memory);

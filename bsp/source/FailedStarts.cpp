@@ -85,3 +85,7 @@ void kernel::memoryIsInUse() {
     if (memoryToUse() != MemoryToUse::Kept)
         ++suspicion;
 }
+
+void kernel::memoryStaysInUse() {
+    suspicion = Suspected - 1;
+}

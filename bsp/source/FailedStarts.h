@@ -16,5 +16,7 @@ enum class MemoryToUse {
 MemoryToUse memoryToUse();
 /// That is done, and no later start does it again.
 void memoryIsInUse();
+/// What is suspected could not be put aside. The next fault leads to another try.
+void memoryStaysInUse();
 
 } // namespace kernel

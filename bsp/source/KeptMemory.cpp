@@ -77,6 +77,7 @@ struct Head {
     char program[40];  ///< that ran on it last
     /// The start of the machine since which the memory has been in use; 0 when that is not known.
     std::uint64_t machineStart;
+    bsp::DiskImage::Note written; ///< newest record of what the disk has for sure
 };
 
 /// An open file, closed at the end of the scope.
@@ -105,7 +106,8 @@ struct Chip {
 
 constexpr std::string_view MAGIC = "QKRM NV2";
 constexpr char MEMORY_FILE[] = "nvram";
-constexpr const char* BOARD_FILES[] = {MEMORY_FILE, "eeprom", "clock"};
+constexpr const char* CHIP_FILES[] = {"eeprom", "clock"};
+constexpr const char* BOARD_FILES[] = {MEMORY_FILE, CHIP_FILES[0], CHIP_FILES[1]};
 constexpr bsp::KeptMemoryResult DONE{.ok = true, .error = nullptr};
 
 std::string directory; ///< empty until one is open
@@ -190,7 +192,7 @@ int reserve(const File& file, std::size_t size) {
 
 /// Makes a file of zeros behind the head; 0 or the error.
 int createMemoryFile(const std::string& path, const std::string& predecessor) {
-    Head head{expectedLayout(), {}, {}, bsp::hostClock().identity};
+    Head head{expectedLayout(), {}, {}, bsp::hostClock().identity, {}};
     predecessor.copy(head.putAside, sizeof head.putAside - 1);
     File file(path, O_RDWR | O_CREAT | O_TRUNC);
     if (!file)
@@ -202,13 +204,43 @@ int createMemoryFile(const std::string& path, const std::string& predecessor) {
     return written ? 0 : errno;
 }
 
-/// After a start of the machine, what the disk has for sure takes the memory's place.
-void restoreFromDisk(const Head& head) {
+/// What the disk has for sure of the memory in use; 0 or an error.
+int openImage(bsp::DiskImage& image) {
+    return image.open(memoryPath().c_str(), static_cast<off_t>(HEAD_ROOM + memorySize()),
+                      memorySize(), offsetof(Head, written));
+}
+
+/// Whether neither the machine nor the disk has lost anything since the memory was last in use.
+bool isWhole(const Head& head, const bsp::DiskImage& image) {
     const std::uint64_t machineStart = bsp::hostClock().identity;
-    if (machineStart != 0 && head.machineStart == machineStart)
-        return;
-    std::ranges::copy(bsp::disk::image(), kept_start);
+    return machineStart != 0 && head.machineStart == machineStart && !image.hasLostTheRest();
+}
+
+/// Puts what the disk has for sure in the memory's place.
+void restoreFromDisk(bsp::DiskImage& image) {
+    const std::uint64_t machineStart = bsp::hostClock().identity;
+    std::ranges::copy(image.state(), kept_start);
+    image.noteState();
     writeIntoHead(offsetof(Head, machineStart), &machineStart, sizeof machineStart);
+}
+
+/// Brings to the disk what the last program had no time for. This one may have none either, if its
+/// start fails or it is soon ended.
+void writeWhatWasLeft() {
+    for (const char* const chip : CHIP_FILES)
+        fsync(File(directory + "/" + chip, O_RDWR).descriptor());
+    const File file(memoryPath(), O_RDWR);
+    const std::optional<Head> head = file ? headOf(file) : std::nullopt;
+    bsp::DiskImage image;
+    if (!head || openImage(image) != 0 || !isWhole(*head, image))
+        return;
+    void* const memory =
+        mmap(nullptr, memorySize(), PROT_READ, MAP_SHARED, file.descriptor(), HEAD_ROOM);
+    if (memory == MAP_FAILED)
+        return;
+    image.compare({static_cast<const std::byte*>(memory), memorySize()});
+    image.write(); // the writer tells of an error
+    munmap(memory, memorySize());
 }
 
 bsp::KeptMemoryResult mapMemory() {
@@ -216,13 +248,14 @@ bsp::KeptMemoryResult mapMemory() {
     const std::optional<Head> head = file ? headOf(file) : std::nullopt;
     if (const int error = head ? reserve(file, fileSize()) : EIO)
         return refuseFile(memoryPath(), "used", error);
-    const auto imagePlace = static_cast<off_t>(HEAD_ROOM + memorySize());
-    if (const int error = bsp::disk::openImage(memoryPath(), imagePlace, memorySize()))
+    bsp::DiskImage& image = bsp::disk::image();
+    if (const int error = openImage(image))
         return refuseFile(memoryPath(), "read", error);
     if (mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
              file.descriptor(), HEAD_ROOM) != kept_start)
         return refuseFile(memoryPath(), "mapped", errno);
-    restoreFromDisk(*head);
+    if (!isWhole(*head, image))
+        restoreFromDisk(image);
     asideName = head->putAside;
     return DONE;
 }
@@ -247,6 +280,13 @@ bsp::KeptMemoryResult mapNewMemory() {
         return finishNewMemory();
     unlink(unfinished.c_str());
     return refuseFile(memoryPath(), failure, error);
+}
+
+/// A full disk has no room for new memory, and a plant that fails at times is better than none.
+bsp::KeptMemoryResult goOnWithSuspectedMemory(const char* why) {
+    std::printf("%-20s stays in use, though the module fails with it: %s\n", "Memory", why);
+    kernel::memoryStaysInUse();
+    return mapMemory();
 }
 
 /// Whether the memory was put aside by a start that then had no time to put the new one in place.
@@ -315,6 +355,7 @@ bsp::KeptMemoryResult bsp::openStateDirectory(const char* path) {
             !File(file, O_RDWR) && errno != ENOENT)
             return refuseFile(file, "opened", errno);
     directory = path;
+    writeWhatWasLeft();
     return DONE;
 }
 
@@ -334,11 +375,11 @@ bsp::KeptMemoryResult bsp::attachKeptMemory(const char* path) {
     const bool usable = file && headOf(file);
     if (file && errno != 0)
         return refuseFile(memoryPath(), "read", errno);
-    const KeptMemoryResult mapped =
-        usable && wanted != kernel::MemoryToUse::New ? mapMemory() : mapNewMemory();
+    const bool suspected = usable && wanted == kernel::MemoryToUse::New;
+    const KeptMemoryResult mapped = usable && !suspected ? mapMemory() : mapNewMemory();
     if (mapped.ok)
         kernel::memoryIsInUse();
-    return mapped;
+    return mapped.ok || !suspected ? mapped : goOnWithSuspectedMemory(mapped.error);
 }
 
 bsp::KeptMemoryResult bsp::putKeptMemoryAside() {

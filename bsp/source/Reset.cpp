@@ -86,20 +86,20 @@ std::uintptr_t programCounter(const void* context) {
 #endif
 }
 
-/// The trap would write into the memory that cannot be reached, so there is only the end.
-void endWithoutMemory(const void* address) {
+/// The trap would write into the memory that cannot be reached. A disk may come back, and a file
+/// that was cut short is put aside.
+void resetWithoutMemory(const void* address) {
     const char* const file = bsp::disk::fileAt(address);
     if (!file)
         return;
     dprintf(STDERR_FILENO, "The module stops: %s/%s cannot be read or written any more\n",
             bsp::stateDirectory(), file);
-    bsp::finishOutput();
-    _exit(EXIT_FAILURE);
+    bsp::resetModule(bsp::ResetCause::Outside);
 }
 
 void crash(int signal, siginfo_t* info, void* context) {
     if (signal == SIGBUS)
-        endWithoutMemory(info->si_addr);
+        resetWithoutMemory(info->si_addr);
     const std::uintptr_t pc = programCounter(context);
     std::int32_t exception = 4;
     switch (signal) {

@@ -1,4 +1,5 @@
-// Power losses at every write of the disk image: the next start finds the state of one moment.
+// Power losses and kills at every write of the disk image, and a disk that went away: the next
+// start finds the state of one moment.
 
 #include "DiskImage.h"
 
@@ -44,7 +45,19 @@ protected:
     void load(bsp::DiskImage& image, const Bytes& disk) {
         EXPECT_EQ(syscall(SYS_pwrite64, file, disk.data(), disk.size(), 0),
                   static_cast<ssize_t>(disk.size()));
-        ASSERT_EQ(image.open(("/proc/self/fd/" + std::to_string(file)).c_str(), PLACE, MEMORY), 0);
+        ASSERT_EQ(image.open(("/proc/self/fd/" + std::to_string(file)).c_str(), PLACE, MEMORY, 0),
+                  0);
+    }
+
+    /// What reaches the disk of a write that the power loss cuts short is up to `isThere`.
+    static void apply(const Write& write, Bytes& disk, auto isThere) {
+        for (std::size_t done = 0; done < write.bytes.size(); done += SECTOR)
+            if (isThere())
+                std::memcpy(&disk[static_cast<std::size_t>(write.place) + done], &write.bytes[done],
+                            std::min(SECTOR, write.bytes.size() - done));
+    }
+    static void apply(const Write& write, Bytes& disk) {
+        apply(write, disk, [] { return true; });
     }
 
     /// Changes some places, or sometimes everything.
@@ -75,19 +88,40 @@ TEST_F(DiskImageTest, HoldsOneMomentWheneverThePowerGoes) {
             states.emplace_back(writes.size(), memory);
         }
         const std::size_t cut = random() % writes.size();
-        for (std::size_t i = 0; i <= cut; ++i) {
-            const auto& [place, bytes] = writes[i];
-            for (std::size_t sector = 0; sector < bytes.size(); sector += SECTOR)
-                if (i < cut || random() % 2)
-                    std::memcpy(&disk[static_cast<std::size_t>(place) + sector], &bytes[sector],
-                                SECTOR);
-        }
+        for (std::size_t i = 0; i <= cut; ++i)
+            apply(writes[i], disk, [&] { return i < cut || random() % 2; });
         const auto next = std::ranges::find_if(states, [&](auto& one) { return one.first > cut; });
         load(image, disk);
         const Bytes found(image.state().begin(), image.state().end());
         ASSERT_TRUE(found == next->second || found == std::prev(next)->second) << "start " << start;
         memory = found;
     }
+}
+
+TEST_F(DiskImageTest, TellsADiskThatWentAwayFromAKill) {
+    Bytes memory(MEMORY), killed(PLACE + bsp::DiskImage::room(MEMORY)), lost;
+    bsp::DiskImage image;
+    load(image, killed);
+    writes.clear();
+    for (int round = 0; round < 100; ++round) {
+        change(memory);
+        image.compare(memory);
+        ASSERT_EQ(image.write(), 0);
+    }
+    for (std::size_t i = 0; i < writes.size(); ++i) {
+        apply(writes[i], killed);
+        load(image, killed);
+        EXPECT_FALSE(image.hasLostTheRest()) << "killed after write " << i;
+        if (i == 3)
+            lost = killed;
+        else if (i > 3 && writes[i].place >= PLACE) // the others did not wait for the disk
+            apply(writes[i], lost);
+    }
+    load(image, lost);
+    EXPECT_TRUE(image.hasLostTheRest());
+    image.noteState();
+    image.open(("/proc/self/fd/" + std::to_string(file)).c_str(), PLACE, MEMORY, 0);
+    EXPECT_FALSE(image.hasLostTheRest());
 }
 
 } // namespace

@@ -207,7 +207,7 @@ void jumpOverEndOfStack() {
 
 NV_COLDZ int keptNumber;
 
-TEST(SignalDeathTest, MemoryThatCannotBeReachedEndsTheProgramInWords) {
+TEST(SignalDeathTest, MemoryThatCannotBeReachedResetsWithoutTheTrap) {
     EXPECT_EXIT(
         {
             char directory[] = "/tmp/qkrm-test-XXXXXX";
@@ -215,10 +215,12 @@ TEST(SignalDeathTest, MemoryThatCannotBeReachedEndsTheProgramInWords) {
             const int file = open((std::string(directory) + "/nvram").c_str(), O_RDWR);
             std::filesystem::remove_all(directory);
             bsp::handleHostSignals([](std::int32_t, std::uintptr_t, const char*) { ++keptNumber; });
+            bsp::endOnReset();
             if (ftruncate(file, 0) == 0)
                 std::abort(); // whose trap finds the memory gone
         },
-        ExitedWithCode(1), "stops: /tmp/.*/nvram cannot be read or written any more");
+        ExitedWithCode(bsp::RESET_EXIT_CODE),
+        "stops: /tmp/.*/nvram cannot be read or written any more\nThe module resets");
 }
 
 TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {

@@ -73,6 +73,7 @@ std::string prepare(std::span<char* const> arguments) {
         return error;
     if (auto error = setTime(); !error.empty())
         return error;
+    bsp::countToLayout(blocks::fingerprintOfParameters());
     if (auto directory = bsp::openStateDirectory(settings::state.value().c_str()); !directory.ok)
         return directory.error;
     if (auto error = servicesObjection(); !error.empty())
@@ -80,7 +81,6 @@ std::string prepare(std::span<char* const> arguments) {
     if (auto error = provisioningObjection(); !error.empty())
         return error;
     IMBInit(); // ends the start when the place in the rack cannot be had
-    bsp::countToLayout(blocks::fingerprintOfParameters());
     const bsp::KeptMemoryResult memory = bsp::attachKeptMemory(bsp::stateDirectory());
     return memory.ok ? "" : memory.error;
 }

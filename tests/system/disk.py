@@ -64,6 +64,12 @@ class Disk:
         self._name_start_of_machine()
         self._mount()
 
+    def go_away_and_return(self):
+        """The machine runs on, and whoever used the disk has ended or lets it go."""
+        self.cut_power()
+        self._unmount()
+        self._mount()
+
     def _name_start_of_machine(self):
         with open(self.boot, "w") as file:
             print(uuid.uuid4(), file=file)

@@ -7,9 +7,11 @@ CUTS in the environment makes it as long as one likes (docs/endurance.md).
 import os
 import random
 import re
+import socket
 import threading
 import time
 import unittest
+import unittest.mock
 
 import disk
 from examples import ExampleTest
@@ -108,6 +110,41 @@ class PowerCuts(ExampleTest):
             numbers = self.found()
             for host, number in zip(hosts, numbers):
                 self.assertIn(number, host.possible(cut), host.name)
+
+    def write_and_kill(self, number):
+        """Before the module has brought the number to the disk, mostly."""
+        self.write_parameter(number)
+        self.module.power_off()
+
+    def test_a_start_that_fails_has_brought_all_to_the_disk(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        for number in range(1, 5):
+            self.write_and_kill(number)
+            with socket.create_server((self.module.address, 2323)):
+                self.assertIn("is in use", self.module.refuses_to_start())
+            self.disk.cut_power()
+            self.disk.start_machine()
+            self.assertIn("(warm start)", self.module.power_on())
+            self.expect("qkrm-hse read LIC.GAIN", [f"LIC.GAIN = {number}"])
+
+    def test_a_disk_that_goes_away_and_returns_has_one_state(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        self.write_parameter(3)
+        time.sleep(SAFE_AFTER)
+        self.disk.cut_power()
+        self.module.power_off()
+        self.disk.go_away_and_return()
+        self.assertIn("(warm start)", self.module.power_on())
+        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+
+    def test_suspected_memory_stays_while_the_disk_is_full(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        self.write_and_kill(3)
+        filling = f"{self.disk.place}/filling"
+        self.try_shell(f"cat /dev/zero >{filling}")
+        with unittest.mock.patch.dict(os.environ, FAILED_STARTS="05"):
+            self.assertIn("stays in use, though the module fails with it", self.module.power_on())
+        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
 
 
 @disk.needed
