@@ -15,6 +15,12 @@ import unittest.mock
 from module import PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
 
 
+def memory_in(file):
+    """Behind it lies what the disk has for sure, to which a start adds."""
+    size = int.from_bytes(file[16:24], "little")
+    return file[65536 : 65536 + size]
+
+
 class Start(ModuleTest):
     def test_second_start_is_warm_and_keeps_the_set_up(self):
         self.assertIn("cold start", self.module.power_on())
@@ -122,7 +128,8 @@ class Start(ModuleTest):
         self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2, ")
         self.module.power_off()
         kept = self.kept_files()
-        self.assertTrue(kept["nvram.1"] == other and kept["nvram.2"] == damaged)
+        self.assertTrue(kept["nvram.1"] == other)
+        self.assertTrue(memory_in(kept["nvram.2"]) == memory_in(damaged))
 
         os.rename(f"{self.module.state}/nvram.1", f"{self.module.state}/nvram")
         self.spoil_memory(b"?KRM NV", b"QKRM NV")
