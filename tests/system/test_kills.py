@@ -148,7 +148,7 @@ class Alone(Checks, ExampleTest):
                 self.assertRegex(link, r"^link (K\d+)_\d+.OUT \1_\d+.IN$")
             names = " ".join(f"{tag}.OUT_SCALE" for tag in tags)
             scales = self.shell(f"qkrm-hse read {names}").splitlines() if tags else []
-            written = re.findall(r"K(\d+)_.* = (\d+) \1 1342 1", "\n".join(scales))
+            written = re.findall(r"K(\d+)_.* = (\d+) \1 1342\S* 1", "\n".join(scales))
             for number, top in written:
                 self.assertEqual(int(top), 100 + int(number))
             self.assertEqual(len(written) + sum(" = 100 0 " in s for s in scales), len(tags), scales)
