@@ -117,13 +117,7 @@ void tellRivals(const Device& device) {
 void switchOver(const Device& device) {
     if (device.identity.redundancyState != hse::D3_PRIMARY || device.tag().empty())
         throw Failure("only the ACTIVE module of a pair that has a tag can switch over");
-    try {
-        setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
-    } catch (Refusal& refusal) {
-        refusal.explain("the STANDBY is not synchronised, has just changed its role, or lacks what "
-                        "was changed last; try again");
-        throw;
-    }
+    setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
 }
 
 } // namespace hsehost

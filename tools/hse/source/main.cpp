@@ -231,8 +231,9 @@ void changeRoles(const Address& module, Arguments) {
     try {
         switchOver(identify(module));
     } catch (Refusal& refusal) {
-        refusal.explain("the STANDBY lacks something yet, or there is none. It has all about a "
-                        "minute after the last change; \"show\" tells the pair's state");
+        refusal.explain("the STANDBY lacks something yet, the roles have just changed, or there is "
+                        "no partner. It has all about a minute after the last change; \"show\" "
+                        "tells the pair's state");
         throw;
     }
 }
