@@ -19,8 +19,8 @@ inline constexpr std::size_t MOST_LENGTH = 262;
 using Buffer = std::array<std::uint8_t, 500>;
 
 /// The length of the request that begins there, from the unit identifier on; more than there is
-/// while it cannot be told, and 0 when that is no request. The function tells it. What the master has `told` counts only where
-/// that does not, and where it fits the byte count.
+/// while it cannot be told, and 0 when that is no request. The function tells it. What the master
+/// has `told` counts only where that does not, and where it fits the byte count.
 std::size_t requestLength(std::span<const std::uint8_t> bytes, std::size_t told = 0);
 
 /// Serves a request, and answers how many bytes of `answer` go back: none when it is for another

@@ -1,7 +1,7 @@
 // A model of the rack in which ladder and blocks share a module of every type. At random one of
-// them freezes, stops, goes on, starts again or downloads, blocks take points of the ladder and give
-// them back, or the module takes over; after each scan the wires, and what each client reads, must
-// be as the model says. STEPS and SEED in the environment say how many such changes and which
+// them freezes, stops, goes on, starts again or downloads, blocks take points of the ladder and
+// give them back, or the module takes over; after each scan the wires, and what each client reads,
+// must be as the model says. STEPS and SEED in the environment say how many such changes and which
 // (docs/endurance.md).
 
 #include "RackTest.h"

@@ -61,8 +61,8 @@ bool runsBlocks() {
 
 /// Blocks that a host has stopped are a plant too, and so is one that it is just downloading.
 Content contentOfMirror() {
-    if (!blocks::hasApplication() && !ladder::hasProgram() &&
-        !IOSIsDownloading(IO_BLOCKS) && !ladder::isDownloadUnderWay())
+    if (!blocks::hasApplication() && !ladder::hasProgram() && !IOSIsDownloading(IO_BLOCKS) &&
+        !ladder::isDownloadUnderWay())
         return CONTENT_NONE;
     return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
 }
