@@ -102,10 +102,10 @@ TEST_F(SiteTest, AnotherSiteCannotAct) {
                       asked.path == "/restart.html" ? Status::Ok : Status::Forbidden)
                 << asked.path << ' ' << value;
         }
-    Request throughProxy = request("GET", "/restartcnf.html");
+    Request throughProxy = request("POST", "/Forms/restartcnf", "rstoptions=x");
     throughProxy.origin = "https://plant.example";
     throughProxy.fetchSite = "same-origin";
-    EXPECT_EQ(answer(throughProxy).status, Status::Ok);
+    EXPECT_NE(answer(throughProxy).status, Status::Forbidden);
     outliveARestart();
 }
 

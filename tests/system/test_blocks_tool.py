@@ -123,7 +123,7 @@ class BlocksTool(ExampleTest):
         wait_for(lambda: not never_executed.search(self.shell("qkrm-hse show")), "the executions")
         for type in types:
             listed = self.shell(f"qkrm-hse blocks {type}")
-            names = [f"X{type}.{name}" for name in re.findall(r"(?m)^ *\d+ ([A-Z]\w*)", listed)]
+            names = [f"X{type}.{name}" for name in re.findall(r"(?m)^[ \d]{3} ([A-Z]\w*)", listed)]
             values = self.shell(f"qkrm-hse read {' '.join(names)}").splitlines()
             self.assertEqual([line.split()[0] for line in values], names)
             self.assertIn(f'= "X{type}" ', values[0])

@@ -81,7 +81,9 @@ class Stranger(PairTest):
     """A module with another plant in it takes the STANDBY's place."""
 
     def download(self, gain):
-        self.shell("qkrm-hse download -", f"device TANK 7\nblock LIC PID at 0\n GAIN = {gain}\n")
+        file = f"device TANK 7\nblock LIC PID at 0\n GAIN = {gain}\n"
+        result = self.try_shell("qkrm-hse download -", file)  # it warns of another TANK
+        self.assertEqual(result.returncode, 0, result.stderr)
 
     def stranger(self):
         self.module = stranger = self.third_module()

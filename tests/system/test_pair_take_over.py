@@ -85,7 +85,7 @@ class TakeOver(PlantTest):
     def test_downloads_reach_the_standby_by_themselves(self):
         for line, text in {
             "qkrm-hse download -": example("level.blocks") + "block SPARE SARTH at 80\n",
-            "qkrm-host download -; qkrm-host run": "outputs 30\nLDFF 0\nSTC 307\n_END\n",
+            "qkrm-host download -; qkrm-host run": "project MOTOR\noutputs 30\nLDFF 0\nSTC 307\n_END\n",
         }.items():
             before = len(history(self.second))
             self.shell(line, text)
