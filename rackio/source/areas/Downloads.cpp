@@ -97,11 +97,8 @@ void IOSHcBlockSeesConfiguration() {
 }
 
 void IOSChkNewDownload() {
-    if (!downloadsComplete())
-        return;
-    if (downloadUnderWay())
-        IOSSwapMIOArea();
-    endDownloads();
+    if (downloadsComplete())
+        downloadUnderWay() ? IOSSwapMIOArea() : endDownloads();
 }
 
 bool IOSSettleAreas() {

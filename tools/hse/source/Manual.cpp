@@ -59,17 +59,15 @@ void listParameter(const std::string& index, const std::string& name, const Para
     printList(line.str(), elements);
 }
 
-/// Which values a person may write, and that of a new block. Where the values have words, those
-/// tell.
-std::string factsOf(Sample& sample, const blocks::BlockType& type, std::uint16_t relativeIndex) {
+/// Which values a person may write, unless they have words, and that of a new block.
+std::string factsOf(Sample& sample, const Parameter& parameter, std::uint16_t relativeIndex,
+                    bool hasWords) {
     constexpr std::size_t LONGEST = 40;
-    const Parameter& parameter = *type.find(relativeIndex);
     const bool isRecord = parameter.type->code == blocks::ObjectCode::Record;
     if (parameter.write == blocks::rules::readOnly ||
         (isRecord && parameter.type != &blocks::TypeOf<blocks::Scale>::value))
         return "";
-    const std::string range =
-        choicesOf(type, relativeIndex).empty() ? sample.range(relativeIndex) : "";
+    const std::string range = hasWords ? "" : sample.range(relativeIndex);
     const std::string value = textOf({&parameter, relativeIndex}, sample.value(relativeIndex));
     return (range.empty() ? "" : " " + range) +
            (value.size() > LONGEST ? "" : ", at first " + value);
@@ -99,14 +97,15 @@ void listParameters(const blocks::BlockType& type) {
     Sample sample(type);
     std::array<std::vector<std::string_view>, 2> last; // priorities and limits take turns
     for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index) {
+        const std::vector<std::string> choices = choicesOf(type, index);
         listParameter(std::to_string(index), parameter->name.text, *parameter,
-                      factsOf(sample, type, index));
+                      factsOf(sample, *parameter, index, !choices.empty()));
         const std::vector<std::string_view> meanings = meaningsIn(type, parameter->name);
         if (std::ranges::count(last, meanings) == 0) {
             printIndented(meanings);
             last = {last[1], meanings};
         }
-        printList(INDENT, choicesOf(type, index));
+        printList(INDENT, choices);
     }
     if (type.blockClass == blocks::BlockClass::FlexFB)
         for (const Parameter& kind : blocks::ladderParameterKinds()) {

@@ -1,5 +1,5 @@
-// What parameters mean in some types only. The names themselves have their general meaning beside
-// them (blocks/names/).
+// A parameter's name has its general meaning beside it (blocks/names/). Here are those that are
+// more definite in some types.
 
 #include "Meanings.h"
 
