@@ -94,9 +94,10 @@ class FirstHour(ExampleTest):
             self.assertRegex(told, r"\A.*group 30 is a group of outputs.*\n.*group 100 .*empty\n\Z")
 
     def test_help_fits_a_terminal(self):
-        for program in (PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test", "qkrm-host", "qkrm-rack"):
-            lines = self.shell(f"{program} --help").splitlines()
-            self.assertEqual([line for line in lines if len(line) > 80], [], program)
+        programs = (PROGRAM, f"{PROJECT}/run", f"{PROJECT}/test", "qkrm-host", "qkrm-rack")
+        for command in [f"{program} --help" for program in programs] + ["qkrm-host instructions"]:
+            lines = self.shell(command).splitlines()
+            self.assertEqual([line for line in lines if len(line) > 80], [], command)
 
     def test_dropped_outputs_are_told(self):
         self.assertEqual(self.warnings("inputs 20\noutputs 30\noutputs 31"), "")

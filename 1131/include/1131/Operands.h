@@ -115,7 +115,8 @@ struct IfUsed : Operand {
 /// The role of an operand in which an instruction remembers something from scan to scan.
 inline constexpr char OWN_MEMORY[] = "own memory";
 
-/// Operands of one role that follow one another: `Several<FloatS, 4> in = each("input");`.
+/// Operands of one role that follow one another: `Several<FloatS, 4> in = each("input");`. They are
+/// numbered from 1, and from 0 with `each("channel 0")`.
 template <typename Operand, std::size_t Count>
 using Several = std::array<Operand, Count>;
 

@@ -63,7 +63,7 @@ void drive(SHart& channel, float value, bool running = true) {
 // --- whole modules -------------------------------------------------------------------------------
 
 struct LocalOutputs {
-    Several<FloatS, 4> safe = each("safe value"), in = each("input");
+    Several<FloatS, 4> safe = each("safe value of channel 0"), in = each("channel 0");
     LongS code{MODULE};
 
     void run(bool running) const {
@@ -77,7 +77,7 @@ struct LocalOutputs {
 };
 
 struct LocalInputs {
-    Several<FloatD, CHANNELS> out = each("output");
+    Several<FloatD, CHANNELS> out = each("channel 0");
     LongS code{MODULE};
 
     void disable() const {}
@@ -92,9 +92,9 @@ struct LocalInputs {
 
 /// Of a remote module, or else of a HART module, which has no safe values here.
 struct OtherOutputs {
-    Several<FloatS, 4> first = each("input");
+    Several<FloatS, 4> first = each("channel 0");
     LongD faults{"bits of the faulty channels"};
-    Several<FloatS, 4> further = each("input");
+    Several<FloatS, 4> further = each("channel 0");
     LongS code{MODULE};
 
     float in(std::size_t i) const {
@@ -128,7 +128,7 @@ struct OtherOutputs {
 };
 
 struct OtherInputs {
-    Several<FloatD, CHANNELS> out = each("output");
+    Several<FloatD, CHANNELS> out = each("channel 0");
     LongS code{MODULE};
     LongD faults{"bits of the faulty channels"};
 
@@ -193,7 +193,7 @@ void readVariables(const SHart& channel, const Variables& out) {
 }
 
 struct HartInput {
-    Variables variables = each("variable");
+    Variables variables = each("variable 0");
     LongS address{HART_CHANNEL};
     FloatD out{"output"};
 
@@ -207,7 +207,7 @@ struct HartInput {
 };
 
 struct HartOutput {
-    Variables variables = each("variable");
+    Variables variables = each("variable 0");
     FloatS safe{"safe value"}, in{"input"};
     LongS address{HART_CHANNEL};
 
@@ -222,7 +222,8 @@ struct HartOutput {
 
 struct HartStatus {
     Several<Bool, 8> bad = each("not good");
-    Several<LongS, 8> address = each("module + 10 x channel + variable (8 the current)");
+    Several<LongS, 8> address =
+        each("(module + 10 x channel + its number, 8 the current) of variable");
 
     void run(bool running) const {
         for (std::size_t i = 0; i < bad.size(); ++i) {

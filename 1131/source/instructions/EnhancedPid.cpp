@@ -50,7 +50,10 @@ struct Tuning {
 struct Options {
     FloatS bias{"bias in percent"};
     PidForm form{"0 D on the measurement, 1 all on the error, 2 P and D on it, 3 sampled PI"};
-    LongS bumpless{"bumpless type"};
+    LongS bumpless{"bumpless type. By hand the output: 0, 1, 3 and 4 stays, 2 and 5 is \"output in "
+                   "manual\". Automatic goes on: 0 and 2 from there, 1 from the bias, 3 and 5 with "
+                   "P added, 4 from P + bias. _EPID also has 6 to 8: as 0 to 2, and by hand the "
+                   "local setpoint follows the measurement"};
     LongS freeInManual{"1: no output limits in manual"}, trackInManual{"1: tracks in manual too"};
     FloatS localSetpoint{"local setpoint"};
     Range range{"measurement at 0 %", "measurement at 100 %"};

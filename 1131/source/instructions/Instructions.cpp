@@ -96,8 +96,13 @@ std::vector<OperandRole> rolesOf(const OpCodeInfo& instruction) {
         const Kind kind = instruction.operands[i];
         std::string role = cells[i].role;
         const auto same = [&](const Cell& other) { return role == other.role; };
-        if (kind != Kind::Unread && role != OWN_MEMORY && std::ranges::count_if(cells, same) > 1)
-            role += ' ' + std::to_string(std::ranges::count_if(cells.first(i + 1), same));
+        if (kind != Kind::Unread && role != OWN_MEMORY && std::ranges::count_if(cells, same) > 1) {
+            const auto before = std::ranges::count_if(cells.first(i), same);
+            if (role.ends_with(" 0"))
+                role.replace(role.size() - 1, 1, std::to_string(before));
+            else
+                role += ' ' + std::to_string(before + 1);
+        }
         if (kind != Kind::EdgeMemory)
             roles.push_back({kind, role});
     }

@@ -16,7 +16,9 @@ struct Controller {
     FloatS integralTime{"integral time in min"}, derivativeTime{"derivative time in min"};
     Bool inManual{OWN_MEMORY};
     PidForm form;
-    LongS bumpless{"bumpless type, 0 to 3"};
+    LongS bumpless{"bumpless type. By hand the output is: 0 the bias, 1 and 3 \"output in "
+                   "manual\", 2 P + bias. Automatic goes on: 0 and 1 from there, 2 with \"output "
+                   "in manual\" added, 3 with P added"};
     Bool hundredths{"values in hundredths of a percent"};
     PidMemory memory;
 

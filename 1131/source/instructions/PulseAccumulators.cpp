@@ -14,8 +14,6 @@
 namespace ladder {
 namespace {
 
-constexpr char CHANNEL[] = "channel: rack x 1000 + slot x 100 + group x 10 + point";
-
 struct Pulses {
     std::uint32_t count;
     std::uint32_t untimed; ///< further ones, which tell nothing about the rate
@@ -88,7 +86,7 @@ struct PulseChannel {
 struct RateMeter {
     LongD rate{"rate: pulses x multiplier per ms"}, spare{OWN_MEMORY};
     Bool reset{"reset"}, q{"limit reached"};
-    LongS address{CHANNEL};
+    LongS address{"channel: rack x 1000 + slot x 100 + group x 10 + point"};
     LongD average{"mean rate"}, total{"total"}, last{"total before the last reset"};
 
     void disable() const {
@@ -136,7 +134,8 @@ struct WindowCounters {
     Several<LongD, CHANNELS> count = each("pulses in the window"), time = each("ms in the window");
     Bool reset{"reset"};
     Several<Bool, 2> firstLimits = each("limit reached");
-    Several<LongS, CHANNELS> address = each(CHANNEL);
+    Several<LongS, CHANNELS> address =
+        each("(rack x 1000 + slot x 100 + group x 10 + point) of channel");
     Several<Bool, 2> furtherLimits = each("limit reached");
     Several<LongD, CHANNELS> total = each("total"), last = each("total before the last reset");
 

@@ -25,7 +25,7 @@ bool isFaulty(const CLadder& ladder, std::uint32_t rack, std::uint32_t slot) {
 
 struct SlotStatus {
     struct Place {
-        LongS rack{"rack"}, slot{"slot"};
+        LongS rack{"rack of place"}, slot{"slot of place"};
     };
     Several<Bool, 8> faulty = each("fault in place");
     Place places[8];
@@ -40,7 +40,7 @@ struct SlotStatus {
 };
 
 struct Temperatures {
-    Several<FloatD, 8> out = each("temperature");
+    Several<FloatD, 8> out = each("channel 0");
     LongS code{"module: rack x 1000 + slot x 100"};
     LongD failed{"bits of the failed channels"};
 

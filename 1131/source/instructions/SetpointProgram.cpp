@@ -26,7 +26,7 @@ struct SetpointProgram {
     Bool start{"start"}, ended{"ended"}, hold{"hold"}, held{"held"}, reset{"reset"};
     LongD segment{"current segment"};
     FloatD inSegment{"s in the segment"}, inProgram{"s since the start"};
-    Several<FloatS, SEGMENTS + 1> setpoint = each("setpoint");
+    Several<FloatS, SEGMENTS + 1> setpoint = each("setpoint 0");
     Several<SignedS, SEGMENTS> duration = each("duration of segment");
     FloatS position{"start position"}, measurement{"measurement"};
     FloatD out{"output"};

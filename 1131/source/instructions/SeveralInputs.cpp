@@ -164,9 +164,9 @@ struct TwoBytes {
 // --- the bits of a byte as bools -----------------------------------------------------------------
 
 struct ByteToBools {
-    Bool lowest{"bit"};
+    Bool lowest{"bit 0"};
     LongS in{"input"};
-    Several<Bool, 7> further = each("bit");
+    Several<Bool, 7> further = each("bit 0");
 
     void spread(std::uint32_t bits) const {
         lowest = truth(bits & 1);
@@ -178,9 +178,9 @@ struct ByteToBools {
 };
 
 struct BoolsToByte {
-    Several<Bool, 1> first = each("bit");
+    Several<Bool, 1> first = each("bit 0");
     LongD out{"output"};
-    Several<Bool, 7> further = each("bit");
+    Several<Bool, 7> further = each("bit 0");
 
     std::uint32_t result() const {
         std::uint32_t bits = 0;

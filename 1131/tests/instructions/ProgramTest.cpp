@@ -191,6 +191,12 @@ TEST(InstructionTable, TellsTheRoleOfEveryOperandWord) {
     };
     EXPECT_EQ(roles(109), "count up;output;reset;preset;count;own memory;own memory;");
     EXPECT_EQ(roles(221), "input 1;output;input 2;input 3;");
+    EXPECT_EQ(roles(120), "enable;enabled, and not in save mode;"
+                          "safe value of channel 0;safe value of channel 1;"
+                          "safe value of channel 2;safe value of channel 3;"
+                          "channel 0;channel 1;channel 2;channel 3;"
+                          "module: rack x 1000 + slot x 100;")
+        << "channels count from 0, as in the rack";
     EXPECT_EQ(roles(69), "output;") << "an edge's memory is no word";
 }
 

@@ -142,7 +142,7 @@ void warnOfUndeclaredModules(const Project& project) {
     std::set<unsigned> told;
     for (const Operand& operand : operandsOf(project)) {
         const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
-        if (!role.starts_with("module: ") && !role.starts_with("channel: "))
+        if (!role.starts_with("channel: ") && role.find("rack x 1000") == role.npos)
             continue;
         const std::string setting = "LS" + std::to_string(operand.index);
         const auto value = project.values.find(parseVariable(setting));

@@ -5,6 +5,7 @@
 
 #include <1131/Instructions.h>
 #include <Redund/PairStatus.h>
+#include <bsp/Text.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
 #include <tools/Words.h>
@@ -159,8 +160,11 @@ void listInstructions(const Place&, Arguments) {
             continue;
         std::printf("%-11s %s\n", instruction.name, instruction.meaning);
         int number = 0;
-        for (const auto& [kind, role] : ladder::rolesOf(instruction))
-            std::printf("  %2d %-8s %s\n", ++number, nameOf(kind), role.c_str());
+        for (const auto& [kind, role] : ladder::rolesOf(instruction)) {
+            constexpr int INDENT = 14;
+            const std::string lines = bsp::paragraph(role, INDENT);
+            std::printf("  %2d %-8s %s", ++number, nameOf(kind), lines.c_str() + INDENT);
+        }
     }
 }
 
