@@ -1,5 +1,6 @@
 """Function blocks from text files: what a person does with qkrm-hse."""
 
+import datetime
 import pathlib
 import random
 import re
@@ -159,6 +160,9 @@ class BlocksTool(ExampleTest):
             self.shell(f"qkrm-hse write '{name}={value}'")
             self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {value}\n")
         self.follow(section("docs/hse.md", "Time"))
+        with self.module.console() as console:
+            local = datetime.datetime.fromisoformat(console.command("clock").strip() + "+01:00")
+        self.assertLess(abs(local.timestamp() - time.time()), 60)
 
     def test_mistakes_in_a_file_name_their_line_and_change_nothing(self):
         self.shell(LEVEL)

@@ -364,7 +364,7 @@ are decimal, also with a leading 0.
   FD0 to FD12287        floating-point results    clears  keeps      no
 
 A seal-in on a bool that is kept starts its motor by itself when the program
-runs again.
+runs again; docs/ladder.md begins with what else surprises then.
 
 Analog, HART, temperature and pulse modules have lines of their own
 (examples/level.ladder):
