@@ -1,6 +1,6 @@
 """What a restart, a stop and a new version do to ladder programs, and the guide's recipes for it.
 
-Beside each recipe runs what one would write without it: there the surprise must come.
+Beside a recipe runs what one would write without it: there the surprise must come.
 """
 
 import datetime
@@ -14,46 +14,44 @@ from plant import example
 
 NAIVE = """
 LDPEC 200
-STM 1
-_CUPr 2,3,4,0,0,20,21
+STM 31
+_CUPr 2,33,34,0,30,50,51
 LDC 201
-STM 5
-_TONr 5,6,1,1
-_TPr 2,8,2,2
-_TOFFr 10,22,3,3,23
-LDM 22
-STM 10303
+STM 35
+_TONr 35,36,1,31
+_TPr 2,38,2,32
+_TOFFr 10,39,3,33,53
 """
 FRAME = """
-project {name}
 inputs 20
 outputs 30
 LS0 = 100
 LS1 = 7200000  # no timer ends during the test
 LS2 = 7200000
 LS3 = 7200000
-{new_lines}
 LDC 200
-STM 2          # for the counter
+STM 2          # for the counters
 LDC 202
-STM 10         # for the after-run
-{lines}
-LDM 1
-STSM 10400     # an edge
-MOVLL 0,100    # the count
-LDM 8
-STM 10402      # the dose
+STM 10         # for the after-runs
+"""
+WATCH = """
+LDM {edge}
+STSM {report}0
 LDFF 0
 STM 100
-MOVLF 1,100
+MOVLF {purge},100
 _EQr 100,101, 101,102,100,101
 LDM 102
-STSM 10401     # the purge was at its beginning
-{alive}
-{last_lines}
-_END
+STSM {report}1 # the purge was at its beginning
+LDM {dose}
+STM {report}2
+LDM {after_run}
+STM {report}3
+MOVLL {count},{report}
 """
-ALIVE = "LDFF 0; STC 307; STM 10403"
+WATCHES = WATCH.format(report=1040, edge=31, count=30, purge=31, dose=38, after_run=39)
+WATCHES += WATCH.format(report=1041, edge=1, count=0, purge=1, dose=8, after_run=10303)
+ALIVE = "LDFF 0; STC 307; STM 10499"
 
 
 def recipes():
@@ -93,61 +91,67 @@ class Surprises(ExampleTest):
     def after(self, event, names):
         """The values after the event, and a whole scan."""
         event()
-        self.shell("qkrm-host write B10403=0")
-        return wait_for(lambda: (seen := self.read(f"B10403 {names}"))[0] and seen[1:], "a scan")
-
-    def surprises(self, name, lines, last_lines=""):
-        def download(new_lines=""):
-            self.load(FRAME.format(**texts, new_lines=new_lines))
-
-        def after(event):
-            self.shell("qkrm-host write B10400=0 B10401=0")
-            return self.after(event, "B10400 B10401 B10402 B10303 LS100")
-
-        texts = {"name": name, "lines": lines, "last_lines": last_lines, "alive": ALIVE}
-        self.switch("off", 200, 201)
-        self.switch("on", 202)
-        download()
-        self.expect("qkrm-host read B10303", ["... = 1"])
-        self.switch("off", 202)
-        self.switch("on", 200, 201)
-        self.expect("qkrm-host read B10402 LS100", ["... = 1", "... = 1"])
-
-        edge, began_anew, _, runs_after, count = after(self.restart)
-        yield "an input that is on is an edge after a restart", edge == 1
-        yield "a counter counts it", count == 2
-        yield "a purge is cut short", began_anew == 0
-        yield "an after-run ends", runs_after == 0
-        self.switch("off", 200)
-        yield "a dose goes on without its input", after(self.restart)[2] == 1
-        self.switch("on", 200)
-        self.expect("qkrm-host read B10402", ["... = 1"])
-        edge, _, dose, *_ = after(self.stop_and_run)
-        yield "an input that is on is an edge after a stop", edge == 1
-        yield "a dose comes again", dose == 1
-        edge = after(lambda: download("LDPEM 30\nSTM 31"))[0]
-        yield "an input that is on is an edge in a new version", edge == 1
+        self.shell("qkrm-host write B10499=0")
+        return wait_for(lambda: (seen := self.read(f"B10499 {names}"))[0] and seen[1:], "a scan")
 
     def test_inputs_and_timers(self):
-        naive = dict(self.surprises("NAIVE", NAIVE))
-        self.assertEqual(naive, dict.fromkeys(naive, True))
-        self.assertEqual(dict(self.surprises("RECIPES", *recipes())), dict.fromkeys(naive, False))
+        lines, last_lines = recipes()
+        program = "\n".join([FRAME, NAIVE, lines, WATCHES, ALIVE, last_lines, "_END"])
 
-    def test_a_controller_goes_on_from_where_it_was(self):
-        for name in ("level.ladder", "epid.ladder"):
-            text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
-            self.shell("qkrm-rack set 1 50%")
-            self.load(text)
-            wait_for(lambda: self.read("FS10")[0] > 40, "the output")
-            self.shell("qkrm-rack set 1 60%")
-            for event in (self.restart, self.stop_and_run):
-                before = self.read("FS10")[0]
-                self.assertAlmostEqual(self.after(event, "FS10")[0], before, delta=1)
-            self.shell("qkrm-host write B10240=1 && qkrm-host write FS10=30")
-            self.assertEqual(self.after(self.restart, "FS10"), [30])
-            self.shell("qkrm-host write B10240=0")
-            self.load(text.replace("STM 4\n", ""))
-            self.assertAlmostEqual(self.after(self.restart, "FS10")[0], 0, delta=1)
+        def after(event):
+            """What was seen of the naive lines, and of the recipes."""
+            self.shell("qkrm-host write B10400=0 B10401=0 B10410=0 B10411=0")
+            reports = [f"B{n}0 B{n}1 B{n}2 B{n}3 LS{n}" for n in (1040, 1041)]
+            values = self.after(event, " ".join(reports))
+            names = ("edge", "purge begins anew", "dose", "after-run", "count")
+            return dict(zip(names, zip(values[:5], values[5:])))
+
+        def doses_run():
+            self.expect("qkrm-host read B10402 B10412", ["... = 1", "... = 1"])
+
+        self.switch("on", 202)
+        self.load(program)
+        self.expect("qkrm-host read B10403 B10413", ["... = 1", "... = 1"])
+        self.switch("off", 202)
+        self.switch("on", 200, 201)
+        doses_run()
+
+        seen = after(self.restart)
+        self.assertEqual(seen["edge"], (1, 0))
+        self.assertEqual(seen["count"], (2, 1))
+        self.assertEqual(seen["purge begins anew"], (0, 1))
+        self.assertEqual(seen["after-run"], (0, 1))
+        self.switch("off", 200)
+        self.assertEqual(after(self.restart)["dose"], (1, 0))
+        self.switch("on", 200)
+        doses_run()
+        seen = after(self.stop_and_run)
+        self.assertEqual(seen["edge"], (1, 0))
+        self.assertEqual(seen["dose"], (1, 0))
+        seen = after(lambda: self.load(program.replace(NAIVE, "LDPEM 60\nSTM 61" + NAIVE)))
+        self.assertEqual(seen["edge"], (1, 0))
+
+    def goes_on_from_where_it_was(self, name):
+        text = "outputs 30\n" + example(name).replace("_END", f"{ALIVE}\n_END")
+        self.shell("qkrm-rack set 1 50%")
+        self.load(text)
+        wait_for(lambda: self.read("FS10")[0] > 40, "the output")
+        self.shell("qkrm-rack set 1 60%")  # the setpoint
+        wait_for(lambda: self.read("FS1")[0] > 59, "the level")
+        for event in (self.restart, self.stop_and_run):
+            before = self.read("FS10")[0]
+            self.assertAlmostEqual(self.after(event, "FS10")[0], before, delta=1)
+        self.shell("qkrm-host write B10240=1 && qkrm-host write FS10=30")
+        self.assertEqual(self.after(self.restart, "FS10"), [30])
+        self.shell("qkrm-host write B10240=0")
+        self.load(text.replace("STM 4\n", ""))
+        self.assertAlmostEqual(self.after(self.restart, "FS10")[0], 0, delta=1)
+
+    def test_pid_goes_on_from_where_it_was(self):
+        self.goes_on_from_where_it_was("level.ladder")
+
+    def test_epid_goes_on_from_where_it_was(self):
+        self.goes_on_from_where_it_was("epid.ladder")
 
     def test_totals_go_on_and_no_day_is_missed(self):
         """Beside the example's day an alarm clock is set to its beginning."""
@@ -166,8 +170,8 @@ class Surprises(ExampleTest):
             self.assertGreater(hours, before[1])
             self.assertEqual(boxes, 1)
         with self.module.console() as console:
-            console.command(f"clock {begin - datetime.timedelta(seconds=5):%Y-%m-%d %H:%M:%S}")
-        new_day, *_, yesterday, alarm = self.after(lambda: self.restart(pause=10), names)
+            console.command(f"clock {begin - datetime.timedelta(seconds=8):%Y-%m-%d %H:%M:%S}")
+        new_day, *_, yesterday, alarm = self.after(lambda: self.restart(pause=12), names)
         self.assertGreater(yesterday, today)
         self.assertLess(new_day, yesterday)
         self.assertEqual(alarm, 0, "the alarm clock has skipped the time")
