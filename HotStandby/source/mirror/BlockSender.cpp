@@ -36,8 +36,9 @@ std::optional<std::size_t> nextVariables; ///< offset, while the global variable
 bool sentVariablesLast = false;
 /// Blocks to be sent before the variables go again: writes without end must not starve them.
 int blocksOwed = 0;
-/// Of each static area as it was sent last: actual modes and alarm summaries change unmarked.
-std::array<std::uint32_t, BLOCK_SLOTS> sentCrc;
+/// Of each static area as it was sent last; none: it has to go again. Blocks need not tell what
+/// they change in theirs.
+std::array<std::optional<std::uint32_t>, BLOCK_SLOTS> sentCrc;
 RedTimer PauseTimer;
 /// Of the settings among the variables, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
@@ -53,12 +54,13 @@ std::uint32_t crcOfStaticArea(std::uint8_t slot) {
     return crc32_calculate(area.data(), area.size());
 }
 
-bool hasStaticChange(std::uint8_t slot) {
-    return sBlockInfoNonStatic[slot].staticChanged || crcOfStaticArea(slot) != sentCrc[slot];
+/// By a host.
+bool isWritten(std::uint8_t slot) {
+    return sBlockInfoNonStatic[slot].staticChanged;
 }
 
-bool isWritten(std::uint8_t slot) {
-    return sBlockInfoNonStatic[slot].staticChanged & CHANGED_BY_WRITE;
+bool hasStaticChange(std::uint8_t slot) {
+    return isWritten(slot) || crcOfStaticArea(slot) != sentCrc[slot];
 }
 
 /// No resource travels that says that a download is under way.
@@ -141,7 +143,6 @@ void sendList(ByteWriter& message) {
     putHeads(message, static_cast<std::size_t>(std::ranges::distance(occupiedSlots())));
     for (const std::uint8_t slot : occupiedSlots())
         message.put(be32{blockAt(slot).type.ddItem});
-    markAllBlocksChanged();
     ucTransfPhase = TransferPhase::FullCopy;
     PauseTimer.start();
 }
@@ -239,6 +240,7 @@ void TransfAppInit(TransferPhase phase) {
     settingsSent.reset();
     blocksOwed = 0;
     ucNeedTransfNVGStat = phase == TransferPhase::List;
+    markAllBlocksChanged();
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
         info.staticChanged = 0;
     trace(DBG_FB_EVS, "TransfAppInit : ucAppMode = %s",
@@ -271,7 +273,7 @@ void abandonBlockMessages() {
     if (std::exchange(bringsWrite, false) && dataSeg.inProgress()) {
         settingsSent.reset();
         for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
-            info.staticChanged |= CHANGED_BY_WRITE; // it is not known which one it was
+            info.staticChanged = 1; // it is not known which one it was
     }
     sentVariablesLast = false;
     ucTransfPhase = TransferPhase::Mirroring;
@@ -285,8 +287,7 @@ bool hostsWritesAreUnsent() {
 }
 
 void markAllBlocksChanged() {
-    for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
-        info.staticChanged |= 1;
+    sentCrc.fill(std::nullopt);
 }
 
 } // namespace redund

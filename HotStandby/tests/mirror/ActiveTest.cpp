@@ -217,12 +217,14 @@ TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
     }
     write(ctrw, MODE_BLK, bits8{AUTO}, 1);
     synchroniseAs(ACTIVE_RED);
+    executeBlock(blockAt(ctrw)); // in Man
     int refused = 0;
     for (; isActive() && refused < 600; ++refused) {
+        const std::uint16_t before = blockAt(ctrw + 1).staticArea.stRev;
         executeBlock(blockAt(ctrw));
-        ASSERT_TRUE(sBlockInfoNonStatic[ctrw + 1].staticChanged);
+        ASSERT_NE(blockAt(ctrw + 1).staticArea.stRev, before);
         RedundSwitchOverReq();
-        RTOS_Sleep(100);
+        RTOS_Sleep(PASS);
     }
     EXPECT_LT(refused, 600);
 }
@@ -321,9 +323,6 @@ TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
     EXPECT_EQ(count(written, '+'), 1) << written;
     EXPECT_EQ(count(written, 'V'), variableMessages()) << written;
 
-    blockAt(pid).staticArea.mode.actual = MAN;
-    EXPECT_EQ(count(rounds(2000), '+'), 1) << "an execution changes it without a mark";
-
     partner.heard.clear();
     indicate(RED_1131_LAST);
     RTOS_Sleep(3000);
@@ -332,6 +331,29 @@ TEST_F(ActiveTest, BlocksGoRoundAndStaticAreasOnlyWhenTheyHaveChanged) {
 
     indicate(RED_FB_SCHEDULE, CONF_DIFFERENT);
     EXPECT_EQ(rounds(2000), "");
+}
+
+TEST_F(ActiveTest, WhatABlockChangesInItsStaticAreaGoesInItsNextTurn) {
+    const std::uint8_t hc = make(kHcBlock), tbh = make(kTbhBlock), pid = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    rounds(5000);
+    const auto arrives = [this](std::uint8_t slot) {
+        const std::string turns =
+            rounds(3 * 540); // of the IDSH and PID blocks, and perhaps one more
+        return count(turns, '+') == 1 && turns.find(std::to_string(slot) + "+") != turns.npos;
+    };
+    for (const std::uint8_t slot : {std::uint8_t{0}, std::uint8_t{1}, hc, tbh, pid}) {
+        ++blockAt(slot).staticArea.stRev;
+        EXPECT_TRUE(arrives(slot)) << int{slot};
+    }
+
+    RedGoToStateSyncStandby();
+    ++blockAt(tbh).staticArea.stRev; // at the partner, which has acted meanwhile
+    RedGoToStateSyncActive();
+    partner.become(STANDBY_RED, SYNC_STANDBY);
+    --blockAt(tbh).staticArea.stRev;
+    EXPECT_NE(rounds(5000).find(std::to_string(tbh) + "+"), std::string::npos)
+        << "as it was before";
 }
 
 TEST_F(ActiveTest, WhatAHostWritesToTheResourceGoesOnceAndNotInTheMiddleOfADownload) {

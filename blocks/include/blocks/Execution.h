@@ -53,17 +53,6 @@ inline bool isWanted(Alert kind) {
     return reportsAlerts() || kind == Alert::DeviceStatus;
 }
 
-/// Marks the instance's static data as changed, so that it reaches the partner.
-void markStaticChange(const Block& block);
-
-/// Sets a static value that the block itself decides; the partner is told only of a change.
-inline void keepStatic(const Block& block, befloat& kept, float value) {
-    if (std::bit_cast<std::uint32_t>(kept.get()) != std::bit_cast<std::uint32_t>(value)) {
-        kept = value;
-        markStaticChange(block);
-    }
-}
-
 /// The block's ALARM_SUM, or null.
 AlarmSummary* alarmSummaryOf(const Block& block);
 
@@ -93,8 +82,7 @@ struct Probe : Core, OptionalMembers {};
 
 /// True while the target was OOS at the last execution and still is.
 bool staysOutOfService(const Block& block);
-/// Calculates ACTUAL, with the resource block's state; marks the instance as changed when the
-/// target changed too.
+/// Calculates ACTUAL, with the resource block's state. The target may change too.
 void calculateMode(const Block& block);
 /// Reports the changes of BLOCK_ERR through BLOCK_ALM, and what entering or leaving OOS brings.
 void reportErrors(const Block& block, std::uint16_t errors);

@@ -29,12 +29,10 @@ struct BlockInfoStatic {
     std::uint16_t roomForLinks; ///< one for each input
     HeapXRef<InternalLink> links;
 };
-/// Of BlockInfoNonStatic::staticChanged: also by a host, which has read success.
-constexpr std::uint8_t CHANGED_BY_WRITE = 2;
 
 struct BlockInfoNonStatic {
     HeapXRef<BlockDynamic> dynamicArea;
-    std::uint8_t staticChanged; ///< not 0: since the partner last got the static area
+    std::uint8_t staticChanged; ///< by a host, which has read success; 0: the partner has it
     std::uint8_t busy;          ///< while an Exe or a Write of the block runs
 };
 extern BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];

@@ -9,8 +9,8 @@ namespace blocks {
 std::uint8_t singleMode(std::uint8_t target);
 
 /// Calculates the actual mode from the target, the permitted modes and the block's inputs, with
-/// shedding. Answers whether the target changed.
-bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode);
+/// shedding. That may change the target too.
+void ModeCalc(const ModeCalcInput& input, ModeBlock& mode);
 
 /// Bits of STATUS_OPTS.
 enum StatusOption : std::uint16_t {

@@ -89,7 +89,6 @@ FBWriteResult writeCommand(BlockWrite& write) {
         d.show({});
     if (restores ||
         (command == ACTIVATE && d.command == STOP && d.errorCode == NO_ERROR && activate(fmth))) {
-        markStaticChange(fmth);
         bsp::orderStores();
         d.command = RUNNING;
     }

@@ -120,7 +120,7 @@ struct IntgDynamic : BlockDynamic {
 using IntgBlock = BlockOf<IntgStatic, IntgDynamic>;
 
 void countReset(const IntgBlock& intg) {
-    keepStatic(intg, intg.s.nReset, intg.s.nReset >= MOST_RESETS ? 1 : intg.s.nReset + 1);
+    intg.s.nReset = intg.s.nReset >= MOST_RESETS ? 1 : intg.s.nReset + 1;
 }
 
 // --- writes --------------------------------------------------------------------------------------

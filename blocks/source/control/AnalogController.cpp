@@ -134,13 +134,11 @@ void AnalogController::fillModeInput() const {
 
 void AnalogController::trackTarget() const {
     const std::uint8_t actual = s.mode.actual;
-    if (actual == OOS || actual == IMAN || s.mode.target == MAN)
+    if (actual == OOS || actual == IMAN)
         return;
     if (trackingFails(*this, MAN_IF_BAD_TRK_IN_D, MAN_IF_BAD_TRK_VAL) ||
-        ((trackingOptions(*this) & MAN_IF_LO) && actual == LO)) {
+        ((trackingOptions(*this) & MAN_IF_LO) && actual == LO))
         s.mode.target = MAN;
-        markStaticChange(*this);
-    }
 }
 
 void AnalogController::selectSetpoint() const {

@@ -100,10 +100,8 @@ struct AnalogCore {
         run.s.shedOpt = 1;
     }
     static void powerUp(Run<Core>& run) {
-        if ((run.s.epidOpts & MAN_AT_POWER_UP) && run.s.mode.target != MAN) {
+        if (run.s.epidOpts & MAN_AT_POWER_UP)
             run.s.mode.target = MAN;
-            markStaticChange(run);
-        }
     }
     static void resumed(Run<Core>& run) { run.d.terms.pv.forget(); }
     static void modeInput(Run<Core>& run) { AnalogController{run}.fillModeInput(); }

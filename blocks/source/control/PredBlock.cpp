@@ -72,7 +72,7 @@ FBWriteResult inputOrSetting(BlockWrite& write) {
     const BlockOf<PredStatic, PredDynamic> pred{write.block};
     if (!CheckInputLinked(pred.slot, pred.type.indexOf(DELAY_TIME))) {
         pred.d.delayTime.status = GOOD;
-        keepStatic(pred, pred.s.savedDelayTime, pred.d.delayTime.value);
+        pred.s.savedDelayTime = pred.d.delayTime.value;
     }
     return result;
 }
@@ -158,7 +158,7 @@ void Pred::run(Run& run) {
         d.out.status = manualStatus();
         return;
     }
-    keepStatic(run, s.sampleTime, sampleTime);
+    s.sampleTime = sampleTime;
     d.out.status = GOOD;
     const int age = round_pred(d.delayTime.value / sampleTime);
     if (s.selector == BYPASSED)

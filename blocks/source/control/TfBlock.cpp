@@ -143,7 +143,6 @@ void recalculate(Tf::Run& run) {
     }
     s.coefficients = CalculateTF({s.a, s.b, s.c, s.d, s.e, s.f}, run.dt());
     s.calculatedFor = periodOf(run);
-    markStaticChange(run);
     run.d.functionChanged = 0;
 }
 

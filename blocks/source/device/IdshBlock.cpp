@@ -131,7 +131,6 @@ struct Idsh {
         if (changes == 0)
             return;
         run.s.stRev += static_cast<std::uint16_t>(changes);
-        markStaticChange(run);
         reportUpdate(run, 0);
     }
 

@@ -35,7 +35,6 @@ void targetManAfterFaultState(const Block& block, std::uint8_t previousActual) {
     if (previousActual != LO || mode.actual == LO || (mode.target & OOS))
         return;
     mode.target = MAN;
-    markStaticChange(block);
     execution::calculateMode(block);
 }
 

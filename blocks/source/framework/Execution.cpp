@@ -58,10 +58,6 @@ AlarmSummary* alarmSummaryOf(const Block& block) {
                  : nullptr;
 }
 
-void markStaticChange(const Block& block) {
-    sBlockInfoNonStatic[block.slot].staticChanged |= 1;
-}
-
 void reportUpdate(const Block& block, std::uint16_t relativeIndex) {
     if (block.type.updateEvt == 0)
         return;
@@ -94,9 +90,7 @@ void calculateMode(const Block& block) {
     ModeCalcInput& input = block.dynamicArea.modeInput;
     input.faultState = sRsPrmUsed.faultState;
     input.resourceState = sRsPrmUsed.rsState;
-    const bool targetChanged = ModeCalc(input, block.staticArea.mode);
-    if (targetChanged)
-        markStaticChange(block);
+    ModeCalc(input, block.staticArea.mode);
 }
 
 void reportErrors(const Block& block, std::uint16_t errors) {

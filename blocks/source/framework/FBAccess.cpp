@@ -36,8 +36,7 @@ private:
 /// What follows a successful write of a static parameter.
 void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
-    markStaticChange(block);
-    sBlockInfoNonStatic[block.slot].staticChanged |= CHANGED_BY_WRITE;
+    sBlockInfoNonStatic[block.slot].staticChanged = 1;
     ucNeedTransfNVGStat = 1;
     if (write.parameter.name == names::BLOCK && write.subindex == SUB_INTERNAL)
         return;

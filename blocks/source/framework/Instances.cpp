@@ -108,7 +108,7 @@ bool allocateAreas(std::uint8_t slot, const BlockType& type) {
                                                        : nullptr)};
     sBlockInfoNonStatic[slot] = {.dynamicArea =
                                      static_cast<BlockDynamic*>(mallocX(type.dynamicSize)),
-                                 .staticChanged = 1,
+                                 .staticChanged = 0,
                                  .busy = 0};
     return info.staticArea && sBlockInfoNonStatic[slot].dynamicArea && (info.links || inputs == 0);
 }
@@ -281,11 +281,8 @@ void FBResume() {
 
 void FBDefault() {
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
-        if (isOccupied(slot)) {
-            const Block block = blockAt(slot);
-            block.type.init(block, FBInitKind::DefaultsKeepingHeader);
-            markStaticChange(block);
-        }
+        if (isOccupied(slot))
+            blockAt(slot).type.init(blockAt(slot), FBInitKind::DefaultsKeepingHeader);
     // All were made with the INIT_PRM in force, which has a default too.
     ucInitPrm = 0;
     ucNeedTransfNVGStat = 1;

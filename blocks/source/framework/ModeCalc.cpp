@@ -20,12 +20,7 @@ struct Calculation {
     const ModeCalcInput& input;
     ModeBlock& mode;
     const std::uint8_t target; ///< the single mode that the target names
-    bool targetChanged = false;
 
-    void changeTarget(std::uint8_t to) {
-        mode.target = to;
-        targetChanged = true;
-    }
     bool usable(std::uint8_t status) const { return isUsable(status, input.statusOpts); }
     /// Good without cascade, or uncertain where that counts as good.
     bool ready(std::uint8_t status) const {
@@ -77,7 +72,7 @@ std::uint8_t badInput(Calculation& c) {
     if (c.usable(c.input.in) || c.input.bypass == 2)
         return NEXT;
     if (c.input.statusOpts & TARGET_TO_MAN_IF_BAD_IN)
-        c.changeTarget(MAN);
+        c.mode.target = MAN;
     return MAN;
 }
 
@@ -108,7 +103,7 @@ std::uint8_t casShed(Calculation& c) {
         return NEXT;
     const std::uint8_t next = c.shedNext(CAS);
     if (c.input.statusOpts & TARGET_TO_NEXT_IF_BAD_CAS_IN)
-        c.changeTarget(next);
+        c.mode.target = next;
     return next;
 }
 
@@ -142,7 +137,7 @@ std::uint8_t remoteShed(Calculation& c, std::uint8_t status, std::uint8_t remote
         return OOS;
     }
     if (c.input.shedOpt % 2 == 0)
-        c.changeTarget(next == CAS ? AUTO | CAS : next == AUTO ? AUTO : MAN);
+        c.mode.target = next == CAS ? AUTO | CAS : next == AUTO ? AUTO : MAN;
     return next;
 }
 std::uint8_t rcasShed(Calculation& c) {
@@ -209,20 +204,17 @@ std::uint8_t singleMode(std::uint8_t target) {
     return 0;
 }
 
-bool ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
+void ModeCalc(const ModeCalcInput& input, ModeBlock& mode) {
+    if (singleMode(mode.target) == 0)
+        mode.target = OOS;
     const std::uint8_t target = singleMode(mode.target);
     if (target == OOS) {
         mode.actual = OOS;
-        return false;
-    }
-    if (target == 0) {
-        mode.target = mode.actual = OOS;
-        return true;
+        return;
     }
     Calculation calculation{input, mode, target};
     const std::uint8_t found = decide(calculation);
     mode.actual = permittedMode(found == NEXT ? target : found, mode.permitted);
-    return calculation.targetChanged;
 }
 
 } // namespace blocks

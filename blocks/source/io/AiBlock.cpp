@@ -72,11 +72,8 @@ FBWriteResult writeTemperatureScale(BlockWrite& write) {
         return result;
     const auto range = static_cast<std::uint16_t>(16 + 3 * IOChannel(ai.s.channel).point);
     result = writeInternally(slot, range, scale);
-    if (result != WRITE_DONE) {
-        if (!readParameter(slot, range, SUB_WHOLE, scale))
-            return result;
-        markStaticChange(ai);
-    }
+    if (result != WRITE_DONE && !readParameter(slot, range, SUB_WHOLE, scale))
+        return result;
     ai.s.xdScale = scale;
     return result;
 }

@@ -434,10 +434,8 @@ struct Tbh {
             run.d.timeStamp = shellSide.ReadAppTime();
             run.d.valuesAge = 0;
         }
-        if (counters.identity != run.d.counters.identity) {
+        if (counters.identity != run.d.counters.identity)
             ++run.s.stRev;
-            markStaticChange(run);
-        }
         if (counters.message != run.d.counters.message)
             run.d.message = configurationOf<HartText>(run.s.bound, HC_MESSAGE);
         run.d.counters = counters;

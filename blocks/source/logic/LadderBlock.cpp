@@ -262,9 +262,7 @@ std::optional<BlockTag> getFFBTag() {
 bool setFFBTag(const BlockTag& tag) {
     if (!FB1131Exist())
         return false;
-    const Block block = blockAt(LADDER_BLOCK_SLOT);
-    block.staticArea.header.tag.characters = tag;
-    markStaticChange(block);
+    blockAt(LADDER_BLOCK_SLOT).staticArea.header.tag.characters = tag;
     return true;
 }
 

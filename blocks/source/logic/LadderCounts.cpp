@@ -50,7 +50,6 @@ void takeIdentity(const SNumIO& declared) {
         const std::uint16_t index = resource.type.indexOf(name);
         *resource.type.find(index)->place(resource, index) = *value++;
     }
-    markStaticChange(resource);
 }
 
 /// New counts are being taken. A kill in between begins that again.
@@ -105,7 +104,6 @@ void FB1131TakeNumIO(const SNumIO& declared) {
     if (FB1131Exist()) {
         const Block block = blockAt(LADDER_BLOCK_SLOT);
         takeProfile(block);
-        markStaticChange(block);
         if (countsChange.isUnderWay)
             changeParameters(block, countsChange.before);
     }

@@ -95,11 +95,10 @@ bool RemoteNumber::write(double value) {
         for (std::size_t i = 0; i < _size; ++i)
             _bytes[_size - 1 - i] = static_cast<std::uint8_t>(whole >> 8 * i);
     // No host has read success, and the block will write again: no change of roles waits for it.
-    std::uint8_t& changes = sBlockInfoNonStatic[_slot].staticChanged;
-    const bool hostHasWritten = changes & CHANGED_BY_WRITE;
+    std::uint8_t& changedByHost = sBlockInfoNonStatic[_slot].staticChanged;
+    const std::uint8_t before = changedByHost;
     const bool written = writeParameter(_slot, _relativeIndex, _subindex, bytes()) == WRITE_DONE;
-    if (!hostHasWritten)
-        changes &= ~CHANGED_BY_WRITE;
+    changedByHost = before;
     return written;
 }
 

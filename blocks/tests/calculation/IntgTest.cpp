@@ -76,11 +76,9 @@ TEST_F(Intg, CarriesOverAtItsSetpointAndHoldsTheTrip) {
     set(PRE_TRIP, 5);
     options(INTEG_OPTS, CARRY);
     begin(1, 51.5f);
-    sBlockInfoNonStatic[block.block().slot].staticChanged = 0;
     EXPECT_EQ(trips(2), "01");
     EXPECT_EQ((Values{value(OUT), number(STOTAL), number(SSP), number(N_RESET)}),
               (Values{3, 103, 100, 1}));
-    EXPECT_TRUE(sBlockInfoNonStatic[block.block().slot].staticChanged);
     feed(IN_1, 0);
     EXPECT_EQ(trips(5), "11110");
 

@@ -42,10 +42,8 @@ TEST_F(Pred, SamplesNoFasterThanItRuns) {
         expectCourse(OUT, {held});
     }
     set(SAMPLE_TIME, 0.5f);
-    sBlockInfoNonStatic[block.block().slot].staticChanged = 0;
     block.execute();
     EXPECT_EQ(number(SAMPLE_TIME), 1);
-    EXPECT_TRUE(sBlockInfoNonStatic[block.block().slot].staticChanged);
 }
 
 TEST_F(Pred, PredictsWithoutABumpAfterEveryStart) {

@@ -16,7 +16,6 @@ protected:
         FBFirstTime();
         slot = FBInstantiate(PLAIN).value();
         blockAt(slot).staticArea.header.tag = Text<32>::of("FIC-101");
-        sBlockInfoNonStatic[slot].staticChanged = 0;
     }
     FBWriteResult write(std::uint16_t relativeIndex, std::uint8_t subindex,
                         std::initializer_list<std::uint8_t> data) {
@@ -72,15 +71,15 @@ TEST_F(FBAccessTest, AWriteOfAnotherLengthStoresNothing) {
 
 TEST_F(FBAccessTest, CountsChangesOfStaticParameters) {
     const BlockStatic& s = blockAt(slot).staticArea;
-    const auto changes = [this] { return sBlockInfoNonStatic[slot].staticChanged; };
+    const std::uint8_t& changed = sBlockInfoNonStatic[slot].staticChanged;
     EXPECT_EQ(write(GAIN, 255, {0xBF, 0x80, 0, 0}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(write(OUT, 1, {GOOD}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 0);
-    EXPECT_EQ(changes(), 0);
+    EXPECT_FALSE(changed);
 
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 1);
-    EXPECT_TRUE(changes() & CHANGED_BY_WRITE);
+    EXPECT_TRUE(changed);
     EXPECT_EQ(ucNeedTransfNVGStat, 1);
     EXPECT_EQ(read(UPDATE, 5), (Bytes{0, 0})) << "out of service, no event";
 

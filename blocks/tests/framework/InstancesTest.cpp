@@ -123,7 +123,6 @@ TEST_F(Instances, DefaultsLeaveTheHeader) {
     EXPECT_TRUE(header.tag.view().starts_with("FIC-101 "));
     EXPECT_EQ(header.periodOfExecution, 3200u);
     EXPECT_EQ(header.startOfViews, 20047u + 6u * slot);
-    EXPECT_EQ(sBlockInfoNonStatic[slot].staticChanged, 1);
 }
 
 } // namespace

@@ -101,10 +101,9 @@ TEST(ModeCalc, DecidesByInputsAndOptions) {
         input.previousTarget = one.target;
         one.change(input);
         ModeBlock mode{one.target, one.actual, one.permitted, OOS};
-        const bool changed = ModeCalc(input, mode);
+        ModeCalc(input, mode);
         EXPECT_EQ(mode.actual, one.expectedActual) << one.what;
         EXPECT_EQ(mode.target, one.expectedTarget) << one.what;
-        EXPECT_EQ(changed, one.target != one.expectedTarget) << one.what;
     }
 }
 
