@@ -1,9 +1,9 @@
 // What the forms store and refuse. The checks that the scripts make too are tried on both sides in
 // tests/system/test_web_browser.py.
 
+#include "site/Forms.h"
 #include "SiteTest.h"
 #include "monitor/FirmwareUpdate.h"
-#include "monitor/SetUp.h"
 #include <Platform/Eeprom.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
@@ -30,12 +30,16 @@ TEST_F(FormsTest, OneFormMovesToAnotherNetwork) {
 TEST_F(FormsTest, NoPowerLossLeavesAPartOfTheNetworkForm) {
     const NetworkSetUp before = storedNetworkSetUp();
     Change change;
-    WebMonSetInt(change, true, "DHCP");
-    WebMonSetText(change, "10.1.2.3", "IP_A");
-    WebMonSetText(change, "255.255.0.0", "NETMASK_B");
-    WebMonSetText(change, "10.1.2.1", "DEFGATE");
+    const auto fieldOf = [](const char* name) {
+        return formAt("/Forms/setupnetwork")->field(name)->kind;
+    };
+    std::get<CheckBox>(fieldOf("DHCP")).set(change, true);
+    for (const auto& [name, text] :
+         {std::pair{"IP_A", "10.1.2.3"}, {"NETMASK_B", "255.255.0.0"}, {"DEFGATE", "10.1.2.1"}})
+        std::get<TextField>(fieldOf(name)).set(change, text);
     EXPECT_EQ(storedNetworkSetUp(), before);
-    EXPECT_EQ(change.finish(), "");
+    change.finish();
+    EXPECT_EQ(change.status, "");
     const bsp::Network a{{10, 1, 2, 3}, {255, 255, 255, 0}};
     const bsp::Network b{{192, 168, 165, 100}, {255, 255, 0, 0}};
     EXPECT_EQ(storedNetworkSetUp(), (NetworkSetUp{{a, b}, {10, 1, 2, 1}, true}));

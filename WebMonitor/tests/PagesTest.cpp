@@ -31,16 +31,15 @@ TEST_F(PagesTest, Identity) {
     std::memcpy(aaucSmPdTag, "<script>                       Z", sizeof aaucSmPdTag);
     const std::pair<const char*, const char*> cases[] = {
         {"GETDEVTAG", "TAG: &lt;script&gt;                       Z<BR>"},
-        {"HTTPUSER", "&lt;a b=&quot;c&#39;"},
         {"GETSERIAL", "Serial number: 70196<BR>"},
         {"GETMONVER", "Monitor name:  BUILT-IN        <BR>Monitor CRC:  00000000<BR>"},
         {"GETBATINFO", "Retention bad (check battery switch) "},
         {"GETPLDVER", "PLD program version: 0x02<BR>PLD software interface version: 0x02 (0x02)<BR>"
                       "PLD device identification: 0x0A (0x0A)<BR>"},
-        {"GETNOTHING", ""},
     };
     for (const auto& [key, answer] : cases)
         EXPECT_EQ(text(key), answer);
+    EXPECT_EQ(field("/login.html", "HTTPUSER"), "&lt;a b=&quot;c&#39;");
     EXPECT_PRED2(matches, text("MAC_B"), "(..:){4}12:34");
     EXPECT_NE(text("MAC_A"), text("MAC_B"));
     EXPECT_PRED2(matches, text("GETRACKINFO"),
@@ -49,6 +48,19 @@ TEST_F(PagesTest, Identity) {
 
     const_cast<FirmwareIdTable&>(firmwareIdTable()).tableCrc = 0x12345;
     EXPECT_PRED2(matches, text("GETFIRMVER"), "Invalid firmware CRC .0000.{4} <> 00012345..<BR>");
+}
+
+TEST_F(PagesTest, AnItemIsKnownByItsWholeNameAlone) {
+    for (const char* item : {"{{GETSERIAL}}", "{{MAC_B}}", "{{GETREDIP11}}", "{{GETRACKST15}}",
+                             "{{GETPWRTEMP5}}", "{{field RTCDATE}}", "no item"})
+        EXPECT_EQ(unknownItem({"/rtc.html", item}), std::nullopt) << item;
+    for (const std::string item :
+         {"", "GETSERIAL0", "MAC_", "MAC_C", "GETREDIP02", "GETREDBADC2", "GETRACKST16",
+          "GETPWRFREQ0", "RTCDATA", "RTCDATE", "field RTCDATA", "field IP_A", " GETSERIAL"}) {
+        const std::string content = "a {{" + item + "}} b";
+        EXPECT_EQ(unknownItem({"/rtc.html", content}), item);
+        EXPECT_EQ(buildPage({"/rtc.html", content}, {}), "a  b");
+    }
 }
 
 TEST(RackPageTest, RemoteRackTellsItsSlot) {

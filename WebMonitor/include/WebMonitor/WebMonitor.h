@@ -2,8 +2,8 @@
 //
 //   pages/           the site as a browser gets it, but for {{KEY}} and {{field NAME}}
 //   source/server/   the thread "Web Server": HTTP and the login
-//   source/site/     from a request to its answer: who may, which object, forms and their checks
-//   source/monitor/  what the keys show and the fields set; the restart and the FTP check
+//   source/site/     from a request to its answer: who may, which object, forms and their fields
+//   source/monitor/  what the keys show; the restart and the FTP check
 //
 // That one thread does it all, one request at a time. The subsystem owns the FTP settings and the
 // flag that keeps the server from starting.

@@ -5,26 +5,25 @@
 #include "monitor/FirmwareUpdate.h"
 #include "monitor/Html.h"
 #include "monitor/Restart.h"
-#include "monitor/SetUp.h"
 #include "monitor/Supplies.h"
 #include <HotStandby/HotStandby.h>
 #include <Platform/Crc.h>
 #include <Platform/Eeprom.h>
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
-#include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>
 #include <labeling/Identity.h>
 #include <rackio/ModuleBus.h>
 
 #include <algorithm>
+#include <ctime>
 
 namespace web {
 namespace {
 
-/// A key's request, and what follows the name of its family.
+/// A key's request, and which member of its family it names.
 struct Asked : Context {
-    std::string_view member;
+    unsigned member;
 };
 
 // --- the device ----------------------------------------------------------------------------------
@@ -99,33 +98,10 @@ std::string rackKind(const Asked&) {
            formatted("Current Slot %s.<BR>", left ? "2(Left)" : "3(Right)");
 }
 
-// --- the set-up ----------------------------------------------------------------------------------
-
-std::uint32_t interfaceOf(const Asked& asked) {
-    return asked.member == "B";
-}
-
 std::string macAddress(const Asked& asked) {
-    const auto mac = HrdwGetMacAddr(interfaceOf(asked));
+    const auto mac = HrdwGetMacAddr(asked.member);
     return formatted("%02X:%02X:%02X:%02X:%02X:%02X", mac[0], mac[1], mac[2], mac[3], mac[4],
                      mac[5]);
-}
-
-std::string userName(const Asked&) {
-    return escaped(textIn(storedLogin().username));
-}
-
-/// No password is ever sent to a page.
-std::string secret(const Asked&) {
-    return {};
-}
-
-std::string clock(const Asked& asked) {
-    RtcTime now;
-    GetRtcTmTimeLocal(&now);
-    return asked.member == "DATE"
-               ? formatted("%02d/%02d/%04d", now.month + 1, now.day.get(), now.year + 1900)
-               : formatted("%02d:%02d:%02d", now.hours.get(), now.minutes.get(), now.seconds.get());
 }
 
 // --- restarts ------------------------------------------------------------------------------------
@@ -188,74 +164,68 @@ std::string role(const Asked&) {
                                                      : "Undefined";
 }
 
-/// The member is the role, 0 for the primary, and the interface.
-std::string pairAddress(const Asked& asked) {
-    const std::uint32_t interface = asked.member[1] != '0';
-    return bsp::dotted(asked.member[0] == '0' ? redund::RedGetPrimaryIpAddress(interface)
-                                              : redund::RedGetSecondaryIpAddress(interface));
-}
-
 std::string badConditions(const Asked& asked) {
     const redund::PairStatus pair = redundancy().pairStatus();
-    return badConditionsText((asked.member == "0" ? pair.primary : pair.secondary).badConditions);
+    return badConditionsText((asked.member == 0 ? pair.primary : pair.secondary).badConditions);
 }
 
 // --- the table -----------------------------------------------------------------------------------
 
 struct Key {
     std::string_view name;
-    std::size_t member; ///< so many characters follow the name
     std::string (*answer)(const Asked&);
+    std::string_view members = {}; ///< of a family: one of these characters follows the name
     bool acts = false;
 };
 
+constexpr std::string_view DIGITS = "0123456789";
+using enum SupplyMeasurement;
+
 #define ANSWER(text) []([[maybe_unused]] const Asked& asked) -> std::string { return text; }
 constexpr Key KEYS[] = {
-    {"CFGSTAT", 0, ANSWER(escaped(asked.status))},
-    {"GETDEVNAME", 0, ANSWER("QKRM ")},
-    {"GETCOMPLINK", 0, ANSWER("<a href=\"https://zarn.example/\" target=\"_blank\">ZARN</a>")},
-    {"GETCOPYRIGHT", 0, ANSWER("Copyright &copy; ZARN")},
-    {"GETFIRMVER", 0, firmwareVersion},
-    {"GETMONVER", 0, monitorVersion},
-    {"GETRUNMODE", 0, runningMode},
-    {"GETSERIAL", 0, serialNumber},
-    {"GETDEVTAG", 0, deviceTag},
-    {"GETBATINFO", 0, battery},
-    {"GETPLDVER", 0, busLogic},
-    {"GETRACKINFO", 0, rackKind},
-    {"HTTPUSER", 0, userName},
-    {"HTTPPASS", 0, secret},
-    {"HTTPPASSCNF", 0, secret},
-    {"IP_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).address))},
-    {"NETMASK_", 1, ANSWER(bsp::dotted(storedNetwork(interfaceOf(asked)).mask))},
-    {"MAC_", 1, macAddress},
-    {"DEFGATE", 0, ANSWER(bsp::dotted(HrdwGetDefaultGateway()))},
-    {"RTC", 4, clock},
-    {"FTPSVRIP", 0, ANSWER(escaped(textIn(fwftp.server)))},
-    {"FTPSVRPATH", 0, ANSWER(escaped(textIn(fwftp.path)))},
-    {"FTPSVRFILENAME", 0, ANSWER(escaped(textIn(fwftp.file)))},
-    {"FTPSVRUSER", 0, ANSWER(escaped(textIn(fwftp.user)))},
-    {"FTPSVRPASS", 0, secret},
-    {"GETFTPSTATUS", 0, ftpStatus},
-    {"GETFTPCOMP", 0, monitorCompatibility},
-    {"FWUPDISABLED", 0, ANSWER(fwupOldVersion ? "disabled" : "")},
-    {"FWUPNOTICE", 0, updateNotice},
-    {"RESET_FWUP", 0, restartForUpdate, true},
-    {"RESTART", 0, restart, true},
-    {"GETREDSTATUS", 0, syncStatus},
-    {"GETREDROLE", 0, role},
-    {"GETREDPRISN", 0, ANSWER(std::to_string(redundancy().pairStatus().primary.serialNumber))},
-    {"GETREDSECSN", 0, ANSWER(std::to_string(redundancy().pairStatus().secondary.serialNumber))},
-    {"GETREDIP", 2, pairAddress},
-    {"GETREDBADC", 1, badConditions},
-    {"GETRACKST", 2, ANSWER(rackCell(asked.member))},
-    {"GETPWR", 5, ANSWER(supplyField(asked.member.substr(0, 4), asked.member[4]))},
+    {"CFGSTAT", ANSWER(escaped(asked.status))},
+    {"GETDEVNAME", ANSWER("QKRM ")},
+    {"GETCOMPLINK", ANSWER("<a href=\"https://zarn.example/\" target=\"_blank\">ZARN</a>")},
+    {"GETCOPYRIGHT", ANSWER("Copyright &copy; ZARN")},
+    {"GETFIRMVER", firmwareVersion},
+    {"GETMONVER", monitorVersion},
+    {"GETRUNMODE", runningMode},
+    {"GETSERIAL", serialNumber},
+    {"GETDEVTAG", deviceTag},
+    {"GETBATINFO", battery},
+    {"GETPLDVER", busLogic},
+    {"GETRACKINFO", rackKind},
+    {"MAC_", macAddress, "AB"},
+    {"GETFTPSTATUS", ftpStatus},
+    {"GETFTPCOMP", monitorCompatibility},
+    {"FWUPDISABLED", ANSWER(fwupOldVersion ? "disabled" : "")},
+    {"FWUPNOTICE", updateNotice},
+    {"RESET_FWUP", restartForUpdate, {}, true},
+    {"RESTART", restart, {}, true},
+    {"GETREDSTATUS", syncStatus},
+    {"GETREDROLE", role},
+    {"GETREDPRISN", ANSWER(std::to_string(redundancy().pairStatus().primary.serialNumber))},
+    {"GETREDSECSN", ANSWER(std::to_string(redundancy().pairStatus().secondary.serialNumber))},
+    {"GETREDIP0", ANSWER(bsp::dotted(redund::RedGetPrimaryIpAddress(asked.member))), "01"},
+    {"GETREDIP1", ANSWER(bsp::dotted(redund::RedGetSecondaryIpAddress(asked.member))), "01"},
+    {"GETREDBADC", badConditions, "01"},
+    {"GETRACKST0", ANSWER(rackCell(asked.member)), DIGITS},
+    {"GETRACKST1", ANSWER(rackCell(10 + asked.member)), "012345"},
+    {"GETPWRADDR", ANSWER(supplyField(asked.member, {})), DIGITS},
+    {"GETPWRINPV", ANSWER(supplyField(asked.member, InputVoltage)), DIGITS},
+    {"GETPWROUTV", ANSWER(supplyField(asked.member, OutputVoltage)), DIGITS},
+    {"GETPWROUTC", ANSWER(supplyField(asked.member, OutputCurrent)), DIGITS},
+    {"GETPWRRIPP", ANSWER(supplyField(asked.member, Ripple)), DIGITS},
+    {"GETPWRTEMP", ANSWER(supplyField(asked.member, Temperature)), DIGITS},
 };
 #undef ANSWER
 
 const Key* find(std::string_view key) {
     const auto found = std::ranges::find_if(KEYS, [&](const Key& row) {
-        return key.size() == row.name.size() + row.member && key.starts_with(row.name);
+        return row.members.empty()
+                   ? key == row.name
+                   : key.size() == row.name.size() + 1 && key.starts_with(row.name) &&
+                         row.members.find(key.back()) != key.npos;
     });
     return found == std::end(KEYS) ? nullptr : found;
 }
@@ -277,11 +247,7 @@ std::string badConditionsText(std::uint16_t conditions) {
 
 std::string WebMonGetText(const Context& context, std::string_view key) {
     const Key* row = find(key);
-    return row ? row->answer({context, key.substr(row->name.size())}) : "";
-}
-
-bool WebMonGetInt(std::string_view key) {
-    return key == "DHCP" && (HrdwGetStartUpConditions() & START_DHCP) != 0;
+    return row ? row->answer({context, static_cast<unsigned>(row->members.find(key.back()))}) : "";
 }
 
 bool isKey(std::string_view key) {

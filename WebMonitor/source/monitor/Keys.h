@@ -10,8 +10,6 @@ namespace web {
 
 /// The key's answer as HTML; empty for an unknown key. Some keys wait for a supply or a server.
 std::string WebMonGetText(const Context& context, std::string_view key);
-/// Whether a check box is ticked; one with an unknown key is not.
-bool WebMonGetInt(std::string_view key);
 
 /// The names of the bits that are set.
 std::string badConditionsText(std::uint16_t conditions);

@@ -1,25 +1,11 @@
 #include "monitor/Supplies.h"
 
 #include "monitor/Html.h"
-#include <bsp/Text.h>
-#include <rackio/MeasuringSupply.h>
 
-#include <algorithm>
+#include <array>
 
 namespace web {
 namespace {
-
-struct Measurement {
-    std::string_view field;
-    SupplyMeasurement command;
-};
-constexpr Measurement MEASUREMENTS[] = {
-    {"INPV", SupplyMeasurement::InputVoltage},  //
-    {"OUTV", SupplyMeasurement::OutputVoltage}, //
-    {"OUTC", SupplyMeasurement::OutputCurrent}, //
-    {"RIPP", SupplyMeasurement::Ripple},        //
-    {"TEMP", SupplyMeasurement::Temperature},
-};
 
 std::string coloured(const char* colour, const char* text) {
     return formatted("<font color=\"%s\"><b>%s</b></font>", colour, text);
@@ -48,29 +34,22 @@ std::string addressField(SupplyPosition position) {
 
 } // namespace
 
-std::string rackCell(std::string_view rack) {
+std::string rackCell(unsigned rack) {
     constexpr std::array COLOURS{"51,204,0", "255,0,0", "240,240,240"}; // by RackVoltage
-    const auto number = bsp::parseNumber<std::uint8_t>(rack);
-    if (!number)
-        return {};
-    return formatted("<td style=\"background-color: rgb(%s);\">R%02d</td>",
-                     COLOURS.at(static_cast<std::size_t>(getRackVoltageStatus(*number))), *number);
+    const RackVoltage voltage = getRackVoltageStatus(static_cast<std::uint8_t>(rack));
+    return formatted("<td style=\"background-color: rgb(%s);\">R%02u</td>",
+                     COLOURS.at(static_cast<std::size_t>(voltage)), rack);
 }
 
-std::string supplyField(std::string_view field, char digit) {
-    const auto number = static_cast<std::size_t>(digit - '0');
-    if (number >= ps_setup.size())
+std::string supplyField(unsigned position, std::optional<SupplyMeasurement> measurement) {
+    if (position >= ps_setup.size())
         return "Invalid power supply.";
-    const SupplyPosition position = ps_setup[number];
-    if (field == "ADDR")
-        return addressField(position);
-    if (!position.selected())
+    if (!measurement)
+        return addressField(ps_setup[position]);
+    if (!ps_setup[position].selected())
         return "Not selected.";
-    const SupplyQuery query(position);
-    if (!query.present())
-        return "Not available.</td><td>";
-    const auto found = std::ranges::find(MEASUREMENTS, field, &Measurement::field);
-    return found == std::end(MEASUREMENTS) ? "" : getPSInfoWeb(query, found->command);
+    const SupplyQuery query(ps_setup[position]);
+    return query.present() ? getPSInfoWeb(query, *measurement) : "Not available.</td><td>";
 }
 
 } // namespace web

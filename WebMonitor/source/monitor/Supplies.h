@@ -1,15 +1,17 @@
 // The cells of the power supply page.
 #pragma once
 
+#include <rackio/MeasuringSupply.h>
+
+#include <optional>
 #include <string>
-#include <string_view>
 
 namespace web {
 
-/// A cell in the colour of the rack's voltage; the rack is two digits.
-std::string rackCell(std::string_view rack);
+/// A cell in the colour of the rack's voltage.
+std::string rackCell(unsigned rack);
 
-/// "ADDR", or a measurement such as "INPV", of the supply at position '0' to '5'. Asks the supply.
-std::string supplyField(std::string_view field, char digit);
+/// A measurement of the supply at that position of `ps_setup`, or else where it is. Asks it.
+std::string supplyField(unsigned position, std::optional<SupplyMeasurement> measurement);
 
 } // namespace web

@@ -1,21 +1,25 @@
-#include "monitor/SetUp.h"
+// One row for each field, in the tables at the end.
 
 #include "monitor/FirmwareUpdate.h"
+#include "monitor/Html.h"
 #include "monitor/Parsing.h"
+#include "monitor/Restart.h"
+#include "site/Checks.h"
+#include "site/Forms.h"
 #include <Platform/Eeprom.h>
 #include <Platform/RealTimeClock.h>
+#include <rackio/MeasuringSupply.h>
 
 #include <cctype>
 
 namespace web {
 namespace {
 
-/// Answers why it refuses the value, or null.
-using Setter = const char* (*)(Change& change, std::string_view value);
-
 // --- login ---------------------------------------------------------------------------------------
 
-constexpr char LOGIN_NOT_SET[] = "Could not set username/password. ";
+std::string userName() {
+    return escaped(textIn(storedLogin().username));
+}
 
 const char* setUser(Change& change, std::string_view name) {
     change.user = name;
@@ -28,16 +32,25 @@ const char* setPassword(Change& change, std::string_view password) {
     return nullptr;
 }
 
-bool storeLogin(const Change& change) {
-    const char* const user = change.user ? change.user->c_str() : nullptr;
-    if (change.password)
-        return HrdwSetLogin(user, change.password->c_str());
-    if (user)
-        HrdwSetUsername(user);
-    return true;
+/// The form's check has compared it with the password.
+const char* confirmPassword(Change&, std::string_view) {
+    return nullptr;
 }
 
 // --- network -------------------------------------------------------------------------------------
+
+bool isDhcpOn() {
+    return storedNetworkSetUp().dhcp;
+}
+
+void setDhcp(Change& change, bool on) {
+    change.setUp.dhcp = on;
+}
+
+template <std::size_t INTERFACE>
+std::string address() {
+    return bsp::dotted(storedNetwork(INTERFACE).address);
+}
 
 template <std::size_t INTERFACE>
 const char* setAddress(Change& change, std::string_view text) {
@@ -51,12 +64,21 @@ const char* setAddress(Change& change, std::string_view text) {
 }
 
 template <std::size_t INTERFACE>
+std::string mask() {
+    return bsp::dotted(storedNetwork(INTERFACE).mask);
+}
+
+template <std::size_t INTERFACE>
 const char* setMask(Change& change, std::string_view text) {
     const std::optional<bsp::IpAddress> mask = parseIp(text);
     if (!mask || !bsp::isMask(*mask))
         return "Invalid netmask. ";
     change.setUp.networks[INTERFACE].mask = *mask;
     return nullptr;
+}
+
+std::string gateway() {
+    return bsp::dotted(HrdwGetDefaultGateway());
 }
 
 const char* setGateway(Change& change, std::string_view text) {
@@ -68,45 +90,57 @@ const char* setGateway(Change& change, std::string_view text) {
     return nullptr;
 }
 
-/// What no single field shows: why no module can have these networks, or null.
-const char* objectionTo(const std::array<bsp::Network, 2>& networks,
-                        const std::array<bsp::Network, 2>& before) {
-    for (std::size_t interface = 0; interface < networks.size(); ++interface)
-        if (networks[interface] != before[interface] && !networks[interface].isUsable())
-            return "Invalid IP address. ";
-    return networks != before && networks[0].overlaps(networks[1]) ? "IP or network conflict. "
-                                                                   : nullptr;
-}
-
 // --- clock: the form's check has seen the values -------------------------------------------------
 
-/// The separator tells the date from the time of day.
-template <char SEPARATOR>
-const char* setClock(Change&, std::string_view text) {
-    const auto [first, second, third] = parseNumbers<std::uint16_t, 3>(text, SEPARATOR).value();
-    RtcTime time;
-    GetRtcTmTimeLocal(&time);
-    if (SEPARATOR == '/') {
-        time.month = first - 1;
-        time.day = second;
-        time.year = third - 1900;
-    } else {
-        time.hours = first;
-        time.minutes = second;
-        time.seconds = third;
-    }
+RtcTime localTime() {
+    RtcTime now;
+    GetRtcTmTimeLocal(&now);
+    return now;
+}
+
+std::string date() {
+    const RtcTime now = localTime();
+    return formatted("%02d/%02d/%04d", now.month + 1, now.day.get(), now.year + 1900);
+}
+
+const char* setDate(Change&, std::string_view text) {
+    const auto [month, day, year] = parseNumbers<std::uint16_t, 3>(text, '/').value();
+    RtcTime time = localTime();
+    time.month = month - 1;
+    time.day = day;
+    time.year = year - 1900;
+    SetRtcTmTimeLocal(time);
+    return nullptr;
+}
+
+std::string timeOfDay() {
+    const RtcTime now = localTime();
+    return formatted("%02d:%02d:%02d", now.hours.get(), now.minutes.get(), now.seconds.get());
+}
+
+const char* setTimeOfDay(Change&, std::string_view text) {
+    const auto [hours, minutes, seconds] = parseNumbers<std::uint16_t, 3>(text, ':').value();
+    RtcTime time = localTime();
+    time.hours = hours;
+    time.minutes = minutes;
+    time.seconds = seconds;
     SetRtcTmTimeLocal(time);
     return nullptr;
 }
 
 // --- FTP -----------------------------------------------------------------------------------------
 
+template <auto MEMBER>
+std::string ftp() {
+    return escaped(textIn(fwftp.*MEMBER));
+}
+
 /// A line end in a field would begin a command of its own at the server.
-template <auto FIELD>
+template <auto MEMBER>
 const char* setFtp(Change&, std::string_view text) {
     if (std::ranges::any_of(text, [](unsigned char c) { return std::iscntrl(c); }))
         return "An FTP field cannot hold control characters. ";
-    auto& field = fwftp.*FIELD;
+    auto& field = fwftp.*MEMBER;
     std::ranges::fill(field, '\0');
     text.copy(field, sizeof field - 1);
     return nullptr;
@@ -116,45 +150,95 @@ const char* setFtpPassword(Change& change, std::string_view text) {
     return text.empty() ? nullptr : setFtp<&FtpRecord::password>(change, text);
 }
 
-constexpr std::pair<std::string_view, Setter> SETTERS[] = {
-    {"HTTPUSER", setUser},
-    {"HTTPPASS", setPassword},
-    {"IP_A", setAddress<0>},
-    {"NETMASK_A", setMask<0>},
-    {"IP_B", setAddress<1>},
-    {"NETMASK_B", setMask<1>},
-    {"DEFGATE", setGateway},
-    {"RTCDATE", setClock<'/'>},
-    {"RTCTIME", setClock<':'>},
-    {"FTPSVRIP", setFtp<&FtpRecord::server>},
-    {"FTPSVRPATH", setFtp<&FtpRecord::path>},
-    {"FTPSVRFILENAME", setFtp<&FtpRecord::file>},
-    {"FTPSVRUSER", setFtp<&FtpRecord::user>},
-    {"FTPSVRPASS", setFtpPassword},
+template <auto MEMBER>
+constexpr TextField ftpField(unsigned size, unsigned longest) {
+    return {size, longest, ftp<MEMBER>, setFtp<MEMBER>};
+}
+
+// --- options -------------------------------------------------------------------------------------
+
+std::vector<Option> restartOptions() {
+    return {{"No additional options", RESTART_PLAIN},
+            {"Factory init", RESTART_FACTORY_INIT},
+            {"Hold", RESTART_HOLD},
+            {"Disable web server", RESTART_WITHOUT_WEB_SERVER}};
+}
+
+std::vector<Option> numbered(const char* word, std::uint8_t count) {
+    std::vector<Option> options;
+    for (std::uint8_t number = 0; number < count; ++number)
+        options.push_back({word + std::to_string(number), number});
+    return options;
+}
+
+std::vector<Option> rackOptions() {
+    std::vector<Option> options = numbered("Rack ", SupplyPosition::RACK_Z);
+    options.push_back({"Rack Z", SupplyPosition::RACK_Z});
+    options.push_back({"N.A.", SupplyPosition::NO_RACK});
+    return options;
+}
+
+std::vector<Option> slotOptions() {
+    std::vector<Option> options = numbered("Slot ", SupplyPosition::NO_SLOT);
+    options.push_back({"N.A.", SupplyPosition::NO_SLOT});
+    return options;
+}
+
+// --- the tables ----------------------------------------------------------------------------------
+
+constexpr Field LOGIN[] = {
+    {"HTTPUSER", TextField{15, 8, userName, setUser}},
+    {"HTTPPASS", PasswordField{15, 8, setPassword}},
+    {"HTTPPASSCNF", PasswordField{15, 8, confirmPassword}},
+};
+constexpr Field NETWORK[] = {
+    {"DHCP", CheckBox{isDhcpOn, setDhcp}},
+    {"IP_A", TextField{15, 15, address<0>, setAddress<0>}},
+    {"NETMASK_A", TextField{15, 15, mask<0>, setMask<0>}},
+    {"IP_B", TextField{15, 15, address<1>, setAddress<1>}},
+    {"NETMASK_B", TextField{15, 15, mask<1>, setMask<1>}},
+    {"DEFGATE", TextField{15, 15, gateway, setGateway}},
+};
+constexpr Field CLOCK[] = {
+    {"RTCDATE", TextField{10, 10, date, setDate}},
+    {"RTCTIME", TextField{10, 8, timeOfDay, setTimeOfDay}},
+};
+constexpr Field FTP[] = {
+    {"FTPSVRIP", ftpField<&FtpRecord::server>(15, 15)},
+    {"FTPSVRPATH", ftpField<&FtpRecord::path>(30, 100)},
+    {"FTPSVRFILENAME", ftpField<&FtpRecord::file>(30, 30)},
+    {"FTPSVRUSER", ftpField<&FtpRecord::user>(15, 15)},
+    {"FTPSVRPASS", PasswordField{30, 30, setFtpPassword}},
+};
+constexpr Field SUPPLIES[] = {
+    {"pwr0rackoptions", Selection{rackOptions, ps_setup[0].rack}},
+    {"pwr0slotoptions", Selection{slotOptions, ps_setup[0].slot}},
+    {"pwr1rackoptions", Selection{rackOptions, ps_setup[1].rack}},
+    {"pwr1slotoptions", Selection{slotOptions, ps_setup[1].slot}},
+};
+constexpr Field RESTART[] = {{"rstoptions", Selection{restartOptions, iRestartOption}}};
+constexpr Field TASKS[] = {{"GETTASKS", ListBox{WebMonGetTasksText}}};
+constexpr Field TRACEBACK[] = {{"GETTRACEBACK", ListBox{WebMonGetTracebackText}}};
+constexpr Field HEAPS[] = {{"GETTASKS", ListBox{WebMonGetHeapText}}};
+constexpr Field BLOCKS[] = {{"BLOCK-LIST", ListBox{WebMonGetBlockListText}}};
+
+constexpr Form FORMS[] = {
+    {"/Forms/login", "/login.html", LOGIN, ValidateLogin},
+    {"/Forms/setupnetwork", "/setupnetwork.html", NETWORK},
+    {"/Forms/rtc", "/rtc.html", CLOCK, ValidateRTC},
+    {"/Forms/fwupdate", "/fwupdate.html", FTP},
+    {"/Forms/restartcnf", "/restart.html", RESTART, nullptr, "/restartcnf.html"},
+    {"/Forms/pwrsetup", "/pwrsetup.html", SUPPLIES, ValidatePowerSupply},
+    {"/Forms/tasks", "/tasks.html", TASKS},
+    {"/Forms/traceback", "/traceback.html", TRACEBACK},
+    {"/Forms/heap", "/heap.html", HEAPS},
+    {"/Forms/h1_0", "/blk_list.html", BLOCKS},
 };
 
 } // namespace
 
-std::string Change::finish() {
-    if (const char* objection = objectionTo(setUp.networks, before.networks)) {
-        setUp.networks = before.networks;
-        setUp.gateway = before.gateway;
-        status += objection;
-    }
-    if (setUp != before)
-        storeNetworkSetUp(setUp);
-    return storeLogin(*this) ? status : status + LOGIN_NOT_SET;
-}
-
-void WebMonSetText(Change& change, std::string_view value, std::string_view key) {
-    for (const auto& [name, set] : SETTERS)
-        if (const char* objection = name == key ? set(change, value) : nullptr)
-            change.status += objection;
-}
-
-void WebMonSetInt(Change& change, bool ticked, std::string_view key) {
-    if (key == "DHCP")
-        change.setUp.dhcp = ticked;
+std::span<const Form> forms() {
+    return FORMS;
 }
 
 } // namespace web

@@ -1,30 +1,65 @@
-// The forms and their fields. A field is declared once; its HTML, and what the server takes for it,
-// follow from that.
+// The forms and their fields. A row has all that is known of a field: its HTML, what it shows, and
+// what the server takes for it. Its references must be given, so that no part can be forgotten.
 #pragma once
 
 #include "monitor/Context.h"
 #include "monitor/Lists.h"
 #include "site/Submission.h"
+#include <Platform/Eeprom.h>
 
 #include <cstdint>
 #include <span>
+#include <variant>
 
 namespace web {
 
+/// What the fields of one submission change. Login and networks are stored at its end, so that no
+/// power loss leaves a part of the form.
+struct Change {
+    const NetworkSetUp before = storedNetworkSetUp();
+    NetworkSetUp setUp = before; ///< as the fields so far have left it
+    std::optional<std::string> user, password;
+    std::string status; ///< why fields were refused
+
+    /// Stores it. Networks that no module can have stay as they were.
+    void finish();
+};
+
+// --- the kinds of fields -------------------------------------------------------------------------
+
+/// Takes what was typed, or answers why not; else null.
+using Setter = const char*(Change& change, std::string_view text);
+
+struct TextField {
+    unsigned size, longest; ///< characters: shown, and typed at most
+    std::string (&value)(); ///< as HTML
+    Setter& set;
+};
+struct PasswordField { ///< No password is ever sent to a page.
+    unsigned size, longest;
+    Setter& set;
+};
+struct CheckBox {
+    bool (&isTicked)();
+    void (&set)(Change& change, bool ticked);
+};
 struct Option {
     std::string text;
     std::uint8_t value;
 };
+struct Selection {
+    std::vector<Option> (&options)();
+    std::uint8_t& variable; ///< holds the selected option's value
+};
+struct ListBox { ///< sets nothing
+    List (&list)();
+};
+
+// --- the table -----------------------------------------------------------------------------------
 
 struct Field {
-    enum Kind { Text, Password, CheckBox, Selection, ListBox };
-
-    Kind kind;
-    const char* name;                           ///< for texts and check boxes, the monitor's key
-    unsigned size = 0, longest = 0;             ///< characters of a text: shown, and typed at most
-    std::vector<Option> (*options)() = nullptr; ///< of a selection
-    std::uint8_t* variable = nullptr;           ///< which holds the selected option's value
-    List (*list)() = nullptr;                   ///< of a list box, which sets nothing
+    const char* name;
+    std::variant<TextField, PasswordField, CheckBox, Selection, ListBox> kind;
 };
 
 struct Form {

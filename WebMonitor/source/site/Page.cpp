@@ -42,40 +42,45 @@ const Field* fieldOf(const Object& page, std::string_view item) {
 
 // --- fields --------------------------------------------------------------------------------------
 
-std::string selection(const Field& field) {
-    std::string html;
-    for (const Option& option : field.options())
-        html += formatted("<option value=\"%u\"%s>%s</option>\n", option.value,
-                          option.value == *field.variable ? " selected" : "", option.text.c_str());
-    return html;
-}
+/// Makes the HTML of a field with these attributes.
+struct Markup {
+    std::string names;
 
-std::string listBox(const Field& field) {
-    const List list = field.list();
-    std::string html;
-    for (const std::string& row : list.rows)
-        html += (html.empty() && list.firstSelected ? "<option selected>" : "<option>") + row +
-                "</option>\n";
-    return html;
-}
-
-std::string markup(const Field& field, const Context& context) {
-    const std::string names = formatted("id=\"%s\" name=\"%s\"", field.name, field.name);
-    switch (field.kind) {
-    case Field::Text:
-    case Field::Password:
-        return formatted("<input type=\"%s\" %s size=\"%u\" maxlength=\"%u\" value=\"%s\">",
-                         field.kind == Field::Text ? "text" : "password", names.c_str(), field.size,
-                         field.longest, WebMonGetText(context, field.name).c_str());
-    case Field::CheckBox:
-        return "<input type=\"checkbox\" " + names + (WebMonGetInt(field.name) ? " checked>" : ">");
-    case Field::Selection:
-        return "<select " + names + ">\n" + selection(field) + "</select>";
-    case Field::ListBox:
-        return "<select " + names + " size=\"10\" class=\"fixedfont12\">\n" + listBox(field) +
-               "</select>";
+    std::string operator()(const TextField& field) const {
+        return typed("text", field, field.value());
     }
-    return {};
+    std::string operator()(const PasswordField& field) const {
+        return typed("password", field, "");
+    }
+    std::string operator()(const CheckBox& box) const {
+        return "<input type=\"checkbox\" " + names + (box.isTicked() ? " checked>" : ">");
+    }
+    std::string operator()(const Selection& selection) const {
+        std::string html = "<select " + names + ">\n";
+        for (const auto& [text, value] : selection.options())
+            html += formatted("<option value=\"%u\"%s>%s</option>\n", value,
+                              value == selection.variable ? " selected" : "", text.c_str());
+        return html + "</select>";
+    }
+    std::string operator()(const ListBox& box) const {
+        const List list = box.list();
+        std::string rows;
+        for (const std::string& row : list.rows)
+            rows += (rows.empty() && list.firstSelected ? "<option selected>" : "<option>") + row +
+                    "</option>\n";
+        return "<select " + names + " size=\"10\" class=\"fixedfont12\">\n" + rows + "</select>";
+    }
+
+private:
+    std::string typed(const char* type, const auto& field, const std::string& value) const {
+        return formatted("<input type=\"%s\" %s size=\"%u\" maxlength=\"%u\" value=\"%s\">", type,
+                         names.c_str(), field.size, field.longest, value.c_str());
+    }
+};
+
+std::string markup(const Field& field) {
+    return std::visit(Markup{formatted("id=\"%s\" name=\"%s\"", field.name, field.name)},
+                      field.kind);
 }
 
 } // namespace
@@ -84,7 +89,7 @@ std::string buildPage(const Object& page, const Context& context) {
     std::string html;
     for (const auto& [text, item] : piecesOf(page)) {
         const Field* field = fieldOf(page, item);
-        html.append(text).append(field ? markup(*field, context) : WebMonGetText(context, item));
+        html.append(text).append(field ? markup(*field) : WebMonGetText(context, item));
         processor::poll();
     }
     return html;
@@ -100,6 +105,15 @@ std::string questionBefore(const Object& object) {
     return std::string(path.substr(0, path.rfind(CONFIRMED))) + ".html";
 }
 
+std::optional<std::string> unknownItem(const Object& page) {
+    std::vector<Piece> pieces = piecesOf(page);
+    pieces.pop_back(); // it has none
+    for (const auto& [text, item] : pieces)
+        if (!isKey(item) && !fieldOf(page, item))
+            return std::string(item);
+    return std::nullopt;
+}
+
 void requireKnownKeys() {
     const auto exists = [](std::string_view path) {
         return std::ranges::find(objects(), path, &Object::path) != objects().end();
@@ -109,10 +123,9 @@ void requireKnownKeys() {
             bsp::endForMistake("The page %s acts, and no %s asks before", page.path.data(),
                                questionBefore(page).c_str());
     for (const Object& page : objects())
-        for (const auto& [text, item] : page.isPage() ? piecesOf(page) : std::vector<Piece>{})
-            if (!item.empty() && !isKey(item) && !fieldOf(page, item))
-                bsp::endForMistake("The page %s has the unknown item \"%s\"", page.path.data(),
-                                   std::string(item).c_str());
+        if (const auto item = page.isPage() ? unknownItem(page) : std::nullopt)
+            bsp::endForMistake("The page %s has the unknown item \"%s\"", page.path.data(),
+                               item->c_str());
     for (const Form& form : forms())
         for (const std::string_view path : {form.page, form.next})
             if (!path.empty() && !exists(path))

@@ -29,7 +29,6 @@ struct BlockInfoStatic {
     std::uint16_t roomForLinks; ///< one for each input
     HeapXRef<InternalLink> links;
 };
-
 struct BlockInfoNonStatic {
     HeapXRef<BlockDynamic> dynamicArea;
     std::uint8_t staticChanged; ///< by a host, which has read success; 0: the partner has it
