@@ -1,4 +1,4 @@
-// Semaphores, mutexes, event flags and message queues.
+// Semaphores, mutexes and event flags.
 //
 // What a thread waits for is handed to it by the thread that provides it, so nobody can come first
 // in between.

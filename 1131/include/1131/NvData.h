@@ -22,7 +22,8 @@
 
 namespace ladder {
 
-/// Bools are one byte: 0 is false, 0xFF true. The engine writes no other value; others may.
+/// Bools are one byte: 0 is false, 0xFF true. Of these the engine makes no other value; a download
+/// may bring some.
 inline constexpr std::uint8_t BOOL_OFF = 0;
 inline constexpr std::uint8_t BOOL_ON = 0xFF;
 
@@ -170,7 +171,7 @@ struct SExtent {
 };
 
 struct STimes {
-    be32 ulBackgroundTime; ///< ms of sleep between scans and at each yield; 0 is read as 40
+    be32 ulBackgroundTime; ///< ms of sleep between scans, 0 for 40, and at each yield
     be32 ulForegroundTime; ///< ms of work between two yields
 };
 

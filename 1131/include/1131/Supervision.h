@@ -8,8 +8,8 @@
 // other is free they are given out again, those first that ended the longest ago. IDs do not
 // survive a restart.
 //
-// No request waits for anything, so each is served in the thread that brings it. Thread
-// "1131 KT Supervision" publishes.
+// Each request is served in the thread that brings it, and waits at most for a committed download
+// to be taken over. Thread "1131 KT Supervision" publishes.
 #pragma once
 
 #include <1131/Datum.h>

@@ -382,7 +382,7 @@ HostResult DownloadModules(Command& command) {
     if (!std::exchange(staged.declaresModules, true) && family.code == COMMAND_REMOTE_ANALOG_OUT)
         UdpLogMsg("AO - ALTERACAO ONLINE !!!!");
 
-    // A stream may end with its full blocks, or a byte behind them.
+    // A stream whose last block is full may end with it, or with an empty one.
     const bool endsStream = family.isStream && state == Complete && data.empty();
     if (state != UnderWay && !endsStream && std::ssize(data) <= family.emptyUpTo) {
         family.empty(staged);

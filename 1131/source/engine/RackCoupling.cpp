@@ -124,7 +124,7 @@ void CLadderHW::followModuleRecords() {
     });
 }
 
-/// Declares the modules of the download to the I/O server, which serves those before until the next
+/// Declares the modules of the download to the I/O server, which serves those before until a later
 /// scan-in.
 void CLadderHW::BuildIOSConfigTable() {
     ConfigurationLock lock;

@@ -148,7 +148,8 @@ struct LatchedValve {
             elapsed = lasted ? end : 0;
         return lasted;
     }
-    /// A pulse shows from the scan after its start; one no longer than a scan in that scan alone.
+    /// A pulse shows from the scan after its start. One no longer than a scan shows at its start
+    /// alone.
     bool isPulsing(const LongD& elapsed, bool lasted, const CLadder& ladder) const {
         const std::uint32_t end = std::max(millisecondsOf(pulse), 1u);
         if (elapsed != 0 && elapsed < end) {

@@ -1,8 +1,9 @@
 // Contacts, coils, edges and gates.
 //
 // Contacts and coils work on the accumulator, which a scan begins as true; a coil leaves it as it
-// is, so that one result can drive several. An edge compares its input with what it was at the last
-// scan, in a temporary bool of its own. All logic is bitwise on the byte.
+// is, so that one result can drive several, and only the "NOT" instructions change it. An edge
+// compares its input with what it was at the last scan, in a temporary bool of its own. Contacts
+// are bitwise on the byte.
 
 #include "instructions/Rows.h"
 

@@ -1,5 +1,5 @@
-// What stands for the value of a failed analog channel: one that is far outside its range, whatever
-// the signs of the range's ends.
+// What stands for the value of a failed analog channel: one outside its range, whatever the signs
+// of the range's ends.
 #pragma once
 
 namespace ladder {

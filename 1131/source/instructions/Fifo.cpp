@@ -2,7 +2,7 @@
 //
 // Place, size and count are values that a host can write. They are checked in every scan; while
 // they do not fit, ENO is off and nothing is stored. A queue whose capacity has become lower than
-// its count keeps what it holds, and takes nothing until there is room.
+// its count keeps what it holds, and is full for the next value.
 
 #include "instructions/Rows.h"
 #include <Platform/RealTimeClock.h>

@@ -1,5 +1,5 @@
 // The three domains into which hosts download block schedules, and the objects that describe and
-// activate them. Callers hold the stack's lock.
+// activate them. Once the stack runs, whoever changes them holds its lock.
 #pragma once
 
 #include "dictionary/Objects.h"

@@ -89,7 +89,7 @@ struct Side {
 struct Meeting {
     const char* what;
     Side own, partners;
-    std::uint32_t partnersNumber; ///< the own one is 1000, and the last partner's 2000 or 500
+    std::uint32_t partnersNumber; ///< the own one is 1000
     RedState state;
     RedundancyRole role;
 };

@@ -15,7 +15,7 @@
 
 /// Once, after the blocks have started and before any of them executes.
 void CreateModbusServices(StartKind start);
-/// Prints the lines of the start that say where masters reach the slave.
+/// Prints the line of the start that names the serial line.
 void announceModbus();
 
 /// The slave as a whole. Its callers have the processor and may wait.

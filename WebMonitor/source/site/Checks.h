@@ -1,5 +1,5 @@
 // What a form must meet as a whole before any of it is stored. The pages' scripts
-// (pages/js/functions.js) tell the same, with the same texts, without a request.
+// (pages/js/functions.js) tell most of it without a request, with the same texts.
 //
 // A check answers its objection, or an empty text.
 #pragma once

@@ -1,5 +1,5 @@
-// The input selector: the first, lowest, highest, middle or average of up to four inputs, or the
-// one that an operator names. Only inputs that are usable and not disabled take part.
+// The input selector: the first, lowest, highest, middle or average of up to four inputs that are
+// usable and not disabled. An operator may name any input instead.
 
 #include <blocks/ModeCalc.h>
 #include <blocks/Types.h>

@@ -18,7 +18,7 @@ struct IoPoints {
     std::uint8_t group;
     std::uint8_t first;
     std::uint8_t count;
-    bool wholeGroup; ///< analog values are then in percent of 4 to 20 mA
+    bool wholeGroup; ///< of an 8AI or 4AO, values are then in percent of 4 to 20 mA
 };
 
 struct IoTypeInfo {

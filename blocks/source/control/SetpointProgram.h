@@ -83,7 +83,8 @@ public:
     float continuation() const;
 
     void moveTo(std::uint8_t segment, double seconds = 0);
-    /// To the beginning of the segment in which the time lies; beyond the last, to its end.
+    /// To the beginning of the segment in which the time lies. Behind the program that is the first
+    /// one without a duration, or the end of the tenth.
     void CalcStepTime(float secondsInProgram);
 
 private:

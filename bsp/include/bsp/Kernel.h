@@ -1,8 +1,8 @@
 // The kernel's objects: what threads wait on and wake each other with.
 //
-// The RTOS_ calls and the HSE OS layer are made of them; other code uses those. Only code that has
-// the processor may call them (see Processor.h); a call from any other host thread ends the program
-// with a message, because it would corrupt the kernel silently.
+// The RTOS_ calls and the HSE OS layer are made of them. Only code that has the processor may call
+// them (see Processor.h); a call from any other host thread ends the program with a message,
+// because it would corrupt the kernel silently.
 //
 // Waiting threads are served by priority, equal ones in the order of their arrival. Time-outs are
 // in milliseconds and end at a tick, so a loop that sleeps n ms runs every n ms exactly.

@@ -4,7 +4,7 @@
 // a pair of cards in slots 2n and 2n + 1, with one window for their data. The module scan
 // configures the scanner, sends each card its commands and then exchanges the data.
 //
-// The operations with the mailbox sleep; the others make no kernel call.
+// The operations with the mailbox sleep, and so does a step of the scanner that has to use it.
 #pragma once
 
 #include <array>

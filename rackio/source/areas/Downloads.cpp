@@ -36,8 +36,8 @@ bool someoneDeclares() {
     return IOSIsDownloading(IO_LADDER) || IOSIsDownloading(IO_BLOCKS);
 }
 
-/// Whether every download that was started is complete. One of the ladder waits for an HC block
-/// that runs, and one of the blocks for an HC block in any case.
+/// Whether every download that was started is complete. An HC block that runs has to confirm it;
+/// without one a download of the ladder is enough, and one of the blocks alone waits.
 bool downloadsComplete() {
     if (ucMIOClients == 0 || someoneDeclares())
         return false;
