@@ -34,7 +34,7 @@ private:
     std::unique_ptr<CLadder> _ladder = std::make_unique<CLadder>();
 };
 
-/// `ON` and `OFF` written as in a timing diagram: "0110" is off, on, on, off.
+/// A bool written as in a timing diagram: "0110" is off, on, on, off.
 inline std::uint8_t level(char c) {
     return c == '1' ? BOOL_ON : BOOL_OFF;
 }

@@ -79,9 +79,9 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
-/// The scan by which the HC block begins after a start, for the blocks alone: the ladder has
-/// computed nothing yet. The outputs are off until the fail line rises, so it writes them even
-/// while a supply has failed.
+/// The scan by which the HC block begins after a start. It writes the blocks' outputs alone, as the
+/// ladder has computed nothing yet; and even while a supply has failed, as they are off until the
+/// fail line rises.
 void makeFirstScan();
 
 /// Milliseconds from one scan to the next.

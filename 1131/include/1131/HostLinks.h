@@ -4,9 +4,9 @@
 // address; each has one link. Their frames go into one ring for the configuration service, and the
 // replies come out of the other.
 //
-// Thread "DEVQKICL" asks for links, "DEVTCPCL" makes them and receives, "KT_ANNUN" supervises them,
-// and "Fcpi" and the senders of publications write. No call waits for a host, so the table's lock
-// is never held for long, and a host that does not answer keeps nobody else waiting.
+// Thread "DEVQKICL" begins links, "DEVTCPCL" completes them and receives, "KT_ANNUN" supervises
+// them, and "Fcpi" and the senders of publications write. No call waits for a host, so the table's
+// lock is never held for long, and a host that does not answer keeps nobody else waiting.
 #pragma once
 
 #include <1131/HostDiscovery.h>

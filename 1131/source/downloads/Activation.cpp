@@ -1,8 +1,9 @@
-// Taking a download over, at the end of a scan.
+// Taking a download over, at the end of a scan or at the next start.
 //
-// Thread "Ladder" does it in one go, without a call that lets another thread run: no scan, no
-// exchange with the 1131 flexible block and no new download meets half of it. Of the data areas a
-// download keeps what it names, unless it belongs to another project.
+// It is put in force in one go, without a call that lets another thread run: no scan, no exchange
+// with the 1131 flexible block and no new download meets half of it. Then the I/O server learns of
+// its modules, and serves those before for as long as it needs. Of the data areas a download keeps
+// what it names, unless it belongs to another project.
 //
 // Power may fail in the middle. The staging record then still says that it is committed, and the
 // next start does everything again before it runs the program. Each step can be repeated; the

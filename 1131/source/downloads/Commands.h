@@ -2,7 +2,7 @@
 //
 // A command is a row in the table of GeneralCommands.cpp and a function that reads the command's
 // data and writes those of the reply. Each answers LADDER_DONE or LADDER_FAILED; one that fails has
-// changed nothing.
+// changed nothing, except that a family of modules with a mistake loses those that have come.
 #pragma once
 
 #include <1131/LadderHW.h>

@@ -144,7 +144,7 @@ struct SetpointProgram {
 
     // --- running ---------------------------------------------------------------------------------
 
-    /// Only a program that runs can be held, and at 0 there is no percentage to stray by.
+    /// Only a program that runs strays, and at 0 there is no percentage to do so by.
     bool strays() const {
         if (running != BOOL_ON || deviation == 0 || out == 0)
             return false;

@@ -1,5 +1,6 @@
-// What the hot-standby redundancy tells the stack. From any thread; nothing happens before the
-// stack runs. Its answers to the stack's own requests come through <Redund/PartnerCommands.h>.
+// What the hot-standby redundancy tells the stack, from any thread. Before the stack runs only the
+// images can be taken over. Its answers to the stack's own requests come through
+// <Redund/PartnerCommands.h>.
 #pragma once
 
 #include <Redund/PartnerCommands.h>
