@@ -72,7 +72,7 @@ class Message:
 
 
 class Peer:
-    """A socket at an address, which is a loopback address of its own unless told; or in a group."""
+    """A socket at an address, by default a loopback address of its own; or in a group there."""
 
     def __init__(self, test, group=None, port=0, address=None):
         self.seen = test.seen
