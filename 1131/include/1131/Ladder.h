@@ -1,7 +1,7 @@
 // The interpreter: runs the active word-code program once for each scan, prepares downloaded
 // programs, and holds what the instructions share during a scan.
 //
-// All of it runs in thread "Ladder", inside the scan cycle's hold of "CYCLE_1131".
+// The passes run in thread "Ladder", inside the scan cycle's hold of "CYCLE_1131".
 #pragma once
 
 #include <1131/Program.h>

@@ -45,8 +45,8 @@ struct HcDynamic : BlockDynamic {
     std::array<bits16, 4> moduleStatus{}; ///< of four racks each, a bit for a module that fails
 };
 
-/// False until the block has run once since the start. Instead of scanning it then lets the modules
-/// switch their outputs on.
+/// Whether there was a scan since the start. Until then an execution makes none, but lets the
+/// modules switch their outputs on.
 bool _ucFirstScanDone = false;
 
 template <typename... Values>

@@ -1,6 +1,6 @@
 // The Modbus configuration block, MBCF: the settings of the Modbus slave, which starts anew with
 // them when ON_APPLY is written. The block does that at its next execution, in any mode, and shows
-// it for ten seconds.
+// it for ten seconds; on a STANDBY, where no block executes, it is done at once.
 
 #include <blocks/ModbusBlocks.h>
 
