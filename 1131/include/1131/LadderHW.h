@@ -98,7 +98,7 @@ public:
     /// while blocks are being downloaded. All hosts together wait for the time of two scans, so
     /// that nobody is held up for long.
     bool awaitActivation();
-    /// Takes a committed download over. Thread "Ladder" only.
+    /// Takes a committed download over. Only thread "Ladder" does that, and the start.
     void CheckNewDownload();
 
     // --- the data through the Modbus maps (ModbusAccess.h) ---------------------------------------

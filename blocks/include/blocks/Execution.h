@@ -9,7 +9,7 @@
 //                    calculation; asked here and whenever MODE_BLK is read
 //     mayRun         false forces ACTUAL to OOS with a configuration error
 //     run            the algorithm, while ACTUAL is not OOS
-//     outOfService   marks the outputs, while ACTUAL is OOS
+//     outOfService   marks the outputs when ACTUAL is OOS; not again while the target stays so
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
