@@ -1,4 +1,4 @@
-// The outputs in save mode and after the program was stopped.
+// The outputs in save mode, after the program was stopped and (the points) at a warm start.
 #pragma once
 
 namespace ladder {
