@@ -139,7 +139,7 @@ void CLadderHW::runningScan() {
         Ladder_Sleep(SHORTEST_SCAN_MS - duration);
 }
 
-/// Runs the program once more with all user bools off, so that the outputs that follow them go off.
+/// Runs the program once more with all user bools off, and leaves the outputs their save values.
 void CLadderHW::lastScan() {
     MioScanIn(InScan);
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);

@@ -1,10 +1,9 @@
 // Translates the FMTH block's language by the precedence of its operators.
 //
-// An operand becomes a step at once. An operator waits on a stack until one that binds less
-// follows, a function or a parenthesis until it is closed. From the tightest: ^ (to the right), *
-// and /,
-// + and - (also as a sign), then comparison and assignment. Comparisons stand only in the
-// conditions of if, and and or, where `AA1 = 5` as a whole is one too.
+// An operand becomes a step at once. An operator waits on a stack until one that binds no tighter
+// follows, a function or a parenthesis until it is closed. The tightest is ^ (to the right), then
+// come * and /, then + and - (also as a sign), then comparison and assignment. Comparisons stand
+// only in the conditions of if, and and or, where `AA1 = 5` as a whole is one too.
 
 #include "calculation/FormulaWords.h"
 

@@ -38,7 +38,7 @@ struct Note {
 
 class Wiring {
 public:
-    /// `announce` is called before each change.
+    /// `announce` is called before each change that `keepOnly`, `put` and `dropUnused` make.
     Wiring(Session& session, const Application& application, Journal& journal,
            std::function<void()> announce);
 
