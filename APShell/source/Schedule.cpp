@@ -1,8 +1,9 @@
 // The interrupt side of the block schedule: a one-shot timer that queues blocks when they are due.
 //
 // Every expiry arms the next one at an absolute time, counted from when it was due itself, so
-// neither late interrupts nor weeks add up to a drift. A new start list or macrocycle waits until
-// all starts of the running macrocycle are queued.
+// neither late interrupts nor weeks add up to a drift; but a group of the fast schedule follows the
+// execution of the one before. A new start list or macrocycle waits until all starts of the running
+// macrocycle are queued.
 
 #include <APShell/Schedule.h>
 

@@ -1,5 +1,6 @@
 // Tables 6, 24, 54 and 60: the factor that brings a volume from its temperature to the base
-// temperature. One procedure serves them all; a table is its family, its limits and its alpha.
+// temperature. One procedure serves those from A to D; a table is its family, its limits and its
+// alpha.
 
 #include "LightHydrocarbons.h"
 #include "Procedure.h"

@@ -1,8 +1,8 @@
 // The channels of analog and HART modules, as engineering values.
 //
 // The instructions only convert to and from the modules' records; the module scan does the rest.
-// One that names no module of the project writes nothing but ENO. A failed input reads as a value
-// far above its range, and an output keeps its last value while its input is no number.
+// One that runs and names no module of the project writes nothing but ENO. A failed input reads as
+// a value far above its range, and an output keeps its last value while its input is no number.
 
 #include "instructions/FailureValues.h"
 #include "instructions/Floats.h"

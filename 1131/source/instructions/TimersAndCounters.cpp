@@ -1,8 +1,8 @@
-// Timers, counters and flip-flops, each also in a form with enable input and output.
+// Timers, counters and flip-flops, most of them also in a form with enable input and output.
 //
-// An instruction keeps its whole state in its operands. Times are in ms and advance by the scan
-// delta. In a timer the expiry test comes before the time of the same scan is added, so that the
-// output follows one scan after the time is reached.
+// An instruction keeps its whole state in its operands. Times advance by the scan delta, in ms. In
+// a timer the expiry test comes before the time of the same scan is added, so that the output
+// follows one scan after the time is reached.
 
 #include "instructions/Rows.h"
 

@@ -17,7 +17,8 @@ bool hasNews(std::uint8_t slot);
 /// Tells it, in "SEND_IR".
 void SendInfoReportViaFbsPostProcessingTask(std::uint8_t slot);
 
-/// Once a second: tells the resource block whether every link between devices has its VCR.
+/// Once a second: tells the resource block whether every subscriber, and every publisher of an
+/// output, has its VCR.
 void superviseLinks();
 
 /// Writes a received value into the input or the container that subscribes to it.

@@ -1,7 +1,7 @@
-// A block finds the links that end or begin in it through lists, a report its link by its VCR.
-// In the fast schedule local links are copied
-// by the blocks' internal links instead. Both are rebuilt from the link objects at every start, and
-// before the next block runs when links or blocks changed.
+// A block finds the links that end or begin in it through lists, a report its link by its VCR. In
+// the fast schedule local links are copied by the blocks' internal links instead. Both are rebuilt
+// from the link objects at every start, and before the next block runs when links or blocks
+// changed.
 
 #include <APShell/Links.h>
 

@@ -39,13 +39,14 @@ void setBadCondition(std::uint16_t bits, bool bad);
 bool IsSomeInInitialState();
 
 // Silence limits, in ms.
-inline constexpr std::uint16_t SAFE_SYNC_TIMEOUT = 7000; ///< while the link is unsure
+inline constexpr std::uint16_t SAFE_SYNC_TIMEOUT = 7000; ///< over serial, or on an unsure link
 inline constexpr std::uint16_t FAST_SYNC_TIMEOUT = 1500; ///< synchronised over Ethernet
 
 extern std::uint16_t uiSyncTimeout; ///< the partner is lost after that silence
 extern std::uint16_t uiIC_Cycle;    ///< ms between identity messages
 extern bool ucInitialStateGone;     ///< a configuration analysis has been received
-extern bool ucAbleToAccessIMB;      ///< the module bus was granted when it was last asked for
+/// The module bus was granted when it was last asked for, and not released since.
+extern bool ucAbleToAccessIMB;
 
 extern bool ucStk_HSE_FF_UnSync; ///< system management waits for the end of a synchronisation
 extern bool ucCA_Pending;        ///< a configuration analysis must be sent at once
