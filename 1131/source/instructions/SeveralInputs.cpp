@@ -1,8 +1,8 @@
 // Comparisons, arithmetic, selection and bitwise logic of two to fourteen inputs, and bytes as
 // bools.
 //
-// An operand tells how many inputs are in use; with another number the instruction fails. In most
-// the output stands between the first inputs and the further ones.
+// Where their number can vary, an operand tells how many are in use; with any other than 2 to 14
+// the instruction fails. In most the output stands between the first inputs and the further ones.
 
 #include "instructions/Rows.h"
 

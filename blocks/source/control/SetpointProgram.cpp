@@ -1,5 +1,6 @@
 // The position is the segment and the time in it. Slope and time left follow from it whenever it is
-// moved; only the start of the first segment gives them other values.
+// moved; only the start of the first segment, and what the segment before has overrun, give them
+// other values.
 
 #include "control/SetpointProgram.h"
 

@@ -42,15 +42,16 @@ struct KeptMemoryResult {
     const char* error; ///< what went wrong and which setting helps, for a person
 };
 
-/// Takes the state directory for this module, and makes it when it is new; changes nothing in it.
+/// Takes the state directory for this module, and makes it when it is new; what it keeps stays as
+/// it is.
 /// Another module that runs on it is an error, and so is a file of the board that cannot be opened.
 KeptMemoryResult openStateDirectory(const char* directory);
 /// Opens the directory unless it is open, and maps its battery-backed RAM over the sections; that
 /// of another layout is put aside first. Called once at power on, before anything reads a
 /// battery-backed variable. Tests leave it out: the variables are then plain zeros.
 KeptMemoryResult attachKeptMemory(const char* directory);
-/// Gives the attached memory, unless it is all zeros, a name that no file has had, and goes on with
-/// zeros.
+/// Gives the attached memory, unless it is all zeros, a name that no other file has, and goes on
+/// with zeros.
 KeptMemoryResult putKeptMemoryAside();
 
 /// The open directory, or null.

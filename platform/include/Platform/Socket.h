@@ -51,7 +51,8 @@ public:
     int recv(void* buffer, std::size_t size);
     int recvfrom(void* buffer, std::size_t size, SocketAddress& sender);
     int send(const void* data, std::size_t length); ///< errors are counted for "sockstat"
-    /// Sends until every byte is out; waits for a slow peer for at most some seconds.
+    /// Sends until every byte is out, or until it has found the way to a slow peer full three
+    /// times.
     bool sendall(const void* data, std::size_t length);
     bool sendto(const void* data, std::size_t length, const SocketAddress& to);
 
