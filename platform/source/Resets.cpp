@@ -1,4 +1,5 @@
-// Every restart of the module passes through here and leaves a traceback event that tells why.
+// Restarts on request and after fatal errors. Each leaves a traceback event that tells why, as the
+// watchdogs' own (SoftwareWatchdog.cpp) do.
 
 #include <Platform/Hardware.h>
 

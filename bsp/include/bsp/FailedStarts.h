@@ -4,7 +4,8 @@
 // running. A new process knows nothing of them: a machine that ends the module, however often, is
 // no fault of the module's.
 //
-//     a start fails                      the next one waits, from 1 s up to a minute
+//     a start fails                      the next one waits, from 1 s up to a minute; after a fault
+//                                        only from the second on
 //     five faults in a row               the kept memory is suspected: the next start goes without
 //     that start has a fault, too        the memory was not why, and is taken back
 #pragma once
