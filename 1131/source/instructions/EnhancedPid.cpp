@@ -1,8 +1,8 @@
 // The enhanced PID controllers: one algorithm in percent of the measurement's range, with manual,
 // tracking, a shaped error and alarms.
 //
-// Their operands are three groups that all have, with each variant's own operands between them.
-// An `Execution` is one scan of the algorithm on the three groups.
+// Their operands are three groups that all have, with each variant's own operands between and
+// behind them. An `Execution` is one scan of the algorithm on the three groups.
 
 #include "instructions/Curve.h"
 #include "instructions/Floats.h"

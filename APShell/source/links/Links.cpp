@@ -208,6 +208,7 @@ bool fits(LinkService service, std::uint32_t localIndex) {
 }
 
 /// Whether the object at a local index is linked already by another link that leaves the device.
+/// One without a service yet counts as such.
 bool isTaken(const LinkObject& link, const LinkObject& place) {
     return std::ranges::any_of(asLinkObject, [&](const LinkObject& other) {
         return &other != &place && other.localIndex == link.localIndex &&

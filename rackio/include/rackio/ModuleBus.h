@@ -20,8 +20,8 @@ enum RackKind : std::uint8_t {
 };
 
 /// Puts the module into the rack that the settings `rack` and `controller` name; a rack that cannot
-/// be used ends the program with a message. Called once by the platform start-up, before any other
-/// call of this header.
+/// be used ends the program with a message. Called at the start, before any other call of this
+/// header; another call takes the module out and plugs it in again.
 void IMBInit();
 /// The file that is the rack and the module's position in it, for a person.
 std::string IMBRackPlace();
