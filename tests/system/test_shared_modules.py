@@ -1,6 +1,6 @@
 """Ladder and blocks share modules of every local type, while at random the ladder freezes or stops,
-the module starts again, a block moves to a point of the ladder or is deleted, and signals change. Neither may harm the other: the wires, and what both
-read, are as a model of the rack says.
+the module starts again, a block moves to a point of the ladder or is deleted, and signals change.
+Neither may harm the other: the wires, and what both read, are as a model of the rack says.
 
 STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
 """

@@ -197,8 +197,7 @@ void function(CLadder&, const Enabled<Operands>& o) {
 
 using Family = std::span<const Row>;
 
-/// Each is defined in the file of its name.
-Family programFlow();
+Family programFlow(); ///< in engine/Ladder.cpp; the others in the files of their names
 Family bitLogic();
 Family timersAndCounters();
 Family valueLogic();

@@ -1,5 +1,6 @@
 // The send pass: every slot has its turn once, but for the two of the databases, which share one
-// while the ladder's data are mirrored over Ethernet.
+// while the ladder's data are mirrored over Ethernet. An image of them that lacks a write also goes
+// ahead of it.
 
 #include "ladder/LadderMirror.h"
 #include "link/Medium.h"

@@ -3,7 +3,7 @@
 // Its endpoint's messages are checked in the receive thread and queued. The queue's thread hands an
 // Initiate to the generic VCR, and every other request to the VCR that the FDA address names.
 // Answers leave at once, whatever transmit delay was granted. The session ends with a second Open
-// Session, a malformed message, silence, or the loss of its connection.
+// Session, a malformed message, silence, the loss of its connection, or when the agent closes all.
 #pragma once
 
 #include "nma/Supervision.h"

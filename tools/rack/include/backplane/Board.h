@@ -54,7 +54,7 @@ enum InterfaceStatus : std::uint8_t {
 /// and with it go its bus request and its part of the fail line.
 class Board {
 public:
-    /// Null and a reason when the position is taken.
+    /// Null and a reason when the position cannot be had.
     static std::unique_ptr<Board> plug(std::unique_ptr<Rack> rack, unsigned controller,
                                        std::string& error);
     ~Board();
