@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
-/// Brings the platform up in the thread "Root Thread", with everything battery-backed erased when
-/// the push-button was held.
+/// Brings the platform up in the thread "Root Thread", with the battery-backed RAM erased when the
+/// push-button was held.
 void platformStart(bool pushButtonHeld);
 
 /// The thread "Father": starts the subsystems and ends.

@@ -35,8 +35,8 @@ void RedResetDataSegStats();
 void mirrorFindsPartner();
 /// Forgets transfers, counters and statistics.
 void mirrorLosesPartner();
-/// This STANDBY is about to become ACTIVE and has asked for the bus. Reads the
-/// inputs, rebuilds what does not travel, and starts the round over the blocks.
+/// This STANDBY is about to become ACTIVE and has asked for the bus. Reads the inputs, rebuilds
+/// what does not travel, and starts the round over the blocks.
 void mirrorTakesOver();
 /// This module gives up its role; its transactions have been abandoned.
 void mirrorStepsDown();

@@ -17,7 +17,7 @@ namespace redund {
 inline constexpr std::uint8_t RED_TRUE = 0xFF, RED_FALSE = 0;
 
 enum RedState : std::uint8_t {
-    NO_STATE = 0,           ///< the partner's, while it is unknown
+    NO_STATE = 0,           ///< the partner's while it is unknown, the own before the start
     STAND_ALONE = 1,        ///< no partner
     SYNCHRONIZING = 2,      ///< the configurations are compared, application by application
     UPDATING_SECONDARY = 3, ///< the ACTIVE sends one that differs

@@ -21,7 +21,7 @@ struct ControllerStatus {
     std::uint16_t serialNumber = 0;        ///< its low half
     std::array<std::uint8_t, 4> address{}; ///< of interface A
     le16 badConditions = 0;
-    std::uint8_t watchdog = 0; ///< counts while it exchanges data with its partner
+    std::uint8_t watchdog = 0; ///< of this module alone: counts while it has a sync line
 };
 
 struct PairStatus {
