@@ -46,6 +46,7 @@ Refusal HseRepublishingDatabaseListHeader(const Access& access) {
     return refusal;
 }
 
+/// Unlike the other database's, its entry stays.
 Refusal HseFilteringDatabaseListHeader(const Access& access) {
     return checkClearing(access);
 }

@@ -122,7 +122,7 @@ void receiveTable(const MirroredTable& table, const RedSyncFrame& segment) {
         takeTable(table, dataSeg.item());
 }
 
-/// The tables of the bridge and of the H1 ports have services, and are not mirrored.
+/// Some tables of the bridge and of the H1 ports have services, but are not mirrored.
 void refuseH1Table(const RedSyncFrame& segment) {
     if (!takeSegment(segment, counters.uiCntH1Stk_Tr_Er))
         return;

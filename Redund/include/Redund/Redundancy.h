@@ -90,8 +90,7 @@ public:
 
     // --- the 1131 data ---------------------------------------------------------------------------
 
-    /// Whether the module has just taken over the ACTIVE role; the ladder clears it after its first
-    /// scan.
+    /// Whether the module has just taken over the ACTIVE role; the ladder's next scan clears it.
     bool RedGetHasJustTakenOver() const { return _hasJustTakenOver; }
     void RedSetHasJustTakenOver(bool flag) { _hasJustTakenOver = flag; }
     /// The scan delta in ms with which the ladder goes on then.

@@ -33,7 +33,7 @@ inline constexpr char MODEL_NAME[] = "HOST STACK";
 inline constexpr char VFD_REVISION[] = "3.40";
 
 /// Gives the SMIB its start values; the IP addresses become zero. With a stored configuration the
-/// schedule that was active is activated again, otherwise all schedules go.
+/// schedules stay, otherwise all of them go.
 void InitializeHseSmib(Restore kind);
 /// The same for the NMIB, apart from the agent's lists and the NM characteristics.
 void InitializeHseNmib(Restore kind);

@@ -2,19 +2,19 @@
 //
 // The second member of the family needs nothing but its areas, its rows and its algorithm:
 //
-//     struct Pid {
-//         using Static = PidStatic;                    // defaults are the members' initialisers
-//         using Dynamic = PidDynamic;
+//     struct Ffet {
+//         using Static = FfetStatic;                   // defaults are the members' initialisers
+//         using Dynamic = FfetDynamic;
 //         static constexpr Parameter parameters[] = {  // relative index 7 onwards
-//             parameter<&PidDynamic::pv>(names::PV, rules::readOnly, VIEW_1 | VIEW_3),
+//             parameter<&Dynamic::clock>(IN_D1, rules::input, VIEW_1 | VIEW_3).as(Role::Input),
 //             ...
 //         };
-//         static void run(Run<Pid>& run);
+//         static void run(Run<Ffet>& run);
 //     };
-//     constinit const BlockType kPidBlock = blockType<Pid>({.mnemonic = "PID", ...});
+//     constinit const BlockType kFfetBlock = blockType<Ffet>({.mnemonic = "FFET", ...});
 //
-// Its line in Registry.cpp makes it known. Execution.h lists the functions that a core may
-// have besides; where the first seven parameters or a view are not as in other blocks, it also has
+// Its lines in Types.h and Registry.cpp make it known. Execution.h lists the functions that a core
+// may have besides; where its first seven parameters or a view are not as usual, it also has
 //
 //     common         its own relative indexes 0 to 6, as commonWith makes them
 //     ownViews       lists for the views that are not its marked rows in their order
@@ -120,7 +120,7 @@ struct BlockType : Registration {
     bool (*alarmsRest)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
     std::uint8_t (*mode)(const Block& block) = nullptr;
-    /// The parameters that are decided at run time (class FlexFB), or null.
+    /// Finds the parameters that have no row, such as those of class FlexFB; or null.
     const Parameter* (*atRunTime)(std::uint16_t relativeIndex) = nullptr;
 
     /// The parameter at a relative index, or null.
@@ -181,8 +181,7 @@ constexpr auto commonWith(const Changed&... changed) {
     return common;
 }
 
-// --- the checks of a declaration, at compile time
-// -------------------------------------------------
+// --- the checks of a declaration, at compile time ------------------------------------------------
 
 namespace declaration {
 

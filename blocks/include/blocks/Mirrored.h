@@ -1,5 +1,5 @@
-// Block instances as a STANDBY has them: copies of its partner's, which nothing initialises or
-// executes, and which have no effect on the rack until this module takes over.
+// Block instances as a STANDBY has them: copies of its partner's, which nothing initialises and of
+// which only IDSH is executed. They have no effect on the rack until this module takes over.
 #pragma once
 
 #include <cstdint>

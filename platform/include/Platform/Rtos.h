@@ -48,7 +48,8 @@ std::uint32_t RTOS_GetTicks();
 
 RtosSemaphore* RTOS_CreateSemaphore(const char* name, std::uint32_t initialCount);
 RtosSemaphore* RTOS_CreateBinarySemaphore(const char* name); ///< initial count 1
-bool RTOS_GetSem(RtosSemaphore* semaphore);                  ///< null: also traceback code 35
+// A wait for null also records traceback code 35.
+bool RTOS_GetSem(RtosSemaphore* semaphore);
 bool RTOS_WaitSemTimeout(RtosSemaphore* semaphore, std::int32_t ms);
 void RTOS_PutSem(RtosSemaphore* semaphore);
 

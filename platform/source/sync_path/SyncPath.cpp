@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    /// One socket sends and receives: the partner accepts only this interface's address.
+    /// One socket sends and receives: the partner accepts only the addresses of the interfaces.
     void openEthernet(SyncMedium medium) {
         const std::uint32_t own = bsp::numberOf(hostInterface(medium).address);
         const auto port = _remote[medium].port = service.port();

@@ -38,11 +38,10 @@ struct ConfModule {
     /// Of the output points, at group x points per group + point. The 4 outputs of an 8DI4DO
     /// module, its group 1, follow the 8 inputs.
     PointOwner owners[72];
-    std::uint8_t
-        blocksType;   ///< the type the blocks declared; they are served only when it is `type`
-    BlocksRef blocks; ///< the blocks' area of the module
-    LadderRef ladder; ///< the ladder's record of the module
-    LadderRef ladderStatus; ///< its status records, for remote discrete modules
+    std::uint8_t blocksType; ///< as the blocks declared it: they are served only if it is `type`
+    BlocksRef blocks;        ///< the blocks' area of the module
+    LadderRef ladder;        ///< the ladder's record of the module
+    LadderRef ladderStatus;  ///< its status records, for remote discrete modules
 };
 static_assert(sizeof(ConfModule) == 92 && offsetof(ConfModule, blocks) == 80);
 
@@ -134,8 +133,7 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                        ErrorModule code, IOClient client);
 
-// --- exchanging the areas (Downloads.h tells when)
-// ------------------------------------------------
+// --- exchanging the areas (Downloads.h tells when) -----------------------------------------------
 
 /// Makes the backup the active area, which ends every download.
 void IOSSwapMIOArea();

@@ -9,9 +9,9 @@ namespace hsehost {
 /// The exit code when a download has failed and the module is not as it was.
 constexpr int UNFINISHED = 2;
 
-/// Replaces the module's blocks, links and schedule, and ends when the module has stored all of it.
-/// A refusal names the line of the strategy, and the module goes on as before. Where it does not,
-/// the failure says so and has that exit code.
+/// Makes the module's blocks, links and schedule those of the strategy, and ends when the module
+/// has stored all of it. A refusal names the line of the strategy, and the module goes on as
+/// before. Where it does not, the failure says so and has that exit code.
 void download(const Address& module, const Strategy& strategy);
 
 /// Waits until a power loss no longer undoes what a module has confirmed until then.
