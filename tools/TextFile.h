@@ -39,14 +39,25 @@ auto forFile(const std::string& name, Work work) {
     return about(name == "-" ? "standard input" : name, work);
 }
 
+/// A "#" begins a comment, but not in a quoted text.
+inline std::string_view withoutComment(std::string_view line) {
+    std::size_t at = line.find_first_of("#\"");
+    while (at < line.size() && line[at] == '"') {
+        std::size_t end = at + 1;
+        while (end < line.size() && line[end] != '"')
+            end += line[end] == '\\' ? 2 : 1;
+        at = end < line.size() ? line.find_first_of("#\"", end + 1) : line.find('#', at);
+    }
+    return line.substr(0, at);
+}
+
 /// Gives `take` every line, without its comment and the blanks around it, and its number.
 template <typename Take>
 void forEachLine(const std::string& text, Take take) {
     std::istringstream lines(text);
     int number = 1;
     for (std::string line; std::getline(lines, line); ++number)
-        forLine(number,
-                [&] { take(std::string(bsp::trimmed(line.substr(0, line.find('#')))), number); });
+        forLine(number, [&] { take(std::string(bsp::trimmed(withoutComment(line))), number); });
 }
 
 } // namespace tools

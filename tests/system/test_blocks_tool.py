@@ -142,6 +142,12 @@ class BlocksTool(ExampleTest):
             words = self.shell(f"qkrm-hse read {name}").split("(")[1].rstrip(")\n").split("+")
             self.assertEqual([text.split()[1] for text in listed if int(text.split()[0], 16) & taken], words)
 
+    def test_a_comment_begins_outside_quotes(self):
+        self.shell("qkrm-hse download -", r"""device T 1  # the "first
+            block C PID
+            TAG_DESC = "pump \"#2\""  # 2" pipe""")
+        self.expect("qkrm-hse read C.TAG_DESC", [r'C.TAG_DESC = "pump \"#2\""'])
+
     def test_values_come_back_as_they_were_written(self):
         self.shell("qkrm-hse download -", "device T 1\nblock C PID\nblock R HC\n")
         for name, value in {
