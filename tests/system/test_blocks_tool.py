@@ -142,6 +142,40 @@ class BlocksTool(ExampleTest):
             words = self.shell(f"qkrm-hse read {name}").split("(")[1].rstrip(")\n").split("+")
             self.assertEqual([text.split()[1] for text in listed if int(text.split()[0], 16) & taken], words)
 
+    def test_a_type_lists_what_the_module_takes_and_when(self):
+        """The ends of the listed ranges are taken, their neighbours are not."""
+        types = "APID", "EAI", "PID", "LCF", "DI"
+        self.shell("qkrm-hse download -", "device T 1\n" + "".join(f"block X{type} {type}\n" for type in types))
+        for name, facts, taken, refused in [
+            ("APID.GAIN_BAND", "number 0 to 10, at first 0", (0, 10), (-0.01, 10.01)),
+            ("EAI.OUT_ALM_SUM", "number 0 to 4, 6, 8 to 9, 12, 15, at first 0, written in Man or OOS", (6, 15), (5,)),
+            ("PID.SP_HI_LIM", "number up to 10 % beyond PV_SCALE, at first 100", (-10, 110), (-11, 111)),
+            ("PID.HI_LIM", "number within PV_SCALE, at first inf", (0, 100), (-1, 101)),
+            ("PID.DV_LO_LIM", "number 0 to minus the span of PV_SCALE, at first -inf", (0, -100), (1, -101)),
+            ("LCF.MF", "number 0.8 to below 1.2, at first 1", (0.8, 1.19999), (0.79999, 1.2)),
+            ("PID.ALERT_KEY", "number from 1, at first 0", (1, 255), (0,)),
+            ("DI.CHANNEL", "number, at first 0, written in OOS", (0,), ()),
+        ]:
+            with self.subTest(name):
+                type, parameter = name.split(".")
+                row = rf"(?m)^ *\d+ {parameter} (?:.*,\n)*.*"
+                listed = re.search(row, self.shell(f"qkrm-hse blocks {type}"))[0]
+                self.assertTrue(" ".join(listed.split()).endswith(facts), listed)
+                self.shell("qkrm-hse write " + " ".join(f"X{name}={value}" for value in taken))
+                for value in refused:
+                    self.refusal(f"qkrm-hse write X{name}={value}")
+
+        self.shell("qkrm-hse download -", "device T 1\nblock A SAALM at 0\nMODE_BLK.TARGET = Auto\n")
+        listed = self.shell("qkrm-hse blocks SAALM")
+        self.assertRegex(listed, "OUT_ALM_SUM .*\n.*written in Man or OOS\n")
+        self.assertRegex(listed, "STATUS_OPTS .*written in OOS\n")
+        for mode in "Auto", "Man", "OOS":
+            self.shell(f"qkrm-hse write A.MODE_BLK.TARGET={mode}")
+            wait_for(lambda: mode in self.shell("qkrm-hse read A.MODE_BLK.ACTUAL"), "the mode")
+            for parameter, modes in ("OUT_ALM_SUM", ("Man", "OOS")), ("STATUS_OPTS", ("OOS",)):
+                write = self.shell if mode in modes else self.refusal
+                write(f"qkrm-hse write A.{parameter}=4")
+
     def test_a_comment_begins_outside_quotes(self):
         self.shell("qkrm-hse download -", r"""device T 1  # the "first
             block C PID

@@ -59,7 +59,8 @@ void listParameter(const std::string& index, const std::string& name, const Para
     printList(line.str(), elements);
 }
 
-/// Which values a person may write, unless they have words, and that of a new block.
+/// Which values a person may write, unless they have words, that of a new block, and the modes in
+/// which they are taken.
 std::string factsOf(Sample& sample, const Parameter& parameter, std::uint16_t relativeIndex,
                     bool hasWords) {
     constexpr std::size_t LONGEST = 40;
@@ -69,13 +70,22 @@ std::string factsOf(Sample& sample, const Parameter& parameter, std::uint16_t re
         return "";
     const std::string range = hasWords ? "" : sample.range(relativeIndex);
     const std::string value = textOf({&parameter, relativeIndex}, sample.value(relativeIndex));
+    const std::string modes = sample.modes(relativeIndex);
     return (range.empty() ? "" : " " + range) +
-           (value.size() > LONGEST ? "" : ", at first " + value);
+           (value.size() > LONGEST ? "" : ", at first " + value) +
+           (modes.empty() ? "" : ", " + modes);
 }
 
 void printIndented(const std::vector<std::string_view>& lines) {
     for (const std::string_view line : lines)
         std::cout << INDENT << line << '\n';
+}
+
+bool hasInputs(const blocks::BlockType& type) {
+    for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index)
+        if (parameter->role == blocks::Role::Input)
+            return true;
+    return false;
 }
 
 } // namespace
@@ -94,6 +104,8 @@ void listUnits() {
 void listParameters(const blocks::BlockType& type) {
     std::cout << type.mnemonic << ": " << type.purpose << '\n';
     printIndented(needsOf(type));
+    if (hasInputs(type))
+        printIndented({"an input that no link feeds can be written: VALUE, and STATUS = Good"});
     Sample sample(type);
     std::array<std::vector<std::string_view>, 2> last; // priorities and limits take turns
     for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index) {
@@ -101,7 +113,11 @@ void listParameters(const blocks::BlockType& type) {
         listParameter(std::to_string(index), parameter->name.text, *parameter,
                       factsOf(sample, *parameter, index, !choices.empty()));
         const std::vector<std::string_view> meanings = meaningsIn(type, parameter->name);
-        if (std::ranges::count(last, meanings) == 0) {
+        const bool isSaid = std::ranges::any_of(last, [&](const auto& lines) {
+            return std::ranges::all_of(
+                meanings, [&](auto line) { return std::ranges::count(lines, line) != 0; });
+        });
+        if (!isSaid) {
             printIndented(meanings);
             last = {last[1], meanings};
         }

@@ -1,7 +1,5 @@
 #include "Sample.h"
 
-#include <blocks/Write.h>
-
 #include <bit>
 #include <cmath>
 #include <sstream>
@@ -78,14 +76,18 @@ Bytes Sample::value(std::uint16_t relativeIndex) const {
 }
 
 /// Leaves the block as it was.
-bool Sample::takes(std::uint16_t relativeIndex, Bytes value) {
+FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
     const Buffer statics = _static, dynamics = _dynamic;
     const Parameter& parameter = *_block.type.find(relativeIndex);
     BlockWrite write{_block, parameter, relativeIndex, SUB_WHOLE, value};
-    const bool done = parameter.write(write) == WRITE_DONE;
+    const FBWriteResult result = parameter.write(write);
     std::ranges::copy(statics, _static.begin());
     std::ranges::copy(dynamics, _dynamic.begin());
-    return done;
+    return result;
+}
+
+bool Sample::takes(std::uint16_t relativeIndex, Bytes value) {
+    return write(relativeIndex, value) == WRITE_DONE;
 }
 
 /// The ends of the numbers around a value that it takes, so far as they are taken without a gap.
@@ -113,21 +115,57 @@ std::optional<Sample::Limits> Sample::findLimits(std::uint16_t relativeIndex) {
     return Limits{order.number(last(order.least)), order.number(last(order.greatest))};
 }
 
-/// The scale with which the limits move.
-const char* Sample::findScale(std::uint16_t relativeIndex, const Limits& limits) {
+/// What the limits are on a scale with which they move.
+std::string Sample::rangeOnScale(std::uint16_t relativeIndex, const Limits& limits) {
+    constexpr double EU_0 = -100, EU_100 = 300;
+    constexpr std::pair<Limits, const char*> REACHES[] = {
+        {{EU_0, EU_100}, "within "},
+        {{EU_0 - 40, EU_100 + 40}, "up to 10 % beyond "},
+        {{0, EU_100 - EU_0}, "0 to the span of "},
+        {{EU_0 - EU_100, 0}, "0 to minus the span of "},
+    };
     for (std::uint16_t i = COMMON_PARAMETERS; const Parameter* parameter = _block.type.find(i);
          ++i) {
         if (parameter->type != &TypeOf<Scale>::value)
             continue;
         auto& scale = *reinterpret_cast<Scale*>(parameter->place(_block, i));
         const Scale before = scale;
-        scale.eu100 = 2 * before.eu100 + 1000;
-        const bool moves = findLimits(relativeIndex) != limits;
+        scale.eu0 = static_cast<float>(EU_0);
+        scale.eu100 = static_cast<float>(EU_100);
+        const std::optional<Limits> moved = findLimits(relativeIndex);
         scale = before;
-        if (moves)
-            return parameter->name.text;
+        if (moved == limits)
+            continue;
+        const std::string name = parameter->name.text;
+        const auto* reach =
+            std::ranges::find_if(REACHES, [&](const auto& row) { return moved == row.first; });
+        return reach == std::end(REACHES) ? "as " + name + " allows" : reach->second + name;
     }
-    return nullptr;
+    return "";
+}
+
+/// Each number that a byte takes. There are gaps between those of codes.
+std::string Sample::rangesOfByte(std::uint16_t relativeIndex) {
+    std::string text;
+    int count = 0;
+    const auto takes = [&](int number) {
+        const auto byte = static_cast<std::uint8_t>(number);
+        return number <= 0xFF && this->takes(relativeIndex, {&byte, 1});
+    };
+    for (int first = 0; first <= 0xFF; ++first) {
+        int last = first;
+        if (!takes(first))
+            continue;
+        while (takes(last + 1))
+            ++last;
+        text += text.empty() ? "" : ", ";
+        text += last == 0xFF
+                    ? "from " + std::to_string(first)
+                    : std::to_string(first) + (last == first ? "" : " to " + std::to_string(last));
+        count += last - first + 1;
+        first = last;
+    }
+    return count == 1 || count > 0xFF ? "" : text;
 }
 
 std::string Sample::range(std::uint16_t relativeIndex) {
@@ -135,22 +173,41 @@ std::string Sample::range(std::uint16_t relativeIndex) {
     const std::optional<Order> order = orderOf(*parameter.type);
     if (!order || parameter.write == rules::readOnly)
         return "";
+    if (order->size == 1 && order->least == 0)
+        return rangesOfByte(relativeIndex);
     const std::optional<Limits> limits = findLimits(relativeIndex);
-    if (!limits)
+    if (!limits || limits->low == limits->high) // a single one depends on more than this block
         return "";
-    if (const char* scale = findScale(relativeIndex, *limits))
-        return std::string("as ") + scale + " allows";
+    if (const std::string onScale = rangeOnScale(relativeIndex, *limits); !onScale.empty())
+        return onScale;
+    const auto end = [&](double limit, const char* taken, const char* beyond) {
+        constexpr double DECIMALS = 1e5;
+        const double rounded = std::round(limit * DECIMALS) / DECIMALS;
+        std::ostringstream text;
+        text.precision(7);
+        text << (takes(relativeIndex, order->bytes(order->place(rounded))) ? taken : beyond)
+             << rounded;
+        return text.str();
+    };
     const bool hasLow = limits->low > order->number(order->least);
     const bool hasHigh = limits->high < order->number(order->greatest);
-    std::ostringstream text;
-    text.precision(7);
-    if (hasLow && limits->low > 0 && limits->low < 1e-30)
-        text << "above 0";
-    else if (hasHigh)
-        text << limits->low << " to " << limits->high;
-    else if (hasLow)
-        text << "from " << limits->low;
-    return text.str();
+    return hasHigh  ? end(limits->low, "", "above ") + " to " + end(limits->high, "", "below ")
+           : hasLow ? end(limits->low, "from ", "above ")
+                    : "";
+}
+
+std::string Sample::modes(std::uint16_t relativeIndex) {
+    const auto refusesIn = [&](Mode mode) {
+        _block.staticArea.mode.target = _block.staticArea.mode.actual = mode;
+        const Buffer present(value(relativeIndex).begin(), value(relativeIndex).end());
+        const bool refuses = write(relativeIndex, present) == WRITE_WRONG_MODE;
+        _block.staticArea.mode.target = _block.staticArea.mode.actual = OOS;
+        return refuses;
+    };
+    const bool hasMan = _block.type.modes & MAN;
+    return !refusesIn(AUTO)            ? ""
+           : hasMan && !refusesIn(MAN) ? "written in Man or OOS"
+                                       : "written in OOS";
 }
 
 std::uint16_t Sample::keptBits(std::uint16_t relativeIndex) {

@@ -4,6 +4,8 @@
 
 #include "Requests.h"
 #include <blocks/BlockType.h>
+#include <blocks/Write.h>
+#include <bsp/Processor.h>
 
 #include <optional>
 #include <string>
@@ -16,9 +18,11 @@ public:
 
     /// The bytes with which the parameter begins.
     Bytes value(std::uint16_t relativeIndex) const;
-    /// What a host may write to a parameter that is one number, such as "0 to 100" or "as OUT_SCALE
-    /// allows". Empty where it takes every number, or none.
+    /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
+    /// OUT_SCALE". Empty where it takes every number, or where that depends on more than the block.
     std::string range(std::uint16_t relativeIndex);
+    /// The modes in which a host may write it, such as "written in OOS"; empty for all of them.
+    std::string modes(std::uint16_t relativeIndex);
     /// The bits that the block keeps: it drops the options that it has no use for.
     std::uint16_t keptBits(std::uint16_t relativeIndex);
 
@@ -28,9 +32,12 @@ private:
         bool operator==(const Limits&) const = default;
     };
     std::optional<Limits> findLimits(std::uint16_t relativeIndex);
-    const char* findScale(std::uint16_t relativeIndex, const Limits& limits);
+    std::string rangeOnScale(std::uint16_t relativeIndex, const Limits& limits);
+    std::string rangesOfByte(std::uint16_t relativeIndex);
+    blocks::FBWriteResult write(std::uint16_t relativeIndex, Bytes value);
     bool takes(std::uint16_t relativeIndex, Bytes value);
 
+    const processor::Visitor _processor{"sample", 1}; ///< for rules that look at other blocks
     Buffer _static, _dynamic;
     blocks::Block _block;
 };

@@ -15,13 +15,13 @@ PARAMETER_NAME(BIAS_IN_1, 0x1804, "the term of each input is (IN_n + BIAS_IN_n) 
 PARAMETER_NAME(BIAS_IN_2, 0x1805, SAME_AS(BIAS_IN_1));
 PARAMETER_NAME(BIAS_IN_3, 0x1806, SAME_AS(BIAS_IN_1));
 PARAMETER_NAME(CAS_CONTROL, 0x1807,
-               "the block's place where several share one long curve; written in OOS");
+               "place in a longer curve: link OUT_1 of each block to IN_1 of the next");
 PARAMETER_NAME(CLOCK_PER, 0x1808,
                "s after which a periodic type resets the total; 0 in every execution");
 PARAMETER_NAME(COMP_HI_LIM, 0x1809,
                "highest factor that types 1 to 5 give PV; infinite: none; at 0 OUT stays 0");
 PARAMETER_NAME(COMP_LO_LIM, 0x180A, "lowest factor that types 1 to 5 give PV; infinite: none");
-PARAMETER_NAME(EQ_TYPE, 0x180B, "the equation; special has none; written in OOS");
+PARAMETER_NAME(EQ_TYPE, 0x180B, "the equation; special has none");
 PARAMETER_NAME(ERROR_CODE, 0x180C,
                "what is wrong with the program; it is not activated before this is 0");
 PARAMETER_NAME(ERROR_COL, 0x180D, "where in the line the error is, counted in words");
@@ -29,7 +29,7 @@ PARAMETER_NAME(ERROR_LINE, 0x180E, "the line with the error");
 PARAMETER_NAME(EXPAND_DN, 0x180F, "by how much the low limits are widened since PSP changed");
 PARAMETER_NAME(EXPAND_UP, 0x1810, "by how much the high limits are widened since PSP changed");
 PARAMETER_NAME(EXPRESSION_1, 0x1811,
-               "lines of the program, such as AO1 = AI1 * 2; written after a stop");
+               "the program, such as AO1 = AI1 * 2, a statement a line; written after stop");
 PARAMETER_NAME(EXPRESSION_2, 0x1812, SAME_AS(EXPRESSION_1));
 PARAMETER_NAME(EXPRESSION_3, 0x1813, SAME_AS(EXPRESSION_1));
 PARAMETER_NAME(EXPRESSION_4, 0x1814, SAME_AS(EXPRESSION_1));
@@ -77,12 +77,12 @@ PARAMETER_NAME(PSP, 0x1836,
 PARAMETER_NAME(PULSE_VAL1, 0x1837,
                "quantity for each pulse, where the input is a counter; 0 adds nothing");
 PARAMETER_NAME(PULSE_VAL2, 0x1838, SAME_AS(PULSE_VAL1));
-PARAMETER_NAME(RANGE_HI, 0x1839, "while IN is above this, PV is IN alone; inf: always");
-PARAMETER_NAME(RANGE_LO, 0x183A,
-               "while IN is below this, PV is IN_LO alone; in between it is mixed");
+PARAMETER_NAME(RANGE_HI, 0x1839,
+               "above it PV is IN, below RANGE_LO IN_LO, in between a mixture; inf: IN");
+PARAMETER_NAME(RANGE_LO, 0x183A, "below it PV is IN_LO, also where that is not linked");
 PARAMETER_NAME(RESET_CONFIRM, 0x183B,
                "on: lets resets on demand happen and ends OUT_TRIP, with confirm-reset");
-PARAMETER_NAME(REV_FLOW1, 0x183C, "on: the flow is subtracted; counting down needs that");
+PARAMETER_NAME(REV_FLOW1, 0x183C, "on: the flow is subtracted; the types that count down need it");
 PARAMETER_NAME(REV_FLOW2, 0x183D, SAME_AS(REV_FLOW1));
 PARAMETER_NAME(RTOTAL, 0x183E, "the part of the total that was taken while an input was not good");
 PARAMETER_NAME(SELECTED, 0x183F,

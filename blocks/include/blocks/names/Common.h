@@ -33,8 +33,7 @@ PARAMETER_NAME(CHANNEL, 0x00B1,
                "point of the rack: rack x 1000 + slot x 100 + group x 10 + point; 0 none");
 PARAMETER_NAME(COLLECTION_DIRECTORY, 0x1000,
                "for hosts: where the block's data collections lie; none here");
-PARAMETER_NAME(CONTROL_OPTS, 0x00B6,
-               "options, written in OOS; without direct-acting OUT falls while PV rises");
+PARAMETER_NAME(CONTROL_OPTS, 0x00B6, "without the option direct-acting OUT falls while PV rises");
 PARAMETER_NAME(CT_VAL_1, 0x1001, "a constant");
 PARAMETER_NAME(CT_VAL_2, 0x1002, SAME_AS(CT_VAL_1));
 PARAMETER_NAME(CT_VAL_3, 0x1003, SAME_AS(CT_VAL_1));
@@ -86,11 +85,10 @@ PARAMETER_NAME(DV_LO_ALM, 0x00C7, "the value is too far below the setpoint");
 PARAMETER_NAME(DV_LO_LIM, 0x00C8,
                "how far below the setpoint raises the alarm, negative; -inf never");
 PARAMETER_NAME(DV_LO_PRI, 0x00C9, SAME_AS(DISC_PRI));
-PARAMETER_NAME(EPID_OPTS, 0x00CB,
-               "what follows when a tracking input fails, and at a start; written in OOS");
+PARAMETER_NAME(EPID_OPTS, 0x00CB, "what follows when a tracking input fails, and at a start");
 PARAMETER_NAME(FEATURE_SEL, 0x00CF,
                "those of FEATURES that are in use; without reports no alarm reaches a host");
-PARAMETER_NAME(FF_GAIN, 0x00D2, "how much of FF_VAL goes to the output; 0 none");
+PARAMETER_NAME(FF_GAIN, 0x00D2, "% of the output for each % of FF_VAL on FF_SCALE; 0 none");
 PARAMETER_NAME(FF_SCALE, 0x00D3, "range of FF_VAL");
 PARAMETER_NAME(FF_VAL, 0x00D4,
                "feed-forward: a disturbance that the output answers before it is felt");
@@ -111,7 +109,7 @@ PARAMETER_NAME(HI_HI_PRI, 0x00E9, SAME_AS(DISC_PRI));
 PARAMETER_NAME(HI_LIM, 0x00EA, SAME_AS(HI_HI_LIM));
 PARAMETER_NAME(HI_PRI, 0x00EB, SAME_AS(DISC_PRI));
 PARAMETER_NAME(IN, 0x00F0, "the value to work with");
-PARAMETER_NAME(INVERT_OPTS, 0x00F3, "which discrete values are inverted; written in OOS");
+PARAMETER_NAME(INVERT_OPTS, 0x00F3, "which discrete values are inverted");
 PARAMETER_NAME(IN_1, 0x1029, "an input");
 PARAMETER_NAME(IN_2, 0x102A, SAME_AS(IN_1));
 PARAMETER_NAME(IN_3, 0x102B, SAME_AS(IN_1));
@@ -144,7 +142,7 @@ PARAMETER_NAME(IN_D13, 0x1045, SAME_AS(IN_D1));
 PARAMETER_NAME(IN_D14, 0x1046, SAME_AS(IN_D1));
 PARAMETER_NAME(IN_D15, 0x1047, SAME_AS(IN_D1));
 PARAMETER_NAME(IN_D16, 0x1048, SAME_AS(IN_D1));
-PARAMETER_NAME(IO_OPTS, 0x00F4, "how the block treats its point; written in OOS");
+PARAMETER_NAME(IO_OPTS, 0x00F4, "how the block treats its point");
 PARAMETER_NAME(LOW_CUT, 0x010A, "OUT is 0 below this value, with the option low-cutoff");
 PARAMETER_NAME(LO_ALM, 0x0104, "the value is below LO_LIM");
 PARAMETER_NAME(LO_BIAS, 0x1049, "added to the setpoint's share in the low limit");
@@ -239,7 +237,7 @@ PARAMETER_NAME(SP_HI_LIM, 0x0168, "highest setpoint that can be written");
 PARAMETER_NAME(SP_LO_LIM, 0x0169, "lowest setpoint that can be written");
 PARAMETER_NAME(SP_RATE_DN, 0x016A, "units per s by which the setpoint may fall; inf or 0 at once");
 PARAMETER_NAME(SP_RATE_UP, 0x016B, "units per s by which the setpoint may rise; inf or 0 at once");
-PARAMETER_NAME(STATUS_OPTS, 0x0178, "what a bad or uncertain value leads to; written in OOS");
+PARAMETER_NAME(STATUS_OPTS, 0x0178, "what a bad or uncertain value leads to");
 PARAMETER_NAME(STRATEGY, 0x0179, "number by which hosts group blocks");
 PARAMETER_NAME(ST_REV, 0x017A, "counts the changes of the block's settings");
 PARAMETER_NAME(TAG_DESC, 0x0180, "what the block is for, in your words");
@@ -253,8 +251,7 @@ PARAMETER_NAME(UPDATE_EVT, 0x0194, "the last change of the block's settings");
 PARAMETER_NAME(WRITE_LOCK, 0x0199,
                "locked: only this can be written; needs soft-write-lock in FEATURE_SEL");
 PARAMETER_NAME(XD_ERROR, 0x1073, "error of the transducer; 0 none");
-PARAMETER_NAME(XD_SCALE, 0x019C,
-               "signal at 100 %, at 0 %, unit (1211 mA, 1240 V), decimals; written in OOS");
+PARAMETER_NAME(XD_SCALE, 0x019C, "signal at 100 %, at 0 %, unit (1211 mA, 1240 V), decimals");
 PARAMETER_NAME(XD_STATE, 0x019D, "number of a text that hosts show for the values of the point");
 
 } // namespace blocks::names

@@ -6,12 +6,10 @@
 
 namespace blocks::names {
 
-PARAMETER_NAME(AD_GAIN_ACTION, 0x1600,
-               "terms that the curve's gain multiplies; written in Man or OOS");
+PARAMETER_NAME(AD_GAIN_ACTION, 0x1600, "terms that the curve's gain multiplies");
 PARAMETER_NAME(AD_GAIN_IN, 0x1601,
                "what the gain follows with AD_GAIN_IN_SEL input; while bad, the gain stays");
-PARAMETER_NAME(AD_GAIN_IN_SEL, 0x1602,
-               "what the gain follows; error makes ERROR_TYPE linear; in Man or OOS");
+PARAMETER_NAME(AD_GAIN_IN_SEL, 0x1602, "what the gain follows; error makes ERROR_TYPE linear");
 PARAMETER_NAME(ARW_LOW, 0x1603, "OUT below which the integral stops falling; infinite: OUT_LO_LIM");
 PARAMETER_NAME(ARW_UP, 0x1604, "OUT above which the integral stops rising; infinite: OUT_HI_LIM");
 PARAMETER_NAME(AUTO_CYCLE, 0x1605, "1: at its end the program begins again");
@@ -26,7 +24,7 @@ PARAMETER_NAME(DURATION, 0x160A,
                "s that each of the 10 segments takes; the first 0 ends the program");
 PARAMETER_NAME(ERROR_BAND, 0x160B,
                "% of PV_SCALE on each side of SP where GAIN_BAND counts; 0 none");
-PARAMETER_NAME(ERROR_TYPE, 0x160C, "which error the controller works with; written in Man or OOS");
+PARAMETER_NAME(ERROR_TYPE, 0x160C, "which error the controller works with");
 PARAMETER_NAME(FILTER, 0x160D,
                "s: smooths the difference between IN_1 and the delayed IN_2; 0 not");
 PARAMETER_NAME(GAIN_1, 0x160E, "factor of OUT_1 in the limiter; while it is 0, so is OUT_1");
@@ -41,22 +39,22 @@ PARAMETER_NAME(IN_ARRAY, 0x1614, "SP where OUT_1's range begins and ends, then w
 PARAMETER_NAME(JOG_TIME, 0x1615,
                "s that the valve runs for each write to OUT_D in Man; 0 not at all");
 PARAMETER_NAME(LOCKVAL, 0x1616,
-               "lock: above its range OUT_1 keeps the end value, else it takes the lower");
+               "above its range OUT_1 stays at that end (lock) or goes to its lower value");
 PARAMETER_NAME(LO_BIAS_1, 0x1617, "lowest SP for OUT: IN_1 x LO_GAIN_1 - LO_BIAS_1");
 PARAMETER_NAME(LO_GAIN_1, 0x1618, "lowest SP for OUT: IN_1 x LO_GAIN_1 - LO_BIAS_1");
 PARAMETER_NAME(MODE_IND, 0x1619,
                "sum: 128 OOS, 64 IMan, 32 LO, 16 Man, 8 Auto, 4 Cas, 2 RCas, 1 ROut");
 PARAMETER_NAME(MODE_OUT, 0x161A, "1 while the block is in one of the modes of MODE_IND");
-PARAMETER_NAME(NOT_SEL_VAL, 0x161B, "selector: OUT while OUT_1 has the setpoint");
-PARAMETER_NAME(NOT_SEL_VAL_1, 0x161C, "selector: OUT_1 while OUT has the setpoint");
+PARAMETER_NAME(NOT_SEL_VAL, 0x161B,
+               "selector: OUT while OUT_1 has the setpoint; uncertain, so an AO ignores it");
+PARAMETER_NAME(NOT_SEL_VAL_1, 0x161C,
+               "selector: OUT_1 while OUT has the setpoint; an AO ignores it too");
 PARAMETER_NAME(OP_CMD_SPG, 0x161D, "an operator's command; those for segments work in Man");
-PARAMETER_NAME(OSDL_OPTS, 0x161E,
-               "options, written in OOS; those for IN and IN_1 are the limiter's");
+PARAMETER_NAME(OSDL_OPTS, 0x161E, "options; those for IN and IN_1 are the limiter's");
 PARAMETER_NAME(OUT_1_RANGE, 0x161F, "range and unit for displays; the block does not use it");
 PARAMETER_NAME(OUT_2_RANGE, 0x1620, SAME_AS(OUT_1_RANGE));
 PARAMETER_NAME(OUT_ARRAY, 0x1621, "the outputs there; as they come, OUT_1 is at 100 while SP is 0");
-PARAMETER_NAME(OUT_TYPE, 0x1622,
-               "SP to the output that OP_SELECT names, or to both; written in OOS");
+PARAMETER_NAME(OUT_TYPE, 0x1622, "SP to the output that OP_SELECT names, or to both");
 PARAMETER_NAME(PAUSE, 0x1623, "on: the program waits");
 PARAMETER_NAME(PAUSE_CAUSE, 0x1624, "sum of what the program waits for");
 PARAMETER_NAME(PID_TYPE, 0x1625,
@@ -90,7 +88,6 @@ PARAMETER_NAME(TF_F, 0x1636, SAME_AS(TF_A));
 PARAMETER_NAME(TIME_POSN, 0x1637, "s since the segment began; written in Man it moves the program");
 PARAMETER_NAME(TIME_POSN_T, 0x1638,
                "s since the program began; written in Man it moves the program");
-PARAMETER_NAME(TRAVEL_TIME, 0x1639,
-               "s that the valve takes from end to end; written in Man or OOS");
+PARAMETER_NAME(TRAVEL_TIME, 0x1639, "s that the valve takes from end to end");
 
 } // namespace blocks::names

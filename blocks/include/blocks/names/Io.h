@@ -88,7 +88,7 @@ PARAMETER_NAME(HART_VAR_CODES8, 0x1442,
                "HART codes of the variables that are read; 250 none, as in a new block");
 PARAMETER_NAME(IO_THRESHOLD, 0x1443,
                "for hosts, mA: limits of a sound loop; the block does not use them");
-PARAMETER_NAME(IO_TYPE_R0, 0x0400, "modules in slots 0 to 3 of rack 0; written in OOS");
+PARAMETER_NAME(IO_TYPE_R0, 0x0400, "modules in slots 0 to 3 of rack 0");
 PARAMETER_NAME(IO_TYPE_R1, 0x0401, "modules in slots 0 to 3 of the rack of that number");
 PARAMETER_NAME(IO_TYPE_R2, 0x0402, SAME_AS(IO_TYPE_R1));
 PARAMETER_NAME(IO_TYPE_R3, 0x0403, SAME_AS(IO_TYPE_R1));
@@ -117,8 +117,7 @@ PARAMETER_NAME(RRSGP, 0x1447,
                "rack x 1000 + slot x 100 + loop (0 to 7) x 10 + 9; 19999: see STRATEGY");
 PARAMETER_NAME(SAFE_BEHAVIOR, 0x1448,
                "what a loop of an output module does on a failure, as a code of the module");
-PARAMETER_NAME(SENSOR_CONNECTION_0, 0x1449,
-               "1 differential, 2 two wires, 3 three wires; written in OOS");
+PARAMETER_NAME(SENSOR_CONNECTION_0, 0x1449, "1 differential, 2 two wires, 3 three wires");
 PARAMETER_NAME(SENSOR_CONNECTION_1, 0x144A, "as those of the first point");
 PARAMETER_NAME(SENSOR_CONNECTION_2, 0x144B, SAME_AS(SENSOR_CONNECTION_1));
 PARAMETER_NAME(SENSOR_CONNECTION_3, 0x144C, SAME_AS(SENSOR_CONNECTION_1));
@@ -127,7 +126,7 @@ PARAMETER_NAME(SENSOR_CONNECTION_5, 0x144E, SAME_AS(SENSOR_CONNECTION_1));
 PARAMETER_NAME(SENSOR_CONNECTION_6, 0x144F, SAME_AS(SENSOR_CONNECTION_1));
 PARAMETER_NAME(SENSOR_CONNECTION_7, 0x1450, SAME_AS(SENSOR_CONNECTION_1));
 PARAMETER_NAME(SENSOR_TYPE_0, 0x1451,
-               "code of the sensor; a write resets the range and connection; in OOS");
+               "the sensor, by its range; a write resets VALUE_RANGE and the connection");
 PARAMETER_NAME(SENSOR_TYPE_1, 0x1452, SAME_AS(SENSOR_CONNECTION_1));
 PARAMETER_NAME(SENSOR_TYPE_2, 0x1453, SAME_AS(SENSOR_TYPE_1));
 PARAMETER_NAME(SENSOR_TYPE_3, 0x1454, SAME_AS(SENSOR_TYPE_1));

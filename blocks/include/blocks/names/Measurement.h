@@ -11,7 +11,7 @@ PARAMETER_NAME(BASE_PRESSURE, 0x1E01,
                "pressure to which volumes are corrected: 101.325 kPa, in P_UNITS");
 PARAMETER_NAME(BASE_SW, 0x1E02, "% of water in the volume at base conditions");
 PARAMETER_NAME(BASE_TEMPERATURE, 0x1E03,
-               "temperature to which volumes are corrected, as LD_UNITS allows; in T_UNITS");
+               "15 or 20 degrees C, with LD_UNITS 1113 and 1599 60 degrees F; in T_UNITS");
 PARAMETER_NAME(CALC_BSW, 0x1E04, "where the water cut comes from; as-metered only passes it on");
 PARAMETER_NAME(CCF_OUT, 0x1E05, "factor from metered volume to net volume at base conditions");
 PARAMETER_NAME(COEF_OF_THERMAL_EXP, 0x1E06,
@@ -24,7 +24,8 @@ PARAMETER_NAME(DENSITY_TYPE, 0x1E0B,
                "DENSITY_METER gives it 1 at base temperature, 2 as the liquid flows");
 PARAMETER_NAME(DENS_OUT, 0x1E0C, "density in g/cm3, the average of NUM_AVERAGES means");
 PARAMETER_NAME(DENS_UNITS, 0x1E0D, "unit of DENS_OUT: 1100 is g/cm3");
-PARAMETER_NAME(EU_SEL, 0x1E0E, "what OUT shows; 1 and 2: DENS_OUT less 1; written in Man or OOS");
+PARAMETER_NAME(EU_SEL, 0x1E0E,
+               "what OUT shows: degrees Plato, % of alcohol (inpm); 1, 2: DENS_OUT less 1");
 PARAMETER_NAME(F, 0x1E0F, "compressibility per unit of P_UNITS, from which CPL_OIL comes");
 PARAMETER_NAME(FLOWING_SW_OUT, 0x1E10, "% of water in the volume as it flows");
 PARAMETER_NAME(GRAVITY, 0x1E11,

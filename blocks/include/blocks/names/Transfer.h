@@ -11,12 +11,12 @@ PARAMETER_NAME(BAD_STATUS, 0x1C00,
 PARAMETER_NAME(BAUD_RATE, 0x1C01,
                "0 to 10: 110 300 600 1200 2400 4800 9600 19200 38400 57600 115200");
 PARAMETER_NAME(BLK_TAG_IN_1, 0x1C02,
-               "where it goes: a block's tag, index in its list, element; written in OOS");
+               "where it goes: a block's tag, the number in its type's list, the element");
 PARAMETER_NAME(BLK_TAG_IN_2, 0x1C03, SAME_AS(BLK_TAG_IN_1));
 PARAMETER_NAME(BLK_TAG_IN_D1, 0x1C04, SAME_AS(BLK_TAG_IN_1));
 PARAMETER_NAME(BLK_TAG_IN_D2, 0x1C05, SAME_AS(BLK_TAG_IN_D1));
 PARAMETER_NAME(BLK_TAG_OUT_5, 0x1C06,
-               "where OUT comes from: tag, index, element; blank: CT_VAL; written in OOS");
+               "where OUT comes from, as for IN_1; without a tag it is CT_VAL");
 PARAMETER_NAME(BLK_TAG_OUT_6, 0x1C07, SAME_AS(BLK_TAG_OUT_5));
 PARAMETER_NAME(BLK_TAG_OUT_D5, 0x1C08, SAME_AS(BLK_TAG_OUT_5));
 PARAMETER_NAME(BLK_TAG_OUT_D6, 0x1C09, SAME_AS(BLK_TAG_OUT_5));
@@ -85,8 +85,7 @@ PARAMETER_NAME(I_VALUE1, 0x1C42, SAME_AS(F_ID1));
 PARAMETER_NAME(I_VALUE2, 0x1C43, SAME_AS(I_VALUE1));
 PARAMETER_NAME(I_VALUE3, 0x1C44, SAME_AS(I_VALUE1));
 PARAMETER_NAME(I_VALUE4, 0x1C45, SAME_AS(I_VALUE1));
-PARAMETER_NAME(LOCAL_MOD_MAP, 0x1C46,
-               "the block's own number among the MBSS blocks; 255 none; written in OOS");
+PARAMETER_NAME(LOCAL_MOD_MAP, 0x1C46, "the block's own number among the MBSS blocks; 255 none");
 PARAMETER_NAME(MASTER_SLAVE, 0x1C47, "always 1, a slave");
 PARAMETER_NAME(MEDIA, 0x1C48, "always 0: the serial line and TCP");
 PARAMETER_NAME(MO_CT_OPTS, 0x1C49, "bit 0 to 15: output 1 to 16 is its constant, not its input");
