@@ -1,4 +1,4 @@
-# How a subsystem, its tests and its benchmarks are declared.
+# How a subsystem and its tests are declared.
 
 include(GoogleTest)
 

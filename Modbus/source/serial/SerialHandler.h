@@ -1,4 +1,4 @@
-// The serial device "/com/1": eight data bits, no flow control, bytes between two silences.
+// The slave's serial line: eight data bits, no flow control, bytes between two silences.
 //
 // A silence ends a frame, but not every silence is the master's: a port hands bytes over by eight
 // or so, and a USB adapter every 16 ms.

@@ -1,7 +1,7 @@
 // What a host tells one module of a pair, and the HSE stack wants the partner to have as well.
 //
-// Every request is answered exactly once, perhaps inside the call: by the partner's stack, or with
-// a failure by the redundancy itself.
+// Every request is answered, perhaps inside the call: by the partner's stack, or by the redundancy
+// itself. After a time-out the partner's own answer can still follow.
 #pragma once
 
 #include <Platform/Records.h>

@@ -26,7 +26,7 @@ public:
     static std::uint16_t effectiveMaximum(std::uint16_t maxDeviceIndex);
     /// Whether it could listen at the port.
     bool canListenAt(std::uint16_t port);
-    /// Refuses a device index of 0 or beyond the maximum. With port 0 it sends no diagnostics.
+    /// Refuses a device index of 0 or from the maximum on. With port 0 it sends no diagnostics.
     bool Ct_LO_SetAssignmentInfo(std::uint16_t port, std::uint16_t deviceIndex,
                                  std::uint16_t maxDeviceIndex);
     /// Follows the SMK's attributes, after they were changed by another.

@@ -13,9 +13,10 @@
 
 namespace web {
 
-/// Called once by the start-up, after the login is provided.
+/// Loads the FTP settings. A cold start forgets where the power supplies are.
 void WebMonInitData(StartKind start);
-/// Starts the server, unless its restart page has disabled it. It keeps the present login.
+/// Starts the server, unless its restart page has disabled it. The login that is set by now
+/// holds until the next start.
 void startWebServer();
 
 } // namespace web

@@ -1,7 +1,7 @@
 // The 100 block instances of the function block application, in battery-backed memory.
 //
 // An instance exists from the store of its slot's type, which is the last step of making it, to the
-// store of 0 there, which is the first step of deleting it. Whenever the module is killed, a slot
+// store of 0 there, behind which its memory is given back. Whenever the module is killed, a slot
 // holds a whole instance or none.
 #pragma once
 

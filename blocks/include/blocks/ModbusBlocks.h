@@ -62,7 +62,7 @@ struct MbssStatic : BlockStatic {
     std::array<ParameterId, 4> booleanIds;
     /// 1 from a change of the above to the next apply; the block stays out of service meanwhile.
     std::uint8_t reconfigured = 0;
-    std::array<be32, 16> locations{}; ///< for the gateway
+    std::array<be32, 16> locations{}; ///< LOCATION_TABLE, which only hosts use
 };
 struct MbssDynamic : BlockDynamic {
     std::array<befloat, 8> floats{};

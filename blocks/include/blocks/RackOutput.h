@@ -1,7 +1,7 @@
 // What the blocks with one output point of the rack do alike.
 //
-// The setpoint comes from the operator, from the cascade input or from a remote host. When the
-// input asks for fault state, or has been bad for FSAFE_TIME, the block goes to LO and puts out its
+// The setpoint comes from the operator, from the cascade input or from a remote host. When an input
+// has been bad or asked for fault state for FSAFE_TIME, the block goes to LO and puts out its
 // fault-state value where the options say so. The module keeps that value too and takes it when it
 // starts again.
 //

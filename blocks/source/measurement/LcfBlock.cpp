@@ -3,7 +3,7 @@
 // CTL corrects for the temperature and CPL for the pressure; CCF is both with the meter factor,
 // less the water in the oil. The water cut is read from its meter, or follows from the densities of
 // oil and water that a laboratory has measured. What cannot be computed counts as a factor of 1 and
-// is told in STATUS_CURRENT. Nothing is carried from one execution to the next.
+// is told in STATUS_CURRENT.
 
 #include <blocks/FBAccess.h>
 #include <blocks/ModeCalc.h>
@@ -354,6 +354,7 @@ void correctMeteredOil(const Meter& meter) {
                                  d.density.value, d.temperature.value));
 }
 
+/// EXTRAPOLATED stays as the last usable inputs left it.
 void correctNothing(const Meter& meter) {
     LcfDynamic& d = meter.d;
     leaveOilUncorrected(d);

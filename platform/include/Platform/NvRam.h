@@ -42,8 +42,8 @@ std::size_t get_heap_X_size();
 std::size_t get_heap_X_available();
 
 /// Names a place in the non-volatile heap for battery-backed tables. Means the same after a
-/// restart, but not in the partner, whose heap has another past: no mirrored table holds one. 0 is
-/// none. The place may lie inside a block.
+/// restart, but not in the partner, whose heap has another past: none is sent there. 0 is none.
+/// The place may lie inside a block.
 using HeapXAddress = std::uint32_t;
 HeapXAddress heapXAddress(const void* place); ///< 0 for null or a place outside the heap
 /// Null for 0 or an address outside the heap.

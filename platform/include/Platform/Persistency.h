@@ -1,5 +1,5 @@
-// The persistency file "PERSIST.BIN" in the journaling file area: sequential segments of up to
-// 20480 bytes. A write that TerminateWrite has not ended leaves the file as it was before.
+// The persistency file "PERSIST.BIN" in the journaling file area: segments one behind the other,
+// 20480 bytes in all. A write that TerminateWrite has not ended leaves the file as it was before.
 #pragma once
 
 #include <cstdint>

@@ -61,7 +61,7 @@ void EraseTraceback();
 /// Counts the restart and records the power on. Called once a start, before other events.
 void TracebackPowerOn();
 
-/// "TracebackCtrl": whoever holds it keeps the ring as it is; events are then lost.
+/// Whoever holds it keeps the ring as it is; events are then lost.
 kernel::Semaphore& tracebackControl();
 
 /// The caller's code position, relative to the program's load address.
