@@ -6,8 +6,8 @@
 
 namespace bsp {
 
-/// Adds a fingerprint of tables in the program that kept numbers refer to. Both of those below
-/// count it; called before the state directory is opened.
+/// Takes the one fingerprint of the tables in the program that kept numbers refer to. Both of those
+/// below count it; called before the state directory is opened.
 void countToLayout(std::uint64_t tables);
 
 /// Equal for two programs when all that they keep has the same names, places, types and sizes. A
