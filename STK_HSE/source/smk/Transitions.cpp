@@ -71,6 +71,14 @@ redund::PartnerCommand commandFor(const CMessage& request) {
                                                      : redund::PartnerCommand::SetAssignment;
 }
 
+/// The answer for which that request waits.
+SmkEventCode answerTo(const CMessage& request) {
+    const redund::PartnerCommand command = commandFor(request);
+    return command == redund::PartnerCommand::ClearAssignment ? SmkEventCode::RemoteClearAssignRsp
+           : command == redund::PartnerCommand::SwitchOver    ? SmkEventCode::SwitchOverRsp
+                                                              : SmkEventCode::RemoteSetAssignRsp;
+}
+
 } // namespace
 
 using enum SmkEventCode;
@@ -229,7 +237,10 @@ void Smk::forward(Message request, SmkState waitingState) {
                                       wanted->pdTag});
 }
 
+/// An answer that comes after its time-out may find another request waiting.
 void Smk::EvPartnerRsp(SmkEvent& event) {
+    if (_stored && answerTo(*_stored) != event.code)
+        return;
     const bool failed = event.first == redund::COMMAND_FAILED;
     if (failed) {
         const std::uint32_t reason = event.second;

@@ -85,6 +85,8 @@ TEST_F(PartnerTest, ASwitchOverAppliesNothingAndIsConfirmedOnlyWhenItHappened) {
     wanted.repeatTime = 2000;
     assign(wanted);
     EXPECT_EQ(pair.asked, PartnerCommand::SwitchOver);
+    redund::answerStack(PartnerCommand::SetAssignment, 0, 0); // to an earlier request, too late
+    EXPECT_FALSE(host.receive());
     EXPECT_EQ(partnerAnswers(redund::COMMAND_FAILED, redund::NOT_SYNCHRONISED).outcome(), "5/4/25");
     assign(wanted);
     pair.primary = false;
