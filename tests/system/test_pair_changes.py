@@ -14,7 +14,7 @@ import unittest
 
 import hse_peer as hse
 from module import RUNNING, wait_for
-from pair import ACTIVE, STANDBY, PairTest, history, shows
+from pair import ACTIVE, STANDBY, PairTest, has_shown, history, shows
 
 OLDEST = 70  # seconds: two rounds of the comparison, with what they transfer
 ROUNDS = int(os.environ.get("ROUNDS", 2))
@@ -67,11 +67,15 @@ class Changes(PairTest):
 
     # --- take-overs -------------------------------------------------------------------------------
 
+    def pull_plugs(self, module, how="unplug", port=""):
+        self.shell(f"qkrm-cable {how} {module.state} {port}")
+
     def kill(self):
         """The heir acts, or has half an update and leaves the plant to the one that comes back."""
         killed, heir = self.module, self.partner_of(self.module)
         killed.power_off()
         wait_for(lambda: history(heir)[-1][1] in ("Stand Alone", "Upd. Sec. Fail"), "an outcome")
+        self.pull_plugs(heir, "plug")
         took_over = history(heir)[-1][0] == ACTIVE
         killed.start()
         self.agree()
@@ -83,6 +87,7 @@ class Changes(PairTest):
         if self.try_shell("qkrm-hse switch-over").returncode != 0:
             return False
         wait_for(lambda: history(heir)[-1][0] == ACTIVE, "the other one to act")
+        self.pull_plugs(heir, "plug")
         self.agree()
         return True
 
@@ -109,6 +114,9 @@ class Changes(PairTest):
         for _ in range(ROUNDS):
             settled = self.read()
             made = []
+            standby = self.partner_of(self.module)
+            if random.random() < 0.5:  # both: the serial line alone is left
+                self.pull_plugs(standby, port=random.choice(["", "A", "B"]))
             for change in random.choices(changes, k=random.randrange(1, 5)):
                 made.append(change(next(numbers)))
                 time.sleep(random.choice([0, random.random() * 4]))
@@ -119,6 +127,7 @@ class Changes(PairTest):
                 self.settle()
             event = random.choice([self.kill, self.switch_over])
             took_over = event()
+            self.pull_plugs(standby, "plug")
             found = self.read()
             for fact, value in found.items():
                 possible = {whole[fact]}
@@ -131,7 +140,8 @@ class Changes(PairTest):
 
 class SpareIsOff(PairTest):
     """The plant has blocks and no ladder. The ACTIVE dies, a host changes or stops the plant of its
-    heir, and the dead one comes back before or after that: then both have what the host wanted."""
+    heir, and the dead one comes back before or after that, or when power returns to both: then both
+    have what the host wanted."""
 
     def setUp(self):
         super().setUp()
@@ -174,10 +184,16 @@ class SpareIsOff(PairTest):
                 spare.start()
                 time.sleep(random.uniform(0, 2))
             decide(number)
+            fails = not comes_first and random.random() < 0.5
+            if fails:
+                self.module.power_off()
+                self.module.start()
+                has_shown(self.module, "no role yet", "Not defined")
             if not comes_first:
                 spare.start()
             self.synchronised(active=self.module)
             what = f"{decide.__name__}, {'after' if comes_first else 'before'} the spare's start"
+            what += ", with a power failure" if fails else ""
             self.assertEqual(self.read(), (self.gain, self.runs), what)
 
 

@@ -198,6 +198,38 @@ class SharedRack(Power):
         self.press(self.stop_button, "off")
         self.assertLess(time.monotonic() - start, 120 / self.speed)
 
+    def test_a_change_of_roles_starts_and_stops_no_pump_of_blocks(self):
+        """So many blocks go round in 17 s. The pump's are as fresh as the others when it changes."""
+        self.start_writing("""macrocycle 200
+            block RACK HC
+              IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+              MODE_BLK.TARGET = Auto
+            block START DI at 0
+              CHANNEL = 210
+              MODE_BLK.TARGET = Auto
+            block STOP DI at 0
+              CHANNEL = 211
+              MODE_BLK.TARGET = Auto
+            block LATCH FFET at 10
+              DISC_OP = 1
+              MODE_BLK.TARGET = Auto
+            block PUMP DO at 20
+              CHANNEL = 310
+              MODE_BLK.TARGET = Cas+Auto
+            link START.OUT_D LATCH.SET_IN
+            link STOP.OUT_D LATCH.RESET_IN
+            link LATCH.OUT_D PUMP.CAS_IN_D
+        """ + "".join(f"block X{i} PID at 30\n" for i in range(25)))
+        self.motor = 310
+        for button, signal in ((210, "on"), (211, "off"), (210, "on")):
+            time.sleep(60 / self.speed)
+            self.press(button, signal)
+            active = self.module
+            self.shell("qkrm-hse switch-over")
+            self.synchronised(active=self.partner_of(active))
+            time.sleep(0.5)
+            self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), f"{signal}\n")
+
     def test_shared_rack_in_any_order(self):
         self.live_through_anything()
 

@@ -97,16 +97,18 @@ void RedundSendSynchronizationCommand(Code code, const Payload& payload) {
 void switchOver() {
     Command& row = rowOf(PartnerCommand::SwitchOver);
     static std::uint32_t askedAt;
-    if (!std::exchange(row.waits, false)) {
-        askedAt = RTOS_GetTicks();
-        row.CmdTimeToExpire.start();
-    }
+    const bool isNew = !std::exchange(row.waits, false);
     if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange() ||
         standbyLacksChanges()) {
         answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
         UdpLogMsg("[RedundSwitchOverReq] One of the modules is not in the proper state for the "
                   "SwitchOverReq ");
         return;
+    }
+    if (isNew) {
+        askedAt = RTOS_GetTicks();
+        row.CmdTimeToExpire.start();
+        preparePartner();
     }
     if (hostsWritesAreUnsent() || !partnerIsPrepared(askedAt)) {
         row.waits = true;

@@ -27,7 +27,8 @@ std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 non
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
 /// When the newest image of the dynamic data was built, if it went on the serial line.
 std::optional<std::uint32_t> dataOnLine;
-RedTimer sinceSegment; ///< of them, on the serial line
+std::uint32_t latchesOnLine; ///< their CRC in that image
+RedTimer sinceSegment;       ///< of them, on the serial line
 
 /// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
 /// others, above all for the writes of Modbus masters.
@@ -174,6 +175,7 @@ bool mirrorDynamicData() {
     if (begins) {
         mirrorCycle.imageBegins(RTOS_GetTicks());
         dataOnLine = ucEthSync() ? std::nullopt : std::optional(RTOS_GetTicks());
+        latchesOnLine = crcOfLatches();
         sinceSegment.start();
     }
     sendSegment(RED_1131_DYNAMIC);
@@ -187,8 +189,12 @@ bool mirrorDynamicData() {
 bool partnerHasDataSince(std::uint32_t tick) {
     if (ucEthSync() || !nvol1131.sVar1131.ulRun || !RedCL.uc1131DownloadComplete)
         return true;
-    return dataOnLine && static_cast<std::int32_t>(*dataOnLine - tick) >= 0 &&
-           !is1131TransferInProgress() && !slotHoldsDynamicData();
+    if (!dataOnLine || static_cast<std::int32_t>(*dataOnLine - tick) < 0 ||
+        is1131TransferInProgress() || slotHoldsDynamicData())
+        return false;
+    // A motor that has been stopped meanwhile would start again. Lamps that blink hold nobody up.
+    constexpr std::uint32_t LONGEST_WAIT = 2500; // ms
+    return crcOfLatches() == latchesOnLine || RTOS_GetTicks() - tick > LONGEST_WAIT;
 }
 
 std::uint32_t timeToMirrorDynamicData() {

@@ -25,16 +25,17 @@ void identityFields(const Description& of, auto each) {
     each(Reserved<1>{}, status.ucRole, status.ucSyncStatus, Reserved<4>{}, status.ucRedState,
          analysis.ucCAPhase, identity.ulDevType, identity.ucRdsmVersion, identity.ulRedSN,
          identity.ucLastRole, identity.ulLastRemoteSN, identity.aucIpAddr, identity.ulIcRes1,
-         identity.ulIcRes2, Reserved<17>{});
+         identity.ulIcRes2, identity.ucPast, Reserved<16>{});
 }
 
 void analysisFields(const Description& of, auto each) {
     const auto& [identity, analysis, status] = of;
     each(analysis.ucCAKind, analysis.ulCAId, status.ucRedState, analysis.ucCAPhase,
-         status.ucSyncStatus, analysis.ucApp, Reserved<2>{}, analysis.ulAppCrc, analysis.ulLvnCrc,
-         analysis.ulMvcCrc, analysis.ucOnApplyRev, analysis.ucConfConclusion, analysis.ucServConf,
-         Reserved<1>{}, status.ucNoDevLiveListH1, analysis.uc1131DownloadComplete,
-         analysis.ucSetLS_FS_Transf, analysis.ucRackType, analysis.ucDebugRequest, Reserved<17>{});
+         status.ucSyncStatus, analysis.ucApp, status.ucRedReserved4, Reserved<1>{},
+         analysis.ulAppCrc, analysis.ulLvnCrc, analysis.ulMvcCrc, analysis.ucOnApplyRev,
+         analysis.ucConfConclusion, analysis.ucServConf, Reserved<1>{}, status.ucNoDevLiveListH1,
+         analysis.uc1131DownloadComplete, analysis.ucSetLS_FS_Transf, analysis.ucRackType,
+         analysis.ucDebugRequest, Reserved<17>{});
 }
 
 void withFields(std::uint8_t service, const Description& of, auto each) {

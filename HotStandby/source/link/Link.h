@@ -53,6 +53,8 @@ inline bool ucEthSync() {
 }
 /// Whether datagrams of the partner arrive on that Ethernet medium.
 bool RedCheckEthStatus(SyncMedium medium);
+/// A bit for each Ethernet medium on which the partner should be heard and is not.
+std::uint8_t silentEthernetMedia();
 /// Keeps to the serial line for 30 s.
 void RedForceSerial();
 /// Also forgets the partner's addresses.

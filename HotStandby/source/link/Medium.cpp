@@ -33,7 +33,7 @@ struct Ethernet {
     RedTimer lastReceived;
     RedTimer lastSent;
 
-    bool usable() const { return validated && !lastReceived.timeout(uEth_MediaSwitchOver_Timeout); }
+    bool silent() const { return lastReceived.timeout(uEth_MediaSwitchOver_Timeout); }
 };
 std::array<Ethernet, 2> ethernet;
 
@@ -56,10 +56,16 @@ void use(SyncMedium medium) {
     ethernet[1 - medium].timeouts = IN_RESERVE;
 }
 
+/// A link may carry one direction only: then the partner tells.
+bool isUsable(SyncMedium medium) {
+    const bool partnerHearsNothing = RedRSO.ucRedReserved4 >> medium & 1;
+    return ethernet[medium].validated && !ethernet[medium].silent() && !partnerHearsNothing;
+}
+
 SyncMedium bestMedium() {
     if (SYPForceSerial.timeout(FORCED_SERIAL))
         for (const SyncMedium medium : {SYNC_PATH_ETH1, SYNC_PATH_ETH2})
-            if (ethernet[medium].usable())
+            if (isUsable(medium))
                 return medium;
     return SYNC_PATH_SERIAL;
 }
@@ -112,6 +118,14 @@ SyncMedium RedGetMedia() {
 
 bool RedCheckEthStatus(SyncMedium medium) {
     return ethernet[medium].status;
+}
+
+std::uint8_t silentEthernetMedia() {
+    std::uint8_t silent = 0;
+    for (const SyncMedium medium : {SYNC_PATH_ETH1, SYNC_PATH_ETH2})
+        if (ethernet[medium].validated && ethernet[medium].silent())
+            silent |= 1 << medium;
+    return silent;
 }
 
 void RedForceSerial() {

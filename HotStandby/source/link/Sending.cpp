@@ -4,6 +4,7 @@
 
 #include "ladder/LadderMirror.h"
 #include "link/Medium.h"
+#include "mirror/BlockTransfer.h"
 #include "state/State.h"
 #include <Platform/Rtos.h>
 
@@ -51,7 +52,7 @@ void sendWrites() {
 }
 
 void sendDatabases() {
-    if (localState() != SYNC_ACTIVE || !ucEthSync()) {
+    if (localState() != SYNC_ACTIVE || !ucEthSync() || blocksAreUrgent()) {
         send(sDBQueueTx);
         send(sDBDin1131QueueTx);
     } else if (ucMirrorCnt < LADDER_TURNS && isMirroringDynamicData()) {

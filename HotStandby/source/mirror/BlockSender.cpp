@@ -3,6 +3,7 @@
 
 #include "mirror/BlockTransfer.h"
 
+#include "commands/Commands.h"
 #include "link/Link.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
@@ -44,6 +45,7 @@ RedTimer PauseTimer;
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
 /// The message that was built last brings what a host has written.
 bool bringsWrite = false;
+int owedToSuccessor = 0; ///< blocks that go once more before the roles change
 
 auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
@@ -173,7 +175,7 @@ void sendFullCopy(ByteWriter& message) {
 /// Every other message brings one that a host has written, if there is one: the others go on too.
 std::optional<std::uint8_t> nextWritten() {
     static bool isTheirTurn = false;
-    isTheirTurn = !isTheirTurn;
+    isTheirTurn = !isTheirTurn || (switchOverWaits() && owedToSuccessor == 0);
     for (const std::uint8_t slot : occupiedSlots())
         if (isTheirTurn && isWritten(slot) && takesTurn(slot))
             return slot;
@@ -182,6 +184,7 @@ std::optional<std::uint8_t> nextWritten() {
 
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
+    owedToSuccessor = std::max(owedToSuccessor - 1, 0);
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
@@ -238,7 +241,7 @@ void TransfAppInit(TransferPhase phase) {
     uiActualBlockPosTransf = 0;
     nextVariables.reset();
     settingsSent.reset();
-    blocksOwed = 0;
+    blocksOwed = owedToSuccessor = 0;
     ucNeedTransfNVGStat = phase == TransferPhase::List;
     markAllBlocksChanged();
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
@@ -284,6 +287,18 @@ bool hostsWritesAreUnsent() {
     return (bringsWrite && (dataSeg.inProgress() || sDBQueueTx.full())) ||
            (variables && settingsSent != crcOfSettings()) ||
            std::ranges::any_of(occupiedSlots(), isWritten);
+}
+
+void sendAllBlocksOnce() {
+    owedToSuccessor = static_cast<int>(std::ranges::count_if(occupiedSlots(), takesTurn));
+}
+
+bool allBlocksHaveGone() {
+    return owedToSuccessor == 0 && !dataSeg.inProgress() && !sDBQueueTx.full();
+}
+
+bool blocksAreUrgent() {
+    return owedToSuccessor > 0 || (switchOverWaits() && hostsWritesAreUnsent());
 }
 
 void markAllBlocksChanged() {

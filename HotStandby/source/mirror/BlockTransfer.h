@@ -61,6 +61,12 @@ extern bool ucUpdFinished; ///< the message ends its round
 void abandonBlockMessages();
 /// Whether a host has written what has not gone out yet: to a block, or to the global variables.
 bool hostsWritesAreUnsent();
+/// Before a change of roles the round begins anew, without pauses: what the blocks remember, such
+/// as a stopped motor, may be as old as a whole one.
+void sendAllBlocksOnce();
+bool allBlocksHaveGone();
+/// A change of roles waits for some, so they go in every pass.
+bool blocksAreUrgent();
 /// Every block's static area travels again.
 void markAllBlocksChanged();
 

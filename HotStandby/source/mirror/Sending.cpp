@@ -5,7 +5,6 @@
 
 #include "mirror/Services.h"
 
-#include "commands/Commands.h"
 #include "link/Diag.h"
 #include "link/Link.h"
 #include "mirror/Applications.h"
@@ -118,8 +117,8 @@ RedDbService chooseService() {
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
-    const bool isUrgent = switchOverWaits() && hostsWritesAreUnsent();
-    if (localState() != SYNC_ACTIVE || !(restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE) || isUrgent))
+    if (localState() != SYNC_ACTIVE ||
+        !(restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE) || blocksAreUrgent()))
         return NO_SERVICE;
     trace(DBG_SERV, " NO_MSG => FBP ");
     return RED_FB_PARAMETERS;

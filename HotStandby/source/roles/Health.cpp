@@ -2,6 +2,7 @@
 
 #include "ladder/LadderMirror.h"
 #include "link/Link.h"
+#include "mirror/BlockTransfer.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -60,6 +61,7 @@ void watchMedium(SyncMedium medium) {
 }
 
 void watchMedia() {
+    RedLSO.ucRedReserved4 = silentEthernetMedia();
     if (ETHsCheckDelay.timeout(CHECK_DELAY) && !IsSomeInInitialState())
         ucAbleToCheckEths = true;
     if (localState() == STAND_ALONE)
@@ -174,11 +176,18 @@ bool rolesMayChange() {
     return ChangeSyncTimeout.timeout(TAKE_OVER_HOLD_OFF);
 }
 
+void preparePartner() {
+    sendAllBlocksOnce();
+}
+
 bool partnerIsPrepared(std::uint32_t tick) {
     // It speaks every 2 s. No time factor shortens this: a busy machine holds it up all the same.
     constexpr std::uint32_t SILENCE = 2500;
+    constexpr std::uint32_t LONGEST_ROUND = 3500; ///< ms, of the blocks
     const double silence = SILENCE * std::max(bsp::timeSpeed(), 1.0);
-    return !LastSyncTimer.timeout(static_cast<std::uint32_t>(silence)) && partnerHasDataSince(tick);
+    return !LastSyncTimer.timeout(static_cast<std::uint32_t>(silence)) &&
+           partnerHasDataSince(tick) &&
+           (allBlocksHaveGone() || RTOS_GetTicks() - tick > LONGEST_ROUND);
 }
 
 void RedSOStateMachine() {
@@ -186,8 +195,10 @@ void RedSOStateMachine() {
     if (!NoBestConditions())
         betterPartnerSince.reset();
     if (localState() == SYNC_ACTIVE && NoBestConditions()) {
-        if (!betterPartnerSince)
+        if (!betterPartnerSince) {
             betterPartnerSince = RTOS_GetTicks();
+            preparePartner();
+        }
         if (!partnerIsPrepared(*betterPartnerSince))
             return;
         RedGoToStateSyncStandby();

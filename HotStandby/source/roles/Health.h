@@ -15,8 +15,10 @@ void startHealthAnalysis();
 void RedEvaluateInterfaces();
 /// A STANDBY does not take over within 6 s of the last change, so the ACTIVE must not step down.
 bool rolesMayChange();
-/// For a change of roles that was wanted at that tick: the partner speaks, and has the ladder's
-/// last data. It gets them by itself.
+/// A change of roles is wanted from now on.
+void preparePartner();
+/// For a change of roles that was wanted at that tick: the partner speaks, and has the last data of
+/// ladder and blocks.
 bool partnerIsPrepared(std::uint32_t tick);
 /// The partner's status object has arrived.
 void RedSOStateMachine();

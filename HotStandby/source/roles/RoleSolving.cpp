@@ -83,10 +83,19 @@ RedundancyRole bySerialNumber(const char* scenario) {
     return role;
 }
 
+/// The ACTIVE has died, and both have restarted after its partner went on alone.
+RedundancyRole byPast(const char* scenario) {
+    if (RedL.ucPast == RedR.ucPast || RedR.ucPast == PAST_UNKNOWN)
+        return bySerialNumber(scenario);
+    const RedundancyRole role = RedL.ucPast == PAST_ALONE ? ACTIVE_RED : STANDBY_RED;
+    trace(DBG_ROLE_EVS, "%s Solve by who went on alone >%s", scenario, nameOf(role));
+    return role;
+}
+
 /// Who has none takes the one that the partner leaves.
 RedundancyRole byLastRoles(const char* scenario) {
     if (RedL.ucLastRole == RedR.ucLastRole)
-        return bySerialNumber(scenario);
+        return byPast(scenario);
     const RedundancyRole role = RedL.ucLastRole != NO_ROLE
                                     ? RedundancyRole{RedL.ucLastRole}
                                     : oppositeOf(RedundancyRole{RedR.ucLastRole});
@@ -150,13 +159,19 @@ bool isStranger(std::uint32_t known, std::uint32_t number, RedState state) {
     return known != 0 && known != number && state != INITIAL_FACT;
 }
 
+/// A new module may have solved its role before it was heard. No other one does so beside a partner
+/// that knows another.
+bool hasAcceptedThisModule() {
+    return partnerState() == SYNCHRONIZING && RedR.ulLastRemoteSN == RedL.ulRedSN;
+}
+
 /// Remembers the partner's number, unless one of the two refuses the other: then the conflict must
 /// outlive a restart of both.
 bool acceptPartner() {
     const std::uint32_t before = RedL.ulLastRemoteSN;
     const bool refused = RedCL.ucCAPhase == PHASE_INITIAL &&
                          isStranger(RedR.ulLastRemoteSN, RedL.ulRedSN, localState());
-    if (refused || isStranger(before, RedR.ulRedSN, partnerState())) {
+    if (refused || (isStranger(before, RedR.ulRedSN, partnerState()) && !hasAcceptedThisModule())) {
         trace(DBG_ROLE_EVS, "[RoleSolving]- Replaced a module without perform the Fact Init");
         return false;
     }
@@ -211,6 +226,7 @@ void startSynchronising(RedundancyRole role) {
         queueForBus(); // before the partner can hear of it
     mirrorFindsPartner();
     SetRedundRole(role);
+    RedL.ucPast = PAST_IN_PAIR;
     uiSyncTimeout = SAFE_SYNC_TIMEOUT;
     SYP_UpdateSyncPathRemoteIPs();
     if (isStandby())

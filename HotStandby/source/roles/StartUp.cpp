@@ -32,6 +32,8 @@ void fillRecords(StartKind start) {
     RedL.ulRedSN = HrdwGetSerialNumber();
     if (RedL.ulDevType == 0)
         iRSeed = RedL.ulRedSN;
+    if (RedL.ucPast == PAST_UNKNOWN)
+        RedL.ucPast = PAST_IN_PAIR;
     RedL.ulDevType = RED_DEVICE_TYPE;
     RedL.ucRdsmVersion = RED_RDSM_VERSION;
     RedL.ulIcRes1 = mirroredLayoutFingerprint();

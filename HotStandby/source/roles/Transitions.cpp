@@ -174,6 +174,7 @@ void RedGoToStateStandAlone() {
     RedCommonLostOfSync();
     RedSetLedBehaviour();
     becomeActive();
+    RedL.ucPast = PAST_ALONE;
     tellSmkSynchronised();
     trace(DBG_RDSM_EVS, " => STAND_ALONE  No %3d ", ++statistics.states.ucCntAlone);
 }

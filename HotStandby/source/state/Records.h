@@ -100,6 +100,13 @@ enum Content : std::uint32_t {
     CONTENT_WHOLE = 2,   ///< what it has run, or has been given whole
 };
 
+/// Which of two that were ACTIVE in turn has the newer plant.
+enum Past : std::uint8_t {
+    PAST_UNKNOWN = 0, ///< a partner that does not tell
+    PAST_IN_PAIR = 1, ///< it has not acted since it last had a partner
+    PAST_ALONE = 2,   ///< it has acted without one
+};
+
 struct Identity {
     std::uint32_t ulDevType;    ///< 0: a partner that does not send it
     std::uint8_t ucRdsmVersion; ///< of the state machine
@@ -109,6 +116,7 @@ struct Identity {
     std::array<IpAddress, 2> aucIpAddr; ///< by interface
     std::uint32_t ulIcRes1;             ///< fingerprint of the mirrored layouts
     std::uint32_t ulIcRes2;             ///< of Content
+    Past ucPast;
 };
 
 struct ConfigurationAnalysis {
@@ -149,7 +157,7 @@ struct StatusObject {
     std::uint8_t ucLiveListStatus = 0;
     be32 ulRedReserved2 = 0;
     be32 ulRedReserved1 = 0;
-    std::uint8_t ucRedReserved4 = 0;
+    std::uint8_t ucRedReserved4 = 0; ///< bit n: hears nothing on Ethernet medium n
     std::uint8_t ucRedReserved3 = 0;
     std::uint8_t ucRedReserved2 = 0;
     std::uint8_t ucRedReserved1 = 0;

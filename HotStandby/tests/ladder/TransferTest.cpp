@@ -118,6 +118,21 @@ TEST_F(TransferTest, OverTheSerialLineTheLastDataGoBeforeThePlannedChange) {
     }
 }
 
+TEST_F(TransferTest, WhatStopsWhileTheLastDataAreOnTheLineStaysStopped) {
+    runAs(ACTIVE_RED);
+    nvol1131.sVar1131.uiLongRangeD = 2300;
+    nvol1131.B[7] = ladder::BOOL_ON;
+    RedForceSerial();
+    RTOS_Sleep(7000);
+    RedundSwitchOverReq();
+    const std::size_t before = imagesHeard(RED_1131_DYNAMIC).size();
+    waitFor([&] { return imagesHeard(RED_1131_DYNAMIC).size() > before; });
+    waitFor(is1131TransferInProgress);
+    nvol1131.B[7] = ladder::BOOL_OFF;
+    waitFor([] { return isStandby(); }, 5000);
+    EXPECT_EQ(imagesHeard(RED_1131_DYNAMIC).back()[7], ladder::BOOL_OFF);
+}
+
 TEST_F(TransferTest, NoRoleChangesTowardsAPartnerThatHasFallenSilent) {
     shareRack();
     runAs(ACTIVE_RED);

@@ -192,6 +192,22 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing
     }));
 }
 
+TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesOnceMore) {
+    std::vector<std::uint8_t> blocks(30);
+    for (std::uint8_t& slot : blocks)
+        slot = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    write(blocks.back(), OUT, FloatStatus{GOOD, 20});
+    partner.heard.clear();
+    RedundSwitchOverReq();
+    EXPECT_LT(waitFor(SYNC_STANDBY), 3000u);
+    std::set<std::uint8_t> gone;
+    for (const Sent& one : sent())
+        if (one.item[0] == 0)
+            gone.insert(one.item[3]);
+    EXPECT_EQ(gone, std::set(blocks.begin(), blocks.end()));
+}
+
 TEST_F(ActiveTest, ASwitchOverFindsItsMomentBetweenTheWritesOfSeveralHosts) {
     const std::uint8_t first = make(kPidBlock), second = make(kPidBlock);
     synchroniseAs(ACTIVE_RED);

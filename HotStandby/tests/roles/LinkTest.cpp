@@ -192,6 +192,28 @@ TEST_F(PairLink, TheBestLivingMediumIsUsedAndTheDeadOnesAreShown) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
 }
 
+TEST_F(PairLink, AMediumThatCarriesOneDirectionOnlyIsLeft) {
+    synchroniseAs(ACTIVE_RED);
+    const auto tell = [this](DiagService service, std::uint8_t silentMedia) {
+        partner.status.ucRedReserved4 = silentMedia;
+        partner.tell(service);
+    };
+    tell(DIAG_STATUS, 0b01);
+    waitForMedium(SYNC_PATH_ETH2, PASS);
+    tell(DIAG_ANALYSIS, 0b11);
+    waitForMedium(SYNC_PATH_SERIAL, PASS);
+    tell(DIAG_STATUS, 0);
+    waitForMedium(SYNC_PATH_ETH1, 250);
+
+    partner.cut[SYNC_PATH_ETH1] = true;
+    waitFor(
+        [this] {
+            const auto told = partner.heardOf(FrameClass::Diag, DIAG_STATUS);
+            return !told.empty() && told.back().frame.payload()[32] == 0b01;
+        },
+        1500);
+}
+
 TEST_F(PairLink, TheSerialLineKeepsTheShortSilenceLimitWhenEthernetHasFailed) {
     synchroniseAs(STANDBY_RED);
     std::uint32_t lastHeard = RTOS_GetTicks(), longestSilence = 0;

@@ -148,6 +148,25 @@ TEST_F(PairStart, RolesAreSolvedFromWhereBothComeFrom) {
     }
 }
 
+TEST_F(PairStart, OfTwoThatWereActiveInTurnTheOneThatWentOnAloneIsItAgain) {
+    partner.alive = true;
+    powerOn();
+    for (const auto& [own, partners, role] :
+         {std::tuple{PAST_ALONE, PAST_IN_PAIR, A}, std::tuple{PAST_IN_PAIR, PAST_ALONE, S},
+          std::tuple{PAST_ALONE, PAST_ALONE, S}, std::tuple{PAST_ALONE, PAST_UNKNOWN, S}}) {
+        setState(INITIAL_RESET);
+        RedLSO.ucRole = NO_ROLE;
+        RedL.ucLastRole = partner.identity.ucLastRole = ACTIVE_RED;
+        RedL.ucPast = own;
+        partner.identity.ucPast = partners;
+        partner.identity.ulRedSN = own == PAST_IN_PAIR ? 500 : 2000; // which speaks against it
+        RedL.ulLastRemoteSN = partner.identity.ulRedSN;
+        partner.become(NO_ROLE, INITIAL_RESET);
+        partner.tell(DIAG_IDENTITY);
+        EXPECT_EQ(RedLSO.ucRole, role) << own << partners;
+    }
+}
+
 TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
     enum Has { NOTHING, BLOCKS, DOWNLOAD };
     const struct {
@@ -211,6 +230,18 @@ TEST_F(PairStart, AReplacementWithAPastIsAConflictThatHoldsTheStart) {
     partner.become(NO_ROLE, INITIAL_RESET);
     partner.tell(DIAG_IDENTITY);
     EXPECT_EQ(localState(), ROLE_CONFLICT);
+    EXPECT_TRUE(isActive());
+}
+
+TEST_F(PairStart, ANewModuleThatSolvesItsRoleBeforeItIsHeardIsNoConflict) {
+    RedL.ulLastRemoteSN = 77;
+    powerOn(false);
+    waitFor(STAND_ALONE);
+    partner.alive = true;
+    partner.become(STANDBY_RED, SYNCHRONIZING);
+    partner.identity.ulLastRemoteSN = OWN_SERIAL_NUMBER;
+    partner.tell(DIAG_IDENTITY);
+    EXPECT_EQ(localState(), SYNCHRONIZING);
     EXPECT_TRUE(isActive());
 }
 

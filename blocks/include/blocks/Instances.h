@@ -31,7 +31,7 @@ struct BlockInfoStatic {
 };
 struct BlockInfoNonStatic {
     HeapXRef<BlockDynamic> dynamicArea;
-    std::uint8_t staticChanged; ///< by a host, which has read success; 0: the partner has it
+    std::uint8_t staticChanged; ///< a host has written any value, and the partner lacks it
     std::uint8_t busy;          ///< while an Exe or a Write of the block runs
 };
 extern BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];

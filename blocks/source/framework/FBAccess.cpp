@@ -150,7 +150,10 @@ FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std
     const std::uint16_t size = parameter->type->range(subindex).size;
     if (size != 0 && value.size() != size)
         return WRITE_BAD_INDEX;
-    return obeyRule({block, *parameter, relativeIndex, subindex, value});
+    const FBWriteResult result = obeyRule({block, *parameter, relativeIndex, subindex, value});
+    if (result == WRITE_DONE)
+        sBlockInfoNonStatic[slot].staticChanged = 1;
+    return result;
 }
 
 FBWriteResult writeInternally(std::uint8_t slot, std::uint16_t relativeIndex, WireBytes value) {

@@ -75,8 +75,9 @@ TEST_F(FBAccessTest, CountsChangesOfStaticParameters) {
     EXPECT_EQ(write(GAIN, 255, {0xBF, 0x80, 0, 0}), WRITE_OUT_OF_RANGE);
     EXPECT_EQ(write(OUT, 1, {GOOD}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 0);
-    EXPECT_FALSE(changed);
+    EXPECT_TRUE(changed) << "for the partner alone";
 
+    sBlockInfoNonStatic[slot].staticChanged = 0;
     EXPECT_EQ(write(GAIN, 255, {0x40, 0, 0, 0}), WRITE_DONE);
     EXPECT_EQ(s.stRev, 1);
     EXPECT_TRUE(changed);

@@ -116,6 +116,20 @@ void showPair(Session& session, const Device& device, const Block& block) {
     const std::uint8_t status = session.read(block.objectOf("RED_SYNC_STATUS")).at(0);
     std::printf("  %s, %s\n", isStandby(device) ? "STANDBY" : "ACTIVE",
                 tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
+    constexpr unsigned PARTNER_UNFIT = 4;
+    const auto read = [&]<typename T>(const char* name, T) {
+        return session.read<T>(block.objectOf(name)).get();
+    };
+    if (!((read("RED_PRIMARY_BAD_CONDITIONS", be16{}) |
+           read("RED_SECONDARY_BAD_CONDITIONS", be16{})) &
+          PARTNER_UNFIT))
+        return;
+    if (const unsigned number = read("RED_PRIMARY_SN", be16{});
+        number == read("RED_SECONDARY_SN", be16{}))
+        std::printf("  both have serial number %u and cannot synchronise: give one another\n",
+                    number);
+    else
+        std::printf("  it cannot synchronise with the partner's program\n");
 }
 
 void show(const Address& module, Arguments) {
