@@ -193,7 +193,7 @@ bool partnerHasDataSince(std::uint32_t tick) {
         is1131TransferInProgress() || slotHoldsDynamicData())
         return false;
     // A motor that has been stopped meanwhile would start again. Lamps that blink hold nobody up.
-    constexpr std::uint32_t LONGEST_WAIT = 2500; // ms
+    constexpr std::uint32_t LONGEST_WAIT = 3500; // ms
     return crcOfLatches() == latchesOnLine || RTOS_GetTicks() - tick > LONGEST_WAIT;
 }
 

@@ -46,6 +46,7 @@ std::optional<std::uint32_t> settingsSent, settingsUnderWay;
 /// The message that was built last brings what a host has written.
 bool bringsWrite = false;
 int owedToSuccessor = 0; ///< blocks that go once more before the roles change
+bool bringsOwed = false; ///< that message brings one of them
 
 auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
@@ -71,6 +72,12 @@ bool takesTurn(std::uint8_t slot) {
         return false;
     return !blockAt(slot).type.tellsOfModule ||
            (hasStaticChange(slot) && !IOSIsDownloading(IO_BLOCKS));
+}
+
+/// One of the plant's, and not one that tells of the module or the pair.
+bool isPlants(std::uint8_t slot) {
+    const BlockType& type = blockAt(slot).type;
+    return takesTurn(slot) && !type.tellsOfModule && !type.executesOnStandby;
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
@@ -184,12 +191,16 @@ std::optional<std::uint8_t> nextWritten() {
 
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
-    owedToSuccessor = std::max(owedToSuccessor - 1, 0);
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
-        if (takesTurn(slot))
-            return slot;
+        if (!takesTurn(slot))
+            continue;
+        if (owedToSuccessor > 0 && isPlants(slot)) {
+            --owedToSuccessor;
+            bringsOwed = true;
+        }
+        return slot;
     }
     return std::nullopt;
 }
@@ -257,7 +268,7 @@ bool blockMessageIsDue() {
 }
 
 void TransfAppSender(ByteWriter& message) {
-    ucUpdFinished = bringsWrite = false;
+    ucUpdFinished = bringsWrite = bringsOwed = false;
     sentVariablesLast = nextVariables.has_value();
     if (nextVariables)
         sendVariables(message);
@@ -290,11 +301,11 @@ bool hostsWritesAreUnsent() {
 }
 
 void sendAllBlocksOnce() {
-    owedToSuccessor = static_cast<int>(std::ranges::count_if(occupiedSlots(), takesTurn));
+    owedToSuccessor = static_cast<int>(std::ranges::count_if(occupiedSlots(), isPlants));
 }
 
 bool allBlocksHaveGone() {
-    return owedToSuccessor == 0 && !dataSeg.inProgress() && !sDBQueueTx.full();
+    return owedToSuccessor == 0 && !(bringsOwed && (dataSeg.inProgress() || sDBQueueTx.full()));
 }
 
 bool blocksAreUrgent() {

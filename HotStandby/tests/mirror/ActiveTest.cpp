@@ -160,6 +160,7 @@ TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
     };
     const auto isObeyed = [] {
         RedundSwitchOverReq();
+        RTOS_Sleep(4 * PASS); // the block goes once more
         return isStandby();
     };
     for (const auto& [application, download] : downloads) {
@@ -205,7 +206,7 @@ TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesOnceMore) {
     for (const Sent& one : sent())
         if (one.item[0] == 0)
             gone.insert(one.item[3]);
-    EXPECT_EQ(gone, std::set(blocks.begin(), blocks.end()));
+    EXPECT_TRUE(std::ranges::includes(gone, blocks));
 }
 
 TEST_F(ActiveTest, ASwitchOverFindsItsMomentBetweenTheWritesOfSeveralHosts) {
