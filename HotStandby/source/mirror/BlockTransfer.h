@@ -61,8 +61,8 @@ extern bool ucUpdFinished; ///< the message ends its round
 void abandonBlockMessages();
 /// Whether a host has written what has not gone out yet: to a block, or to the global variables.
 bool hostsWritesAreUnsent();
-/// Before a change of roles the plant's blocks go round without pauses: what they remember, such as a
-/// stopped motor, may be as old as a whole round.
+/// Before a change of roles the plant's blocks go round without pauses: what they remember, such as
+/// a stopped motor, may be as old as a whole round.
 void sendAllBlocksOnce();
 bool allBlocksHaveGone();
 /// A change of roles waits for some, so they go in every pass.
