@@ -77,6 +77,15 @@ class Roles(PairTest):
             self.assertIn(answer, result.stderr)
 
 
+class EqualNumbers(PairTest):
+    def test_the_tool_tells_why_the_pair_does_not_synchronise(self):
+        self.second.settings["serial_number"] = self.first.settings["serial_number"]
+        self.start_alone()
+        self.shell("qkrm-hse download -", "device TANK 7\nblock X PID at 0\n")
+        self.second.start()
+        self.expect("qkrm-hse show", ["...both have serial number 1002 and cannot synchronise..."])
+
+
 class Stranger(PairTest):
     """A module with another plant in it takes the STANDBY's place."""
 
