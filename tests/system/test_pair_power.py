@@ -199,7 +199,7 @@ class SharedRack(Power):
         self.assertLess(time.monotonic() - start, 120 / self.speed)
 
     def test_a_change_of_roles_starts_and_stops_no_pump_of_blocks(self):
-        """So many blocks go round in 17 s. The pump's are as fresh as the others when it changes."""
+        """So many blocks go round in 17 s. Before the change they all go once more."""
         self.start_writing("""macrocycle 200
             block RACK HC
               IO_TYPE_R0 = 8AI 4AO 16DI 16DO
