@@ -123,6 +123,26 @@ TEST_F(EngineTest, OutputsFollowTheModes) {
     EXPECT_FALSE(output(107));
 }
 
+TEST_F(EngineTest, OutputsThatAStoppedProjectBringsBackAreOff) {
+    start();
+    startDownload();
+    stage("LDFF 0; STC 103; _END");
+    commit();
+    pLadder->ChooseMode(RunMode::Run);
+    RTOS_Sleep(100);
+    EXPECT_TRUE(output(103));
+    StagedDownload& without = startDownload();
+    without.sPoint[2].configured = without.sPoint[3].configured = FLAG_OFF;
+    stage("_END");
+    commit();
+    pLadder->ChooseMode(RunMode::Stop);
+    RTOS_Sleep(100);
+    startDownload();
+    stage("LDFF 0; STC 103; _END");
+    commit();
+    EXPECT_EQ(nvol1131.sPoint[2].bits, 0);
+}
+
 TEST_F(EngineTest, TheLastScanOfAStoppedProgramRunsWithItsBoolsOff) {
     start();
     startDownload();

@@ -1,10 +1,11 @@
 #include <rackio/Clients.h>
+#include <rackio/LadderRecords.h>
 
 namespace {
 
 std::uint8_t noModuleIds[IO_RACKS * IO_LOCAL_SLOTS];
 std::uint8_t noRemoteModuleIds[32];
-constexpr std::uint8_t NO_SAFE_OUTPUTS[32] = {};
+constexpr std::uint8_t NO_SAFE_OUTPUTS[NUM_LOCAL_GROUPS] = {};
 
 } // namespace
 

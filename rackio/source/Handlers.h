@@ -115,8 +115,10 @@ struct OutputGroup {
     IOClients writers() const {
         return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
     }
-    /// What the module is to get; none when these writers own no point. Every point follows its
-    /// owner; those of a client that is stopped, frozen or held keep what was written last. Both
+    std::uint8_t pointsOf(IOClient client) const;
+    /// What the module is to get; none when these writers own no point and the blocks have left
+    /// none. Every point follows its owner, and is off without one; those of a client that is
+    /// stopped, frozen or held keep what was written last. Both
     /// images then hold what the module gets, but for the points that a frozen ladder or held
     /// blocks go on computing.
     std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,

@@ -65,19 +65,24 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
                   slot, offset, image.outputs);
 }
 
-/// What each group of outputs got last from this module. Before that, the blocks' image tells it;
-/// after a take-over, the module.
-std::array<std::array<std::optional<std::uint8_t>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
+/// What a group of outputs got last, and its points that the blocks had then.
+struct WrittenOutputs {
+    std::uint8_t outputs;
+    std::uint8_t ofBlocks;
+};
+/// Of each group, from this module. Before that, the blocks' image tells what their points have,
+/// and the others are off; after a take-over, the module tells it.
+std::array<std::array<std::optional<WrittenOutputs>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
 bool modulesKnowOutputs = false;
 
 /// False for a module that has to tell and cannot be read, as without the bus.
 bool knowsLastOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
-    std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][group.offset];
+    auto& written = writtenOutputs[rack * IO_SLOTS + slot][group.offset];
     if (written || !modulesKnowOutputs)
         return true;
     if (IMBGetByte(rack, slot, IDENTIFICATION) == 0)
         return false;
-    written = IMBGetByte(rack, slot, group.offset);
+    written = {IMBGetByte(rack, slot, group.offset), group.pointsOf(IO_BLOCKS)};
     return true;
 }
 
@@ -207,27 +212,41 @@ void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
 
 // --- discrete outputs, for the remote modules too ------------------------------------------------
 
+std::uint8_t OutputGroup::pointsOf(IOClient client) const {
+    std::uint8_t mask = 0;
+    for (std::uint8_t point = 0; point < points; ++point)
+        mask |= owners[point] == client ? 1 << point : 0;
+    return mask;
+}
+
 std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t rack,
                                                  std::uint8_t slot) const {
     if (clients == 0)
         return std::nullopt;
     if (clients & IO_BLOCKS)
         applyFaultState(*blocks, rack, slot, offset);
-    std::optional<std::uint8_t>& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
-    const std::uint8_t last = written.value_or(blocks ? blocks->outputs : ladder->bits);
+    const std::uint8_t ofLadder = pointsOf(IO_LADDER), ofBlocks = pointsOf(IO_BLOCKS);
+    auto& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
+    if (!written)
+        written = {static_cast<std::uint8_t>(blocks ? blocks->outputs & ofBlocks : 0), ofBlocks};
+    const std::uint8_t last = written->outputs;
     const IOClients present = (blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0);
     const IOClients resting = present & ~writersOf(present);
     // Nobody's points are off, unless somebody rests.
-    std::uint8_t outputs = resting ? last : 0, ofLadder = 0, ofBlocks = 0;
-    if (ladder && ladderSide.getLadOutScanType() == LadStop)
+    std::uint8_t outputs = resting ? last : 0;
+    const auto left = static_cast<std::uint8_t>(written->ofBlocks & ~ofBlocks);
+    if (ladder && ladderSide.getLadOutScanType() == LadStop) {
+        if (left) { // no program computes them
+            const std::uint8_t save = ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset];
+            ladder->bits = (ladder->bits & ~left) | (save & left);
+        }
         outputs = ladder->bits;
+    }
 
-    bool any = false;
+    bool any = left != 0;
     for (std::uint8_t point = 0; point < points; ++point) {
         const auto bit = static_cast<std::uint8_t>(1 << point);
         const std::uint8_t owner = owners[point];
-        ofLadder |= owner == IO_LADDER ? bit : 0;
-        ofBlocks |= owner == IO_BLOCKS && blocksOutputsAreHeld() ? bit : 0;
         any = any || (owner & clients);
         const std::uint8_t source = owner & resting                  ? last
                                     : (owner & clients) == IO_LADDER ? ladder->bits
@@ -241,9 +260,10 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
           outputs, points, clients);
     if (ladder)
         ladder->bits = (ladder->bits & ofLadder) | (outputs & ~ofLadder);
+    const std::uint8_t computed = blocksOutputsAreHeld() ? ofBlocks : 0;
     if (blocks)
-        blocks->outputs = (blocks->outputs & ofBlocks) | (outputs & ~ofBlocks);
-    written = outputs;
+        blocks->outputs = (blocks->outputs & computed) | (outputs & ~computed);
+    written = {outputs, static_cast<std::uint8_t>(ofBlocks | (resting ? left : 0))};
     return outputs;
 }
 

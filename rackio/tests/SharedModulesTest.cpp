@@ -63,11 +63,12 @@ struct SharedModulesTest : RackTest {
     }
 
     /// The first points of the group are the ladder's, the others the blocks'.
-    void share(unsigned group, unsigned points, std::function<void(IOClient, unsigned, bool)> want,
-               bool slow = false, unsigned distance = 1) {
+    void share(unsigned group, unsigned points, unsigned ofLadder,
+               std::function<void(IOClient, unsigned, bool)> want, bool slow = false,
+               unsigned distance = 1) {
         const IOChannel at(static_cast<std::uint16_t>(group));
         for (unsigned point = 0; point < points; ++point) {
-            const IOClient owner = point < points / 2 ? IO_LADDER : IO_BLOCKS;
+            const IOClient owner = point < ofLadder ? IO_LADDER : IO_BLOCKS;
             const IOChannel own(static_cast<std::uint16_t>(group + point * distance));
             ASSERT_TRUE(IOSAddMIOPoint(at.rack, at.slot, own.group, own.point, owner));
             outputs.push_back({group + point * distance, owner == IO_LADDER, owner,
@@ -79,12 +80,12 @@ struct SharedModulesTest : RackTest {
         struct Row {
             ModuleType module;
             IOType type;
-            std::vector<unsigned> groups, points;
+            std::vector<unsigned> groups, points, ofLadder;
         };
         std::uint8_t slot = 0;
-        for (const Row& row : {Row{ModuleType::DO8, IO_8DO, {0}, {8}},
-                               Row{ModuleType::DO16, IO_16DO, {0, 1}, {8, 8}},
-                               Row{ModuleType::DI8DO4, IO_8DI4DO, {1}, {4}}}) {
+        for (const Row& row : {Row{ModuleType::DO8, IO_8DO, {0}, {8}, {4}},
+                               Row{ModuleType::DO16, IO_16DO, {0, 1}, {8, 8}, {4, 8}},
+                               Row{ModuleType::DI8DO4, IO_8DI4DO, {1}, {4}, {2}}}) {
             SPoint* points = &nvol1131.sPoint[2 * slot];
             use(0, slot, row.module, row.type, points);
             for (std::size_t i = 0; i < row.groups.size(); ++i) {
@@ -92,7 +93,7 @@ struct SharedModulesTest : RackTest {
                                                        : &this->image<ImageDO>(0, slot) + i;
                 SPoint* ladder = points + row.groups[i];
                 ladder->configured = FLAG_ON;
-                share(slot * 100 + row.groups[i] * 10, row.points[i],
+                share(slot * 100 + row.groups[i] * 10, row.points[i], row.ofLadder[i],
                       [=](IOClient client, unsigned point, bool on) {
                           std::uint8_t& bits = client == IO_LADDER ? ladder->bits : image->outputs;
                           bits = static_cast<std::uint8_t>((bits & ~(1 << point)) | on << point);
@@ -106,7 +107,7 @@ struct SharedModulesTest : RackTest {
         SAnalogOut& ladder = nvol1131.sAnalogOut[0];
         use(0, 3, ModuleType::AO4, IO_4AO, &ladder);
         auto& blocks = image<Image4AO>(0, 3);
-        share(300, 4, [&](IOClient client, unsigned point, bool on) {
+        share(300, 4, 2, [&](IOClient client, unsigned point, bool on) {
             (client == IO_LADDER ? ladder.value : blocks.outputs.data())[point] = on ? 4095 : 2457;
         });
         SAnalogHart& hart = nvol1131.sAnalogHart[0];
@@ -117,7 +118,7 @@ struct SharedModulesTest : RackTest {
                                  : hartOfBlocks.loops[loop].variables[HART_CURRENT].value) =
                 on ? 20.0f : 4.0f;
         };
-        share(1008, 8, want, true, 10);
+        share(1008, 8, 4, want, true, 10);
     }
 
     void useInputs() {
@@ -191,16 +192,28 @@ struct SharedModulesTest : RackTest {
         clients.ladderScanTime = chance() ? 201 : 199; // either of them drives the scan
     }
 
-    /// The program computes on while it is frozen. Its safe values are off, as after a stop. The
-    /// other client wants the opposite, but while the output passes from one to the other.
+    /// The program computes on while it is frozen, and not while it is stopped.
+    void want(Output& output, IOClient client, bool on) {
+        if (client == IO_BLOCKS || !ladderStopped)
+            output.want(client, on);
+    }
+
+    /// Its safe values are off, and so are those after a stop.
+    void stopOrRun() {
+        for (Output& output : outputs)
+            want(output, IO_LADDER, false);
+        ladderStopped = !ladderStopped;
+    }
+
+    /// The other client wants the opposite, but while the output passes from one to the other.
     void compute() {
         for (Output& output : outputs) {
             if (output.owner == IO_BLOCKS && blocksStopped)
                 continue;
             output.wanted = chance() && !(output.owner == IO_LADDER && (safeMode || ladderStopped));
-            output.want(output.owner, output.wanted);
-            output.want(output.owner == IO_LADDER ? IO_BLOCKS : IO_LADDER,
-                        output.wanted == output.moves);
+            want(output, output.owner, output.wanted);
+            want(output, output.owner == IO_LADDER ? IO_BLOCKS : IO_LADDER,
+                 output.wanted == output.moves);
         }
     }
 
@@ -220,16 +233,20 @@ struct SharedModulesTest : RackTest {
         owedToBlocks += pulses;
     }
 
-    /// The image of the blocks is kept. The ladder's outputs begin with their save values; while it
-    /// is frozen they are off, or in an analog module what that has kept.
+    /// The image of the blocks is kept. The ladder engine switches all outputs off, and its own
+    /// begin with their save values; while it is frozen they stay off, or in an analog module what
+    /// that has kept.
     void startAgain() {
         IMBInit();
         IMBTryAcquireBus();
         IOSForgetModules();
         owedToBlocks = std::exchange(inModule, 0); // the partner has taken the others
         IOSInitPointerMioAreas(StartKind::Warm);
+        for (std::uint8_t slot = 0; slot < 3; ++slot)
+            for (const std::uint8_t group : {0, 1})
+                IMBPutByte(0, 0, slot, group);
         for (Output& output : outputs)
-            if (output.owner == IO_LADDER && *rack->unitOf(output.channel) == Unit::Bit)
+            if (*rack->unitOf(output.channel) == Unit::Bit)
                 output.want(IO_LADDER, false);
         ucBlkInScanType = InScan;
         ucBlkOutScanType = OutScanPowerUp;
@@ -244,7 +261,7 @@ struct SharedModulesTest : RackTest {
     void takeOver() {
         for (Output& output : outputs)
             if (output.owner == IO_LADDER || !blocksStopped)
-                output.want(output.owner, chance());
+                want(output, output.owner, chance());
         IOSForgetModules();
         owedToBlocks = inModule; // the partner has taken the others
         IOSHoldOutputsOfBlocks();
@@ -272,7 +289,7 @@ struct SharedModulesTest : RackTest {
             output = &outputs[random() % outputs.size()];
         while (!output->isLadders);
         for (const IOClient client : {IO_LADDER, IO_BLOCKS}) // one that rests begins with that
-            output->want(client, output->shown);
+            want(*output, client, output->shown);
         if (download)
             IOSIniDownload(IO_BLOCKS);
         perhapsStartAgain();
@@ -370,6 +387,9 @@ struct SharedModulesTest : RackTest {
             RTOS_Sleep(200);
             IOSHcBlockSeesConfiguration();
             IOSHcBlockExecutes();
+            for (Output& output : outputs)
+                if (output.owner == IO_BLOCKS && output.moves && !blocksStopped)
+                    output.want(IO_BLOCKS, output.wanted);
             areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
             IOSMIOScanOut();
@@ -405,7 +425,7 @@ TEST_F(SharedModulesTest, AreAsTheModelSays) {
         {"the inputs freeze or thaw", [&] { freezesInputs = !freezesInputs; }},
         {"the outputs freeze or thaw", [&] { freezesOutputs = !freezesOutputs; }},
         {"safe mode begins or ends", [&] { safeMode = !safeMode; }},
-        {"the program stops or runs", [&] { ladderStopped = !ladderStopped; }},
+        {"the program stops or runs", [&] { stopOrRun(); }},
         {"the blocks stop or run", [&] { blocksStopped = !blocksStopped; }},
         {"the module starts again", [&] { startAgain(); }},
         {"the module takes over", [&] { takeOver(); }},

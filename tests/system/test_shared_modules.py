@@ -1,6 +1,7 @@
-"""Ladder and blocks share modules of every local type, while at random the ladder freezes or stops,
-the module starts again, a block moves to a point of the ladder or is deleted, and signals change.
-Neither may harm the other: the wires, and what both read, are as a model of the rack says.
+"""Ladder and blocks share modules of every local type, while at random the ladder freezes or stops or
+is downloaded anew, the module starts again, blocks move to points of the ladder or are deleted, and
+signals change. Neither may harm the other: the wires, and what both read, are as a model of the rack
+says.
 
 STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
 """
@@ -28,7 +29,7 @@ block LT AI at 0
   MODE_BLK.TARGET = Auto
 block LV AO at 10
   XD_SCALE = 20 4 1211 2
-  CHANNEL = 100
+  CHANNEL = {valve}
   MODE_BLK.TARGET = Cas+Auto
 block PERMIT DI at 20
   CHANNEL = 200
@@ -57,10 +58,10 @@ block PUMP DO at 30
 link PERMIT.OUT_D PUMP.CAS_IN_D
 """
 OF_BLOCKS, OF_LADDER = (300, 1010, 1100), (301, 311, 1011, 1101)
-WIRES = (*OF_BLOCKS, *OF_LADDER, 100, 101)
-LADDER = f"""
+VALVES = (100, 101, 102)  # the second one is always the ladder's
+LADDER = """
 inputs 20 21 100
-outputs 30 31 101 110
+outputs 30 31 101{group}
 module 0.0 8AI scale=0..100
 module 0.1 4AO scale=0..100
 module 1.2 8Temp sensor=4 burnout=high
@@ -72,7 +73,7 @@ FS0 = 0
 LDFF 0
 STM 0
 LDC 201
-{"; ".join(f"STC {channel}" for channel in OF_LADDER)}
+STC 301; STC 311; STC 1011{lamp}
 _MAI 0,1,0,1,2,3,4,5,6,7,0
 MOVFF 2,1
 _MAO 0,1,0,0,0,0,0,1,0,0,1
@@ -81,7 +82,7 @@ MOVFF 10,2
 _ACC 0,1,1,2,2,3,3,3,4,5
 MOVLF 4,3
 _END
-""".replace("; ", "\n")
+"""
 
 
 class Model:
@@ -89,28 +90,33 @@ class Model:
 
     def __init__(self):
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
-        self.runs = True
+        self.runs = self.has_lamp = True  # the program has an output in the module 1.1
         self.pump = 300  # the channel of that block, None without it
+        self.valve = 100
         self.permitted = self.started = self.level = self.speed = 0
         self.temperature, self.pulses, self.pulses_at_stop = 20, 0, 0
-        self.seen = self.out = (0, 0)
+        self.seen = (0, 0)
         self.read = (20, 0)  # by the program: temperature and pulses
+        self.wires = dict.fromkeys((*OF_BLOCKS, *OF_LADDER, *VALVES), 0)
 
     def settle(self):
         """The program has run for some scans, if it does."""
-        if not self.runs:
-            self.out = (0, 0)
-            return
-        if not self.modes["freeze-inputs"]:
+        if self.runs and not self.modes["freeze-inputs"]:
             self.seen = (self.started, self.speed)
             self.read = (self.temperature, self.pulses - self.pulses_at_stop)
-        if not self.modes["freeze-outputs"]:
-            self.out = (0, 0) if self.modes["save"] else self.seen
+        if not (self.runs and self.modes["freeze-outputs"]):
+            on, speed = self.seen if self.runs and not self.modes["save"] else (0, 0)
+            self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(OF_LADDER, on) | {101: speed}
+        if not self.has_lamp:
+            self.wires[1101] = 0
+        self.wires |= dict.fromkeys(OF_BLOCKS[1:], self.permitted) | {self.valve: self.level}
+        if self.pump:
+            self.wires[self.pump] = self.permitted
 
     def start(self):
         """Outputs that are frozen stay as all begin: without any signal."""
         if self.runs and self.modes["freeze-outputs"]:
-            self.out = (0, -25)
+            self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(VALVES, -25)
 
     def stop(self):
         """The last scan takes all pulses, also frozen ones. The total then begins anew."""
@@ -118,11 +124,7 @@ class Model:
         self.pulses_at_stop = self.pulses
 
     def shown(self):
-        wires = dict.fromkeys(OF_BLOCKS, self.permitted) | dict.fromkeys(OF_LADDER, self.out[0])
-        wires[300] = 0  # the program leaves it off
-        if self.pump:
-            wires[self.pump] = self.permitted
-        return [*wires.values(), self.level, self.out[1], *self.read, self.temperature, self.pulses]
+        return [*self.wires.values(), *self.read, self.temperature, self.pulses]
 
 
 class SharedModules(ExampleTest):
@@ -132,10 +134,10 @@ class SharedModules(ExampleTest):
             "qkrm-hse read OVEN.VALUE_2.VALUE FT.OUT_ACCUM.VALUE"
         )
         groups = {int(group): row.split() for group, row in re.findall(r" (\d{4})  out(.*)", text)}
-        signals = [float(groups[channel // 10 * 10][channel % 10]) for channel in WIRES]
-        valves = [round((current - 4) / 0.16) for current in signals[-2:]]
+        signals = [float(groups[channel // 10 * 10][channel % 10]) for channel in self.model.wires]
+        valves = [round((current - 4) / 0.16) for current in signals[-3:]]
         values = [round(float(value)) for value in re.findall(r" = (.*)", text)]
-        return [*map(int, signals[:-2]), *valves, *values]
+        return [*map(int, signals[:-3]), *valves, *values]
 
     def change_signals(self):
         model = self.model
@@ -165,18 +167,23 @@ class SharedModules(ExampleTest):
         return f"runs: {self.model.runs}"
 
     def start_again(self):
+        if not self.model.runs and self.model.modes["freeze-inputs"]:  # it would begin with none
+            return self.change_signals()
         self.module.power_off()
         if random.random() < 0.5:
             self.change_signals()
         self.module.power_on()
         self.model.start()
 
-    def move_block(self):
-        """To another point, or away; perhaps at the second attempt, as the module fails meanwhile."""
-        if self.model.modes["freeze-outputs"]:  # what the ladder gets back would stay as it is
-            return self.change_signals()
+    def blocks(self):
+        pump = PUMP.format(self.model.pump) if self.model.pump else ""
+        return BLOCKS.format(valve=self.model.valve) + pump
+
+    def move_blocks(self):
+        """To other points, or away; perhaps at the second attempt, as the module fails meanwhile."""
         self.model.pump = random.choice([300, 301, None])
-        blocks = BLOCKS + (PUMP.format(self.model.pump) if self.model.pump else "")
+        self.model.valve = random.choice([100, 102])
+        blocks = self.blocks()
         if random.random() < 0.5:
             quiet = {"stdout": subprocess.DEVNULL, "stderr": subprocess.DEVNULL}
             line = "qkrm-hse download -"
@@ -186,7 +193,15 @@ class SharedModules(ExampleTest):
                 time.sleep(random.uniform(0, 2))
                 self.start_again()
         self.shell("qkrm-hse download -", blocks)
-        return f"pump: {self.model.pump}"
+        return f"pump: {self.model.pump}, valve: {self.model.valve}"
+
+    def download_ladder(self):
+        """With the same modules, or one more or less."""
+        self.model.has_lamp = has = random.random() < 0.5
+        text = LADDER.format(group=" 110" if has else "", lamp="; STC 1101" if has else "")
+        result = self.try_shell("qkrm-host download -", text.replace("; ", "\n"))
+        self.assertEqual(result.returncode, 0, result.stderr)
+        return f"lamp: {has}"
 
     def agrees(self, history):
         """Soon, and then it stays."""
@@ -201,8 +216,9 @@ class SharedModules(ExampleTest):
         self.model = Model()
         for slot, module in enumerate(("8DI4DO", "8DO", "8Temp", "16Pul")):
             self.shell(f"qkrm-rack plug 1.{slot} {module}")
-        self.shell("qkrm-hse download -", BLOCKS + PUMP.format(300))
-        self.shell("qkrm-host download - && qkrm-host run", LADDER)
+        self.shell("qkrm-hse download -", self.blocks())
+        self.download_ladder()
+        self.shell("qkrm-host run")
         history = [f"SEED={seed}"]
         self.change_signals()
         self.agrees(history)
@@ -211,11 +227,20 @@ class SharedModules(ExampleTest):
             self.change_mode: 4,
             self.stop_or_run: 1,
             self.start_again: 1,
-            self.move_block: 2,
+            self.move_blocks: 2,
+            self.download_ladder: 1,
         }
         for step in random.choices(list(steps), steps.values(), k=int(os.environ.get("STEPS", 4))):
             history.append(f"{step.__name__} {step() or ''}")
             self.agrees(history)
+
+    def test_a_refused_group_leaves_the_points_to_their_blocks(self):
+        blocks = BLOCKS.format(valve=100)
+        self.shell("qkrm-hse download -", blocks + PUMP.format(301))
+        group = "block ALL SMDO at 50\n  CHANNEL = 309\nlink PERMIT.OUT_D ALL.IN_D1\n"
+        result = self.try_shell("qkrm-hse download -", blocks + PUMP.format(302) + group)
+        self.assertEqual(result.returncode, 1, result.stderr)
+        self.assertEqual(self.shell("qkrm-hse read PUMP.CHANNEL"), "PUMP.CHANNEL = 301\n")
 
 
 if __name__ == "__main__":

@@ -45,6 +45,13 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
+/// Groups of outputs that a project brings back still have what they had when it dropped them.
+void forgetNewOutputs(const StagedDownload& staged) {
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
+        if (!staged.sPoint[group].input && !nvol1131.sPoint[group].configured)
+            nvol1131.sPoint[group].bits = 0;
+}
+
 template <typename Area, typename Values>
 void takeValues(Area& area, const Values& values) {
     for (std::size_t i = 0; i < area.size(); ++i)
@@ -182,6 +189,8 @@ void CLadderHW::activate() {
         clearUnlessKept(nvol1131.FD, staged.keepFD);
     if (staged.tellsWhatStays(COMMAND_KEEP_B))
         clearUnlessKept(nvol1131.B, staged.keepB);
+    if (!nvol1131.sVar1131.ulRun)
+        forgetNewOutputs(staged);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
         if (staged.tellsWhatStays(COMMAND_KEEP_POINTS) && staged.sPoint[group].configured &&
             !staged.sPoint[group].input)

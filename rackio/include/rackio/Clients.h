@@ -37,8 +37,8 @@ struct LadderSide {
     /// Identification bytes of the modules, 0 while one does not answer; the server writes them.
     std::uint8_t* ucModuleIdHW;    ///< 64, index rack x 4 + slot
     std::uint8_t* ucIORModuleIdHW; ///< 32, index rack x 8 + slot of the remote racks
-    /// For each group of remote outputs, at rack x 8 + pair x 2 + group: their safe values, and
-    /// those that keep their last value instead.
+    /// For each group of outputs, at rack x 8 + slot x 2 + group: their save values, and those of
+    /// remote ones that keep their last value instead. The slot of a remote module is its pair's.
     const std::uint8_t* ucSaveMode;
     const std::uint8_t* ucSaveIORSafeBehavior;
 };

@@ -156,8 +156,9 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     return true;
 }
 
+/// A new block goes when all is taken back, but only behind the others: these need their channels.
 void Settings::send(const Variable& variable, const Buffer& value) {
-    if (_isNew)
+    if (_isNew && !isBinding(*variable.item))
         variable.write(_site.session, value);
     else
         _site.journal.write(_block, variable, value);
