@@ -72,6 +72,37 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     EXPECT_EQ(B[1], BOOL_ON);
 }
 
+/// The HC block may scan before the program, which then finds its outputs as they were.
+TEST_F(RoleTest, AStandbyIsReadyToPutOutWhatTheActiveDoes) {
+    pair.is = redund::STANDBY_RED;
+    SPoint& outputs = nvol1131.sPoint[1];
+    outputs.configured = FLAG_ON;
+    nvol1131.ucSaveMode[1] = 0x03;
+    SVar1131up& modes = nvol1131.sVar1131up;
+    const struct {
+        std::uint32_t run, freezeIn, freezeOut, save;
+        ScanType in, out;
+        int bits;
+    } cases[] = {
+        {FLAG_ON, 0, 0, 0, InScan, OutScanMirror, 0x70},
+        {FLAG_ON, FLAG_ON, 0, 0, LadFreeze, OutScanMirror, 0x70},
+        {FLAG_ON, 0, FLAG_ON, 0, InScan, LadFreeze, 0x70},
+        {FLAG_ON, 0, 0, FLAG_ON, InScan, LadSafeMode, 0x03},
+        {FLAG_OFF, 0, 0, 0, LadStop, LadStop, 0x03},
+    };
+    for (const auto& c : cases) {
+        nvol1131.sVar1131.ulRun = c.run;
+        modes.ulFreezeIn = c.freezeIn;
+        modes.ulFreezeOut = c.freezeOut;
+        modes.ulSaveMode = c.save;
+        outputs.bits = 0x70; // the partner's program has computed them
+        RTOS_Sleep(100);
+        EXPECT_EQ(getLadInScanType(), c.in);
+        EXPECT_EQ(getLadOutScanType(), c.out);
+        EXPECT_EQ(outputs.bits, c.bits);
+    }
+}
+
 TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {
     pair.is = redund::ACTIVE_RED;
     RTOS_Sleep(100);

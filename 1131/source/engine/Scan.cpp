@@ -1,6 +1,7 @@
 // One full scan: inputs, program, outputs, and then what has waited for a scan boundary.
 
 #include <1131/LadderHW.h>
+#include <1131/Mirrored.h>
 
 #include "engine/BlockImage.h"
 #include "engine/Pulses.h"
@@ -51,14 +52,23 @@ std::uint32_t localTime() {
     return static_cast<std::uint32_t>(secondsOf(now));
 }
 
-void clearWorkingData() {
+/// How the running program takes part in the module scan.
+ScanType inScanType() {
+    return nvol1131.sVar1131up.ulFreezeIn ? LadFreeze : InScan;
+}
+ScanType outScanType() {
+    const SVar1131up& modes = nvol1131.sVar1131up;
+    return modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror;
+}
+
+} // namespace
+
+void ladder::clearWorkingData() {
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
     std::fill(&nvol1131.B[FIRST_TEMPORARY_BOOL], &nvol1131.B[END_OF_TEMPORARY_BOOLS], BOOL_OFF);
     nvol1131.LD.fill(0);
     nvol1131.FD.fill(0);
 }
-
-} // namespace
 
 void CLadderHW::Run_Ladder() {
     makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
@@ -115,7 +125,7 @@ void CLadderHW::runningScan() {
     IOSClientJoins(IO_LADDER); // also when the flexible block was deleted
     if (!modes.ulFreezeIn)
         Blk1131_IN();
-    MioScanIn(modes.ulFreezeIn ? LadFreeze : InScan);
+    MioScanIn(inScanType());
     offerPulses();
     Execute_opcode();
     dropOfferedPulses();
@@ -124,7 +134,7 @@ void CLadderHW::runningScan() {
         savePoints();
         saveAnalogOutputs();
     }
-    MioScanOut(modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror);
+    MioScanOut(outScanType());
     if (!modes.ulFreezeOut)
         Blk1131_OUT();
 
@@ -149,6 +159,16 @@ void CLadderHW::lastScan() {
     MioScanOut(OutScanMirror);
     clearWorkingData();
     _lastScanDue = false;
+}
+
+void CLadderHW::followActive() {
+    const bool runs = nvol1131.sVar1131.ulRun;
+    ucLadInScanType = runs ? inScanType() : LadStop;
+    ucLadOutScanType = runs ? outScanType() : LadStop;
+    if (runs && !nvol1131.sVar1131up.ulSaveMode)
+        return;
+    savePoints();
+    saveAnalogOutputs();
 }
 
 /// Gives the data to the partner in every second scan that finds the interval over.

@@ -48,8 +48,10 @@ void pass() {
     if (!lock)
         return;
     redundancy().apply1131Data();
-    if (redundancy().RedDeviceRoleIsSecondary())
+    if (redundancy().RedDeviceRoleIsSecondary()) {
         pLadder->staged.lose(); // or the next take-over would activate it
+        pLadder->followActive();
+    }
     if (readiness != redund::Readiness::ActiveWithBus && redundancy().hasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();

@@ -135,6 +135,7 @@ TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
 }
 
 TEST_F(ImagesTest, AnotherProjectBeginsOnEmptyData) {
+    var.ulRun = FLAG_ON;
     for (const bool another : {false, true}) {
         const Image image = imageOf(RED_1131_VARIABLES);
         var.aucIdentity[0] += another;
@@ -143,6 +144,15 @@ TEST_F(ImagesTest, AnotherProjectBeginsOnEmptyData) {
         EXPECT_EQ(tables.FD[3] + tables.LD[2] + tables.B[10240] + tables.sPoint[1].bits,
                   another ? 0 : 4);
     }
+}
+
+TEST_F(ImagesTest, AStopEndsWhatTheProgramHasComputed) {
+    const Image stopped = imageOf(RED_1131_VARIABLES);
+    var.ulRun = FLAG_ON;
+    tables.FD[3] = tables.LD[2] = tables.B[0] = tables.B[10240] = 1;
+    ASSERT_TRUE(RedUpdate1131Databases(stopped, RED_1131_VARIABLES));
+    EXPECT_EQ(tables.FD[3] + tables.LD[2] + tables.B[0], 0) << "a motor's relay among them";
+    EXPECT_EQ(tables.B[10240], 1) << "a host's";
 }
 
 TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {

@@ -116,6 +116,8 @@ struct BlockType : Registration {
     void (*written)(const Block& block, std::uint16_t relativeIndex) = nullptr;
     void (*forget)(const Block& block, std::uint8_t deletedSlot) = nullptr;
     void (*resumed)(const Block& block) = nullptr;
+    /// Tells which rack points the block names (rebindPoint); null for a block without any.
+    void (*rebind)(const Block& block) = nullptr;
     /// Whether a quick look finds nothing that hosts have still to be told of alarms and events.
     bool (*alarmsRest)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
@@ -283,6 +285,11 @@ consteval BlockType blockType(Registration registration) {
         type.resumed = [](const Block& block) {
             Run<Core> run{block};
             Core::resumed(run);
+        };
+    if constexpr (CORE_HAS(rebind))
+        type.rebind = [](const Block& block) {
+            Run<Core> run{block};
+            Core::rebind(run);
         };
     if constexpr (CORE_HAS(mode))
         type.mode = [](const Block& block) {

@@ -16,6 +16,7 @@
 //     resumed        at a warm start, and when the schedule goes on after a stop: what has passed
 //                    meanwhile was no single step
 //     remove         releases what the block holds
+//     rebind         names its rack points anew, after a take-over
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
 //                    blocks keep their stored defaults
 //     initialised    last, at every kind of initialisation
@@ -72,7 +73,7 @@ namespace execution {
 /// function with other arguments is called, and does not build.
 struct OptionalMembers {
     int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
-    int powerUp, resumed, remove, makerDefaults, initialised, written, forget;
+    int powerUp, resumed, remove, rebind, makerDefaults, initialised, written, forget;
     int common, ownViews, atRunTime;
 };
 template <class Core>

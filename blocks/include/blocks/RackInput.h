@@ -62,6 +62,7 @@ struct RackInput {
 
     static void outOfService(Run<Core>& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
     static void remove(Run<Core>& run) { releasePoint(run.s.channel, Core::POINT); }
+    static void rebind(Run<Core>& run) { rebindPoint(run.s.channel, Core::POINT); }
 };
 
 } // namespace blocks

@@ -103,6 +103,7 @@ struct RackOutput {
         run.d.out.value = Core::toModule(run.s, run.d.sp.value);
     }
     static void remove(Run& run) { releasePoint(run.s.channel, Core::POINT.type); }
+    static void rebind(Run& run) { rebindPoint(run.s.channel, Core::POINT.type); }
 
     // --- mode ------------------------------------------------------------------------------------
 

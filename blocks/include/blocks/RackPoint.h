@@ -84,6 +84,12 @@ bool isLeftToBlocks(const IOChannel& output);
 void ownPoint(const char* name, const IOChannel& output, const char* refusal = "ERROR !!!");
 /// The same when a link to its input is announced; the end of the link gives it back.
 void followLink(const char* name, const IOChannel& output, bool linked);
+/// At a take-over. The partner's CHANNELs, links and image of the rack came one after the other,
+/// and it may have died between them: the blocks get the points that they name, with their
+/// settings, and no others.
+void rebindBlocks();
+/// What a block is bound to, for that.
+void rebindPoint(std::uint16_t channel, HcChannelType type, std::uint8_t binding = BIND);
 
 // The point of AO and DO belongs to the blocks while the cascade input is linked.
 

@@ -3,9 +3,12 @@
 #include <Platform/Log.h>
 #include <blocks/FBAccess.h>
 #include <blocks/Resource.h>
+#include <blocks/names/Io.h>
 #include <rackio/Downloads.h>
 #include <rackio/HartImage.h>
 #include <rackio/ModuleAreas.h>
+
+#include <bitset>
 
 namespace blocks {
 
@@ -30,6 +33,33 @@ bool mayTake(const IOChannel& channel) {
     return false;
 }
 
+bool isOutput(HcChannelType type) {
+    return type == HcChannelType::Ao || type == HcChannelType::Do;
+}
+
+/// By the channel numbers of points, what all blocks together name.
+struct NamedPoints {
+    std::bitset<std::size_t{IO_RACKS} * 1000> bound, owned;
+};
+NamedPoints* named = nullptr; ///< while the blocks tell
+
+std::size_t numberOf(const IOChannel& at) {
+    return at.rack * 1000u + at.slot * 100u + at.group * 10u + at.point;
+}
+
+void releaseAllBut(const NamedPoints& points) {
+    for (std::uint16_t number = 0; number < points.bound.size(); ++number) {
+        const IOChannel at(number);
+        if (at.point == IO_WHOLE_GROUP || moduleType(number) == IO_NONE)
+            continue;
+        if (!points.bound[number])
+            HcWrConfig(number, HC_POINTS_IN_USE, std::uint8_t{RELEASE});
+        if (!points.owned[number] &&
+            IOSClaimsPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS))
+            IOSDelMIOPoint(at.rack, at.slot, at.group, at.point, IO_BLOCKS);
+    }
+}
+
 /// Neighbouring channels; none from 0.
 struct Channels {
     Channels(std::uint16_t from, std::uint8_t count) : first(from), end(from ? from + count : 0) {}
@@ -48,10 +78,9 @@ void releaseAllBut(const Channels& bound, const Channels& kept, HcChannelType ty
 
 /// All of them, or none.
 bool bindAllBut(const Channels& wanted, const Channels& bound, HcChannelType type) {
-    const bool isOutput = type == HcChannelType::Ao || type == HcChannelType::Do;
     for (Channels taken(wanted.first, 0); wanted.has(taken.end); ++taken.end) {
         const auto channel = static_cast<std::uint16_t>(taken.end);
-        if ((isOutput && !mayTake(outputOf(channel))) ||
+        if ((isOutput(type) && !mayTake(outputOf(channel))) ||
             (!bound.has(channel) && HcChkCh(channel, type, BIND) != HC_DONE)) {
             releaseAllBut(taken, bound, type);
             return false;
@@ -150,9 +179,38 @@ void followLink(const char* name, const IOChannel& output, bool linked) {
 void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
     const bool claimed =
         IOSAddMIOPoint(channel.rack, channel.slot, channel.group, channel.point, IO_BLOCKS);
+    if (named && channel.inRack())
+        named->owned.set(numberOf(channel));
     if (DBG_BLOCKS_MIOCFG)
         UdpLogMsg("FBS%sWrite -> IOSAddMIOPoint [%d,%d,%d,%d] %s", name, channel.rack, channel.slot,
                   channel.group, channel.point, claimed ? "" : refusal);
+}
+
+void rebindPoint(std::uint16_t channel, HcChannelType type, std::uint8_t binding) {
+    if (!named || !IOChannel(channel).inRack() || channel == 0)
+        return;
+    HcWrConfig(channel, HC_POINTS_IN_USE, binding); // refused where it is so
+    const bool wholeGroup = IOChannel(channel).point == IO_WHOLE_GROUP;
+    for (std::uint8_t point = 0; point < 8; ++point)
+        if (binding >> point & 1)
+            named->bound.set(isOutput(type) ? numberOf(outputOf(channel, point))
+                                            : channel - (wholeGroup ? IO_WHOLE_GROUP - point : 0));
+}
+
+void rebindBlocks() {
+    static NamedPoints all;
+    all = {};
+    named = &all;
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
+        if (!isOccupied(slot) || !blockAt(slot).type.rebind)
+            continue;
+        const Block block = blockAt(slot);
+        block.type.rebind(block);
+        if (block.type.written)
+            block.type.written(block, block.type.indexOf(names::CHANNEL));
+    }
+    named = nullptr;
+    releaseAllBut(all);
 }
 
 void claimPoint(const Block& block, const OutputPoint& point, std::uint16_t number) {

@@ -231,6 +231,12 @@ struct Step {
         });
     }
 
+    static void rebind(Run& run) {
+        forBothPoints(run.s, STOP, [](std::uint16_t channel, std::uint8_t) {
+            rebindPoint(channel, HcChannelType::Do);
+        });
+    }
+
     static void before(Run& run) {
         if (IOSAwaitsHcBlock(IO_BLOCKS))
             ownPoints(run);

@@ -13,6 +13,7 @@
 #include <blocks/ChannelServices.h>
 #include <blocks/Instances.h>
 #include <blocks/Mirrored.h>
+#include <blocks/RackPoint.h>
 #include <blocks/Resource.h>
 #include <blocks/Types.h>
 #include <blocks/names/Io.h>
@@ -246,6 +247,7 @@ void ClearIOBeforeMakeActive() {
     if (!isOccupied(ucHC_position))
         return;
     takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);
+    rebindBlocks();
     IOSHoldOutputsOfBlocks();
     HcInOutScan();
     if (!std::exchange(_ucFirstScanDone, true))

@@ -32,26 +32,26 @@ struct GroupDynamic : BlockDynamic {
 
 constexpr Rows kEvents{kUpdateEvent, kBlockAlarm};
 
-template <class Core, HcChannelType Type>
+template <class Core, HcChannelType Type, std::uint8_t Binding>
 struct Group {
     static bool mayRun(Run<Core>& run) { return run.s.channel != 0; }
     static void remove(Run<Core>& run) { releasePoint(run.s.channel, Type); }
+    static void rebind(Run<Core>& run) { rebindPoint(run.s.channel, Type, Binding); }
+    static FBWriteResult bind(BlockWrite& write) { return bindGroup(write, Type, Binding); }
 };
 
 // --- inputs --------------------------------------------------------------------------------------
 
+/// Other blocks may read single points of the group too, but not its first.
 template <class Core, typename Value, HcChannelType Type>
-struct MultipleInput : Group<Core, Type> {
+struct MultipleInput : Group<Core, Type, BIND> {
     using Static = GroupStatic;
     using Dynamic = GroupDynamic<Value>;
     using Run = blocks::Run<Core>;
 
-    /// Other blocks may read single points of the group too, but not its first.
-    static FBWriteResult writeChannel(BlockWrite& write) { return bindGroup(write, Type, 1); }
-
     static constexpr auto rowsWith(const ParameterName (&outputs)[POINTS], WriteRule byHand) {
         return Rows{
-            parameter<&GroupStatic::channel>(CHANNEL, writeChannel, VIEW_4),
+            parameter<&GroupStatic::channel>(CHANNEL, MultipleInput::bind, VIEW_4),
             elements<&Dynamic::points>(outputs, byHand, VIEW_1 | VIEW_3, Role::Output),
             kEvents,
         };
@@ -116,7 +116,7 @@ bool mayTakeGroup(const Block& block, std::uint16_t channel, SlotHolder holder) 
 }
 
 template <class Core, typename Value, HcChannelType Type>
-struct MultipleOutput : Group<Core, Type> {
+struct MultipleOutput : Group<Core, Type, BIND_ALL> {
     using Static = OutputsStatic<Value>;
     using Dynamic = OutputsDynamic<Value>;
     using Run = blocks::Run<Core>;
@@ -135,7 +135,7 @@ struct MultipleOutput : Group<Core, Type> {
                       "ucConfOK=%d",
                       at.rack, at.slot, static_cast<int>(holder), wanted, getFlagHcBlkOnline(),
                       may);
-        return may ? bindGroup(write, Type, BIND_ALL) : WRITE_BAD_INDEX;
+        return may ? MultipleOutput::bind(write) : WRITE_BAD_INDEX;
     }
 
     /// With the announcements of its links.

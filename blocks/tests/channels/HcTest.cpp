@@ -1,11 +1,14 @@
 #include "RackBlocks.h"
 #include <APShell/Links.h>
 #include <Platform/Rtos.h>
+#include <blocks/Mirrored.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/ScanOwner.h>
+
+#include <cstring>
 
 namespace {
 
@@ -76,6 +79,28 @@ TEST_F(Hc, AnOutputGivesNoSignalBeforeItsBlockRuns) {
     execute({hc}, 2);
     EXPECT_NEAR(plant->get(2100, Unit::Volt).value_or(-1), 0.0, 0.01);
     EXPECT_NEAR(plant->get(2101, Unit::Volt).value_or(-1), 0.0, 0.01) << "nobody's";
+}
+
+TEST_F(Hc, AfterATakeOverEachBlockHasThePointThatItNames) {
+    startScan();
+    const std::uint8_t ao = makeOutput();
+    execute({hc, ao}, 3);
+    const ModuleArea whole = IOSgetMIOArea(MioArea::Active);
+    ClearIOBeforeMakeActive();
+    EXPECT_EQ(std::memcmp(&whole, &IOSgetMIOArea(MioArea::Active), sizeof whole), 0)
+        << "the partner would have to get it again";
+
+    // The partner has moved the block from point 3, and has died before it could tell all of that.
+    auto& image = *sModuleInfo[RACK * IO_SLOTS + 1].area.as<Image4AO>();
+    const Image4AO before = image;
+    image.inUse = 1 << 3;
+    image.units[0] = VOLT;
+    IOSDelMIOPoint(RACK, 1, 0, 0, IO_BLOCKS);
+    IOSAddMIOPoint(RACK, 1, 0, 3, IO_BLOCKS);
+    ClearIOBeforeMakeActive();
+    EXPECT_TRUE(IOSClaimsPoint(RACK, 1, 0, 0, IO_BLOCKS));
+    EXPECT_FALSE(IOSClaimsPoint(RACK, 1, 0, 3, IO_BLOCKS));
+    EXPECT_EQ(std::memcmp(&image, &before, sizeof image), 0);
 }
 
 TEST_F(Hc, ModulesAreDeclaredOutOfService) {
