@@ -77,6 +77,7 @@ class SharedModules(PairTest):
                 before = self.outputs()
                 trace = Trace(self, wait=False)
                 self.switch_over()
+                time.sleep(0.5)  # the new ACTIVE writes all outputs
                 trace.stop()
                 written = {(w.offset, w.value) for w in trace.writes if w.module == MOTOR}
                 self.assertEqual(len(written), len({offset for offset, _ in written}), written)
