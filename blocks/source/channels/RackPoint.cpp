@@ -50,7 +50,9 @@ std::size_t numberOf(const IOChannel& at) {
 void releaseAllBut(const NamedPoints& points) {
     for (std::uint16_t number = 0; number < points.bound.size(); ++number) {
         const IOChannel at(number);
-        if (at.point == IO_WHOLE_GROUP || moduleType(number) == IO_NONE)
+        const IOType module = moduleType(number);
+        if (at.point == IO_WHOLE_GROUP || module == IO_NONE ||
+            (module == IO_8HARTOUT && at.point != HART_CURRENT))
             continue;
         if (!points.bound[number])
             HcWrConfig(number, HC_POINTS_IN_USE, std::uint8_t{RELEASE});

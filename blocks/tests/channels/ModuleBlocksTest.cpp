@@ -6,6 +6,7 @@
 #include <APShell/Schedule.h>
 #include <Platform/Rtos.h>
 #include <blocks/ChannelServices.h>
+#include <blocks/RackPoint.h>
 #include <blocks/Shell.h>
 #include <blocks/names/Io.h>
 #include <bsp/KeptMemory.h>
@@ -15,6 +16,7 @@
 #include <rackio/Temperature.h>
 
 #include <cmath>
+#include <cstring>
 
 NV_1131 struct {
     STemperatureIn temperatures;
@@ -534,6 +536,36 @@ TEST_F(Multiple, DiscreteOutputsFollowTheResourcesFaultState) {
         cycle(1);
         EXPECT_EQ(plant->get(2317, Unit::Bit), faultState - 1);
     }
+}
+
+/// The partner would have to get all that changes again.
+TEST_F(OnModules, ATakeOverLeavesPointsAloneThatAreAsTheBlocksNameThem) {
+    make(kTempBlock, 3009);
+    for (const std::uint16_t loop : {3119, 3209, 3219})
+        make(kTbhBlock, loop);
+    for (const std::uint16_t channel : {3002, 3110, 2001})
+        make(kAiBlock, channel);
+    make(kSmaiBlock, 3009);
+    link(make(kAoBlock, 3208), CAS_IN);
+    make(kAoBlock, 3218); // not linked
+    make(kPulBlock, 3305);
+    make(kDiBlock, 2203);
+    make(kSmdiBlock, 2219);
+    link(make(kSmdoBlock, 2319), IN_D3);
+    make(kStepBlock, 2304);
+
+    const auto areaOf = [](std::uint16_t channel) {
+        return declaredModule(IOChannel(channel)).area.as<ImageHart>();
+    };
+    const auto image = uImageIO;
+    const ImageHart &inputs = *areaOf(3100), &outputs = *areaOf(3200);
+    const ImageHart inputsBefore = inputs, outputsBefore = outputs;
+    const ModuleArea points = IOSgetMIOArea(MioArea::Active);
+    rebindBlocks();
+    EXPECT_EQ(std::memcmp(&image, &uImageIO, sizeof image), 0);
+    EXPECT_EQ(std::memcmp(&inputs, &inputsBefore, sizeof inputs), 0);
+    EXPECT_EQ(std::memcmp(&outputs, &outputsBefore, sizeof outputs), 0);
+    EXPECT_EQ(std::memcmp(&points, &IOSgetMIOArea(MioArea::Active), sizeof points), 0);
 }
 
 } // namespace
