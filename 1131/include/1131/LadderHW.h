@@ -47,8 +47,9 @@ public:
     // --- scan ------------------------------------------------------------------------------------
 
     void Run_Ladder();
-    /// On a STANDBY: the outputs of a program that is stopped or in save mode, and its part in the
-    /// module scan, are as on the ACTIVE. After a take-over the blocks may scan before the program.
+    /// On a STANDBY, up to its first scan as ACTIVE: the outputs of a program that is stopped or in
+    /// save mode, and its part in the module scan, are as on its partner. The blocks may scan
+    /// before the program.
     void followActive();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.

@@ -48,10 +48,11 @@ void pass() {
     if (!lock)
         return;
     redundancy().apply1131Data();
-    if (redundancy().RedDeviceRoleIsSecondary()) {
+    const bool isStandby = redundancy().RedDeviceRoleIsSecondary();
+    if (isStandby)
         pLadder->staged.lose(); // or the next take-over would activate it
-        pLadder->followActive();
-    }
+    if (isStandby || redundancy().RedGetHasJustTakenOver())
+        pLadder->followActive(); // the last data may have come before the take-over
     if (readiness != redund::Readiness::ActiveWithBus && redundancy().hasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();

@@ -543,9 +543,9 @@ TEST_F(OnModules, ATakeOverLeavesPointsAloneThatAreAsTheBlocksNameThem) {
     make(kTempBlock, 3009);
     for (const std::uint16_t loop : {3119, 3209, 3219})
         make(kTbhBlock, loop);
+    make(kSmaiBlock, 3009);
     for (const std::uint16_t channel : {3002, 3110, 2001})
         make(kAiBlock, channel);
-    make(kSmaiBlock, 3009);
     link(make(kAoBlock, 3208), CAS_IN);
     make(kAoBlock, 3218); // not linked
     make(kPulBlock, 3305);

@@ -106,6 +106,9 @@ SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, IOClient) {
     const std::uint8_t type = typeOf(number(rack, slot, 0, 0));
     return {type == IO_NONE ? SlotHolder::Nobody : SlotHolder::ThisClient, type};
 }
+bool IOSClaimsPoint(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, IOClient) {
+    return false;
+}
 PointHolder chkPointAvailable(std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, IOClient) {
     return PointHolder::Nobody;
 }
