@@ -129,11 +129,11 @@ void CLadderHW::runningScan() {
     offerPulses();
     Execute_opcode();
     dropOfferedPulses();
-    mirrorDynamicData();
-    if (modes.ulSaveMode) {
+    if (modes.ulSaveMode) { // before the pauses of the transfer, in which the blocks may scan
         savePoints();
         saveAnalogOutputs();
     }
+    mirrorDynamicData();
     MioScanOut(outScanType());
     if (!modes.ulFreezeOut)
         Blk1131_OUT();

@@ -521,7 +521,12 @@ TEST_F(ActiveTest, AfterATakeOverNoOutputIsWrittenBeforeItsBlockHasComputedIt) {
     };
     for (int i = 0; i < 4; ++i)
         macrocycle({});
-    IOSAddMIOPoint(0, 1, 0, 0, IO_BLOCKS);
+    const std::uint8_t ao = make(kAoBlock);
+    write(ao, XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2});
+    write(ao, CHANNEL, be16{VALVE});
+    const std::uint16_t input = FbsGetIdxFromPosAndRelIdx(ao, kAoBlock.indexOf(CAS_IN));
+    const LinkObject link{.localIndex = input, .remoteIndex = input, .service = LinkService::Local};
+    FBWriteLinkObject(FIRST_LINK_INDEX, SUB_WHOLE, memoryOf(link));
     macrocycle(13.6f);
     macrocycle(13.6f);
     const auto valve = [&] { return rack->get(VALVE, backplane::Unit::Milliampere).value_or(-1); };
