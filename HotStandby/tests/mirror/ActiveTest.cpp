@@ -5,6 +5,7 @@
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
+#include <APShell/Links.h>
 #include <APShell/Mirrored.h>
 #include <APShell/Schedule.h>
 #include <HseOd/Smib.h>
