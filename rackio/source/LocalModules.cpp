@@ -235,10 +235,12 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     // Nobody's points are off, unless somebody rests.
     std::uint8_t outputs = resting ? last : 0;
     const auto left = static_cast<std::uint8_t>(written->ofBlocks & ~ofBlocks);
+    std::uint8_t unsettled = resting ? left : 0;
     if (ladder && ladderSide.getLadOutScanType() == LadStop) {
         if (left) { // no program computes them
             const std::uint8_t save = ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset];
             ladder->bits = (ladder->bits & ~left) | (save & left);
+            unsettled &= ~ofLadder; // a host may set them from now on
         }
         outputs = ladder->bits;
     }
@@ -263,7 +265,7 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     const std::uint8_t computed = blocksOutputsAreHeld() ? ofBlocks : 0;
     if (blocks)
         blocks->outputs = (blocks->outputs & computed) | (outputs & ~computed);
-    written = {outputs, static_cast<std::uint8_t>(ofBlocks | (resting ? left : 0))};
+    written = {outputs, static_cast<std::uint8_t>(ofBlocks | unsettled)};
     return outputs;
 }
 

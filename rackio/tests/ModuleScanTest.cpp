@@ -91,6 +91,25 @@ TEST_F(ModuleScanTest, SharedOutputsMergePointByPoint) {
     EXPECT_EQ(scan(0x0F, 0x60), 0x9F);
 }
 
+/// Once they have their save values they are a host's, while the blocks are out of service too.
+TEST_F(ModuleScanTest, AHostSetsOutputsOfAStoppedProgramThatABlockHasLeft) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO8, IO_8DO, IO_BOTH, points);
+    IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_LADDER);
+    IOSAddMIOPoint(0, 0, 0, 3, IO_BLOCKS);
+    clients.ladderOutScan = LadStop;
+    image<ImageDO>(0, 0).outputs = 0x08;
+    IOSMIOScanOut();
+    ASSERT_EQ(bits(0), 0x08);
+    ucBlkOutScanType = BlockStop;
+    IOSDelMIOPoint(0, 0, 0, 3, IO_BLOCKS);
+    IOSMIOScanOut();
+    EXPECT_EQ(bits(0), 0);
+    points[0].bits = 0x08;
+    IOSMIOScanOut();
+    EXPECT_EQ(bits(0), 0x08);
+}
+
 TEST_F(ModuleScanTest, AfterATakeOverTheBlocksOutputsWaitForTwoMacrocyclesAndNoScanMore) {
     SPoint* points = &nvol1131.sPoint[0];
     use(0, ModuleType::DO16, IO_16DO, IO_BLOCKS);
