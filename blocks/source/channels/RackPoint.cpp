@@ -191,12 +191,17 @@ void ownPoint(const char* name, const IOChannel& channel, const char* refusal) {
 void rebindPoint(std::uint16_t channel, HcChannelType type, std::uint8_t binding) {
     if (!named || !IOChannel(channel).inRack() || channel == 0)
         return;
-    HcWrConfig(channel, HC_POINTS_IN_USE, binding); // refused where it is so
     const bool wholeGroup = IOChannel(channel).point == IO_WHOLE_GROUP;
-    for (std::uint8_t point = 0; point < 8; ++point)
-        if (binding >> point & 1)
-            named->bound.set(isOutput(type) ? numberOf(outputOf(channel, point))
-                                            : channel - (wholeGroup ? IO_WHOLE_GROUP - point : 0));
+    for (std::uint8_t point = 0; point < 8; ++point) {
+        if (!(binding >> point & 1))
+            continue;
+        const auto number = static_cast<std::uint16_t>(
+            isOutput(type) ? numberOf(outputOf(channel, point))
+                           : channel - (wholeGroup ? IO_WHOLE_GROUP - point : 0));
+        named->bound.set(number);
+        // Refused where it is so. Of a group of outputs some may be.
+        HcWrConfig(isOutput(type) ? number : channel, HC_POINTS_IN_USE, std::uint8_t{BIND});
+    }
 }
 
 void rebindBlocks() {

@@ -568,4 +568,16 @@ TEST_F(OnModules, ATakeOverLeavesPointsAloneThatAreAsTheBlocksNameThem) {
     EXPECT_EQ(std::memcmp(&points, &IOSgetMIOArea(MioArea::Active), sizeof points), 0);
 }
 
+/// The partner had an output there, whose mark came before that of the group.
+TEST_F(OnModules, ATakeOverGivesAGroupOfOutputsAllItsPoints) {
+    const u8 single = make(kDoBlock, 2313);
+    const auto image = uImageIO;
+    write(single, CHANNEL, be16{0});
+    make(kSmdoBlock, 2319);
+    uImageIO = image;
+    rebindBlocks();
+    for (const std::uint16_t channel : {2310, 2313, 2317})
+        EXPECT_EQ(write(single, CHANNEL, be16{channel}), WRITE_BAD_INDEX) << channel;
+}
+
 } // namespace
