@@ -2,6 +2,8 @@
 
 #include "TestProgram.h"
 #include <1131/LadderHW.h>
+#include <1131/Mirrored.h>
+#include <1131/Supervision.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
@@ -96,11 +98,31 @@ TEST_F(RoleTest, AStandbyIsReadyToPutOutWhatTheActiveDoes) {
         modes.ulFreezeOut = c.freezeOut;
         modes.ulSaveMode = c.save;
         outputs.bits = 0x70; // the partner's program has computed them
+        configurationReplaced();
         RTOS_Sleep(100);
         EXPECT_EQ(getLadInScanType(), c.in);
         EXPECT_EQ(getLadOutScanType(), c.out);
         EXPECT_EQ(outputs.bits, c.bits);
     }
+}
+
+/// The partner puts them out, and a take-over goes on with them.
+TEST_F(RoleTest, AStandbyKeepsOutputsThatAHostSetsWhileTheProgramIsStopped) {
+    pair.is = redund::STANDBY_RED;
+    SPoint& outputs = nvol1131.sPoint[1];
+    outputs.configured = FLAG_ON;
+    RTOS_Sleep(100);
+    nvol1131.sVar1131.ulRun = FLAG_OFF;
+    configurationReplaced();
+    RTOS_Sleep(100);
+    storeHostsValue({DATA_POINT, 10}, std::to_array<std::uint8_t>({1}));
+    ASSERT_NE(outputs.bits, 0);
+    RTOS_Sleep(100);
+    EXPECT_NE(outputs.bits, 0);
+    pair.is = redund::ACTIVE_RED;
+    redundancy().RedSetHasJustTakenOver(true);
+    RTOS_Sleep(1000);
+    EXPECT_NE(outputs.bits, 0);
 }
 
 TEST_F(RoleTest, ABackgroundTimeSetByMistakeIsTakenBackWithinASecond) {

@@ -125,6 +125,7 @@ public:
 
     ScanType ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     ScanType ucLadOutScanType = OutScanMirror;
+    bool hasNewConfiguration = false; ///< from the partner, until the next pass of a STANDBY
 
     RtosCriticalSection* cycleLock;   ///< "CYCLE_1131"
     RtosSemaphore* configurationLock; ///< "DW_1131"

@@ -91,6 +91,7 @@ void configurationReplaced() {
     dropLowHalves();
     pLadder->staged.lose();
     pLadder->staged.lacksPointMask = true;
+    pLadder->hasNewConfiguration = true;
 }
 
 void projectReplaced() {

@@ -15,6 +15,7 @@
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
+#include <utility>
 
 using namespace ladder;
 
@@ -165,7 +166,9 @@ void CLadderHW::followActive() {
     const bool runs = nvol1131.sVar1131.ulRun;
     ucLadInScanType = runs ? inScanType() : LadStop;
     ucLadOutScanType = runs ? outScanType() : LadStop;
-    if (runs && !nvol1131.sVar1131up.ulSaveMode)
+    // A host may have set outputs since the program was stopped.
+    const bool hasNewStop = std::exchange(hasNewConfiguration, false) && !runs;
+    if (!hasNewStop && !(runs && nvol1131.sVar1131up.ulSaveMode))
         return;
     savePoints();
     saveAnalogOutputs();

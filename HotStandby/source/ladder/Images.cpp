@@ -119,13 +119,14 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service) {
     if (!isAcceptable(image, service))
         return false;
     const auto project = std::to_array(nvol1131.sVar1131.aucIdentity);
+    const bool ran = nvol1131.sVar1131.ulRun;
     ByteReader in(image);
     const std::int32_t delta = copyInto(nvol1131, in, service);
     if (!std::ranges::equal(project, nvol1131.sVar1131.aucIdentity))
         ladder::projectReplaced();
     if (service == RED_1131_VARIABLES || service == RED_1131_DYNAMIC)
         takeScanDelta(delta);
-    if (service == RED_1131_VARIABLES && !nvol1131.sVar1131.ulRun)
+    if (ran && !nvol1131.sVar1131.ulRun)
         ladder::clearWorkingData();
     if (service == RED_1131_TAGS)
         ladder::tagsReplaced();

@@ -153,6 +153,10 @@ TEST_F(ImagesTest, AStopEndsWhatTheProgramHasComputed) {
     ASSERT_TRUE(RedUpdate1131Databases(stopped, RED_1131_VARIABLES));
     EXPECT_EQ(tables.FD[3] + tables.LD[2] + tables.B[0], 0) << "a motor's relay among them";
     EXPECT_EQ(tables.B[10240], 1) << "a host's";
+
+    tables.LD[2] = tables.B[0] = 1; // set by hand since
+    ASSERT_TRUE(RedUpdate1131Databases(stopped, RED_1131_VARIABLES));
+    EXPECT_EQ(tables.LD[2] + tables.B[0], 2);
 }
 
 TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {
