@@ -110,7 +110,10 @@ void switchOver() {
         row.CmdTimeToExpire.start();
         preparePartner();
     }
-    if (hostsWritesAreUnsent() || !partnerIsPrepared(askedAt)) {
+    constexpr std::uint32_t LONGEST_FOR_VALUES = 3500; // ms
+    const bool valuesCount = RTOS_GetTicks() - askedAt <= LONGEST_FOR_VALUES;
+    if (hostsWritesAreUnsent() || (valuesCount && hostsValuesAreUnsent()) ||
+        !partnerIsPrepared(askedAt)) {
         row.waits = true;
         return;
     }

@@ -18,6 +18,7 @@
 #include <rackio/Downloads.h>
 
 #include <algorithm>
+#include <bitset>
 #include <optional>
 #include <ranges>
 #include <utility>
@@ -43,10 +44,10 @@ std::array<std::optional<std::uint32_t>, BLOCK_SLOTS> sentCrc;
 RedTimer PauseTimer;
 /// Of the settings among the variables, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
-/// The message that was built last brings what a host has written.
-bool bringsWrite = false;
-int owedToSuccessor = 0; ///< blocks that go once more before the roles change
-bool bringsOwed = false; ///< that message brings one of them
+/// What a host has written and the message brings that was built last.
+std::uint8_t bringsWritten = 0;
+std::bitset<BLOCK_SLOTS> owedToSuccessor; ///< blocks that go once more before the roles change
+bool bringsOwed = false;                  ///< that message brings one of them
 
 auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
@@ -58,12 +59,12 @@ std::uint32_t crcOfStaticArea(std::uint8_t slot) {
 }
 
 /// By a host.
-bool isWritten(std::uint8_t slot) {
-    return sBlockInfoNonStatic[slot].staticChanged;
+bool isWritten(std::uint8_t slot, std::uint8_t what) {
+    return sBlockInfoNonStatic[slot].staticChanged & what;
 }
 
 bool hasStaticChange(std::uint8_t slot) {
-    return isWritten(slot) || crcOfStaticArea(slot) != sentCrc[slot];
+    return isWritten(slot, WRITTEN_STATIC) || crcOfStaticArea(slot) != sentCrc[slot];
 }
 
 /// No resource travels that says that a download is under way.
@@ -71,13 +72,23 @@ bool takesTurn(std::uint8_t slot) {
     if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
         return false;
     return !blockAt(slot).type.tellsOfModule ||
-           (hasStaticChange(slot) && !IOSIsDownloading(IO_BLOCKS));
+           ((isWritten(slot, WRITTEN_VALUE) || hasStaticChange(slot)) &&
+            !IOSIsDownloading(IO_BLOCKS));
 }
 
 /// One of the plant's, and not one that tells of the module or the pair.
 bool isPlants(std::uint8_t slot) {
     const BlockType& type = blockAt(slot).type;
-    return takesTurn(slot) && !type.tellsOfModule && !type.executesOnStandby;
+    return !type.tellsOfModule && !type.executesOnStandby;
+}
+
+/// A block may have been deleted since it was noted.
+bool isOwed(std::uint8_t slot) {
+    return owedToSuccessor[slot] && isOccupied(slot);
+}
+
+bool someAreOwed() {
+    return std::ranges::any_of(occupiedSlots(), isOwed);
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
@@ -85,11 +96,15 @@ void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
     if (storage == Storage::StaticAndDynamic) {
         message.bytes(areas.staticArea);
         sentCrc[slot] = crcOfStaticArea(slot);
-        bringsWrite |= isWritten(slot);
-        if (!sBlockInfoNonStatic[slot].busy)
-            sBlockInfoNonStatic[slot].staticChanged = 0;
     }
     message.bytes(areas.dynamicArea);
+    BlockInfoNonStatic& info = sBlockInfoNonStatic[slot];
+    bringsWritten |= info.staticChanged;
+    if (info.busy)
+        return;
+    info.staticChanged = 0;
+    bringsOwed |= owedToSuccessor[slot];
+    owedToSuccessor.reset(slot);
 }
 
 void putHeads(ByteWriter& message, std::size_t number, std::uint8_t type = 0,
@@ -139,7 +154,7 @@ void sendVariables(ByteWriter& message) {
     if (part.size() < rest.size())
         return;
     nextVariables.reset();
-    bringsWrite = settingsSent != settingsUnderWay;
+    bringsWritten = settingsSent != settingsUnderWay ? WRITTEN_STATIC : 0;
     settingsSent = settingsUnderWay;
     if (ucTransfPhase == TransferPhase::FullCopy)
         ucConFinished = FullCopy::LastMessage;
@@ -179,30 +194,42 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
-/// Every other message brings one that a host has written, if there is one: the others go on too.
-std::optional<std::uint8_t> nextWritten() {
-    static bool isTheirTurn = false;
-    isTheirTurn = !isTheirTurn || (switchOverWaits() && owedToSuccessor == 0);
+std::optional<std::uint8_t> firstWritten(std::uint8_t what) {
     for (const std::uint8_t slot : occupiedSlots())
-        if (isTheirTurn && isWritten(slot) && takesTurn(slot))
+        if (isWritten(slot, what) && takesTurn(slot))
             return slot;
     return std::nullopt;
 }
 
+/// Every other message brings one that a host has written, if there is one: the others go on too.
+/// Many hosts write values in every cycle. Those go ahead only where a change of roles waits.
+std::optional<std::uint8_t> nextWritten() {
+    static bool isTheirTurn = false;
+    const bool onlyTheyAreLeft = switchOverWaits() && !someAreOwed();
+    isTheirTurn = !isTheirTurn || onlyTheyAreLeft;
+    if (!isTheirTurn)
+        return std::nullopt;
+    const std::optional<std::uint8_t> slot = firstWritten(WRITTEN_STATIC);
+    return slot || !onlyTheyAreLeft ? slot : firstWritten(WRITTEN_VALUE);
+}
+
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
+    const bool owedComeFirst = std::ranges::any_of(
+        occupiedSlots(), [](std::uint8_t slot) { return isOwed(slot) && takesTurn(slot); });
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
-        if (!takesTurn(slot))
-            continue;
-        if (owedToSuccessor > 0 && isPlants(slot)) {
-            --owedToSuccessor;
-            bringsOwed = true;
-        }
-        return slot;
+        if (takesTurn(slot) && (isOwed(slot) || !owedComeFirst))
+            return slot;
     }
     return std::nullopt;
+}
+
+bool areUnsent(std::uint8_t what) {
+    return ((bringsWritten & what) && (dataSeg.inProgress() || sDBQueueTx.full())) ||
+           std::ranges::any_of(occupiedSlots(),
+                               [what](std::uint8_t slot) { return isWritten(slot, what); });
 }
 
 void sendNextBlock(ByteWriter& message) {
@@ -252,7 +279,8 @@ void TransfAppInit(TransferPhase phase) {
     uiActualBlockPosTransf = 0;
     nextVariables.reset();
     settingsSent.reset();
-    blocksOwed = owedToSuccessor = 0;
+    blocksOwed = 0;
+    owedToSuccessor.reset();
     ucNeedTransfNVGStat = phase == TransferPhase::List;
     markAllBlocksChanged();
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
@@ -268,7 +296,8 @@ bool blockMessageIsDue() {
 }
 
 void TransfAppSender(ByteWriter& message) {
-    ucUpdFinished = bringsWrite = bringsOwed = false;
+    ucUpdFinished = bringsOwed = false;
+    bringsWritten = 0;
     sentVariablesLast = nextVariables.has_value();
     if (nextVariables)
         sendVariables(message);
@@ -284,10 +313,11 @@ void abandonBlockMessages() {
     // Before any block, or the partner would take the series for torn and ask for a full copy.
     if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
         nextVariables = 0;
-    if (std::exchange(bringsWrite, false) && dataSeg.inProgress()) {
+    const std::uint8_t lost = std::exchange(bringsWritten, 0);
+    if (lost && dataSeg.inProgress()) {
         settingsSent.reset();
         for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
-            info.staticChanged = 1; // it is not known which one it was
+            info.staticChanged |= lost; // it is not known which one it was
     }
     sentVariablesLast = false;
     ucTransfPhase = TransferPhase::Mirroring;
@@ -295,21 +325,25 @@ void abandonBlockMessages() {
 
 bool hostsWritesAreUnsent() {
     const bool variables = ucNeedTransfNVGStat || nextVariables;
-    return (bringsWrite && (dataSeg.inProgress() || sDBQueueTx.full())) ||
-           (variables && settingsSent != crcOfSettings()) ||
-           std::ranges::any_of(occupiedSlots(), isWritten);
+    return areUnsent(WRITTEN_STATIC) || (variables && settingsSent != crcOfSettings());
+}
+
+bool hostsValuesAreUnsent() {
+    return areUnsent(WRITTEN_VALUE);
 }
 
 void sendAllBlocksOnce() {
-    owedToSuccessor = static_cast<int>(std::ranges::count_if(occupiedSlots(), isPlants));
+    for (const std::uint8_t slot : occupiedSlots())
+        owedToSuccessor[slot] = isPlants(slot);
 }
 
 bool allBlocksHaveGone() {
-    return owedToSuccessor == 0 && !(bringsOwed && (dataSeg.inProgress() || sDBQueueTx.full()));
+    return !someAreOwed() && !(bringsOwed && (dataSeg.inProgress() || sDBQueueTx.full()));
 }
 
 bool blocksAreUrgent() {
-    return owedToSuccessor > 0 || (switchOverWaits() && hostsWritesAreUnsent());
+    return someAreOwed() ||
+           (switchOverWaits() && (hostsWritesAreUnsent() || hostsValuesAreUnsent()));
 }
 
 void markAllBlocksChanged() {

@@ -59,8 +59,11 @@ extern FullCopy ucConFinished;
 extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
-/// Whether a host has written what has not gone out yet: to a block, or to the global variables.
+/// Whether a host has written what has not gone out yet: to a block's static parameters, or to the
+/// global variables.
 bool hostsWritesAreUnsent();
+/// The same for any value of a block. Some hosts write without end.
+bool hostsValuesAreUnsent();
 /// Before a change of roles the plant's blocks go round without pauses: what they remember, such as
 /// a stopped motor, may be as old as a whole round.
 void sendAllBlocksOnce();

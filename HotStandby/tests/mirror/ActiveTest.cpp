@@ -202,6 +202,10 @@ TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesOnceMore) {
     write(blocks.back(), OUT, FloatStatus{GOOD, 20});
     partner.heard.clear();
     RedundSwitchOverReq();
+    std::uint8_t& interrupted = sBlockInfoNonStatic[blocks[15]].busy;
+    interrupted = 1; // in its execution
+    RTOS_Sleep(25 * PASS);
+    interrupted = 0;
     EXPECT_LT(waitFor(SYNC_STANDBY), 3000u);
     std::set<std::uint8_t> gone;
     for (const Sent& one : sent())
@@ -221,6 +225,31 @@ TEST_F(ActiveTest, ASwitchOverFindsItsMomentBetweenTheWritesOfSeveralHosts) {
     }
     EXPECT_TRUE(isStandby());
     EXPECT_FALSE(needsFullCopy()) << "a write was lost";
+}
+
+TEST_F(ActiveTest, SetpointsThatAHostWritesInEveryCycleHoldUpNeitherASwitchOverNorOtherBlocks) {
+    std::vector<std::uint8_t> loops(50);
+    for (std::uint8_t& slot : loops)
+        slot = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    const auto writeFor = [&](int seconds, const std::function<void()>& meanwhile) {
+        for (std::size_t i = 0; isActive() && i < seconds * loops.size(); ++i) {
+            ASSERT_EQ(write(loops[i % loops.size()], RCAS_IN, FloatStatus{GOOD, 20}), WRITE_DONE);
+            meanwhile();
+            RTOS_Sleep(1000 / loops.size());
+        }
+    };
+    writeFor(60, [] {});
+    partner.heard.clear();
+    writeFor(30, [] {});
+    std::set<int> gone;
+    for (const Sent& one : sent())
+        gone.insert(one.item[3]);
+    EXPECT_GE(gone.size(), loops.size());
+
+    writeFor(20, RedundSwitchOverReq);
+    EXPECT_TRUE(isStandby());
+    EXPECT_FALSE(needsFullCopy()) << "the next message of each block brings its values";
 }
 
 TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {

@@ -29,9 +29,12 @@ struct BlockInfoStatic {
     std::uint16_t roomForLinks; ///< one for each input
     HeapXRef<InternalLink> links;
 };
+/// Of BlockInfoNonStatic::staticChanged.
+constexpr std::uint8_t WRITTEN_VALUE = 1, WRITTEN_STATIC = 2;
+
 struct BlockInfoNonStatic {
     HeapXRef<BlockDynamic> dynamicArea;
-    std::uint8_t staticChanged; ///< a host has written any value, and the partner lacks it
+    std::uint8_t staticChanged; ///< what a host has written and the partner lacks; 0: nothing
     std::uint8_t busy;          ///< while an Exe or a Write of the block runs
 };
 extern BlockInfoStatic sBlockInfoStatic[BLOCK_SLOTS];

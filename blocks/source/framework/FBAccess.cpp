@@ -36,7 +36,7 @@ private:
 /// What follows a successful write of a static parameter.
 void countStaticChange(const BlockWrite& write) {
     const Block& block = write.block;
-    sBlockInfoNonStatic[block.slot].staticChanged = 1;
+    sBlockInfoNonStatic[block.slot].staticChanged |= WRITTEN_STATIC;
     ucNeedTransfNVGStat = 1;
     if (write.parameter.name == names::BLOCK && write.subindex == SUB_INTERNAL)
         return;
@@ -152,7 +152,7 @@ FBWriteResult writeParameter(std::uint8_t slot, std::uint16_t relativeIndex, std
         return WRITE_BAD_INDEX;
     const FBWriteResult result = obeyRule({block, *parameter, relativeIndex, subindex, value});
     if (result == WRITE_DONE)
-        sBlockInfoNonStatic[slot].staticChanged = 1;
+        sBlockInfoNonStatic[slot].staticChanged |= WRITTEN_VALUE;
     return result;
 }
 
