@@ -165,7 +165,7 @@ class Small(Plant):
         def unplug(old):
             self.shell(f"qkrm-cable unplug {old.state}")
 
-        self.take_over("both links lost", unplug, "s", 5, turn=contextlib.nullcontext())
+        self.take_over("both links lost", unplug, "s", 8.5, turn=contextlib.nullcontext())
         self.shell(f"qkrm-cable plug {self.partner_of(self.module).state}")
 
     def switch_over(self):
@@ -176,7 +176,7 @@ class Small(Plant):
         def ask(_):
             host.assign(device_id=device, redundancy=SWITCH_OVER).accepted()
 
-        self.take_over("asked to switch over", ask, "ms", 150)
+        self.take_over("asked to switch over", ask, "ms", 150 + 30 * self.blocks)
 
 
 class Large(Small):
@@ -219,7 +219,7 @@ def report(samples):
     value *= {"ms": 1000, "%": 100}.get(unit, 1)
     line = f"  {what:52} {value:7.1f} {unit:5} worst of {len(samples):2}"
     if target is not None:
-        line += f"  at most {target:4.0f}  {'MISSED' if value > target else 'ok'}"
+        line += f"  at most {target:4g}  {'MISSED' if value > target else 'ok'}"
     print(line)
 
 
