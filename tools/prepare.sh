@@ -3,7 +3,8 @@
 
 BUILD_PACKAGES=(cmake g++ libdw-dev libgnutls28-dev libgtest-dev libmicrohttpd-dev libsnmp-dev ninja-build)
 FORMATTER=clang-format-19 # each version lays some lines out in its own way
-TEST_PACKAGES=("$FORMATTER" chromium-driver iproute2 libmodbus-dev mbpoll python3 snmp systemd tshark)
+TEST_PACKAGES=("$FORMATTER" btrfs-progs chromium-driver fuse3 iproute2 libmodbus-dev libnbd-bin mbpoll
+    python3 snmp systemd tshark xfsprogs)
 PROJECT=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 say() { printf '== %s\n' "$*"; }

@@ -4,6 +4,7 @@
 #include <APShell/Shell.h>
 #include <Platform/RealTimeClock.h>
 #include <Platform/Rtos.h>
+#include <StateDirectory.h>
 #include <TestConsole.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/KeptMemory.h>
@@ -103,5 +104,5 @@ TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
         writeParameter(1, OUT, SUB_WHOLE, FloatStatus{GOOD, 9.5f});
         ShellTest::run(MACROCYCLE);
     }
-    std::filesystem::remove_all(directory);
+    removeStateDirectory(directory);
 }

@@ -7,6 +7,7 @@
 #include <APShell/Schedule.h>
 #include <OwnAddress.h>
 #include <Platform/Rtos.h>
+#include <StateDirectory.h>
 #include <bsp/Disk.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
@@ -71,7 +72,7 @@ RunningModule::RunningModule() : address(bsp::dotted(testAddress(0))) {
 }
 
 void RunningModule::finish() const {
-    std::filesystem::remove_all(directory);
+    removeStateDirectory(directory);
     std::fflush(stdout);
     std::_Exit(EXIT_SUCCESS);
 }

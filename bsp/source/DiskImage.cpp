@@ -1,13 +1,13 @@
 #include "DiskImage.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <cstddef>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/random.h>
 #include <unistd.h>
+#include <utility>
 
 namespace bsp {
 
@@ -33,10 +33,20 @@ constexpr std::size_t wholeBlocks(std::size_t size) {
     return (size + BLOCK - 1) / BLOCK * BLOCK;
 }
 
-/// The largest record has every second line in a change of its own.
+/// Room for its first record and for the largest one, which has everything.
 constexpr std::size_t journalFor(std::size_t memory) {
-    return wholeBlocks(BLOCK + memory + memory / LINE * sizeof(Change));
+    return BLOCK + memory + BLOCK;
 }
+
+std::uint64_t newRound() {
+    std::uint64_t round = 0;
+    while (round == 0)
+        if (getrandom(&round, sizeof round, 0) != sizeof round)
+            round = 0;
+    return round;
+}
+
+} // namespace
 
 std::uint64_t checksumOf(std::span<const std::byte> bytes) {
     std::uint64_t sum = 0xCBF29CE484222325;
@@ -51,7 +61,6 @@ std::uint64_t checksumOf(std::span<const std::byte> bytes) {
     return sum;
 }
 
-/// 0 or the error.
 int readAt(int file, std::span<std::byte> bytes, off_t place) {
     while (!bytes.empty()) {
         const ssize_t read = pread(file, bytes.data(), bytes.size(), place);
@@ -77,98 +86,75 @@ int writeAt(int file, std::span<const std::byte> bytes, off_t place) {
     return 0;
 }
 
-/// Applies the changes of a record; one that lies elsewhere ends them.
-void apply(std::span<const std::byte> changes, std::span<std::byte> state) {
-    Change change;
-    while (changes.size() >= sizeof change) {
-        std::memcpy(&change, changes.data(), sizeof change);
-        changes = changes.subspan(sizeof change);
-        if (change.size > changes.size() || change.place > state.size() ||
-            change.size > state.size() - change.place)
-            return;
-        std::ranges::copy(changes.first(change.size), state.begin() + change.place);
-        changes = changes.subspan(change.size);
-    }
-}
-
-} // namespace
-
 std::size_t DiskImage::room(std::size_t memory) {
     return memory + journalFor(memory);
 }
 
-int DiskImage::open(const char* path, off_t place, std::size_t memory, off_t note) {
+int DiskImage::open(const char* path, off_t place, std::size_t memory) {
     close();
     // What is written waits for its own way to the disk, and for nothing else in the file.
     _file = ::open(path, O_RDWR | O_DSYNC | O_CLOEXEC);
-    _withoutWaiting = ::open(path, O_RDWR | O_CLOEXEC);
-    if (_file < 0 || _withoutWaiting < 0)
+    if (_file < 0)
         return errno;
-    _note = note;
     _base = place;
     _journal = place + static_cast<off_t>(memory);
     _journalSize = journalFor(memory);
-    _record.reserve(_journalSize);
+    _end = 0;
+    _number = 0;
+    _nextRound = 0;
     _state.resize(memory);
-    int error = readAt(_file, _state, _base);
-    if (!error)
-        error = readJournal();
-    return error ? error : readNote();
+    _changed.assign(memory / BLOCK, false);
+    _unsure.clear();
+    _record.clear();
+    _record.reserve(_journalSize);
+    const int error = readAt(_file, _state, _base);
+    return error ? error : readJournal();
 }
 
 void DiskImage::close() {
-    for (int* const file : {&_file, &_withoutWaiting}) {
-        if (*file >= 0)
-            ::close(*file);
-        *file = -1;
-    }
+    if (_file >= 0)
+        ::close(_file);
+    _file = -1;
 }
 
 int DiskImage::readJournal() {
-    beginJournal();
     Record record;
+    std::vector<std::byte> whole;
     while (_end + sizeof record <= _journalSize) {
         const auto place = _journal + static_cast<off_t>(_end);
-        _record.resize(sizeof record);
-        if (const int error = readAt(_file, _record, place))
+        if (const int error = readAt(_file, std::as_writable_bytes(std::span(&record, 1)), place))
             return error;
-        std::memcpy(&record, _record.data(), sizeof record);
         if (record.number != _number || (_number > 0 && record.round != _round) ||
             record.size < sizeof record || record.size > _journalSize - _end)
             break;
-        _record.resize(record.size);
-        if (const int error = readAt(_file, _record, place))
+        whole.resize(record.size);
+        if (const int error = readAt(_file, whole, place))
             return error;
-        const std::span<const std::byte> whole(_record);
-        if (record.checksum != checksumOf(whole.subspan(offsetof(Record, number))))
+        if (record.checksum != checksumOf(std::span(whole).subspan(offsetof(Record, number))))
             break;
-        bsp::apply(whole.subspan(sizeof record), _state);
+        apply(std::span(whole).subspan(sizeof record));
+        whole.resize(wholeBlocks(record.size));
+        _unsure.insert(_unsure.end(), whole.begin(), whole.end());
         _round = record.round;
-        _end += wholeBlocks(record.size);
+        _end += whole.size();
         ++_number;
     }
     return 0;
 }
 
-/// A record is noted before it is written, so the journal is never ahead while nothing is lost.
-int DiskImage::readNote() {
-    Note note;
-    const int error = readAt(_withoutWaiting, std::as_writable_bytes(std::span(&note, 1)), _note);
-    const bool isNewest = note.round == _round && note.number + 1 >= _number;
-    const bool isNone = note.round == 0; // of a program that made no notes
-    _hasLostTheRest = !error && _number > 0 && !isNone && !isNewest;
-    return error;
-}
-
-int DiskImage::noteState() {
-    const Note next{_round, _number};
-    return writeAt(_withoutWaiting, std::as_bytes(std::span(&next, 1)), _note);
-}
-
-void DiskImage::beginJournal() {
-    _end = 0;
-    _number = 0;
-    while (getrandom(&_round, sizeof _round, 0) != sizeof _round) {
+/// Applies the changes of a record to the state; one that lies elsewhere ends them.
+void DiskImage::apply(std::span<const std::byte> changes) {
+    Change change;
+    while (changes.size() >= sizeof change) {
+        std::memcpy(&change, changes.data(), sizeof change);
+        changes = changes.subspan(sizeof change);
+        if (change.size > changes.size() || change.place > _state.size() ||
+            change.size > _state.size() - change.place)
+            return;
+        std::ranges::copy(changes.first(change.size), _state.begin() + change.place);
+        for (std::size_t at = change.place; at < change.place + change.size; at += LINE)
+            _changed[at / BLOCK] = true;
+        changes = changes.subspan(change.size);
     }
 }
 
@@ -180,7 +166,7 @@ void DiskImage::compare(std::span<const std::byte> memory) {
         const auto* const first = static_cast<const std::byte*>(bytes);
         _record.insert(_record.end(), first, first + size);
     };
-    _record.resize(sizeof(Record));
+    _record.assign(sizeof(Record), std::byte{0});
     Change* last = nullptr; // which may go on; the record has room for all, so it stays in place
     for (std::size_t block = 0; block < memory.size(); block += BLOCK) {
         if (!differs(block, BLOCK))
@@ -197,55 +183,91 @@ void DiskImage::compare(std::span<const std::byte> memory) {
             last->size += LINE;
         }
     }
+    if (!last)
+        _record.clear();
 }
 
-int DiskImage::write() {
-    if (_record.size() <= sizeof(Record))
-        return 0;
+int DiskImage::write(Contents& contents) {
+    if (const int error = writeJournalAgain(contents))
+        return error;
     const std::size_t size = wholeBlocks(_record.size());
-    if (size > _journalSize - _end)
-        if (const int error = settle())
+    const bool hasNoRoom = size > 0 && (_number == 0 || size > _journalSize - _end);
+    if (hasNoRoom || _nextRound != 0)
+        if (const int error = settle(contents))
             return error;
-    Record record{_round, 0, _number, static_cast<std::uint32_t>(_record.size())};
-    std::memcpy(_record.data(), &record, sizeof record);
-    const std::span<const std::byte> whole(_record);
-    record.checksum = checksumOf(whole.subspan(offsetof(Record, number)));
-    std::memcpy(_record.data(), &record, sizeof record);
-    _record.resize(size);
-    if (const int error = noteState())
+    if (_record.empty())
+        return 0;
+    const auto place = _journal + static_cast<off_t>(_end);
+    if (const int error = writeRecord(_record, place, _round, _number, contents))
         return error;
-    if (const int error = writeAt(_file, _record, _journal + static_cast<off_t>(_end)))
-        return error;
-    bsp::apply(std::span(_record).first(record.size).subspan(sizeof record), _state);
+    apply(std::span(_record).subspan(sizeof(Record)));
+    _record.clear();
     _end += size;
     ++_number;
     return 0;
 }
 
-/// Brings the base up to date and begins the journal again. The old one ends at once: what remained
-/// of it beside new records would be no moment's state.
-int DiskImage::settle() {
-    constexpr std::size_t PIECE = 16 * BLOCK;
-    std::vector<std::byte> old(PIECE);
-    for (std::size_t place = 0; place < _state.size(); place += PIECE) {
-        const auto piece =
-            std::span(_state).subspan(place).first(std::min(PIECE, _state.size() - place));
-        const auto before = std::span(old).first(piece.size());
-        const auto there = _base + static_cast<off_t>(place);
-        int error = readAt(_file, before, there);
-        if (!error && !std::ranges::equal(piece, before))
-            error = writeAt(_file, piece, there);
-        if (error)
+/// Unless the last program's last write went well, its newest records may be in the cache only.
+int DiskImage::writeJournalAgain(Contents& contents) {
+    if (!_unsure.empty() && contents.written != contents.next) {
+        if (const int error = writeAt(_file, _unsure, _journal))
+            return error;
+        contents.written = content();
+    }
+    _unsure = {};
+    return 0;
+}
+
+/// The record keeps its size.
+int DiskImage::writeRecord(std::vector<std::byte>& record, off_t place, std::uint64_t round,
+                           std::uint32_t number, Contents& contents) {
+    const std::size_t size = record.size();
+    Record head{round, 0, number, static_cast<std::uint32_t>(size)};
+    std::memcpy(record.data(), &head, sizeof head);
+    head.checksum = checksumOf(std::span(record).subspan(offsetof(Record, number)));
+    std::memcpy(record.data(), &head, sizeof head);
+    record.resize(wholeBlocks(size));
+    contents.next = round + number + 1;
+    const int error = writeAt(_file, record, place);
+    record.resize(size);
+    if (!error)
+        contents.written = contents.next;
+    return error;
+}
+
+/// The old journal ends at once, by the first record of the new one: what remained of it beside new
+/// records would be no moment's state.
+int DiskImage::settle(Contents& contents) {
+    if (const int error = writeJournalAgain(contents))
+        return error;
+    if (_nextRound == 0)
+        _nextRound = newRound();
+    for (std::size_t block = 0; block < _changed.size(); ++block) {
+        const std::size_t first = block;
+        while (block < _changed.size() && _changed[block])
+            ++block;
+        const auto piece = std::span(_state).subspan(first * BLOCK, (block - first) * BLOCK);
+        if (const int error = writeAt(_file, piece, _base + static_cast<off_t>(first * BLOCK)))
             return error;
     }
-    if (const int error = writeAt(_file, std::array<std::byte, BLOCK>{}, _journal))
+    std::vector<std::byte> beginning(sizeof(Record));
+    if (const int error = writeRecord(beginning, _journal, _nextRound, 0, contents))
         return error;
-    beginJournal();
+    _changed.assign(_changed.size(), false);
+    _round = std::exchange(_nextRound, 0);
+    _number = 1;
+    _end = BLOCK;
     return 0;
 }
 
 int DiskImage::writeWholeFile() {
-    return fsync(_file) == 0 ? 0 : errno;
+    if (fsync(_file) == 0)
+        return 0;
+    const int error = errno;
+    _changed.assign(_changed.size(), true);
+    if (_nextRound == 0)
+        _nextRound = newRound();
+    return error;
 }
 
 } // namespace bsp

@@ -1,36 +1,33 @@
 // Brings what the module keeps to the disk, for the case that the machine loses power.
 //
-// The files are mapped, and the machine writes mapped pages late and in any order. So a thread
-// beside the firmware writes the state of one moment every half second: of the battery-backed RAM
-// into the image behind it, of the small chips in their place. The firmware never waits for the
-// disk.
+// A thread beside the firmware writes the state of one moment every half second: of the
+// battery-backed RAM into its image (DiskImage.h), of the small chips into a file each. The
+// firmware never waits for the disk, nor does it notice that one is full, frozen or gone.
 #pragma once
 
 #include "DiskImage.h"
+#include "WorkingMemory.h"
 
 #include <cstddef>
-#include <cstdint>
 #include <span>
-#include <string>
-#include <sys/types.h>
 
 namespace bsp::disk {
 
-/// The name of the file that the address lies in; null for memory that is not kept. Callable from a
-/// signal handler.
-const char* fileAt(const void* address);
-
 /// What the disk has of the battery-backed RAM. It is the writer's own once that has started.
-DiskImage& image();
+struct Ram {
+    DiskImage image;
+    WorkingMemory memory;
+};
+Ram& ram();
 
-/// A chip's file, as it is mapped.
-void addChip(std::span<std::uint8_t> memory);
+/// Brings a chip's content to its file, which waits for the disk. 0 or the error.
+int writeChip(int file, std::span<const std::byte> bytes, Contents& contents);
 
-/// Something has been written into the file with the image or into the directory.
-void filesHaveChanged();
+/// A chip's memory and its open file, which is the writer's from now on.
+void addChip(const WorkingMemory& memory, int file);
 
-/// Has the present state written, and waits for that no longer than a second. Callable from a
-/// signal handler.
-void writeNow();
+/// Has the present state written and the module stand still with it, and waits for that no longer
+/// than five seconds. Callable from a signal handler.
+void writeLast();
 
 } // namespace bsp::disk

@@ -1,24 +1,26 @@
 // The state directory holds one file for the battery-backed RAM, "nvram", and one for each small
-// battery-backed chip. The files are mapped, so a store is kept from the moment it is made,
-// whatever ends the process. The directory itself is locked while the module runs.
+// battery-backed chip. What the firmware stores goes into working memory, which the machine keeps
+// when the process ends (WorkingMemory.h), and from there to the files (DiskWriter.h). A start goes
+// on with the working memory that belongs to the files, or without it from what they hold. The
+// directory itself is locked while the module runs.
 //
-// "nvram" starts with a head that names the layout of the program that wrote it. Then come the
-// memory and what the disk has of it for sure (DiskImage.h). The memory itself is good until the
-// machine starts again: it may have lost power with only some of the pages on the disk.
+// "nvram" starts with a head that names the layout of the program that wrote it. Then comes the
+// image of the memory (DiskImage.h).
 //
 // The file is made complete under another name and then renamed: there is always a whole one or
 // none. One that cannot be used becomes "nvram.1", "nvram.2" and so on: no file with memory in it
-// is ever replaced. The file that comes after it keeps its name until the module has started.
+// is ever replaced. The file that comes after it keeps its name.
 
 #include <bsp/KeptMemory.h>
 
 #include "DiskImage.h"
 #include "DiskWriter.h"
 #include "FailedStarts.h"
-#include <bsp/Clock.h>
+#include "WorkingMemory.h"
 #include <bsp/Guard.h>
 #include <bsp/KeptLayout.h>
 #include <bsp/MemoryAside.h>
+#include <bsp/Processor.h>
 
 #include <algorithm>
 #include <array>
@@ -30,13 +32,16 @@
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
-#include <functional>
+#include <linux/fs.h>
+#include <linux/magic.h>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <vector>
 
@@ -61,8 +66,8 @@ KEPT_SECTIONS(DECLARE)
 
 namespace {
 
-/// Room for the head in front of the memory image: a page, also where pages are large.
-constexpr std::size_t HEAD_ROOM = 65536;
+/// In front of the image.
+constexpr std::size_t HEAD_ROOM = 4096;
 
 struct Layout {
     char magic[8];
@@ -73,11 +78,9 @@ struct Layout {
 
 struct Head {
     Layout layout;
-    char putAside[24]; ///< the file that was this one's predecessor, until that is forgotten
-    char program[40];  ///< that ran on it last
-    /// The start of the machine since which the memory has been in use; 0 when that is not known.
-    std::uint64_t machineStart;
-    bsp::DiskImage::Note written; ///< newest record of what the disk has for sure
+    char putAside[24];    ///< the file that was this one's predecessor
+    char program[40];     ///< that ran on it last
+    std::uint8_t isInUse; ///< the module has started on it: nobody has to know of the predecessor
 };
 
 /// An open file, closed at the end of the scope.
@@ -104,7 +107,7 @@ struct Chip {
     std::span<std::uint8_t> memory;
 };
 
-constexpr std::string_view MAGIC = "QKRM NV2";
+constexpr std::string_view MAGIC = "QKRM NV3";
 constexpr char MEMORY_FILE[] = "nvram";
 constexpr const char* CHIP_FILES[] = {"eeprom", "clock"};
 constexpr const char* BOARD_FILES[] = {MEMORY_FILE, CHIP_FILES[0], CHIP_FILES[1]};
@@ -143,8 +146,13 @@ std::size_t memorySize() {
     return static_cast<std::size_t>(kept_end - kept_start);
 }
 
-std::size_t fileSize() {
-    return HEAD_ROOM + memorySize() + bsp::DiskImage::room(memorySize());
+std::size_t fileSize(std::size_t memory) {
+    return HEAD_ROOM + bsp::DiskImage::room(memory);
+}
+/// Whether there is a file with so much memory.
+bool isSound(std::size_t memory, const struct stat& file) {
+    const auto size = static_cast<std::size_t>(file.st_size);
+    return memory % HEAD_ROOM == 0 && memory <= size && fileSize(memory) <= size;
 }
 
 Layout expectedLayout() {
@@ -153,110 +161,132 @@ Layout expectedLayout() {
     return layout;
 }
 
-/// The head of a file with any program's memory.
+/// The head of a file that holds any program's memory as a whole; none for another file.
 std::optional<Head> anyHeadOf(const File& file) {
     Head head;
-    const bool whole = pread(file.descriptor(), &head, sizeof head, 0) == sizeof head;
-    return whole && std::ranges::equal(head.layout.magic, MAGIC) ? std::optional(head)
-                                                                 : std::nullopt;
+    struct stat status;
+    const bool whole = pread(file.descriptor(), &head, sizeof head, 0) == sizeof head &&
+                       std::ranges::equal(head.layout.magic, MAGIC) &&
+                       fstat(file.descriptor(), &status) == 0 && isSound(head.layout.size, status);
+    return whole ? std::optional(head) : std::nullopt;
 }
 
-/// The head of a file that holds this program's memory as a whole; none for another.
+/// The head of a file with this program's memory.
 std::optional<Head> headOf(const File& file) {
-    struct stat status;
-    const bool whole = fstat(file.descriptor(), &status) == 0 &&
-                       static_cast<std::size_t>(status.st_size) >= fileSize();
-    const std::optional<Head> head = whole ? anyHeadOf(file) : std::nullopt;
+    const std::optional<Head> head = anyHeadOf(file);
     return head && head->layout == expectedLayout() ? head : std::nullopt;
 }
 
 /// Changes the head of the memory in use, and answers whether that is done.
 bool writeIntoHead(std::size_t place, const void* bytes, std::size_t size) {
-    const File file(memoryPath(), O_WRONLY);
+    const processor::Away away(processor::Away::On::File);
+    const File file(memoryPath(), O_WRONLY | O_DSYNC);
     const ssize_t written = pwrite(file.descriptor(), bytes, size, static_cast<off_t>(place));
-    bsp::disk::filesHaveChanged();
     return written == static_cast<ssize_t>(size);
 }
-template <std::size_t Size>
-bool writeIntoHead(std::size_t place, const std::string& text) {
-    std::array<char, Size> field{};
-    text.copy(field.data(), Size - 1);
-    return writeIntoHead(place, field.data(), Size);
+
+/// Takes all of the file's room, so that a disk that becomes full does not matter to it. 0 or the
+/// error. Some file systems want as much again of a file that has it all.
+int reserve(int file, std::size_t size) {
+    constexpr std::size_t UNIT = 512;
+    struct stat status;
+    if (fstat(file, &status) == 0 && static_cast<std::size_t>(status.st_size) >= size &&
+        static_cast<std::size_t>(status.st_blocks) * UNIT >= size)
+        return 0;
+    int error = posix_fallocate(file, 0, static_cast<off_t>(size));
+    // Where nothing was ever written, some file systems lose what is written after a failure.
+    std::vector<std::byte> piece;
+    for (std::size_t place = 0; !error && place < size; place += piece.size()) {
+        piece.resize(std::min(HEAD_ROOM, size - place));
+        error = bsp::readAt(file, piece, static_cast<off_t>(place));
+        if (!error)
+            error = bsp::writeAt(file, piece, static_cast<off_t>(place));
+    }
+    return error;
 }
 
-/// Takes all of the file's room, also where it has holes: with a full disk a plain store into one
-/// would end the module. 0 or the error.
-int reserve(const File& file, std::size_t size) {
-    return posix_fallocate(file.descriptor(), 0, static_cast<off_t>(size));
+int openImage(bsp::DiskImage& image, const std::string& path, std::size_t size) {
+    return image.open(path.c_str(), HEAD_ROOM, size);
 }
 
 /// Makes a file of zeros behind the head; 0 or the error.
 int createMemoryFile(const std::string& path, const std::string& predecessor) {
-    Head head{expectedLayout(), {}, {}, bsp::hostClock().identity, {}};
+    Head head{expectedLayout(), {}, {}, false};
     predecessor.copy(head.putAside, sizeof head.putAside - 1);
     File file(path, O_RDWR | O_CREAT | O_TRUNC);
     if (!file)
         return errno;
-    if (const int error = reserve(file, fileSize()))
-        return error;
-    const bool written = write(file.descriptor(), &head, sizeof head) == sizeof head &&
-                         fsync(file.descriptor()) == 0; // before it gets its name
-    return written ? 0 : errno;
+    int error = reserve(file.descriptor(), fileSize(memorySize()));
+    if (!error)
+        error = bsp::writeAt(file.descriptor(), std::as_bytes(std::span(&head, 1)), 0);
+    bsp::DiskImage image;
+    bsp::Contents contents{};
+    if (!error)
+        error = openImage(image, path, memorySize());
+    if (!error)
+        error = image.settle(contents);
+    return error ? error : image.writeWholeFile(); // before it gets its name
 }
 
-/// What the disk has for sure of the memory in use; 0 or an error.
-int openImage(bsp::DiskImage& image) {
-    return image.open(memoryPath().c_str(), static_cast<off_t>(HEAD_ROOM + memorySize()),
-                      memorySize(), offsetof(Head, written));
+void writeWhatIsLeftOfRam() {
+    const File file(memoryPath(), O_RDWR);
+    const std::optional<Head> head = file ? anyHeadOf(file) : std::nullopt;
+    const std::size_t size = head ? head->layout.size : 0;
+    bsp::DiskImage image;
+    if (!head || openImage(image, memoryPath(), size) != 0)
+        return;
+    const bsp::WorkingMemory left =
+        bsp::findWorkingMemory(file.descriptor(), image.content(), size);
+    if (left.bytes.empty())
+        return;
+    image.compare(left.bytes);
+    if (image.write(*left.contents) == 0)
+        bsp::removeWorkingMemory(file.descriptor());
+    bsp::unmapWorkingMemory(left);
 }
 
-/// Whether neither the machine nor the disk has lost anything since the memory was last in use.
-bool isWhole(const Head& head, const bsp::DiskImage& image) {
-    const std::uint64_t machineStart = bsp::hostClock().identity;
-    return machineStart != 0 && head.machineStart == machineStart && !image.hasLostTheRest();
-}
-
-/// Puts what the disk has for sure in the memory's place.
-void restoreFromDisk(bsp::DiskImage& image) {
-    const std::uint64_t machineStart = bsp::hostClock().identity;
-    std::ranges::copy(image.state(), kept_start);
-    image.noteState();
-    writeIntoHead(offsetof(Head, machineStart), &machineStart, sizeof machineStart);
+void writeWhatIsLeftOf(const char* chip) {
+    const File file(directory + "/" + chip, O_RDWR | O_DSYNC);
+    struct stat status;
+    if (!file || fstat(file.descriptor(), &status) != 0)
+        return;
+    std::vector<std::byte> held(static_cast<std::size_t>(status.st_size));
+    if (bsp::readAt(file.descriptor(), held, 0) != 0)
+        return;
+    const bsp::WorkingMemory left =
+        bsp::findWorkingMemory(file.descriptor(), bsp::checksumOf(held), held.size());
+    if (left.bytes.empty())
+        return;
+    if (bsp::disk::writeChip(file.descriptor(), left.bytes, *left.contents) == 0)
+        bsp::removeWorkingMemory(file.descriptor());
+    bsp::unmapWorkingMemory(left);
 }
 
 /// Brings to the disk what the last program had no time for. This one may have none either, if its
-/// start fails or it is soon ended.
-void writeWhatWasLeft() {
+/// start fails or it is soon ended, or may put the memory aside. What the disk refuses stays where
+/// it is, and this program goes on with it.
+void writeWhatIsLeft() {
+    writeWhatIsLeftOfRam();
     for (const char* const chip : CHIP_FILES)
-        fsync(File(directory + "/" + chip, O_RDWR).descriptor());
-    const File file(memoryPath(), O_RDWR);
-    const std::optional<Head> head = file ? headOf(file) : std::nullopt;
-    bsp::DiskImage image;
-    if (!head || openImage(image) != 0 || !isWhole(*head, image))
-        return;
-    void* const memory =
-        mmap(nullptr, memorySize(), PROT_READ, MAP_SHARED, file.descriptor(), HEAD_ROOM);
-    if (memory == MAP_FAILED)
-        return;
-    image.compare({static_cast<const std::byte*>(memory), memorySize()});
-    image.write(); // the writer tells of an error
-    munmap(memory, memorySize());
+        writeWhatIsLeftOf(chip);
 }
 
 bsp::KeptMemoryResult mapMemory() {
-    File file(memoryPath(), O_RDWR);
+    const File file(memoryPath(), O_RDWR);
     const std::optional<Head> head = file ? headOf(file) : std::nullopt;
-    if (const int error = head ? reserve(file, fileSize()) : EIO)
-        return refuseFile(memoryPath(), "used", error);
-    bsp::DiskImage& image = bsp::disk::image();
-    if (const int error = openImage(image))
+    if (!head)
+        return refuseFile(memoryPath(), "used", EIO);
+    reserve(file.descriptor(), fileSize(memorySize())); // a copy may have holes
+    auto& [image, memory] = bsp::disk::ram();
+    if (const int error = openImage(image, memoryPath(), memorySize()))
         return refuseFile(memoryPath(), "read", error);
-    if (mmap(kept_start, memorySize(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED,
-             file.descriptor(), HEAD_ROOM) != kept_start)
-        return refuseFile(memoryPath(), "mapped", errno);
-    if (!isWhole(*head, image))
-        restoreFromDisk(image);
-    asideName = head->putAside;
+    const std::uint64_t content = image.content();
+    memory = bsp::findWorkingMemory(file.descriptor(), content, memorySize(), kept_start);
+    if (memory.bytes.empty())
+        memory = bsp::makeWorkingMemory(file.descriptor(), content, image.state(), kept_start);
+    if (memory.bytes.empty())
+        return refuse("There is no memory for the module: %s", std::strerror(errno));
+    asideName = head->isInUse ? "" : head->putAside;
     return DONE;
 }
 
@@ -269,6 +299,11 @@ bsp::KeptMemoryResult finishNewMemory() {
 
 /// Goes on with zeros. What was there stays in its place until they are ready.
 bsp::KeptMemoryResult mapNewMemory() {
+    if (auto& [image, memory] = bsp::disk::ram(); !memory.bytes.empty()) {
+        image.compare(memory.bytes);
+        if (image.write(*memory.contents) == 0)
+            bsp::removeWorkingMemory(image.file());
+    }
     const std::string unfinished = unfinishedPath();
     const std::string aside = exists(memoryPath()) ? bsp::nextNameAside() : "";
     int error = createMemoryFile(unfinished, aside);
@@ -296,13 +331,16 @@ bool wasPutAsideOnly() {
     return head && head->putAside[0] != '\0' && exists(directory + "/" + head->putAside);
 }
 
-/// The memory put aside last and the present one change places.
+/// The present memory and the one that it replaced change places.
 void takeMemoryBack() {
-    const std::vector<bsp::MemoryAside> aside = bsp::memoriesAside();
-    const auto last = std::ranges::find_if(aside, &bsp::MemoryAside::isReadable);
-    if (last != aside.end())
-        renameat2(AT_FDCWD, (directory + "/" + last->name).c_str(), AT_FDCWD, memoryPath().c_str(),
-                  RENAME_EXCHANGE);
+    const std::optional<Head> present = headOf(File(memoryPath(), O_RDONLY));
+    const std::string name = present ? present->putAside : "";
+    const std::string path = directory + "/" + name;
+    if (!name.empty() && headOf(File(path, O_RDONLY)) &&
+        renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, memoryPath().c_str(), RENAME_EXCHANGE) == 0)
+        std::printf("%-20s taken back, as the module fails without it, too. The one since then is "
+                    "now %s\n",
+                    "Memory", name.c_str());
 }
 
 /// Held until the process ends: the descriptor is never closed.
@@ -312,21 +350,69 @@ bool lockDirectory(const std::string& path) {
     return lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0;
 }
 
-/// The chip's file, mapped; a chip that cannot be had is a board that does not work.
-std::span<std::uint8_t> openChip(const std::string& name, std::size_t size) {
-    const std::string path = directory + "/" + name;
-    File file(path, O_RDWR | O_CREAT);
-    int error = file ? reserve(file, size) : errno;
-    void* memory = MAP_FAILED;
-    if (!error) {
-        memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file.descriptor(), 0);
-        error = errno;
-    }
-    if (memory == MAP_FAILED)
+/// On btrfs, whose full disk has no room even for what a file already has, unless the file was made
+/// in such a directory.
+void writeInPlace(const std::string& path) {
+    const File opened(path, O_RDONLY | O_DIRECTORY);
+    struct statfs status;
+    int flags = 0;
+    if (fstatfs(opened.descriptor(), &status) != 0 || status.f_type != BTRFS_SUPER_MAGIC ||
+        ioctl(opened.descriptor(), FS_IOC_GETFLAGS, &flags) != 0 || (flags & FS_NOCOW_FL))
+        return;
+    flags |= FS_NOCOW_FL;
+    ioctl(opened.descriptor(), FS_IOC_SETFLAGS, &flags);
+}
+
+/// The open file, which has all its room. One that cannot be had is a board that does not work.
+int openBoardFile(const std::string& path, std::size_t size, int flags) {
+    const int file = open(path.c_str(), flags | O_CREAT | O_CLOEXEC, 0600);
+    if (file < 0)
+        bsp::endForMistake("%s", refuseFile(path, "used", errno).error);
+    if (const int error = reserve(file, size))
         bsp::endForMistake("%s", refuseFile(path, "used", error).error);
-    const std::span mapped(static_cast<std::uint8_t*>(memory), size);
-    bsp::disk::addChip(mapped);
-    return mapped;
+    return file;
+}
+
+std::span<std::byte> openChip(const std::string& path, std::size_t size) {
+    const bool isNew = !exists(path);
+    const int file = openBoardFile(path, size, O_RDWR | O_DSYNC);
+    std::vector<std::byte> held(size);
+    if (const int error = bsp::readAt(file, held, 0))
+        bsp::endForMistake("%s", refuseFile(path, "read", error).error);
+    const std::uint64_t content = bsp::checksumOf(held);
+    bsp::WorkingMemory memory;
+    if (!isNew)
+        memory = bsp::findWorkingMemory(file, content, size);
+    if (memory.bytes.empty())
+        memory = bsp::makeWorkingMemory(file, content, held);
+    if (memory.bytes.empty())
+        bsp::endForMistake("%s", refuseFile(path, "used", errno).error);
+    bsp::disk::addChip(memory, file);
+    return memory.bytes;
+}
+
+/// Mapped once and for all: the module reads it also when the disk is gone.
+std::span<std::byte> openSwitches(const std::string& path, std::size_t size) {
+    const int file = openBoardFile(path, size, O_RDWR);
+    void* const memory = mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
+    if (memory == MAP_FAILED)
+        bsp::endForMistake("%s", refuseFile(path, "used", errno).error);
+    mlock(memory, size);
+    close(file);
+    return {static_cast<std::byte*>(memory), size};
+}
+
+/// Answers the same memory each time.
+std::span<std::uint8_t> boardFile(const char* name, std::size_t size,
+                                  std::span<std::byte> (*open)(const std::string&, std::size_t)) {
+    for (const Chip& chip : chips)
+        if (chip.name == name)
+            return chip.memory;
+    auto* const memory =
+        directory.empty()
+            ? static_cast<std::uint8_t*>(std::calloc(size, 1))
+            : reinterpret_cast<std::uint8_t*>(open(directory + "/" + name, size).data());
+    return chips.emplace_back(name, std::span(memory, size)).memory;
 }
 
 } // namespace
@@ -355,7 +441,8 @@ bsp::KeptMemoryResult bsp::openStateDirectory(const char* path) {
             !File(file, O_RDWR) && errno != ENOENT)
             return refuseFile(file, "opened", errno);
     directory = path;
-    writeWhatWasLeft();
+    writeInPlace(directory);
+    writeWhatIsLeft();
     return DONE;
 }
 
@@ -388,27 +475,16 @@ bsp::KeptMemoryResult bsp::putKeptMemoryAside() {
     return blank || directory.empty() ? DONE : mapNewMemory();
 }
 
-const char* bsp::disk::fileAt(const void* address) {
-    const auto isIn = [&](const void* begin, const void* end) {
-        return std::less_equal()(begin, address) && std::less()(address, end);
-    };
-    if (directory.empty())
-        return nullptr;
-    if (isIn(kept_start, kept_end))
-        return MEMORY_FILE;
-    for (const Chip& chip : chips)
-        if (isIn(chip.memory.data(), chip.memory.data() + chip.memory.size()))
-            return chip.name.c_str();
-    return nullptr;
-}
-
 const char* bsp::stateDirectory() {
     return directory.empty() ? nullptr : directory.c_str();
 }
 
 void bsp::signKeptMemory(const std::string& program) {
-    if (!directory.empty())
-        writeIntoHead<sizeof Head::program>(offsetof(Head, program), program);
+    const std::optional<Head> head = headOf(File(memoryPath(), O_RDONLY));
+    char signature[sizeof Head::program]{};
+    program.copy(signature, sizeof signature - 1);
+    if (head && !std::ranges::equal(head->program, signature))
+        writeIntoHead(offsetof(Head, program), signature, sizeof signature);
 }
 
 std::vector<bsp::MemoryAside> bsp::memoriesAside() {
@@ -450,8 +526,8 @@ const char* bsp::memoryPutAside() {
 }
 
 void bsp::forgetMemoryPutAside() {
-    if (!asideName.empty() &&
-        writeIntoHead<sizeof Head::putAside>(offsetof(Head, putAside), std::string()))
+    const std::uint8_t isInUse = true;
+    if (!asideName.empty() && writeIntoHead(offsetof(Head, isInUse), &isInUse, sizeof isInUse))
         asideName.clear();
 }
 
@@ -474,12 +550,9 @@ std::span<std::byte> bsp::keptSection(const char* name) {
 }
 
 std::span<std::uint8_t> bsp::keptChip(const char* name, std::size_t size) {
-    for (const Chip& chip : chips)
-        if (chip.name == name)
-            return chip.memory;
-    const auto memory = directory.empty()
-                            ? std::span(static_cast<std::uint8_t*>(std::calloc(size, 1)), size)
-                            : openChip(name, size);
-    chips.push_back({name, memory});
-    return memory;
+    return boardFile(name, size, openChip);
+}
+
+std::span<const std::uint8_t> bsp::boardSwitches(const char* name, std::size_t size) {
+    return boardFile(name, size, openSwitches);
 }

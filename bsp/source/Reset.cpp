@@ -5,7 +5,6 @@
 #include "HostCore.h"
 #include "Scheduler.h"
 #include "SignalStack.h"
-#include <bsp/KeptMemory.h>
 #include <bsp/Output.h>
 #include <bsp/Processor.h>
 
@@ -86,20 +85,7 @@ std::uintptr_t programCounter(const void* context) {
 #endif
 }
 
-/// The trap would write into the memory that cannot be reached. A disk may come back, and a file
-/// that was cut short is put aside.
-void resetWithoutMemory(const void* address) {
-    const char* const file = bsp::disk::fileAt(address);
-    if (!file)
-        return;
-    dprintf(STDERR_FILENO, "The module stops: %s/%s cannot be read or written any more\n",
-            bsp::stateDirectory(), file);
-    bsp::resetModule(bsp::ResetCause::Outside);
-}
-
 void crash(int signal, siginfo_t* info, void* context) {
-    if (signal == SIGBUS)
-        resetWithoutMemory(info->si_addr);
     const std::uintptr_t pc = programCounter(context);
     std::int32_t exception = 4;
     switch (signal) {
@@ -125,7 +111,7 @@ void crash(int signal, siginfo_t* info, void* context) {
 
 void end(int) {
     if (!kernel::hasProcessor()) // which the writer needs
-        bsp::disk::writeNow();
+        bsp::disk::writeLast();
     bsp::finishOutput();
     _exit(EXIT_SUCCESS);
 }

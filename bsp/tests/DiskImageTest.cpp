@@ -1,9 +1,10 @@
-// Power losses and kills at every write of the disk image, and a disk that went away: the next
-// start finds the state of one moment.
+// At random the disk refuses writes, the module is killed in one, or the power goes: the next start
+// finds the state of one moment, and everything that was said to be on the disk.
 
 #include "DiskImage.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
@@ -22,106 +23,126 @@ constexpr std::size_t SECTOR = 512; ///< what a disk writes whole or not at all
 constexpr std::size_t MEMORY = 4 * PAGE;
 constexpr off_t PLACE = PAGE;
 
-struct Write {
-    off_t place;
-    Bytes bytes;
-};
-std::vector<Write> writes; ///< in their order, as each waits for the disk
+std::minstd_rand randomNumber{1};
+bool isOneOf(unsigned number) {
+    return randomNumber() % number == 0;
+}
+
+struct Killed {};
+
+/// Below the file, which shows the system's cache.
+struct Disk {
+    Bytes bytes = Bytes(PLACE + bsp::DiskImage::room(MEMORY));
+    bool hasPower = true;
+    bool isWell = true;
+
+    void take(const void* from, std::size_t size, off_t place, bool wholly) {
+        for (std::size_t done = 0; done < size; done += SECTOR)
+            if (wholly || isOneOf(2))
+                std::memcpy(&bytes[static_cast<std::size_t>(place) + done],
+                            static_cast<const std::byte*>(from) + done,
+                            std::min(SECTOR, size - done));
+    }
+} disk;
 
 } // namespace
 
 /// The library's, which everyone in this program calls.
 extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t size, off_t place) {
-    const auto* const first = static_cast<const std::byte*>(bytes);
-    writes.push_back({place, Bytes(first, first + size)});
-    return syscall(SYS_pwrite64, file, bytes, size, place);
+    const auto intoCache = [&](const void* from, std::size_t much) {
+        return syscall(SYS_pwrite64, file, from, much, place);
+    };
+    if (isOneOf(60)) {
+        intoCache(bytes, randomNumber() % size);
+        throw Killed();
+    }
+    const ssize_t written = intoCache(bytes, size);
+    const bool goesWell = disk.isWell || isOneOf(2);
+    if (disk.hasPower) {
+        disk.hasPower = !isOneOf(60);
+        disk.take(bytes, size, place, goesWell && disk.hasPower);
+    }
+    if (goesWell)
+        return written;
+    if (isOneOf(2)) // some systems forget what they could not write
+        intoCache(&disk.bytes[static_cast<std::size_t>(place)], size);
+    errno = EIO;
+    return -1;
 }
 
 namespace {
 
 class DiskImageTest : public testing::Test {
 protected:
-    /// A start of the machine with such a disk.
-    void load(bsp::DiskImage& image, const Bytes& disk) {
-        EXPECT_EQ(syscall(SYS_pwrite64, file, disk.data(), disk.size(), 0),
-                  static_cast<ssize_t>(disk.size()));
-        ASSERT_EQ(image.open(("/proc/self/fd/" + std::to_string(file)).c_str(), PLACE, MEMORY, 0),
-                  0);
+    /// The module runs for some rounds.
+    void run(bsp::DiskImage& image) {
+        for (int round = 0; round < 12; ++round) {
+            disk.isWell = !isOneOf(4);
+            change();
+            if (image.isUnfinished() && !write(image))
+                continue;
+            image.compare(memory);
+            tried.push_back(memory);
+            write(image);
+        }
     }
 
-    /// What reaches the disk of a write that the power loss cuts short is up to `isThere`.
-    static void apply(const Write& write, Bytes& disk, auto isThere) {
-        for (std::size_t done = 0; done < write.bytes.size(); done += SECTOR)
-            if (isThere())
-                std::memcpy(&disk[static_cast<std::size_t>(write.place) + done], &write.bytes[done],
-                            std::min(SECTOR, write.bytes.size() - done));
-    }
-    static void apply(const Write& write, Bytes& disk) {
-        apply(write, disk, [] { return true; });
+    /// Answers whether the module takes it for done.
+    bool write(bsp::DiskImage& image) {
+        if (image.write(contents) != 0)
+            return false;
+        if (disk.hasPower)
+            tried = {tried.back()};
+        return true;
     }
 
-    /// Changes some places, or sometimes everything.
-    void change(Bytes& memory) {
-        const bool all = random() % 16 == 0;
-        for (std::size_t left = all ? MEMORY : random() % 20; left > 0; --left)
-            memory[all ? left - 1 : random() % MEMORY] = static_cast<std::byte>(random());
+    /// Some places, everything, or nothing.
+    void change() {
+        const bool all = isOneOf(16);
+        for (std::size_t left = all ? MEMORY : randomNumber() % 20; left > 0; --left)
+            memory[all ? left - 1 : randomNumber() % MEMORY] = std::byte(randomNumber() % 4);
     }
 
-    const int file = memfd_create("disk", MFD_CLOEXEC);
-    std::minstd_rand random{1};
+    void startMachine() {
+        syscall(SYS_pwrite64, file, disk.bytes.data(), disk.bytes.size(), 0);
+        disk.hasPower = true;
+    }
+
+    const int file = memfd_create("cache", MFD_CLOEXEC);
+    const std::string path = "/proc/self/fd/" + std::to_string(file);
+    Bytes memory = Bytes(MEMORY);
+    std::vector<Bytes> tried{memory}; ///< the first one is on the disk for sure
+    bsp::Contents contents{};         ///< outlives the module, not the machine
 };
 
-TEST_F(DiskImageTest, HoldsOneMomentWheneverThePowerGoes) {
-    Bytes disk(PLACE + bsp::DiskImage::room(MEMORY));
-    Bytes memory(MEMORY);
-    for (int start = 0; start < 300; ++start) {
+TEST_F(DiskImageTest, HoldsWhatItSaysWhateverFails) {
+    startMachine();
+    int cuts = 0, kills = 0;
+    for (int start = 0; start < 1000; ++start) {
         bsp::DiskImage image;
-        load(image, disk);
-        ASSERT_TRUE(std::ranges::equal(image.state(), memory)) << "start " << start;
-        writes.clear();
-        using State = std::pair<std::size_t, Bytes>; // with the number of writes until it was there
-        std::vector<State> states{{0, memory}};
-        for (int round = 0; round < 12; ++round) {
-            change(memory);
-            image.compare(memory);
-            ASSERT_EQ(image.write(), 0);
-            states.emplace_back(writes.size(), memory);
+        ASSERT_EQ(image.open(path.c_str(), PLACE, MEMORY), 0);
+        if (contents.written == 0) {
+            memory.assign(image.state().begin(), image.state().end());
+            const auto found = std::ranges::find(tried, memory);
+            ASSERT_NE(found, tried.end()) << "start " << start;
+            tried = {memory};
+            contents = {image.content(), image.content()};
+        } else {
+            ASSERT_TRUE(contents.include(image.content())) << "start " << start;
         }
-        const std::size_t cut = random() % writes.size();
-        for (std::size_t i = 0; i <= cut; ++i)
-            apply(writes[i], disk, [&] { return i < cut || random() % 2; });
-        const auto next = std::ranges::find_if(states, [&](auto& one) { return one.first > cut; });
-        load(image, disk);
-        const Bytes found(image.state().begin(), image.state().end());
-        ASSERT_TRUE(found == next->second || found == std::prev(next)->second) << "start " << start;
-        memory = found;
+        try {
+            run(image);
+        } catch (Killed) {
+            ++kills;
+        }
+        if (!disk.hasPower) {
+            ++cuts;
+            startMachine();
+            contents = {};
+        }
     }
-}
-
-TEST_F(DiskImageTest, TellsADiskThatWentAwayFromAKill) {
-    Bytes memory(MEMORY), killed(PLACE + bsp::DiskImage::room(MEMORY)), lost;
-    bsp::DiskImage image;
-    load(image, killed);
-    writes.clear();
-    for (int round = 0; round < 100; ++round) {
-        change(memory);
-        image.compare(memory);
-        ASSERT_EQ(image.write(), 0);
-    }
-    for (std::size_t i = 0; i < writes.size(); ++i) {
-        apply(writes[i], killed);
-        load(image, killed);
-        EXPECT_FALSE(image.hasLostTheRest()) << "killed after write " << i;
-        if (i == 3)
-            lost = killed;
-        else if (i > 3 && writes[i].place >= PLACE) // the others did not wait for the disk
-            apply(writes[i], lost);
-    }
-    load(image, lost);
-    EXPECT_TRUE(image.hasLostTheRest());
-    image.noteState();
-    image.open(("/proc/self/fd/" + std::to_string(file)).c_str(), PLACE, MEMORY, 0);
-    EXPECT_FALSE(image.hasLostTheRest());
+    EXPECT_GT(cuts, 100);
+    EXPECT_GT(kills, 100);
 }
 
 } // namespace

@@ -1,7 +1,6 @@
 // Resets, the hardware watchdog and the host's signals.
 
 #include <bsp/Guard.h>
-#include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
@@ -13,7 +12,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <string>
@@ -203,24 +201,6 @@ void jumpOverEndOfStack() {
         kernel::createThread({.name = "Wide", .priority = 8, .entry = jump});
     kernel::createThread({.name = "Neighbour", .priority = 8, .entry = jump});
     kernel::resumeThread(thread);
-}
-
-NV_COLDZ int keptNumber;
-
-TEST(SignalDeathTest, MemoryThatCannotBeReachedResetsWithoutTheTrap) {
-    EXPECT_EXIT(
-        {
-            char directory[] = "/tmp/qkrm-test-XXXXXX";
-            bsp::attachKeptMemory(mkdtemp(directory));
-            const int file = open((std::string(directory) + "/nvram").c_str(), O_RDWR);
-            std::filesystem::remove_all(directory);
-            bsp::handleHostSignals([](std::int32_t, std::uintptr_t, const char*) { ++keptNumber; });
-            bsp::endOnReset();
-            if (ftruncate(file, 0) == 0)
-                std::abort(); // whose trap finds the memory gone
-        },
-        ExitedWithCode(bsp::RESET_EXIT_CODE),
-        "stops: /tmp/.*/nvram cannot be read or written any more\nThe module resets");
 }
 
 TEST(SignalDeathTest, CrashEntersTheTrapWithItsException) {

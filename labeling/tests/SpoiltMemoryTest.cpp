@@ -3,7 +3,10 @@
 
 #include "WholeModule.h"
 #include <Platform/NvRam.h>
+#include <bsp/Disk.h>
+#include <bsp/Reset.h>
 
+#include <csignal>
 #include <fstream>
 #include <random>
 #include <sys/wait.h>
@@ -58,7 +61,7 @@ _TONr 0,1,0,0
 _END
 )";
 
-constexpr std::size_t BEGINNING = 65536; ///< of the memory in its file
+constexpr std::size_t BEGINNING = 4096; ///< of the memory in its file
 
 constexpr const char* SECTIONS[] = {".nvram_signature", ".traceback", ".ColdZ",     ".nvolred",
                                     ".HeapX",           ".mirrored",  ".nvol_1131", ".NVGStatVars"};
@@ -104,7 +107,13 @@ protected:
         }
         RTOS_Sleep(30'000);
         std::fflush(stdout);
-        std::_Exit(HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+        if (HasFailure())
+            std::_Exit(EXIT_FAILURE);
+        bsp::handleHostSignals(nullptr);
+        bsp::startWritingToDisk();
+        const processor::Away away(processor::Away::On::Io);
+        std::raise(SIGTERM); // its files are then all that it needs
+        std::abort();
     }
 
     static inline const std::string PROGRAM_FILE = std::filesystem::read_symlink("/proc/self/exe");

@@ -5,6 +5,7 @@
 #include "StartUp.h"
 #include <OwnAddress.h>
 #include <Platform/Rtos.h>
+#include <StateDirectory.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Processor.h>
@@ -33,7 +34,7 @@ protected:
         EXPECT_EQ(settings::load(), "");
         shell("qkrm-rack furnish");
     }
-    ~WholeModule() override { std::filesystem::remove_all(_directory); }
+    ~WholeModule() override { removeStateDirectory(_directory); }
 
     /// Starts the module, with the level loop, a published value and the Modbus slave.
     void startPlant(std::chrono::milliseconds macrocycle = std::chrono::milliseconds(200)) {

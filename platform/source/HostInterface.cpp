@@ -113,7 +113,7 @@ const settings::Address& interfaceSetting(std::uint32_t interface) {
 }
 
 bool isUnplugged(std::uint32_t interface) {
-    static const std::span<std::uint8_t> plugs = bsp::keptChip(PLUGS_FILE, 2);
+    static const std::span<const std::uint8_t> plugs = bsp::boardSwitches(PLUGS_FILE, 2);
     return plugs[interface != 0] != 0;
 }
 

@@ -9,6 +9,7 @@
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <SoftAssertions.h>
+#include <StateDirectory.h>
 #include <bsp/Clock.h>
 #include <bsp/Guard.h>
 #include <bsp/KeptMemory.h>
@@ -17,7 +18,6 @@
 #include <bsp/Reset.h>
 
 #include <filesystem>
-#include <fstream>
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <thread>
@@ -117,10 +117,11 @@ TEST(RulesDeathTest, ARunningModuleRecordsABrokenRuleAndResets) {
             sleepLocked();
         },
         testing::ExitedWithCode(bsp::RESET_EXIT_CODE), "Waiting with interrupts disabled");
-    std::ifstream kept(directory + "/nvram", std::ios::binary);
-    const std::string memory(std::istreambuf_iterator<char>(kept), {});
+    ASSERT_TRUE(bsp::attachKeptMemory(directory.c_str()).ok);
+    const std::string_view memory(reinterpret_cast<const char*>(bsp::keptMemory().data()),
+                                  bsp::keptMemory().size());
     EXPECT_NE(memory.find("Waiting with interrupts d"), std::string::npos);
-    std::filesystem::remove_all(directory);
+    removeStateDirectory(directory);
 }
 
 bool higherRan = false;

@@ -1,10 +1,11 @@
 // Programs that run as modules over a state directory and are killed, for tests of what survives.
 #pragma once
 
+#include <StateDirectory.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 #include <stdexcept>
@@ -65,7 +66,7 @@ protected:
         char path[] = "/tmp/qkrm-test-XXXXXX";
         directory = mkdtemp(path);
     }
-    ~KilledModuleTest() override { std::filesystem::remove_all(directory); }
+    ~KilledModuleTest() override { removeStateDirectory(directory); }
 
     /// Lets a module live some short lives; each checks what the one before has left and then says
     /// "ready" with the number of its lives and of its restarts.

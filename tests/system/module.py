@@ -5,6 +5,7 @@ number of tests can run side by side on the standard ports.
 """
 
 import os
+import pathlib
 import random
 import shutil
 import socket
@@ -35,6 +36,12 @@ def wait_for(condition, what):
             return result
         time.sleep(min(0.01 + 2 * (time.monotonic() - asked), 0.5))
     raise AssertionError(f"waited {PATIENCE} s for {what}")
+
+
+def working_memory(file):
+    """Where the machine keeps what belongs to a file of a state directory, also of a dead module."""
+    status = os.lstat(file)
+    return pathlib.Path(f"/dev/shm/qkrm-{status.st_dev:x}-{status.st_ino:x}")
 
 
 class Module:
@@ -106,6 +113,12 @@ class Module:
             self.process.wait()
             self.process = None
 
+    def stop(self):
+        """As its person does: its files are then all that it needs."""
+        self.process.terminate()
+        assert self.process.wait(PATIENCE) == 0
+        self.process = None
+
     def reset(self):
         """From the console."""
         with self.console() as console:
@@ -119,6 +132,8 @@ class Module:
 
     def remove(self):
         self.power_off()
+        for file in pathlib.Path(self.settings["state"]).glob("*"):
+            working_memory(file).unlink(missing_ok=True)
         shutil.rmtree(self.state)
 
     def console(self, user=USER, password=PASSWORD):

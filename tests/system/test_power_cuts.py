@@ -15,7 +15,7 @@ import unittest.mock
 
 import disk
 from examples import ExampleTest
-from module import wait_for
+from module import RUNNING, wait_for
 from pair import PairTest
 from test_kills import Checks, project
 from test_output import Terminal, start_unread
@@ -51,9 +51,11 @@ class Host(threading.Thread):
 
 
 @disk.needed
-class PowerCuts(ExampleTest):
+class OnDisk(ExampleTest):
+    file_system = "ext4"
+
     def another_module(self, **settings):
-        self.disk = disk.Disk(self)
+        self.disk = disk.Disk(self, self.file_system)
         directory = f"{self.disk.place}/plants/1"
         return super().another_module(state=directory, rack=f"{self.disk.directory}/rack", **settings)
 
@@ -87,6 +89,15 @@ class PowerCuts(ExampleTest):
             high, low = re.search(r"address 10\.0\.(\d+)\.(\d+)", console.command("net")).groups()
         return [int(gain), loaded, int(high) << 8 | int(low)]
 
+    def refuse_some_writes(self):
+        """For a moment, as the disk of a virtual machine does whose host has no room."""
+        self.disk.refuse_writes(f"{self.disk.place}/plants/1/nvram")
+        time.sleep(random.random() * 2)
+        self.disk.work_well()
+        time.sleep(SAFE_AFTER)
+
+
+class AnyFileSystem:
     def test_what_was_confirmed_survives(self):
         self.shell("qkrm-hse download examples/level.blocks")
         changes = self.write_parameter, self.load_project, self.set_address
@@ -96,6 +107,8 @@ class PowerCuts(ExampleTest):
         time.sleep(SAFE_AFTER)
         for _ in range(int(os.environ.get("CUTS", 3))):
             hosts = [Host(*one) for one in zip(changes, numbers)]
+            for _ in range(random.randrange(3)):
+                self.refuse_some_writes()
             time.sleep(random.random() * 2 * SAFE_AFTER)
             cut = time.monotonic()
             self.disk.cut_power()
@@ -111,6 +124,50 @@ class PowerCuts(ExampleTest):
             for host, number in zip(hosts, numbers):
                 self.assertIn(number, host.possible(cut), host.name)
 
+    def test_a_full_disk_stops_nothing(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        self.disk.fill()
+        self.write_parameter(3)
+        time.sleep(SAFE_AFTER)
+        self.module.reset()
+        said = self.module.said(RUNNING, times=2)
+        self.assertNotIn("cannot be written", said)
+        self.write_parameter(4)
+        time.sleep(SAFE_AFTER)
+        self.disk.cut_power()
+        self.module.power_off()
+        self.disk.start_machine()
+        self.assertIn("(warm start)", self.module.power_on())
+        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 4"])
+
+    def test_a_frozen_disk_holds_nothing_up(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        with self.disk.frozen():
+            for number in range(2, 5):
+                self.write_parameter(number)
+                self.load_project(number)
+                self.set_address(number)
+        time.sleep(SAFE_AFTER)
+        self.disk.cut_power()
+        self.module.power_off()
+        self.disk.start_machine()
+        self.module.power_on()
+        self.assertEqual(self.found(), [4, 4, 4])
+
+
+class Ext4(AnyFileSystem, OnDisk):
+    pass
+
+
+class Btrfs(AnyFileSystem, OnDisk):
+    file_system = "btrfs"
+
+
+class Xfs(AnyFileSystem, OnDisk):
+    file_system = "xfs"
+
+
+class PowerCuts(OnDisk):
     def write_and_kill(self, number):
         """Before the module has brought the number to the disk, mostly."""
         self.write_parameter(number)
@@ -135,6 +192,14 @@ class PowerCuts(ExampleTest):
         self.module.power_off()
         self.disk.go_away_and_return()
         self.assertIn("(warm start)", self.module.power_on())
+        self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+
+    def test_a_machine_without_room_for_its_memory_runs_it(self):
+        self.shell("qkrm-hse download examples/level.blocks")
+        self.write_parameter(3)
+        self.module.stop()
+        disk.run("mount", "-o", "remount,size=1M", disk.MEMORY)
+        self.assertIn("/dev/shm cannot be used: No space left on device", self.module.power_on())
         self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
 
     def test_suspected_memory_stays_while_the_disk_is_full(self):

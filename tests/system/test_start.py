@@ -16,9 +16,9 @@ from module import PATIENCE, PROGRAM, RUNNING, Console, ModuleTest, wait_for
 
 
 def memory_in(file):
-    """Behind it lies what the disk has for sure, to which a start adds."""
+    """Behind it lies the journal, to which a start adds."""
     size = int.from_bytes(file[16:24], "little")
-    return file[65536 : 65536 + size]
+    return file[4096 : 4096 + size]
 
 
 class Start(ModuleTest):
@@ -114,7 +114,8 @@ class Start(ModuleTest):
 
     def spoil_memory(self, old, new):
         """Changes a text in the memory of a module that has run, and answers all of it."""
-        self.module.power_off()
+        if self.module.process:
+            self.module.stop()
         spoilt = self.kept_files()["nvram"].replace(old, new, 1)
         pathlib.Path(self.module.state, "nvram").write_bytes(spoilt)
         return spoilt
@@ -152,12 +153,18 @@ class Start(ModuleTest):
     def test_memory_that_the_module_fails_with_is_put_aside_and_taken_back_if_it_was_not_why(self):
         self.module.power_on()
         self.module.power_off()
-        told = {"05": "cold start: the module failed again .*\n.* nvram.1, ", "07": "warm start"}
+        older = pathlib.Path(self.module.state, "nvram.of-last-year")
+        older.write_bytes(self.kept_files()["nvram"])
+        os.utime(older, (2**31, 2**31))  # the clock was ahead
+        told = {
+            "05": "cold start: the module failed again .*\n(.*\n)*What .* nvram.1, ",
+            "07": "taken back, .* nvram.1\n.*warm start",
+        }
         for faults, start in told.items():  # what the last of the resets would hand on
             with unittest.mock.patch.dict(os.environ, FAILED_STARTS=faults):
                 self.assertRegex(self.module.power_on(), start)
             self.module.power_off()
-        self.assertEqual(sorted(self.kept_files()), ["nvram", "nvram.1"])
+        self.assertEqual(sorted(self.kept_files()), ["nvram", "nvram.1", older.name])
         self.module.power_on()
         with self.module.console() as console:
             self.assertIn("Restarts: 3,", console.command("traceback"))
@@ -191,7 +198,7 @@ class Start(ModuleTest):
 
     def test_a_restored_state_directory_has_no_holes(self):
         self.module.power_on()
-        self.module.power_off()
+        self.module.stop()
         for name in ("nvram", "eeprom", "clock"):
             file = os.path.join(self.module.state, name)
             subprocess.run(["cp", "--sparse=always", file, f"{file}.copy"], check=True)
@@ -227,7 +234,7 @@ class Start(ModuleTest):
 
     def test_damaged_record_is_told(self):
         self.module.power_on()
-        self.module.power_off()
+        self.module.stop()
         record = os.path.join(self.module.state, "eeprom")
         size = os.path.getsize(record)
         for damaged, told in ((range(0, 8), "repaired"), (range(0, size), "factory defaults")):
@@ -238,7 +245,7 @@ class Start(ModuleTest):
                 file.seek(0)
                 file.write(content)
             self.assertIn(told, self.module.power_on())
-            self.module.power_off()
+            self.module.stop()
 
 
 class FirstLogin(ModuleTest):

@@ -17,7 +17,7 @@ import time
 import unittest
 
 from examples import ExampleTest
-from module import RUNNING, wait_for
+from module import RUNNING, wait_for, working_memory
 from pair import ACTIVE, STANDBY, PairTest, history
 from service import RELEASE, Service, unit
 
@@ -52,7 +52,7 @@ def take_port(address, longest=5):
 
 def spoil(module):
     """Changes one byte of what the module keeps."""
-    with open(f"{module.state}/nvram", "r+b") as file:
+    with open(working_memory(f"{module.state}/nvram"), "r+b") as file:
         memory = file.read()
         place = random.randrange(HEAD, len(memory))
         while memory[place] == memory[place - 1] and random.random() < 0.99:  # it is mostly empty

@@ -4,9 +4,9 @@
 //
 //     NV_COLDZ std::uint8_t ucFastSchedule;
 //
-// The state file is mapped over the sections at power on, so every store is kept at once. Such a
-// variable stands at file scope and starts as zeros after a factory start, otherwise with what it
-// held before. One with an initialiser does not compile; one with a pointer in it fails the
+// Memory that outlives the process is mapped over the sections at power on, so every store is kept.
+// Such a variable stands at file scope and starts as zeros after a factory start, otherwise with
+// what it held before. One with an initialiser does not compile; one with a pointer in it fails the
 // release's build (tools/layout).
 //
 // A program that differs from the state file's writer in the name, order, type or size of anything
@@ -68,9 +68,11 @@ std::span<std::byte> keptMemory();
 /// The section with the given name, as the linker laid it out.
 std::span<std::byte> keptSection(const char* name);
 
-/// A small battery-backed chip beside the RAM (the serial EEPROM, the clock chip's RAM): a file of
-/// its own in the state directory, mapped, `size` bytes, zeros when new; plain memory when no state
+/// A small battery-backed chip beside the RAM (the serial EEPROM, the clock chip's RAM), with a
+/// file of its own in the state directory: `size` bytes, zeros when new; plain memory when no state
 /// directory is attached. The same name always answers the same memory.
 std::span<std::uint8_t> keptChip(const char* name, std::size_t size);
+/// The same for what somebody outside sets in the file while the module runs.
+std::span<const std::uint8_t> boardSwitches(const char* name, std::size_t size);
 
 } // namespace bsp
