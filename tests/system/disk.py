@@ -144,7 +144,7 @@ class Disk:
         self.work_well()
         below = [sys.executable, SERVER, self.image, self.orders]
         self.server = subprocess.Popen(
-            ["nbdfuse", self.device, "--command", *below],
+            ["setpriv", "--pdeathsig", "TERM", "nbdfuse", self.device, "--command", *below],
             stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, start_new_session=True,
         )  # fmt: skip
         wait_for(lambda: self.device.stat().st_size > 0, "the disk")
