@@ -298,6 +298,15 @@ class InAPair(PairTest, LadderOutputs):
             self.join(partner)
             super().watch(allowed, seconds)
 
+    def test_a_stop_is_not_undone(self):
+        self.start_plant()
+        allowed = self.legal()
+        self.stop_or_run()
+        time.sleep(2 / self.speed)
+        self.module.power_off()
+        self.follow_active(self.partner_of(self.module))
+        self.watch(allowed, 5)
+
     events = LadderOutputs.events | {switch_over: 4, lose_active: 3}
     del events[LadderOutputs.restart]
 
