@@ -6,7 +6,6 @@ modules restart and change their roles. Every write to the rack is recorded.
 STEPS and SEED in the environment say how many such events and which (docs/endurance.md).
 """
 
-import itertools
 import os
 import random
 import struct
@@ -15,7 +14,7 @@ import unittest
 
 import ladder_tool
 from examples import ExampleTest
-from ladder_tool import Tool, command, commit, counted, numbers, values
+from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
 from pair import PairTest
 from plant import MOTOR, VALVE, Trace
@@ -84,7 +83,7 @@ JOINED = "block DO B0\nblock AO FD0\ntag LAMP 313"
 SAVE_PATTERN, LAMP = 0x80, 0x08
 FORWARD, REVERSE = 0x02, 0x04
 OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
-SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B, KEEP_POINTS = 14, 9, 10, 12, 13
+SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
 
 
 class Outputs:
@@ -202,13 +201,12 @@ class LadderOutputs(ExampleTest):
             command(SAVE_MODES, struct.pack("<HB", 300, 0)),
             command(KEEP_LD, numbers(5)),
             command(KEEP_FD, numbers(7)),
-            command(KEEP_B, numbers(11000)),
+            command(KEEP_B, numbers(0, 7, 8, 10, 11000)),
             values({random.randrange(1000, 2000): 7}),
         ]
         some = random.sample(orders, random.randint(1, 3))
         self.history[-1] += f" {[orders.index(order) for order in some]}"
         self.order(*some, commit(1))
-        return {OPEN} if orders[4] in some else set()  # that has cleared the relay
 
     def download(self):
         self.load()
@@ -220,7 +218,8 @@ class LadderOutputs(ExampleTest):
         self.outputs.forget_half()
         self.lamp = 0
         self.module.power_on()
-        return {OPEN, *range(0, 0x40, 0x10)}  # those wake the modules, whose outputs are off
+        waking = range(0, 0x40, 0x10)  # while the modules hold their outputs off
+        return {OPEN, SAVE_PATTERN, *waking}
 
     events = {change_input: 3, change_mode: 4, stop_or_run: 3, set_lamp: 2, send_orders: 4}
     events |= {download: 1, restart: 1}
