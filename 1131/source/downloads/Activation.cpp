@@ -11,7 +11,7 @@
 
 #include <1131/LadderHW.h>
 
-#include "engine/BlockImage.h"
+#include "engine/SaveValues.h"
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
@@ -45,11 +45,19 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Groups of outputs that a project brings back still have what they had when it dropped them.
-void forgetNewOutputs(const StagedDownload& staged) {
-    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
-        if (!staged.sPoint[group].input && !nvol1131.sPoint[group].configured)
-            nvol1131.sPoint[group].bits = 0;
+/// Outputs that the project leaves get their save values. Groups that a stopped one brings back
+/// still have what they had when it dropped them.
+void settleOutputs(const StagedDownload& staged) {
+    const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
+        SPoint& point = nvol1131.sPoint[group];
+        if (!staged.sPoint[group].configured || staged.sPoint[group].input)
+            continue;
+        if (!point.configured && !nvol1131.sVar1131.ulRun)
+            point.bits = 0;
+        const std::uint8_t kept = tellsPoints ? staged.aucRetainPointMask[group] : 0xFF;
+        point.bits = (point.bits & kept) | (staged.ucSaveMode[group] & ~kept);
+    }
 }
 
 template <typename Area, typename Values>
@@ -171,6 +179,7 @@ void CLadderHW::activate() {
         nvol1131.ucModuleIdHW.fill(0xFF);
         areModuleIdsOutdated = true;
     }
+    const DrivenAnalogOutputs driven;
     takeProgram();
     const bool keepsData = isOfSameProject(staged);
     if (staged.hasSession)
@@ -189,12 +198,7 @@ void CLadderHW::activate() {
         clearUnlessKept(nvol1131.FD, staged.keepFD);
     if (staged.tellsWhatStays(COMMAND_KEEP_B))
         clearUnlessKept(nvol1131.B, staged.keepB);
-    if (!nvol1131.sVar1131.ulRun)
-        forgetNewOutputs(staged);
-    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
-        if (staged.tellsWhatStays(COMMAND_KEEP_POINTS) && staged.sPoint[group].configured &&
-            !staged.sPoint[group].input)
-            nvol1131.sPoint[group].bits &= staged.aucRetainPointMask[group];
+    settleOutputs(staged);
 
     findModbusChannels(staged.sModBusDI);
     findModbusChannels(staged.sModBusDO);
@@ -205,12 +209,12 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
-    if (keepsData)
-        giveOutputs();
+    driven.saveThoseLeft();
     followModuleRecords();
     dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
+    blocks::FB1131ReturnOutputs();
     if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }

@@ -82,7 +82,7 @@ bool sendSegment(std::uint8_t service) {
 /// The dynamic data go on only while they may be mirrored.
 void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
-        mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+        isMirroringDynamicData())
         return;
     dataOnLine.reset();
     if (slotHoldsDynamicData())
@@ -159,13 +159,9 @@ bool isMirroringDynamicData() {
            (RedCR.ucConfConclusion != CONF_DIFFERENT || is1131TransferInProgress());
 }
 
-bool mayMirrorDynamicData(bool run) {
-    return run && isMirroringDynamicData();
-}
-
 bool mirrorDynamicData() {
     // The scan sleeps between two segments.
-    if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+    if (!isMirroringDynamicData())
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
     if (!ucEthSync() && !(begins && lineIsFree()))
@@ -187,7 +183,7 @@ bool mirrorDynamicData() {
 }
 
 bool partnerHasDataSince(std::uint32_t tick) {
-    if (ucEthSync() || !nvol1131.sVar1131.ulRun || !RedCL.uc1131DownloadComplete)
+    if (ucEthSync() || !RedCL.uc1131DownloadComplete)
         return true;
     if (!dataOnLine || static_cast<std::int32_t>(*dataOnLine - tick) < 0 ||
         is1131TransferInProgress() || slotHoldsDynamicData())

@@ -33,8 +33,7 @@ void RedTransfer1131Config();
 
 /// The partner has the data's layout, and nothing of its configuration is being transferred.
 bool isMirroringDynamicData();
-/// As Redundancy's RedIs1131CyclicTransferAllowed and RedMake1131CyclicTransfer.
-bool mayMirrorDynamicData(bool run);
+/// As Redundancy's RedMake1131CyclicTransfer.
 bool mirrorDynamicData();
 /// For a change of roles that was wanted at that tick: the last data have gone, and no older ones
 /// are on their way. Over Ethernet they are always young enough.
