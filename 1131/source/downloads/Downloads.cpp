@@ -32,6 +32,17 @@ HostResult stageValues(StagedValues<T, Size>& area, std::span<const le16> indexe
     return LADDER_DONE;
 }
 
+/// Whether the tags in force, of which there are so many, end with these.
+bool areLastTags(std::span<const SWireTag> tags, std::size_t count) {
+    const auto isSame = [](const SWireTag& wire, const STag1131& tag) {
+        return std::ranges::equal(wire.name, tag.name) && wire.index == tag.index &&
+               wire.type == tag.type;
+    };
+    return tags.size() <= count &&
+           std::ranges::equal(tags, std::span(nvol1131.asTag1131).first(count).last(tags.size()),
+                              isSame);
+}
+
 } // namespace
 
 HostResult DownloadFloat(Command& command) {
@@ -114,6 +125,9 @@ HostResult CLadderHW::DownloadParam(const HostLink& link, std::uint8_t block,
 
 HostResult CLadderHW::DownloadTag(const HostLink& link, std::uint8_t block,
                                   std::span<const SWireTag> tags) {
+    if (awaitActivation() && staged.isRepeatedAlone(link, {ladder::TAG_BLOCKS, block}) &&
+        ladder::areLastTags(tags, staged.tags))
+        return LADDER_DONE;
     return ladder::takeBlock(link, ladder::TAG_BLOCKS, block, [&](Block at) {
         const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||
