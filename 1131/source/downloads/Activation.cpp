@@ -207,7 +207,7 @@ void CLadderHW::activate() {
     dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
-    if (staged.bringsTags())
+    if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }
 

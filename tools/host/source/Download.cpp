@@ -6,6 +6,7 @@
 #include "Checks.h"
 
 #include <algorithm>
+#include <iterator>
 #include <random>
 
 namespace host {
@@ -85,7 +86,9 @@ void noteQueues(Link& link, const Project& project, const Values& values,
             const std::uint16_t index =
                 project.program[storage.position + ordinal - storage.ordinal];
             const auto line = values.find({&LS, index});
-            return line != values.end() ? line->second : settings.at(index);
+            return line != values.end()      ? line->second
+                   : index < settings.size() ? settings[index]
+                                             : 0;
         };
         const std::size_t width = ladder::widthOfQueue(setting(ladder::QUEUE_KIND));
         std::uint64_t left = std::uint64_t{setting(ladder::QUEUE_CAPACITY)} * width;
@@ -95,12 +98,20 @@ void noteQueues(Link& link, const Project& project, const Values& values,
     }
 }
 
+/// The output points that the project names.
+std::set<std::uint16_t> outputsOf(const Project& project) {
+    std::set<std::uint16_t> outputs;
+    if (const auto used = project.used.find(ladder::Kind::Channel); used != project.used.end())
+        std::ranges::copy_if(used->second, std::inserter(outputs, outputs.end()),
+                             [&](std::uint16_t channel) { return project.drives(channel / 10); });
+    return outputs;
+}
+
 /// Names what keeps its value.
 void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
     noteQueues(link, project, values, used[ladder::Kind::FloatD]);
-    std::erase_if(used[ladder::Kind::Channel],
-                  [&](std::uint16_t channel) { return !project.drives(channel / 10); });
+    used[ladder::Kind::Channel] = outputsOf(project);
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -166,17 +177,6 @@ void addValues(Changes& changes, Link& link, const Project& before, const Values
     }
 }
 
-/// Outputs that only hosts and masters set.
-std::set<std::uint16_t> outputsOfHosts(const Project& project) {
-    auto used = project.used;
-    std::set<std::uint16_t>& outputs = used[ladder::Kind::Channel];
-    std::erase_if(outputs, [&](std::uint16_t channel) { return !project.drives(channel / 10); });
-    for (const Operand& operand : operandsOf(project))
-        if (operand.kind == ladder::Kind::Channel)
-            outputs.erase(operand.index);
-    return outputs;
-}
-
 /// Times, counts, and what hosts have switched on, that the project does not name any more.
 void addLosses(Changes& changes, Link& link, const Project& before, const Project& project) {
     std::string lost;
@@ -193,7 +193,11 @@ void addLosses(Changes& changes, Link& link, const Project& before, const Projec
     for (std::size_t i = 0; i < bools.size(); ++i)
         if (bools[i])
             note(B.name, B.kind, static_cast<std::uint16_t>(B.first + i));
-    for (const std::uint16_t channel : outputsOfHosts(before))
+    std::set<std::uint16_t> ofHosts = outputsOf(before);
+    for (const Operand& operand : operandsOf(before))
+        if (operand.kind == ladder::Kind::Channel)
+            ofHosts.erase(operand.index);
+    for (const std::uint16_t channel : ofHosts)
         if (project.drives(channel / 10))
             note("", ladder::Kind::Channel, channel);
     if (!lost.empty())
