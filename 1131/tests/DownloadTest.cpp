@@ -369,6 +369,13 @@ TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {
     EXPECT_EQ(commit(3), LADDER_DONE);
     EXPECT_EQ(nvol1131.ucSaveMode[6], 3);
     EXPECT_EQ(running(5), assemble("LDFF 0; STM 10241; _END").words);
+
+    sender = B;
+    result(COMMAND_SEPARATE_LINK);
+    session("THIRD");
+    RTOS_Sleep(6'000);
+    EXPECT_EQ(savesAndImage(4), wire(std::uint8_t{3}, std::uint8_t{3}, be32(2)))
+        << "a download that ends with its link is never given up before";
 }
 
 TEST_F(OwnerTest, ChangesInQuickSuccessionWaitForALongScan) {

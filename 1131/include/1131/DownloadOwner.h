@@ -37,6 +37,8 @@ public:
     bool isUnderWay() const;
     /// Whether its host has sent nothing of it for longer than hosts do.
     bool isPaused() const;
+    /// Whether it ends with its link.
+    bool isOfSeparateLink() const { return _owner.number != 0; }
 
     /// Whether the host may send this: to its own download, or to begin one.
     bool admits(const HostLink& link, DownloadBlock block) const;

@@ -191,8 +191,8 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
         return state() == DownloadState::None && had(link) && isWholeAlone() &&
                lists[block.kind].isRepeated(block.number);
     }
-    /// Whether a table of the host's may be meant alone though other things have come: the host
-    /// pauses longer than in a download, or has left its program unfinished.
+    /// Whether a table of the host's may be meant alone though other things have come: the host may
+    /// have given its download up, as it has paused, or has left its program unfinished.
     bool mayStandAlone(std::uint8_t kind) const;
     bool leavesProjectAsItIs() const {
         return bringsOnlyValues() || (isWholeAlone() && !declaresModules);

@@ -94,7 +94,8 @@ bool StagedDownload::isWholeAlone() const {
 }
 
 bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
-    return isLoneTable(kind) && (isPaused() || lists[PROGRAM_BLOCKS].isUnfinished());
+    return isLoneTable(kind) && !isOfSeparateLink() &&
+           (isPaused() || lists[PROGRAM_BLOCKS].isUnfinished());
 }
 
 void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
