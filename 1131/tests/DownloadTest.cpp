@@ -363,6 +363,9 @@ TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {
     RTOS_Sleep(6'000);
     EXPECT_EQ(savesAndImage(2), wire(std::uint8_t{2}, std::uint8_t{2}, be32(2)));
     session("THIRD");
+    result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t{0}), 0);
+    result(COMMAND_SAVE_MODES, wire(le16(301), std::uint8_t{9}));
+    EXPECT_EQ(nvol1131.ucSaveMode[6], 9);
     program(0, "LDFF 0; STM 10241");
     EXPECT_EQ(savesAndImage(3), wire(std::uint8_t{3}, std::uint8_t{3}, be32(2)));
     EXPECT_EQ(program(255, "_END"), LADDER_DONE) << "it may go on all the same";

@@ -192,7 +192,7 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
                lists[block.kind].isRepeated(block.number);
     }
     /// Whether a table of the host's may be meant alone though other things have come: the host may
-    /// have given its download up, as it has paused, or has left its program unfinished.
+    /// have given its download up, as it has paused, or has left another list unfinished.
     bool mayStandAlone(std::uint8_t kind) const;
     bool leavesProjectAsItIs() const {
         return bringsOnlyValues() || (isWholeAlone() && !declaresModules);

@@ -88,10 +88,11 @@ HostResult DownloadCfg(Command& command) {
     StagedDownload& staged = command.staged;
     const bool last = command.data.take<le16>() == LAST_PART;
     const auto part = command.data.rest();
-    if (!command.data.good() || part.size() > staged.ucPgx.size() - staged.ulPgxOffset)
+    const std::size_t before = command.block.first() ? 0 : staged.ulPgxOffset;
+    if (!command.data.good() || part.size() > staged.ucPgx.size() - before)
         return LADDER_FAILED;
-    std::ranges::copy(part, staged.ucPgx.begin() + staged.ulPgxOffset);
-    staged.ulPgxOffset += part.size();
+    std::ranges::copy(part, staged.ucPgx.begin() + before);
+    staged.ulPgxOffset = before + part.size();
     staged.ulPgxSize = last ? static_cast<std::uint32_t>(staged.ulPgxOffset) : 0;
     staged.lacksImageParts = !last;
     if (last)

@@ -94,8 +94,11 @@ bool StagedDownload::isWholeAlone() const {
 }
 
 bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
-    return isLoneTable(kind) && !isOfSeparateLink() &&
-           (isPaused() || lists[PROGRAM_BLOCKS].isUnfinished());
+    bool isGivenUp = isPaused();
+    for (const std::uint8_t other : {PROGRAM_BLOCKS, PARAMETER_BLOCKS, TAG_BLOCKS})
+        isGivenUp |= other != kind && lists[other].isUnfinished();
+    isGivenUp |= lacksImageParts && kind != COMMAND_PROJECT_IMAGE;
+    return isGivenUp && isLoneTable(kind) && !isOfSeparateLink();
 }
 
 void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
