@@ -253,6 +253,13 @@ class ToolOfItsOwn(threading.Thread):
         self.tool = Tool(test.module)
         self.start()
 
+    @staticmethod
+    def image(number):
+        return [
+            wire.command(wire.IMAGE, wire.numbers(0) + b"IMAGE ", 0),
+            wire.command(wire.IMAGE, wire.numbers(0xFFFF) + b"%d" % number),
+        ]
+
     @classmethod
     def project(cls, number, complete=False):
         """Copies an analog input to an output, and sets bools by the number's bits. What has not
@@ -276,10 +283,7 @@ class ToolOfItsOwn(threading.Thread):
                 struct.pack("<BHBHH", 1, 0, 1, 100, 0) + 8 * scale + bytes(1) + 4 * scale,
             )
         ]
-        image = [
-            wire.command(wire.IMAGE, wire.numbers(0) + b"IMAGE ", 0),
-            wire.command(wire.IMAGE, wire.numbers(0xFFFF) + b"%d" % number),
-        ]
+        image = cls.image(number)
         lists = [program, settings, bools]
         lists += [one for one in (analog, image) if complete or random.random() < 0.5]
         random.shuffle(lists)
@@ -289,8 +293,11 @@ class ToolOfItsOwn(threading.Thread):
 
     def draw_change(self):
         number = next(self.numbers)
-        if random.random() < 0.7:
+        kind = random.random()
+        if kind < 0.6:
             return self.project(number)
+        if kind < 0.7:  # needs no commit
+            return self.image(number), {"image": number}
         stamp = self.tool.read(wire.STAMP)
         facts = {"value": number, "stamp": int.from_bytes(stamp, "little")}
         return [wire.values({self.VALUE: number}), wire.commit(facts["stamp"])], facts
