@@ -82,13 +82,16 @@ HostResult DownloadDownloadInternalBool(Command& command) {
     return LADDER_DONE;
 }
 
-/// An image has a size, and can be read back, from its last part on.
+/// An image has a size, and can be read back, from its last part on. That has a mark of its own: of
+/// the numbers all are used up before they begin again.
 HostResult DownloadCfg(Command& command) {
     constexpr std::uint16_t LAST_PART = 0xFFFF;
     StagedDownload& staged = command.staged;
     const bool last = command.data.take<le16>() == LAST_PART;
     const auto part = command.data.rest();
-    const std::size_t before = command.block.first() ? 0 : staged.ulPgxOffset;
+    const bool beginsAgain =
+        command.block.first() && staged.lists[command.kind].latest != LAST_BLOCK;
+    const std::size_t before = beginsAgain ? 0 : staged.ulPgxOffset;
     if (!command.data.good() || part.size() > staged.ucPgx.size() - before)
         return LADDER_FAILED;
     std::ranges::copy(part, staged.ucPgx.begin() + before);
