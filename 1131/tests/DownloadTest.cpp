@@ -257,7 +257,12 @@ TEST_F(OwnerTest, ARestartEndsADownloadForGood) {
     EXPECT_EQ(parameters(0, {0}, {3}), LADDER_DONE) << "it is not kept out for ever";
     EXPECT_EQ(parameters(1, {1}, {3}), LADDER_DONE);
     pLadder->staged.loseAtStart();
+    const auto single = {COMMAND_TYPE_OF_RACK, COMMAND_MODULE_IDS};
+    for (const LadderCommandCode code : single)
+        EXPECT_EQ(result(code, wire(le32(LOCAL_RACK))), LADDER_DONE) << "it means something alone";
+    EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), std::uint8_t{0x0F})), LADDER_DONE);
     EXPECT_EQ(rest(), allRefused);
+    EXPECT_EQ(nvol1131.ucSaveMode[6], 0x0F);
     EXPECT_EQ(parameters(0, {0}, {3}), LADDER_DONE) << "it begins as it had begun";
     EXPECT_EQ(parameters(255, {1}, {4}), LADDER_DONE);
     EXPECT_EQ(commit(1), LADDER_DONE);
@@ -322,6 +327,58 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     EXPECT_EQ(command(COMMAND_PROJECT_IMAGE_READ, wire(le32(3))).data, (Bytes{'a', 'b', 'c'}));
     IOSEndDownload(IO_BLOCKS);
     expectFirstProject();
+
+    const auto tags = [](std::uint8_t block, std::uint16_t first, std::size_t count) {
+        std::vector<SWireTag> list(count);
+        for (SWireTag& tag : list)
+            tag = {{'T'}, first++, DATA_LS};
+        return pLadder->DownloadTag(sender, block, list);
+    };
+    sender = A;
+    EXPECT_EQ(tags(0, 1, 50), LADDER_DONE);
+    EXPECT_EQ(nvol1131.asTag1131[0].index, 0) << "a part of them is not in force";
+    for (int i = 0; i < 2; ++i) // repeated
+        EXPECT_EQ(tags(LAST_BLOCK, 51, 2), LADDER_DONE);
+    RTOS_Sleep(100);
+    EXPECT_EQ(wire(nvol1131.asTag1131[0].index, nvol1131.asTag1131[51].index),
+              wire(be16(1), be16(52)));
+    EXPECT_EQ(tags(LAST_BLOCK, 7, 1), LADDER_DONE);
+    RTOS_Sleep(100);
+    EXPECT_EQ(wire(nvol1131.asTag1131[0].index, nvol1131.asTag1131[1].index),
+              wire(be16(7), be16(0)));
+}
+
+TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {
+    const auto savesAndImage = [](std::uint8_t pattern) {
+        EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), pattern)), LADDER_DONE);
+        EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, wire(le16(0), pattern), 0), LADDER_DONE);
+        EXPECT_EQ(result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), pattern)), LADDER_DONE);
+        return wire(nvol1131.ucSaveMode[6], nvol1131.ucPgx[1], nvol1131.sVar1131.ulPgxSize);
+    };
+    const Bytes none = wire(std::uint8_t{0}, std::uint8_t{0}, be32(0));
+    session("SECOND");
+    program(0, "LDFF 0; STM 10241");
+    program(255, "_END");
+    EXPECT_EQ(savesAndImage(1), none) << "they belong to the download that is coming";
+    RTOS_Sleep(6'000);
+    EXPECT_EQ(savesAndImage(2), wire(std::uint8_t{2}, std::uint8_t{2}, be32(2)));
+    session("THIRD");
+    result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t{0}), 0);
+    result(COMMAND_SAVE_MODES, wire(le16(301), std::uint8_t{9}));
+    EXPECT_EQ(nvol1131.ucSaveMode[6], 9);
+    program(0, "LDFF 0; STM 10241");
+    EXPECT_EQ(savesAndImage(3), wire(std::uint8_t{3}, std::uint8_t{3}, be32(2)));
+    EXPECT_EQ(program(255, "_END"), LADDER_DONE) << "it may go on all the same";
+    EXPECT_EQ(commit(3), LADDER_DONE);
+    EXPECT_EQ(nvol1131.ucSaveMode[6], 3);
+    EXPECT_EQ(running(5), assemble("LDFF 0; STM 10241; _END").words);
+
+    sender = B;
+    result(COMMAND_SEPARATE_LINK);
+    session("THIRD");
+    RTOS_Sleep(6'000);
+    EXPECT_EQ(savesAndImage(4), wire(std::uint8_t{3}, std::uint8_t{3}, be32(2)))
+        << "a download that ends with its link is never given up before";
 }
 
 TEST_F(OwnerTest, ChangesInQuickSuccessionWaitForALongScan) {

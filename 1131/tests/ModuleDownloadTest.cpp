@@ -213,8 +213,12 @@ TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
         follows(8);
         follows(16);
         EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutModules, 1);
-        EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutHart, 1);
+        EXPECT_EQ(nvol1131.sVar1131.ucNumberOfAnalogOutHart, *project == 'A');
+        EXPECT_EQ(chkRackSlot(0, 3, IO_BLOCKS).holder,
+                  *project == 'A' ? SlotHolder::OtherClient : SlotHolder::Nobody);
     }
+    EXPECT_EQ(result(COMMAND_HART_OUT, Bytes{1} + wire(output)), LADDER_DONE);
+    commit();
 
     // Of 16 HART modules in all, those that are replaced later do not count.
     for (const bool before : {true, false}) {
@@ -240,6 +244,31 @@ TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
     EXPECT_FALSE(isPresent(nvol1131.sAnalogOut[0]) || isPresent(nvol1131.sDataPulse[0]));
 }
 
+TEST_F(ModulesTest, ModulesThatComeAloneNeedNoCommit) {
+    rack->plug(0, 0, ModuleType::AI8);
+    rack->set(0, 12, Unit::Milliampere);
+    stream(COMMAND_ANALOG_MODULES, analogModules({0}, {}));
+    run("LDFF 0; STM 10240; _MAI 10240,10241,0,1,2,3,4,5,6,7,0; _END", {0});
+    EXPECT_NEAR(nvol1131.FD[0], 50, 0.1);
+
+    const Bytes two = analogModules(places(0, 15), {});
+    EXPECT_EQ(result(COMMAND_RESET_MODULES, {0}), LADDER_DONE);
+    EXPECT_EQ(stream(COMMAND_ANALOG_MODULES, two), LADDER_DONE);
+    EXPECT_EQ(result(COMMAND_ANALOG_MODULES, part(two, 1), 1), LADDER_FAILED) << "repeated";
+    RTOS_Sleep(200);
+    EXPECT_TRUE(isPresent(nvol1131.sAnalogIn[14]) && !isPresent(nvol1131.sAnalogIn[15]));
+
+    Bytes other = analogModules({0}, {});
+    std::ranges::copy(wire(lefloat(200)), other.begin() + 1 + 2 + 1 + 2 + 4);
+    for (const int full : {200, 100}) {
+        EXPECT_EQ(result(COMMAND_RESET_MODULES, {0}), LADDER_DONE);
+        EXPECT_EQ(stream(COMMAND_ANALOG_MODULES, full == 200 ? other : analogModules({0}, {})),
+                  LADDER_DONE);
+        RTOS_Sleep(500);
+        EXPECT_NEAR(nvol1131.FD[0], full / 2, 0.1);
+    }
+}
+
 TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {
     rack->plug(1, 2, ModuleType::TEMP8);
     rack->set(1201, 100, Unit::Celsius);
@@ -250,9 +279,27 @@ TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {
         channel = {0, usual.SensorClass,           usual.Connection,
                    1, ConvertTempUnit(FAHRENHEIT), {0.0f, 400.0f}};
     EXPECT_EQ(stream(COMMAND_TEMPERATURE_MODULES, Bytes{1} + wire(module)), LADDER_DONE);
-    run("LDFF 0; STM 10240; _TEMP 10240,10241,0,1,2,3,4,5,6,7,0,0; _END", {1200});
+    constexpr const char* PROGRAM =
+        "LDFF 0; STM 10240; _TEMP 10240,10241,0,1,2,3,4,5,6,7,0,0; _END";
+    run(PROGRAM, {1200});
     EXPECT_EQ(nvol1131.FD[1], 212);
     EXPECT_GT(nvol1131.FD[2], 400);
+    EXPECT_EQ(nvol1131.LD[0], 0x04);
+
+    // Another setting of one channel leaves the others as they are.
+    pLadder->FreezeIn(true);
+    for (const bool isOtherUnit : {false, true}) {
+        session("A");
+        module.channel[7].damping = 5;
+        module.channel[7].range = {300.0f, 400.0f};
+        module.channel[7].unit = ConvertTempUnit(isOtherUnit ? KELVIN : FAHRENHEIT);
+        EXPECT_EQ(stream(COMMAND_TEMPERATURE_MODULES, Bytes{1} + wire(module)), LADDER_DONE);
+        run(PROGRAM, {1200});
+        EXPECT_EQ(nvol1131.FD[1], 212);
+        EXPECT_EQ(nvol1131.LD[0], isOtherUnit ? 0x84 : 0x04);
+    }
+    pLadder->FreezeIn(false);
+    RTOS_Sleep(2000);
     EXPECT_EQ(nvol1131.LD[0], 0x04);
 }
 

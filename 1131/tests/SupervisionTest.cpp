@@ -151,7 +151,11 @@ TEST_F(SupervisionTest, WhatFollowsACommitMeetsItsTags) {
     RTOS_Sleep(200);
     EXPECT_EQ(wire(nvol1131.LS[0], nvol1131.LS[7]), wire(be32(0), be32(1500)));
 
+    const auto sendProgram = [&] {
+        host.ask(SERVICE_DOWNLOAD_PROGRAM, wire(LAST_BLOCK, le16(2), le16(OPCODE_END), le16(0)));
+    };
     IOSIniDownload(IO_BLOCKS);
+    sendProgram();
     sendTag(8);
     EXPECT_EQ(host.write(id, le32(1)), LADDER_FAILED) << "nothing waits for ever";
     EXPECT_EQ(nvol1131.LS[7], 1500);
@@ -161,6 +165,16 @@ TEST_F(SupervisionTest, WhatFollowsACommitMeetsItsTags) {
     RTOS_Sleep(200);
     EXPECT_EQ(host.write(host.id("PRESET"), le32(2)), LADDER_DONE);
     EXPECT_EQ(nvol1131.LS[8], 2);
+
+    IOSIniDownload(IO_BLOCKS);
+    sendProgram();
+    host.ask(SERVICE_DOWNLOAD_PARAMETERS, wire(LAST_BLOCK, le16(1), le16(8), le32(3), le16(0)));
+    host.ask(SERVICE_GENERAL_COMMAND, wire(LAST_BLOCK, le16(5), COMMAND_COMMIT, le32(1)));
+    EXPECT_EQ(host.write(host.id("PRESET"), le32(4)), LADDER_DONE) << "its tags stay";
+    EXPECT_EQ(nvol1131.LS[8], 4);
+    IOSEndDownload(IO_BLOCKS);
+    RTOS_Sleep(200);
+    EXPECT_EQ(nvol1131.LS[8], 4) << "the later value counts";
 }
 
 TEST_F(SupervisionTest, ANameIsTheBlocksTagAnyMiddlePartAndATag) {

@@ -14,6 +14,7 @@ import struct
 import subprocess
 import tempfile
 import threading
+import time
 import unittest
 
 import ladder_tool as wire
@@ -173,6 +174,40 @@ class Plant(ExampleTest):
         self.follow(section("docs/ladder.md", "The next version"))
         told = self.shell("sed 's/= 60 /= 65 /' examples/level.ladder | qkrm-host download -")
         self.assertEqual(told.splitlines()[:2], ["FS0: 70 becomes 65", "FS3: 3 becomes 2"])
+
+    def test_a_queue_is_carried_over_and_what_is_dropped_is_told(self):
+        queue = """
+            project QUEUE
+            outputs 30
+            LS1 = 1        # values only
+            LS2 = 3        # its capacity
+            LS4 = 100      # the first FD of its storage
+            tag HORN 305
+            LDFF 0; STM 0
+            LDPEM 10300; STM 6
+            LDPEM 10301; STM 7
+            _FIFO 0,1, 0,1,2,3,4, 0,1, 20,21,22,23,24,25, 6,2,7,3,8,4, 0
+            MOVFF 100,10
+            LDM 10302; STM 9
+            _END"""
+        self.shell("qkrm-host download - && qkrm-host run", queue)
+
+        def pulse(button, first):
+            for value in 1, 0:
+                self.shell(f"qkrm-host write {button}={value}")
+                self.expect(f"qkrm-host read {button}", [f"{button} = {value}"])
+                time.sleep(0.2)  # a scan
+            self.expect("qkrm-host read FS10", [f"FS10 = {first}"])
+
+        for value in 33, 44, 55:
+            self.shell(f"qkrm-host write FS0={value}")
+            pulse("B10300", 33)
+        self.shell("qkrm-host write B10302=1")
+        self.assertEqual(len(self.shell("qkrm-host download -", queue).splitlines()), 1)
+        for value in 44, 55:
+            pulse("B10301", value)
+        told = self.shell("qkrm-host download -", queue.replace("LDM 10302; ", "").replace("tag", "#"))
+        self.assertIn("values are lost: B10302 305\n", told)
 
     def test_the_next_version_is_that_of_what_another_host_has_downloaded_meanwhile(self):
         self.shell("qkrm-host download -", FILE)

@@ -245,12 +245,20 @@ class ToolOfItsOwn(threading.Thread):
 
     numbers = iter(range(1, 4096))
     VALUE = 5  # of LS, which no project names
+    PAUSE = 4  # seconds; longer ones may end a download
 
     def __init__(self, test, alone):
         super().__init__()
         self.test, self.alone, self.stopped, self.complaints = test, alone, False, []
         self.tool = Tool(test.module)
         self.start()
+
+    @staticmethod
+    def image(number):
+        return [
+            wire.command(wire.IMAGE, wire.numbers(0) + b"IMAGE ", 0),
+            wire.command(wire.IMAGE, wire.numbers(0xFFFF) + b"%d" % number),
+        ]
 
     @classmethod
     def project(cls, number, complete=False):
@@ -275,10 +283,7 @@ class ToolOfItsOwn(threading.Thread):
                 struct.pack("<BHBHH", 1, 0, 1, 100, 0) + 8 * scale + bytes(1) + 4 * scale,
             )
         ]
-        image = [
-            wire.command(wire.IMAGE, wire.numbers(0) + b"IMAGE ", 0),
-            wire.command(wire.IMAGE, wire.numbers(0xFFFF) + b"%d" % number),
-        ]
+        image = cls.image(number)
         lists = [program, settings, bools]
         lists += [one for one in (analog, image) if complete or random.random() < 0.5]
         random.shuffle(lists)
@@ -288,8 +293,11 @@ class ToolOfItsOwn(threading.Thread):
 
     def draw_change(self):
         number = next(self.numbers)
-        if random.random() < 0.7:
+        kind = random.random()
+        if kind < 0.6:
             return self.project(number)
+        if kind < 0.7:  # needs no commit
+            return self.image(number), {"image": number}
         stamp = self.tool.read(wire.STAMP)
         facts = {"value": number, "stamp": int.from_bytes(stamp, "little")}
         return [wire.values({self.VALUE: number}), wire.commit(facts["stamp"])], facts
@@ -305,12 +313,21 @@ class ToolOfItsOwn(threading.Thread):
     def change(self, requests, facts):
         """Goes on when a block is refused, as that may only mean that the module has it."""
         ends = random.random() < 0.8
+        latest = time.monotonic()  # of what is no part of the image
         for request in requests:
             self.tool.pause()
             if self.stopped and not ends:
                 return
             began = time.monotonic()
             result, _, sent = self.tool.ask(request, troubled=True)
+            if self.code_of(request) != wire.IMAGE:
+                latest = time.monotonic()
+            elif time.monotonic() - latest > self.PAUSE / self.tool.speed:
+                # It may count as one that has come alone.
+                image = {"image": facts["image"]}
+                self.test.history.changes.append(
+                    History.Change(image, began, time.monotonic(), False)
+                )
             if result != wire.DONE and not (sent > 1 and self.tells_of_repetition(request)):
                 if self.alone:
                     self.complaints.append(f"{request} was refused, and nobody else is there")
@@ -322,8 +339,11 @@ class ToolOfItsOwn(threading.Thread):
             )
 
     @staticmethod
-    def tells_of_repetition(request):
-        return request[0] == wire.COMMAND and request[1][3] == wire.ANALOG
+    def code_of(request):
+        return request[1][3] if request[0] == wire.COMMAND else None
+
+    def tells_of_repetition(self, request):
+        return self.code_of(request) == wire.ANALOG
 
 
 class ToolsOfTheirOwn(ExampleTest):

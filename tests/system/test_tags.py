@@ -1,7 +1,11 @@
 """Values by name, and the 1131 block between a ladder program and a host of the function blocks."""
 
+import pathlib
+import re
 import struct
 import subprocess
+import tempfile
+import time
 import unittest
 
 from examples import ExampleTest, section
@@ -70,6 +74,55 @@ class Tags(ExampleTest, HseTest):
         project = self.shell("qkrm-host project").replace("block AO", "block AO FS9\nblock AO", 1)
         told = self.try_shell("qkrm-host download -", project).stderr
         self.assertIn("carry other values now: FFB_AO_1, FFB_AO_2\n", told)
+
+    def test_a_controller_in_man_holds_its_valve_while_the_block_gets_an_input(self):
+        """An interlock in the ladder holds the valve closed, by links that the new input removes."""
+        project = "project P\nblock DO B10240\nblock AO FS0\nB10240 = 1\n_END"
+        plant = """
+            device P 7
+            macrocycle 200
+            block RACK HC
+              IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+              MODE_BLK.TARGET = Auto
+            block LOGIC 1131 at 0
+              MODE_BLK.TARGET = Auto
+            block LT AI at 5
+              CHANNEL = 1
+              XD_SCALE = 20 4 1211 2
+              L_TYPE = 1
+              MODE_BLK.TARGET = Auto
+            block LIC PID at 30
+              CONTROL_OPTS = 0x0080  # follows TRK_VAL while TRK_IN_D is on
+              RESET = 5
+              SP.VALUE = 90
+              MODE_BLK.TARGET = Auto
+            block LV AO at 50
+              XD_SCALE = 20 4 1211 2
+              CHANNEL = 100
+              MODE_BLK.TARGET = Cas+Auto
+            link LOGIC.FFB_DO_1 LIC.TRK_IN_D
+            link LOGIC.FFB_AO_1 LIC.TRK_VAL
+            link LT.OUT LIC.IN
+            link LIC.OUT LV.CAS_IN
+            link LV.BKCAL_OUT LIC.BKCAL_IN"""
+        self.shell("qkrm-host download - && qkrm-host run", project)
+        self.shell("qkrm-hse download -", plant)
+        self.await_steady("qkrm-rack get 100", 4, 0.1)
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Man"])
+        with tempfile.NamedTemporaryFile() as output:
+            trace = self.background("qkrm-rack trace", output)
+            project = project.replace("block DO", "block DI B5\nblock DO")
+            told = self.try_shell("qkrm-host download -", project).stderr
+            self.assertIn("are removed: FFB_DO_1, FFB_AO_1\n", told)
+            time.sleep(1)
+            self.shell("qkrm-hse download -", plant)
+            self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+            self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])
+            trace.terminate()
+            trace.wait()
+            written = pathlib.Path(output.name).read_text()
+        self.assertLessEqual(len(set(re.findall(r"module 0.1  byte  . <- 0x..", written))), 2)
 
     def test_mistakes_are_explained(self):
         for line, reason in {

@@ -5,7 +5,7 @@
 // A host is known by its address. It keeps its download over pauses and new links, until another
 // host begins one while it is silent or has no link, or until the module restarts. It may not know
 // of that, and what it goes on sending is no download: so all of it is refused until the host
-// begins again.
+// begins again, but for tables that mean something alone.
 #pragma once
 
 #include <1131/HostProtocol.h>
@@ -21,6 +21,8 @@ struct DownloadBlock {
     std::uint8_t kind; ///< DownloadKind
     std::uint8_t number;
     bool operator==(const DownloadBlock&) const = default;
+    /// Whether it is a whole table, which means something alone.
+    bool isTable() const;
 };
 
 class DownloadOwner {
@@ -33,6 +35,10 @@ public:
     bool had(const HostLink& link) const { return _owner == nameOf(link); }
     /// Whether it comes or waits now. A host that pauses for long may be gone.
     bool isUnderWay() const;
+    /// Whether its host has sent nothing of it for longer than hosts do.
+    bool isPaused() const;
+    /// Whether it ends with its link.
+    bool isOfSeparateLink() const { return _owner.number != 0; }
 
     /// Whether the host may send this: to its own download, or to begin one.
     bool admits(const HostLink& link, DownloadBlock block) const;

@@ -207,6 +207,8 @@ struct DownloadUnderWay {
     HostAddress host;
 };
 static_assert(sizeof(DownloadUnderWay) == 5);
+/// Behind it: whether the program runs and the scan has still to take its modules into use.
+enum class ModuleUse : std::uint8_t { Now, Soon };
 
 /// The module's part in its pair.
 struct PairState {

@@ -114,6 +114,14 @@ struct IfUsed : Operand {
 
 /// The role of an operand in which an instruction remembers something from scan to scan.
 inline constexpr char OWN_MEMORY[] = "own memory";
+/// Those of a queue, whose values lie in FD that no operand names.
+inline constexpr char QUEUE_KIND[] =
+    "0 values and the last time, 1 values, 2 values with their times";
+inline constexpr char QUEUE_CAPACITY[] = "capacity", QUEUE_STORAGE[] = "first FD of the storage";
+/// Elements of FD that an entry takes.
+constexpr std::size_t widthOfQueue(std::uint32_t kind) {
+    return static_cast<std::uint16_t>(kind) == 2 ? 7 : 1;
+}
 
 /// Operands of one role that follow one another: `Several<FloatS, 4> in = each("input");`. They are
 /// numbered from 1, and from 0 with `each("channel 0")`.

@@ -11,6 +11,7 @@
 // does the activation again, from its beginning.
 #pragma once
 
+#include <1131/Datum.h>
 #include <1131/DownloadOwner.h>
 #include <1131/HostProtocol.h>
 #include <1131/ModuleFormats.h>
@@ -56,6 +57,7 @@ struct BlockList {
     std::uint8_t latest; ///< its number
 
     bool hasBegun() const { return taken != 0; }
+    bool isUnfinished() const { return hasBegun() && latest != LAST_BLOCK; }
     /// The tool sends a block again when it has missed the answer.
     bool isRepeated(std::uint8_t number) const { return hasBegun() && number == latest; }
     /// How many blocks of its list came before; none when the ones before it are missing.
@@ -161,7 +163,9 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
     /// Whether a family of modules has begun and not come to its end.
     bool lacksModules() const;
     /// Of the modules that a session has left out, takes away those whose slot has another one now.
-    void dropReplacedModules();
+    /// Another project keeps only the local analog ones, which last until their command empties
+    /// them.
+    void dropModulesLeftOut();
     /// Gives the modules that stay their signals and counts, so that no output jumps. Those of
     /// another project begin anew.
     void carryLiveValues(bool isOfSameProject);
@@ -174,11 +178,25 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
     bool tellsWhatStays(std::uint8_t keepList) const {
         return hasSession || lists[keepList].hasBegun();
     }
+    bool bringsTags() const { return lists[TAG_BLOCKS].hasBegun(); }
+    /// Whether it goes on with the data in force.
+    bool isOfSameProject() const;
     /// Whether all it does is give data new values.
     bool bringsOnlyValues() const;
-    /// Whether it is a table that means something alone, and has come. It needs no commit.
+    /// Whether it is a table or modules that mean something alone, and have come. They need no
+    /// commit.
     bool isWholeAlone() const;
-    bool leavesProjectAsItIs() const { return bringsOnlyValues() || isWholeAlone(); }
+    /// Whether the host repeats the last block of what has needed no commit.
+    bool isRepeatedAlone(const HostLink& link, DownloadBlock block) const {
+        return state() == DownloadState::None && had(link) && isWholeAlone() &&
+               lists[block.kind].isRepeated(block.number);
+    }
+    /// Whether a table of the host's may be meant alone though other things have come: the host may
+    /// have given its download up, as it has paused, or has left another list unfinished.
+    bool mayStandAlone(std::uint8_t kind) const;
+    bool leavesProjectAsItIs() const {
+        return bringsOnlyValues() || (isWholeAlone() && !declaresModules);
+    }
 
     /// Begins a download on the configuration in force.
     void begin(const HostLink& link, DownloadBlock first);
@@ -186,12 +204,19 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
     void beginSession(const HostLink& link);
     /// Puts back what there was before the last beginning.
     void undoBeginning();
+    /// A host has written a datum while the committed download waits, which would bring back the
+    /// value before.
+    void noteHostsValue(const Datum& datum);
+    /// Puts a table of these blocks in force, when it is whole, and keeps it for the commit too.
+    void putInForce(std::uint8_t table);
     /// Puts the configuration tables and the groups of variables in force.
     void putInForce();
 
 private:
-    bool bringsOnly(std::span<const std::uint8_t> kinds) const;
+    template <typename IsOne>
+    bool bringsOnly(IsOne isOne) const;
     bool brings(IOType module) const;
+    static bool isOfModules(std::uint8_t kind);
 };
 
 extern StagedDownload stagedDownload;

@@ -29,10 +29,6 @@ namespace {
 
 constexpr std::uint32_t BYTES_CODE_HEAD = 130; ///< that the tool counts as part of a program
 
-bool isOfSameProject(const StagedDownload& staged) {
-    return std::ranges::equal(staged.aucIdentity, nvol1131.sVar1131.aucIdentity);
-}
-
 /// Another project begins on empty data. Inputs keep what the rack has read.
 void clearData(const StagedDownload& staged) {
     nvol1131.B.fill(BOOL_OFF);
@@ -181,9 +177,9 @@ void CLadderHW::activate() {
     }
     const DrivenAnalogOutputs driven;
     takeProgram();
-    const bool keepsData = isOfSameProject(staged);
+    const bool keepsData = staged.isOfSameProject();
     if (staged.hasSession)
-        staged.dropReplacedModules();
+        staged.dropModulesLeftOut();
     staged.carryLiveValues(keepsData);
     if (!keepsData)
         clearData(staged);

@@ -40,17 +40,28 @@ struct Command {
 };
 
 /// Gives what a host sends its place in the host's download, which may begin with it. What `take`
-/// refuses begins none, and ends nobody's.
+/// refuses begins none, and ends nobody's. What means something alone needs no commit when nothing
+/// else has come, nor when the host may have given its download up.
 template <typename Take>
 HostResult stage(const HostLink& link, DownloadBlock block, Take take) {
     StagedDownload& staged = pLadder->staged;
     HostResult result = LADDER_FAILED;
     if (pLadder->takesDownloads() && staged.admits(link, block)) {
         const bool begins = !staged.isOf(link);
-        begins ? staged.begin(link, block) : staged.noteUse();
+        const bool standsAlone = !begins && staged.mayStandAlone(block.kind);
+        if (begins)
+            staged.begin(link, block);
+        else if (!standsAlone)
+            staged.noteUse();
         result = take();
-        if (begins && result != LADDER_DONE)
-            staged.undoBeginning();
+        if (result != LADDER_DONE) {
+            if (begins)
+                staged.undoBeginning();
+        } else if (staged.isWholeAlone()) {
+            pLadder->commitAtOnce();
+        } else if (standsAlone) {
+            staged.putInForce(block.kind);
+        }
     }
     if (result != LADDER_DONE)
         staged.noteRefusal(link);

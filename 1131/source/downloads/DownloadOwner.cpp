@@ -9,11 +9,18 @@
 namespace ladder {
 namespace {
 
-constexpr std::uint32_t SILENCE_MS = 30'000;
+constexpr std::uint32_t SILENCE_MS = 30'000, PAUSE_MS = 5'000;
 /// A tool that only writes values begins no session, and is not kept out for longer.
 constexpr std::uint32_t LONGEST_DEBT_MS = 3'600'000;
 
 } // namespace
+
+bool DownloadBlock::isTable() const {
+    constexpr std::uint8_t TABLES[] = {COMMAND_SAVE_MODES, COMMAND_REMOTE_SAVE_MODES,
+                                       COMMAND_MODULE_IDS, COMMAND_RETENTIVE_BOOLS,
+                                       COMMAND_TYPE_OF_RACK};
+    return std::ranges::count(TABLES, kind) != 0;
+}
 
 std::optional<HostLink> (*linkOfHost)(const HostAddress&) = [](const HostAddress& host) {
     return std::optional(HostLink{host, 0});
@@ -38,6 +45,10 @@ bool DownloadOwner::isUnderWay() const {
     return _state != DownloadState::None && !isLeft();
 }
 
+bool DownloadOwner::isPaused() const {
+    return _state == DownloadState::Arriving && HrdwGet1msTickCounter() - _lastUse >= PAUSE_MS;
+}
+
 const DownloadOwner::Debtor* DownloadOwner::findDebtor(const HostLink& host) const {
     const auto found = std::ranges::find_if(_debtors, [&](const Debtor& each) {
         return each.debt != Debt::None && each.host == host &&
@@ -50,8 +61,9 @@ bool DownloadOwner::admits(const HostLink& link, DownloadBlock block) const {
     if (isOf(link))
         return true;
     const Debtor* debtor = findDebtor(nameOf(link));
-    return !isUnderWay() && (!debtor || debtor->debt != Debt::Beginning ||
-                             block.kind == DOWNLOAD_SESSION || block == debtor->first);
+    return !isUnderWay() &&
+           (!debtor || debtor->debt != Debt::Beginning || block.kind == DOWNLOAD_SESSION ||
+            block.isTable() || block == debtor->first);
 }
 
 bool DownloadOwner::admitsCommit(const HostLink& link) const {
@@ -79,7 +91,9 @@ void DownloadOwner::begin(const HostLink& link, DownloadBlock first) {
         lose();
     _owner = nameOf(link);
     _first = first;
-    note({_owner, Debt::None});
+    const Debtor* debtor = findDebtor(_owner);
+    if (!debtor || debtor->debt != Debt::Beginning || !first.isTable())
+        note({_owner, Debt::None});
     noteUse();
     bsp::orderStores();
     _state = DownloadState::Arriving;

@@ -32,6 +32,17 @@ HostResult stageValues(StagedValues<T, Size>& area, std::span<const le16> indexe
     return LADDER_DONE;
 }
 
+/// Whether the tags in force, of which there are so many, end with these.
+bool areLastTags(std::span<const SWireTag> tags, std::size_t count) {
+    const auto isSame = [](const SWireTag& wire, const STag1131& tag) {
+        return std::ranges::equal(wire.name, tag.name) && wire.index == tag.index &&
+               wire.type == tag.type;
+    };
+    return tags.size() <= count &&
+           std::ranges::equal(tags, std::span(nvol1131.asTag1131).first(count).last(tags.size()),
+                              isSame);
+}
+
 } // namespace
 
 HostResult DownloadFloat(Command& command) {
@@ -71,16 +82,20 @@ HostResult DownloadDownloadInternalBool(Command& command) {
     return LADDER_DONE;
 }
 
-/// An image has a size, and can be read back, from its last part on.
+/// An image has a size, and can be read back, from its last part on. That has a mark of its own: of
+/// the numbers all are used up before they begin again.
 HostResult DownloadCfg(Command& command) {
     constexpr std::uint16_t LAST_PART = 0xFFFF;
     StagedDownload& staged = command.staged;
     const bool last = command.data.take<le16>() == LAST_PART;
     const auto part = command.data.rest();
-    if (!command.data.good() || part.size() > staged.ucPgx.size() - staged.ulPgxOffset)
+    const bool beginsAgain =
+        command.block.first() && staged.lists[command.kind].latest != LAST_BLOCK;
+    const std::size_t before = beginsAgain ? 0 : staged.ulPgxOffset;
+    if (!command.data.good() || part.size() > staged.ucPgx.size() - before)
         return LADDER_FAILED;
-    std::ranges::copy(part, staged.ucPgx.begin() + staged.ulPgxOffset);
-    staged.ulPgxOffset += part.size();
+    std::ranges::copy(part, staged.ucPgx.begin() + before);
+    staged.ulPgxOffset = before + part.size();
     staged.ulPgxSize = last ? static_cast<std::uint32_t>(staged.ulPgxOffset) : 0;
     staged.lacksImageParts = !last;
     if (last)
@@ -114,6 +129,9 @@ HostResult CLadderHW::DownloadParam(const HostLink& link, std::uint8_t block,
 
 HostResult CLadderHW::DownloadTag(const HostLink& link, std::uint8_t block,
                                   std::span<const SWireTag> tags) {
+    if (awaitActivation() && staged.isRepeatedAlone(link, {ladder::TAG_BLOCKS, block}) &&
+        ladder::areLastTags(tags, staged.tags))
+        return LADDER_DONE;
     return ladder::takeBlock(link, ladder::TAG_BLOCKS, block, [&](Block at) {
         const std::size_t before = at.first() ? 0 : staged.tags;
         if (tags.size() > staged.asTag1131.size() - before ||

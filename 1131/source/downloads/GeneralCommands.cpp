@@ -7,6 +7,7 @@
 
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
+#include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
@@ -108,7 +109,9 @@ HostResult readHostWords(Command& command) {
 }
 
 HostResult readDownload(Command& command) {
-    command.reply.put(DownloadUnderWay{command.staged.state(), command.staged.host()});
+    const bool soon = getFlagLadderNewDownload() && pLadder->CheckRun() == RunState::Running;
+    command.reply.put(DownloadUnderWay{command.staged.state(), command.staged.host()})
+        .put(soon ? ModuleUse::Soon : ModuleUse::Now);
     return LADDER_DONE;
 }
 
@@ -288,18 +291,21 @@ HostResult stageData(const Row& row, Command& command) {
     });
 }
 
-/// Whether the host repeats the last part of an image that needed no commit.
+/// Whether the host repeats the last part of an image, or of modules, that needed no commit.
 bool isInForceAlready(const Command& command) {
-    const StagedDownload& staged = command.staged;
+    const ModuleBlocks& modules = command.staged.modules;
+    const bool isImage = LadderCommandCode{command.kind} == COMMAND_PROJECT_IMAGE;
+    const bool isOfModules = command.kind == modules.code && command.data.left() > 1;
+    if (!(isImage || isOfModules) || !pLadder->awaitActivation() ||
+        !command.staged.isRepeatedAlone(command.link, {command.kind, command.number}))
+        return false;
     ByteReader data = command.data;
-    data.skip(sizeof(le16));
+    data.skip(isImage ? sizeof(le16) : 0);
     const auto part = data.rest();
-    const std::size_t size = nvol1131.sVar1131.ulPgxSize;
-    return staged.state() == DownloadState::None && staged.had(command.link) &&
-           staged.isWholeAlone() && staged.lists[command.kind].isRepeated(command.number) &&
-           part.size() <= size &&
-           std::ranges::equal(part,
-                              std::span(nvol1131.ucPgx).subspan(size - part.size(), part.size()));
+    const auto known =
+        isImage ? std::span(std::as_const(nvol1131.ucPgx)).first(nvol1131.sVar1131.ulPgxSize)
+                : std::span(modules.bytes).first(modules.size);
+    return part.size() <= known.size() && std::ranges::equal(part, known.last(part.size()));
 }
 
 HostResult execute(const Row& row, Command& command) {
@@ -309,13 +315,9 @@ HostResult execute(const Row& row, Command& command) {
         return LADDER_FAILED;
     if (row.use == Use::AtOnce || row.use == Use::Change)
         return row.execute(command);
-    if (row.code == COMMAND_PROJECT_IMAGE && pLadder->awaitActivation() &&
-        isInForceAlready(command))
-        return LADDER_DONE;
-    const HostResult result = stageData(row, command);
-    if (result == LADDER_DONE && command.staged.isOf(command.link) && command.staged.isWholeAlone())
-        pLadder->commitAtOnce();
-    return result;
+    if (isInForceAlready(command))
+        return row.code == COMMAND_PROJECT_IMAGE ? LADDER_DONE : LADDER_FAILED;
+    return stageData(row, command);
 }
 
 } // namespace

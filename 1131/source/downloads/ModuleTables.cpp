@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <utility>
 
 namespace ladder {
@@ -353,9 +354,20 @@ void carry(SAnalogHart& next, const SAnalogHart& old) {
     }
 }
 
+/// A channel that measures something else has no value until the module has one.
 void carry(STemperatureIn& next, const STemperatureIn& old) {
-    if (std::memcmp(next.channel, old.channel, sizeof next.channel) == 0)
+    if (std::memcmp(next.channel, old.channel, sizeof next.channel) == 0) {
         next = old;
+        return;
+    }
+    const auto whatIsMeasured = [](const SConfigTemp& channel) {
+        return std::tuple(channel.SensorClass, channel.Connection, channel.EngUnit);
+    };
+    for (std::size_t i = 0; i < std::size(next.channel); ++i)
+        if (whatIsMeasured(next.channel[i]) == whatIsMeasured(old.channel[i])) {
+            next.value[i] = old.value[i];
+            next.failed &= static_cast<std::uint8_t>(old.failed | ~(1u << i));
+        }
 }
 
 void carry(SDataPulse& next, const SDataPulse& old) {
@@ -401,7 +413,7 @@ HostResult DownloadModules(Command& command) {
 HostResult ResetAnaCfg(Command& command) {
     const std::uint8_t kind = command.data.byte();
     StagedDownload& staged = command.staged;
-    if (kind >= RESETTABLE || !staged.isOf(command.link))
+    if (kind >= RESETTABLE || !pLadder->awaitActivation() || !staged.had(command.link))
         return LADDER_DONE;
     if (std::exchange(staged.modules.state[kind], Awaited) == UnderWay)
         FAMILIES[kind].empty(staged);
@@ -413,12 +425,17 @@ bool StagedDownload::lacksModules() const {
     return std::ranges::count(modules.state, UnderWay) != 0;
 }
 
+bool StagedDownload::isOfModules(std::uint8_t kind) {
+    return std::ranges::find(FAMILIES, kind, &Family::code) != std::end(FAMILIES);
+}
+
 bool StagedDownload::brings(IOType module) const {
     return lists[commandOf(module)].hasBegun();
 }
 
-void StagedDownload::dropReplacedModules() {
+void StagedDownload::dropModulesLeftOut() {
     const bool isOtherRack = ulTypeOfRack != nvol1131.ulTypeOfRack;
+    const bool keepsAll = isOfSameProject();
     std::bitset<IO_RACKS * IO_LOCAL_SLOTS> taken;
     const auto place = [](const auto& module) {
         return module.rack * IO_LOCAL_SLOTS + module.slot;
@@ -434,8 +451,9 @@ void StagedDownload::dropReplacedModules() {
     forEachModuleTable([&](auto&, auto& table, IOType type) {
         if (brings(type))
             return;
+        const bool goes = isOtherRack || !(keepsAll || commandOf(type) == COMMAND_ANALOG_MODULES);
         const auto dropped = std::ranges::remove_if(table, [&](const auto& module) {
-            return !isPresent(module) || isOtherRack || taken[place(module)];
+            return !isPresent(module) || goes || taken[place(module)];
         });
         std::ranges::fill(dropped, typename std::remove_cvref_t<decltype(table)>::value_type{});
     });

@@ -1,5 +1,6 @@
 #include <1131/Staging.h>
 
+#include <1131/Supervision.h>
 #include <Platform/Hardware.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/ModuleAreas.h>
@@ -15,19 +16,25 @@ namespace {
 
 StagedDownload before; ///< the last beginning of a download
 
-/// Visits the configuration tables that a download replaces as a whole: the one in force and the
-/// one staged.
+/// Visits the tables that mean something alone, each with the kind of its blocks: the one in force
+/// and the one staged.
+template <typename Visit>
+void forEachLoneTable(StagedDownload& staged, Visit visit) {
+    visit(COMMAND_MODULE_IDS, nvol1131.ucModuleIdDWL, staged.ucModuleIdDWL);
+    visit(COMMAND_TYPE_OF_RACK, nvol1131.ulTypeOfRack, staged.ulTypeOfRack);
+    visit(TAG_BLOCKS, nvol1131.asTag1131, staged.asTag1131);
+    visit(COMMAND_PROJECT_IMAGE, nvol1131.ucPgx, staged.ucPgx);
+    visit(COMMAND_SAVE_MODES, nvol1131.ucSaveMode, staged.ucSaveMode);
+    visit(COMMAND_REMOTE_SAVE_MODES, nvol1131.ucSaveIORSafeBehavior, staged.ucSaveIORSafeBehavior);
+    visit(COMMAND_RETENTIVE_BOOLS, nvol1131.uiBoolRetentive, staged.uiBoolRetentive);
+}
+
+/// Visits all configuration tables that a download replaces as a whole.
 template <typename Visit>
 void forEachTable(StagedDownload& staged, Visit visit) {
     visit(nvol1131.sNumIO, staged.sNumIO);
     visit(nvol1131.sIOLocator, staged.sIOLocator);
-    visit(nvol1131.ucModuleIdDWL, staged.ucModuleIdDWL);
-    visit(nvol1131.ulTypeOfRack, staged.ulTypeOfRack);
-    visit(nvol1131.asTag1131, staged.asTag1131);
-    visit(nvol1131.ucPgx, staged.ucPgx);
-    visit(nvol1131.ucSaveMode, staged.ucSaveMode);
-    visit(nvol1131.ucSaveIORSafeBehavior, staged.ucSaveIORSafeBehavior);
-    visit(nvol1131.uiBoolRetentive, staged.uiBoolRetentive);
+    forEachLoneTable(staged, [&](auto, auto& inForce, auto& own) { visit(inForce, own); });
     visit(nvol1131.sModBusDI, staged.sModBusDI);
     visit(nvol1131.sModBusDO, staged.sModBusDO);
     visit(nvol1131.sModBusAI, staged.sModBusAI);
@@ -36,6 +43,10 @@ void forEachTable(StagedDownload& staged, Visit visit) {
     visit(static_cast<SProjectStamp&>(nvol1131.sVar1131), static_cast<SProjectStamp&>(staged));
     visit(static_cast<SExtent&>(nvol1131.sVar1131), static_cast<SExtent&>(staged));
     visit(static_cast<SModuleCounts&>(nvol1131.sVar1131), static_cast<SModuleCounts&>(staged));
+}
+
+bool isLoneTable(std::uint8_t kind) {
+    return DownloadBlock{kind, 0}.isTable() || kind == COMMAND_PROJECT_IMAGE || kind == TAG_BLOCKS;
 }
 
 /// The output points of a local group that the ladder claims from the I/O server.
@@ -53,33 +64,41 @@ std::uint8_t claimedPoints(std::size_t group) {
 
 std::optional<std::uint16_t> BlockList::placeOf(std::uint8_t number) const {
     constexpr std::uint8_t LAST_NUMBERS = 253; // hosts use up 254 or 255 numbers
-    const bool isUnderWay = hasBegun() && latest != LAST_BLOCK;
     const bool beginsAgain = number == 0 && latest < LAST_NUMBERS;
-    if (isUnderWay && !beginsAgain)
+    if (isUnfinished() && !beginsAgain)
         return number == LAST_BLOCK || number == 0 || number == latest + 1 ? std::optional(taken)
                                                                            : std::nullopt;
     return number == LAST_BLOCK || number == 0 ? std::optional<std::uint16_t>(0) : std::nullopt;
 }
 
-bool StagedDownload::bringsOnly(std::span<const std::uint8_t> kinds) const {
+template <typename IsOne>
+bool StagedDownload::bringsOnly(IsOne isOne) const {
     for (std::uint8_t kind = 0; kind < lists.size(); ++kind)
-        if (lists[kind].hasBegun() && std::ranges::count(kinds, kind) == 0)
+        if (lists[kind].hasBegun() && !isOne(kind))
             return false;
     return !hasSession;
 }
 
 bool StagedDownload::bringsOnlyValues() const {
-    constexpr std::uint8_t VALUES[] = {PARAMETER_BLOCKS, COMMAND_FLOAT_VALUES,
-                                       COMMAND_INTERNAL_BOOLS};
     const SExtent &inForce = nvol1131.sVar1131, &extent = *this;
-    return bringsOnly(VALUES) && std::memcmp(&inForce, &extent, sizeof extent) == 0;
+    return bringsOnly([](std::uint8_t kind) {
+               return kind == PARAMETER_BLOCKS || kind == COMMAND_FLOAT_VALUES ||
+                      kind == COMMAND_INTERNAL_BOOLS;
+           }) &&
+           std::memcmp(&inForce, &extent, sizeof extent) == 0;
 }
 
 bool StagedDownload::isWholeAlone() const {
-    constexpr std::uint8_t TABLES[] = {COMMAND_PROJECT_IMAGE,     COMMAND_SAVE_MODES,
-                                       COMMAND_REMOTE_SAVE_MODES, COMMAND_MODULE_IDS,
-                                       COMMAND_RETENTIVE_BOOLS,   COMMAND_TYPE_OF_RACK};
-    return bringsOnly(TABLES) && !lacksImageParts;
+    return bringsOnly([](std::uint8_t kind) { return isLoneTable(kind) || isOfModules(kind); }) &&
+           !lacksImageParts && !lists[TAG_BLOCKS].isUnfinished() && !lacksModules();
+}
+
+bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
+    bool isGivenUp = isPaused();
+    for (const std::uint8_t other : {PROGRAM_BLOCKS, PARAMETER_BLOCKS, TAG_BLOCKS})
+        isGivenUp |= other != kind && lists[other].isUnfinished();
+    isGivenUp |= lacksImageParts && kind != COMMAND_PROJECT_IMAGE;
+    return isGivenUp && isLoneTable(kind) && !isOfSeparateLink();
 }
 
 void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
@@ -131,6 +150,40 @@ void StagedDownload::beginSession(const HostLink& link) {
     // at the end.
     static_cast<SModuleCounts&>(*this) = {};
     uiNumModbusDI = uiNumModbusDO = uiNumModbusAI = uiNumModbusAO = 1;
+}
+
+void StagedDownload::noteHostsValue(const Datum& datum) {
+    if (state() != DownloadState::Committed || !isOfSameProject() ||
+        !isInArea(datum.kind, datum.index))
+        return;
+    if (datum.kind == DATA_LS)
+        LS.value[datum.index] = nvol1131.LS[datum.index];
+    if (datum.kind == DATA_FS)
+        FS.value[datum.index] = nvol1131.FS[datum.index];
+    if (datum.kind == DATA_BOOL)
+        internalBools.value[datum.index] = nvol1131.B[datum.index];
+}
+
+void StagedDownload::putInForce(std::uint8_t table) {
+    const bool isImage = table == COMMAND_PROJECT_IMAGE, isTags = table == TAG_BLOCKS;
+    if ((isImage && lacksImageParts) || (isTags && lists[TAG_BLOCKS].isUnfinished()))
+        return;
+    be32& imageSize = nvol1131.sVar1131.ulPgxSize;
+    if (isImage)
+        imageSize = 0; // the power may fail meanwhile
+    forEachLoneTable(*this, [&](std::uint8_t kind, auto& inForce, const auto& brought) {
+        if (kind == table)
+            inForce = brought;
+    });
+    bsp::orderStores();
+    if (isImage)
+        imageSize = ulPgxSize;
+    if (isTags)
+        tagsReplaced();
+}
+
+bool StagedDownload::isOfSameProject() const {
+    return std::ranges::equal(aucIdentity, nvol1131.sVar1131.aucIdentity);
 }
 
 void StagedDownload::putInForce() {

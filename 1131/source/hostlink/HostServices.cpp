@@ -257,9 +257,10 @@ HostResult serveHost(std::uint16_t code, const HostLink& link, std::uint32_t cli
     const auto* service = std::ranges::find(SERVICES, code, &Service::code);
     if (service == std::end(SERVICES) || !pLadder)
         return LADDER_FAILED;
-    // Blocks can be downloaded for minutes. Meanwhile the host of the project that waits would name
-    // other data than it means; all others go on with the one that runs.
-    if (service->needsProject && !pLadder->awaitActivation() && pLadder->staged.had(link))
+    // Blocks can be downloaded for minutes. Meanwhile the host of tags that wait would name other
+    // data than it means; all others go on with those that are served.
+    if (service->needsProject && !pLadder->awaitActivation() && pLadder->staged.bringsTags() &&
+        pLadder->staged.had(link))
         return LADDER_FAILED;
     Request request{link, client, data};
     return service->serve(request);

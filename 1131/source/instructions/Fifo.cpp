@@ -28,8 +28,8 @@ Stamp stampOfNow() {
 
 struct Queue {
     LongS whenFull{"when full: 0 stop, 1 drop the oldest, 2 begin again"};
-    LongS kindWord{"0 values and the last time, 1 values, 2 values with their times"};
-    LongS capacity{"capacity"}, threshold{"level in entries"}, base{"first FD of the storage"};
+    LongS kindWord{QUEUE_KIND};
+    LongS capacity{QUEUE_CAPACITY}, threshold{"level in entries"}, base{QUEUE_STORAGE};
     LongD request{"entries to remove"}, count{"entries held"};
     Several<FloatD, 6> loaded{"second", "minute", "hour", "day", "month", "year"};
     Bool load{"load"}, empty{"empty"}, unload{"remove one"}, level{"level reached"};
@@ -40,7 +40,7 @@ struct Queue {
     enum Content : std::uint16_t { LAST_TIME, VALUES, RECORDS };
 
     Content content() const { return Content{static_cast<std::uint16_t>(kindWord)}; }
-    std::size_t width() const { return content() == RECORDS ? 1 + loaded.size() : 1; }
+    std::size_t width() const { return widthOfQueue(kindWord); }
     /// Of so many entries. Empty when it does not lie inside FD.
     std::span<befloat> storage(std::size_t entries) const {
         const std::size_t first = static_cast<std::uint16_t>(base), size = entries * width();

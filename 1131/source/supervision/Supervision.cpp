@@ -89,6 +89,7 @@ void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value) {
         datum.setBit(ByteReader(value).byte() != 0);
     else
         datum.setWord(ByteReader(value).take<le32>());
+    stagedDownload.noteHostsValue(datum);
     redundancy().note1131Write(datum.kind, datum.index);
 }
 

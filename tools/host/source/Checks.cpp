@@ -117,6 +117,7 @@ void checkProject(const Project& project) {
     checkGroups(project);
     checkSlots(project);
     checkValues(project);
+    checkUnits(project.modules);
     for (std::size_t position = 0; position < project.program.size();) {
         const std::uint16_t opcode = project.program[position];
         position += 1 + kasOpCodeInfo[opcode].words;

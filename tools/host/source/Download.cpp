@@ -6,10 +6,13 @@
 #include "Checks.h"
 
 #include <algorithm>
+#include <iterator>
 #include <random>
 
 namespace host {
 namespace {
+
+using Values = std::map<Variable, std::uint32_t>;
 
 constexpr std::size_t MOST_VALUES = 160;
 
@@ -67,11 +70,48 @@ void sendValues(Link& link, const std::map<Variable, std::uint32_t>& values) {
         sendValues(link, *area, values);
 }
 
+/// Notes the FD in which queues hold their values, as their settings say.
+void noteQueues(Link& link, const Project& project, const Values& values,
+                std::set<std::uint16_t>& used) {
+    std::vector<std::uint32_t> settings;
+    for (const Operand& storage : operandsOf(project)) {
+        const auto roles = ladder::rolesOf(storage.instruction);
+        if (roles[storage.ordinal].role != ladder::QUEUE_STORAGE)
+            continue;
+        if (settings.empty())
+            settings = readAll(link, LS);
+        const auto setting = [&](std::string_view role) {
+            const auto found = std::ranges::find(roles, role, &ladder::OperandRole::role);
+            const std::size_t ordinal = found - roles.begin();
+            const std::uint16_t index =
+                project.program[storage.position + ordinal - storage.ordinal];
+            const auto line = values.find({&LS, index});
+            return line != values.end()      ? line->second
+                   : index < settings.size() ? settings[index]
+                                             : 0;
+        };
+        const std::size_t width = ladder::widthOfQueue(setting(ladder::QUEUE_KIND));
+        std::uint64_t left = std::uint64_t{setting(ladder::QUEUE_CAPACITY)} * width;
+        for (std::size_t index = static_cast<std::uint16_t>(setting(ladder::QUEUE_STORAGE));
+             left > 0 && index < ladder::NUM_VALUES; ++index, --left)
+            used.insert(static_cast<std::uint16_t>(index));
+    }
+}
+
+/// The output points that the project names.
+std::set<std::uint16_t> outputsOf(const Project& project) {
+    std::set<std::uint16_t> outputs;
+    if (const auto used = project.used.find(ladder::Kind::Channel); used != project.used.end())
+        std::ranges::copy_if(used->second, std::inserter(outputs, outputs.end()),
+                             [&](std::uint16_t channel) { return project.drives(channel / 10); });
+    return outputs;
+}
+
 /// Names what keeps its value.
-void sendKeepLists(Link& link, const Project& project) {
+void sendKeepLists(Link& link, const Project& project, const Values& values) {
     auto used = project.used;
-    std::erase_if(used[ladder::Kind::Channel],
-                  [&](std::uint16_t channel) { return !project.drives(channel / 10); });
+    noteQueues(link, project, values, used[ladder::Kind::FloatD]);
+    used[ladder::Kind::Channel] = outputsOf(project);
     const std::pair<ladder::Kind, ladder::LadderCommandCode> lists[] = {
         {ladder::Kind::Bool, COMMAND_KEEP_B},
         {ladder::Kind::LongD, COMMAND_KEEP_LD},
@@ -108,8 +148,6 @@ void sendUsedValues(Link& link, const Project& project) {
 
 // --- what changes --------------------------------------------------------------------------------
 
-using Values = std::map<Variable, std::uint32_t>;
-
 Values startValues(const Project& project, const Project* before) {
     Values values = project.values;
     if (before)
@@ -139,15 +177,29 @@ void addValues(Changes& changes, Link& link, const Project& before, const Values
     }
 }
 
-/// Times and counts that the program does not use any more.
-void addLosses(Changes& changes, const Project& before, const Project& project) {
+/// Times, counts, and what hosts have switched on, that the project does not name any more.
+void addLosses(Changes& changes, Link& link, const Project& before, const Project& project) {
     std::string lost;
+    const auto note = [&](std::string_view name, ladder::Kind kind, std::uint16_t index) {
+        if (!project.uses(kind, index))
+            lost += " " + std::string(name) + std::to_string(index);
+    };
     for (const auto& [kind, name] :
-         {std::pair(ladder::Kind::LongD, " LD"), std::pair(ladder::Kind::FloatD, " FD")})
+         {std::pair(ladder::Kind::LongD, "LD"), std::pair(ladder::Kind::FloatD, "FD")})
         if (const auto used = before.used.find(kind); used != before.used.end())
             for (const std::uint16_t index : used->second)
-                if (!project.uses(kind, index))
-                    lost += name + std::to_string(index);
+                note(name, kind, index);
+    const std::vector<std::uint32_t> bools = readAll(link, B);
+    for (std::size_t i = 0; i < bools.size(); ++i)
+        if (bools[i])
+            note(B.name, B.kind, static_cast<std::uint16_t>(B.first + i));
+    std::set<std::uint16_t> ofHosts = outputsOf(before);
+    for (const Operand& operand : operandsOf(before))
+        if (operand.kind == ladder::Kind::Channel)
+            ofHosts.erase(operand.index);
+    for (const std::uint16_t channel : ofHosts)
+        if (project.drives(channel / 10))
+            note("", ladder::Kind::Channel, channel);
     if (!lost.empty())
         changes.push_back("The project no longer uses these, and their values are lost:" + lost);
 }
@@ -160,7 +212,7 @@ Changes changesOf(Link& link, const Project& project, const Present& present,
                           present.name);
     if (const Project* const before = present.before(project)) {
         addValues(changes, link, *before, values);
-        addLosses(changes, *before, project);
+        addLosses(changes, link, *before, project);
     }
     if (const std::string tag = project.block.tag.empty() ? "" : readBlockTag(link);
         !tag.empty() && tag != project.block.tag)
@@ -194,7 +246,7 @@ bool download(Link& link, const Project& project, const Present& present) {
     sendModbusMaps(link, project.modbus);
     sendValues(link, values);
     sendUsedValues(link, project);
-    sendKeepLists(link, project);
+    sendKeepLists(link, project, values);
     sendBlockIo(link, project.block);
     tools::holdSignals(); // from here on the person learns how it ends
     for (const std::string& change : changes)

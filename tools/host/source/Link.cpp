@@ -253,6 +253,19 @@ void Link::commit(const Bytes& stamp) {
                           "blocks are no longer being downloaded");
 }
 
+bool Link::awaitModules() {
+    const auto areInUse = [&] {
+        const Bytes reply = command(COMMAND_READ_DOWNLOAD);
+        ByteReader in(reply);
+        in.take<ladder::DownloadUnderWay>();
+        return ladder::ModuleUse{in.byte()} == ladder::ModuleUse::Now;
+    };
+    for (const auto end = Clock::now() + PATIENCE; !areInUse(); std::this_thread::sleep_for(ROUND))
+        if (Clock::now() > end)
+            return false;
+    return true;
+}
+
 Bytes Link::readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what) {
     Bytes result;
     while (result.size() < size) {

@@ -84,6 +84,9 @@ public:
     void inTurn(const std::function<void()>& begin);
     /// Lets the module take the download over, and waits until it has.
     void commit(const Bytes& stamp);
+    /// Waits until the program that runs has the modules of the last download. False when that
+    /// takes too long for a person.
+    bool awaitModules();
     /// Reads so many bytes with a command that answers them in parts. `what` names them for a
     /// person.
     Bytes readBack(ladder::LadderCommandCode code, std::size_t size, const std::string& what);

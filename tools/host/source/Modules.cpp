@@ -4,6 +4,7 @@
 #include <rackio/HartImage.h>
 #include <rackio/IoTypes.h>
 #include <rackio/Temperature.h>
+#include <tools/TextFile.h>
 
 #include <cmath>
 #include <sstream>
@@ -148,7 +149,13 @@ const Type* findType(ModuleType type) {
     return found == std::end(TYPES) ? nullptr : found;
 }
 
+bool hasUnitOfItsSensor(const ChannelSettings& channel) {
+    return channel.unit &&
+           findTempSensor(channel.sensor)->measuresIn(unitOfTempCode(*channel.unit));
+}
+
 void takeSettings(std::istream& words, const Type& type, std::span<ChannelSettings> channels) {
+    bool hasUnit = false;
     for (std::string word; words >> word;) {
         const std::size_t equals = word.find('=');
         const auto setting =
@@ -159,7 +166,11 @@ void takeSettings(std::istream& words, const Type& type, std::span<ChannelSettin
         for (ChannelSettings& channel : channels)
             tools::about(word,
                          [&] { setting->set(channel, {word.substr(equals + 1), setting->form}); });
+        hasUnit = hasUnit || setting->name == "unit";
     }
+    for (ChannelSettings& channel : channels)
+        if (!hasUnit && !hasUnitOfItsSensor(channel))
+            channel.unit.reset(); // it was for the sensor of the module's line
 }
 
 // --- records -------------------------------------------------------------------------------------
@@ -194,9 +205,8 @@ void fill(formats::WithScales<Hart>& record, std::size_t i, const ChannelSetting
 void fill(formats::Temperature& record, std::size_t i, const ChannelSettings& channel) {
     const TempSensor& sensor = *findTempSensor(channel.sensor);
     const std::uint8_t connection = channel.connection.value_or(sensor.connection);
-    const std::uint8_t unit = sensor.measuresIn(unitOfTempCode(channel.unit))
-                                  ? channel.unit
-                                  : ConvertTempUnit(sensor.unit);
+    const std::uint8_t unit =
+        hasUnitOfItsSensor(channel) ? *channel.unit : ConvertTempUnit(sensor.unit);
     TempRange all{-INFINITY, INFINITY};
     FBTempLimitRange(channel.sensor, connection, all, unitOfTempCode(unit));
     record.channel[i] = {
@@ -315,6 +325,16 @@ void parseChannel(std::istream& words, RackModules& modules) {
         throw Failure("the module's channels are 0 to " +
                       std::to_string(module.channels.size() - 1));
     takeSettings(words, *findType(module.type), std::span(module.channels).subspan(number, 1));
+}
+
+void checkUnits(const RackModules& modules) {
+    for (const auto& [code, module] : modules.byCode)
+        for (const ChannelSettings& channel : module.channels)
+            if (channel.unit && !hasUnitOfItsSensor(channel))
+                throw Failure(tools::atLine(
+                    module.line, "sensor " + std::to_string(channel.sensor) + " of channel " +
+                                     std::to_string(&channel - module.channels.data()) +
+                                     " does not measure in the unit that is given"));
 }
 
 bool hasOutputs(const RackModule& module) {

@@ -21,7 +21,8 @@ struct ChannelSettings {
     float safe = 0;
     std::uint8_t loopBehaviour = 1; ///< the safe behaviour of a HART output
     std::vector<std::uint8_t> variables;
-    std::uint8_t sensor = 3, burnout = 0, damping = 0, unit = 2; ///< Pt100, in Celsius
+    std::uint8_t sensor = 3, burnout = 0, damping = 0; ///< Pt100
+    std::optional<std::uint8_t> unit;                  ///< else that of the sensor's limits
     std::optional<std::uint8_t> connection;
     std::uint32_t low = 0, high = 0, factor = 1000;
 };
@@ -40,6 +41,8 @@ struct RackModules {
 /// Take the words behind "module" and "channel".
 void parseModule(std::istream& words, int line, RackModules& modules);
 void parseChannel(std::istream& words, RackModules& modules);
+/// Refuses a unit in which the channel's sensor does not measure.
+void checkUnits(const RackModules& modules);
 bool hasOutputs(const RackModule& module);
 /// The kind of rack and the modules, in a download.
 void sendModules(Link& link, const RackModules& modules);

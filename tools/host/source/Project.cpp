@@ -90,6 +90,17 @@ std::size_t readImageSize(Link& link) {
 
 } // namespace
 
+bool haveSameModules(const Project& one, const Project& other) {
+    const auto isSameGroup = [](const auto& a, const auto& b) {
+        return a.first == b.first && a.second.output == b.second.output;
+    };
+    const auto isSameModule = [](const auto& a, const auto& b) {
+        return a.first == b.first && a.second.type == b.second.type;
+    };
+    return std::ranges::equal(one.groups, other.groups, isSameGroup) &&
+           std::ranges::equal(one.modules.byCode, other.modules.byCode, isSameModule);
+}
+
 std::vector<Operand> operandsOf(const Project& project) {
     std::vector<Operand> result;
     for (std::size_t position = 0; project.program[position] != ladder::OPCODE_END;) {

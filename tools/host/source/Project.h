@@ -60,6 +60,9 @@ struct Project {
     }
 };
 
+/// Whether both name modules of the same types in the same slots.
+bool haveSameModules(const Project& one, const Project& other);
+
 struct Operand {
     const OpCodeInfo& instruction;
     ladder::Kind kind;

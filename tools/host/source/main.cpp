@@ -190,12 +190,15 @@ bool tryToLoad(const Place& place, const std::string& file, Project project) {
         refuseAmbiguousName(project, present);
         checkChannels(project, rack);
     });
+    const bool hasNewModules = !present.project || !haveSameModules(*present.project, project);
     if (const auto slots = readSlots(link))
         completeModules(project, *slots->declared);
     if (!download(link, project, present))
         return false;
     tools::about("the module has the new project, but then", [&] {
         sendBlockTag(link, project.block);
+        if (hasNewModules && !link.awaitModules())
+            tools::warn("its modules work when the function blocks have been executed twice more");
         warnOfNamedPoints(project, rack);
         warnOfUndeclaredModules(project);
         checkRack(link, project);
