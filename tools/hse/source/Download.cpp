@@ -98,8 +98,14 @@ private:
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
     /// is prepared beside the present one.
     void announce() {
-        if (!std::exchange(_isAnnounced, true))
+        if (std::exchange(_isAnnounced, true))
+            return;
+        try {
             writeStatus(DOWNLOAD_ANNOUNCED);
+        } catch (const Refusal&) { // the blocks are locked
+            _isAnnounced = false;
+            throw;
+        }
     }
     void endAnnouncement() {
         if (_isAnnounced)
@@ -115,6 +121,7 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
+        compareSettings();
         loadSchedule();
         writeSettings(true);
         _wiring.keepOnly(_wires, _others);
@@ -126,6 +133,8 @@ private:
         for (Settings& settings : _settings)
             settings.writeModes();
         renameBlocks();
+        for (Settings& settings : _settings)
+            settings.writeLast();
     }
 
     void awaitModule() {
@@ -453,20 +462,32 @@ private:
 
     /// Of the new blocks, and then of the others: a mistake in a new one's lines touches nothing
     /// that runs. The modules of the rack are declared before the blocks that use them.
-    void writeSettings(bool ofNewBlocks) {
+    template <typename Work>
+    void forEachBlock(bool ofNewBlocks, Work work) {
         const auto* const declaring = blocks::FunctionInfoAccess(blocks::HC_TYPE);
         for (const bool declares : {true, false})
-            for (std::size_t i = 0; i < _places.size(); ++i) {
-                const Strategy::Block& wanted = _strategy.blocks[i];
-                const auto& [block, isNew] = _places[i];
-                if ((wanted.type == declaring) != declares || (isNew || declares) != ofNewBlocks)
-                    continue;
-                if (declares && !isNew)
-                    rememberModules(_site, _application, *block, wanted);
-                if (wanted.offset)
-                    forLine(wanted.line, [&] { writePeriod(*block); });
-                _settings.emplace_back(_site, wanted, *block, isNew).write();
-            }
+            for (std::size_t i = 0; i < _places.size(); ++i)
+                if ((_strategy.blocks[i].type == declaring) == declares &&
+                    (_places[i].isNew || declares) == ofNewBlocks)
+                    work(_strategy.blocks[i], _places[i]);
+    }
+
+    /// All of them before the first change, which may make others.
+    void compareSettings() {
+        for (const bool ofNewBlocks : {true, false})
+            forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
+                _settings.emplace_back(_site, wanted, *place.block, place.isNew);
+            });
+    }
+
+    void writeSettings(bool ofNewBlocks) {
+        forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
+            if (wanted.type == blocks::FunctionInfoAccess(blocks::HC_TYPE) && !place.isNew)
+                rememberModules(_site, _application, *place.block, wanted);
+            if (wanted.offset)
+                forLine(wanted.line, [&] { writePeriod(*place.block); });
+            _settings[_written++].write();
+        });
     }
 
     /// Whether a block has its channel also by the file.
@@ -557,8 +578,11 @@ private:
     Journal _journal;
     Wiring _wiring;
     Schedule _schedule;
+    LastFile _lastFile{_session, _wiring, _application.resource()};
     const Site _site{.session = _session,
+                     .application = _application,
                      .notes = _wiring,
+                     .lastFile = _lastFile,
                      .journal = _journal,
                      .announce = [this] { announce(); },
                      .stopBlocks = [this] { _schedule.stop(); },
@@ -576,6 +600,7 @@ private:
     bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
     std::vector<Wire> _wires;
     std::deque<Settings> _settings;
+    std::size_t _written = 0; ///< of the settings
 };
 
 } // namespace

@@ -1,7 +1,5 @@
 #include "Journal.h"
 
-#include <memory>
-
 namespace hsehost {
 
 void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value) {
@@ -33,6 +31,31 @@ void Journal::write(const Block& block, const Variable& variable, const Buffer& 
 
 void Journal::writeTarget(const Block& block, std::uint8_t mode) {
     write(block, {block.objectOf("MODE_BLK.TARGET"), std::nullopt}, {mode});
+}
+
+std::shared_ptr<Surroundings> Journal::keep(const Block& block) {
+    const auto kept = std::make_shared<Surroundings>();
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = block.type->find(i);
+         ++i)
+        if (parameter->isStatic && parameter->write != blocks::rules::readOnly) {
+            const Object place = application(block.index + i);
+            kept->values.push_back({place, _session.read(place), {}});
+        }
+    add([this, block, kept] {
+        for (const auto& [place, before, left, isLeft] : kept->values)
+            if (isLeft && _session.read(place) != before)
+                writeAnyhow(_session, block, place, before);
+    });
+    return kept;
+}
+
+void Journal::settle(const std::shared_ptr<Surroundings>& surroundings) {
+    for (Surroundings::Value& value : surroundings->values)
+        value.left = _session.read(value.place);
+    add([this, surroundings] {
+        for (Surroundings::Value& value : surroundings->values)
+            value.isLeft = _session.read(value.place) == value.left;
+    });
 }
 
 bool Journal::takeBack() {

@@ -7,6 +7,7 @@
 #include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
 #include <blocks/names/Common.h>
+#include <blocks/names/Device.h>
 #include <tools/TextFile.h>
 
 #include <iterator>
@@ -40,6 +41,13 @@ std::string parseTag(const std::string& text) {
 bool overlap(const Item& one, const Item& other) {
     return one.parameter == other.parameter && one.ordinal == other.ordinal &&
            (one.element == other.element || one.element == 0 || other.element == 0);
+}
+
+/// What the resource block does at once. A download could not go on behind the lock or the restart.
+bool isOrder(const Item& item) {
+    using namespace blocks::names;
+    return std::ranges::count(std::array{RESTART, RES_STATUS, WRITE_LOCK}, item.parameter->name) >
+           0;
 }
 
 class Parser {
@@ -122,6 +130,9 @@ void Parser::takeSetting(const std::string& name, const std::string& value) {
     const Item item = parseItem(*block.type, name);
     if (item.parameter->write == blocks::rules::readOnly)
         throw Failure(name + " can only be read");
+    if (isOrder(item))
+        throw Failure(name +
+                      " is an order to the module, and no setting: \"qkrm-hse write\" gives it");
     for (const Strategy::Setting& other : block.settings)
         if (overlap(item, other.item))
             throw Failure(name + " has its value in line " + std::to_string(other.line) +
