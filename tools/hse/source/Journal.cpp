@@ -42,9 +42,18 @@ std::shared_ptr<Surroundings> Journal::keep(const Block& block) {
             kept->values.push_back({place, _session.read(place), {}});
         }
     add([this, block, kept] {
-        for (const auto& [place, before, left, isLeft] : kept->values)
-            if (isLeft && _session.read(place) != before)
-                writeAnyhow(_session, block, place, before);
+        for (const auto& [place, before, left, isLeft] : kept->values) {
+            const auto bringBack = [this, block, place, before] {
+                if (_session.read(place) != before)
+                    writeAnyhow(_session, block, place, before);
+            };
+            try {
+                if (isLeft)
+                    bringBack();
+            } catch (const Refusal&) { // it may come back with another block's value
+                _waiting.push_back(bringBack);
+            }
+        }
     });
     return kept;
 }
@@ -59,12 +68,16 @@ void Journal::settle(const std::shared_ptr<Surroundings>& surroundings) {
 }
 
 bool Journal::takeBack() {
-    for (; !_steps.empty(); _steps.pop_back())
-        try {
-            _steps.back()();
-        } catch (const Refusal&) {
-            _isComplete = false;
-        }
+    const auto take = [this](Steps& steps) {
+        for (; !steps.empty(); steps.pop_back())
+            try {
+                steps.back()();
+            } catch (const Refusal&) {
+                _isComplete = false;
+            }
+    };
+    take(_steps);
+    take(_waiting);
     return _isComplete;
 }
 

@@ -41,8 +41,11 @@ public:
     void forget() { _steps.clear(); }
 
 private:
+    using Steps = std::vector<std::function<void()>>;
+
     Session& _session;
-    std::vector<std::function<void()>> _steps;
+    Steps _steps;
+    Steps _waiting; ///< for the other steps back
     bool _isComplete = true;
 };
 

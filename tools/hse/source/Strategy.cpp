@@ -6,7 +6,9 @@
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
+#include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
+#include <blocks/names/Control.h>
 #include <blocks/names/Device.h>
 #include <tools/TextFile.h>
 
@@ -43,11 +45,12 @@ bool overlap(const Item& one, const Item& other) {
            (one.element == other.element || one.element == 0 || other.element == 0);
 }
 
-/// What the resource block does at once. A download could not go on behind the lock or the restart.
+/// What a block does once and at once, and what a download cannot go on behind.
 bool isOrder(const Item& item) {
     using namespace blocks::names;
-    return std::ranges::count(std::array{RESTART, RES_STATUS, WRITE_LOCK}, item.parameter->name) >
-           0;
+    constexpr std::array ORDERS{RESTART,    RES_STATUS, WRITE_LOCK, SET_FSTATE,
+                                CLR_FSTATE, OP_CMD_SPG, OP_CMD_INT};
+    return std::ranges::count(ORDERS, item.parameter->name) > 0;
 }
 
 class Parser {
@@ -131,8 +134,7 @@ void Parser::takeSetting(const std::string& name, const std::string& value) {
     if (item.parameter->write == blocks::rules::readOnly)
         throw Failure(name + " can only be read");
     if (isOrder(item))
-        throw Failure(name +
-                      " is an order to the module, and no setting: \"qkrm-hse write\" gives it");
+        throw Failure(name + " is an order, and no setting: \"qkrm-hse write\" gives it");
     for (const Strategy::Setting& other : block.settings)
         if (overlap(item, other.item))
             throw Failure(name + " has its value in line " + std::to_string(other.line) +
