@@ -93,8 +93,8 @@ Settings::Duty Settings::dutyOf(const Setting& setting) const {
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     if (setting.item.parameter->role == blocks::Role::None)
-        tell(fullNameOf(setting) + " stays " + textOf(setting.item, present) + ", the file has " +
-             textOf(setting.item, overlaid(present, setting.value)));
+        tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
+             ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
     return Duty::Leave;
 }
 
@@ -126,8 +126,24 @@ void Settings::write() {
             break;
     }
     writeOrders();
-    if (_surroundings)
-        _site.journal.settle(_surroundings);
+    if (!_surroundings)
+        return;
+    _site.journal.settle(_surroundings);
+    for (const Surroundings::Value& value : _surroundings->values) {
+        const auto index = static_cast<std::uint16_t>(value.place.index - _block.index);
+        const auto isOfLine = [&](const Line& line) {
+            return line.setting.item.relativeIndex == index;
+        };
+        if (value.left != value.before && std::ranges::none_of(_lines, isOfLine))
+            tellChange({_block.type->find(index), index}, value.before, value.left);
+    }
+}
+
+/// A new block has had no value that anybody knows.
+void Settings::tellChange(const Item& item, const Buffer& present, const Buffer& next) const {
+    if (!_isNew)
+        tell(fullNameOf(item) + ": " + textOf(item, present) + " becomes " +
+             textOf(item, overlaid(present, next)));
 }
 
 /// Answers whether the block had another value.
@@ -141,9 +157,7 @@ bool Settings::write(Line& line, bool isAgain) {
             line.duty = Duty::Last;
             return false;
         }
-        if (!_isNew)
-            tell(fullNameOf(setting) + ": " + textOf(setting.item, present) + " becomes " +
-                 textOf(setting.item, overlaid(present, setting.value)));
+        tellChange(setting.item, present, setting.value);
     }
     if (isBinding(setting.item) || declaresModules(setting.item))
         _site.announce();
@@ -181,7 +195,7 @@ bool Settings::send(const Setting& setting) {
             return true;
         } catch (Refusal& refusal) {
             if (isLeftToBlock(setting, refusal)) {
-                tell(fullNameOf(setting) + " stays: the block gets it elsewhere now");
+                tell(fullNameOf(setting.item) + " stays: the block gets it elsewhere now");
                 return false;
             }
             if (canGiveWay(setting, refusal))
@@ -196,7 +210,7 @@ void Settings::check(const Setting& setting) const {
     const Buffer present = _site.session.read(_block.objectOf(setting.item));
     if (isInForce(setting, present))
         return;
-    const std::string text = fullNameOf(setting) + ": the block makes " +
+    const std::string text = fullNameOf(setting.item) + ": the block makes " +
                              textOf(setting.item, present) + " of " +
                              textOf(setting.item, overlaid(present, setting.value));
     if (isSettled(setting.item) && !isPartlyOwn(setting.item))
@@ -232,12 +246,17 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
 /// A formula that has been stopped for its lines runs again, and one that the file starts.
 void Settings::writeOrders() {
     bool starts = _hasStopped;
-    for (Line& line : _lines)
-        if (line.duty == Duty::Write && startsFormula(line.setting.item)) {
-            starts = line.setting.value[0] != 0;
-            if (!starts)
-                forLine(line.setting.line, [&] { write(line, false); });
-        }
+    for (Line& line : _lines) {
+        const Setting& setting = line.setting;
+        if (line.duty != Duty::Write || !startsFormula(setting.item))
+            continue;
+        const Buffer present = _site.session.read(_block.objectOf(setting.item));
+        starts = setting.value[0] != 0;
+        if (!starts)
+            forLine(setting.line, [&] { write(line, false); });
+        else if (!isInForce(setting, present))
+            tellChange(setting.item, present, setting.value);
+    }
     if (starts && !runsFormula(_site.session, _block))
         startFormula(_site.session, _site.journal, _block, _wanted);
 }
@@ -269,8 +288,7 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
             value[1] = present[1]; // the actual mode is the block's
         if (value == present)
             return;
-        tell(fullNameOf(setting) + ": " + textOf(setting.item, present) + " becomes " +
-             textOf(setting.item, value));
+        tellChange(setting.item, present, value);
     }
     try {
         if (_isNew)
@@ -303,8 +321,8 @@ std::uint8_t Settings::readTarget() const {
     return _site.session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
 }
 
-std::string Settings::fullNameOf(const Setting& setting) const {
-    return _wanted.tag + "." + nameOf(setting.item);
+std::string Settings::fullNameOf(const Item& item) const {
+    return _wanted.tag + "." + nameOf(item);
 }
 
 void Settings::note() {

@@ -70,7 +70,8 @@ private:
     void writeOrders();
     void writeMode(const Setting& setting, bool isLast);
     void endRest();
-    std::string fullNameOf(const Setting& setting) const;
+    void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
+    std::string fullNameOf(const Item& item) const;
     std::uint8_t readTarget() const;
 
     const Site& _site;
