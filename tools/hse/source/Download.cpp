@@ -14,11 +14,13 @@
 #include "Download.h"
 
 #include "Channels.h"
+#include "Handover.h"
 #include "Neighbours.h"
 #include "Report.h"
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
+#include <blocks/names/Io.h>
 #include <tools/TextFile.h>
 
 #include <deque>
@@ -40,6 +42,32 @@ constexpr char INCOMPLETE[] =
 constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been downloaded";
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
+
+/// The relative index of the input from which a block in Cas takes its setpoint, or 0.
+std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
+    return std::max(type.indexOf(blocks::names::CAS_IN), type.indexOf(blocks::names::CAS_IN_D));
+}
+
+/// The relative index of the value that is that input's when the block is at rest, or 0: of its
+/// setpoint, or of the only analog output behind the only analog input.
+std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
+    if (input == cascadeInputOf(type))
+        return std::max(type.indexOf(blocks::names::SP), type.indexOf(blocks::names::SP_D));
+    std::vector<std::uint16_t> inputs, outputs;
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = type.find(i); ++i)
+        if (parameter->type == &blocks::TypeOf<blocks::FloatStatus>::value) {
+            if (parameter->role == blocks::Role::Input)
+                inputs.push_back(i);
+            else if (parameter->role == blocks::Role::Output)
+                outputs.push_back(i);
+        }
+    return inputs == std::vector{input} && outputs.size() == 1 ? outputs[0] : std::uint16_t{0};
+}
+
+bool isBad(Bytes value) {
+    constexpr unsigned QUALITY_SHIFT = 6;
+    return value[0] >> QUALITY_SHIFT == 0;
+}
 
 class Download {
 public:
@@ -74,8 +102,11 @@ public:
     bool finish() {
         _journal.forget();
         try {
-            while (!startBlocks())
-                awaitModule();
+            // When the module has fallen silent, a step begins anew.
+            for (const auto step : {&Download::holdCascades, &Download::startBlocks,
+                                    &Download::handOver, &Download::cleanUp})
+                while (!isAnswered([&] { (this->*step)(); }))
+                    awaitModule();
         } catch (Failure& failure) {
             failure.status = UNFINISHED;
             failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
@@ -122,6 +153,7 @@ private:
         makeBlocks();
         planWires();
         compareSettings();
+        giveStartValues();
         loadSchedule();
         writeSettings(true);
         _wiring.keepOnly(_wires, _others);
@@ -378,12 +410,10 @@ private:
     void planWires() {
         for (const auto& [line, output, input] : _strategy.links)
             forLine(line, [&] {
-                _wires.push_back(
-                    {.line = line,
-                     .link = {.localIndex = indexOf(output),
-                              .remoteIndex = indexOf(input),
-                              .service = LinkService::Local},
-                     .isLate = _places[output.block].isNew && !_places[input.block].isNew});
+                _wires.push_back({.line = line,
+                                  .link = {.localIndex = indexOf(output),
+                                           .remoteIndex = indexOf(input),
+                                           .service = LinkService::Local}});
             });
         for (const auto& [line, output] : _strategy.publications)
             forLine(line, [&] { planPublication(line, output); });
@@ -394,6 +424,48 @@ private:
         _wires.push_back({.link = {.service = LinkService::Alert},
                           .vcr = vcrOf(hse::VcrKind::LocalReportSource,
                                        fdaAddressOf(shell::ALERT_OBJECTS.first))});
+        for (Wire& wire : _wires)
+            wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
+    }
+
+    /// Whether an input belongs to a block that goes on with what it has had.
+    bool isRunning(std::uint32_t input) const {
+        return std::ranges::any_of(_places, [input](const Place& place) {
+            return !place.isNew && place.block->has(input);
+        });
+    }
+
+    /// New blocks that go on from a value of theirs, as controllers and lags do, begin where the
+    /// plant is: an output with what the input behind it has had, a setpoint with what its cascade
+    /// sends, and what only follows an input with that.
+    void giveStartValues() {
+        std::set<std::uint32_t> given;
+        const auto give = [&](std::uint32_t source, std::uint32_t place) {
+            constexpr std::uint32_t VALUE = 2;
+            const Buffer value = _session.read(application(source));
+            if (given.contains(place) || (isBad(value) && !given.contains(source)))
+                return;
+            try {
+                _session.write(application(place, VALUE), Buffer(value.begin() + 1, value.end()));
+                given.insert(place);
+            } catch (const Refusal&) { // the block computes it by itself
+            }
+        };
+        const auto forEachNew = [&](auto end, auto work) {
+            for (const Strategy::Link& link : _strategy.links)
+                if (const Place& place = _places[(link.*end).block]; place.isNew)
+                    work(link, *place.block);
+        };
+        forEachNew(&Strategy::Link::output, [&](const Strategy::Link& link, const Block&) {
+            if (!_places[link.input.block].isNew)
+                give(indexOf(link.input), indexOf(link.output));
+        });
+        for (std::size_t i = 0; i < _places.size(); ++i) // as many may follow one another
+            forEachNew(&Strategy::Link::input, [&](const Strategy::Link& link, const Block& block) {
+                if (const std::uint16_t place =
+                        followerOf(*block.type, link.input.item.relativeIndex))
+                    give(indexOf(link.output), block.index + place);
+            });
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -530,45 +602,62 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// False when the module has fallen silent. The next call goes on from there.
-    bool startBlocks() {
-        const auto isFedByOthers = [&](const Wire& wire) {
-            const LinkObject* const source = _wiring.sourceOf(inputOf(wire.link));
-            return source && std::ranges::any_of(_others, [&](const Block& block) {
-                       return block.has(source->localIndex);
-                   });
-        };
-        return isAnswered([&] {
-            for (const Wire& wire : _wires)
-                if (isFedByOthers(wire))
-                    put(wire);
-            _schedule.run();
-            removeBlocks();
-            _wiring.dropUnused();
-            endAnnouncement();
-            if (std::ranges::any_of(_wires, &Wire::isLate))
-                awaitFirstValues();
-            for (const Wire& wire : _wires)
-                if (wire.isLate)
-                    put(wire);
-            for (Settings& settings : _settings)
-                settings.note();
-        });
+    /// Blocks in Cas keep their setpoints while what leads there changes.
+    void holdCascades() {
+        for (const Place& place : _places)
+            if (const std::uint16_t input = cascadeInputOf(*place.block->type);
+                input != 0 &&
+                (_handover.isHeld(*place.block) || isHandedOver(place.block->index + input)))
+                _handover.hold(*place.block);
+    }
+    bool isHandedOver(std::uint32_t input) const {
+        return std::ranges::any_of(
+            _wires, [&](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
     }
 
-    /// A block computes at its second execution, when it has left Man. Some never have a value.
+    void startBlocks() {
+        _schedule.run();
+        if (std::ranges::any_of(_wires, &Wire::isLate))
+            awaitFirstValues();
+    }
+
+    void handOver() {
+        for (const Wire& wire : _wires)
+            if (wire.isLate)
+                put(wire);
+        if (_handover.isEmpty())
+            return;
+        std::this_thread::sleep_for(2 * period());
+        _handover.release(period());
+    }
+
+    void cleanUp() {
+        removeBlocks();
+        _wiring.dropUnused();
+        for (Settings& settings : _settings)
+            settings.note();
+        endAnnouncement();
+    }
+
+    std::chrono::milliseconds period() const {
+        return std::chrono::milliseconds(_strategy.macrocycle);
+    }
+
+    /// New blocks leave Man in their second execution. Some never do. A block that the schedule has
+    /// left out holds its last value for five macrocycles.
     void awaitFirstValues() {
-        using std::chrono::milliseconds;
-        constexpr unsigned QUALITY_SHIFT = 6;
-        const auto isBad = [&](const Wire& wire) {
-            return wire.isLate &&
-                   _session.read(application(wire.link.localIndex)).at(0) >> QUALITY_SHIFT == 0;
+        constexpr std::uint8_t MAN = InvBitString(blocks::MAN), OOS = InvBitString(blocks::OOS);
+        const auto isStarting = [&](const Place& place) {
+            if (!place.isNew || !place.block->isScheduled())
+                return false;
+            const Buffer mode = _session.read(place.block->objectOf("MODE_BLK"));
+            return mode.at(0) != OOS &&
+                   (mode.at(1) == OOS || (mode.at(1) == MAN && !(mode.at(0) & MAN)));
         };
-        const milliseconds executions(std::clamp(3 * _strategy.macrocycle, 500u, 5000u));
-        const auto end = Clock::now() + executions;
-        while (Clock::now() < end && std::ranges::any_of(_wires, isBad))
-            std::this_thread::sleep_for(milliseconds(10));
-        std::this_thread::sleep_for(executions);
+        const auto end = Clock::now() + 3 * period();
+        while (Clock::now() < end && std::ranges::any_of(_places, isStarting))
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(period());
     }
 
     const Strategy& _strategy;
@@ -591,6 +680,7 @@ private:
                              return freeChannel(_site, _application, wanting, channel,
                                                 std::bind_front(&Download::keepsChannel, this));
                          }};
+    Handover _handover{_site};
     bool _isAnnounced;        ///< also by a download that was broken off
     bool _hasDeleted = false; ///< before all was tried
     bool _isComplete = false; ///< all has been taken back

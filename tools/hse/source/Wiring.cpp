@@ -90,6 +90,17 @@ hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
     return vcr == _vcrs.end() ? hse::SHseVcrEntry{} : vcr->second;
 }
 
+bool Wiring::has(const Wire& wire) const {
+    const LinkObject* const present = sourceOf(inputOf(wire.link));
+    if (!present || present->service != wire.link.service)
+        return false;
+    if (present->service == LinkService::Local)
+        return present->localIndex == wire.link.localIndex;
+    const hse::SHseVcrEntry vcr = carrierOf(wire.link);
+    return present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
+           vcr.RemoteAddress == wire.vcr.RemoteAddress;
+}
+
 std::set<std::pair<std::uint32_t, std::uint32_t>> Wiring::published() const {
     std::set<std::pair<std::uint32_t, std::uint32_t>> values;
     for (const auto& [index, link] : _links)

@@ -18,7 +18,7 @@ struct Wire {
     int line = 0; ///< of the file; 0 for what every module has
     LinkObject link;
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
-    bool isLate = false;        ///< waits until the output's block runs
+    bool isLate = false;        ///< gives a running block another source
 };
 
 /// OD index of the input that the link feeds, or 0.
@@ -46,6 +46,8 @@ public:
     const LinkObject* sourceOf(std::uint32_t input) const;
     /// The VCR of the link that ends where that one does; an empty one where there is none.
     hse::SHseVcrEntry carrierOf(const LinkObject& link) const;
+    /// Whether the link that ends where that one does has the same source.
+    bool has(const Wire& wire) const;
     /// The FDA addresses of the published values, each with the output's index.
     std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
     std::size_t linksOf(const Block& block) const;
