@@ -163,7 +163,8 @@ class Slips(ExampleTest):
         self.assertEqual(set(blocks), set(re.findall(r"(?m)^block (\w+)", text)))
         self.assertEqual(set(re.findall("(?m)^link.*", shown)), set(re.findall("(?m)^link.*", text)))
         self.assertIn(re.search("macrocycle .*", text)[0], shown)
-        self.assertEqual(self.download(text)[1].count("\n"), 1, "there is nothing left to do")
+        again = [row for row in self.download(text)[1].splitlines() if " stays " not in row]
+        self.assertEqual(len(again), 1, f"there is nothing left to do: {again}")
 
     def test_the_plant_is_as_it_was_or_as_the_file_says(self):
         self.start_plant()

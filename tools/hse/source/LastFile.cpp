@@ -104,18 +104,34 @@ std::uint8_t LastFile::targetOf(const Block& block) const {
     return _isForgetting ? std::uint8_t{0} : _notes.noteOf(block.index).target;
 }
 
-void LastFile::note(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
-    _notes.note(block.index, {.target = target});
+void LastFile::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start) {
     std::uint32_t place = placeOfLines(block);
-    _notes.note(place,
-                {.starting = checkSumOf(lines), .settled = lines.offset ? *lines.offset + 1 : 0});
+    _notes.note(place, {.starting = checkSumOf(lines), .settled = start});
     for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
         for (std::size_t i = first; i < std::min(first + sums.size(), lines.settings.size()); ++i)
             sums[i - first] = shortSumOf(lines.settings[i]);
         _notes.note(place, sums == Sums{} ? Note{} : noteOf(sums));
     }
+}
+
+void LastFile::note(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
+    _notes.note(block.index, {.target = target});
+    noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
     mark();
+}
+
+void LastFile::forgetOthers(const Block& block, Strategy::Block lines,
+                            const std::vector<bool>& known) {
+    std::size_t i = 0;
+    std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
+    noteLines(block, lines, _notes.noteOf(placeOfLines(block)).settled);
+}
+
+void LastFile::forgetTarget(const Block& block) {
+    Note note = _notes.noteOf(block.index);
+    note.target = 0;
+    _notes.note(block.index, note);
 }
 
 /// Last, as nothing may be taken for known that a download has not brought back.

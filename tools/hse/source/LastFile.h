@@ -19,8 +19,13 @@ public:
     std::uint8_t targetOf(const Block& block) const;
     /// From now on, the last file is the one with these lines.
     void note(const Block& block, const Strategy::Block& lines, std::uint8_t target);
+    /// Comes before others of a block's lines, or its target, are changed. When the download breaks
+    /// off, the next one must not take its values for an operator's.
+    void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known);
+    void forgetTarget(const Block& block);
 
 private:
+    void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
     void mark();
 
     Session& _session;

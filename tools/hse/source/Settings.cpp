@@ -56,12 +56,15 @@ const Strategy::Setting* lastModeOf(const Strategy::Block& block) {
 } // namespace
 
 void rest(const Site& site, const Block& block) {
+    constexpr std::uint8_t AUTO = InvBitString(blocks::AUTO);
     site.announce();
     site.stopBlocks();
-    Note note = site.notes.noteOf(block.index);
-    note.resting = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
-    if (note.resting == OUT_OF_SERVICE)
+    const std::uint8_t target = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
+    if (target == OUT_OF_SERVICE)
         return;
+    Note note = site.notes.noteOf(block.index);
+    if (note.resting == 0 || target != AUTO) // else it waits there for its cascade
+        note.resting = target;
     site.notes.note(block.index, note);
     site.journal.writeTarget(block, OUT_OF_SERVICE);
 }
@@ -70,14 +73,14 @@ void rest(const Site& site, const Block& block) {
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(isNew ? std::uint8_t{0} : site.lastFile.targetOf(block)) {
-    const std::vector<bool> known =
-        isNew ? std::vector<bool>(wanted.settings.size()) : site.lastFile.had(block, wanted);
-    for (std::size_t i = 0; i < known.size(); ++i) {
+      _targetBefore(isNew ? std::uint8_t{0} : site.lastFile.targetOf(block)),
+      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.lastFile.had(block, wanted)) {
+    for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (!isMode(setting.item))
-            forLine(setting.line,
-                    [&] { _lines.push_back({setting, known[i] ? dutyOf(setting) : Duty::Write}); });
+            forLine(setting.line, [&] {
+                _lines.push_back({setting, _known[i] ? dutyOf(setting) : Duty::Write});
+            });
     }
     if (!isNew)
         keepTemperature(site, block);
@@ -161,8 +164,10 @@ bool Settings::write(Line& line, bool isAgain) {
     }
     if (isBinding(setting.item) || declaresModules(setting.item))
         _site.announce();
-    if (!_isNew && !_surroundings)
+    if (!_isNew && !_surroundings) {
         _surroundings = _site.journal.keep(_block);
+        _site.lastFile.forgetOthers(_block, _wanted, _known);
+    }
     if (send(setting) && (isAgain || !isSettled(setting.item)))
         check(setting);
     _hasChanged |=
@@ -289,6 +294,7 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
         if (value == present)
             return;
         tellChange(setting.item, present, value);
+        _site.lastFile.forgetTarget(_block);
     }
     try {
         if (_isNew)

@@ -79,6 +79,7 @@ private:
     const Block _block;
     const bool _isNew;
     const std::uint8_t _targetBefore;            ///< in the last file
+    const std::vector<bool> _known;              ///< which lines the last file had
     std::vector<Line> _lines;                    ///< all but the modes
     std::shared_ptr<Surroundings> _surroundings; ///< of the values that have been written
     bool _hasStopped = false;                    ///< the block's formula
