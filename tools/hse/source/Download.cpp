@@ -113,7 +113,7 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
-        _handover.giveStartValues();
+        _handover.begin();
         loadSchedule();
         writeSettings(true);
         _handover.withholdFilters();

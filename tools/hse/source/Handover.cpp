@@ -1,5 +1,6 @@
 #include "Handover.h"
 
+#include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
 #include <thread>
@@ -81,7 +82,11 @@ void Handover::give(std::uint32_t source, const Block& block, std::uint32_t plac
 }
 
 /// An output begins with what the input behind it has had, and else with what it is to follow.
-void Handover::giveStartValues() {
+void Handover::begin() {
+    for (const auto& [block, isNew] : _places)
+        if (!isNew && cascadeInputOf(*block->type) != 0 &&
+            readModes(_site.session, *block)[1] == CAS)
+            _following.insert(block->index);
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
             give(indexOf(input), *_places[output.block].block, indexOf(output));
@@ -178,7 +183,16 @@ void Handover::hold(const Block& block) {
     }
     if (std::ranges::none_of(_held,
                              [&](const Held& held) { return held.block.index == block.index; }))
-        _held.push_back({block, isAtEnd(block)});
+        _held.push_back({block, isAtEnd(block) || !_following.contains(block.index)});
+}
+
+/// A controller that was out of service for a setting has to begin anew too, or its output jumps.
+/// It does while the block that it drives does not follow it.
+bool Handover::drivesAfterRest(const Strategy::Link& answer) const {
+    const Block& controller = *_places[answer.input.block].block;
+    return cascadeInputOf(*_places[answer.output.block].block->type) != 0 &&
+           answer.output.item.parameter->name == BKCAL_OUT && !isNew(answer.input) &&
+           _site.notes.noteOf(controller.index).resting != 0 && !isWaiting(controller);
 }
 
 void Handover::hold(const std::vector<Wire>& wires) {
@@ -186,10 +200,45 @@ void Handover::hold(const std::vector<Wire>& wires) {
         return std::ranges::any_of(
             wires, [&](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
     };
+    rememberSetpoints();
+    std::set<std::uint16_t> followers; // that have to wait
+    for (const Strategy::Link& link : _strategy.links)
+        if (drivesAfterRest(link))
+            followers.insert(_places[link.output.block].block->index);
     for (const auto& [block, isNew] : _places)
         if (const std::uint16_t input = cascadeInputOf(*block->type);
-            input != 0 && (getsSource(block->index + input) || isWaiting(*block)))
+            input != 0 && (followers.contains(block->index) || getsSource(block->index + input) ||
+                           isWaiting(*block)))
             hold(*block);
+}
+
+/// Of the controllers whose setpoints follow the measured value while they are not in Auto.
+void Handover::rememberSetpoints() {
+    for (const auto& [block, isNew] : _places)
+        if (const std::uint16_t options = block->type->indexOf(CONTROL_OPTS);
+            options != 0 && readModes(_site.session, *block)[0] == AUTO &&
+            (_site.session.read<blocks::bits16>(application(block->index + options)) &
+             (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO))) {
+            const Object setpoint = block->objectOf("SP.VALUE");
+            _setpoints.try_emplace(block->index, setpoint, _site.session.read(setpoint));
+        }
+}
+
+void Handover::restoreSetpoints(Clock::time_point end) {
+    for (const auto& [block, isNew] : _places) {
+        const auto known = _setpoints.find(block->index);
+        if (known == _setpoints.end())
+            continue;
+        const auto& [place, value] = known->second;
+        while (readModes(_site.session, *block) == std::array{AUTO, AUTO} ? false
+                                                                          : Clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        try {
+            if (_site.session.read(place) != value && readModes(_site.session, *block)[0] == AUTO)
+                _site.session.write(place, value);
+        } catch (const Refusal&) { // it is not in Auto for a reason of its own
+        }
+    }
 }
 
 void Handover::release(const Block& block) {
@@ -201,26 +250,27 @@ void Handover::release(const Block& block) {
     _site.notes.note(block.index, note);
 }
 
-/// A block that shares a setpoint out begins at the first that asks. Those at an end of their scale
-/// tell it little, so they come last.
+/// A block that shares a setpoint out begins at the first that asks. Those that have followed none
+/// come last, and those at an end of their scale, which tell it little.
 void Handover::release() {
-    if (_held.empty())
-        return;
-    std::this_thread::sleep_for(2 * period()); // until those upstream follow
-    for (const Held& held : _held)
-        if (!held.isAtEnd)
-            release(held.block);
     constexpr int HANDSHAKE = 8; // macrocycles, through a splitter and a master
+    if (_held.empty())
+        return restoreSetpoints(Clock::now() + HANDSHAKE * period());
+    std::this_thread::sleep_for(3 * period()); // until those upstream follow
+    for (const Held& held : _held)
+        if (!held.isLast)
+            release(held.block);
     const auto isAway = [this](const Held& held) {
-        return !held.isAtEnd && readModes(_site.session, held.block)[1] != CAS;
+        return !held.isLast && readModes(_site.session, held.block)[1] != CAS;
     };
     const auto end = Clock::now() + HANDSHAKE * period();
-    while (std::ranges::any_of(_held, &Held::isAtEnd) && std::ranges::any_of(_held, isAway) &&
+    while (std::ranges::any_of(_held, &Held::isLast) && std::ranges::any_of(_held, isAway) &&
            Clock::now() < end)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     for (const Held& held : _held)
         release(held.block);
     _held.clear();
+    restoreSetpoints(Clock::now() + HANDSHAKE * period());
 }
 
 } // namespace hsehost

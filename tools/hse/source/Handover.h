@@ -20,9 +20,9 @@ public:
     Handover(const Site& site, const Strategy& strategy, const std::vector<Place>& places)
         : _site(site), _strategy(strategy), _places(places) {}
 
-    /// Gives new blocks that go on from a value of theirs, as controllers and lags do, what the
-    /// plant has there. The file's own starting values come after it.
-    void giveStartValues();
+    /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
+    /// as controllers and lags do, what the plant has there. The file's starting values come after.
+    void begin();
     /// Lets new blocks take their first values unfiltered.
     void withholdFilters();
 
@@ -44,7 +44,7 @@ private:
     };
     struct Held {
         Block block;
-        bool isAtEnd; ///< of its scale
+        bool isLast; ///< to return
     };
 
     std::uint32_t indexOf(const Strategy::End& end) const;
@@ -54,8 +54,11 @@ private:
     void startFilters();
     bool isWaiting(const Block& block) const;
     bool isAtEnd(const Block& block) const;
+    bool drivesAfterRest(const Strategy::Link& answer) const;
     void hold(const Block& block);
     void release(const Block& block);
+    void rememberSetpoints();
+    void restoreSetpoints(Clock::time_point end);
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
     }
@@ -65,6 +68,8 @@ private:
     const std::vector<Place>& _places;
     std::vector<Start> _starts;
     std::vector<std::pair<Object, Buffer>> _filters;
+    std::set<std::uint16_t> _following; ///< the blocks that were in Cas before
+    std::map<std::uint16_t, std::pair<Object, Buffer>> _setpoints; ///< by their blocks
     std::vector<Held> _held;
 };
 
