@@ -15,6 +15,9 @@ using namespace blocks::names;
 constexpr std::uint8_t OOS = InvBitString(blocks::OOS), MAN = InvBitString(blocks::MAN),
                        AUTO = InvBitString(blocks::AUTO), CAS = InvBitString(blocks::CAS);
 
+/// Macrocycles that the handshake of a cascade takes, through a splitter and a master.
+constexpr int HANDSHAKE = 8;
+
 /// The element of an input or output behind its status.
 constexpr std::uint32_t VALUE = 2;
 
@@ -224,14 +227,15 @@ void Handover::rememberSetpoints() {
         }
 }
 
-void Handover::restoreSetpoints(Clock::time_point end) {
+void Handover::restoreSetpoints() {
+    constexpr std::chrono::seconds FIRST_START(3); // the rack's modules answer late
+    const auto end = Clock::now() + FIRST_START + HANDSHAKE * period();
     for (const auto& [block, isNew] : _places) {
         const auto known = _setpoints.find(block->index);
         if (known == _setpoints.end())
             continue;
         const auto& [place, value] = known->second;
-        while (readModes(_site.session, *block) == std::array{AUTO, AUTO} ? false
-                                                                          : Clock::now() < end)
+        while (readModes(_site.session, *block) != std::array{AUTO, AUTO} && Clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         try {
             if (_site.session.read(place) != value && readModes(_site.session, *block)[0] == AUTO)
@@ -253,9 +257,8 @@ void Handover::release(const Block& block) {
 /// A block that shares a setpoint out begins at the first that asks. Those that have followed none
 /// come last, and those at an end of their scale, which tell it little.
 void Handover::release() {
-    constexpr int HANDSHAKE = 8; // macrocycles, through a splitter and a master
     if (_held.empty())
-        return restoreSetpoints(Clock::now() + HANDSHAKE * period());
+        return restoreSetpoints();
     std::this_thread::sleep_for(3 * period()); // until those upstream follow
     for (const Held& held : _held)
         if (!held.isLast)
@@ -270,7 +273,7 @@ void Handover::release() {
     for (const Held& held : _held)
         release(held.block);
     _held.clear();
-    restoreSetpoints(Clock::now() + HANDSHAKE * period());
+    restoreSetpoints();
 }
 
 } // namespace hsehost

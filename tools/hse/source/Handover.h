@@ -58,7 +58,7 @@ private:
     void hold(const Block& block);
     void release(const Block& block);
     void rememberSetpoints();
-    void restoreSetpoints(Clock::time_point end);
+    void restoreSetpoints();
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
     }
