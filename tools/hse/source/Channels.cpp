@@ -54,6 +54,23 @@ bool declaresModules(const Item& item) {
     return std::string_view(item.parameter->name.text).starts_with("IO_TYPE_R");
 }
 
+std::uint16_t channelOf(Session& session, const Block& block) {
+    const auto binding = bindingOf(session, block);
+    return binding ? binding->channel : std::uint16_t{0};
+}
+
+/// Only such a block has inputs beside its channel.
+std::uint16_t outputChannelOf(const Strategy::Block& block) {
+    const auto isInput = [](const blocks::Parameter& parameter) {
+        return parameter.role == blocks::Role::Input;
+    };
+    const auto channel = std::ranges::find_if(
+        block.settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
+    return channel == block.settings.end() || std::ranges::none_of(block.type->parameters, isInput)
+               ? std::uint16_t{0}
+               : answered<be16>(channel->value).get();
+}
+
 bool freeChannel(const Site& site, const Application& application, const Block& wanting,
                  std::uint16_t wanted,
                  const std::function<bool(const Block& block, std::uint16_t channel)>& keeps) {

@@ -20,7 +20,6 @@
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
-#include <blocks/names/Io.h>
 #include <tools/TextFile.h>
 
 #include <deque>
@@ -42,32 +41,6 @@ constexpr char INCOMPLETE[] =
 constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been downloaded";
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
-
-/// The relative index of the input from which a block in Cas takes its setpoint, or 0.
-std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
-    return std::max(type.indexOf(blocks::names::CAS_IN), type.indexOf(blocks::names::CAS_IN_D));
-}
-
-/// The relative index of the value that is that input's when the block is at rest, or 0: of its
-/// setpoint, or of the only analog output behind the only analog input.
-std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
-    if (input == cascadeInputOf(type))
-        return std::max(type.indexOf(blocks::names::SP), type.indexOf(blocks::names::SP_D));
-    std::vector<std::uint16_t> inputs, outputs;
-    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = type.find(i); ++i)
-        if (parameter->type == &blocks::TypeOf<blocks::FloatStatus>::value) {
-            if (parameter->role == blocks::Role::Input)
-                inputs.push_back(i);
-            else if (parameter->role == blocks::Role::Output)
-                outputs.push_back(i);
-        }
-    return inputs == std::vector{input} && outputs.size() == 1 ? outputs[0] : std::uint16_t{0};
-}
-
-bool isBad(Bytes value) {
-    constexpr unsigned QUALITY_SHIFT = 6;
-    return value[0] >> QUALITY_SHIFT == 0;
-}
 
 class Download {
 public:
@@ -104,7 +77,7 @@ public:
         try {
             // When the module has fallen silent, a step begins anew.
             for (const auto step : {&Download::holdCascades, &Download::startBlocks,
-                                    &Download::handOver, &Download::cleanUp})
+                                    &Download::changeSources, &Download::cleanUp})
                 while (!isAnswered([&] { (this->*step)(); }))
                     awaitModule();
         } catch (Failure& failure) {
@@ -118,12 +91,6 @@ public:
     const std::vector<Wire>& wires() const { return _wires; }
 
 private:
-    /// A block of the file in the module.
-    struct Place {
-        std::optional<Block> block;
-        bool isNew = false;
-    };
-
     // --- the announcement ------------------------------------------------------------------------
 
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
@@ -153,9 +120,10 @@ private:
         makeBlocks();
         planWires();
         compareSettings();
-        giveStartValues();
+        _handover.begin();
         loadSchedule();
         writeSettings(true);
+        _handover.withholdFilters();
         _wiring.keepOnly(_wires, _others);
         admit(_session, _journal, _sources);
         writeSettings(false);
@@ -231,9 +199,13 @@ private:
         _others.erase(block);
     }
 
-    /// A block is known by its tag, and one that a module has only once by its type.
+    /// What drives the plant is known by its channel, another block by its tag, and one that a
+    /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
+        for (std::size_t i = 0; i < _places.size(); ++i)
+            if (const std::uint16_t channel = outputChannelOf(_strategy.blocks[i]))
+                find(i, [&](const Block& block) { return channelOf(_session, block) == channel; });
         for (std::size_t i = 0; i < _places.size(); ++i)
             find(i, [&](const Block& block) {
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
@@ -435,39 +407,6 @@ private:
         });
     }
 
-    /// New blocks that go on from a value of theirs, as controllers and lags do, begin where the
-    /// plant is: an output with what the input behind it has had, a setpoint with what its cascade
-    /// sends, and what only follows an input with that.
-    void giveStartValues() {
-        std::set<std::uint32_t> given;
-        const auto give = [&](std::uint32_t source, std::uint32_t place) {
-            constexpr std::uint32_t VALUE = 2;
-            const Buffer value = _session.read(application(source));
-            if (given.contains(place) || (isBad(value) && !given.contains(source)))
-                return;
-            try {
-                _session.write(application(place, VALUE), Buffer(value.begin() + 1, value.end()));
-                given.insert(place);
-            } catch (const Refusal&) { // the block computes it by itself
-            }
-        };
-        const auto forEachNew = [&](auto end, auto work) {
-            for (const Strategy::Link& link : _strategy.links)
-                if (const Place& place = _places[(link.*end).block]; place.isNew)
-                    work(link, *place.block);
-        };
-        forEachNew(&Strategy::Link::output, [&](const Strategy::Link& link, const Block&) {
-            if (!_places[link.input.block].isNew)
-                give(indexOf(link.input), indexOf(link.output));
-        });
-        for (std::size_t i = 0; i < _places.size(); ++i) // as many may follow one another
-            forEachNew(&Strategy::Link::input, [&](const Strategy::Link& link, const Block& block) {
-                if (const std::uint16_t place =
-                        followerOf(*block.type, link.input.item.relativeIndex))
-                    give(indexOf(link.output), block.index + place);
-            });
-    }
-
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
         return {.VcrType = kind, .FdaAddress = fdaAddress, .VcrUserId = hse::FUNCTION_BLOCK_VFD};
     }
@@ -602,62 +541,28 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// Blocks in Cas keep their setpoints while what leads there changes.
-    void holdCascades() {
-        for (const Place& place : _places)
-            if (const std::uint16_t input = cascadeInputOf(*place.block->type);
-                input != 0 &&
-                (_handover.isHeld(*place.block) || isHandedOver(place.block->index + input)))
-                _handover.hold(*place.block);
-    }
-    bool isHandedOver(std::uint32_t input) const {
-        return std::ranges::any_of(
-            _wires, [&](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
-    }
+    void holdCascades() { _handover.hold(_wires); }
 
     void startBlocks() {
         _schedule.run();
-        if (std::ranges::any_of(_wires, &Wire::isLate))
-            awaitFirstValues();
+        if (_handover.hasFilters() || std::ranges::any_of(_wires, &Wire::isLate))
+            _handover.awaitFirstValues();
     }
 
-    void handOver() {
+    void changeSources() {
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);
-        if (_handover.isEmpty())
-            return;
-        std::this_thread::sleep_for(2 * period());
-        _handover.release(period());
+        _handover.release();
     }
 
+    /// Ends the announcement last: each write to the rest of the module's configuration begins it.
     void cleanUp() {
         removeBlocks();
         _wiring.dropUnused();
         for (Settings& settings : _settings)
             settings.note();
         endAnnouncement();
-    }
-
-    std::chrono::milliseconds period() const {
-        return std::chrono::milliseconds(_strategy.macrocycle);
-    }
-
-    /// New blocks leave Man in their second execution. Some never do. A block that the schedule has
-    /// left out holds its last value for five macrocycles.
-    void awaitFirstValues() {
-        constexpr std::uint8_t MAN = InvBitString(blocks::MAN), OOS = InvBitString(blocks::OOS);
-        const auto isStarting = [&](const Place& place) {
-            if (!place.isNew || !place.block->isScheduled())
-                return false;
-            const Buffer mode = _session.read(place.block->objectOf("MODE_BLK"));
-            return mode.at(0) != OOS &&
-                   (mode.at(1) == OOS || (mode.at(1) == MAN && !(mode.at(0) & MAN)));
-        };
-        const auto end = Clock::now() + 3 * period();
-        while (Clock::now() < end && std::ranges::any_of(_places, isStarting))
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        std::this_thread::sleep_for(period());
     }
 
     const Strategy& _strategy;
@@ -680,12 +585,12 @@ private:
                              return freeChannel(_site, _application, wanting, channel,
                                                 std::bind_front(&Download::keepsChannel, this));
                          }};
-    Handover _handover{_site};
     bool _isAnnounced;        ///< also by a download that was broken off
     bool _hasDeleted = false; ///< before all was tried
     bool _isComplete = false; ///< all has been taken back
     const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
     std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
+    Handover _handover{_site, _strategy, _places};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
     std::vector<Wire> _wires;

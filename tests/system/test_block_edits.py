@@ -1,0 +1,254 @@
+"""Ordinary edits of a running plant's block file: a download moves no output that its file does not
+ask to move, also when it is broken off and repeated.
+
+EDITS in the environment makes the random test as long as one likes (docs/endurance.md).
+"""
+
+import itertools
+import os
+import random
+import re
+import subprocess
+import time
+import unittest
+
+from examples import ExampleTest
+from plant import MOTOR, VALVE, Trace
+
+HUNT = 2  # % within which the valves of loops at rest move
+
+
+def transmitter(tag, channel, start):
+    return f"""
+block {tag} AI at {start}
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = {channel}
+  MODE_BLK.TARGET = Auto"""
+
+
+def valve(tag, channel, start):
+    return f"""
+block {tag} AO at {start}
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = {channel}
+  MODE_BLK.TARGET = Cas+Auto"""
+
+
+def controller(tag, start, setpoint, reset, target="Auto"):
+    return f"""
+block {tag} PID at {start}
+  GAIN = 1
+  RESET = {reset}
+  SP.VALUE = {setpoint}
+  MODE_BLK.TARGET = {target}"""
+
+
+BLOCKS = "".join(
+    [
+        "\nblock RACK HC\n  IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n  IO_TYPE_R1 = 8Temp\n  MODE_BLK.TARGET = Auto",
+        transmitter("LT", 1, 0),  # a level, which LV controls
+        controller("LIC", 60, 60, 3),
+        valve("LV", 100, 130),
+        transmitter("TT", 2, 5),  # a temperature: one controller for two valves
+        controller("TIC", 65, 60, 3),
+        "\nblock SPLIT SSPLT at 90\n  OUT_ARRAY = 100 0 0 100\n  MODE_BLK.TARGET = Cas+Auto",
+        valve("COOLING", 101, 135),
+        valve("HEATING", 102, 140),
+        transmitter("QT", 5, 10),  # a quality, by way of a flow, unless the pressure is too high
+        transmitter("FT", 4, 15),
+        transmitter("PT", 3, 20),
+        controller("QIC", 55, 50, 5),
+        controller("FIC", 70, 50, 2, "Cas+Auto"),
+        "\nblock HEAD FMTH at 40\n  EXPRESSION_1 = AO1 = AI1 + 5\n  OP_CMD_FMTH = 1\n  MODE_BLK.TARGET = Auto",
+        controller("PIC", 75, 90, 5),
+        "\nblock LOWER SISEL at 95\n  SELECT_TYPE = 2\n  MODE_BLK.TARGET = Auto",
+        valve("FV", 103, 145),
+        "\nblock START DI at 25\n  CHANNEL = 200\n  MODE_BLK.TARGET = Auto",  # a motor
+        "\nblock SENSORS TEMP\n  CHANNEL = 1009\n  MODE_BLK.TARGET = Auto",
+        "\nblock BEARING AI at 30\n  CHANNEL = 1002\n  XD_SCALE = 150 0 1001 1\n  OUT_SCALE = 150 0 1001 1"
+        "\n  L_TYPE = 1\n  HI_LIM = 80\n  MODE_BLK.TARGET = Auto",
+        "\nblock TIMER STIME at 80\n  MODE_BLK.TARGET = Auto",
+        "\nblock MOTOR DO at 150\n  CHANNEL = 300\n  MODE_BLK.TARGET = Cas+Auto\n",
+    ]
+)
+LINKS = """
+LT.OUT LIC.IN
+LIC.OUT LV.CAS_IN
+LV.BKCAL_OUT LIC.BKCAL_IN
+TT.OUT TIC.IN
+TIC.OUT SPLIT.CAS_IN
+SPLIT.BKCAL_OUT TIC.BKCAL_IN
+SPLIT.OUT_1 COOLING.CAS_IN
+SPLIT.OUT_2 HEATING.CAS_IN
+COOLING.BKCAL_OUT SPLIT.BKCAL_IN_1
+HEATING.BKCAL_OUT SPLIT.BKCAL_IN_2
+QT.OUT QIC.IN
+QIC.OUT FIC.CAS_IN
+FIC.BKCAL_OUT QIC.BKCAL_IN
+FT.OUT FIC.IN
+FIC.OUT LOWER.IN_1
+PT.OUT HEAD.IN_1
+HEAD.OUT_1 PIC.IN
+PIC.OUT LOWER.IN_2
+LOWER.OUT FV.CAS_IN
+FV.BKCAL_OUT FIC.BKCAL_IN
+FV.BKCAL_OUT PIC.BKCAL_IN
+START.OUT_D TIMER.IN_D1
+TIMER.OUT_D MOTOR.CAS_IN_D
+"""
+PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}{LINKS.replace(chr(10), chr(10) + 'link ')}".removesuffix("link ")
+
+FILTERS = {
+    "SLLAG": "LAG_TIME = 5",
+    "TF": "TF_C = 1\n  TF_E = 5\n  TF_F = 1",
+    "PRED": "PRED_SELECTOR = 0",
+    "SARTH": "ARITH_TYPE = 7\n  GAIN = 1\n  RANGE_HI = 1000\n  RANGE_LO = -1000",
+    "SISEL": "SELECT_TYPE = 2",
+    "ADT": "MO_CT_OPTS = 0",
+}
+FIRST_INPUT = {"TF": "IN_1", "PRED": "IN_1", "SISEL": "IN_1", "ADT": "IN_1"}
+FIRST_OUTPUT = {"ADT": "OUT_1"}
+
+
+def between(output, input):
+    """One more block in a link."""
+    type = random.choice(list(FILTERS))
+    start = 50 if output.endswith("T.OUT") else 100
+    block = f"block NEW {type} at {start}\n  {FILTERS[type]}\n  MODE_BLK.TARGET = Auto\n"
+    link = f"link {output} {input}\n"
+    first = f"link {output} NEW.{FIRST_INPUT.get(type, 'IN')}\n"
+    return [(link, block + first + f"link NEW.{FIRST_OUTPUT.get(type, 'OUT')} {input}\n")]
+
+
+def other_type(*types):
+    """One of these types becomes the other."""
+    old, new = random.sample(types, 2)
+    tags = re.findall(rf"(?m)^block (\w+) {old} ", PLANT)
+    return [(f"block {tag} {old} ", f"block {tag} {new} ") for tag in random.sample(tags, 1)] if tags else other_type(*types)
+
+
+def other_tags(*tags):
+    """The tags go round."""
+    following = dict(zip(tags, tags[1:] + tags[:1]))
+    return [(re.compile(rf"\b({'|'.join(tags)})\b"), lambda found: following[found[0]])]
+
+
+def exchanged_valves():
+    return [
+        ("link LIC.OUT LV.CAS_IN\nlink LV.BKCAL_OUT LIC", "link LIC.OUT FV.CAS_IN\nlink FV.BKCAL_OUT LIC"),
+        ("link LOWER.OUT FV.CAS_IN\nlink FV.BKCAL_OUT FIC.BKCAL_IN\nlink FV", "link LOWER.OUT LV.CAS_IN\nlink LV.BKCAL_OUT FIC.BKCAL_IN\nlink LV"),
+    ]
+
+
+def without_slave():
+    return [
+        (controller("FIC", 70, 50, 2, "Cas+Auto"), ""),
+        ("link QIC.OUT FIC.CAS_IN\nlink FIC.BKCAL_OUT QIC.BKCAL_IN\nlink FT.OUT FIC.IN\nlink FIC.OUT", "link QIC.OUT"),
+        ("link FV.BKCAL_OUT FIC", "link FV.BKCAL_OUT QIC"),
+    ]
+
+
+def without_override():
+    return [
+        ("link PIC.OUT LOWER.IN_2\nlink LOWER.OUT FV.CAS_IN\n", ""),
+        ("FIC.OUT LOWER.IN_1", "FIC.OUT FV.CAS_IN"),
+        ("link FV.BKCAL_OUT PIC.BKCAL_IN\n", ""),
+        ("\nblock LOWER SISEL at 95\n  SELECT_TYPE = 2\n  MODE_BLK.TARGET = Auto", ""),
+    ]
+
+
+def out_of_service():
+    """A setting for which a block has to go out of service."""
+    tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
+    options = {"AI": "STATUS_OPTS = 0x0008", "AO": "IO_OPTS = 0x0010", "PID": "CONTROL_OPTS = 0x000A"}
+    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {options[type]}")]
+
+
+EDITS = {
+    "a block behind a transmitter": lambda: between("LT.OUT", "LIC.IN"),
+    "a block before a valve": lambda: between("LIC.OUT", "LV.CAS_IN"),
+    "a block before a splitter": lambda: between("TIC.OUT", "SPLIT.CAS_IN"),
+    "another controller": lambda: other_type("PID", "EPID"),
+    "another input block": lambda: other_type("AI", "EAI"),
+    "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
+    "exchanged valves": exchanged_valves,
+    "no slave": without_slave,
+    "no override": without_override,
+    "other tags for valves": lambda: other_tags("LV", "COOLING", "HEATING", "FV"),
+    "other tags for a loop": lambda: [(re.compile(r"\bL(T|IC|V)\b"), r"M\1")],
+    "a setting out of service": out_of_service,
+}
+
+
+def edited(text, changes):
+    for old, new in changes:
+        changed = old.sub(new, text) if isinstance(old, re.Pattern) else text.replace(old, new)
+        assert changed != text, old
+        text = changed
+    return text
+
+
+class BlockEdits(ExampleTest):
+    def start_plant(self):
+        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C")
+        self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
+        self.shell("qkrm-hse download -", PLANT)
+        for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
+            self.background(f"qkrm-rack simulate {process}")
+        self.await_steady("qkrm-hse read QT.OUT.VALUE", 50, 0.1)
+        self.await_steady("qkrm-hse read LT.OUT.VALUE TT.OUT.VALUE", 60, 0.1)
+
+    def tear(self, text):
+        """A download whose tool dies at any moment."""
+        tool = subprocess.Popen(
+            "exec qkrm-hse download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
+        )
+        tool.stdin.write(text)
+        tool.stdin.close()
+        time.sleep(3 * random.random())
+        tool.kill()
+        tool.wait()
+        time.sleep(3 * random.random() ** 3)
+
+    def outputs(self, trace):
+        """What has been written to each valve, in %, and to the motors."""
+        scans = itertools.dropwhile(lambda write: write.module != MOTOR, trace.read())
+        values, high = {}, None
+        for write in scans:
+            if write.module == MOTOR:
+                values.setdefault("motors", []).append(write.value)
+            elif write.module == VALVE and high is None:
+                high = write.value
+            elif write.module == VALVE:
+                word, high = high << 8 | write.value, None
+                milliampere = (word & 0x7FF) / 0x7FF * 20
+                values.setdefault(f"valve {word >> 12}", []).append((milliampere - 4) / 0.16)
+        return values
+
+    def download(self, text):
+        trace = Trace(self, wait=False)
+        time.sleep(0.5)
+        if random.random() < 0.3:
+            self.tear(text)
+        said = self.shell("qkrm-hse download -", text)
+        time.sleep(2)
+        trace.stop()
+        outputs = self.outputs(trace)
+        self.assertEqual(len(outputs), 5, said)
+        for name, values in outputs.items():
+            limit = 0 if name == "motors" else HUNT
+            self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
+
+    def test_moves_no_output_that_the_file_does_not_ask_for(self):
+        self.start_plant()
+        for _ in range(int(os.environ.get("EDITS", 4))):
+            name = random.choice(list(EDITS))
+            text = edited(PLANT, EDITS[name]())
+            for step, file in ("there", text), ("back", PLANT):
+                with self.subTest(name, step=step, text=text):
+                    self.download(file)
+
+
+if __name__ == "__main__":
+    unittest.main()
