@@ -31,6 +31,11 @@ std::array<std::uint8_t, 2> readModes(Session& session, const Block& block) {
     return answered<std::array<std::uint8_t, 2>>(session.read(block.objectOf("MODE_BLK")));
 }
 
+/// Whether a block follows the one behind it while that does not follow.
+bool holdsOutput(const blocks::BlockType& type) {
+    return type.indexOf(BKCAL_IN) != 0 || type.indexOf(BKCAL_IN_1) != 0;
+}
+
 /// The relative index of the input from which a block in Cas takes its setpoint, or 0.
 std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
     return std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D));
@@ -198,20 +203,37 @@ bool Handover::drivesAfterRest(const Strategy::Link& answer) const {
            _site.notes.noteOf(controller.index).resting != 0 && !isWaiting(controller);
 }
 
+/// Whether an input gets other values, also by way of blocks that only compute. A controller holds
+/// its output while its input fails.
+bool Handover::isFedAnew(const std::vector<Wire>& wires, std::uint32_t input) const {
+    std::vector<std::uint32_t> inputs{input};
+    std::set<std::size_t> passed;
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+        const auto ends = [&](const Wire& wire) { return inputOf(wire.link) == inputs[i]; };
+        const auto wire = std::ranges::find_if(wires, ends);
+        if (wire != wires.end() && wire->isLate)
+            return true;
+        for (const auto& [line, output, fed] : _strategy.links)
+            if (indexOf(fed) == inputs[i] && !holdsOutput(*_places[output.block].block->type) &&
+                passed.insert(output.block).second)
+                for (const Strategy::Link& link : _strategy.links)
+                    if (link.input.block == output.block)
+                        inputs.push_back(indexOf(link.input));
+    }
+    return false;
+}
+
 void Handover::hold(const std::vector<Wire>& wires) {
-    const auto getsSource = [&](std::uint32_t input) {
-        return std::ranges::any_of(
-            wires, [&](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
-    };
-    rememberSetpoints();
+    if (!_following.empty())
+        rememberSetpoints();
     std::set<std::uint16_t> followers; // that have to wait
     for (const Strategy::Link& link : _strategy.links)
         if (drivesAfterRest(link))
             followers.insert(_places[link.output.block].block->index);
     for (const auto& [block, isNew] : _places)
         if (const std::uint16_t input = cascadeInputOf(*block->type);
-            input != 0 && (followers.contains(block->index) || getsSource(block->index + input) ||
-                           isWaiting(*block)))
+            input != 0 && (followers.contains(block->index) || isWaiting(*block) ||
+                           isFedAnew(wires, block->index + input)))
             hold(*block);
 }
 
@@ -228,20 +250,19 @@ void Handover::rememberSetpoints() {
 }
 
 void Handover::restoreSetpoints() {
-    constexpr std::chrono::seconds FIRST_START(3); // the rack's modules answer late
-    const auto end = Clock::now() + FIRST_START + HANDSHAKE * period();
+    const auto end = Clock::now() + HANDSHAKE * period();
     for (const auto& [block, isNew] : _places) {
         const auto known = _setpoints.find(block->index);
         if (known == _setpoints.end())
             continue;
-        const auto& [place, value] = known->second;
-        while (readModes(_site.session, *block) != std::array{AUTO, AUTO} && Clock::now() < end)
+        const auto isAutomatic = [&, modes = std::array{AUTO, AUTO}] {
+            return readModes(_site.session, *block) == modes;
+        };
+        while (!isAutomatic() && Clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        try {
-            if (_site.session.read(place) != value && readModes(_site.session, *block)[0] == AUTO)
-                _site.session.write(place, value);
-        } catch (const Refusal&) { // it is not in Auto for a reason of its own
-        }
+        const auto& [place, value] = known->second;
+        if (isAutomatic() && _site.session.read(place) != value)
+            _site.session.write(place, value);
     }
 }
 

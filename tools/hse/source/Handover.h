@@ -55,6 +55,7 @@ private:
     bool isWaiting(const Block& block) const;
     bool isAtEnd(const Block& block) const;
     bool drivesAfterRest(const Strategy::Link& answer) const;
+    bool isFedAnew(const std::vector<Wire>& wires, std::uint32_t input) const;
     void hold(const Block& block);
     void release(const Block& block);
     void rememberSetpoints();
