@@ -1,23 +1,25 @@
 """What a block file says of settings, held against the module."""
 
+import ast
 import re
 
 
 def settings(text):
-    """The values in the file by their names; the modes are the blocks' business."""
+    """The values in the file by their names, without modes and orders."""
     found, tag = {}, ""
     for line in text.splitlines():
         if block := re.match(r"block (\w+) ", line):
             tag = block[1]
         elif setting := re.match(r" *([A-Z][\w.]*) = (.*)", line):
             found[f"{tag}.{setting[1]}"] = setting[2]
-    return {name: value for name, value in found.items() if "MODE_BLK" not in name}
+    return {name: found[name] for name in found if not re.search("MODE_BLK|OP_CMD", name)}
 
 
 def plain(value):
-    """Without what the tool explains, and with one form for all bit strings."""
+    """Without what the tool explains, and with one form for all numbers."""
     words = re.sub(r" ?\([^)]*\)", "", value).replace('"', "").split()
-    return [int(word, 16) if word.startswith("0x") else word for word in words]
+    number = r"-?\d+(\.\d+)?|0x[0-9A-F]+"
+    return [ast.literal_eval(word) if re.fullmatch(number, word) else word for word in words]
 
 
 def differing(test, text):

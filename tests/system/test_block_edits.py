@@ -12,6 +12,7 @@ import subprocess
 import time
 import unittest
 
+import block_file
 from examples import ExampleTest
 from plant import MOTOR, VALVE, Trace
 
@@ -69,10 +70,14 @@ BLOCKS = "".join(
         "\nblock BEARING AI at 30\n  CHANNEL = 1002\n  XD_SCALE = 150 0 1001 1\n  OUT_SCALE = 150 0 1001 1"
         "\n  L_TYPE = 1\n  HI_LIM = 80\n  MODE_BLK.TARGET = Auto",
         "\nblock TIMER STIME at 80\n  MODE_BLK.TARGET = Auto",
+        "\nblock BATCH SINTG at 85\n  TOTAL_SP = 200\n  MODE_BLK.TARGET = Auto",
+        "\nblock TUNE CTRW at 155\n  BLK_TAG_IN_1 = LIC\n  INDEX_RELATIVE_IN_1 = 23\n  DEAD_BAND_1 = 0.01"
+        "\n  IN_1 = Good 1.5\n  MODE_BLK.TARGET = Auto",  # the gain of LIC
         "\nblock MOTOR DO at 150\n  CHANNEL = 300\n  MODE_BLK.TARGET = Cas+Auto\n",
     ]
 )
 LINKS = """
+FT.OUT BATCH.IN_1
 LT.OUT LIC.IN
 LIC.OUT LV.CAS_IN
 LV.BKCAL_OUT LIC.BKCAL_IN
@@ -239,6 +244,19 @@ class BlockEdits(ExampleTest):
         for name, values in outputs.items():
             limit = 0 if name == "motors" else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
+        self.assert_says_all(text, said)
+
+    def assert_says_all(self, text, said):
+        """Every line is in force or named, and the same file again changes nothing."""
+        differing = block_file.differing(self, text)
+        differing.pop("FIC.SP.VALUE", None)  # it is in a cascade
+        self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
+        tags = re.findall(r"(?m)^block (\w+)", text)
+        revisions = f"qkrm-hse read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
+        before = self.shell(revisions)
+        again = self.shell("qkrm-hse download -", text).splitlines()
+        self.assertEqual([row for row in again[:-1] if " stays " not in row], [])
+        self.assertEqual(self.shell(revisions), before)
 
     def test_moves_no_output_that_the_file_does_not_ask_for(self):
         self.start_plant()

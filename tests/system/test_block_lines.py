@@ -11,6 +11,7 @@ import subprocess
 import time
 import unittest
 
+import block_file
 import modbus
 from examples import ExampleTest
 
@@ -175,7 +176,8 @@ class BlockLines(ExampleTest):
 
     def test_what_a_file_says_is_so_or_refused_or_named(self):
         blocks = re.findall(r"(?m)^(\w+) ", self.shell("qkrm-hse blocks"))
-        blocks = [type for type in blocks if type not in ("RES", "DIAG", "IDSH", "HC", "1131")]
+        permanent, changing = {"RES", "DIAG", "IDSH", "HC", "1131"}, {"TF", "MBSS", "MBCF"}  # by themselves
+        blocks = [type for type in blocks if type not in permanent | changing]
         simple = r"(?m)^[ \d]{3} ([A-Z]\w+) {3,}(text|bits|(?:whole )?number|EU_100)\b"
         self.forms = {type: dict(re.findall(simple, self.shell(f"qkrm-hse blocks {type}"))) for type in blocks}
         self.lines = {type: {} for type in blocks}
@@ -200,12 +202,9 @@ class BlockLines(ExampleTest):
                     self.assertEqual(self.read_all(), settings)
                     self.lines = lines
                     continue
-                settings = self.read_all()
-                for type, lines in self.lines.items():
-                    for name, value in lines.items():
-                        read = re.sub(r" ?\(.*?\)", "", settings[f"{type}.{name}"]).strip('"')
-                        if f"{type}.{name} stays" not in result.stdout:
-                            self.assertEqual(read.replace("0x0000", "0x"), value.replace("0x0000", "0x"), name)
+                settings, differing = self.read_all(), block_file.differing(self, text())
+                named = set(re.findall("(?m)^(.*) stays ", result.stdout))
+                self.assertLessEqual(differing.keys(), named, differing)
                 self.assertEqual([row for row in self.download(text()) if " stays " not in row], [])
                 self.assertEqual(self.read_all(), settings)
 

@@ -96,9 +96,13 @@ Settings::Duty Settings::dutyOf(const Setting& setting) const {
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     if (setting.item.parameter->role == blocks::Role::None)
-        tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
-             ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
+        tellDifference(setting, present);
     return Duty::Leave;
+}
+
+void Settings::tellDifference(const Setting& setting, const Buffer& present) const {
+    tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) + ", the file has " +
+         textOf(setting.item, overlaid(present, setting.value)));
 }
 
 /// An order that has been obeyed reads otherwise.
@@ -331,7 +335,13 @@ std::string Settings::fullNameOf(const Item& item) const {
     return _wanted.tag + "." + nameOf(item);
 }
 
+/// Another block may write the same parameter, and has done so by now.
 void Settings::note() {
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && isSettled(setting.item))
+            if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
+                !isInForce(setting, present))
+                tellDifference(setting, present);
     const Setting* const mode = lastModeOf(_wanted);
     _site.lastFile.note(_block, _wanted, mode ? mode->value[0] : std::uint8_t{0});
 }

@@ -70,6 +70,7 @@ private:
     void writeOrders();
     void writeMode(const Setting& setting, bool isLast);
     void endRest();
+    void tellDifference(const Setting& setting, const Buffer& present) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
     std::string fullNameOf(const Item& item) const;
     std::uint8_t readTarget() const;
