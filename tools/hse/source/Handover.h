@@ -69,7 +69,8 @@ private:
     const std::vector<Place>& _places;
     std::vector<Start> _starts;
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::set<std::uint16_t> _following; ///< the blocks that were in Cas before
+    using Modes = std::map<std::uint16_t, std::array<std::uint8_t, 2>>;
+    Modes _modes; ///< target and actual, that the old blocks had before
     std::map<std::uint16_t, std::pair<Object, Buffer>> _setpoints; ///< by their blocks
     std::vector<Held> _held;
 };

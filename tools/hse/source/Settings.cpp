@@ -89,6 +89,7 @@ bool has(Bytes present, const Buffer& value) {
 }
 
 constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS);
+constexpr std::uint8_t IN_CASCADE = blocks::InvBitString(blocks::CAS | blocks::AUTO);
 
 } // namespace
 
@@ -102,13 +103,19 @@ std::optional<std::uint32_t> offsetBefore(const Wiring& notes, const Block& bloc
     return next == 0 ? std::nullopt : std::optional(next - 1);
 }
 
+bool isWaiting(const Note& note, std::uint8_t target) {
+    return note.resting == IN_CASCADE && target == InvBitString(blocks::AUTO);
+}
+
 void rest(const Site& site, const Block& block) {
     site.announce();
     site.stopBlocks();
     Note note = site.notes.noteOf(block.index);
-    note.resting = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
-    if (note.resting == OUT_OF_SERVICE)
+    const std::uint8_t target = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
+    if (target == OUT_OF_SERVICE)
         return;
+    if (!isWaiting(note, target))
+        note.resting = target;
     site.notes.note(block.index, note);
     site.journal.writeTarget(block, OUT_OF_SERVICE);
 }

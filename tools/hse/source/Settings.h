@@ -23,6 +23,8 @@ struct Site {
     std::function<bool(const Block& block, std::uint16_t channel)> makeWay;
 };
 
+/// Whether a block that belongs in Cas waits in Auto for its source, by its note and target mode.
+bool isWaiting(const Note& note, std::uint8_t target);
 /// Takes a block out of service until its settings are complete.
 void rest(const Site& site, const Block& block);
 
