@@ -123,6 +123,7 @@ private:
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
+        _wiring.makeRoom(_wires);
         for (Settings& settings : _settings)
             settings.writeModes();
         renameBlocks();
@@ -194,9 +195,13 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
+        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
+        for (const Block& block : _others)
+            if (drivesOutputs(*block.type))
+                channels.emplace(block.index, channelOf(_session, block));
         for (std::size_t i = 0; i < _places.size(); ++i)
             if (const std::uint16_t channel = outputChannelOf(_strategy.blocks[i]))
-                find(i, [&](const Block& block) { return channelOf(_session, block) == channel; });
+                find(i, [&](const Block& block) { return channels[block.index] == channel; });
         for (std::size_t i = 0; i < _places.size(); ++i)
             find(i, [&](const Block& block) {
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;

@@ -65,6 +65,12 @@ std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
 
 } // namespace
 
+void Handover::pause(int macrocycles) const {
+    const auto end = Clock::now() + macrocycles * period();
+    for (; Clock::now() < end; _site.session.idle())
+        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
+}
+
 std::uint32_t Handover::indexOf(const Strategy::End& end) const {
     return _places[end.block].block->objectOf(end.item).index;
 }
@@ -151,7 +157,7 @@ void Handover::awaitFirstValues() {
     while (Clock::now() < end &&
            std::ranges::any_of(_places, [this](const Place& place) { return isStarting(place); }))
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    std::this_thread::sleep_for(period());
+    pause(1);
     startFilters();
 }
 
@@ -281,7 +287,7 @@ void Handover::release(const Block& block) {
 void Handover::release() {
     if (_held.empty())
         return restoreSetpoints();
-    std::this_thread::sleep_for(3 * period()); // until those upstream follow
+    pause(3); // until those upstream follow
     for (const Held& held : _held)
         if (!held.isLast)
             release(held.block);

@@ -47,6 +47,7 @@ private:
         bool isLast; ///< to return
     };
 
+    void pause(int macrocycles) const;
     std::uint32_t indexOf(const Strategy::End& end) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void give(std::uint32_t source, const Block& block, std::uint32_t place);

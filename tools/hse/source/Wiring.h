@@ -56,6 +56,8 @@ public:
     /// as it runs.
     void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
+    /// Fails unless there is room for all late wires.
+    void makeRoom(const std::vector<Wire>& wires);
     /// Removes the links and the notes of a block. The module would give them to the next one in
     /// its slot.
     void removeAllOf(const Block& block);
