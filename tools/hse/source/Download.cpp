@@ -481,7 +481,11 @@ private:
                     rememberModules(_site, _application, *block, wanted);
                 if (wanted.offset)
                     forLine(wanted.line, [&] { writePeriod(*block); });
-                _settings.emplace_back(_site, wanted, *block, isNew).write();
+                Settings& settings = _settings.emplace_back(_site, wanted, *block, isNew);
+                settings.write();
+                const auto before = std::ranges::find(_others, wanted.tag, &Block::tag);
+                if (isNew && before != _others.end())
+                    settings.succeed(*before);
             }
     }
 

@@ -232,10 +232,37 @@ void Settings::write() {
     _site.session.write(*order, std::array{TAKE});
 }
 
+void Settings::succeed(const Block& before) {
+    const Note note = _site.notes.noteOf(before.index);
+    for (const Setting& setting : _wanted.settings) {
+        const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
+        if (groupOf(setting.item) != Group::Starting || !parameter ||
+            parameter->name != setting.item.parameter->name)
+            continue;
+        const Object place = before.objectOf(setting.item);
+        const bool isSameLine =
+            note.starting == checkSumOfStarting(_wanted) ||
+            _site.notes.noteOf(place.index).starting == checkSumOfStarting(_wanted, setting.item);
+        try {
+            if (isSameLine)
+                _site.session.write(_block.objectOf(setting.item), _site.session.read(place));
+        } catch (const Refusal&) { // the types differ there: the file's value stays
+        }
+    }
+    const std::uint8_t present = _site.session.read(before.objectOf("MODE_BLK.TARGET")).at(0);
+    const bool rests = present == OUT_OF_SERVICE && note.resting != 0;
+    const std::uint8_t target = rests || isWaiting(note, present) ? note.resting : present;
+    if (note.target == targetOf(_wanted) &&
+        (blocks::InvBitString(target) & ~_block.type->modes) == 0)
+        _inherited = target;
+}
+
 /// What was set since the last download stays, unless the file's target has changed.
 void Settings::writeMode(const Setting& setting, bool isLast) {
     const Variable mode{_block.objectOf(setting.item), setting.item};
     Buffer value = setting.value;
+    if (isLast && _inherited)
+        value[0] = *_inherited;
     if (!_isNew) {
         const Buffer present = _site.session.read(mode.object);
         if (!isLast || value[0] == _before.target)

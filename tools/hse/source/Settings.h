@@ -36,6 +36,9 @@ public:
     /// Writes all but the modes. A block that takes a value only out of service is put there, and
     /// goes back with its mode.
     void write();
+    /// Behind `write`, in a new block that takes the place of one of another type: what a person
+    /// has set there stays here too.
+    void succeed(const Block& before);
     void writeModes();
     /// Lets the next download know what this one has done.
     void note();
@@ -58,7 +61,8 @@ private:
     const Block _block;
     const bool _isNew;
     const Note _before;
-    bool _isSettled = false; ///< every value is what the last download left
+    std::optional<std::uint8_t> _inherited; ///< target mode
+    bool _isSettled = false;                ///< every value is what the last download left
 };
 
 /// Whether the last download gave the block these lines, as far as its notes tell.
