@@ -197,7 +197,9 @@ class BlockEdits(ExampleTest):
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")
         self.await_steady("qkrm-hse read QT.OUT.VALUE", 50, 0.1)
-        self.await_steady("qkrm-hse read LT.OUT.VALUE TT.OUT.VALUE", 60, 0.1)
+        self.await_steady("qkrm-hse read TT.OUT.VALUE", 60, 0.1)
+        self.shell("qkrm-hse write LIC.SP.VALUE=45 TIC.MODE_BLK.TARGET=Man")  # the file says otherwise
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 
     def tear(self, text):
         """A download whose tool dies at any moment."""

@@ -195,6 +195,16 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
+        // What a download has left that was to take another one's place begins anew.
+        std::vector<Block> unfinished;
+        std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
+            const Note note = _wiring.noteOf(block.index);
+            return note.starting == 0 && note.settled == 0 && !block.isPermanent() &&
+                   std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
+        });
+        std::erase_if(_others, [&](const Block& block) {
+            return std::ranges::count(unfinished, block.index, &Block::index) > 0;
+        });
         std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
             if (drivesOutputs(*block.type))
@@ -208,6 +218,7 @@ private:
             });
         findRenamed();
         findChanged();
+        std::ranges::copy(unfinished, std::back_inserter(_others));
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
