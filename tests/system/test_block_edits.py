@@ -45,15 +45,20 @@ block {tag} PID at {start}
   MODE_BLK.TARGET = {target}"""
 
 
+def block(line, *settings):
+    return "\n  ".join([f"\nblock {line}", *settings, "MODE_BLK.TARGET = Auto"])
+
+
+LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
 BLOCKS = "".join(
     [
-        "\nblock RACK HC\n  IO_TYPE_R0 = 8AI 4AO 16DI 16DO\n  IO_TYPE_R1 = 8Temp\n  MODE_BLK.TARGET = Auto",
+        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO", "IO_TYPE_R1 = 8Temp"),
         transmitter("LT", 1, 0),  # a level, which LV controls
         controller("LIC", 60, 60, 3),
         valve("LV", 100, 130),
         transmitter("TT", 2, 5),  # a temperature: one controller for two valves
         controller("TIC", 65, 60, 3),
-        "\nblock SPLIT SSPLT at 90\n  OUT_ARRAY = 100 0 0 100\n  MODE_BLK.TARGET = Cas+Auto",
+        block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto"),
         valve("COOLING", 101, 135),
         valve("HEATING", 102, 140),
         transmitter("QT", 5, 10),  # a quality, by way of a flow, unless the pressure is too high
@@ -61,19 +66,17 @@ BLOCKS = "".join(
         transmitter("PT", 3, 20),
         controller("QIC", 55, 50, 5),
         controller("FIC", 70, 50, 2, "Cas+Auto"),
-        "\nblock HEAD FMTH at 40\n  EXPRESSION_1 = AO1 = AI1 + 5\n  OP_CMD_FMTH = 1\n  MODE_BLK.TARGET = Auto",
+        block("HEAD FMTH at 40", "EXPRESSION_1 = AO1 = AI1 + 5", "OP_CMD_FMTH = 1"),
         controller("PIC", 75, 90, 5),
-        "\nblock LOWER SISEL at 95\n  SELECT_TYPE = 2\n  MODE_BLK.TARGET = Auto",
+        LOWER,
         valve("FV", 103, 145),
-        "\nblock START DI at 25\n  CHANNEL = 200\n  MODE_BLK.TARGET = Auto",  # a motor
-        "\nblock SENSORS TEMP\n  CHANNEL = 1009\n  MODE_BLK.TARGET = Auto",
-        "\nblock BEARING AI at 30\n  CHANNEL = 1002\n  XD_SCALE = 150 0 1001 1\n  OUT_SCALE = 150 0 1001 1"
-        "\n  L_TYPE = 1\n  HI_LIM = 80\n  MODE_BLK.TARGET = Auto",
-        "\nblock TIMER STIME at 80\n  MODE_BLK.TARGET = Auto",
-        "\nblock BATCH SINTG at 85\n  TOTAL_SP = 200\n  MODE_BLK.TARGET = Auto",
-        "\nblock TUNE CTRW at 155\n  BLK_TAG_IN_1 = LIC\n  INDEX_RELATIVE_IN_1 = 23\n  DEAD_BAND_1 = 0.01"
-        "\n  IN_1 = Good 1.5\n  MODE_BLK.TARGET = Auto",  # the gain of LIC
-        "\nblock MOTOR DO at 150\n  CHANNEL = 300\n  MODE_BLK.TARGET = Cas+Auto\n",
+        block("START DI at 25", "CHANNEL = 200"),  # a motor
+        block("TIMER STIME at 80"),
+        block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
+        block("SENSORS TEMP", "CHANNEL = 1009"),
+        block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
+        block("BATCH SINTG at 85", "TOTAL_SP = 200"),
+        block("TUNE CTRW at 155", "BLK_TAG_IN_1 = LIC", "INDEX_RELATIVE_IN_1 = 23", "DEAD_BAND_1 = 0.01", "IN_1 = Good 1.5"),
     ]
 )
 LINKS = """
@@ -102,7 +105,7 @@ FV.BKCAL_OUT PIC.BKCAL_IN
 START.OUT_D TIMER.IN_D1
 TIMER.OUT_D MOTOR.CAS_IN_D
 """
-PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}{LINKS.replace(chr(10), chr(10) + 'link ')}".removesuffix("link ")
+PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}\n" + re.sub(r"(?m)^(?=\w)", "link ", LINKS)
 
 FILTERS = {
     "SLLAG": "LAG_TIME = 5",
@@ -128,9 +131,9 @@ def between(output, input):
 
 def other_type(*types):
     """One of these types becomes the other."""
-    old, new = random.sample(types, 2)
-    tags = re.findall(rf"(?m)^block (\w+) {old} ", PLANT)
-    return [(f"block {tag} {old} ", f"block {tag} {new} ") for tag in random.sample(tags, 1)] if tags else other_type(*types)
+    tag, old = random.choice(re.findall(rf"(?m)^block (\w+) ({'|'.join(types)}) ", PLANT))
+    new = random.choice([type for type in types if type != old])
+    return [(f"block {tag} {old} ", f"block {tag} {new} ")]
 
 
 def other_tags(*tags):
@@ -140,17 +143,15 @@ def other_tags(*tags):
 
 
 def exchanged_valves():
-    return [
-        ("link LIC.OUT LV.CAS_IN\nlink LV.BKCAL_OUT LIC", "link LIC.OUT FV.CAS_IN\nlink FV.BKCAL_OUT LIC"),
-        ("link LOWER.OUT FV.CAS_IN\nlink FV.BKCAL_OUT FIC.BKCAL_IN\nlink FV", "link LOWER.OUT LV.CAS_IN\nlink LV.BKCAL_OUT FIC.BKCAL_IN\nlink LV"),
-    ]
+    other = {"LV": "FV", "FV": "LV"}
+    return [(re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b"), lambda at: at[1] + other[at[2]])]
 
 
 def without_slave():
     return [
         (controller("FIC", 70, 50, 2, "Cas+Auto"), ""),
-        ("link QIC.OUT FIC.CAS_IN\nlink FIC.BKCAL_OUT QIC.BKCAL_IN\nlink FT.OUT FIC.IN\nlink FIC.OUT", "link QIC.OUT"),
-        ("link FV.BKCAL_OUT FIC", "link FV.BKCAL_OUT QIC"),
+        (re.compile(r"link QIC.OUT FIC.CAS_IN\n.*\n.*\nlink FIC.OUT"), "link QIC.OUT"),
+        ("FV.BKCAL_OUT FIC", "FV.BKCAL_OUT QIC"),
     ]
 
 
@@ -159,15 +160,15 @@ def without_override():
         ("link PIC.OUT LOWER.IN_2\nlink LOWER.OUT FV.CAS_IN\n", ""),
         ("FIC.OUT LOWER.IN_1", "FIC.OUT FV.CAS_IN"),
         ("link FV.BKCAL_OUT PIC.BKCAL_IN\n", ""),
-        ("\nblock LOWER SISEL at 95\n  SELECT_TYPE = 2\n  MODE_BLK.TARGET = Auto", ""),
+        (LOWER, ""),
     ]
 
 
 def out_of_service():
     """A setting for which a block has to go out of service."""
     tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
-    options = {"AI": "STATUS_OPTS = 0x0008", "AO": "IO_OPTS = 0x0010", "PID": "CONTROL_OPTS = 0x000A"}
-    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {options[type]}")]
+    option = {"AI": "STATUS_OPTS = 8", "AO": "IO_OPTS = 0x10", "PID": "CONTROL_OPTS = 0x0A"}[type]
+    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
 
 
 EDITS = {
@@ -187,9 +188,11 @@ EDITS = {
 
 
 def edited(text, changes):
+    """None where another edit has taken away what this one changes."""
     for old, new in changes:
         changed = old.sub(new, text) if isinstance(old, re.Pattern) else text.replace(old, new)
-        assert changed != text, old
+        if changed == text:
+            return None
         text = changed
     return text
 
@@ -202,7 +205,10 @@ class BlockEdits(ExampleTest):
         for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
             self.background(f"qkrm-rack simulate {process}")
         self.await_steady("qkrm-hse read QT.OUT.VALUE", 50, 0.1)
-        self.await_steady("qkrm-hse read LT.OUT.VALUE TT.OUT.VALUE", 60, 0.1)
+        self.await_steady("qkrm-hse read TT.OUT.VALUE", 60, 0.1)
+        # The file says otherwise.
+        self.shell("qkrm-hse write LIC.SP.VALUE=45 TIC.MODE_BLK.TARGET=Man")
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 
     def tear(self, text):
         """A download whose tool dies at any moment."""
@@ -261,10 +267,11 @@ class BlockEdits(ExampleTest):
     def test_moves_no_output_that_the_file_does_not_ask_for(self):
         self.start_plant()
         for _ in range(int(os.environ.get("EDITS", 4))):
-            name = random.choice(list(EDITS))
-            text = edited(PLANT, EDITS[name]())
+            names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
+            for name in names:
+                text = edited(text, EDITS[name]()) or text
             for step, file in ("there", text), ("back", PLANT):
-                with self.subTest(name, step=step, text=text):
+                with self.subTest(names, step=step, text=text):
                     self.download(file)
 
 

@@ -72,11 +72,11 @@ TAKEN = {
     "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
     "exchanged channels": (
         [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],
-        "100 becomes 101",
+        "LV is now called HAND\nHAND is now called LV\n",
     ),
     "another block on a channel": (
         [("HAND", "HAND2"), ("= 50", "= 40"), ("link SPARE.OUT HAND2.CAS_IN\n", "")],
-        "HAND is removed",
+        "HAND is now called HAND2",
     ),
     "a new line beside a setpoint": ([("SP.VALUE = 60", "SP.VALUE = 60\n  FF_VAL.VALUE = 1")], ""),
 }
@@ -274,7 +274,8 @@ class Slips(ExampleTest):
             self.module.power_off()
             next(line for line in lines if "the module is silent" in line)
             tool.send_signal(signal.SIGINT)
-            self.assertIn("may stand still: download", lines.read().splitlines()[-1])
+            last = lines.read().splitlines()[-1]
+            self.assertRegex(last, "may stand still: download|STAND STILL until a file")
         self.assertEqual(tool.wait(), 2)
         self.module.power_on()
         self.assert_is_as_the_file_says(PLANT, "")

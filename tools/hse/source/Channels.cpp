@@ -59,14 +59,16 @@ std::uint16_t channelOf(Session& session, const Block& block) {
     return binding ? binding->channel : std::uint16_t{0};
 }
 
-/// Only such a block has inputs beside its channel.
+/// Only these have inputs beside their channel.
+bool drivesOutputs(const blocks::BlockType& type) {
+    return type.indexOf(CHANNEL) != 0 &&
+           std::ranges::count(type.parameters, blocks::Role::Input, &blocks::Parameter::role) > 0;
+}
+
 std::uint16_t outputChannelOf(const Strategy::Block& block) {
-    const auto isInput = [](const blocks::Parameter& parameter) {
-        return parameter.role == blocks::Role::Input;
-    };
     const auto channel = std::ranges::find_if(
         block.settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
-    return channel == block.settings.end() || std::ranges::none_of(block.type->parameters, isInput)
+    return channel == block.settings.end() || !drivesOutputs(*block.type)
                ? std::uint16_t{0}
                : answered<be16>(channel->value).get();
 }

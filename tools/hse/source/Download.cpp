@@ -130,6 +130,7 @@ private:
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
+        _wiring.makeRoom(_wires);
         for (Settings& settings : _settings)
             settings.writeModes();
         renameBlocks();
@@ -203,15 +204,30 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
+        // What a download has left that was to take another one's place begins anew.
+        std::vector<Block> unfinished;
+        std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
+            const Note note = _wiring.noteOf(block.index);
+            return note.starting == 0 && note.settled == 0 && !block.isPermanent() &&
+                   std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
+        });
+        std::erase_if(_others, [&](const Block& block) {
+            return std::ranges::count(unfinished, block.index, &Block::index) > 0;
+        });
+        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
+        for (const Block& block : _others)
+            if (drivesOutputs(*block.type))
+                channels.emplace(block.index, channelOf(_session, block));
         for (std::size_t i = 0; i < _places.size(); ++i)
             if (const std::uint16_t channel = outputChannelOf(_strategy.blocks[i]))
-                find(i, [&](const Block& block) { return channelOf(_session, block) == channel; });
+                find(i, [&](const Block& block) { return channels[block.index] == channel; });
         for (std::size_t i = 0; i < _places.size(); ++i)
             find(i, [&](const Block& block) {
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
             });
         findRenamed();
         findChanged();
+        std::ranges::copy(unfinished, std::back_inserter(_others));
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
@@ -497,7 +513,11 @@ private:
                 rememberModules(_site, _application, *place.block, wanted);
             if (wanted.offset)
                 forLine(wanted.line, [&] { writePeriod(*place.block); });
-            _settings[_written++].write();
+            Settings& settings = _settings[_written++];
+            settings.write();
+            const auto before = std::ranges::find(_others, wanted.tag, &Block::tag);
+            if (place.isNew && before != _others.end())
+                settings.succeed(*before);
         });
     }
 

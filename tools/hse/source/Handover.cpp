@@ -65,6 +65,12 @@ std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
 
 } // namespace
 
+void Handover::pause(int macrocycles) const {
+    const auto end = Clock::now() + macrocycles * period();
+    for (; Clock::now() < end; _site.session.idle())
+        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
+}
+
 std::uint32_t Handover::indexOf(const Strategy::End& end) const {
     return _places[end.block].block->objectOf(end.item).index;
 }
@@ -92,9 +98,8 @@ void Handover::give(std::uint32_t source, const Block& block, std::uint32_t plac
 /// An output begins with what the input behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [block, isNew] : _places)
-        if (!isNew && cascadeInputOf(*block->type) != 0 &&
-            readModes(_site.session, *block)[1] == CAS)
-            _following.insert(block->index);
+        if (!isNew)
+            _modes[block->index] = readModes(_site.session, *block);
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
             give(indexOf(input), *_places[output.block].block, indexOf(output));
@@ -152,7 +157,7 @@ void Handover::awaitFirstValues() {
     while (Clock::now() < end &&
            std::ranges::any_of(_places, [this](const Place& place) { return isStarting(place); }))
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    std::this_thread::sleep_for(period());
+    pause(1);
     startFilters();
 }
 
@@ -160,8 +165,7 @@ void Handover::awaitFirstValues() {
 
 /// Since this download or one that was broken off.
 bool Handover::isWaiting(const Block& block) const {
-    return _site.notes.noteOf(block.index).resting == (CAS | AUTO) &&
-           readModes(_site.session, block)[0] == AUTO;
+    return hsehost::isWaiting(_site.notes.noteOf(block.index), readModes(_site.session, block)[0]);
 }
 
 /// By the setpoint, in the units of PV_SCALE. Other blocks have no ends.
@@ -191,7 +195,7 @@ void Handover::hold(const Block& block) {
     }
     if (std::ranges::none_of(_held,
                              [&](const Held& held) { return held.block.index == block.index; }))
-        _held.push_back({block, isAtEnd(block) || !_following.contains(block.index)});
+        _held.push_back({block, isAtEnd(block) || _modes[block.index][1] != CAS});
 }
 
 /// A controller that was out of service for a setting has to begin anew too, or its output jumps.
@@ -224,8 +228,7 @@ bool Handover::isFedAnew(const std::vector<Wire>& wires, std::uint32_t input) co
 }
 
 void Handover::hold(const std::vector<Wire>& wires) {
-    if (!_following.empty())
-        rememberSetpoints();
+    rememberSetpoints();
     std::set<std::uint16_t> followers; // that have to wait
     for (const Strategy::Link& link : _strategy.links)
         if (drivesAfterRest(link))
@@ -237,11 +240,15 @@ void Handover::hold(const std::vector<Wire>& wires) {
             hold(*block);
 }
 
-/// Of the controllers whose setpoints follow the measured value while they are not in Auto.
+/// Of the controllers whose setpoints follow the measured value while they are not in Auto. Where
+/// all blocks are new, the rack may need seconds for its first values.
 void Handover::rememberSetpoints() {
+    constexpr std::array IN_AUTO{AUTO, AUTO};
+    const bool runs = std::ranges::count(_modes, IN_AUTO, &Modes::value_type::second) > 0;
     for (const auto& [block, isNew] : _places)
         if (const std::uint16_t options = block->type->indexOf(CONTROL_OPTS);
-            options != 0 && readModes(_site.session, *block)[0] == AUTO &&
+            options != 0 && runs && (isNew || _modes[block->index] == IN_AUTO) &&
+            readModes(_site.session, *block)[0] == AUTO &&
             (_site.session.read<blocks::bits16>(application(block->index + options)) &
              (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO))) {
             const Object setpoint = block->objectOf("SP.VALUE");
@@ -280,7 +287,7 @@ void Handover::release(const Block& block) {
 void Handover::release() {
     if (_held.empty())
         return restoreSetpoints();
-    std::this_thread::sleep_for(3 * period()); // until those upstream follow
+    pause(3); // until those upstream follow
     for (const Held& held : _held)
         if (!held.isLast)
             release(held.block);

@@ -47,6 +47,7 @@ private:
         bool isLast; ///< to return
     };
 
+    void pause(int macrocycles) const;
     std::uint32_t indexOf(const Strategy::End& end) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void give(std::uint32_t source, const Block& block, std::uint32_t place);
@@ -69,7 +70,8 @@ private:
     const std::vector<Place>& _places;
     std::vector<Start> _starts;
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::set<std::uint16_t> _following; ///< the blocks that were in Cas before
+    using Modes = std::map<std::uint16_t, std::array<std::uint8_t, 2>>;
+    Modes _modes; ///< target and actual, that the old blocks had before
     std::map<std::uint16_t, std::pair<Object, Buffer>> _setpoints; ///< by their blocks
     std::vector<Held> _held;
 };

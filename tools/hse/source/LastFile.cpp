@@ -57,6 +57,9 @@ Sums sumsIn(const Note& note) {
 /// That the module has a mark. No block has that index.
 constexpr std::uint32_t OF_MARK = 1;
 
+/// In the note at a block's own index: a download has been done with it.
+constexpr std::uint32_t IS_COMPLETE = 1;
+
 /// About all lines of a block: at the counter of its changes. The note also tells the millisecond
 /// behind the one in which the block starts. Those about single lines follow.
 std::uint32_t placeOfLines(const Block& block) {
@@ -116,7 +119,7 @@ void LastFile::noteLines(const Block& block, const Strategy::Block& lines, std::
 }
 
 void LastFile::note(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
-    _notes.note(block.index, {.target = target});
+    _notes.note(block.index, {.starting = IS_COMPLETE, .target = target});
     noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
     mark();
 }

@@ -55,15 +55,19 @@ const Strategy::Setting* lastModeOf(const Strategy::Block& block) {
 
 } // namespace
 
-void rest(const Site& site, const Block& block) {
+bool isWaiting(const Note& note, std::uint8_t target) {
     constexpr std::uint8_t AUTO = InvBitString(blocks::AUTO);
+    return note.resting == (InvBitString(blocks::CAS) | AUTO) && target == AUTO;
+}
+
+void rest(const Site& site, const Block& block) {
     site.announce();
     site.stopBlocks();
+    Note note = site.notes.noteOf(block.index);
     const std::uint8_t target = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
     if (target == OUT_OF_SERVICE)
         return;
-    Note note = site.notes.noteOf(block.index);
-    if (note.resting == 0 || target != AUTO) // else it waits there for its cascade
+    if (!isWaiting(note, target))
         note.resting = target;
     site.notes.note(block.index, note);
     site.journal.writeTarget(block, OUT_OF_SERVICE);
@@ -283,12 +287,45 @@ void Settings::writeLast() {
     endRest();
 }
 
+/// Of the lines that were the old block's too.
+void Settings::succeed(const Block& before) {
+    const std::vector<bool> known = _site.lastFile.had(before, _wanted);
+    for (Line& line : _lines) {
+        const Setting& setting = line.setting;
+        const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
+        if (!known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
+            parameter->name != setting.item.parameter->name || isBinding(setting.item))
+            continue;
+        const Buffer present = _site.session.read(before.objectOf(setting.item));
+        if (overlaid(present, setting.value) == present)
+            continue;
+        try {
+            _site.session.write(_block.objectOf(setting.item), present);
+        } catch (const Refusal&) { // the types differ there: the file's value stays
+            continue;
+        }
+        line.duty = Duty::Leave;
+        if (setting.item.parameter->role == blocks::Role::None)
+            tellDifference(setting, present);
+    }
+    const Note note = _site.notes.noteOf(before.index);
+    const std::uint8_t present = _site.session.read(before.objectOf("MODE_BLK.TARGET")).at(0);
+    const bool rests = present == OUT_OF_SERVICE && note.resting != 0;
+    const std::uint8_t target = rests || isWaiting(note, present) ? note.resting : present;
+    const Setting* const mode = lastModeOf(_wanted);
+    if (mode && mode->value[0] == _site.lastFile.targetOf(before) &&
+        (blocks::InvBitString(target) & ~_block.type->modes) == 0)
+        _inherited = target;
+}
+
 // --- the modes -----------------------------------------------------------------------------------
 
 /// What was set since the last download stays, unless the file's target has changed.
 void Settings::writeMode(const Setting& setting, bool isLast) {
     const Variable mode{_block.objectOf(setting.item), setting.item};
     Buffer value = setting.value;
+    if (isLast && _inherited)
+        value[0] = *_inherited;
     if (!_isNew) {
         const Buffer present = _site.session.read(mode.object);
         if (!isLast || value[0] == _targetBefore)

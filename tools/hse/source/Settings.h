@@ -26,6 +26,8 @@ struct Site {
 
 inline constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS); ///< as a target mode
 
+/// Whether a block that belongs in Cas waits in Auto for its source, by its note and target mode.
+bool isWaiting(const Note& note, std::uint8_t target);
 /// Takes a block out of service until its settings are complete.
 void rest(const Site& site, const Block& block);
 
@@ -38,6 +40,9 @@ public:
     /// Writes all but the modes. A block that takes a value only out of service is put there, and
     /// goes back with its mode.
     void write();
+    /// Behind `write`, in a new block that takes the place of one of another type: what a person
+    /// has set there stays here too.
+    void succeed(const Block& before);
     void writeModes();
     /// Writes what cannot be taken back, when nothing else can be refused any more.
     void writeLast();
@@ -85,6 +90,7 @@ private:
     std::shared_ptr<Surroundings> _surroundings; ///< of the values that have been written
     bool _hasStopped = false;                    ///< the block's formula
     bool _hasChanged = false;                    ///< settings of its type's own
+    std::optional<std::uint8_t> _inherited;      ///< target mode
 };
 
 } // namespace hsehost

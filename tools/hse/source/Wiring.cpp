@@ -250,6 +250,25 @@ void Wiring::put(const Wire& wire) {
     write(isThere ? present->first : freeLink(), link);
 }
 
+void Wiring::makeRoom(const std::vector<Wire>& wires) {
+    std::size_t links = 0, vcrs = 0;
+    for (const Wire& wire : wires) {
+        if (!wire.isLate)
+            continue;
+        const bool isRemote = wire.vcr.VcrType != hse::VcrKind::Unconfigured;
+        links += !sourceOf(inputOf(wire.link));
+        vcrs += isRemote && carrierOf(wire.link).VcrType == hse::VcrKind::Unconfigured;
+        if (isRemote)
+            sessionFor(wire.vcr.VcrType);
+    }
+    const auto notes = std::ranges::count_if(
+        _links, [](const auto& link) { return link.second.service == LinkService::None; });
+    if (_links.size() - notes + links > LINK_OBJECTS)
+        throw Failure("the module has no room for more links");
+    if (_vcrs.size() + vcrs > hse::CONFIGURED_VCRS.capacity)
+        throw Failure("the module has no room for more values to other modules");
+}
+
 void Wiring::removeAllOf(const Block& block) {
     for (const auto& [index, link] : Links(_links))
         if (block.has(link.localIndex) || block.has(inputOf(link)))

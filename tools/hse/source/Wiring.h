@@ -30,7 +30,7 @@ struct Note {
     std::uint32_t starting = 0; ///< check sum of the lines with starting values
     std::uint32_t settled = 0;  ///< the same of the others, with what the module made of them
     std::uint8_t target = 0;    ///< the target mode in the file
-    /// The target mode to which the block goes back that is out of service for a change.
+    /// The target mode to which the block goes back that is out of service, or waits, for a change.
     std::uint8_t resting = 0;
 
     bool operator==(const Note&) const = default;
@@ -56,6 +56,8 @@ public:
     /// as it runs.
     void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
+    /// Fails unless there is room for all late wires.
+    void makeRoom(const std::vector<Wire>& wires);
     /// Removes the links and the notes of a block. The module would give them to the next one in
     /// its slot.
     void removeAllOf(const Block& block);
