@@ -1,5 +1,7 @@
 #include "Journal.h"
 
+#include <blocks/names/Transfer.h>
+
 namespace hsehost {
 
 void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value) {
@@ -16,11 +18,21 @@ void writeAnyhow(Session& session, const Block& block, const Object& object, con
     session.write(target, mode);
 }
 
+void Journal::addPatient(std::function<void()> takeBack) {
+    add([this, takeBack = std::move(takeBack)] {
+        try {
+            takeBack();
+        } catch (const Refusal&) {
+            _waiting.push_back(takeBack);
+        }
+    });
+}
+
 void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
     const Object object = variable.object;
     const Buffer before = _session.read(object);
     const auto left = std::make_shared<Buffer>(); // empty until the module has confirmed the value
-    add([this, block, object, before, left] {
+    addPatient([this, block, object, before, left] {
         const Buffer present = _session.read(object);
         if (present != before && (left->empty() || present == *left))
             writeAnyhow(_session, block, object, before);
@@ -37,24 +49,16 @@ std::shared_ptr<Surroundings> Journal::keep(const Block& block) {
     const auto kept = std::make_shared<Surroundings>();
     for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = block.type->find(i);
          ++i)
-        if (parameter->isStatic && parameter->write != blocks::rules::readOnly) {
+        if (parameter->isStatic && parameter->write != blocks::rules::readOnly &&
+            parameter->name != blocks::names::ON_APPLY) { // it closes all Modbus connections
             const Object place = application(block.index + i);
             kept->values.push_back({place, _session.read(place), {}});
         }
-    add([this, block, kept] {
-        for (const auto& [place, before, left, isLeft] : kept->values) {
-            const auto bringBack = [this, block, place, before] {
-                if (_session.read(place) != before)
-                    writeAnyhow(_session, block, place, before);
-            };
-            try {
-                if (isLeft)
-                    bringBack();
-            } catch (const Refusal&) { // it may come back with another block's value
-                _waiting.push_back(bringBack);
-            }
-        }
-    });
+    for (const Surroundings::Value& value : kept->values)
+        addPatient([this, block, kept, &value] {
+            if (value.isLeft && _session.read(value.place) != value.before)
+                writeAnyhow(_session, block, value.place, value.before);
+        });
     return kept;
 }
 

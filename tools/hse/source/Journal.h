@@ -43,9 +43,12 @@ public:
 private:
     using Steps = std::vector<std::function<void()>>;
 
+    /// For a value that the block may take back only when another one is as before.
+    void addPatient(std::function<void()> takeBack);
+
     Session& _session;
     Steps _steps;
-    Steps _waiting; ///< for the other steps back
+    Steps _waiting; ///< have been refused, and are tried again behind all others
     bool _isComplete = true;
 };
 
