@@ -45,6 +45,11 @@ Note noteOf(const Sums& sums) {
             .resting = static_cast<std::uint8_t>(sums[2] >> 16)};
 }
 
+/// What a tool of another version has left about a setpoint, at the parameter itself.
+Note olderNoteOf(const Strategy::Setting& setting) {
+    return {.starting = extended(0, setting), .settled = 1 << 16};
+}
+
 Sums sumsIn(const Note& note) {
     if (note.settled >> SUM_BITS != IS_OF_LINES >> SUM_BITS)
         return {};
@@ -98,8 +103,11 @@ std::vector<bool> LastFile::had(const Block& block, const Strategy::Block& lines
     for (std::uint32_t place = placeOfLines(block) + 1; block.has(place); ++place)
         for (const std::uint32_t sum : sumsIn(_notes.noteOf(place)))
             sums.insert(sum);
-    for (std::size_t i = 0; i < known.size(); ++i)
-        known[i] = sums.contains(shortSumOf(lines.settings[i]));
+    for (std::size_t i = 0; i < known.size(); ++i) {
+        const Strategy::Setting& setting = lines.settings[i];
+        known[i] = sums.contains(shortSumOf(setting)) ||
+                   _notes.noteOf(block.objectOf(setting.item).index) == olderNoteOf(setting);
+    }
     return known;
 }
 
