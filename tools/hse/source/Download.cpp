@@ -246,19 +246,28 @@ private:
         }
     }
 
-    /// A block may get another tag and other lines at once. Its links tell which one it is, where
-    /// no other can be meant: a new one in its place would move what it drives.
+    /// A block may get another tag and other lines or links at once. What stays tells which one it
+    /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
+        findOnly([this](std::size_t i, const Block& block) {
+            return offsetBefore(_wiring, block) && hasLinesOf(i, block);
+        });
         _mayDiffer = true;
+        findOnly([this](std::size_t i, const Block& block) { return isRenamed(i, block); });
+    }
+
+    /// Gives blocks of the file those that nothing but one of them can be.
+    template <typename CanBe>
+    void findOnly(CanBe canBe) {
         for (bool hasFound = true; std::exchange(hasFound, false);)
             for (std::size_t i = 0; i < _places.size(); ++i) {
-                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
+                const auto isIt = [&](const Block& block) { return canBe(i, block); };
                 if (_places[i].block || std::ranges::count_if(_others, isIt) != 1)
                     continue;
                 const Block& block = *std::ranges::find_if(_others, isIt);
                 std::size_t claims = 0;
                 for (std::size_t other = 0; other < _places.size(); ++other)
-                    claims += !_places[other].block && isRenamed(other, block);
+                    claims += !_places[other].block && canBe(other, block);
                 if (claims > 1)
                     continue;
                 find(i, isIt);
