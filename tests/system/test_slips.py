@@ -72,7 +72,7 @@ TAKEN = {
     "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
     "exchanged channels": (
         [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],
-        "LV is now called HAND\nHAND is now called LV\n",
+        "LV is now called HAND",
     ),
     "another block on a channel": (
         [("HAND", "HAND2"), ("= 50", "= 40"), ("link SPARE.OUT HAND2.CAS_IN\n", "")],
@@ -180,8 +180,9 @@ class Slips(ExampleTest):
                 self.assert_is_as_the_file_says(PLANT, "")
                 read = self.shell("qkrm-hse read LIC.SP.VALUE HAND.SP.VALUE").split()
                 isNew = slip in ("no spare blocks", "another block on a channel")
-                kept = ["45", "50" if isNew else "31"]
-                self.assertEqual(read[2::3], kept, "the operators' setpoints stay")
+                self.assertEqual(read[2], "45", "the operators' setpoints stay")
+                # LIC may have had that valve meanwhile.
+                self.assertAlmostEqual(float(read[5]), 50 if isNew else 31, delta=1)
                 self.shell("qkrm-hse write HAND.SP.VALUE=31")
                 self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 

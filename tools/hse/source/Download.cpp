@@ -3,11 +3,14 @@
 //
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
-// 2. Settings, links, modes and tags become the file's. All blocks stand still from the first
-//    change for which one has to go out of service. Up to here the journal takes everything back.
-// 3. The next schedule runs, and the blocks that it leaves out are deleted.
-// 4. Last are the links from new blocks to old ones, which never see a value that has not been
-//    computed yet.
+// 2. Settings, modes, tags and the links of the new blocks become the file's. All blocks stand
+// still
+//    from the first change for which one has to go out of service. Up to here the journal takes
+//    everything back.
+// 3. The next schedule runs the new blocks beside those that have to go. When they have computed
+//    their first values, all inputs of old blocks that get another source change at once. A block
+//    that follows such an input in Cas keeps its setpoint meanwhile (Handover.h).
+// 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended.
 
@@ -121,7 +124,10 @@ private:
         planWires();
         compareSettings();
         _handover.begin();
-        loadSchedule();
+        for (std::size_t i = 0; i < _places.size(); ++i)
+            if (!_places[i].isNew)
+                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
+        loadSchedule(_others);
         writeSettings(true);
         _handover.withholdFilters();
         _wiring.keepOnly(_wires, _others);
@@ -249,19 +255,28 @@ private:
         }
     }
 
-    /// A block may get another tag and other lines at once. Its links tell which one it is, where
-    /// no other can be meant: a new one in its place would move what it drives.
+    /// A block may get another tag and other lines or links at once. What stays tells which one it
+    /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
+        findOnly([this](std::size_t i, const Block& block) {
+            return offsetBefore(_wiring, block) && hasLinesOf(i, block);
+        });
         _mayDiffer = true;
+        findOnly([this](std::size_t i, const Block& block) { return isRenamed(i, block); });
+    }
+
+    /// Gives blocks of the file those that nothing but one of them can be.
+    template <typename CanBe>
+    void findOnly(CanBe canBe) {
         for (bool hasFound = true; std::exchange(hasFound, false);)
             for (std::size_t i = 0; i < _places.size(); ++i) {
-                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
+                const auto isIt = [&](const Block& block) { return canBe(i, block); };
                 if (_places[i].block || std::ranges::count_if(_others, isIt) != 1)
                     continue;
                 const Block& block = *std::ranges::find_if(_others, isIt);
                 std::size_t claims = 0;
                 for (std::size_t other = 0; other < _places.size(); ++other)
-                    claims += !_places[other].block && isRenamed(other, block);
+                    claims += !_places[other].block && canBe(other, block);
                 if (claims > 1)
                     continue;
                 find(i, isIt);
@@ -536,23 +551,29 @@ private:
 
     // --- the start -------------------------------------------------------------------------------
 
-    void loadSchedule() {
+    /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
+    /// new one may have their channel. Their last values count for five macrocycles.
+    void loadSchedule(const std::vector<Block>& leaving) {
         std::vector<Start> starts;
-        for (std::size_t i = 0; i < _places.size(); ++i) {
-            if (!_places[i].isNew)
-                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
+        for (std::size_t i = 0; i < _places.size(); ++i)
             if (const auto offset = _strategy.blocks[i].offset)
                 starts.push_back({*offset * TICKS_PER_MS, _places[i].block->index});
-        }
+        for (const Block& block : leaving)
+            if (const auto offset = offsetBefore(_wiring, block);
+                offset && block.type->blockClass != blocks::BlockClass::FBIo)
+                starts.push_back({*offset * TICKS_PER_MS + 1, block.index});
         _schedule.load(macrocycle(), starts);
+    }
+
+    bool isOutOfService(const Block& block, const std::string& mode) {
+        return _session.read<blocks::bits8>(block.objectOf("MODE_BLK." + mode)) & blocks::OOS;
     }
 
     /// Names the change of a block's place in the schedule.
     void tellOfStart(const Block& block, std::optional<std::uint32_t> offset) {
         const auto before = offsetBefore(_wiring, block);
         const auto runs = [&] {
-            return block.isScheduled() && _schedule.runs() &&
-                   !(_session.read<blocks::bits8>(block.objectOf("MODE_BLK.ACTUAL")) & blocks::OOS);
+            return block.isScheduled() && _schedule.runs() && !isOutOfService(block, "ACTUAL");
         };
         if (offset && before && offset != before)
             tell(block.tag + ": at " + std::to_string(*before) + " becomes at " +
@@ -578,6 +599,10 @@ private:
 
     /// Ends the announcement last: each write to the rest of the module's configuration begins it.
     void cleanUp() {
+        if (!_others.empty()) {
+            loadSchedule({});
+            _schedule.run();
+        }
         removeBlocks();
         _wiring.dropUnused();
         for (Settings& settings : _settings)

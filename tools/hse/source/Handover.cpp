@@ -36,9 +36,10 @@ bool holdsOutput(const blocks::BlockType& type) {
     return type.indexOf(BKCAL_IN) != 0 || type.indexOf(BKCAL_IN_1) != 0;
 }
 
-/// The relative index of the input from which a block in Cas takes its setpoint, or 0.
+/// The relative index of the input from which a block in Cas takes its setpoint, or 0. A discrete
+/// one has no handshake: the block can follow another source at once, and has to obey.
 std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
-    return std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D));
+    return type.indexOf(CAS_IN);
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
@@ -57,7 +58,7 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, blocks::Role role) {
 /// The relative index of what has the input's value when the block is at rest, or 0: its setpoint,
 /// or its only output behind its only input.
 std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
-    if (input == cascadeInputOf(type))
+    if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
         return std::max(type.indexOf(SP), type.indexOf(SP_D));
     return input == onlyAnalog(type, blocks::Role::Input) ? onlyAnalog(type, blocks::Role::Output)
                                                           : std::uint16_t{0};
