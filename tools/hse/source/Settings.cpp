@@ -83,19 +83,19 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const Setting& setting = wanted.settings[i];
         if (!isMode(setting.item))
             forLine(setting.line, [&] {
-                _lines.push_back({setting, _known[i] ? dutyOf(setting) : Duty::Write});
+                _lines.push_back({setting, _known[i] ? compare(setting) : Duty::Write});
             });
     }
     if (!isNew)
         keepTemperature(site, block);
     const Setting* const mode = lastModeOf(wanted);
     if (mode && mode->value[0] == _targetBefore && site.notes.noteOf(block.index).resting == 0)
-        dutyOf(*mode);
+        compare(*mode);
 }
 
 /// Of a line that the last file had. Names what has been changed since; the plant changes inputs
 /// and outputs all the time.
-Settings::Duty Settings::dutyOf(const Setting& setting) const {
+Settings::Duty Settings::compare(const Setting& setting) const {
     const Buffer present = _site.session.read(_block.objectOf(setting.item));
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;

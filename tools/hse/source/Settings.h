@@ -64,7 +64,7 @@ private:
         Duty duty;
     };
 
-    Duty dutyOf(const Setting& setting) const;
+    Duty compare(const Setting& setting) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
     bool write(Line& line, bool isAgain);

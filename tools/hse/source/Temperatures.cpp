@@ -1,5 +1,6 @@
 #include "Temperatures.h"
 
+#include "Channels.h"
 #include "Report.h"
 #include <blocks/names/Io.h>
 #include <rackio/IoTypes.h>
@@ -17,23 +18,19 @@ struct Point {
     std::string name; ///< of the range
 };
 
-std::uint16_t channelOf(Session& session, const Block& block) {
-    const std::uint16_t index = block.type->indexOf(CHANNEL);
-    return index == 0 ? std::uint16_t{0}
-                      : session.read<be16>(application(block.index + index)).get();
-}
-
 std::optional<Point> pointOf(const Site& site, const Block& input) {
-    if (input.type->indexOf(XD_SCALE) == 0)
+    constexpr std::uint8_t POINTS = 8;
+    const std::uint16_t channel =
+        input.type->indexOf(XD_SCALE) == 0 ? std::uint16_t{0} : channelOf(site.session, input);
+    const IOChannel point(channel);
+    if (channel == 0 || point.point >= POINTS)
         return std::nullopt;
     for (const Block& block : site.application.blocks()) {
         if (block.type->indexOf(VALUE_RANGE_0) == 0)
             continue;
         const IOChannel module(channelOf(site.session, block));
-        const std::uint16_t channel = channelOf(site.session, input);
-        const IOChannel point(channel);
         const std::string range = "VALUE_RANGE_" + std::to_string(point.point);
-        if (channel != 0 && point.rack == module.rack && point.slot == module.slot)
+        if (point.rack == module.rack && point.slot == module.slot)
             return Point{input.objectOf("XD_SCALE"), block.objectOf(range),
                          block.tag + "." + range};
     }
