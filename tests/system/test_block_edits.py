@@ -120,10 +120,11 @@ def between(output, input):
     """One more block in a link."""
     type = random.choice(list(FILTERS))
     start = 50 if output.endswith("T.OUT") else 100
-    block = f"block NEW {type} at {start}\n  {FILTERS[type]}\n  MODE_BLK.TARGET = Auto\n"
-    link = f"link {output} {input}\n"
-    first = f"link {output} NEW.{FIRST_INPUT.get(type, 'IN')}\n"
-    return [(link, block + first + f"link NEW.{FIRST_OUTPUT.get(type, 'OUT')} {input}\n")]
+    tag = f"AFTER_{output.split('.')[0]}"
+    new = block(f"{tag} {type} at {start}", FILTERS[type])
+    first = f"link {output} {tag}.{FIRST_INPUT.get(type, 'IN')}"
+    second = f"link {tag}.{FIRST_OUTPUT.get(type, 'OUT')} {input}"
+    return [(f"link {output} {input}\n", f"{new}\n{first}\n{second}\n")]
 
 
 def other_type(*types):
