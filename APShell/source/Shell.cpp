@@ -86,6 +86,7 @@ void connectToBlocks() {
         .FbsPreProcessingTask = FbsPreProcessingTask,
         .FbsPostProcessingTask = FbsPostProcessingTask,
         .FbsCheckInputLinked = FbsCheckInputLinked,
+        .isInputFed = isInputFed,
         .removeLinks = removeLinks,
     };
 }

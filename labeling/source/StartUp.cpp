@@ -70,6 +70,7 @@ void prepareKeptMemory(bool pushButtonHeld) {
     const char* reason = reasonForColdStart(pushButtonHeld);
     if (reason)
         HrdwEraseNVRam();
+    useKeptLocalTime(); // the traceback and the ladder need it long before the stack runs
     TracebackPowerOn();
     showKeptMemory(reason);
     bsp::signKeptMemory(firmwareBuild());

@@ -150,8 +150,8 @@ Ctl oilAt20(const SLiqCorrection& record, SLiqSettings settings) {
                              Mode::BaseDensityOnly, Family::Metric15, settings);
     if (at15.failed() && !given)
         return kFailed;
-    // Table 60 reaches a little further than table 53: there only the pressure correction fails.
-    ctl.referenceDensity = at15.failed() ? 0 : at15.baseDensity;
+    // Table 60 reaches a little further than table 53: there the given density has to do.
+    ctl.referenceDensity = at15.failed() ? record.density : at15.baseDensity;
     return ctl;
 }
 

@@ -106,6 +106,14 @@ TEST(Correction, CompressibilityGoesByTheDensityAt15) {
     EXPECT_NE(expected, correct(metric(Crude), 850, 40).compressibility);
     EXPECT_EQ(correct(metric(Crude, 20), 850, 40).compressibility, expected);
     EXPECT_EQ(correct(metric(Crude, 20, Observed), 835.5f, 40).compressibility, expected);
+
+    // what has none in table 53 goes by the given one
+    for (const auto& [product, density] : {std::pair(Refined, 649.0f), {Lubricating, 799.0f}}) {
+        const auto record = correct(metric(product, 20), density, 30, 1000);
+        EXPECT_EQ(record.ctlStatus, InRange);
+        EXPECT_EQ(record.compressibility, correct(metric(Crude), density, 30).compressibility);
+        EXPECT_GT(record.ccf, record.ctl);
+    }
 }
 
 TEST(Correction, CompressibilityRoundsItsInputs) {

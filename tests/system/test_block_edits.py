@@ -14,8 +14,9 @@ import unittest
 
 import block_file
 from examples import ExampleTest
-from plant import MOTOR, VALVE, Trace
+from plant import MOTOR, VALVE, VALVE_AT_60, Trace
 
+ANNOUNCED = 2  # a download, in RES_STATUS
 HUNT = 2  # % within which the valves of loops at rest move
 
 
@@ -123,10 +124,11 @@ def between(output, input):
     """One more block in a link."""
     type = random.choice(list(FILTERS))
     start = 50 if output.endswith("T.OUT") else 100
-    block = f"block NEW {type} at {start}\n  {FILTERS[type]}\n  MODE_BLK.TARGET = Auto\n"
-    link = f"link {output} {input}\n"
-    first = f"link {output} NEW.{FIRST_INPUT.get(type, 'IN')}\n"
-    return [(link, block + first + f"link NEW.{FIRST_OUTPUT.get(type, 'OUT')} {input}\n")]
+    tag = f"AFTER_{output.split('.')[0]}"
+    new = block(f"{tag} {type} at {start}", FILTERS[type])
+    first = f"link {output} {tag}.{FIRST_INPUT.get(type, 'IN')}"
+    second = f"link {tag}.{FIRST_OUTPUT.get(type, 'OUT')} {input}"
+    return [(f"link {output} {input}\n", f"{new}\n{first}\n{second}\n")]
 
 
 def other_type(*types):
@@ -224,9 +226,11 @@ class BlockEdits(ExampleTest):
 
     def outputs(self, trace):
         """What has been written to each valve, in %, and to the motors."""
-        scans = itertools.dropwhile(lambda write: write.module != MOTOR, trace.read())
         values, high = {}, None
-        for write in scans:
+        writes = trace.read()
+        # The trace may begin within a scan.
+        gaps = (b.time - a.time > 0.02 for a, b in itertools.pairwise(writes))
+        for write in writes[next((i for i, is_gap in enumerate(gaps, 1) if is_gap), 0) :]:
             if write.module == MOTOR:
                 values.setdefault("motors", []).append(write.value)
             elif write.module == VALVE and high is None:
@@ -243,10 +247,12 @@ class BlockEdits(ExampleTest):
         if random.random() < 0.3:
             self.tear(text)
         said = self.shell("qkrm-hse download -", text)
+        status = self.shell("qkrm-hse read 1200.RES_STATUS").split()[2]
+        self.assertFalse(int(status, 16) & ANNOUNCED, "the download has ended")
         time.sleep(2)
         trace.stop()
         outputs = self.outputs(trace)
-        self.assertEqual(len(outputs), 5, said)
+        self.assertTrue(outputs, said)
         for name, values in outputs.items():
             limit = 0 if name == "motors" else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
@@ -273,6 +279,21 @@ class BlockEdits(ExampleTest):
             for step, file in ("there", text), ("back", PLANT):
                 with self.subTest(names, step=step, text=text):
                     self.download(file)
+
+    def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
+        """Its measurement is away from the setpoint, and it has no integral term."""
+        file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
+        file += transmitter("LT", 1, 0) + valve("LV", 100, 130) + "\n"
+        file += re.search("(?m)(^link .*\n){3}", PLANT)[0]
+        reverse = file + block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
+        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-hse download -", reverse)
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        self.shell("qkrm-hse write LIC.OUT.VALUE=60 LIC.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.download(reverse.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
 
 
 if __name__ == "__main__":

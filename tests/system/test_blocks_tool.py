@@ -200,9 +200,13 @@ class BlocksTool(ExampleTest):
             self.shell(f"qkrm-hse write '{name}={value}'")
             self.assertEqual(self.shell(f"qkrm-hse read {name}"), f"{name} = {value}\n")
         self.follow(section("docs/hse.md", "Time"))
+        self.module.power_off()
+        self.module.power_on()
         with self.module.console() as console:
-            local = datetime.datetime.fromisoformat(console.command("clock").strip() + "+01:00")
-        self.assertLess(abs(local.timestamp() - time.time()), 60)
+            starts = re.findall(r"(?m)^(\S+ \S+) .* POWER ON$", console.command("traceback"))
+            for local in (console.command("clock").strip(), starts[-1]):
+                local = datetime.datetime.fromisoformat(local + "+01:00")
+                self.assertLess(abs(local.timestamp() - time.time()), 60)
 
     def test_mistakes_in_a_file_name_their_line_and_change_nothing(self):
         self.shell(LEVEL)

@@ -1,11 +1,20 @@
 """The web server over the network: login, unkind clients, restarts and the FTP check."""
 
+import contextlib
 import socket
 import time
 import unittest
 
 from examples import ExampleTest, section
-from module import PASSWORD, PATIENCE, RUNNING, USER, ModuleTest, wait_for
+from module import (
+    PASSWORD,
+    PATIENCE,
+    RUNNING,
+    USER,
+    ModuleTest,
+    loopback_addresses,
+    wait_for,
+)
 from pair import PairTest
 from web import PORT, FtpServer, fetch, status_of
 
@@ -53,15 +62,27 @@ class Web(ModuleTest):
         self.module.power_on("--factory-start")
         self.assertEqual(self.fetch("/").status, 200)
 
-    def connect(self, data):
-        client = socket.create_connection((self.module.address, PORT), timeout=PATIENCE)
+    def connect(self, data, source=""):
+        place = (self.module.address, PORT)
+        client = socket.create_connection(place, timeout=PATIENCE, source_address=(source, 0))
         self.addCleanup(client.close)
         client.sendall(data)
         return client
 
-    def test_pages_are_there_as_soon_as_a_client_lets_go_of_all_connections(self):
+    def test_one_client_that_takes_all_it_can_keeps_nobody_out(self):
         self.module.power_on()
-        clients = [self.connect(b"GET / HTTP/1.1\r\nHost: x\r\n\r\n") for _ in range(100)]
+        for _ in range(110):
+            with contextlib.suppress(ConnectionError):  # it gets no more
+                self.connect(b"G")
+        start = time.monotonic()
+        other = self.connect(b"GET / HTTP/1.1\r\nHost: x\r\n\r\n", loopback_addresses()[0])
+        self.assertIn(b" 401 ", other.recv(1000))
+        self.assertLess(time.monotonic() - start, 20)  # silent ones are dropped after 30 s
+
+    def test_pages_are_there_as_soon_as_clients_let_go_of_all_connections(self):
+        self.module.power_on()
+        request = b"GET / HTTP/1.1\r\nHost: x\r\n\r\n"
+        clients = [self.connect(request, by) for by in loopback_addresses() for _ in range(50)]
         for client in clients:
             self.assertIn(b" 401 ", client.recv(1000))
         start = time.monotonic()

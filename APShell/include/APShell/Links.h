@@ -51,5 +51,7 @@ extern std::uint8_t ucUpdateFbInfo;
 /// Takes the link objects over into the blocks' lists of links and their internal links.
 void FbLinkTrendInit();
 
-/// Whether a link or subscription ends at the input.
+/// Whether a link or subscription ends at the input, so that no host may write it.
 bool FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex);
+/// Whether the input gets its values from an output: by such a link, or in a container.
+bool isInputFed(std::uint8_t slot, std::uint16_t relativeIndex);

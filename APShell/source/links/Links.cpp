@@ -280,6 +280,16 @@ void releaseContainer(std::uint32_t name) {
         std::ranges::for_each(valuesOf(name), releaseInput);
 }
 
+bool comesInContainer(std::uint16_t input) {
+    for (std::size_t i = 0; i < CONTAINERS; ++i) {
+        const std::uint32_t name = CONTAINER_NAMES.first + i;
+        if (std::ranges::find(valuesOf(name), be16{input}) != valuesOf(name).end() &&
+            isSubscribed(name))
+            return true;
+    }
+    return false;
+}
+
 /// Whether the output of a local link can feed its input.
 bool hasSource(const LinkObject& link) {
     const Parameter* output = parameterAt(link.localIndex);
@@ -377,6 +387,11 @@ bool FbsCheckInputLinked(std::uint8_t slot, std::uint16_t relativeIndex) {
                : std::ranges::find(links, input, &BlockLink::parameter) != links.end();
 }
 
+bool isInputFed(std::uint8_t slot, std::uint16_t relativeIndex) {
+    return FbsCheckInputLinked(slot, relativeIndex) ||
+           comesInContainer(FbsGetIdxFromPosAndRelIdx(slot, relativeIndex));
+}
+
 namespace shell {
 
 bool listsAreOutdated() {
@@ -399,11 +414,9 @@ bool isSubscribed(std::uint32_t container) {
 
 void releaseInput(std::uint16_t index) {
     const auto feeds = [index](const LinkObject& link) {
-        if (const std::uint32_t container = containerFedBy(link))
-            return std::ranges::find(valuesOf(container), be16{index}) != valuesOf(container).end();
         return inputOf(link) == index && (link.service != LinkService::Local || hasSource(link));
     };
-    if (std::ranges::none_of(asLinkObject, feeds))
+    if (std::ranges::none_of(asLinkObject, feeds) && !comesInContainer(index))
         markInput(index, BAD_NOT_CONNECTED);
 }
 

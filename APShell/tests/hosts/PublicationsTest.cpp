@@ -4,6 +4,8 @@
 
 #include <HseOd/ShellSide.h>
 #include <Redund/Redundancy.h>
+#include <blocks/FBAccess.h>
+#include <blocks/names/Calculation.h>
 #include <blocks/names/Device.h>
 
 using namespace blocks::names;
@@ -166,6 +168,33 @@ TEST_F(Publications, AContainerFeedsItsInputsOnlyFromAWholeReportOfItsRevision) 
     EXPECT_EQ(inputAfter(words({REMOTE}) + "0102 8042480000 FFFFFF 80"), untouched);
     EXPECT_EQ(inputAfter(words({REMOTE}) + "0102 8042480000 FFFFFF 8001"), "8042480000");
     EXPECT_EQ(input(TRK_IN_D), "8001");
+
+    const std::uint8_t slot = blocks::FbsGetBlockPos(PID);
+    const std::uint16_t in = blocks::kPidBlock.indexOf(IN);
+    EXPECT_TRUE(isInputFed(slot, in));
+    EXPECT_FALSE(isInputFed(slot, in + 1));
+    EXPECT_FALSE(FbsCheckInputLinked(slot, in)) << "a host may write it";
+    ASSERT_EQ(link(0, LinkService::None, 0), "ok");
+    EXPECT_FALSE(isInputFed(slot, in));
+}
+
+TEST_F(Publications, ASumIsNotGoodWithoutATermFromAContainer) {
+    constexpr std::uint8_t SUM = 7;
+    const std::uint16_t sum = make(blocks::kSarthBlock);
+    connect(SessionKind::Subscriber, VcrKind::LocalSubscriber);
+    contain(LinkService::ContainerSubscriber, 0, {at(sum, IN), at(sum, IN_1)});
+    ASSERT_EQ(link(0, LinkService::ContainerSubscriber, NAME, REMOTE), "ok");
+    ASSERT_EQ(application.write(at(sum, ARITH_TYPE), digitsOf(SUM)), "ok");
+    ASSERT_EQ(application.write(at(sum, MODE_BLK), digitsOf(blocks::bits8{blocks::AUTO}), 1), "ok");
+    run({sum});
+    const auto isGoodAfter = [&](const char* term) {
+        inputAfter(words({REMOTE}) + "0102 8041200000" + term);
+        RTOS_Sleep(1000);
+        return application.read(at(sum, OUT)).starts_with("8");
+    };
+    EXPECT_TRUE(isGoodAfter("8040400000"));
+    EXPECT_FALSE(isGoodAfter("1C40400000")) << "its source is out of service";
+    EXPECT_TRUE(isGoodAfter("8040400000"));
 }
 
 TEST_F(Publications, WhatAContainerFedLastsForAsManyPeriodsAsItsLinkAllows) {

@@ -9,9 +9,11 @@
 // session work off their queues; "ShotQu" and "ExpTsk" serve the timers; "NmaCmd" runs deferred
 // commands; "Context" and "MngrWrt" save the configuration. One lock keeps them apart (Lock.h).
 //
-// These are its three steps in the module's start, in their order.
+// These are its steps in the module's start, in their order.
 #pragma once
 
+/// Local time is again what hosts have made it. The kept memory must be sound.
+void useKeptLocalTime();
 /// Starts the threads that save the configuration.
 bool InitializePersistencyResources();
 /// Makes the stack object and reads the stored configuration; false when defaults were taken.

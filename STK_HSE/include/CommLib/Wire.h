@@ -131,6 +131,12 @@ constexpr bool IsUpdateService(std::uint16_t service) {
            (service >= FMS_GENERIC_INITIATE_DOWNLOAD && service <= FMS_GENERIC_TERMINATE_DOWNLOAD);
 }
 
+constexpr bool isInformationReport(std::uint16_t service) {
+    return service == FMS_INFORMATION_REPORT ||
+           (service >= FMS_INFORMATION_REPORT_WITH_SUBINDEX &&
+            service <= FMS_INFORMATION_REPORT_ON_CHANGE_WITH_SUBINDEX);
+}
+
 // --- header and trailer --------------------------------------------------------------------------
 
 inline constexpr std::uint8_t HSE_VERSION = 1;

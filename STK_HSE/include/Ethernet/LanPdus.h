@@ -24,6 +24,7 @@ static_assert(sizeof(SDiagnosticMsgPar) == 44);
 struct DiagnosticAddresses {
     IpField send;
     IpField receive;
+    bool operator==(const DiagnosticAddresses&) const = default;
 };
 
 /// What Put Redundancy Information sets and Get Redundancy Information tells.
@@ -35,6 +36,7 @@ struct SLanInformation {
     be32 diagMsgInterval;                         ///< ms
     be32 agingTime;                               ///< ms after which a silent device is forgotten
     std::array<DiagnosticAddresses, 2> addresses; ///< on A and on B
+    bool operator==(const SLanInformation&) const = default;
 };
 static_assert(sizeof(SLanInformation) == 80);
 

@@ -1,5 +1,5 @@
 // Everything that follows from the attributes, the port, the groups and the interval, is set up by
-// `restart` alone.
+// `follow` alone.
 
 #include "lan/Lre.h"
 
@@ -90,13 +90,18 @@ bool CLre::Ct_LO_SetAssignmentInfo(std::uint16_t port, std::uint16_t deviceIndex
     if (deviceIndex == 0 || deviceIndex >= maximum)
         return false;
     _smk.Ct_LO_SetRedParams(port, deviceIndex, maximum);
-    restart();
+    follow();
     return true;
 }
 
-void CLre::restart() {
-    const std::uint16_t port = sNonVolRedSmParams.lan_redundancy_port;
-    const SLanInformation settings = information();
+void CLre::follow() {
+    Settings wanted{sNonVolRedSmParams.lan_redundancy_port, sDeviceIdentification.deviceIndex,
+                    sNonVolRedSmParams.max_dev_index, information()};
+    wanted.information.version = 0;
+    if (_followed == wanted)
+        return;
+    const auto& [port, deviceIndex, maximum, settings] = wanted;
+    _followed.reset();
     _diagnosticTimer.stop();
     _nextAttempt.stop();
     _groups = {};
@@ -104,9 +109,10 @@ void CLre::restart() {
     _endpoint = _theEPAgent->Bind2AutoEp(AutoEp::LanRedundancy, *this, port);
     if (!_endpoint)
         _nextAttempt.set(Service::RETRY_MS);
-    if (!_endpoint || port == 0 || sDeviceIdentification.deviceIndex == 0)
+    if (!_endpoint || port == 0 || deviceIndex == 0)
         return;
 
+    _followed = wanted;
     for (const Interface interface : INTERFACES) {
         const Peer group{addressOrGroup(settings.addresses[interface].receive), port};
         const bool heardOnA = interface == ITF_B && _theEPAgent->interfacesShareALink() &&
@@ -114,8 +120,10 @@ void CLre::restart() {
         if (!isGroup(group.ip) || heardOnA)
             continue;
         _groups[interface] = _theEPAgent->JoinAutoEp(group, interface, *this);
-        if (!_groups[interface])
+        if (!_groups[interface]) {
             HSE_FAILURE(MODULE_TRANSPORT, "CLre: cannot join the group 0x%08X.", group.ip);
+            _followed.reset();
+        }
     }
     _diagnosticTimer.set(intervalOf(settings));
 }
@@ -215,7 +223,7 @@ void CLre::put(Message request) {
     if (_put)
         return refuse(std::move(request), errors::QUEUE_FULL);
     _smk.Ct_LO_SetPutInfoParams(*wanted);
-    restart();
+    follow();
     _put = std::move(request);
     RedundRemoteLanPutInfReq(forPartner(*wanted));
 }
@@ -231,7 +239,7 @@ void CLre::Pr_LO_PutRedundancyInfoReq(const redund::LanInformation& values) {
         return RedundLocalLanPutInfResp(errors::INVALID_PDU.errorClass,
                                         errors::INVALID_PDU.additionalCode);
     _smk.Ct_LO_SetPutInfoParams(wanted);
-    restart();
+    follow();
     RedundLocalLanPutInfResp(0, 0);
 }
 

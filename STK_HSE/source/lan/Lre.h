@@ -29,8 +29,9 @@ public:
     /// Refuses a device index of 0 or from the maximum on. With port 0 it sends no diagnostics.
     bool Ct_LO_SetAssignmentInfo(std::uint16_t port, std::uint16_t deviceIndex,
                                  std::uint16_t maxDeviceIndex);
-    /// Follows the SMK's attributes, after they were changed by another.
-    void restart();
+    /// Follows the SMK's attributes, which may have changed. What changed nothing leaves all that
+    /// is known of the networks.
+    void follow();
 
     /// Takes the partner's information, and answers the partner.
     void Pr_LO_PutRedundancyInfoReq(const redund::LanInformation& values);
@@ -44,6 +45,14 @@ public:
 
 private:
     static constexpr std::size_t QUEUE_DEPTH = 60;
+
+    struct Settings {
+        std::uint16_t port;
+        std::uint16_t deviceIndex;
+        std::uint16_t maxDeviceIndex;
+        SLanInformation information;
+        bool operator==(const Settings&) const = default;
+    };
 
     /// What was put, or the defaults.
     static SLanInformation information();
@@ -59,10 +68,11 @@ private:
 
     Smk& _smk;
     CMessageQueue _queue{QUEUE_DEPTH, *this};
+    std::optional<Settings> _followed; ///< once everything is open that they ask for
     std::unique_ptr<EPEndpoint> _endpoint;
     std::array<std::unique_ptr<RcvEp>, 2> _groups;
     CCyclicTimer _diagnosticTimer{[this] { sendDiagnostics(); }};
-    COneShotTimer _nextAttempt{[this] { restart(); }}; ///< at a port that another program holds
+    COneShotTimer _nextAttempt{[this] { follow(); }}; ///< at a port that another program holds
     std::uint32_t _messageNumber = 0;
     NetworkStatus _status;
     Message _put; ///< waits for the partner

@@ -17,12 +17,6 @@ HSE_COUNTER(numOfLostSubscriptions);
 HSE_KEPT_COUNTER(numOfInfoRepReceivedAtSession);
 HSE_KEPT_COUNTER(numOfInfoRepSentToHseVcr);
 
-bool isInformationReport(std::uint16_t service) {
-    return service == FMS_INFORMATION_REPORT ||
-           (service >= FMS_INFORMATION_REPORT_WITH_SUBINDEX &&
-            service <= FMS_INFORMATION_REPORT_ON_CHANGE_WITH_SUBINDEX);
-}
-
 /// What senders and receivers both need.
 bool isComplete(const SSessionEpEntry& entry) {
     return entry.remotePort != 0 && entry.remoteAddress != IpField{} && entry.options != 0 &&

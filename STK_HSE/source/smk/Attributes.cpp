@@ -205,7 +205,7 @@ void Smk::AcRestoreDefaults() {
     former.voidSince = 0;
     sDeviceIdentification.deviceIndex = 0;
     InitConfig();
-    _lre.restart();
+    _lre.follow();
 }
 
 // --- time ----------------------------------------------------------------------------------------

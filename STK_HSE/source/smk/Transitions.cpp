@@ -150,7 +150,7 @@ void Smk::EvFirstIpReceived(SmkEvent& event) {
     AcSetSntpClient();
     if (isPrimary())
         Pr_SM_FindTagQueryReq();
-    _lre.restart();
+    _lre.follow();
 }
 
 void Smk::EvNewIpReceived(SmkEvent& event) {
@@ -304,7 +304,7 @@ void Smk::EvDeviceSynchStarting(SmkEvent&) {
 /// The attributes may be the primary's now. A request that still waits is carried out.
 void Smk::EvDeviceSynchFinished(SmkEvent&) {
     Se_Set_SmkFromNonVolArea();
-    _lre.restart();
+    _lre.follow();
     if (CoAssignmentInfo_Set()) // without a tag, the news of its time servers went unheard
         AcSetSntpClient();
     if (_stored)

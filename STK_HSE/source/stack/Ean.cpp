@@ -88,11 +88,14 @@ bool CEan::Hse_WriteSegment() {
 
 } // namespace hse
 
+void useKeptLocalTime() {
+    hse::Smk::applyLocalTime();
+}
+
 bool RecoveryHsePersistency() {
     hse::trace(hse::Log::Progress, "HSE Stack initialization starting.");
     hse::pEan = new hse::CEan;
     hse::trace(hse::Log::Progress, "Hse Stack initialization finished.");
-    hse::Smk::applyLocalTime(); // the ladder runs long before the stack does
     hse::HseCopyMjfMirror();
     const bool stored = hse::Mngr_ReadSegment();
     if (!stored)

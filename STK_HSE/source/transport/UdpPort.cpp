@@ -126,8 +126,9 @@ void UdpPort::readable(HseSocket& socket) {
 }
 
 void UdpPort::deliver(const CMessage& received, bool first) {
+    const bool isPublication = isInformationReport(received.header.service);
     for (const Claim* claim : _claims)
-        if (claim->terms.host == received.peer)
+        if (claim->terms.host == received.peer && !isPublication)
             return conveyCopy(received, *claim->terms.client);
     for (std::size_t place = 0; place < _claims.size(); ++place) { // which may change meanwhile
         const Claim::Terms terms = _claims[place]->terms;

@@ -28,7 +28,8 @@ public:
     public:
         struct Terms {
             Client* client = nullptr; ///< null: it only sends
-            /// What this host sends goes to this claim alone. All the rest goes to all the others.
+            /// What this host sends goes to this claim alone, but for its publications. All the
+            /// rest goes to all the others.
             std::optional<Peer> host;
             /// Gets one message of a datagram, and none that the module sent from the same port.
             bool automatic = false;

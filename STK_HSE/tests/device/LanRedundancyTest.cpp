@@ -115,6 +115,25 @@ TEST_F(LanRedundancyTest, LeavesANetworkOnWhichNobodyIsHeardAndComesBack) {
                   "00000015 00000000 00000000 00000008"));
 }
 
+TEST_F(LanRedundancyTest, OnlyAChangeMakesItForgetWhichNetworkIsDead) {
+    startOperational();
+    hear(3, {ITF_A, ITF_B});
+    hear(8, {ITF_B});
+    Host annunciations({ownGroup(), ANNUNCIATION_PORT});
+    const auto assignAgain = [&] {
+        EXPECT_EQ(assign().outcome(), "ok");
+        return annunciations.latest().from.ip;
+    };
+    auto information = ask(LAN_GET_INFORMATION).params<SLanInformation>();
+    EXPECT_EQ(assignAgain(), ownAddress(ITF_B));
+    EXPECT_EQ(ask(LAN_PUT_INFORMATION, bytesOf(information)).outcome(), "ok");
+    EXPECT_EQ(assignAgain(), ownAddress(ITF_B));
+    EXPECT_TRUE(ask(LAN_GET_STATISTICS)) << "it still listens";
+    information.agingTime = 30000;
+    EXPECT_EQ(ask(LAN_PUT_INFORMATION, bytesOf(information)).outcome(), "ok");
+    EXPECT_EQ(assignAgain(), ownAddress(ITF_A));
+}
+
 TEST_F(LanRedundancyTest, ASilentDeviceIsAtFaultUntilItIsForgottenOrStartsAgain) {
     startOperational();
     number = 1000;

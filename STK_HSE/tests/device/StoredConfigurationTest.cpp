@@ -105,7 +105,7 @@ TEST_F(StoredConfigurationTest, AttributesOutOfRangeAreToldAndDoNoHarm) {
 TEST_F(StoredConfigurationTest, TheLocalTimeIsThereBeforeTheStackRuns) {
     sSyncAndScheduling.localTimeDifference = -3 * 3600 * 32000;
     SetRtcTmTimeGmt({.hours = 12, .day = 1, .year = 130});
-    RecoveryHsePersistency();
+    useKeptLocalTime();
     RtcTime local;
     GetRtcTmTimeLocal(&local);
     EXPECT_EQ(local.hours, 9);

@@ -192,6 +192,16 @@ TEST_F(SubscriberTest, ItFollowsItsSession) {
     EXPECT_EQ(deliver().size(), 0u);
 }
 
+TEST_F(SubscriberTest, APublisherMayHaveASessionThroughTheSameSocket) {
+    ASSERT_EQ(write(SESSION, sessionEntry(SessionKind::Subscriber, {ownAddress(0), FMS_PORT})),
+              "ok");
+    one.connect();
+    one.sendRaw(hex(report(FDA_ADDRESS)));
+    RTOS_Sleep(1);
+    EXPECT_EQ(shell.reports, (Reports{"1301 1234 AB"}));
+    EXPECT_EQ(one.idle(), "ok");
+}
+
 TEST_F(SubscriberTest, TheRedundancyHearsOfTheFirstRecoveryAndTheLastTimeOut) {
     shell.subscriptionTimeout = 1000;
     subscribe(VCR + 1, 2);

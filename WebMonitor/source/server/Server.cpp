@@ -30,7 +30,8 @@ Service pages({.name = "Web pages",
                .scheme = "http"});
 
 constexpr char REALM[] = "WS Realm";
-constexpr unsigned CONNECTIONS = 100; ///< at each interface
+constexpr unsigned CONNECTIONS = 100;                ///< at each interface
+constexpr unsigned OF_ONE_ADDRESS = CONNECTIONS / 2; ///< so that nobody keeps all the others out
 constexpr unsigned IDLE_SECONDS = 30;
 
 std::string_view header(MHD_Connection* connection, const char* name) {
@@ -88,6 +89,7 @@ private:
             MHD_start_daemon(MHD_USE_EPOLL, 0, nullptr, nullptr, receive, this,          //
                              MHD_OPTION_LISTEN_SOCKET, _sockets[interface].descriptor(), //
                              MHD_OPTION_CONNECTION_LIMIT, CONNECTIONS,                   //
+                             MHD_OPTION_PER_IP_CONNECTION_LIMIT, OF_ONE_ADDRESS,         //
                              MHD_OPTION_CONNECTION_TIMEOUT, IDLE_SECONDS,                //
                              MHD_OPTION_NOTIFY_COMPLETED, forget, nullptr, MHD_OPTION_END);
         if (!daemon)

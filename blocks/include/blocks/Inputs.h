@@ -11,6 +11,7 @@
 #pragma once
 
 #include <blocks/FBAccess.h>
+#include <blocks/Shell.h>
 
 namespace blocks {
 
@@ -21,7 +22,7 @@ constexpr bool isAbsent(std::uint8_t status) {
 
 /// Of the input with that relative index and status.
 inline bool isMissed(const Block& block, std::uint16_t input, std::uint8_t status) {
-    return isAbsent(status) && CheckInputLinked(block.slot, input);
+    return isAbsent(status) && shellSide.isInputFed(block.slot, input);
 }
 
 } // namespace blocks

@@ -25,6 +25,9 @@ struct ShellSide {
     bool (*FbsCheckInputLinked)(std::uint8_t slot, std::uint16_t relativeIndex) = [](auto, auto) {
         return false;
     };
+    bool (*isInputFed)(std::uint8_t slot, std::uint16_t relativeIndex) = [](auto, auto) {
+        return false;
+    };
     void (*removeLinks)(std::uint16_t firstIndex, std::size_t count) = [](auto, auto) {};
 };
 

@@ -2,7 +2,8 @@
 // to 21 points, the second also backwards.
 //
 // A host writes the curve point by point, so no write is refused; the curve is judged when it is
-// used. Beyond its ends it holds their values. CAS_CONTROL lets a chain of blocks share a longer
+// used. One with more X than Y is used as far as it is complete; inputs behind that have no value.
+// Beyond its ends a curve holds their values. CAS_CONTROL lets a chain of blocks share a longer
 // curve: each passes on what is not its part, and the limit bits tell the next one so.
 
 #include <blocks/ModeCalc.h>
@@ -64,7 +65,7 @@ bool isMonotonic(Axis axis) {
 
 bool hasUsableCurve(const CharStatic& s) {
     const Axis x = leadingPoints(s.curveX), y = leadingPoints(s.curveY);
-    return !x.empty() && y.size() >= x.size() && rises(x) && (s.swap2 != SWAP || isMonotonic(y));
+    return !x.empty() && !y.empty() && rises(x) && (s.swap2 != SWAP || isMonotonic(y));
 }
 
 struct CurveValue {
@@ -72,12 +73,13 @@ struct CurveValue {
     std::uint8_t limits;
 };
 
-/// A usable curve, in the direction in which it is read.
+/// A usable curve, in the direction in which it is read. Its first `complete` points have X and Y.
 class Curve {
 public:
-    Curve(Axis from, Axis to, bool swapped)
-        : before(!swapped && to.size() > 1 && to[1] < to[0] ? HIGH_LIMITED : LOW_LIMITED),
-          beyond(before ^ LIMITS), _from(from), _to(to), _descends(from.back() < from.front()) {}
+    Curve(Axis from, Axis to, std::size_t complete, bool swapped)
+        : before(!swapped && complete > 1 && to[1] < to[0] ? HIGH_LIMITED : LOW_LIMITED),
+          beyond(before ^ LIMITS), _from(from), _to(to), _complete(from.first(complete)),
+          _descends(_complete.back() < _complete.front()) {}
 
     /// The output's limit bits for an input before the first point, and beyond the last.
     const std::uint8_t before, beyond;
@@ -86,12 +88,18 @@ public:
         const auto precedes = [this](float a, float b) { return _descends ? a > b : a < b; };
         if (precedes(input, _from.front()))
             return {_to.front(), before};
-        if (_from.size() == 1)
+        const bool isBehind = precedes(_complete.back(), input);
+        if (isBehind && _complete.size() < _from.size()) {
+            const bool isBeyond = isNumber(_from.back()) && precedes(_from.back(), input);
+            return {NAN, isBeyond ? beyond : std::uint8_t{0}};
+        }
+        if (_complete.size() == 1)
             return {_to.front(), CONSTANT};
-        if (precedes(_from.back(), input))
+        if (isBehind)
             return {_to.back(), beyond};
         const auto end = static_cast<std::size_t>(
-            std::upper_bound(_from.begin() + 1, _from.end() - 1, input, precedes) - _from.begin());
+            std::upper_bound(_complete.begin() + 1, _complete.end() - 1, input, precedes) -
+            _complete.begin());
         if (_from[end] == _from[end - 1])
             return {_to[end - 1], CONSTANT};
         return {onSegment(end, input), 0};
@@ -108,7 +116,7 @@ private:
         return (input - _from[end]) * slope + _to[end];
     }
 
-    Axis _from, _to;
+    Axis _from, _to, _complete;
     bool _descends;
 };
 
@@ -191,11 +199,12 @@ void Char::run(Run& run) {
         d.out1.status = d.out2.status = manualStatus();
         return;
     }
-    const Axis x(s.curveX.begin(), std::ranges::find_if_not(s.curveX, isNumber));
-    const Axis y(s.curveY.begin(), x.size());
-    const Curve forward(x, y, false);
+    const Axis x = leadingPoints(s.curveX), y(s.curveY.begin(), x.size());
+    const std::size_t complete = std::min(x.size(), leadingPoints(s.curveY).size());
+    const Curve forward(x, y, complete, false);
     characterize(s.casControl, forward, d.in1, d.out1);
-    characterize(s.casControl, s.swap2 == SWAP ? Curve(y, x, true) : forward, d.in2, d.out2);
+    characterize(s.casControl, s.swap2 == SWAP ? Curve(y, x, complete, true) : forward, d.in2,
+                 d.out2);
 }
 
 constexpr Registration kSchar{

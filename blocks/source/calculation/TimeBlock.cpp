@@ -288,7 +288,8 @@ void restart(const Time::Run& run, bool pv) {
     const TimeStatic& s = run.s;
     TimeDynamic& d = run.d;
     // Written by a host it counts once.
-    if (isAbsent(d.resetIn.status) && !CheckInputLinked(run.slot, run.type.indexOf(RESET_IN)))
+    const std::uint8_t status = d.resetIn.status;
+    if (isAbsent(status) && !isMissed(run, run.type.indexOf(RESET_IN), status))
         d.resetIn.value = 0;
     d.nStart = 0;
     const std::uint8_t state = kBehaviours[s.timerType].startStates[pv];

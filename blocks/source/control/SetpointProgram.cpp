@@ -84,9 +84,7 @@ void Program::CalcStepTime(float secondsInProgram) {
 }
 
 float Program::continuation() const {
-    const std::uint8_t segment = _d.stepPosn.value;
-    const bool begins = !(durationOf(segment) > 0) && durationOf(1) != 0 &&
-                        (segment == 0 || _s.balTime > 0) && isNumber(_s.startVal[0]);
+    const bool begins = _d.stepPosn.value == 0 && durationOf(1) != 0 && isNumber(_s.startVal[0]);
     return value().value_or(begins ? _s.startVal[0].get() : _d.preOut.value.get());
 }
 
@@ -120,7 +118,8 @@ bool Program::FindOutStartOption() {
     setTimes(0, 0);
     const float first = _s.startVal[0];
     if (_s.startType == AT_START_VAL && _d.balancing) {
-        rejoin();
+        if (isNumber(first))
+            _d.preOut.value = first;
         SetBalTime(first, _d.out.value);
         return true;
     }
@@ -138,7 +137,7 @@ void Program::UpdateTimer() {
     if (_d.segmentLeft > NO_TIME)
         return setTimes(_d.inSegment + _dt, _d.inProgram + _dt);
     const std::uint8_t segment = _d.stepPosn.value;
-    const float next = durationOf(segment + 1);
+    const float next = segment != 0 && durationOf(segment) == 0 ? 0 : durationOf(segment + 1);
     if (next != 0 && isNumber(next)) {
         const double left = _d.segmentLeft + next;
         moveTo(segment + 1);
@@ -164,12 +163,12 @@ void Program::BalTime() {
         return;
     }
     _d.balancing = false;
-    if (durationOf(_d.stepPosn.value) > 0) {
+    if (_d.stepPosn.value == 0) {
+        moveTo(1);
+    } else {
         const double inProgram = _d.inProgram;
         moveTo(_d.stepPosn.value, _d.inSegment);
         setTimes(_d.inSegment, inProgram);
-    } else {
-        moveTo(1);
     }
     show(value().value_or(_d.preOut.value));
 }

@@ -78,8 +78,8 @@ public:
     /// Brings PRE_OUT to where the program goes on, from which a first segment of its own may have
     /// kept it.
     void rejoin();
-    /// The profile at the position; its beginning, to which a balance leads from a position that
-    /// lies in no segment; or else PRE_OUT.
+    /// The profile at the position; before it, its beginning; and PRE_OUT behind its last segment,
+    /// where the program is at its end.
     float continuation() const;
 
     void moveTo(std::uint8_t segment, double seconds = 0);

@@ -97,18 +97,23 @@ struct Pul : RackInput<Pul> {
         run.d.counted = run.d.milliseconds = 0.0f;
     }
 
-    /// The first pulses after a start may be those of some milliseconds, which tell no rate.
-    static bool tellRate(float milliseconds) {
-        constexpr float TICKS_PER_MS = 32, PART_OF_MACROCYCLE = 0.75f;
-        const auto macrocycle = static_cast<float>(shellSide.SmGetTargetFbMacrocycle());
-        return milliseconds > 0 && milliseconds >= PART_OF_MACROCYCLE * macrocycle / TICKS_PER_MS;
+    /// The first pulses after a start or a pause may be those of some milliseconds, which tell no
+    /// rate.
+    static bool tellRate(const Run& run) {
+        constexpr std::uint32_t TICKS_PER_MS = 32;
+        constexpr float PART_OF_MACROCYCLE = 0.75f;
+        const std::uint32_t macrocycle = shellSide.SmGetTargetFbMacrocycle() / TICKS_PER_MS;
+        const float milliseconds = run.d.milliseconds;
+        return milliseconds > 0 &&
+               (wasTimedWithin(run, 2 * macrocycle) ||
+                milliseconds >= PART_OF_MACROCYCLE * static_cast<float>(macrocycle));
     }
 
     /// Without a new reading of the module the rate stays. One that is no number leaves PV as it
     /// is.
     static void measure(Run& run, float pulses) {
         PulDynamic& d = run.d;
-        if (!tellRate(d.milliseconds))
+        if (!tellRate(run))
             return;
         if (d.simulate.enable != SIMULATION_ENABLED)
             pulses = d.counted;

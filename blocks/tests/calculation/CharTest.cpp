@@ -80,7 +80,8 @@ TEST_F(Char, AnUnusableCurveKeepsItOutOfAuto) {
         {{0, 10, 10}, {0, 1, 2}, false, false},
         {{0, 10, INFINITE, 30}, {0, 1}, false, false},
         {{0, 10, NAN}, {0, 1, 2}, false, false},
-        {{0, 10, 20}, {0, 1}, false, false},
+        {{0, 10, 20}, {0, 1}, false, true},
+        {{0, 10, 20}, {0, INFINITE, 1}, false, false},
         {{0, 10}, {0, 1, 2}, false, true},
         {{0, 10, 20}, {0, 5, 5}, false, true},
         {{0, 10, 20}, {0, 5, 5}, true, false},
@@ -93,6 +94,38 @@ TEST_F(Char, AnUnusableCurveKeepsItOutOfAuto) {
         block.start(MAN);
         EXPECT_EQ(block.errors(), 0);
     }
+}
+
+TEST_F(Char, OnlyInputsInItsUnfinishedPartHaveNoValue) {
+    const auto hasNone = [this](float input) {
+        feed(IN_2, input);
+        block.execute();
+        return status(OUT_2) == BAD && actual() == AUTO;
+    };
+    feed(IN_1, 5);
+    for (const bool falls : {false, true}) {
+        const float last = falls ? -100 : 100;
+        curve({0, 10, 20}, {0, last});
+        EXPECT_EQ(of(5), Result(last / 2, 0));
+        EXPECT_EQ(of(10), Result(last, 0));
+        for (const float input : {10.1f, 20.0f, 30.0f})
+            EXPECT_TRUE(hasNone(input)) << input;
+        EXPECT_EQ(status(OUT_1), GOOD);
+
+        curve({0, 10, 20}, {0, last}, true);
+        EXPECT_EQ(of(last / 2), Result(5, 0));
+        EXPECT_EQ(of(last), Result(10, 0));
+        EXPECT_TRUE(hasNone(last * 1.1f));
+    }
+    curve({0, 10}, {7});
+    EXPECT_EQ(of(-1), Result(7, LOW_LIMITED));
+    EXPECT_TRUE(hasNone(5));
+
+    // the next block of a chain has its own part of the curve
+    curve({0, 10, 20}, {0, 100});
+    place(1);
+    EXPECT_EQ(of(25), Result(25, HIGH_LIMITED));
+    EXPECT_TRUE(hasNone(15));
 }
 
 TEST_F(Char, SharesALongerCurveWithOthersInAChain) {

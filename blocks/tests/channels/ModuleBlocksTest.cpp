@@ -465,9 +465,13 @@ TEST_F(Pul, TheFirstRateAfterAStartIsNotThatOfAMoment) {
     scanAfter(200, 4);
     ASSERT_EQ(scanAfter(200, 4), 20);
     IOSForgetModules();
+    RTOS_Sleep(1000); // in which the partner has run
     for (const int pulses : {0, 0, 1})
         EXPECT_EQ(scanAfter(3, pulses), 20) << "it stays";
     EXPECT_NEAR(scanAfter(197, 3), 20, 0.5);
+
+    for (const int pulses : {2, 4, 1}) // several times in a macrocycle
+        EXPECT_EQ(scanAfter(50, pulses), static_cast<float>(20 * pulses));
 }
 
 // --- multiple blocks -----------------------------------------------------------------------------

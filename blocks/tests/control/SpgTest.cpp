@@ -110,7 +110,7 @@ TEST_F(Spg, ReturnsToWhereverItsPositionWasPut) {
     command(START_PROGRAM);
     block.execute(3);
     for (const bool throughDownstream : {false, true}) {
-        for (const std::uint8_t segment : {0, 1, 7}) { // the program has three
+        for (const std::uint8_t segment : {0, 1}) {
             block.start(throughDownstream ? OOS : MAN);
             setValue(OUT, 80);
             accept(STEP_POSN, 2, segment);
@@ -130,17 +130,56 @@ TEST_F(Spg, ReturnsToWhereverItsPositionWasPut) {
 TEST_F(Spg, AFirstStartBalancesToTheFirstValue) {
     setPoints(START_VAL, {60});
     set(BAL_TIME, 2);
-    for (const std::uint8_t segment : {0, 7}) {
+    command(RESET_PROGRAM);
+    block.start(MAN);
+    setValue(OUT, 20);
+    accept(STEP_POSN, 2, std::uint8_t{2});
+    block.execute();
+    accept(STEP_POSN, 2, std::uint8_t{0});
+    resume();
+    command(START_PROGRAM);
+    expectCourse(OUT, {40, 60, 70, 80});
+}
+
+TEST_F(Spg, APositionBehindItsLastSegmentIsItsEnd) {
+    for (const float balance : {0.0f, 4.0f}) {
+        SCOPED_TRACE(balance);
+        set(BAL_TIME, balance);
+        setPoints(DURATION, {4, 2, 10, 0});
         command(RESET_PROGRAM);
-        block.start(MAN);
-        setValue(OUT, 20);
-        accept(STEP_POSN, 2, std::uint8_t{2});
-        block.execute();
-        accept(STEP_POSN, 2, segment);
-        resume();
         command(START_PROGRAM);
-        expectCourse(OUT, {40, 60, 70, 80});
+        block.execute(16);
+        EXPECT_EQ(state(), FINISHED);
+
+        // a recipe with fewer segments, of which the last one's old successor is left
+        setPoints(DURATION, {4, 0, 0, 5});
+        feed(BKCAL_IN, 200, INITIALIZATION_REQUEST);
+        block.execute();
+        feed(BKCAL_IN, 200, GOOD_CASCADE);
+        expectCourse(OUT, {200, 200, 200, 200, 200, 200, 200, 200});
+        EXPECT_EQ(state(), FINISHED);
+
+        // put there by hand, while the program runs or before it starts
+        for (const bool runs : {true, false}) {
+            command(RESET_PROGRAM);
+            if (runs)
+                command(START_PROGRAM);
+            block.execute(2);
+            const float reached = value(OUT);
+            block.start(MAN);
+            setValue(TIME_POSN_T, 1000);
+            resume();
+            command(START_PROGRAM);
+            expectCourse(OUT, Values(10, reached));
+            EXPECT_EQ(state(), FINISHED);
+        }
     }
+    block.start(MAN);
+    setValue(OUT, 80);
+    accept(STEP_POSN, 2, std::uint8_t{7});
+    resume();
+    expectCourse(OUT, {60, 40, 20, 0, 0, 0});
+    EXPECT_EQ(state(), FINISHED);
 }
 
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {

@@ -14,6 +14,7 @@ inline const blocks::ShellSide& connected = blocks::shellSide = {
     .ReadAppTime = [] { return applicationTime; },
     .GetElapsed25nsTimerClock = [](auto) { return elapsed; },
     .FbsCheckInputLinked = [](auto, auto) { return inputsLinked; },
+    .isInputFed = [](auto, auto) { return inputsLinked; },
 };
 
 } // namespace testShell
