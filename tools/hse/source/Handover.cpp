@@ -257,21 +257,26 @@ void Handover::rememberSetpoints() {
         }
 }
 
-void Handover::restoreSetpoints() {
-    const auto end = Clock::now() + HANDSHAKE * period();
+/// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
+/// before: a later change would move its output. Answers whether all are back.
+bool Handover::restoreSetpoints() {
+    bool areBack = true;
     for (const auto& [block, isNew] : _places) {
         const auto known = _setpoints.find(block->index);
         if (known == _setpoints.end())
             continue;
-        const auto isAutomatic = [&, modes = std::array{AUTO, AUTO}] {
-            return readModes(_site.session, *block) == modes;
-        };
-        while (!isAutomatic() && Clock::now() < end)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         const auto& [place, value] = known->second;
-        if (isAutomatic() && _site.session.read(place) != value)
-            _site.session.write(place, value);
+        const auto [target, actual] = readModes(_site.session, *block);
+        if (target != AUTO)
+            continue;
+        try {
+            if (_site.session.read(place) != value)
+                _site.session.write(place, value);
+        } catch (const Refusal&) { // it takes none in this mode
+        }
+        areBack &= actual == AUTO;
     }
+    return areBack;
 }
 
 void Handover::release(const Block& block) {
@@ -286,23 +291,29 @@ void Handover::release(const Block& block) {
 /// A block that shares a setpoint out begins at the first that asks. Those that have followed none
 /// come last, and those at an end of their scale, which tell it little.
 void Handover::release() {
-    if (_held.empty())
-        return restoreSetpoints();
-    pause(3); // until those upstream follow
-    for (const Held& held : _held)
-        if (!held.isLast)
-            release(held.block);
+    // A valve that was out of service asks its controller to begin anew after its first execution.
+    const bool hasRested = std::ranges::any_of(_places, [this](const Place& place) {
+        return _site.notes.noteOf(place.block->index).resting != 0;
+    });
+    const int beginning = hasRested && !_setpoints.empty() ? 4 : 0; // macrocycles
+    if (!_held.empty())
+        pause(3); // until those upstream follow
     const auto isAway = [this](const Held& held) {
         return !held.isLast && readModes(_site.session, held.block)[1] != CAS;
     };
-    const auto end = Clock::now() + HANDSHAKE * period();
-    while (std::ranges::any_of(_held, &Held::isLast) && std::ranges::any_of(_held, isAway) &&
-           Clock::now() < end)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    for (const Held& held : _held)
-        release(held.block);
+    for (const bool isLast : {false, true}) {
+        for (const Held& held : _held)
+            if (held.isLast == isLast)
+                release(held.block);
+        const bool areMore = !isLast && std::ranges::any_of(_held, &Held::isLast);
+        const auto end = Clock::now() + HANDSHAKE * period();
+        const auto begun = Clock::now() + (isLast ? beginning : 0) * period();
+        while ((!restoreSetpoints() || Clock::now() < begun ||
+                (areMore && std::ranges::any_of(_held, isAway))) &&
+               Clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     _held.clear();
-    restoreSetpoints();
 }
 
 } // namespace hsehost

@@ -60,7 +60,7 @@ private:
     void hold(const Block& block);
     void release(const Block& block);
     void rememberSetpoints();
-    void restoreSetpoints();
+    bool restoreSetpoints();
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
     }
