@@ -54,6 +54,25 @@ bool declaresModules(const Item& item) {
     return std::string_view(item.parameter->name.text).starts_with("IO_TYPE_R");
 }
 
+std::uint16_t channelOf(Session& session, const Block& block) {
+    const auto binding = bindingOf(session, block);
+    return binding ? binding->channel : std::uint16_t{0};
+}
+
+/// Only these have inputs beside their channel.
+bool drivesOutputs(const blocks::BlockType& type) {
+    return type.indexOf(CHANNEL) != 0 &&
+           std::ranges::count(type.parameters, blocks::Role::Input, &blocks::Parameter::role) > 0;
+}
+
+std::uint16_t outputChannelOf(const Strategy::Block& block) {
+    const auto channel = std::ranges::find_if(
+        block.settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
+    return channel == block.settings.end() || !drivesOutputs(*block.type)
+               ? std::uint16_t{0}
+               : answered<be16>(channel->value).get();
+}
+
 bool freeChannel(const Site& site, const Application& application, const Block& wanting,
                  std::uint16_t wanted,
                  const std::function<bool(const Block& block, std::uint16_t channel)>& keeps) {

@@ -3,17 +3,21 @@
 //
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
-// 2. Settings, links, modes and tags become the file's. All blocks stand still from the first
-//    change for which one has to go out of service. Up to here the journal takes everything back.
-// 3. The next schedule runs, and the blocks that it leaves out are deleted.
-// 4. Last are the links from new blocks to old ones, which never see a value that has not been
-//    computed yet.
+// 2. Settings, modes, tags and the links of the new blocks become the file's. All blocks stand
+// still
+//    from the first change for which one has to go out of service. Up to here the journal takes
+//    everything back.
+// 3. The next schedule runs the new blocks beside those that have to go. When they have computed
+//    their first values, all inputs of old blocks that get another source change at once. A block
+//    that follows such an input in Cas keeps its setpoint meanwhile (Handover.h).
+// 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended.
 
 #include "Download.h"
 
 #include "Channels.h"
+#include "Handover.h"
 #include "Neighbours.h"
 #include "Report.h"
 #include "Schedule.h"
@@ -74,8 +78,11 @@ public:
     bool finish() {
         _journal.forget();
         try {
-            while (!startBlocks())
-                awaitModule();
+            // When the module has fallen silent, a step begins anew.
+            for (const auto step : {&Download::holdCascades, &Download::startBlocks,
+                                    &Download::changeSources, &Download::cleanUp})
+                while (!isAnswered([&] { (this->*step)(); }))
+                    awaitModule();
         } catch (Failure& failure) {
             failure.status = UNFINISHED;
             failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
@@ -87,19 +94,19 @@ public:
     const std::vector<Wire>& wires() const { return _wires; }
 
 private:
-    /// A block of the file in the module.
-    struct Place {
-        std::optional<Block> block;
-        bool isNew = false;
-    };
-
     // --- the announcement ------------------------------------------------------------------------
 
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
     /// is prepared beside the present one.
     void announce() {
-        if (!std::exchange(_isAnnounced, true))
+        if (std::exchange(_isAnnounced, true))
+            return;
+        try {
             writeStatus(DOWNLOAD_ANNOUNCED);
+        } catch (const Refusal&) { // the blocks are locked
+            _isAnnounced = false;
+            throw;
+        }
     }
     void endAnnouncement() {
         if (_isAnnounced)
@@ -115,17 +122,26 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
-        loadSchedule();
+        compareSettings();
+        _handover.begin();
+        for (std::size_t i = 0; i < _places.size(); ++i)
+            if (!_places[i].isNew)
+                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
+        loadSchedule(_others);
         writeSettings(true);
+        _handover.withholdFilters();
         _wiring.keepOnly(_wires, _others);
         admit(_session, _journal, _sources);
         writeSettings(false);
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
+        _wiring.makeRoom(_wires);
         for (Settings& settings : _settings)
             settings.writeModes();
         renameBlocks();
+        for (Settings& settings : _settings)
+            settings.writeLast();
     }
 
     void awaitModule() {
@@ -190,15 +206,34 @@ private:
         _others.erase(block);
     }
 
-    /// A block is known by its tag, and one that a module has only once by its type.
+    /// What drives the plant is known by its channel, another block by its tag, and one that a
+    /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
+        // What a download has left that was to take another one's place begins anew.
+        std::vector<Block> unfinished;
+        std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
+            const Note note = _wiring.noteOf(block.index);
+            return note.starting == 0 && note.settled == 0 && !block.isPermanent() &&
+                   std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
+        });
+        std::erase_if(_others, [&](const Block& block) {
+            return std::ranges::count(unfinished, block.index, &Block::index) > 0;
+        });
+        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
+        for (const Block& block : _others)
+            if (drivesOutputs(*block.type))
+                channels.emplace(block.index, channelOf(_session, block));
+        for (std::size_t i = 0; i < _places.size(); ++i)
+            if (const std::uint16_t channel = outputChannelOf(_strategy.blocks[i]))
+                find(i, [&](const Block& block) { return channels[block.index] == channel; });
         for (std::size_t i = 0; i < _places.size(); ++i)
             find(i, [&](const Block& block) {
                 return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
             });
         findRenamed();
         findChanged();
+        std::ranges::copy(unfinished, std::back_inserter(_others));
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
     }
 
@@ -220,19 +255,28 @@ private:
         }
     }
 
-    /// A block may get another tag and other lines at once. Its links tell which one it is, where
-    /// no other can be meant: a new one in its place would move what it drives.
+    /// A block may get another tag and other lines or links at once. What stays tells which one it
+    /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
+        findOnly([this](std::size_t i, const Block& block) {
+            return offsetBefore(_wiring, block) && hasLinesOf(i, block);
+        });
         _mayDiffer = true;
+        findOnly([this](std::size_t i, const Block& block) { return isRenamed(i, block); });
+    }
+
+    /// Gives blocks of the file those that nothing but one of them can be.
+    template <typename CanBe>
+    void findOnly(CanBe canBe) {
         for (bool hasFound = true; std::exchange(hasFound, false);)
             for (std::size_t i = 0; i < _places.size(); ++i) {
-                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
+                const auto isIt = [&](const Block& block) { return canBe(i, block); };
                 if (_places[i].block || std::ranges::count_if(_others, isIt) != 1)
                     continue;
                 const Block& block = *std::ranges::find_if(_others, isIt);
                 std::size_t claims = 0;
                 for (std::size_t other = 0; other < _places.size(); ++other)
-                    claims += !_places[other].block && isRenamed(other, block);
+                    claims += !_places[other].block && canBe(other, block);
                 if (claims > 1)
                     continue;
                 find(i, isIt);
@@ -369,12 +413,10 @@ private:
     void planWires() {
         for (const auto& [line, output, input] : _strategy.links)
             forLine(line, [&] {
-                _wires.push_back(
-                    {.line = line,
-                     .link = {.localIndex = indexOf(output),
-                              .remoteIndex = indexOf(input),
-                              .service = LinkService::Local},
-                     .isLate = _places[output.block].isNew && !_places[input.block].isNew});
+                _wires.push_back({.line = line,
+                                  .link = {.localIndex = indexOf(output),
+                                           .remoteIndex = indexOf(input),
+                                           .service = LinkService::Local}});
             });
         for (const auto& [line, output] : _strategy.publications)
             forLine(line, [&] { planPublication(line, output); });
@@ -385,6 +427,15 @@ private:
         _wires.push_back({.link = {.service = LinkService::Alert},
                           .vcr = vcrOf(hse::VcrKind::LocalReportSource,
                                        fdaAddressOf(shell::ALERT_OBJECTS.first))});
+        for (Wire& wire : _wires)
+            wire.isLate = isRunning(inputOf(wire.link)) && !_wiring.has(wire);
+    }
+
+    /// Whether an input belongs to a block that goes on with what it has had.
+    bool isRunning(std::uint32_t input) const {
+        return std::ranges::any_of(_places, [input](const Place& place) {
+            return !place.isNew && place.block->has(input);
+        });
     }
 
     static hse::SHseVcrEntry vcrOf(hse::VcrKind kind, std::uint32_t fdaAddress) {
@@ -453,20 +504,36 @@ private:
 
     /// Of the new blocks, and then of the others: a mistake in a new one's lines touches nothing
     /// that runs. The modules of the rack are declared before the blocks that use them.
-    void writeSettings(bool ofNewBlocks) {
+    template <typename Work>
+    void forEachBlock(bool ofNewBlocks, Work work) {
         const auto* const declaring = blocks::FunctionInfoAccess(blocks::HC_TYPE);
         for (const bool declares : {true, false})
-            for (std::size_t i = 0; i < _places.size(); ++i) {
-                const Strategy::Block& wanted = _strategy.blocks[i];
-                const auto& [block, isNew] = _places[i];
-                if ((wanted.type == declaring) != declares || (isNew || declares) != ofNewBlocks)
-                    continue;
-                if (declares && !isNew)
-                    rememberModules(_site, _application, *block, wanted);
-                if (wanted.offset)
-                    forLine(wanted.line, [&] { writePeriod(*block); });
-                _settings.emplace_back(_site, wanted, *block, isNew).write();
-            }
+            for (std::size_t i = 0; i < _places.size(); ++i)
+                if ((_strategy.blocks[i].type == declaring) == declares &&
+                    (_places[i].isNew || declares) == ofNewBlocks)
+                    work(_strategy.blocks[i], _places[i]);
+    }
+
+    /// All of them before the first change, which may make others.
+    void compareSettings() {
+        for (const bool ofNewBlocks : {true, false})
+            forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
+                _settings.emplace_back(_site, wanted, *place.block, place.isNew);
+            });
+    }
+
+    void writeSettings(bool ofNewBlocks) {
+        forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
+            if (wanted.type == blocks::FunctionInfoAccess(blocks::HC_TYPE) && !place.isNew)
+                rememberModules(_site, _application, *place.block, wanted);
+            if (wanted.offset)
+                forLine(wanted.line, [&] { writePeriod(*place.block); });
+            Settings& settings = _settings[_written++];
+            settings.write();
+            const auto before = std::ranges::find(_others, wanted.tag, &Block::tag);
+            if (place.isNew && before != _others.end())
+                settings.succeed(*before);
+        });
     }
 
     /// Whether a block has its channel also by the file.
@@ -484,23 +551,29 @@ private:
 
     // --- the start -------------------------------------------------------------------------------
 
-    void loadSchedule() {
+    /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
+    /// new one may have their channel. Their last values count for five macrocycles.
+    void loadSchedule(const std::vector<Block>& leaving) {
         std::vector<Start> starts;
-        for (std::size_t i = 0; i < _places.size(); ++i) {
-            if (!_places[i].isNew)
-                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
+        for (std::size_t i = 0; i < _places.size(); ++i)
             if (const auto offset = _strategy.blocks[i].offset)
                 starts.push_back({*offset * TICKS_PER_MS, _places[i].block->index});
-        }
+        for (const Block& block : leaving)
+            if (const auto offset = offsetBefore(_wiring, block);
+                offset && block.type->blockClass != blocks::BlockClass::FBIo)
+                starts.push_back({*offset * TICKS_PER_MS + 1, block.index});
         _schedule.load(macrocycle(), starts);
+    }
+
+    bool isOutOfService(const Block& block, const std::string& mode) {
+        return _session.read<blocks::bits8>(block.objectOf("MODE_BLK." + mode)) & blocks::OOS;
     }
 
     /// Names the change of a block's place in the schedule.
     void tellOfStart(const Block& block, std::optional<std::uint32_t> offset) {
         const auto before = offsetBefore(_wiring, block);
         const auto runs = [&] {
-            return block.isScheduled() && _schedule.runs() &&
-                   !(_session.read<blocks::bits8>(block.objectOf("MODE_BLK.ACTUAL")) & blocks::OOS);
+            return block.isScheduled() && _schedule.runs() && !isOutOfService(block, "ACTUAL");
         };
         if (offset && before && offset != before)
             tell(block.tag + ": at " + std::to_string(*before) + " becomes at " +
@@ -509,45 +582,32 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    /// False when the module has fallen silent. The next call goes on from there.
-    bool startBlocks() {
-        const auto isFedByOthers = [&](const Wire& wire) {
-            const LinkObject* const source = _wiring.sourceOf(inputOf(wire.link));
-            return source && std::ranges::any_of(_others, [&](const Block& block) {
-                       return block.has(source->localIndex);
-                   });
-        };
-        return isAnswered([&] {
-            for (const Wire& wire : _wires)
-                if (isFedByOthers(wire))
-                    put(wire);
-            _schedule.run();
-            removeBlocks();
-            _wiring.dropUnused();
-            endAnnouncement();
-            if (std::ranges::any_of(_wires, &Wire::isLate))
-                awaitFirstValues();
-            for (const Wire& wire : _wires)
-                if (wire.isLate)
-                    put(wire);
-            for (Settings& settings : _settings)
-                settings.note();
-        });
+    void holdCascades() { _handover.hold(_wires); }
+
+    void startBlocks() {
+        _schedule.run();
+        if (_handover.hasFilters() || std::ranges::any_of(_wires, &Wire::isLate))
+            _handover.awaitFirstValues();
     }
 
-    /// A block computes at its second execution, when it has left Man. Some never have a value.
-    void awaitFirstValues() {
-        using std::chrono::milliseconds;
-        constexpr unsigned QUALITY_SHIFT = 6;
-        const auto isBad = [&](const Wire& wire) {
-            return wire.isLate &&
-                   _session.read(application(wire.link.localIndex)).at(0) >> QUALITY_SHIFT == 0;
-        };
-        const milliseconds executions(std::clamp(3 * _strategy.macrocycle, 500u, 5000u));
-        const auto end = Clock::now() + executions;
-        while (Clock::now() < end && std::ranges::any_of(_wires, isBad))
-            std::this_thread::sleep_for(milliseconds(10));
-        std::this_thread::sleep_for(executions);
+    void changeSources() {
+        for (const Wire& wire : _wires)
+            if (wire.isLate)
+                put(wire);
+        _handover.release();
+    }
+
+    /// Ends the announcement last: each write to the rest of the module's configuration begins it.
+    void cleanUp() {
+        if (!_others.empty()) {
+            loadSchedule({});
+            _schedule.run();
+        }
+        removeBlocks();
+        _wiring.dropUnused();
+        for (Settings& settings : _settings)
+            settings.note();
+        endAnnouncement();
     }
 
     const Strategy& _strategy;
@@ -557,8 +617,11 @@ private:
     Journal _journal;
     Wiring _wiring;
     Schedule _schedule;
+    LastFile _lastFile{_session, _wiring, _application.resource()};
     const Site _site{.session = _session,
+                     .application = _application,
                      .notes = _wiring,
+                     .lastFile = _lastFile,
                      .journal = _journal,
                      .announce = [this] { announce(); },
                      .stopBlocks = [this] { _schedule.stop(); },
@@ -572,10 +635,12 @@ private:
     bool _isComplete = false; ///< all has been taken back
     const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
     std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
+    Handover _handover{_site, _strategy, _places};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
     std::vector<Wire> _wires;
     std::deque<Settings> _settings;
+    std::size_t _written = 0; ///< of the settings
 };
 
 } // namespace

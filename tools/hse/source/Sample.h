@@ -23,6 +23,10 @@ public:
     std::string range(std::uint16_t relativeIndex);
     /// The modes in which a host may write it, such as "written in OOS"; empty for all of them.
     std::string modes(std::uint16_t relativeIndex);
+    /// Whether no host may ever write that value.
+    bool isOutOfRange(std::uint16_t relativeIndex, Bytes value) {
+        return write(relativeIndex, value) == blocks::WRITE_OUT_OF_RANGE;
+    }
     /// The bits that the block keeps: it drops the options that it has no use for.
     std::uint16_t keptBits(std::uint16_t relativeIndex);
 

@@ -48,6 +48,7 @@ void Schedule::resume() {
 
 void Schedule::run() {
     activate(_next);
+    _present.activeVersion = static_cast<std::uint16_t>(_next); // there is no way back
 }
 
 /// The present schedule keeps its domain, as it may have to go on. A domain whose last download

@@ -31,8 +31,8 @@ private:
 
     Session& _session;
     Wiring& _notes;
-    const hse::ScheduleListCharacteristics _present;
-    std::optional<std::uint32_t> _running; ///< its version; 0 for none
+    hse::ScheduleListCharacteristics _present; ///< to which there is a way back
+    std::optional<std::uint32_t> _running;     ///< its version; 0 for none
     std::uint32_t _next = 0;
 };
 

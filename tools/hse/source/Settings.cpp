@@ -1,10 +1,12 @@
 #include "Settings.h"
 
 #include "Channels.h"
+#include "Formula.h"
 #include "Refusals.h"
 #include "Report.h"
-#include <Platform/Crc.h>
-#include <blocks/names/Calculation.h>
+#include "Sample.h"
+#include "Temperatures.h"
+#include <blocks/names/Common.h>
 #include <blocks/names/Transfer.h>
 #include <tools/TextFile.h>
 
@@ -13,133 +15,225 @@ namespace {
 
 using tools::forLine;
 
-/// A parameter by which a block takes its other settings into use, all at once.
-struct Order {
-    blocks::ParameterName parameter;
-    bool isUsual; ///< else only a block that has been given it before gets it again
-};
-constexpr Order ORDERS[] = {{blocks::names::ON_APPLY, true}, {blocks::names::OP_CMD_FMTH, false}};
-enum OrderValue : std::uint8_t { WAIT = 0, TAKE = 1 };
-
-enum class Group { Settled, Starting, Mode };
-
-Group groupOf(const Item& item) {
+/// The target mode, alone or with the others.
+bool isMode(const Item& item) {
     constexpr std::uint8_t TARGET = 1;
-    const blocks::Parameter& parameter = *item.parameter;
-    if (parameter.name == blocks::names::MODE_BLK && item.element <= TARGET)
-        return Group::Mode;
-    const bool isOrder = std::ranges::count(ORDERS, parameter.name, &Order::parameter) > 0;
-    return parameter.isStatic && !isOrder ? Group::Settled : Group::Starting;
+    return item.parameter->name == blocks::names::MODE_BLK && item.element <= TARGET;
 }
 
-std::uint32_t extended(std::uint32_t checkSum, Bytes bytes) {
-    return crc32_buffer_update(bytes.data(), bytes.size(), checkSum);
+/// By it an MBCF block gives its settings to the Modbus slave, which closes all connections.
+bool appliesModbus(const Item& item) {
+    return item.parameter->name == blocks::names::ON_APPLY;
 }
 
-std::uint32_t extended(std::uint32_t checkSum, const Strategy::Setting& setting) {
-    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
-    const std::array<std::uint8_t, 1> elements{element};
-    return extended(checkSum, joined(be16(relativeIndex), be16(ordinal), elements, setting.value));
+/// Whether the parameter changes only when a host writes it.
+bool isSettled(const Item& item) {
+    return item.parameter->isStatic && !appliesModbus(item);
 }
 
-template <typename IsMeant>
-std::uint32_t checkSumOf(const Strategy::Block& block, IsMeant isMeant) {
-    std::uint32_t sum = 0;
-    for (const Strategy::Setting& setting : block.settings)
-        if (isMeant(setting.item))
-            sum = extended(sum, setting);
-    return sum;
-}
-
-std::uint32_t checkSumOfStarting(const Strategy::Block& block) {
-    return checkSumOf(block, [](const Item& item) { return groupOf(item) == Group::Starting; });
-}
-std::uint32_t checkSumOfLines(const Strategy::Block& block) {
-    return checkSumOf(block, [](const Item&) { return true; });
-}
-/// The starting values of one parameter have a note of their own beside the one for all.
-std::uint32_t checkSumOfStarting(const Strategy::Block& block, const Item& item) {
-    return checkSumOf(block, [&](const Item& one) {
-        return one.parameter == item.parameter && one.ordinal == item.ordinal;
-    });
-}
-
-/// In the note about a parameter's lines. The module would take one without it for a link of the
-/// parameter that leaves the device, and refuse another.
-constexpr std::uint32_t IS_NO_LINK = 1 << 16;
-
-/// Where the note about all lines of a block lies: at the counter of its changes. It also tells the
-/// millisecond behind the one in which the block starts.
-std::uint32_t placeOfLines(const Block& block) {
-    return block.objectOf("ST_REV").index;
-}
-
-/// The target mode that the file gives the block last, or 0.
-std::uint8_t targetOf(const Strategy::Block& block) {
-    std::uint8_t target = 0;
-    for (const Strategy::Setting& setting : block.settings)
-        if (groupOf(setting.item) == Group::Mode)
-            target = setting.value[0];
-    return target;
+/// Of some records, a host can write only a part.
+bool isPartlyOwn(const Item& item) {
+    return item.element == 0 &&
+           (item.parameter->type == &blocks::TypeOf<blocks::AlarmSummary>::value ||
+            item.parameter->type == &blocks::TypeOf<blocks::BlockHeader>::value);
 }
 
 /// Of an array, the file may give the first elements.
-bool has(Bytes present, const Buffer& value) {
-    return present.size() >= value.size() && std::ranges::equal(present.first(value.size()), value);
+Buffer overlaid(Buffer present, const Buffer& value) {
+    std::copy_n(value.begin(), std::min(value.size(), present.size()), present.begin());
+    return present;
 }
 
-constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS);
+/// The line that gives the target mode last, or null.
+const Strategy::Setting* lastModeOf(const Strategy::Block& block) {
+    const Strategy::Setting* last = nullptr;
+    for (const Strategy::Setting& setting : block.settings)
+        if (isMode(setting.item))
+            last = &setting;
+    return last;
+}
 
 } // namespace
 
-bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block) {
-    const Note note = notes.noteOf(placeOfLines(block));
-    return note == Note{} || note.starting == checkSumOfLines(wanted);
-}
-
-std::optional<std::uint32_t> offsetBefore(const Wiring& notes, const Block& block) {
-    const std::uint32_t next = notes.noteOf(placeOfLines(block)).settled;
-    return next == 0 ? std::nullopt : std::optional(next - 1);
+bool isWaiting(const Note& note, std::uint8_t target) {
+    constexpr std::uint8_t AUTO = InvBitString(blocks::AUTO);
+    return note.resting == (InvBitString(blocks::CAS) | AUTO) && target == AUTO;
 }
 
 void rest(const Site& site, const Block& block) {
     site.announce();
     site.stopBlocks();
     Note note = site.notes.noteOf(block.index);
-    note.resting = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
-    if (note.resting == OUT_OF_SERVICE)
+    const std::uint8_t target = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
+    if (target == OUT_OF_SERVICE)
         return;
+    if (!isWaiting(note, target))
+        note.resting = target;
     site.notes.note(block.index, note);
     site.journal.writeTarget(block, OUT_OF_SERVICE);
 }
 
+// --- the comparison ------------------------------------------------------------------------------
+
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _before(isNew ? Note{} : site.notes.noteOf(block.index)) {}
-
-std::uint8_t Settings::readTarget() {
-    return _site.session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
+      _targetBefore(isNew ? std::uint8_t{0} : site.lastFile.targetOf(block)),
+      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.lastFile.had(block, wanted)) {
+    for (std::size_t i = 0; i < _known.size(); ++i) {
+        const Setting& setting = wanted.settings[i];
+        if (!isMode(setting.item))
+            forLine(setting.line, [&] {
+                _lines.push_back({setting, _known[i] ? compare(setting) : Duty::Write});
+            });
+    }
+    if (!isNew)
+        keepTemperature(site, block);
+    const Setting* const mode = lastModeOf(wanted);
+    if (mode && mode->value[0] == _targetBefore && site.notes.noteOf(block.index).resting == 0)
+        compare(*mode);
 }
 
-std::uint32_t Settings::checkSumOfSettled() {
-    std::uint32_t sum = 0;
-    for (const Setting& setting : _wanted.settings)
-        if (groupOf(setting.item) == Group::Settled)
-            sum =
-                extended(extended(sum, setting), _site.session.read(_block.objectOf(setting.item)));
-    return sum;
+/// Of a line that the last file had. Names what has been changed since; the plant changes inputs
+/// and outputs all the time.
+Settings::Duty Settings::compare(const Setting& setting) const {
+    const Buffer present = _site.session.read(_block.objectOf(setting.item));
+    if (isInForce(setting, present))
+        return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
+    if (setting.item.parameter->role == blocks::Role::None)
+        tellDifference(setting, present);
+    return Duty::Leave;
 }
 
-/// Whether the last download has given the block that starting value.
-bool Settings::isStarted(const Setting& setting) const {
-    const Note note = _site.notes.noteOf(_block.objectOf(setting.item).index);
-    return !_isNew && (_before.starting == checkSumOfStarting(_wanted) ||
-                       note.starting == checkSumOfStarting(_wanted, setting.item));
+void Settings::tellDifference(const Setting& setting, const Buffer& present) const {
+    tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) + ", the file has " +
+         textOf(setting.item, overlaid(present, setting.value)));
+}
+
+/// An order that has been obeyed reads otherwise.
+bool Settings::isInForce(const Setting& setting, const Buffer& present) const {
+    if (isMode(setting.item))
+        return present[0] == setting.value[0];
+    if (startsFormula(setting.item) && setting.value[0] != 0)
+        return runsFormula(_site.session, _block);
+    return appliesModbus(setting.item) || overlaid(present, setting.value) == present;
+}
+
+// --- the values ----------------------------------------------------------------------------------
+
+void Settings::write() {
+    // A value may set others as well, whose lines came before. They are written again.
+    constexpr int PASSES = 4;
+    for (int pass = 0; pass < PASSES; ++pass) {
+        bool hasWritten = false;
+        for (Line& line : _lines) {
+            const Item& item = line.setting.item;
+            const bool isDue =
+                pass > 0 ? isSettled(item) && line.duty <= Duty::Keep
+                         : line.duty == Duty::Write || (line.duty == Duty::Keep && isBinding(item));
+            if (isDue && !startsFormula(item) && !appliesModbus(item))
+                forLine(line.setting.line, [&] { hasWritten |= write(line, pass > 0); });
+        }
+        if (!hasWritten)
+            break;
+    }
+    writeOrders();
+    if (!_surroundings)
+        return;
+    _site.journal.settle(_surroundings);
+    for (const Surroundings::Value& value : _surroundings->values) {
+        const auto index = static_cast<std::uint16_t>(value.place.index - _block.index);
+        const auto isOfLine = [&](const Line& line) {
+            return line.setting.item.relativeIndex == index;
+        };
+        if (value.left != value.before && std::ranges::none_of(_lines, isOfLine))
+            tellChange({_block.type->find(index), index}, value.before, value.left);
+    }
+}
+
+/// A new block has had no value that anybody knows.
+void Settings::tellChange(const Item& item, const Buffer& present, const Buffer& next) const {
+    if (!_isNew)
+        tell(fullNameOf(item) + ": " + textOf(item, present) + " becomes " +
+             textOf(item, overlaid(present, next)));
+}
+
+/// Answers whether the block had another value.
+bool Settings::write(Line& line, bool isAgain) {
+    const Setting& setting = line.setting;
+    if (!_isNew || isAgain) {
+        const Buffer present = _site.session.read(_block.objectOf(setting.item));
+        if (isInForce(setting, present))
+            return false;
+        if (!_isNew && line.duty != Duty::Last && isOneWay(setting, present)) {
+            line.duty = Duty::Last;
+            return false;
+        }
+        tellChange(setting.item, present, setting.value);
+    }
+    if (isBinding(setting.item) || declaresModules(setting.item))
+        _site.announce();
+    if (!_isNew && !_surroundings) {
+        _surroundings = _site.journal.keep(_block);
+        _site.lastFile.forgetOthers(_block, _wanted, _known);
+    }
+    if (send(setting) && (isAgain || !isSettled(setting.item)))
+        check(setting);
+    _hasChanged |=
+        isSettled(setting.item) && setting.item.relativeIndex >= blocks::COMMON_PARAMETERS;
+    return true;
+}
+
+/// Whether the block cannot get its present value back: it has begun with it, and takes it from no
+/// host.
+bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    if (element != 0 || ordinal != 0 || isBinding(setting.item))
+        return false;
+    Sample sample(*_block.type);
+    return std::ranges::equal(sample.value(relativeIndex), present) &&
+           sample.isOutOfRange(relativeIndex, present) &&
+           !sample.isOutOfRange(relativeIndex, setting.value);
+}
+
+/// A new block goes when all is taken back, but only behind the others: these need their channels.
+/// Answers whether the block was to have the value.
+bool Settings::send(const Setting& setting) {
+    const Variable variable{_block.objectOf(setting.item), setting.item};
+    for (;;)
+        try {
+            if (_isNew && !isBinding(setting.item))
+                variable.write(_site.session, setting.value);
+            else
+                _site.journal.write(_block, variable, setting.value);
+            return true;
+        } catch (Refusal& refusal) {
+            if (isLeftToBlock(setting, refusal)) {
+                tell(fullNameOf(setting.item) + " stays: the block gets it elsewhere now");
+                return false;
+            }
+            if (canGiveWay(setting, refusal))
+                continue;
+            explain(refusal, _site.session, variable, setting.value);
+            throw;
+        }
+}
+
+/// A block confirms some values that it does not take, and makes others of some.
+void Settings::check(const Setting& setting) const {
+    const Buffer present = _site.session.read(_block.objectOf(setting.item));
+    if (isInForce(setting, present))
+        return;
+    const std::string text = fullNameOf(setting.item) + ": the block makes " +
+                             textOf(setting.item, present) + " of " +
+                             textOf(setting.item, overlaid(present, setting.value));
+    if (isSettled(setting.item) && !isPartlyOwn(setting.item))
+        throw Failure(text);
+    tell(text);
 }
 
 /// An input may have a link by now, and a setpoint a cascade.
 bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) const {
-    return !_isNew && groupOf(setting.item) == Group::Starting &&
+    return !_isNew && !isSettled(setting.item) &&
            (refusal.is(blocks::WRITE_WRONG_MODE) ||
             (refusal.is(blocks::WRITE_BAD_INDEX) &&
              _site.notes.sourceOf(_block.objectOf(setting.item).index)));
@@ -149,99 +243,105 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
 bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     if (refusal.is(blocks::WRITE_BAD_INDEX) && isBinding(setting.item))
         return _site.makeWay(_block, answered<be16>(setting.value));
-    if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE) || readTarget() == OUT_OF_SERVICE)
+    if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
+        return false;
+    if (runsFormula(_site.session, _block)) {
+        stopFormula(_site.session, _site.journal, _block);
+        return _hasStopped = true;
+    }
+    if (readTarget() == OUT_OF_SERVICE)
         return false;
     tell(_wanted.tag + " goes out of service for it, and all blocks wait");
     rest(_site, _block);
     return true;
 }
 
-/// A new block goes when all is taken back, but only behind the others: these need their channels.
-void Settings::send(const Variable& variable, const Buffer& value) {
-    if (_isNew && !isBinding(*variable.item))
-        variable.write(_site.session, value);
-    else
-        _site.journal.write(_block, variable, value);
+/// A formula that has been stopped for its lines runs again, and one that the file starts.
+void Settings::writeOrders() {
+    bool starts = _hasStopped;
+    for (Line& line : _lines) {
+        const Setting& setting = line.setting;
+        if (line.duty != Duty::Write || !startsFormula(setting.item))
+            continue;
+        const Buffer present = _site.session.read(_block.objectOf(setting.item));
+        starts = setting.value[0] != 0;
+        if (!starts)
+            forLine(setting.line, [&] { write(line, false); });
+        else if (!isInForce(setting, present))
+            tellChange(setting.item, present, setting.value);
+    }
+    if (starts && !runsFormula(_site.session, _block))
+        startFormula(_site.session, _site.journal, _block, _wanted);
 }
 
-void Settings::write(const Setting& setting) {
-    const Variable variable{_block.objectOf(setting.item), setting.item};
-    const std::string name = _wanted.tag + "." + nameOf(setting.item);
-    if (!_isNew) {
-        const Buffer present = _site.session.read(variable.object);
-        if (has(present, setting.value))
-            return;
-        Buffer next = present;
-        std::ranges::copy(setting.value, next.begin());
-        tell(name + ": " + textOf(setting.item, present) + " becomes " +
-             textOf(setting.item, next));
+void Settings::writeLast() {
+    bool applies = _hasChanged;
+    for (Line& line : _lines) {
+        applies |= line.duty == Duty::Write && appliesModbus(line.setting.item);
+        if (line.duty == Duty::Last)
+            forLine(line.setting.line, [&] { write(line, true); });
     }
-    if (isBinding(setting.item) || declaresModules(setting.item))
-        _site.announce();
-    for (;;)
+    const std::uint16_t order = _block.type->indexOf(blocks::names::ON_APPLY);
+    if (order != 0 && applies && !_isNew) // a new one does it by itself
+        _site.session.write(application(_block.index + order), std::uint8_t{1});
+    endRest();
+}
+
+/// Of the lines that were the old block's too.
+void Settings::succeed(const Block& before) {
+    const std::vector<bool> known = _site.lastFile.had(before, _wanted);
+    for (Line& line : _lines) {
+        const Setting& setting = line.setting;
+        const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
+        if (!known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
+            parameter->name != setting.item.parameter->name || isBinding(setting.item))
+            continue;
+        const Buffer present = _site.session.read(before.objectOf(setting.item));
+        if (overlaid(present, setting.value) == present)
+            continue;
         try {
-            return send(variable, setting.value);
-        } catch (Refusal& refusal) {
-            if (isLeftToBlock(setting, refusal))
-                return tell(name + " stays: the block gets it elsewhere now");
-            if (canGiveWay(setting, refusal))
-                continue;
-            explain(refusal, _site.session, variable, setting.value);
-            throw;
+            _site.session.write(_block.objectOf(setting.item), present);
+        } catch (const Refusal&) { // the types differ there: the file's value stays
+            continue;
         }
-}
-
-/// Answers the order's place if the block has to get it again when it has its settings.
-std::optional<Object> Settings::withholdOrder() {
-    for (const Order& order : ORDERS)
-        if (const std::uint16_t index = _block.type->indexOf(order.parameter)) {
-            const Object place = application(_block.index + index);
-            const bool isInFile = std::ranges::any_of(_wanted.settings, [&](const Setting& one) {
-                return one.item.parameter->name == order.parameter && one.value[0] == TAKE;
-            });
-            const bool isTaken = _site.session.read(place).at(0) != WAIT;
-            _site.journal.add([&session = _site.session, place, isTaken] {
-                if (isTaken)
-                    session.write(place, std::array{TAKE});
-            });
-            _site.session.write(place, std::array{WAIT});
-            return order.isUsual || isInFile || isTaken ? std::optional(place) : std::nullopt;
-        }
-    return std::nullopt;
-}
-
-void Settings::write() {
-    _isSettled = !_isNew && _before.settled == checkSumOfSettled();
-    const std::optional<Object> order = _isNew || _isSettled ? std::nullopt : withholdOrder();
-    for (const Setting& setting : _wanted.settings) {
-        const Group group = groupOf(setting.item);
-        if (group != Group::Mode && !(group == Group::Starting ? isStarted(setting) : _isSettled))
-            forLine(setting.line, [&] { write(setting); });
+        line.duty = Duty::Leave;
+        if (setting.item.parameter->role == blocks::Role::None)
+            tellDifference(setting, present);
     }
-    if (!order)
-        return;
-    _site.journal.add(
-        [&session = _site.session, order] { session.write(*order, std::array{WAIT}); });
-    _site.session.write(*order, std::array{TAKE});
+    const Note note = _site.notes.noteOf(before.index);
+    const std::uint8_t present = _site.session.read(before.objectOf("MODE_BLK.TARGET")).at(0);
+    const bool rests = present == OUT_OF_SERVICE && note.resting != 0;
+    const std::uint8_t target = rests || isWaiting(note, present) ? note.resting : present;
+    const Setting* const mode = lastModeOf(_wanted);
+    if (mode && mode->value[0] == _site.lastFile.targetOf(before) &&
+        (blocks::InvBitString(target) & ~_block.type->modes) == 0)
+        _inherited = target;
 }
+
+// --- the modes -----------------------------------------------------------------------------------
 
 /// What was set since the last download stays, unless the file's target has changed.
 void Settings::writeMode(const Setting& setting, bool isLast) {
     const Variable mode{_block.objectOf(setting.item), setting.item};
     Buffer value = setting.value;
+    if (isLast && _inherited)
+        value[0] = *_inherited;
     if (!_isNew) {
         const Buffer present = _site.session.read(mode.object);
-        if (!isLast || value[0] == _before.target)
+        if (!isLast || value[0] == _targetBefore)
             value[0] = present[0];
         if (value.size() > 1)
             value[1] = present[1]; // the actual mode is the block's
         if (value == present)
             return;
-        tell(_wanted.tag + "." + nameOf(setting.item) + ": " + textOf(setting.item, present) +
-             " becomes " + textOf(setting.item, value));
+        tellChange(setting.item, present, value);
+        _site.lastFile.forgetTarget(_block);
     }
     try {
-        send(mode, value);
+        if (_isNew)
+            mode.write(_site.session, value);
+        else
+            _site.journal.write(_block, mode, value);
     } catch (Refusal& refusal) {
         explain(refusal, _site.session, mode, value);
         throw;
@@ -249,32 +349,38 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
 }
 
 /// A block that rests for its settings gets its mode back, unless a person has given it another.
-void Settings::writeModes() {
+void Settings::endRest() {
     const std::uint8_t resting = _site.notes.noteOf(_block.index).resting;
     if (!_isNew && resting != 0 && readTarget() == OUT_OF_SERVICE)
         _site.journal.writeTarget(_block, resting);
-    const Setting* last = nullptr;
+}
+
+void Settings::writeModes() {
+    shareTemperature(_site, _block);
+    endRest();
+    const Setting* const last = lastModeOf(_wanted);
     for (const Setting& setting : _wanted.settings)
-        if (groupOf(setting.item) == Group::Mode)
-            last = &setting;
-    for (const Setting& setting : _wanted.settings)
-        if (groupOf(setting.item) == Group::Mode)
+        if (isMode(setting.item))
             forLine(setting.line, [&] { writeMode(setting, &setting == last); });
 }
 
+std::uint8_t Settings::readTarget() const {
+    return _site.session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
+}
+
+std::string Settings::fullNameOf(const Item& item) const {
+    return _wanted.tag + "." + nameOf(item);
+}
+
+/// Another block may write the same parameter, and has done so by now.
 void Settings::note() {
-    std::map<std::uint32_t, Note> notes{{placeOfLines(_block),
-                                         {.starting = checkSumOfLines(_wanted),
-                                          .settled = _wanted.offset ? *_wanted.offset + 1 : 0}}};
-    for (const Setting& setting : _wanted.settings)
-        if (groupOf(setting.item) == Group::Starting)
-            notes[_block.objectOf(setting.item).index] = {
-                .starting = checkSumOfStarting(_wanted, setting.item), .settled = IS_NO_LINK};
-    for (std::uint32_t place = _block.index + 1u; _block.has(place); ++place)
-        _site.notes.note(place, notes[place]);
-    _site.notes.note(_block.index, {.starting = checkSumOfStarting(_wanted),
-                                    .settled = _isSettled ? _before.settled : checkSumOfSettled(),
-                                    .target = targetOf(_wanted)});
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && isSettled(setting.item))
+            if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
+                !isInForce(setting, present))
+                tellDifference(setting, present);
+    const Setting* const mode = lastModeOf(_wanted);
+    _site.lastFile.note(_block, _wanted, mode ? mode->value[0] : std::uint8_t{0});
 }
 
 } // namespace hsehost

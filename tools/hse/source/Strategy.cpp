@@ -6,7 +6,10 @@
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
+#include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
+#include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
 #include <tools/TextFile.h>
 
 #include <iterator>
@@ -40,6 +43,14 @@ std::string parseTag(const std::string& text) {
 bool overlap(const Item& one, const Item& other) {
     return one.parameter == other.parameter && one.ordinal == other.ordinal &&
            (one.element == other.element || one.element == 0 || other.element == 0);
+}
+
+/// What a block does once and at once, and what a download cannot go on behind.
+bool isOrder(const Item& item) {
+    using namespace blocks::names;
+    constexpr std::array ORDERS{RESTART,    RES_STATUS, WRITE_LOCK, SET_FSTATE,
+                                CLR_FSTATE, OP_CMD_SPG, OP_CMD_INT};
+    return std::ranges::count(ORDERS, item.parameter->name) > 0;
 }
 
 class Parser {
@@ -122,6 +133,8 @@ void Parser::takeSetting(const std::string& name, const std::string& value) {
     const Item item = parseItem(*block.type, name);
     if (item.parameter->write == blocks::rules::readOnly)
         throw Failure(name + " can only be read");
+    if (isOrder(item))
+        throw Failure(name + " is an order, and no setting: \"qkrm-hse write\" gives it");
     for (const Strategy::Setting& other : block.settings)
         if (overlap(item, other.item))
             throw Failure(name + " has its value in line " + std::to_string(other.line) +

@@ -90,6 +90,17 @@ hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
     return vcr == _vcrs.end() ? hse::SHseVcrEntry{} : vcr->second;
 }
 
+bool Wiring::has(const Wire& wire) const {
+    const LinkObject* const present = sourceOf(inputOf(wire.link));
+    if (!present || present->service != wire.link.service)
+        return false;
+    if (present->service == LinkService::Local)
+        return present->localIndex == wire.link.localIndex;
+    const hse::SHseVcrEntry vcr = carrierOf(wire.link);
+    return present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
+           vcr.RemoteAddress == wire.vcr.RemoteAddress;
+}
+
 std::set<std::pair<std::uint32_t, std::uint32_t>> Wiring::published() const {
     std::set<std::pair<std::uint32_t, std::uint32_t>> values;
     for (const auto& [index, link] : _links)
@@ -237,6 +248,25 @@ void Wiring::put(const Wire& wire) {
         tell(_application.nameOf(input) + " gets another source");
     _announce();
     write(isThere ? present->first : freeLink(), link);
+}
+
+void Wiring::makeRoom(const std::vector<Wire>& wires) {
+    std::size_t links = 0, vcrs = 0;
+    for (const Wire& wire : wires) {
+        if (!wire.isLate)
+            continue;
+        const bool isRemote = wire.vcr.VcrType != hse::VcrKind::Unconfigured;
+        links += !sourceOf(inputOf(wire.link));
+        vcrs += isRemote && carrierOf(wire.link).VcrType == hse::VcrKind::Unconfigured;
+        if (isRemote)
+            sessionFor(wire.vcr.VcrType);
+    }
+    const auto notes = std::ranges::count_if(
+        _links, [](const auto& link) { return link.second.service == LinkService::None; });
+    if (_links.size() - notes + links > LINK_OBJECTS)
+        throw Failure("the module has no room for more links");
+    if (_vcrs.size() + vcrs > hse::CONFIGURED_VCRS.capacity)
+        throw Failure("the module has no room for more values to other modules");
 }
 
 void Wiring::removeAllOf(const Block& block) {

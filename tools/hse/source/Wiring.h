@@ -18,7 +18,7 @@ struct Wire {
     int line = 0; ///< of the file; 0 for what every module has
     LinkObject link;
     hse::SHseVcrEntry vcr = {}; ///< unconfigured for a link within the module
-    bool isLate = false;        ///< waits until the output's block runs
+    bool isLate = false;        ///< gives a running block another source
 };
 
 /// OD index of the input that the link feeds, or 0.
@@ -30,7 +30,7 @@ struct Note {
     std::uint32_t starting = 0; ///< check sum of the lines with starting values
     std::uint32_t settled = 0;  ///< the same of the others, with what the module made of them
     std::uint8_t target = 0;    ///< the target mode in the file
-    /// The target mode to which the block goes back that is out of service for a change.
+    /// The target mode to which the block goes back that is out of service, or waits, for a change.
     std::uint8_t resting = 0;
 
     bool operator==(const Note&) const = default;
@@ -46,6 +46,8 @@ public:
     const LinkObject* sourceOf(std::uint32_t input) const;
     /// The VCR of the link that ends where that one does; an empty one where there is none.
     hse::SHseVcrEntry carrierOf(const LinkObject& link) const;
+    /// Whether the link that ends where that one does has the same source.
+    bool has(const Wire& wire) const;
     /// The FDA addresses of the published values, each with the output's index.
     std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
     std::size_t linksOf(const Block& block) const;
@@ -54,6 +56,8 @@ public:
     /// as it runs.
     void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
+    /// Fails unless there is room for all late wires.
+    void makeRoom(const std::vector<Wire>& wires);
     /// Removes the links and the notes of a block. The module would give them to the next one in
     /// its slot.
     void removeAllOf(const Block& block);

@@ -1,0 +1,300 @@
+"""Ordinary edits of a running plant's block file: a download moves no output that its file does not
+ask to move, also when it is broken off and repeated.
+
+EDITS in the environment makes the random test as long as one likes (docs/endurance.md).
+"""
+
+import itertools
+import os
+import random
+import re
+import subprocess
+import time
+import unittest
+
+import block_file
+from examples import ExampleTest
+from plant import MOTOR, VALVE, VALVE_AT_60, Trace
+
+ANNOUNCED = 2  # a download, in RES_STATUS
+HUNT = 2  # % within which the valves of loops at rest move
+
+
+def transmitter(tag, channel, start):
+    return f"""
+block {tag} AI at {start}
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = {channel}
+  MODE_BLK.TARGET = Auto"""
+
+
+def valve(tag, channel, start):
+    return f"""
+block {tag} AO at {start}
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = {channel}
+  MODE_BLK.TARGET = Cas+Auto"""
+
+
+def controller(tag, start, setpoint, reset, target="Auto"):
+    return f"""
+block {tag} PID at {start}
+  GAIN = 1
+  RESET = {reset}
+  SP.VALUE = {setpoint}
+  MODE_BLK.TARGET = {target}"""
+
+
+def block(line, *settings):
+    return "\n  ".join([f"\nblock {line}", *settings, "MODE_BLK.TARGET = Auto"])
+
+
+LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
+BLOCKS = "".join(
+    [
+        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO", "IO_TYPE_R1 = 8Temp"),
+        transmitter("LT", 1, 0),  # a level, which LV controls
+        controller("LIC", 60, 60, 3),
+        valve("LV", 100, 130),
+        transmitter("TT", 2, 5),  # a temperature: one controller for two valves
+        controller("TIC", 65, 60, 3),
+        block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto"),
+        valve("COOLING", 101, 135),
+        valve("HEATING", 102, 140),
+        transmitter("QT", 5, 10),  # a quality, by way of a flow, unless the pressure is too high
+        transmitter("FT", 4, 15),
+        transmitter("PT", 3, 20),
+        controller("QIC", 55, 50, 5),
+        controller("FIC", 70, 50, 2, "Cas+Auto"),
+        block("HEAD FMTH at 40", "EXPRESSION_1 = AO1 = AI1 + 5", "OP_CMD_FMTH = 1"),
+        controller("PIC", 75, 90, 5),
+        LOWER,
+        valve("FV", 103, 145),
+        block("START DI at 25", "CHANNEL = 200"),  # a motor
+        block("TIMER STIME at 80"),
+        block("MOTOR DO at 150", "CHANNEL = 300").replace("Auto", "Cas+Auto"),
+        block("SENSORS TEMP", "CHANNEL = 1009"),
+        block("BEARING AI at 30", "CHANNEL = 1002", "XD_SCALE = 150 0 1001 1", "L_TYPE = 1"),
+        block("BATCH SINTG at 85", "TOTAL_SP = 200"),
+        block("TUNE CTRW at 155", "BLK_TAG_IN_1 = LIC", "INDEX_RELATIVE_IN_1 = 23", "DEAD_BAND_1 = 0.01", "IN_1 = Good 1.5"),
+    ]
+)
+LINKS = """
+FT.OUT BATCH.IN_1
+LT.OUT LIC.IN
+LIC.OUT LV.CAS_IN
+LV.BKCAL_OUT LIC.BKCAL_IN
+TT.OUT TIC.IN
+TIC.OUT SPLIT.CAS_IN
+SPLIT.BKCAL_OUT TIC.BKCAL_IN
+SPLIT.OUT_1 COOLING.CAS_IN
+SPLIT.OUT_2 HEATING.CAS_IN
+COOLING.BKCAL_OUT SPLIT.BKCAL_IN_1
+HEATING.BKCAL_OUT SPLIT.BKCAL_IN_2
+QT.OUT QIC.IN
+QIC.OUT FIC.CAS_IN
+FIC.BKCAL_OUT QIC.BKCAL_IN
+FT.OUT FIC.IN
+FIC.OUT LOWER.IN_1
+PT.OUT HEAD.IN_1
+HEAD.OUT_1 PIC.IN
+PIC.OUT LOWER.IN_2
+LOWER.OUT FV.CAS_IN
+FV.BKCAL_OUT FIC.BKCAL_IN
+FV.BKCAL_OUT PIC.BKCAL_IN
+START.OUT_D TIMER.IN_D1
+TIMER.OUT_D MOTOR.CAS_IN_D
+"""
+PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}\n" + re.sub(r"(?m)^(?=\w)", "link ", LINKS)
+
+FILTERS = {
+    "SLLAG": "LAG_TIME = 5",
+    "TF": "TF_C = 1\n  TF_E = 5\n  TF_F = 1",
+    "PRED": "PRED_SELECTOR = 0",
+    "SARTH": "ARITH_TYPE = 7\n  GAIN = 1\n  RANGE_HI = 1000\n  RANGE_LO = -1000",
+    "SISEL": "SELECT_TYPE = 2",
+    "ADT": "MO_CT_OPTS = 0",
+}
+FIRST_INPUT = {"TF": "IN_1", "PRED": "IN_1", "SISEL": "IN_1", "ADT": "IN_1"}
+FIRST_OUTPUT = {"ADT": "OUT_1"}
+
+
+def between(output, input):
+    """One more block in a link."""
+    type = random.choice(list(FILTERS))
+    start = 50 if output.endswith("T.OUT") else 100
+    tag = f"AFTER_{output.split('.')[0]}"
+    new = block(f"{tag} {type} at {start}", FILTERS[type])
+    first = f"link {output} {tag}.{FIRST_INPUT.get(type, 'IN')}"
+    second = f"link {tag}.{FIRST_OUTPUT.get(type, 'OUT')} {input}"
+    return [(f"link {output} {input}\n", f"{new}\n{first}\n{second}\n")]
+
+
+def other_type(*types):
+    """One of these types becomes the other."""
+    tag, old = random.choice(re.findall(rf"(?m)^block (\w+) ({'|'.join(types)}) ", PLANT))
+    new = random.choice([type for type in types if type != old])
+    return [(f"block {tag} {old} ", f"block {tag} {new} ")]
+
+
+def other_tags(*tags):
+    """The tags go round."""
+    following = dict(zip(tags, tags[1:] + tags[:1]))
+    return [(re.compile(rf"\b({'|'.join(tags)})\b"), lambda found: following[found[0]])]
+
+
+def exchanged_valves():
+    other = {"LV": "FV", "FV": "LV"}
+    return [(re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b"), lambda at: at[1] + other[at[2]])]
+
+
+def without_slave():
+    return [
+        (controller("FIC", 70, 50, 2, "Cas+Auto"), ""),
+        (re.compile(r"link QIC.OUT FIC.CAS_IN\n.*\n.*\nlink FIC.OUT"), "link QIC.OUT"),
+        ("FV.BKCAL_OUT FIC", "FV.BKCAL_OUT QIC"),
+    ]
+
+
+def without_override():
+    return [
+        ("link PIC.OUT LOWER.IN_2\nlink LOWER.OUT FV.CAS_IN\n", ""),
+        ("FIC.OUT LOWER.IN_1", "FIC.OUT FV.CAS_IN"),
+        ("link FV.BKCAL_OUT PIC.BKCAL_IN\n", ""),
+        (LOWER, ""),
+    ]
+
+
+def out_of_service():
+    """A setting for which a block has to go out of service."""
+    tag, type = random.choice(re.findall(r"(?m)^block (\w+) (AI|AO|PID) ", PLANT))
+    option = {"AI": "STATUS_OPTS = 8", "AO": "IO_OPTS = 0x10", "PID": "CONTROL_OPTS = 0x0A"}[type]
+    return [(re.compile(rf"(?m)^(block {tag} .*)$"), rf"\1\n  {option}")]
+
+
+EDITS = {
+    "a block behind a transmitter": lambda: between("LT.OUT", "LIC.IN"),
+    "a block before a valve": lambda: between("LIC.OUT", "LV.CAS_IN"),
+    "a block before a splitter": lambda: between("TIC.OUT", "SPLIT.CAS_IN"),
+    "another controller": lambda: other_type("PID", "EPID"),
+    "another input block": lambda: other_type("AI", "EAI"),
+    "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
+    "exchanged valves": exchanged_valves,
+    "no slave": without_slave,
+    "no override": without_override,
+    "other tags for valves": lambda: other_tags("LV", "COOLING", "HEATING", "FV"),
+    "other tags for a loop": lambda: [(re.compile(r"\bL(T|IC|V)\b"), r"M\1")],
+    "a setting out of service": out_of_service,
+}
+
+
+def edited(text, changes):
+    """None where another edit has taken away what this one changes."""
+    for old, new in changes:
+        changed = old.sub(new, text) if isinstance(old, re.Pattern) else text.replace(old, new)
+        if changed == text:
+            return None
+        text = changed
+    return text
+
+
+class BlockEdits(ExampleTest):
+    def start_plant(self):
+        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C")
+        self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
+        self.shell("qkrm-hse download -", PLANT)
+        for process in "100 1", "102 2", "103 4 lag=1", "103 5 lag=4":
+            self.background(f"qkrm-rack simulate {process}")
+        self.await_steady("qkrm-hse read QT.OUT.VALUE", 50, 0.1)
+        self.await_steady("qkrm-hse read TT.OUT.VALUE", 60, 0.1)
+        # The file says otherwise.
+        self.shell("qkrm-hse write LIC.SP.VALUE=45 TIC.MODE_BLK.TARGET=Man")
+        self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
+
+    def tear(self, text):
+        """A download whose tool dies at any moment."""
+        tool = subprocess.Popen(
+            "exec qkrm-hse download - >/dev/null 2>&1", stdin=subprocess.PIPE, **self.options()
+        )
+        tool.stdin.write(text)
+        tool.stdin.close()
+        time.sleep(3 * random.random())
+        tool.kill()
+        tool.wait()
+        time.sleep(3 * random.random() ** 3)
+
+    def outputs(self, trace):
+        """What has been written to each valve, in %, and to the motors."""
+        values, high = {}, None
+        writes = trace.read()
+        # The trace may begin within a scan.
+        gaps = (b.time - a.time > 0.02 for a, b in itertools.pairwise(writes))
+        for write in writes[next((i for i, is_gap in enumerate(gaps, 1) if is_gap), 0) :]:
+            if write.module == MOTOR:
+                values.setdefault("motors", []).append(write.value)
+            elif write.module == VALVE and high is None:
+                high = write.value
+            elif write.module == VALVE:
+                word, high = high << 8 | write.value, None
+                milliampere = (word & 0x7FF) / 0x7FF * 20
+                values.setdefault(f"valve {word >> 12}", []).append((milliampere - 4) / 0.16)
+        return values
+
+    def download(self, text):
+        trace = Trace(self, wait=False)
+        time.sleep(0.5)
+        if random.random() < 0.3:
+            self.tear(text)
+        said = self.shell("qkrm-hse download -", text)
+        status = self.shell("qkrm-hse read 1200.RES_STATUS").split()[2]
+        self.assertFalse(int(status, 16) & ANNOUNCED, "the download has ended")
+        time.sleep(2)
+        trace.stop()
+        outputs = self.outputs(trace)
+        self.assertTrue(outputs, said)
+        for name, values in outputs.items():
+            limit = 0 if name == "motors" else HUNT
+            self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
+        self.assert_says_all(text, said)
+
+    def assert_says_all(self, text, said):
+        """Every line is in force or named, and the same file again changes nothing."""
+        differing = block_file.differing(self, text)
+        differing.pop("FIC.SP.VALUE", None)  # it is in a cascade
+        self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
+        tags = re.findall(r"(?m)^block (\w+)", text)
+        revisions = f"qkrm-hse read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
+        before = self.shell(revisions)
+        again = self.shell("qkrm-hse download -", text).splitlines()
+        self.assertEqual([row for row in again[:-1] if " stays " not in row], [])
+        self.assertEqual(self.shell(revisions), before)
+
+    def test_moves_no_output_that_the_file_does_not_ask_for(self):
+        self.start_plant()
+        for _ in range(int(os.environ.get("EDITS", 4))):
+            names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
+            for name in names:
+                text = edited(text, EDITS[name]()) or text
+            for step, file in ("there", text), ("back", PLANT):
+                with self.subTest(names, step=step, text=text):
+                    self.download(file)
+
+    def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
+        """Its measurement is away from the setpoint, and it has no integral term."""
+        file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
+        file += transmitter("LT", 1, 0) + valve("LV", 100, 130) + "\n"
+        file += re.search("(?m)(^link .*\n){3}", PLANT)[0]
+        reverse = file + block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
+        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-hse download -", reverse)
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        self.shell("qkrm-hse write LIC.OUT.VALUE=60 LIC.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.download(reverse.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
+
+
+if __name__ == "__main__":
+    unittest.main()

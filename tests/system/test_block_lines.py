@@ -1,0 +1,218 @@
+"""The lines of a block file: one is written when it is new or has changed since the last download,
+what was changed in the module meanwhile stays, and what a block confirms without taking it is refused.
+
+EDITS in the environment makes the random test as long as one likes (docs/endurance.md).
+"""
+
+import os
+import random
+import re
+import subprocess
+import time
+import unittest
+
+import block_file
+import modbus
+from examples import ExampleTest
+
+PLANT = """device PLANT 1
+macrocycle 100
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO
+  IO_TYPE_R1 = 8Temp
+  MODE_BLK.TARGET = Auto
+block SENSORS TEMP
+  CHANNEL = 1009
+  MODE_BLK.TARGET = Auto
+block TT AI at 0
+  XD_SCALE = 212 32 1002 1
+  L_TYPE = 1
+  CHANNEL = 1000
+  MODE_BLK.TARGET = Auto
+block LIC PID at 10
+  GAIN = 1
+  RESET = 5
+  SP.VALUE = 60
+  MODE_BLK.TARGET = Auto
+block BATCH SINTG at 20
+  TOTAL_SP = 200
+  MODE_BLK.TARGET = Auto
+block VOTE SISEL at 30
+  MODE_BLK.TARGET = Auto
+block SUM FMTH at 40
+  EXPRESSION_1 = AO1 = 1 + 2
+  OP_CMD_FMTH = 1
+  MODE_BLK.TARGET = Auto
+block MODBUS MBCF at 50
+  TIME_TO_RESTART = 0
+"""
+# What a block confirms, and makes something else of.
+NOT_TAKEN = {
+    "TIME_TO_RESTART = 0": ("PARITY = 3", "BAUD_RATE = 19200", "MEDIA = 1"),
+    "CHANNEL = 1009": ("CHANNEL = 1000",),
+    "L_TYPE = 1": ("L_TYPE = 1\n  IO_OPTS = 0x0001",),
+}
+
+
+class BlockLines(ExampleTest):
+    def setUp(self):
+        super().setUp()
+        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1000 100C")
+        self.download(PLANT)
+
+    def download(self, text):
+        """Answers what the tool names before its last line."""
+        *named, last = self.shell("qkrm-hse download -", text).splitlines()
+        self.assertIn("the schedule runs", last)
+        return named
+
+    def refuse(self, text, reason):
+        result = self.try_shell("qkrm-hse download -", text)
+        self.assertEqual(result.returncode, 1, result.stdout + result.stderr)
+        self.assertRegex(result.stderr, f"{reason}.*the module goes on as before")
+
+    def read(self, names):
+        rows = self.shell(f"qkrm-hse read {names}").splitlines()
+        return [re.sub(r" \(.*", "", row.split(" = ", 1)[1]) for row in rows]
+
+    def test_what_was_changed_in_the_module_stays_until_its_line_changes(self):
+        changed = "LIC.GAIN=5 LIC.SP.VALUE=40 BATCH.TOTAL_SP=100000 SUM.OP_CMD_FMTH=0"
+        self.shell(f"qkrm-hse write {changed} LIC.MODE_BLK.TARGET=Man")
+        named = [
+            "LIC.GAIN stays 5, the file has 1",
+            "LIC.SP.VALUE stays 40, the file has 60",
+            "LIC.MODE_BLK.TARGET stays Man, the file has Auto",
+            "BATCH.TOTAL_SP stays 100000, the file has 200",
+            "SUM.OP_CMD_FMTH stays 0 (stop), the file has 1 (activate)",
+        ]
+        self.assertCountEqual(self.download(PLANT), named)
+        edited = PLANT.replace("RESET = 5", "RESET = 9").replace("TOTAL_SP = 200", "TOTAL_SP = 300")
+        named[3:4] = ["BATCH.TOTAL_SP: 100000 becomes 300", "LIC.RESET: 5 becomes 9"]
+        self.assertCountEqual(self.download(edited), named)
+        self.assertEqual(self.read("LIC.GAIN LIC.SP.VALUE BATCH.TOTAL_SP"), ["5", "40", "300"])
+
+    def test_all_lines_are_written_again_after_a_return_to_defaults(self):
+        values = "LIC.GAIN LIC.SP.VALUE LIC.MODE_BLK.TARGET SUM.OUT_1.VALUE TT.OUT.VALUE"
+        expected = ["1", "60", "Auto", "3", "212"]
+        self.expect(f"qkrm-hse read {values}", [f"... = {value}" for value in expected])
+        self.shell("qkrm-hse write 1200.RESTART=3 LIC.MODE_BLK.TARGET=Man")
+        self.download(PLANT)
+        self.expect(f"qkrm-hse read {values}", [f"... = {value}" for value in expected])
+
+    def test_the_last_file_comes_back_after_a_download_that_broke_off(self):
+        edited = PLANT.replace("GAIN = 1", "GAIN = 3").replace("TOTAL_SP = 200", "TOTAL_SP = 300")
+        self.shell("qkrm-hse write LIC.RESET=7")
+        tool = subprocess.Popen(
+            "exec qkrm-hse download -", stdin=subprocess.PIPE, stdout=subprocess.PIPE, **self.options()
+        )
+        tool.stdin.write(edited)
+        tool.stdin.close()
+        while "BATCH.TOTAL_SP" not in tool.stdout.readline():
+            self.assertIsNone(tool.poll())
+        time.sleep(random.random() / 10)
+        tool.kill()
+        tool.wait()
+        tool.stdout.close()
+        self.download(PLANT)
+        self.assertEqual(self.read("LIC.GAIN LIC.RESET BATCH.TOTAL_SP"), ["1", "7", "200"])
+
+    def test_a_value_that_a_block_does_not_take_is_refused(self):
+        for line, slips in NOT_TAKEN.items():
+            for slip in slips:
+                with self.subTest(slip=slip):
+                    self.refuse(PLANT.replace(line, slip), "the block makes")
+        self.assertEqual(self.download(PLANT), [])
+
+    def test_a_formula_goes_on_until_the_next_one_is_right(self):
+        formula = "AO1 = 1 + 2"
+        value = "qkrm-hse read SUM.OUT_1.VALUE"
+        for error in "AO1 = sqr(AI1)", "AO1 = 1 + + 2":
+            self.refuse(PLANT.replace(formula, error), "line 26: the formula has an error at word")
+            self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 3", "... = 3 (running)"])
+        divided = PLANT.replace(formula, "AO1 = 1 / AI1")
+        self.download(divided)
+        self.expect("qkrm-hse read SUM.ERROR_CODE", ["... = 3..."])
+        divided = divided.replace("SUM FMTH at 40", "SUM FMTH at 40\n  ALERT_KEY = 50")
+        self.download(divided)
+        self.expect(f"{value} SUM.OP_CMD_FMTH", ["... = 0", "... = 3 (running)"])
+        self.download(divided.replace("1 / AI1", "5"))
+        self.expect(value, ["... = 5"])
+
+    def test_a_temperature_has_the_units_of_the_block_that_reads_it(self):
+        value = "qkrm-hse read TT.OUT"
+        self.expect(value, ["TT.OUT = Good 212"])
+        other = PLANT.replace("CHANNEL = 1009", "CHANNEL = 1009\n  SENSOR_TYPE_0 = 154")
+        self.refuse(other.replace("L_TYPE = 1", "L_TYPE = 9"), "out of range")
+        self.assertEqual(self.download(PLANT), [])
+        self.expect(value, ["TT.OUT = Good 212"])
+        self.download(other)
+        self.expect(value, ["TT.OUT = Good 212"])
+
+    def test_a_refused_file_leaves_nothing_that_cannot_be_taken_back(self):
+        key = PLANT.replace("block VOTE SISEL at 30", "block VOTE SISEL at 30\n  MIN_GOOD = 2\n  ALERT_KEY = 7")
+        address = key.replace("TIME_TO_RESTART", "DEVICE_ADDRESS = 9\n  TIME_TO_RESTART")
+        with modbus.await_slave(self.module) as master:
+            self.refuse(address.replace("L_TYPE = 1", "L_TYPE = 9"), "out of range")
+            self.assertEqual(self.read("VOTE.MIN_GOOD VOTE.ALERT_KEY"), ["0", "0"])
+            self.download(key.replace("TIME_TO_RESTART", "TAG_DESC = slave\n  TIME_TO_RESTART"))
+            self.assertTrue(modbus.write(master, 0, 1, 0), "the connection stays")
+        self.assertEqual(self.read("VOTE.MIN_GOOD VOTE.ALERT_KEY"), ["2", "7"])
+
+    def any_edit(self):
+        """A line for any parameter of any type, with a value that it may take or not."""
+        block = random.choice([block for block in self.lines if self.forms[block]])
+        name, form = random.choice(list(self.forms[block].items()))
+        if form.startswith("EU_100"):
+            value = random.choice(["10 0 1342 1", "500 -500 1001 1", "212 32 1002 1"])
+        elif form.startswith("bits"):
+            value = f"0x{random.choice([1, 2, 4, 32, 256, 65535]):04X}"
+        else:
+            value = str(random.choice([0, 1, 2, 3, 5, 10, 50, 99, 150]))
+        self.lines[block] = self.lines[block] | {name: value}
+
+    def read_all(self):
+        names = " ".join(f"{block}.{name}" for block in self.forms for name in self.forms[block])
+        return dict(row.split(" = ", 1) for row in self.shell(f"qkrm-hse read {names}").splitlines())
+
+    def test_what_a_file_says_is_so_or_refused_or_named(self):
+        blocks = re.findall(r"(?m)^(\w+) ", self.shell("qkrm-hse blocks"))
+        permanent, changing = {"RES", "DIAG", "IDSH", "HC", "1131"}, {"TF", "MBSS", "MBCF"}  # by themselves
+        blocks = [type for type in blocks if type not in permanent | changing]
+        simple = r"(?m)^[ \d]{3} ([A-Z]\w+) {3,}(text|bits|(?:whole )?number|EU_100)\b"
+        self.forms = {type: dict(re.findall(simple, self.shell(f"qkrm-hse blocks {type}"))) for type in blocks}
+        self.lines = {type: {} for type in blocks}
+
+        def text():
+            rows = ["device PLANT 1", "macrocycle 200"]
+            for place, (type, lines) in enumerate(self.lines.items()):
+                rows += [f"block {type} {type} at {4 * place}", "MODE_BLK.TARGET = Auto"]
+                rows += [f"{name} = {value}" for name, value in lines.items()]
+            return "\n".join(rows)
+
+        self.shell("qkrm-hse clear")
+        self.download(text())
+        for _ in range(int(os.environ.get("EDITS", 4))):
+            settings, lines = self.read_all(), dict(self.lines)
+            for _ in range(random.randint(1, 3)):
+                self.any_edit()
+            with self.subTest(text=text()):
+                result = self.try_shell("qkrm-hse download -", text())
+                if result.returncode != 0:
+                    self.assertEqual(result.returncode, 1, result.stderr)
+                    self.assertEqual(self.read_all(), settings)
+                    self.lines = lines
+                    continue
+                settings, differing = self.read_all(), block_file.differing(self, text())
+                named = set(re.findall("(?m)^(.*) stays ", result.stdout))
+                self.assertLessEqual(differing.keys(), named, differing)
+                self.assertEqual([row for row in self.download(text()) if " stays " not in row], [])
+                self.assertEqual(self.read_all(), settings)
+
+    def test_a_locked_module_goes_on(self):
+        self.shell("qkrm-hse write 1200.FEATURE_SEL=0x810A 1200.WRITE_LOCK=2")
+        self.refuse(PLANT + "block NEW PID at 60\n", "writing is locked")
+        self.assertEqual(self.download(PLANT), [])
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,62 @@
+#include "Formula.h"
+
+#include <blocks/names/Calculation.h>
+#include <tools/TextFile.h>
+
+namespace hsehost {
+namespace {
+
+enum Command : std::uint8_t { STOP = 0, ACTIVATE = 1, RUNNING = 3, CLEAR_ERROR = 4 };
+
+void order(Session& session, const Block& block, Command command) {
+    session.write(block.objectOf("OP_CMD_FMTH"), command);
+}
+
+/// A block that shows an error takes no other command.
+void start(Session& session, const Block& block) {
+    order(session, block, CLEAR_ERROR);
+    order(session, block, ACTIVATE);
+}
+
+/// The file's line with the error, or that of the block.
+int lineOfError(Session& session, const Block& block, const Strategy::Block& wanted) {
+    const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
+    const std::string name = "EXPRESSION_" + std::to_string(number);
+    const auto line = std::ranges::find_if(wanted.settings, [&](const Strategy::Setting& setting) {
+        return setting.item.parameter->name.text == name;
+    });
+    return line == wanted.settings.end() ? wanted.line : line->line;
+}
+
+} // namespace
+
+bool startsFormula(const Item& item) {
+    return item.parameter->name == blocks::names::OP_CMD_FMTH;
+}
+
+bool runsFormula(Session& session, const Block& block) {
+    const std::uint16_t index = block.type->indexOf(blocks::names::OP_CMD_FMTH);
+    return index != 0 && session.read(application(block.index + index)).at(0) == RUNNING;
+}
+
+void stopFormula(Session& session, Journal& journal, const Block& block) {
+    journal.add([&session, block] { start(session, block); });
+    order(session, block, STOP);
+}
+
+void startFormula(Session& session, Journal& journal, const Block& block,
+                  const Strategy::Block& wanted) {
+    journal.add([&session, block] { order(session, block, STOP); });
+    start(session, block);
+    if (runsFormula(session, block))
+        return;
+    const auto read = [&](const char* name) {
+        const Item item = parseItem(*block.type, name);
+        return textOf(item, session.read(block.objectOf(item)));
+    };
+    throw Failure(tools::atLine(lineOfError(session, block, wanted),
+                                "the formula has an error at word " + read("ERROR_COL") + ": " +
+                                    read("ERROR_CODE")));
+}
+
+} // namespace hsehost

@@ -1,0 +1,19 @@
+// The program of an FMTH block. Its lines are edited while it is stopped, and a command takes them
+// into use all at once.
+#pragma once
+
+#include "Journal.h"
+#include "Strategy.h"
+
+namespace hsehost {
+
+/// Whether the parameter is the command.
+bool startsFormula(const Item& item);
+/// Whether the block is one whose program runs.
+bool runsFormula(Session& session, const Block& block);
+void stopFormula(Session& session, Journal& journal, const Block& block);
+/// Starts the lines that the block has. Fails, and names the file's line, when they have an error.
+void startFormula(Session& session, Journal& journal, const Block& block,
+                  const Strategy::Block& wanted);
+
+} // namespace hsehost

@@ -1,0 +1,78 @@
+#include "Temperatures.h"
+
+#include "Channels.h"
+#include "Report.h"
+#include <blocks/names/Io.h>
+#include <rackio/IoTypes.h>
+#include <rackio/Temperature.h>
+
+namespace hsehost {
+namespace {
+
+using namespace blocks::names;
+using blocks::Scale;
+
+/// The scale of an AI block, and the range of its point.
+struct Point {
+    Object scale, range;
+    std::string name; ///< of the range
+};
+
+std::optional<Point> pointOf(const Site& site, const Block& input) {
+    constexpr std::uint8_t POINTS = 8;
+    const std::uint16_t channel =
+        input.type->indexOf(XD_SCALE) == 0 ? std::uint16_t{0} : channelOf(site.session, input);
+    const IOChannel point(channel);
+    if (channel == 0 || point.point >= POINTS)
+        return std::nullopt;
+    for (const Block& block : site.application.blocks()) {
+        if (block.type->indexOf(VALUE_RANGE_0) == 0)
+            continue;
+        const IOChannel module(channelOf(site.session, block));
+        const std::string range = "VALUE_RANGE_" + std::to_string(point.point);
+        if (point.rack == module.rack && point.slot == module.slot)
+            return Point{input.objectOf("XD_SCALE"), block.objectOf(range),
+                         block.tag + "." + range};
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+void keepTemperature(const Site& site, const Block& input) {
+    const std::optional<Point> point = pointOf(site, input);
+    if (!point)
+        return;
+    const auto read = [&session = site.session, point] {
+        return std::pair(session.read(point->scale), session.read(point->range));
+    };
+    site.journal.add([&session = site.session, input, point, read, before = read()] {
+        if (read() != before)
+            writeAnyhow(session, input, point->scale, before.first);
+    });
+}
+
+/// Of units that no sensor has, the module knows nothing, and the point keeps its own.
+void shareTemperature(const Site& site, const Block& input) {
+    const std::optional<Point> point = pointOf(site, input);
+    if (!point)
+        return;
+    const auto scale = site.session.read<Scale>(point->scale);
+    const auto range = site.session.read<Scale>(point->range);
+    if (scale.units == range.units || ConvertTempUnit(scale.units) == 0)
+        return;
+    const Item item{input.type->find(input.type->indexOf(XD_SCALE)), input.type->indexOf(XD_SCALE)};
+    tell(point->name + ": " + textOf(item, bytesOf(range)) + " becomes " +
+         textOf(item, bytesOf(scale)));
+    try {
+        if (site.session.read(input.objectOf("MODE_BLK.TARGET")).at(0) != OUT_OF_SERVICE)
+            rest(site, input);
+        site.session.write(point->scale, scale);
+    } catch (Refusal& refusal) {
+        refusal.explain("the sensor does not measure in the units, or the range, of " + input.tag +
+                        ".XD_SCALE");
+        throw;
+    }
+}
+
+} // namespace hsehost
