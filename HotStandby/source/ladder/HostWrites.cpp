@@ -2,6 +2,7 @@
 
 #include "link/Link.h"
 #include "mirror/Applications.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -61,6 +62,7 @@ bool send(Service service, const Write1131& write) {
                              static_cast<std::uint16_t>(write.value.size())};
     if (!s1131CMDQueueTx.put({FrameClass::LadderCommand, service, record, write.value}))
         return false;
+    sendPause.interrupt();
     trace(DBG_1131_CMDS, " Sent %s ",
           service == RED_1131CMD_WRITE ? "Red1131Write" : "RedForward1131WriteToPrimary");
     trace(DBG_1131_CMDS, " TLength:%zu ", sizeof record + write.value.size());
@@ -73,6 +75,7 @@ bool send(Service service, const Write1131& write) {
 
 void confirm(Service service, const char* name, HostResult status) {
     s1131CMDQueueTx.put({FrameClass::LadderCommand, service, Status(status)});
+    sendPause.interrupt();
     trace(DBG_1131_CMDS, " Sent %s Status:%d ", name, static_cast<int>(status));
 }
 
@@ -170,6 +173,10 @@ bool mirrorWrite(const Write1131& write) {
     confirmationTimer.start();
     owedWrites.remove(*unconfirmed);
     return true;
+}
+
+bool owesWrites() {
+    return unconfirmed || unsentWrites.next(0) || owedWrites.next(0);
 }
 
 void giveStaticValuesBack() {

@@ -28,6 +28,8 @@ void sendOwedWrite();
 /// call: it sends the data itself, or makes them owed.
 extern DatumSet unsentWrites;
 extern DatumSet owedWrites;
+/// Whether the STANDBY has still to confirm any.
+bool owesWrites();
 /// Empties unsentWrites of a write that has come from the STANDBY, which may miss the answer. No
 /// image brings it the static values, so those are owed.
 void giveStaticValuesBack();

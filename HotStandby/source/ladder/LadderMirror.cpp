@@ -5,7 +5,9 @@
 #include "link/Link.h"
 #include "mirror/Applications.h"
 #include "mirror/DataSeg.h"
+#include "mirror/Delivery.h"
 #include "mirror/Diagnostics.h"
+#include "roles/HandOver.h"
 #include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -14,7 +16,6 @@
 #include <1131/Mirrored.h>
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 namespace redund {
@@ -25,16 +26,14 @@ CDataSeg Red1131DS(auc1131DataImage);
 
 std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
-/// When the newest image of the dynamic data was built, if it went on the serial line.
-std::optional<std::uint32_t> dataOnLine;
-std::uint32_t latchesOnLine; ///< their CRC in that image
-RedTimer sinceSegment;       ///< of them, on the serial line
+bool bufferHoldsData = false; ///< the image of the dynamic data that was sent last
+RedTimer sinceSegment;        ///< of them, on the serial line
 
 /// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
 /// others, above all for the writes of Modbus masters.
 bool lineIsFree() {
     constexpr std::uint32_t PAUSE = 120; // ms
-    return !sDBDin1131QueueTx.full() && sinceSegment.timeout(PAUSE);
+    return !sDBDin1131QueueTx.full() && (isHandingOver() || sinceSegment.timeout(PAUSE));
 }
 
 /// Dynamic data that wait for the end of the ladder's pass, while the next ones may arrive.
@@ -76,6 +75,9 @@ bool sendSegment(std::uint8_t service) {
     }
     sDBDin1131QueueTx.put(Red1131DS.GenerateTransaction(service));
     serviceUnderWay = Red1131DS.inProgress() ? service : 0;
+    bufferHoldsData = service == RED_1131_DYNAMIC && serviceUnderWay == 0;
+    if (bufferHoldsData)
+        delivered.ladder = Red1131DS.crc();
     return true;
 }
 
@@ -84,7 +86,6 @@ void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
         mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return;
-    dataOnLine.reset();
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
     if (serviceUnderWay == RED_1131_DYNAMIC) {
@@ -168,14 +169,13 @@ bool mirrorDynamicData() {
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
-    if (!ucEthSync() && !(begins && lineIsFree()))
+    const bool bitsFollow = isHandingOver() && bufferHoldsData;
+    if (!ucEthSync() && (!begins || bitsFollow || !lineIsFree()))
         return true;
     if (sDBDin1131QueueTx.full())
         return false;
     if (begins) {
         mirrorCycle.imageBegins(RTOS_GetTicks());
-        dataOnLine = ucEthSync() ? std::nullopt : std::optional(RTOS_GetTicks());
-        latchesOnLine = crcOfLatches();
         sinceSegment.start();
     }
     sendSegment(RED_1131_DYNAMIC);
@@ -186,15 +186,26 @@ bool mirrorDynamicData() {
     return false;
 }
 
-bool partnerHasDataSince(std::uint32_t tick) {
-    if (ucEthSync() || !nvol1131.sVar1131.ulRun || !RedCL.uc1131DownloadComplete)
-        return true;
-    if (!dataOnLine || static_cast<std::int32_t>(*dataOnLine - tick) < 0 ||
-        is1131TransferInProgress() || slotHoldsDynamicData())
+bool ladderMayRest() {
+    return ucEthSync() || !mayMirrorDynamicData(nvol1131.sVar1131.ulRun) ||
+           (bufferHoldsData && !slotHoldsDynamicData());
+}
+
+bool ladderIsDelivered() {
+    if (owesWrites() || slotHoldsDynamicData())
         return false;
-    // A motor that has been stopped meanwhile would start again. Lamps that blink hold nobody up.
-    constexpr std::uint32_t LONGEST_WAIT = 3500; // ms
-    return crcOfLatches() == latchesOnLine || RTOS_GetTicks() - tick > LONGEST_WAIT;
+    return !ucEthSync() || !mayMirrorDynamicData(nvol1131.sVar1131.ulRun) ||
+           (serviceUnderWay == 0 && delivered.ladder == crcOfDynamicData());
+}
+
+void sendLastData() {
+    if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+        return;
+    if (!ucEthSync() && bufferHoldsData)
+        followBits(auc1131DataImage, [](const ladder::Datum& bit) { owedWrites.add(bit); });
+    else if (ucEthSync() && !sDBDin1131QueueTx.full() && !ladderIsDelivered())
+        sendSegment(RED_1131_DYNAMIC);
+    sendOwedWrite();
 }
 
 std::uint32_t timeToMirrorDynamicData() {
@@ -219,7 +230,6 @@ void reinit1131Transactions() {
     Red1131DS.ReinitTransactionControls();
     sDBDin1131QueueTx.free();
     uc1131Service = serviceUnderWay = 0;
-    dataOnLine.reset();
 }
 
 // --- on the STANDBY ------------------------------------------------------------------------------
@@ -242,6 +252,7 @@ bool treat1131Segment(const RedSyncFrame& segment) {
         return applyConfiguration(segment.ucService);
     std::ranges::copy(Red1131DS.item(), arrivedData.begin());
     arrivedLength = Red1131DS.item().size();
+    delivered.ladder = Red1131DS.crc();
     return false;
 }
 

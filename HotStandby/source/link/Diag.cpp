@@ -4,6 +4,7 @@
 #include "link/Link.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
+#include "roles/HandOver.h"
 #include "roles/RoleSolving.h"
 #include "roles/Roles.h"
 #include "state/State.h"
@@ -88,6 +89,11 @@ void debounceLiveLists() {
             count = 0;
 }
 
+void treatStatus() {
+    reportDelivery();
+    raiseStatusEvents(STATUS_ARRIVED);
+}
+
 void treat(const RedSyncFrame& frame) {
     if (!unpackDiag(frame, PARTNERS))
         return;
@@ -96,7 +102,7 @@ void treat(const RedSyncFrame& frame) {
     else if (frame.ucService == DIAG_ANALYSIS)
         treatAnalysis();
     else
-        raiseStatusEvents(STATUS_ARRIVED);
+        treatStatus();
     debounceLiveLists();
 }
 

@@ -41,7 +41,8 @@ SyncPath& media();
 
 /// One pass over the slots.
 void RedundSendSyncChannel();
-/// Between two passes: the writes, and the ladder's dynamic data.
+/// Between two passes: a new status, the writes, and the ladder's dynamic data. During a change of
+/// roles all databases.
 void sendUrgentFrames();
 /// Waits for one frame on the medium, checks it and hands it on.
 void RedundPullingSyncChannel(SyncMedium medium);

@@ -7,6 +7,7 @@
 #include "mirror/Applications.h"
 #include "mirror/BlockTransfer.h"
 #include "mirror/Comparison.h"
+#include "mirror/Delivery.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "roles/Roles.h"
@@ -82,6 +83,7 @@ void RedResetDataSegStats() {
 void mirrorFindsPartner() {
     forgetComparison();
     askForFullCopy(true); // the two may have run apart in what no CRC covers
+    delivered = {};
     ucConFinished = FullCopy::UnderWay;
 }
 
@@ -92,8 +94,7 @@ void mirrorLosesPartner() {
 }
 
 void mirrorStepsDown() {
-    // A write that has not reached the partner must not live on here alone.
-    askForFullCopy(hostsWritesAreUnsent());
+    askForFullCopy(false); // the two have the same
     FbAlertInit(); // the partner tells them now, and gets their confirmations
 }
 

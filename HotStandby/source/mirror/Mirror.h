@@ -22,6 +22,8 @@ void endOfInitHseStack();
 
 /// Chooses and sends this pass's message: identity, configuration analysis or a segment.
 void RedServicesMachine();
+/// Between two passes: the next segment, if its slot is free.
+void sendNextSegment();
 /// The partner's configuration analysis has arrived in RedCR.
 void treatConfigurationAnalysis();
 /// A segment has arrived. In the receive threads, one at a time.

@@ -10,6 +10,7 @@
 #include "mirror/Applications.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
+#include "roles/HandOver.h"
 #include "roles/Health.h"
 #include "roles/Roles.h"
 #include "roles/StartUp.h"
@@ -116,6 +117,7 @@ void workWithPartner() {
     followPartnersApply();
     RedServicesMachine();
     RedEvaluateInterfaces();
+    proceedWithHandOver();
     sendStatusWhenDue();
     DiagServicesTreatment();
     RedSynchronismAnalysis();
@@ -135,6 +137,17 @@ void pass() {
         workWithPartner();
     if (isActive() && !ucAbleToAccessIMB)
         acquireBus();
+}
+
+/// Between two passes.
+void urgentWork() {
+    RedTreatMB_FW_Cmds();
+    while (sDIAGQueueRx[0].full())
+        DiagServicesTreatment();
+    if (!isHandingOver())
+        return;
+    sendNextSegment();
+    proceedWithHandOver();
 }
 
 } // namespace
@@ -161,7 +174,7 @@ void RedSOTask(std::uintptr_t) {
 void RedAppTask(std::uintptr_t) {
     for (;;) {
         pass();
-        passPause.take(PASS_PAUSE, RedTreatMB_FW_Cmds);
+        passPause.take(PASS_PAUSE, urgentWork);
     }
 }
 
