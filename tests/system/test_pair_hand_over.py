@@ -53,16 +53,25 @@ class HandOver(PairTest):
         self.facts = {"settings": 0, "gain": 0.0, "motor": "off", "runs": True}
         self.join(self.second)
 
+    def tell(self, tool, command):
+        """Until it is confirmed, by whichever module is ACTIVE."""
+
+        def is_done():
+            self.asked = self.partner_of(self.asked)
+            return self.try_shell(f"{tool} --module={self.asked.address} {command}").returncode == 0
+
+        wait_for(is_done, command[:40])
+
     # --- what happens meanwhile: each leaves a fact -----------------------------------------------
 
     def write_settings(self, number):
         count = self.random.choice([1, 20, SETTINGS])
         values = (f"LS{n}={number}" for n in range(SETTINGS - count, SETTINGS))
-        self.shell(f"qkrm-host write {' '.join(values)}")
+        self.tell("qkrm-host", f"write {' '.join(values)}")
         self.facts["settings"] = number
 
     def write_block(self, number):
-        self.shell(f"qkrm-hse write HAND.GAIN={number}")
+        self.tell("qkrm-hse", f"write HAND.GAIN={number}")
         self.facts["gain"] = float(number)
 
     def press_button(self, _):
@@ -78,8 +87,8 @@ class HandOver(PairTest):
 
     def stop_or_run(self, _):
         runs = not self.facts["runs"]
-        if self.try_shell(f"qkrm-host {'run' if runs else 'stop'}").returncode == 0:
-            self.facts |= {"runs": runs, "motor": "off"}
+        self.tell("qkrm-host", "run" if runs else "stop")
+        self.facts |= {"runs": runs, "motor": "off"}
 
     def pull_everything(self, _):
         self.cables("cut", "unplug")
@@ -91,10 +100,6 @@ class HandOver(PairTest):
         for step in steps:
             place = self.cable if step in ("cut", "mend") else standby.state
             self.shell(f"qkrm-cable {step} {place}")
-
-    def active(self):
-        shown = [m for m in (self.first, self.second) if history(m)[-1][0] == ACTIVE]
-        return shown[0] if len(shown) == 1 else None
 
     def agree(self):
         """Waits until the pair is synchronised, whoever is ACTIVE."""
@@ -120,11 +125,12 @@ class HandOver(PairTest):
 
     def live_through(self, number):
         old = self.module
+        self.asked = self.partner_of(old)
         medium = self.random.choice(list(CABLES))
         self.story.append(f"{medium} cables")
         if CABLES[medium]:
             self.cables(CABLES[medium])
-        self.let_pass(self.random.choice([0, 2, 40]))
+        self.let_pass(self.random.choice([0, 40, 40]))
         changes = [self.write_settings, self.write_block, self.press_button, self.stop_or_run]
         drawn = self.random.choices(changes, k=self.random.randrange(1, 4))
         if self.random.random() < 0.2:
@@ -134,6 +140,7 @@ class HandOver(PairTest):
         for place, change in enumerate([*drawn, None]):
             if place == asked:
                 self.story.append("switch-over")
+                before = len(history(old))
                 request = self.background(f"qkrm-hse --module={old.address} switch-over")
                 self.let_pass(self.random.choice([0, 0, 1, 3]))
             if change:
@@ -141,20 +148,15 @@ class HandOver(PairTest):
                 change(number)
         obeyed = request.wait(60) == 0
         self.story.append("obeyed" if obeyed else "refused")
-        pulled = self.pull_everything in drawn
-        if not pulled:
-            new = self.partner_of(old) if obeyed else old
-            wait_for(lambda: self.active() is new, "the one that the host was told")
-            self.module = new
-            self.assertEqual(self.read(new), self.facts)
+        stepped_down = STANDBY in [role for role, _ in history(old)[before:]]
+        self.assertEqual(stepped_down, obeyed, "what the host was told")
         self.shell(f"qkrm-cable mend {self.cable}")
         for module in (self.first, self.second):
             self.shell(f"qkrm-cable plug {module.state}")
         self.agree()
+        self.assertEqual(self.read(self.module), self.facts)
         self.let_pass(10)  # the ladder's data, and the hold-off
-        self.agree()
-        for module in (self.module, self.partner_of(self.module)):
-            self.assertEqual(self.read(module), self.facts)
+        self.assertEqual(self.read(self.partner_of(self.module)), self.facts)
 
     def let_pass(self, seconds):
         """Of the modules' time."""

@@ -106,7 +106,7 @@ std::uint32_t crcOfDynamicData() {
     return crc;
 }
 
-void followBits(std::span<std::uint8_t> image, void (*changed)(const ladder::Datum&)) {
+bool followBits(std::span<std::uint8_t> image, void (*changed)(const ladder::Datum&)) {
     constexpr std::size_t BITS = 8;
     const Bytes bools = Bytes(nvol1131.B).first(ladder::FIRST_TEMPORARY_BOOL);
     const Bytes points = memoryOf(nvol1131.sPoint);
@@ -119,13 +119,17 @@ void followBits(std::span<std::uint8_t> image, void (*changed)(const ladder::Dat
             if (difference >> bit & 1)
                 changed(DatumSet::datumAt(point * BITS + bit));
     };
+    bool modesAreEqual = true;
     walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read, [&](Piece piece) {
         const bool isPoint = liesIn(points, piece);
+        if (liesIn(memoryOf(nvol1131.sVar1131up), piece))
+            modesAreEqual = std::ranges::equal(piece, image.first(piece.size()));
         if (isPoint || liesIn(bools, piece))
             for (std::size_t i = 0; i < piece.size(); ++i)
                 follow(image[i], piece[i], isPoint);
         image = image.subspan(piece.size());
     });
+    return modesAreEqual;
 }
 
 std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t service) {

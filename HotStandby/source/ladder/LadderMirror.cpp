@@ -202,7 +202,8 @@ void sendLastData() {
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return;
     if (!ucEthSync() && bufferHoldsData)
-        followBits(auc1131DataImage, [](const ladder::Datum& bit) { owedWrites.add(bit); });
+        bufferHoldsData =
+            followBits(auc1131DataImage, [](const ladder::Datum& bit) { owedWrites.add(bit); });
     else if (ucEthSync() && !sDBDin1131QueueTx.full() && !ladderIsDelivered())
         sendSegment(RED_1131_DYNAMIC);
     sendOwedWrite();

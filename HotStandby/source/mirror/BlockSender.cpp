@@ -101,7 +101,7 @@ bool takesTurn(std::uint8_t slot) {
 /// last round where the serial line alone is left: there a round takes a minute.
 bool isMissed(std::uint8_t slot) {
     const BlockType& type = blockAt(slot).type;
-    if (isWritten(slot, WRITTEN_VALUE) || hasStaticChange(slot))
+    if (sBlockInfoNonStatic[slot].busy || isWritten(slot, WRITTEN_VALUE) || hasStaticChange(slot))
         return true;
     if (type.tellsOfModule || type.executesOnStandby)
         return false;

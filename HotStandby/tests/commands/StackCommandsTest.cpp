@@ -2,8 +2,10 @@
 
 #include "PairTest.h"
 
+#include <APShell/Schedule.h>
 #include <Redund/PartnerCommands.h>
 #include <blocks/FBAccess.h>
+#include <blocks/Types.h>
 
 namespace redund {
 namespace {
@@ -86,6 +88,7 @@ TEST_F(StackCommandsTest, ASwitchOverNeedsBothSynchronised) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
     partner.tell(DIAG_STATUS);
     RedundSwitchOverReq();
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(answers, "W1,2 W0,0 ");
     EXPECT_EQ(redundancy().role(), STANDBY_RED);
 }
@@ -100,7 +103,38 @@ TEST_F(StackCommandsTest, ASwitchOverIsRefusedWhileThePartnerWouldNotTakeOver) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
     RTOS_Sleep(200);
     RedundSwitchOverReq();
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(answers, "W1,2 W0,0 ");
+}
+
+TEST_F(StackCommandsTest, WithoutThePartnersWordNothingChangesAndThePlantDoesNotRest) {
+    blocks::FBFirstTime();
+    synchroniseAs(ACTIVE_RED);
+    partner.reports = false; // as an older build
+    RedundSwitchOverReq();
+    for (int passes = 0; passes < 6000 / PASS; ++passes, RTOS_Sleep(PASS))
+        ASSERT_FALSE(isBlockAccessed());
+    EXPECT_EQ(answers, "W1,1 ");
+    EXPECT_TRUE(isActive());
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+}
+
+/// All cables go in the middle of the rest.
+TEST_F(StackCommandsTest, APartnerThatFallsSilentLeavesTheActiveAsItWas) {
+    blocks::FBFirstTime();
+    shareRack(backplane::Kind::Remote);
+    synchroniseAs(ACTIVE_RED);
+    partner.onFrame = [this](const RedSyncFrame&) {
+        if (isBlockAccessed())
+            partner.cut = {true, true, true};
+    };
+    const std::uint8_t written = blocks::FBInstantiate(blocks::kPidBlock.ddItem).value();
+    RedundSwitchOverReq();
+    waitFor([] { return isBlockAccessed(); }, 1000);
+    blocks::sBlockInfoNonStatic[written].staticChanged = blocks::WRITTEN_VALUE; // by a host
+    EXPECT_NEAR(waitFor([] { return !isBlockAccessed(); }), 500, PASS);
+    EXPECT_EQ(answers, "W1,1 ");
+    EXPECT_TRUE(isActive());
 }
 
 TEST_F(StackCommandsTest, AStandbyDoesNotTakeOverBesideAnActiveThatAsks) {

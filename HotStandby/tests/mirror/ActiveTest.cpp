@@ -194,7 +194,7 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing
     }));
 }
 
-TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesOnceMore) {
+TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesThatHasChanged) {
     std::vector<std::uint8_t> blocks(30);
     for (std::uint8_t& slot : blocks)
         slot = make(kPidBlock);
@@ -286,9 +286,9 @@ TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {
     waitFor([&] { return variables() == variableMessages() - 1; });
     RTOS_Sleep(4 * PASS);
     stopSending();
-    EXPECT_TRUE(hostsWritesAreUnsent());
+    EXPECT_FALSE(blocksAreDelivered());
     RTOS_Sleep(20000);
-    EXPECT_FALSE(hostsWritesAreUnsent());
+    EXPECT_TRUE(blocksAreDelivered());
 }
 
 TEST_F(ActiveTest, ASwitchOverIsPossibleAtOnceAfterAnAssignmentThatBothHaveMade) {

@@ -228,7 +228,7 @@ TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatHasOne) {
 
     partner.status.ucBestCond = RED_TRUE;
     partner.tell(DIAG_STATUS);
-    RTOS_Sleep(10);
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(lastStatus().ucRedState, SYNC_STANDBY);
     EXPECT_EQ(lastStatus().ucRole, STANDBY_RED);
     EXPECT_FALSE(hasTheBus());

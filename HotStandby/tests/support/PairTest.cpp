@@ -1,6 +1,7 @@
 #include "PairTest.h"
 
 #include "mirror/Applications.h"
+#include "mirror/Delivery.h"
 #include "mirror/Mirror.h"
 #include <HotStandby/HotStandby.h>
 #include <Platform/Eeprom.h>
@@ -93,6 +94,15 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
     return found;
 }
 
+void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium medium) {
+    if (frame.ucClass != FrameClass::Diag || frame.ucService != DIAG_STATUS || !isActive() ||
+        RedLSO.ucRedReserved3 == status.ucRedReserved3)
+        return;
+    status.ucRedReserved3 = RedLSO.ucRedReserved3;
+    status.ulRedReserved2 = delivered.sum();
+    send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
+}
+
 bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
     if (ethernetFails && medium != SYNC_PATH_SERIAL)
         return false;
@@ -100,6 +110,8 @@ bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
         Heard one{RTOS_GetTicks(), medium, {}};
         std::ranges::copy(frame, reinterpret_cast<std::uint8_t*>(&one.frame));
         heard.push_back(one);
+        if (reports)
+            answerQuestion(one.frame, medium);
         if (onFrame)
             onFrame(one.frame);
     }
