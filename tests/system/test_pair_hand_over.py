@@ -21,6 +21,8 @@ CABLES = {"all": "", "Ethernet": "cut", "serial": "unplug"}
 
 
 class HandOver(PairTest):
+    """With a shared rack."""
+
     inputs, outputs, start_button, stop_button, motor = "20", "30", 200, 201, 301
     blocks = """device PLANT 7
         macrocycle 200
@@ -162,9 +164,6 @@ class HandOver(PairTest):
         """Of the modules' time."""
         time.sleep(seconds / self.speed)
 
-    def test_shared_rack(self):
-        self.live()
-
     def live(self):
         self.start_plant()
         for number in range(1, ROUNDS + 1):
@@ -173,6 +172,18 @@ class HandOver(PairTest):
                 self.live_through(number)
             except AssertionError as failure:
                 raise AssertionError(f"{failure}\nafter {', '.join(self.story)}") from None
+
+    def test_what_is_told_and_switched_outlives_the_change(self):
+        self.live()
+
+
+class RemoteRack(HandOver):
+    kind_of_rack = "remote"
+    inputs, outputs, start_button, stop_button, motor = "10 11", "20 21", 100, 101, 206
+
+    def setUp(self):
+        super().setUp()
+        self.shell("qkrm-rack plug 0.1 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
 
 
 if __name__ == "__main__":

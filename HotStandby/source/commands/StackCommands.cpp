@@ -70,8 +70,7 @@ Command commands[] = {
      "[SyncCommandControl] RemotePutInfReq timeout FAIL"},
     {PartnerCommand::SwitchOver, CMD_SWITCHOVER_REQ, CMD_SWITCHOVER_RESP, nullptr,
      "RedundRemoteSwitchOverResp --> Sent",
-     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d",
-     nullptr},
+     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d", nullptr},
 };
 
 /// The partner has made the assignment that this module is about to make, and differs in no more.

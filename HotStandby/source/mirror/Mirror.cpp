@@ -95,7 +95,7 @@ void mirrorLosesPartner() {
 
 void mirrorStepsDown() {
     askForFullCopy(false); // the two have the same
-    FbAlertInit(); // the partner tells them now, and gets their confirmations
+    FbAlertInit();         // the partner tells them now, and gets their confirmations
 }
 
 void mirrorTakesOver() {

@@ -33,7 +33,7 @@ constexpr std::uint32_t PAUSE = 10'000;  ///< before the next attempt that no ho
 class Rest {
 public:
     Rest() {
-        constexpr std::int32_t END_OF_SCAN = 20; // ms
+        constexpr std::int32_t END_OF_SCAN = 100; // ms
         if (pLadder)
             _scans.emplace(pLadder->cycleLock, END_OF_SCAN);
     }
@@ -126,6 +126,8 @@ void beginRest() {
 }
 
 void begin() {
+    if (standbyLacksChanges())
+        return fail(NOT_SYNCHRONISED);
     begunAt = RTOS_GetTicks();
     ask(); // an older partner never answers, and the plant must not rest for it
 }
@@ -133,7 +135,7 @@ void begin() {
 } // namespace
 
 void requestHandOver() {
-    if (!isPossible() || standbyLacksChanges())
+    if (!isPossible())
         return refuse(NOT_SYNCHRONISED);
     isAsked = true;
     passPause.interrupt();

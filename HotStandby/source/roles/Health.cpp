@@ -154,6 +154,8 @@ void RedEvaluateInterfaces() {
     watchMedia();
     if (!isSynchronised())
         return;
+    if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY)
+        raiseStatusEvents(STATUS_ARRIVED); // the hold-off may have ended since its last status
     if (!RedEthernetAnalysis())
         trace(DBG_INTERF_EVS, " Ethernet DOWN ");
     else if (RedIO_R_Analysis())

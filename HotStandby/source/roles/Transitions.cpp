@@ -156,7 +156,7 @@ void RedGoToStateSyncStandby() {
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
         RedLSO.ucRole = STANDBY_RED; // before any kernel call: no host may write here any more
-        mirrorStepsDown(); // before it forgets what is on its way
+        mirrorStepsDown();           // before it forgets what is on its way
         countRoleChange();
         queueForBus(); // before the partner can hear of it: it reads the inputs at once
         SetRedundRole(STANDBY_RED);
