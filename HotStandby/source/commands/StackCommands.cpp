@@ -6,7 +6,6 @@
 #include "commands/Commands.h"
 
 #include "link/Link.h"
-#include "mirror/Applications.h"
 #include "roles/HandOver.h"
 #include "roles/Roles.h"
 #include "state/State.h"
@@ -73,9 +72,6 @@ Command commands[] = {
      "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d", nullptr},
 };
 
-/// The partner has made the assignment that this module is about to make, and differs in no more.
-bool partnerHasAssignment = false;
-
 Command& rowOf(PartnerCommand command) {
     return *std::ranges::find(commands, command, &Command::command);
 }
@@ -129,8 +125,6 @@ void takeAnswer(std::uint8_t code, ByteReader in) {
     if (row == std::end(commands) || !in.good())
         return;
     row->waits = false;
-    if (row->command == PartnerCommand::SetAssignment)
-        partnerHasAssignment = answer.result == 0 && isAsCompared(RED_STK_HSE_FF);
     trace(code == CMD_SWITCHOVER_RESP ? DBG_RDSM_EVS : DBG_HSE_CMDS, row->answerHeard,
           answer.result.get(), answer.reason.get());
     answerStack(row->command, answer.result, answer.reason);
@@ -184,8 +178,6 @@ void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reas
 }
 
 void endAssignment() {
-    if (std::exchange(partnerHasAssignment, false))
-        noteSameChange(RED_STK_HSE_FF);
     trace(DBG_HSE_CMDS, " Fim do Set Assignment na %s", isActive() ? "primaria" : "secundaria");
 }
 

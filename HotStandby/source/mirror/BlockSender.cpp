@@ -78,14 +78,13 @@ std::uint32_t crcOfStates(std::uint8_t slot) {
 }
 
 /// By a host.
-bool isWritten(std::uint8_t slot, std::uint8_t what) {
-    return sBlockInfoNonStatic[slot].staticChanged & what;
+bool isWritten(std::uint8_t slot) {
+    return sBlockInfoNonStatic[slot].staticChanged != 0;
 }
 
 /// Blocks need not tell what they change in theirs.
 bool hasStaticChange(std::uint8_t slot) {
-    return isWritten(slot, WRITTEN_STATIC) ||
-           crcOf(areasOf(slot).staticArea) != delivered.blocks[slot].staticArea;
+    return crcOf(areasOf(slot).staticArea) != delivered.blocks[slot].staticArea;
 }
 
 /// No resource travels that says that a download is under way.
@@ -93,7 +92,7 @@ bool takesTurn(std::uint8_t slot) {
     if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
         return false;
     return !blockAt(slot).type.tellsOfModule ||
-           ((isWritten(slot, WRITTEN_VALUE) || staticAreasDue[slot] || hasStaticChange(slot)) &&
+           ((isWritten(slot) || staticAreasDue[slot] || hasStaticChange(slot)) &&
             !IOSIsDownloading(IO_BLOCKS));
 }
 
@@ -101,7 +100,7 @@ bool takesTurn(std::uint8_t slot) {
 /// last round where the serial line alone is left: there a round takes a minute.
 bool isMissed(std::uint8_t slot) {
     const BlockType& type = blockAt(slot).type;
-    if (sBlockInfoNonStatic[slot].busy || isWritten(slot, WRITTEN_VALUE) || hasStaticChange(slot))
+    if (sBlockInfoNonStatic[slot].busy || isWritten(slot) || hasStaticChange(slot))
         return true;
     if (type.tellsOfModule || type.executesOnStandby)
         return false;
@@ -216,16 +215,6 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
-/// Every other message brings one that a host has written, if there is one: the others go on too.
-std::optional<std::uint8_t> nextWritten() {
-    static bool isTheirTurn = false;
-    isTheirTurn = !isTheirTurn;
-    for (const std::uint8_t slot : occupiedSlots())
-        if (isTheirTurn && isWritten(slot, WRITTEN_STATIC) && takesTurn(slot))
-            return slot;
-    return std::nullopt;
-}
-
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
@@ -238,8 +227,7 @@ std::optional<std::uint8_t> nextInRound() {
 }
 
 void sendNextBlock(ByteWriter& message) {
-    const std::optional<std::uint8_t> written = isHandingOver() ? std::nullopt : nextWritten();
-    if (const std::optional<std::uint8_t> slot = written ? written : nextInRound()) {
+    if (const std::optional<std::uint8_t> slot = nextInRound()) {
         const Storage storage = staticAreasDue[*slot] || hasStaticChange(*slot)
                                     ? Storage::StaticAndDynamic
                                     : Storage::Dynamic;

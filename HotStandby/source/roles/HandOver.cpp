@@ -9,6 +9,7 @@
 #include "roles/Roles.h"
 #include "state/Pause.h"
 #include "state/State.h"
+#include "state/Timers.h"
 #include "state/Trace.h"
 #include <1131/LadderHW.h>
 #include <APShell/Schedule.h>
@@ -27,28 +28,20 @@ namespace {
 constexpr std::uint32_t LONGEST = 5000;
 constexpr std::uint32_t LONGEST_REST = 500;
 constexpr std::uint32_t PATIENCE = 2000; ///< for a moment in which nothing is missing
-constexpr std::uint32_t PAUSE = 10'000;  ///< before the next attempt that no host has asked for
 
 /// While it lasts neither the ladder nor the blocks run.
-class Rest {
-public:
+struct Rest {
     Rest() {
-        constexpr std::int32_t END_OF_SCAN = 100; // ms
         if (pLadder)
-            _scans.emplace(pLadder->cycleLock, END_OF_SCAN);
+            ladder.emplace(pLadder->cycleLock);
     }
-
-    bool holdsLadder() const { return !_scans || *_scans; }
-    std::uint32_t since() const { return _since; }
-
-private:
-    std::optional<RtosTryLock> _scans;
-    BlockAccess _blocks;
-    std::uint32_t _since = RTOS_GetTicks();
+    std::optional<RtosLock> ladder;
+    BlockAccess blocks;
+    std::uint32_t since = RTOS_GetTicks();
 };
 
 bool isAsked = false; ///< by a host
-std::optional<std::uint32_t> begunAt, failedAt;
+std::optional<std::uint32_t> begunAt;
 std::optional<Rest> rest;
 std::optional<std::uint32_t> sumAsked; ///< of the delivery, when the partner was asked in the rest
 
@@ -56,14 +49,15 @@ bool isOver(std::uint32_t since, std::uint32_t limit) {
     return RTOS_GetTicks() - since >= limit;
 }
 
-bool isWanted() {
-    return isAsked || (localState() == SYNC_ACTIVE && NoBestConditions() &&
-                       (!failedAt || isOver(*failedAt, PAUSE)));
-}
-
 bool isPossible() {
     return localState() == SYNC_ACTIVE && partnerState() == SYNC_STANDBY && rolesMayChange() &&
            RedCR.ucConfConclusion != CONF_DIFFERENT;
+}
+
+/// A download is not sent here, but by the comparison.
+bool hasSameConfiguration() {
+    const std::uint32_t sum = sumOfConfiguration();
+    return sum != 0 && sum == RedRSO.ulRedReserved1;
 }
 
 void tellStatus() {
@@ -73,18 +67,14 @@ void tellStatus() {
 
 /// The partner's last answer may be to a question of its own time as the ACTIVE.
 void ask() {
-    std::uint8_t& question = RedLSO.ucRedReserved3;
-    question = RedRSO.ucRedReserved3 + 1;
+    RedLSO.ucRedReserved3 = RedRSO.ucRedReserved3 + 1;
     sumAsked = rest ? std::optional(delivered.sum()) : std::nullopt;
     tellStatus();
 }
 
-void refuse(FailureReason reason) {
-    UdpLogMsg("[RedundSwitchOverReq] %s",
-              reason == TIMED_OUT
-                  ? "The last data do not reach the partner"
-                  : "One of the modules is not in the proper state for the SwitchOverReq ");
-    answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, reason);
+void answerHost(std::uint32_t result, std::uint32_t reason) {
+    if (std::exchange(isAsked, false))
+        answerStack(PartnerCommand::SwitchOver, result, reason);
 }
 
 void end() {
@@ -92,11 +82,18 @@ void end() {
     rest.reset();
 }
 
+/// This module is ACTIVE in every respect, and the better one until it gives up anew.
 void fail(FailureReason reason) {
     end();
-    failedAt = RTOS_GetTicks();
-    if (std::exchange(isAsked, false))
-        refuse(reason);
+    if (!isAsked && localState() == SYNC_ACTIVE) {
+        RedLSO.ucBestCond = RED_TRUE;
+        SwitchOverTimer.start();
+    }
+    UdpLogMsg("[RedundSwitchOverReq] %s",
+              reason == TIMED_OUT
+                  ? "The last data do not reach the partner"
+                  : "One of the modules is not in the proper state for the SwitchOverReq ");
+    answerHost(COMMAND_FAILED, reason);
 }
 
 /// Until the partner has heard of it nobody acts.
@@ -106,39 +103,33 @@ void stepDown() {
     for (int ms = 0; ms < 10 && sBCQueueTx.full(); ++ms)
         RTOS_Sleep(1);
     end();
-    if (std::exchange(isAsked, false)) {
-        trace(DBG_RDSM_EVS, " => SYNC_STANDBY by RedundSwitchOverReq ");
-        answerStack(PartnerCommand::SwitchOver, 0, 0);
-    } else {
-        trace(DBG_RDSM_EVS, " => SYNC_STANDBY by NoBestConditions ");
-        recordEvent("R: Pri => Sec");
-    }
+    recordEvent("R: Pri => Sec");
+    trace(DBG_RDSM_EVS, " => SYNC_STANDBY by %s ",
+          isAsked ? "RedundSwitchOverReq" : "NoBestConditions");
+    answerHost(0, 0);
 }
 
 /// A plant that is never done must not keep its roles for ever: its last changes go in the rest.
 void beginRest() {
+    constexpr std::int32_t END_OF_SCAN = 100; // ms
     const bool waitsLong = isOver(*begunAt, PATIENCE);
-    if (!ladderMayRest() || !(waitsLong || blocksAreDelivered()))
+    if (!ladderMayRest() || !(waitsLong || blocksAreDelivered()) ||
+        (pLadder && !RTOS_TryCriticalSection(pLadder->cycleLock, END_OF_SCAN)))
         return;
-    rest.emplace();
-    if (!rest->holdsLadder() || !(waitsLong || isBetweenMacrocycles()))
-        rest.reset();
-}
-
-void begin() {
-    if (standbyLacksChanges())
-        return fail(NOT_SYNCHRONISED);
-    begunAt = RTOS_GetTicks();
-    ask(); // an older partner never answers, and the plant must not rest for it
+    if (waitsLong || isBetweenMacrocycles())
+        rest.emplace();
+    if (pLadder)
+        RTOS_LeaveCriticalSection(pLadder->cycleLock);
 }
 
 } // namespace
 
 void requestHandOver() {
-    if (!isPossible())
-        return refuse(NOT_SYNCHRONISED);
     isAsked = true;
-    passPause.interrupt();
+    if (isPossible())
+        passPause.interrupt();
+    else
+        answerHost(COMMAND_FAILED, NOT_SYNCHRONISED);
 }
 
 bool isHandingOver() {
@@ -146,13 +137,15 @@ bool isHandingOver() {
 }
 
 void proceedWithHandOver() {
-    if (!isWanted())
+    if (!isAsked && !(localState() == SYNC_ACTIVE && NoBestConditions()))
         return end();
     if (!isPossible())
         return fail(NOT_SYNCHRONISED);
-    if (!begunAt)
-        return begin();
-    if (isOver(*begunAt, LONGEST) || (rest && isOver(rest->since(), LONGEST_REST)))
+    if (!begunAt) {
+        begunAt = RTOS_GetTicks();
+        return ask(); // an older partner never answers, and the plant must not rest for it
+    }
+    if (isOver(*begunAt, LONGEST) || (rest && isOver(rest->since, LONGEST_REST)))
         return fail(TIMED_OUT);
     if (RedRSO.ucRedReserved3 != RedLSO.ucRedReserved3)
         return; // it has not answered yet
@@ -163,14 +156,14 @@ void proceedWithHandOver() {
     if (!rest || !blocksAreDelivered() || !ladderIsDelivered())
         return;
     const std::uint32_t sum = delivered.sum();
-    if (RedRSO.ulRedReserved2 != sum) {
+    if (!hasSameConfiguration()) {
+        fail(NOT_SYNCHRONISED);
+    } else if (RedRSO.ulRedReserved2 == sum) {
+        stepDown();
+    } else {
         if (sumAsked == sum)
             forgetDelivery(); // a frame was lost
         ask();
-    } else if (standbyLacksChanges()) {
-        fail(NOT_SYNCHRONISED);
-    } else {
-        stepDown();
     }
 }
 
@@ -178,6 +171,7 @@ void reportDelivery() {
     if (!isStandby() || RedRSO.ucRedReserved3 == RedLSO.ucRedReserved3)
         return;
     RedLSO.ulRedReserved2 = delivered.sum();
+    RedLSO.ulRedReserved1 = sumOfConfiguration();
     RedLSO.ucRedReserved3 = RedRSO.ucRedReserved3;
     tellStatus();
 }

@@ -155,8 +155,8 @@ struct StatusObject {
     std::uint8_t ucNoScannersWithFail = 0;
     std::uint8_t ucEthernetStatus = 0; ///< 1: both links are down
     std::uint8_t ucLiveListStatus = 0;
-    be32 ulRedReserved2 = 0; ///< the STANDBY's answer: the sum of what has arrived
-    be32 ulRedReserved1 = 0;
+    be32 ulRedReserved2 = 0;         ///< the STANDBY's answer: the sum of what has arrived
+    be32 ulRedReserved1 = 0;         ///< and of its configuration
     std::uint8_t ucRedReserved4 = 0; ///< bit n: hears nothing on Ethernet medium n
     std::uint8_t ucRedReserved3 = 0; ///< number of the ACTIVE's question, repeated with the answer
     std::uint8_t ucRedReserved2 = 0;
