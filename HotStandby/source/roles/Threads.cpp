@@ -126,6 +126,7 @@ void workWithPartner() {
 }
 
 void pass() {
+    noteContent();
     RedundSyncCommandControl();
     RedTreatMB_FW_Cmds();
     RedTimer::update(RTOS_GetTicks());
