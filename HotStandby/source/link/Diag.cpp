@@ -131,8 +131,6 @@ void PackRedDIMsgs(DiagService service) {
     if (sDIAGQueueTx.full())
         return;
     const bool indication = RedCL.ucCAKind == CA_INDICATION;
-    if (service == DIAG_IDENTITY)
-        RedL.ulIcRes2 = contentOfMirror();
     if (service == DIAG_ANALYSIS && indication)
         ++RedCL.ulCAId;
     sDIAGQueueTx.put(packDiag(service, OWN));

@@ -60,12 +60,14 @@ bool runsBlocks() {
     return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
 }
 
-/// Blocks that a host has stopped are a plant too, and so is one that it is just downloading.
-Content contentOfMirror() {
-    if (!blocks::hasApplication() && !ladder::hasProgram() && !IOSIsDownloading(IO_BLOCKS) &&
-        !ladder::isDownloadUnderWay())
-        return CONTENT_NONE;
-    return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+/// Blocks that a host has stopped are a plant too. Those that it is just downloading are none yet.
+void noteContent() {
+    const bool replacesBlocks = IOSIsDownloading(IO_BLOCKS);
+    if (ladder::hasProgram() || (blocks::hasApplication() && !replacesBlocks))
+        RedL.ulIcRes2 =
+            RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+    else if (RedL.ulIcRes2 == CONTENT_WHOLE && !replacesBlocks)
+        RedL.ulIcRes2 = CONTENT_UNKNOWN;
 }
 
 void ReinitAll_TransactionControls() {

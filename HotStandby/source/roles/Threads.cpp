@@ -128,6 +128,7 @@ void workWithPartner() {
 }
 
 void pass() {
+    noteContent();
     RedundSyncCommandControl();
     RedTreatMB_FW_Cmds();
     RedTimer::update(RTOS_GetTicks());
