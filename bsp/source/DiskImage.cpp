@@ -142,7 +142,7 @@ int DiskImage::readJournal() {
         const std::span<const std::byte> whole(_record);
         if (record.checksum != checksumOf(whole.subspan(offsetof(Record, number))))
             break;
-        apply(whole.subspan(sizeof record), _state);
+        bsp::apply(whole.subspan(sizeof record), _state);
         _round = record.round;
         _end += wholeBlocks(record.size);
         ++_number;
@@ -216,7 +216,7 @@ int DiskImage::write() {
         return error;
     if (const int error = writeAt(_file, _record, _journal + static_cast<off_t>(_end)))
         return error;
-    apply(std::span(_record).first(record.size).subspan(sizeof record), _state);
+    bsp::apply(std::span(_record).first(record.size).subspan(sizeof record), _state);
     _end += size;
     ++_number;
     return 0;
