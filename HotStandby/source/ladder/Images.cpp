@@ -1,6 +1,5 @@
 #include "ladder/Images.h"
 
-#include "ladder/DatumSet.h"
 #include "ladder/LadderMirror.h"
 #include "ladder/Walks.h"
 #include "state/Records.h"
@@ -12,7 +11,6 @@
 #include <Platform/Log.h>
 
 #include <algorithm>
-#include <utility>
 
 namespace redund {
 
@@ -104,32 +102,6 @@ std::uint32_t crcOfDynamicData() {
     walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read,
          [&](Piece piece) { crc = crc32_buffer_update(piece.data(), piece.size(), crc); });
     return crc;
-}
-
-bool followBits(std::span<std::uint8_t> image, void (*changed)(const ladder::Datum&)) {
-    constexpr std::size_t BITS = 8;
-    const Bytes bools = Bytes(nvol1131.B).first(ladder::FIRST_TEMPORARY_BOOL);
-    const Bytes points = memoryOf(nvol1131.sPoint);
-    const auto follow = [&](std::uint8_t& before, const std::uint8_t& now, bool isPoint) {
-        const unsigned difference = std::exchange(before, now) ^ now;
-        if (!isPoint && difference != 0)
-            changed({ladder::DATA_BOOL, static_cast<std::uint16_t>(&now - bools.data())});
-        const std::size_t point = static_cast<std::size_t>(&now - points.data()) / sizeof(SPoint);
-        for (std::size_t bit = 0; isPoint && bit < BITS; ++bit)
-            if (difference >> bit & 1)
-                changed(DatumSet::datumAt(point * BITS + bit));
-    };
-    bool modesAreEqual = true;
-    walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read, [&](Piece piece) {
-        const bool isPoint = liesIn(points, piece);
-        if (liesIn(memoryOf(nvol1131.sVar1131up), piece))
-            modesAreEqual = std::ranges::equal(piece, image.first(piece.size()));
-        if (isPoint || liesIn(bools, piece))
-            for (std::size_t i = 0; i < piece.size(); ++i)
-                follow(image[i], piece[i], isPoint);
-        image = image.subspan(piece.size());
-    });
-    return modesAreEqual;
 }
 
 std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t service) {

@@ -5,7 +5,6 @@
 #pragma once
 
 #include "link/Frame.h"
-#include <1131/Datum.h>
 
 #include <cstdint>
 #include <span>
@@ -36,10 +35,6 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 
 /// Of the image of the dynamic data, if it were built now.
 std::uint32_t crcOfDynamicData();
-/// Calls `changed` for each user bool and output point that differs from an image of the dynamic
-/// data, which then has the present one. False when the program's modes differ too.
-bool followBits(std::span<std::uint8_t> image, void (*changed)(const ladder::Datum&));
-
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;
 

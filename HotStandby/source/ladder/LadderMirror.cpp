@@ -16,6 +16,8 @@
 #include <1131/Mirrored.h>
 
 #include <algorithm>
+#include <bitset>
+#include <optional>
 #include <utility>
 
 namespace redund {
@@ -26,8 +28,14 @@ CDataSeg Red1131DS(auc1131DataImage);
 
 std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
-bool bufferHoldsData = false; ///< the image of the dynamic data that was sent last
-RedTimer sinceSegment;        ///< of them, on the serial line
+/// What the last image of the dynamic data has brought that is on or off. Only those on the serial
+/// line count.
+struct Switches {
+    std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
+    SVar1131up modes;
+};
+std::optional<Switches> switchesSent;
+RedTimer sinceSegment; ///< of them, on the serial line
 
 /// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
 /// others, above all for the writes of Modbus masters.
@@ -75,10 +83,36 @@ bool sendSegment(std::uint8_t service) {
     }
     sDBDin1131QueueTx.put(Red1131DS.GenerateTransaction(service));
     serviceUnderWay = Red1131DS.inProgress() ? service : 0;
-    bufferHoldsData = service == RED_1131_DYNAMIC && serviceUnderWay == 0;
-    if (bufferHoldsData)
+    if (service == RED_1131_DYNAMIC && serviceUnderWay == 0)
         delivered.ladder = Red1131DS.crc();
     return true;
+}
+
+void noteSwitches() {
+    switchesSent.reset();
+    if (ucEthSync())
+        return;
+    switchesSent.emplace().modes = nvol1131.sVar1131up;
+    for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
+        switchesSent->bits[place] = DatumSet::datumAt(place).bit();
+}
+
+/// A mode goes with the next image only.
+void oweSwitches() {
+    for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
+        if (const ladder::Datum datum = DatumSet::datumAt(place);
+            datum.bit() != switchesSent->bits[place]) {
+            switchesSent->bits.flip(place);
+            owedWrites.add(datum);
+        }
+    if (!std::ranges::equal(memoryOf(nvol1131.sVar1131up), memoryOf(switchesSent->modes)))
+        switchesSent.reset();
+}
+
+void abandonImage() {
+    Red1131DS.abandon();
+    serviceUnderWay = 0;
+    switchesSent.reset();
 }
 
 /// The dynamic data go on only while they may be mirrored.
@@ -88,10 +122,8 @@ void abandonStrandedData() {
         return;
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
-    if (serviceUnderWay == RED_1131_DYNAMIC) {
-        Red1131DS.abandon();
-        serviceUnderWay = 0;
-    }
+    if (serviceUnderWay == RED_1131_DYNAMIC)
+        abandonImage();
 }
 
 void sendDataOverSerial() {
@@ -136,8 +168,7 @@ void RedRestart1131ConfigService(std::uint8_t application) {
     if (RedCL.ucServConf != 0)
         return;
     uc1131Service = is1131Application(application) ? serviceOf1131(application) : 0;
-    serviceUnderWay = 0;
-    Red1131DS.abandon();
+    abandonImage();
 }
 
 void RedTransfer1131Config() {
@@ -169,14 +200,15 @@ bool mirrorDynamicData() {
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
-    const bool bitsFollow = isHandingOver() && bufferHoldsData;
-    if (!ucEthSync() && (!begins || bitsFollow || !lineIsFree()))
+    const bool switchesFollow = isHandingOver() && switchesSent;
+    if (!ucEthSync() && (!begins || switchesFollow || !lineIsFree()))
         return true;
     if (sDBDin1131QueueTx.full())
         return false;
     if (begins) {
         mirrorCycle.imageBegins(RTOS_GetTicks());
         sinceSegment.start();
+        noteSwitches();
     }
     sendSegment(RED_1131_DYNAMIC);
     sendPause.interrupt(); // a scan has ten tries: one lost to a full slot doubles the age of 10 KB
@@ -188,7 +220,7 @@ bool mirrorDynamicData() {
 
 bool ladderMayRest() {
     return ucEthSync() || !mayMirrorDynamicData(nvol1131.sVar1131.ulRun) ||
-           (bufferHoldsData && !slotHoldsDynamicData());
+           (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());
 }
 
 bool ladderIsDelivered() {
@@ -201,9 +233,8 @@ bool ladderIsDelivered() {
 void sendLastData() {
     if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
         return;
-    if (!ucEthSync() && bufferHoldsData)
-        bufferHoldsData =
-            followBits(auc1131DataImage, [](const ladder::Datum& bit) { owedWrites.add(bit); });
+    if (!ucEthSync() && switchesSent)
+        oweSwitches();
     else if (ucEthSync() && !sDBDin1131QueueTx.full() && !ladderIsDelivered())
         sendSegment(RED_1131_DYNAMIC);
     sendOwedWrite();
@@ -230,7 +261,8 @@ void setDownloadComplete(bool complete) {
 void reinit1131Transactions() {
     Red1131DS.ReinitTransactionControls();
     sDBDin1131QueueTx.free();
-    uc1131Service = serviceUnderWay = 0;
+    uc1131Service = 0;
+    abandonImage();
 }
 
 // --- on the STANDBY ------------------------------------------------------------------------------

@@ -41,16 +41,8 @@ std::optional<BlockCopy> readCopy(ByteReader& in, std::uint16_t slot, std::uint8
 }
 
 bool take(const BlockCopy& copy) {
-    if (!takeCopy(copy))
-        return false;
-    Delivery::Areas& arrived = delivered.blocks[copy.slot];
-    const auto note = [](be32& crc, Bytes area) {
-        if (!area.empty())
-            crc = crc32_calculate(area.data(), area.size());
-    };
-    note(arrived.staticArea, copy.staticArea);
-    note(arrived.dynamicArea, copy.dynamicArea);
-    return true;
+    delivered.note(copy.slot, copy.staticArea, copy.dynamicArea);
+    return takeCopy(copy);
 }
 
 bool takeList(const BlocksHead& head, ByteReader in) {

@@ -109,14 +109,13 @@ bool isMissed(std::uint8_t slot) {
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
-    const BlockAreas areas = areasOf(slot);
-    if (storage == Storage::StaticAndDynamic) {
-        message.bytes(areas.staticArea);
-        delivered.blocks[slot].staticArea = crcOf(areas.staticArea);
+    BlockAreas areas = areasOf(slot);
+    if (storage == Storage::StaticAndDynamic)
         staticAreasDue.reset(slot);
-    }
-    message.bytes(areas.dynamicArea);
-    delivered.blocks[slot].dynamicArea = crcOf(areas.dynamicArea);
+    else
+        areas.staticArea = {};
+    message.bytes(areas.staticArea).bytes(areas.dynamicArea);
+    delivered.note(slot, areas.staticArea, areas.dynamicArea);
     statesSent[slot] = crcOfStates(slot);
     if (!sBlockInfoNonStatic[slot].busy)
         sBlockInfoNonStatic[slot].staticChanged = 0;

@@ -5,6 +5,7 @@
 // a change of roles.
 #pragma once
 
+#include "link/Frame.h"
 #include <Platform/Crc.h>
 #include <Platform/Records.h>
 #include <blocks/Instances.h>
@@ -19,6 +20,13 @@ struct Delivery {
     struct Areas {
         be32 staticArea = 0, dynamicArea = 0;
     };
+    /// A message may bring no static area.
+    void note(std::uint8_t slot, Bytes staticArea, Bytes dynamicArea) {
+        if (!staticArea.empty())
+            blocks[slot].staticArea = crc32_calculate(staticArea.data(), staticArea.size());
+        blocks[slot].dynamicArea = crc32_calculate(dynamicArea.data(), dynamicArea.size());
+    }
+
     std::array<Areas, blocks::BLOCK_SLOTS> blocks{};
     be32 variables = 0; ///< the blocks' global ones, as their last series brought them
     be32 ladder = 0;    ///< the last image of its dynamic data
