@@ -157,8 +157,9 @@ class HandOver(PairTest):
             self.shell(f"qkrm-cable plug {module.state}")
         self.agree()
         self.assertEqual(self.read(self.module), self.facts)
-        self.let_pass(10)  # the ladder's data, and the hold-off
-        self.assertEqual(self.read(self.partner_of(self.module)), self.facts)
+        standby = self.partner_of(self.module)
+        wait_for(lambda: self.read(standby) == self.facts, f"{self.facts} in the STANDBY too")
+        self.let_pass(self.random.choice([0, 7]))  # the hold-off
 
     def let_pass(self, seconds):
         """Of the modules' time."""

@@ -40,7 +40,8 @@ struct WriteRecord {
 };
 static_assert(sizeof(WriteRecord) == 7);
 
-DatumSet recentWrites;
+DatumSet recentWrites;        ///< since the last whole image began
+DatumSet writesDuringArrival; ///< since the one that is arriving did
 std::array<std::uint32_t, DatumSet::PLACES> recentValues;
 
 std::optional<Datum> unconfirmed;
@@ -154,6 +155,7 @@ void noteHostsWrite(const Datum& datum) {
     if (!place)
         return;
     recentWrites.add(datum);
+    writesDuringArrival.add(datum);
     recentValues[*place] = valueOf(datum);
     if (unconfirmed && DatumSet::placeOf(*unconfirmed) == place)
         owedWrites.add(datum); // the older value is on its way, and may be the last to arrive
@@ -216,8 +218,12 @@ bool forwardWrite(const Write1131& write) {
     return send(RED_1131CMD_FORWARD_WRITE, write);
 }
 
-void forgetRecentWrites() {
-    recentWrites.clear();
+void imageBegins() {
+    writesDuringArrival.clear();
+}
+
+void imageHasArrived() {
+    recentWrites = writesDuringArrival;
 }
 
 void redoRecentWrites() {

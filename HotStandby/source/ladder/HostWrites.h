@@ -39,8 +39,9 @@ void giveStaticValuesBack();
 /// Leaves a supervision write to the ACTIVE. False without one, while that has other tags, and when
 /// the slot stays full.
 bool forwardWrite(const Write1131& write);
-/// An image begins to arrive, and has been applied.
-void forgetRecentWrites();
+/// The writes that an image lacks are those since its beginning. They are done again after it.
+void imageBegins();
+void imageHasArrived();
 void redoRecentWrites();
 
 // --- on both -------------------------------------------------------------------------------------

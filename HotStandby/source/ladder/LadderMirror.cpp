@@ -270,8 +270,8 @@ void reinit1131Transactions() {
 bool treat1131Segment(const RedSyncFrame& segment) {
     if (!isStandby() || !pLadder)
         return false;
-    if (beginsDynamicData(segment) && arrivedLength == 0)
-        forgetRecentWrites();
+    if (beginsDynamicData(segment))
+        imageBegins();
 
     const bool dynamic = segment.ucService == RED_1131_DYNAMIC;
     TransferCounters& count = transferCounters;
@@ -285,6 +285,7 @@ bool treat1131Segment(const RedSyncFrame& segment) {
         return applyConfiguration(segment.ucService);
     std::ranges::copy(Red1131DS.item(), arrivedData.begin());
     arrivedLength = Red1131DS.item().size();
+    imageHasArrived();
     delivered.ladder = Red1131DS.crc();
     return false;
 }

@@ -46,7 +46,7 @@ bool RedGetAppInfo();
 /// Whether a download has changed here what the partner had found equal. Links do not count: they
 /// are sent when all the rest is equal.
 bool hasChangedSinceCompared();
-/// Over all that a download changes, for modules that compare it at once. 0 while that goes on.
+/// Over all of them, for modules that compare them at once. 0 while one is being changed.
 std::uint32_t sumOfConfiguration();
 
 // --- what happens to a copy ----------------------------------------------------------------------

@@ -112,7 +112,7 @@ TEST_F(StackCommandsTest, WithoutThePartnersWordNothingChangesAndThePlantDoesNot
     synchroniseAs(ACTIVE_RED);
     partner.reports = false; // as an older build
     RedundSwitchOverReq();
-    for (int passes = 0; passes < 6000 / PASS; ++passes, RTOS_Sleep(PASS))
+    for (std::uint32_t ms = 0; ms < 6000; ms += PASS, RTOS_Sleep(PASS))
         ASSERT_FALSE(isBlockAccessed());
     EXPECT_EQ(answers, "W1,1 ");
     EXPECT_TRUE(isActive());

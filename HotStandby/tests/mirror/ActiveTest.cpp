@@ -1,6 +1,7 @@
 // The module as the ACTIVE: what it answers and sends, and how it begins after a take-over.
 
 #include "MirrorTest.h"
+#include "mirror/Applications.h"
 #include "mirror/Services.h"
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
@@ -147,32 +148,28 @@ TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete)
 }
 
 TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
-    const std::pair<int, std::function<void()>> downloads[] = {
-        {RED_MVC_LINK_OBJ, [] { ++asLinkObject[0].staleCountLimit; }},
-        {RED_FB_CONFIG, [] { make(kPidBlock); }},
-        {RED_FB_SCHEDULE, [] { ++shell::aaucFbDomain[0][9]; }},
+    const std::pair<const char*, std::function<void()>> downloads[] = {
+        {"none", [] {}},
+        {"links", [] { ++asLinkObject[0].staleCountLimit; }},
+        {"blocks", [] { make(kPidBlock); }},
+        {"schedule", [] { ++shell::aaucFbDomain[0][9]; }},
+        {"program", [] { ++nvol1131.ucLadder2[5]; }},
+        {"assignment", [] { ++hse::sDeviceIdentification.pdTag[0]; }},
     };
     synchroniseAs(ACTIVE_RED);
-    const auto compareUpTo = [this](int last) {
-        for (std::uint8_t application = RED_STK_HSE_FF; application <= last; ++application) {
-            agreeOnSilentGroups();
-            indicate(application);
-        }
-    };
-    const auto isObeyed = [] {
-        RedundSwitchOverReq();
-        RTOS_Sleep(4 * PASS); // the block goes once more
-        return isStandby();
-    };
-    for (const auto& [application, download] : downloads) {
-        compareUpTo(RED_1131_LAST);
+    redundancy().RedSetEndOf1131Download();
+    noteAllEqual();
+    for (const auto& [what, download] : downloads) {
+        partner.configuration = sumOfConfiguration();
         download();
-        EXPECT_FALSE(isObeyed()) << application;
-        compareUpTo(application);
-        EXPECT_FALSE(isObeyed()) << application << " has been answered, and may differ";
+        RedundSwitchOverReq();
+        RTOS_Sleep(10 * PASS);
+        EXPECT_EQ(isStandby(), what == downloads[0].first) << what;
+        RedGoToStateSyncActive();
+        partner.become(STANDBY_RED, SYNC_STANDBY);
+        partner.tell(DIAG_STATUS);
+        RTOS_Sleep(6000);
     }
-    compareUpTo(RED_1131_LAST);
-    EXPECT_TRUE(isObeyed());
 }
 
 TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing) {
@@ -289,21 +286,6 @@ TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {
     EXPECT_FALSE(blocksAreDelivered());
     RTOS_Sleep(20000);
     EXPECT_TRUE(blocksAreDelivered());
-}
-
-TEST_F(ActiveTest, ASwitchOverIsPossibleAtOnceAfterAnAssignmentThatBothHaveMade) {
-    synchroniseAs(ACTIVE_RED);
-    for (const std::uint32_t refusal : {5, 0}) {
-        for (std::uint8_t application = 1; application <= RED_1131_LAST; ++application)
-            indicate(application);
-        RedundRemoteSetAssignInfoReq({});
-        partner.send({FrameClass::HseCommand, 8, be32(refusal), be32(0), be32(0)});
-        RTOS_Sleep(2 * PASS);
-        ++hse::sDeviceIdentification.pdTag[0];
-        redundancy().RedundLocalSetAssignmentFinishInd();
-        RedundSwitchOverReq();
-        EXPECT_EQ(isStandby(), refusal == 0);
-    }
 }
 
 TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {

@@ -100,6 +100,7 @@ void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium mediu
         return;
     status.ucRedReserved3 = RedLSO.ucRedReserved3;
     status.ulRedReserved2 = delivered.sum();
+    status.ulRedReserved1 = configuration.value_or(sumOfConfiguration());
     send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
 }
 

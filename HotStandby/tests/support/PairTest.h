@@ -53,6 +53,7 @@ public:
     bool ethernetFails = false; ///< with a send error
     bool hasLine = true;
     bool reports = true; ///< that all has arrived, when the ACTIVE asks for that
+    std::optional<std::uint32_t> configuration; ///< the sum of its own, unless it is the module's
     std::vector<Heard> heard;
     /// Gets every frame too, in the module's sending thread.
     std::function<void(const RedSyncFrame&)> onFrame;
