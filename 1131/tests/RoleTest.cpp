@@ -28,7 +28,7 @@ struct Pair : redund::Redundancy {
     bool hasMirroredSchedule() const override { return true; }
     bool RedundDeviceIsStandAlone() const override { return false; }
     std::int32_t Red1131DifRef() const override { return 77; }
-    bool RedIs1131CyclicTransferAllowed(bool) const override { return mirrors; }
+    bool RedIs1131CyclicTransferAllowed() const override { return mirrors; }
     bool RedMake1131CyclicTransfer() override {
         transfers.push_back(HrdwGet1msTickCounter());
         return !busy;

@@ -95,9 +95,7 @@ public:
         return pair;
     }
 
-    bool RedIs1131CyclicTransferAllowed(bool run) const override {
-        return mayMirrorDynamicData(run);
-    }
+    bool RedIs1131CyclicTransferAllowed() const override { return isMirroringDynamicData(); }
     bool RedMake1131CyclicTransfer() override { return mirrorDynamicData(); }
     void apply1131Data() override { applyDynamicData(); }
     std::uint32_t RedGetTimeInMsToSync1131() const override {

@@ -29,7 +29,8 @@ public:
 
     // --- passes ----------------------------------------------------------------------------------
 
-    /// Runs the active program from its first word to its _END.
+    /// Runs the active program from its first word to its _END. The rack and everyone else learn of
+    /// its points and outputs when it has ended.
     void Execute_opcode();
     /// Runs only the moves of the active program, as a synchronised standby does.
     void Execute_MOV_opcode();

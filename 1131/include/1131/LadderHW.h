@@ -47,9 +47,8 @@ public:
     // --- scan ------------------------------------------------------------------------------------
 
     void Run_Ladder();
-    /// On a STANDBY, up to its first scan as ACTIVE: the outputs of a program that is stopped or in
-    /// save mode, and its part in the module scan, are as on its partner. The blocks may scan
-    /// before the program.
+    /// On a STANDBY, up to its first scan as ACTIVE: the part in the module scan is as on its
+    /// partner. The blocks may scan before the program.
     void followActive();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.
@@ -125,7 +124,6 @@ public:
 
     ScanType ucLadInScanType = InScan; ///< how the ladder took part in the last module scan
     ScanType ucLadOutScanType = OutScanMirror;
-    bool hasNewConfiguration = false; ///< from the partner, until the next pass of a STANDBY
 
     RtosCriticalSection* cycleLock;   ///< "CYCLE_1131"
     RtosSemaphore* configurationLock; ///< "DW_1131"
@@ -145,7 +143,6 @@ private:
     void followModuleRecords();
     void BuildIOSConfigTable();
 
-    bool _lastScanDue = false;    ///< of a program that was stopped
     std::uint32_t _scanStart = 0; ///< tick
     std::uint32_t _previousScanStart = 0;
     std::uint32_t _patience = 0; ///< ms that hosts still wait for the activation

@@ -25,9 +25,6 @@ void configurationReplaced();
 /// program computes come only while it runs, and only over Ethernet.
 void projectReplaced();
 
-/// What a program has computed ends with its stop: else a motor would start when it runs again.
-void clearWorkingData();
-
 /// Whether one has been downloaded. The engine need not have started.
 bool hasProgram();
 /// Whether a tool is in the middle of a download. The engine need not have started.

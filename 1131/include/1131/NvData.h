@@ -251,3 +251,11 @@ struct Nvol1131 {
 static_assert(sizeof(Nvol1131) == 1327232 && alignof(Nvol1131) == 1);
 
 extern Nvol1131 nvol1131;
+
+namespace ladder {
+/// The program has been stopped and its last scan is still due, in which outputs take their save
+/// values. Flag in a spare byte of the modes, with which the partner gets it.
+inline std::uint8_t& isBeingStopped() {
+    return nvol1131.sVar1131up.spare[0];
+}
+} // namespace ladder

@@ -12,7 +12,7 @@
 // member reads and writes the element itself.
 #pragma once
 
-#include <1131/NvData.h>
+#include <1131/ProgramImage.h>
 
 #include <array>
 #include <cstdint>
@@ -63,7 +63,7 @@ using FloatS = Element<Kind::FloatS, befloat, float>;
 using FloatD = Element<Kind::FloatD, befloat, float>;
 using EdgeMemory = Element<Kind::EdgeMemory, std::uint8_t, std::uint8_t>;
 
-/// One digital point, read as a bool.
+/// One digital point as the program has it, read as a bool.
 class Channel {
 public:
     static constexpr Kind kind = Kind::Channel;
@@ -87,7 +87,7 @@ public:
     }
 
 private:
-    std::uint8_t& bits() const { return nvol1131.sPoint[_place.point].bits; }
+    std::uint8_t& bits() const { return programImage.points[_place.point]; }
 
     struct Place {
         std::uint32_t point;

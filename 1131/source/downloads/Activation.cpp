@@ -11,7 +11,6 @@
 
 #include <1131/LadderHW.h>
 
-#include "engine/BlockImage.h"
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
@@ -205,12 +204,11 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
-    if (keepsData)
-        giveOutputs();
     followModuleRecords();
     dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
+    blocks::FB1131ReturnOutputs();
     if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }

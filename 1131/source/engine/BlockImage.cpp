@@ -113,12 +113,9 @@ void Blk1131_IN() {
 void Blk1131_OUT() {
     const bool follows =
         redundancy().RedDeviceRoleIsPrimaryAndHasTheBus() == redund::Readiness::SynchronisedStandby;
-    if (nvol1131.sMirrorVars.mode == blocks::AUTO || follows)
-        giveOutputs();
-}
-
-void giveOutputs() {
     SMirrorVars& image = nvol1131.sMirrorVars;
+    if (image.mode != blocks::AUTO && !follows)
+        return;
     const processor::Undivided undivided("the ladder's copy of the 1131 block's outputs");
     const SNumIO& io = nvol1131.sNumIO;
     const LocatorLayout layout(io);

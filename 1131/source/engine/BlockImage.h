@@ -12,8 +12,5 @@ void distrustBlockInputs();
 void Blk1131_IN();
 /// Copies the block's outputs into the image, then and on a synchronised STANDBY.
 void Blk1131_OUT();
-/// The same at any time: a download that gives the image other entries must not let the block meet
-/// empty ones.
-void giveOutputs();
 
 } // namespace ladder

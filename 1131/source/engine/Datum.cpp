@@ -8,9 +8,13 @@
 namespace ladder {
 namespace {
 
-Channel pointOf(const Datum& datum) {
+struct Point {
+    std::uint8_t& bits;
+    std::uint8_t mask;
+};
+Point pointOf(const Datum& datum) {
     const std::uint16_t index = *channelIndex(datum.index);
-    return Channel(index / 8, index % 8);
+    return {nvol1131.sPoint[index / 8].bits, static_cast<std::uint8_t>(1 << index % 8)};
 }
 be32& longOf(const Datum& datum) {
     return (datum.kind == DATA_LS ? nvol1131.LS : nvol1131.LD)[datum.index];
@@ -31,16 +35,21 @@ bool Datum::isWord() const {
 }
 
 bool Datum::bit() const {
-    return isBit() && (kind == DATA_POINT ? pointOf(*this).get() : nvol1131.B[index]) != BOOL_OFF;
+    if (!isBit() || kind == DATA_BOOL)
+        return isBit() && nvol1131.B[index] != BOOL_OFF;
+    const Point point = pointOf(*this);
+    return point.bits & point.mask;
 }
 
 void Datum::setBit(bool on) const {
     if (!isBit())
         return;
-    if (kind == DATA_POINT)
-        pointOf(*this).store(on ? BOOL_ON : BOOL_OFF);
-    else
+    if (kind == DATA_BOOL) {
         nvol1131.B[index] = on ? BOOL_ON : BOOL_OFF;
+        return;
+    }
+    const Point point = pointOf(*this);
+    point.bits = static_cast<std::uint8_t>(on ? point.bits | point.mask : point.bits & ~point.mask);
 }
 
 std::uint32_t Datum::word() const {

@@ -59,7 +59,9 @@ std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell*, CLadder& 
 using ladder::Program;
 
 void CLadder::Execute_opcode() {
+    ladder::programImage.take();
     run(Program::Pass::Scan);
+    ladder::programImage.putBack();
 }
 
 void CLadder::Execute_MOV_opcode() {

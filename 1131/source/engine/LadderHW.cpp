@@ -146,8 +146,7 @@ void CLadderHW::ChooseMode(RunMode mode) {
     if (runs)
         awaitActivation(); // else the program before would run for one more scan
     nvol1131.sVar1131.ulRun = flag(runs);
-    if (!runs)
-        _lastScanDue = true;
+    isBeingStopped() = !runs;
 }
 
 ladder::RunState CLadderHW::CheckRun() const {

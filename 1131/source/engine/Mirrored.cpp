@@ -91,7 +91,6 @@ void configurationReplaced() {
     dropLowHalves();
     pLadder->staged.lose();
     pLadder->staged.lacksPointMask = true;
-    pLadder->hasNewConfiguration = true;
 }
 
 void projectReplaced() {

@@ -5,6 +5,7 @@
 
 #include <1131/LadderHW.h>
 
+#include <1131/Datum.h>
 #include <Platform/Log.h>
 #include <rackio/Downloads.h>
 #include <rackio/ModuleAreas.h>
@@ -154,7 +155,7 @@ void CLadderHW::MioScanOut(ScanType type) {
     {
         ConfigurationLock lock;
         ucLadOutScanType = type;
-        const bool outputs = nvol1131.sVar1131.ulRun || _lastScanDue || type == LadStop;
+        const bool outputs = nvol1131.sVar1131.ulRun || ladder::isBeingStopped() || type == LadStop;
         if (outputs && ucCallMIOScan == ScanOwner::Ladder)
             IOSMIOScanOut();
     }
@@ -166,13 +167,13 @@ void CLadderHW::MioScanOut(ScanType type) {
 }
 
 void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
-    if (std::optional<std::uint16_t> index = ladder::channelIndex(channel))
-        ladder::Channel(*index / 8, *index % 8).store(value);
+    const bool hasOwnBit = value >> channel % 10 & 1;
+    if (value == ladder::BOOL_OFF || hasOwnBit)
+        ladder::Datum{ladder::DATA_POINT, channel}.setBit(hasOwnBit);
 }
 
 std::uint8_t CLadderHW::ReadIO(std::uint16_t channel) const {
-    std::optional<std::uint16_t> index = ladder::channelIndex(channel);
-    return index ? ladder::Channel(*index / 8, *index % 8).get() : ladder::BOOL_OFF;
+    return ladder::Datum{ladder::DATA_POINT, channel}.bit() ? ladder::BOOL_ON : ladder::BOOL_OFF;
 }
 
 ScanType getLadInScanType() {

@@ -1,7 +1,6 @@
 // One full scan: inputs, program, outputs, and then what has waited for a scan boundary.
 
 #include <1131/LadderHW.h>
-#include <1131/Mirrored.h>
 
 #include "engine/BlockImage.h"
 #include "engine/Pulses.h"
@@ -15,7 +14,6 @@
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
-#include <utility>
 
 using namespace ladder;
 
@@ -62,24 +60,26 @@ ScanType outScanType() {
     return modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror;
 }
 
-} // namespace
-
-void ladder::clearWorkingData() {
+/// What a program has computed ends with its stop: else a motor would start when it runs again.
+void clearWorkingData() {
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
     std::fill(&nvol1131.B[FIRST_TEMPORARY_BOOL], &nvol1131.B[END_OF_TEMPORARY_BOOLS], BOOL_OFF);
     nvol1131.LD.fill(0);
     nvol1131.FD.fill(0);
 }
 
+} // namespace
+
 void CLadderHW::Run_Ladder() {
     makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
     startScan();
     if (nvol1131.sVar1131.ulRun) {
         runningScan();
-    } else if (_lastScanDue) {
+    } else if (isBeingStopped()) {
         lastScan();
     } else {
         MioScanIn(LadStop);
+        mirrorDynamicData(); // hosts may set outputs
         MioScanOut(LadStop);
     }
     areModuleIdsOutdated = false;
@@ -159,19 +159,13 @@ void CLadderHW::lastScan() {
     saveAnalogOutputs();
     MioScanOut(OutScanMirror);
     clearWorkingData();
-    _lastScanDue = false;
+    isBeingStopped() = false;
 }
 
 void CLadderHW::followActive() {
     const bool runs = nvol1131.sVar1131.ulRun;
     ucLadInScanType = runs ? inScanType() : LadStop;
     ucLadOutScanType = runs ? outScanType() : LadStop;
-    // A host may have set outputs since the program was stopped.
-    const bool hasNewStop = std::exchange(hasNewConfiguration, false) && !runs;
-    if (!hasNewStop && !(runs && nvol1131.sVar1131up.ulSaveMode))
-        return;
-    savePoints();
-    saveAnalogOutputs();
 }
 
 /// Gives the data to the partner in every second scan that finds the interval over.
@@ -181,7 +175,7 @@ void CLadderHW::mirrorDynamicData() {
     static std::uint32_t lastTransfer = HrdwGet1msTickCounter() - INTERVAL_MS;
     static bool due = false;
 
-    if (!redundancy().RedIs1131CyclicTransferAllowed(nvol1131.sVar1131.ulRun != FLAG_OFF) ||
+    if (!redundancy().RedIs1131CyclicTransferAllowed() ||
         HrdwGet1msTickCounter() - lastTransfer < INTERVAL_MS)
         return;
     if (due) {

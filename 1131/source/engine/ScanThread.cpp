@@ -36,8 +36,12 @@ void reducedPass() {
     const bool remote = IMBRackType() == RACK_REMOTE_IO;
     if (remote)
         pLadder->MioScanIn(InScan);
-    pLadder->Execute_MOV_opcode();
-    ladder::Blk1131_OUT();
+    if (nvol1131.sVar1131.ulRun && !nvol1131.sVar1131up.ulFreezeOut) {
+        pLadder->Execute_MOV_opcode();
+        ladder::Blk1131_OUT();
+    } else {
+        blocks::FB1131ReturnOutputs(); // as the partner's block has them
+    }
     if (remote)
         pLadder->MioScanOut(OutScanMirror);
 }

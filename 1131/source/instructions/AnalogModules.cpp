@@ -24,11 +24,12 @@ auto* remoteModule(Table& table, std::uint32_t code) {
     return IMBRackType() == RACK_REMOTE_IO ? findModule(table, code) : nullptr;
 }
 
-/// `run(running)`, in every scan. An instruction runs while it is enabled and the program is not in
-/// save mode; ENO tells that.
+/// `run(running)`, in every scan. An instruction runs while it is enabled and the program is
+/// neither in save mode nor being stopped; ENO tells that.
 template <typename Operands>
 void unlessSaved(CLadder&, const Enabled<Operands>& o) {
-    const bool running = o.en != BOOL_OFF && nvol1131.sVar1131up.ulSaveMode != FLAG_ON;
+    const bool running =
+        o.en != BOOL_OFF && !isBeingStopped() && nvol1131.sVar1131up.ulSaveMode != FLAG_ON;
     o.eno = truth(running);
     o.operands.run(running);
 }
@@ -67,7 +68,7 @@ struct LocalOutputs {
     LongS code{MODULE};
 
     void run(bool running) const {
-        SAnalogOut* module = findModule(nvol1131.sAnalogOut, code);
+        SAnalogOut* module = findModule(programImage.sAnalogOut, code);
         for (std::size_t i = 0; module && i < in.size(); ++i) {
             const SChannelScale& scale = module->scale[i];
             if (const auto word = localOutput(countsOf((running ? in : safe)[i], scale), scale))
@@ -102,9 +103,9 @@ struct OtherOutputs {
     }
 
     void run(bool running) const {
-        if (SAnalogOutX* remote = remoteModule(nvol1131.sAnalogOutX, code))
+        if (SAnalogOutX* remote = remoteModule(programImage.sAnalogOutX, code))
             write(*remote, running);
-        else if (SAnalogHart* hart = findModule(nvol1131.sAnalogOutHart, code); hart && running)
+        else if (SAnalogHart* hart = findModule(programImage.sAnalogOutHart, code); hart && running)
             write(*hart);
     }
     void write(SAnalogOutX& module, bool running) const {
@@ -212,7 +213,7 @@ struct HartOutput {
     LongS address{HART_CHANNEL};
 
     void run(bool running) const {
-        SHart* channel = findChannel(nvol1131.sAnalogOutHart, address);
+        SHart* channel = findChannel(programImage.sAnalogOutHart, address);
         if (channel && running)
             readVariables(*channel, variables);
         if (channel)

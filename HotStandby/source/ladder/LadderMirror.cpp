@@ -33,6 +33,10 @@ std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
 struct Switches {
     std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
     SVar1131up modes;
+    bool isNew; ///< begun for the change of roles
+
+    /// Hosts may set all outputs of a program that stands.
+    bool hasTheRest() const { return isNew || nvol1131.sVar1131.ulRun; }
 };
 std::optional<Switches> switchesSent;
 RedTimer sinceSegment; ///< of them, on the serial line
@@ -92,7 +96,7 @@ void noteSwitches() {
     switchesSent.reset();
     if (ucEthSync())
         return;
-    switchesSent.emplace().modes = nvol1131.sVar1131up;
+    switchesSent = {.modes = nvol1131.sVar1131up, .isNew = isHandingOver()};
     for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
         switchesSent->bits[place] = DatumSet::datumAt(place).bit();
 }
@@ -118,7 +122,7 @@ void abandonImage() {
 /// The dynamic data go on only while they may be mirrored.
 void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
-        mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+        isMirroringDynamicData())
         return;
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
@@ -191,16 +195,12 @@ bool isMirroringDynamicData() {
            (RedCR.ucConfConclusion != CONF_DIFFERENT || is1131TransferInProgress());
 }
 
-bool mayMirrorDynamicData(bool run) {
-    return run && isMirroringDynamicData();
-}
-
 bool mirrorDynamicData() {
     // The scan sleeps between two segments.
-    if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
+    if (!isMirroringDynamicData())
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
-    const bool switchesFollow = isHandingOver() && switchesSent;
+    const bool switchesFollow = isHandingOver() && switchesSent && switchesSent->hasTheRest();
     if (!ucEthSync() && (!begins || switchesFollow || !lineIsFree()))
         return true;
     if (sDBDin1131QueueTx.full())
@@ -219,23 +219,23 @@ bool mirrorDynamicData() {
 }
 
 bool ladderMayRest() {
-    return ucEthSync() || !mayMirrorDynamicData(nvol1131.sVar1131.ulRun) ||
-           (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());
+    return ucEthSync() || !isMirroringDynamicData() ||
+           (switchesSent && switchesSent->hasTheRest() && serviceUnderWay == 0 &&
+            !slotHoldsDynamicData());
 }
 
 bool ladderIsDelivered() {
     if (owesWrites() || slotHoldsDynamicData())
         return false;
-    return !ucEthSync() || !mayMirrorDynamicData(nvol1131.sVar1131.ulRun) ||
+    return !ucEthSync() || !isMirroringDynamicData() ||
            (serviceUnderWay == 0 && delivered.ladder == crcOfDynamicData());
 }
 
 void sendLastData() {
-    if (!mayMirrorDynamicData(nvol1131.sVar1131.ulRun))
-        return;
     if (!ucEthSync() && switchesSent)
         oweSwitches();
-    else if (ucEthSync() && !sDBDin1131QueueTx.full() && !ladderIsDelivered())
+    else if (ucEthSync() && isMirroringDynamicData() && !sDBDin1131QueueTx.full() &&
+             !ladderIsDelivered())
         sendSegment(RED_1131_DYNAMIC);
     sendOwedWrite();
 }

@@ -33,8 +33,7 @@ void RedTransfer1131Config();
 
 /// The partner has the data's layout, and nothing of its configuration is being transferred.
 bool isMirroringDynamicData();
-/// As Redundancy's RedIs1131CyclicTransferAllowed and RedMake1131CyclicTransfer.
-bool mayMirrorDynamicData(bool run);
+/// As Redundancy's RedMake1131CyclicTransfer.
 bool mirrorDynamicData();
 /// Of an image that is on the serial line the partner has nothing yet.
 bool ladderMayRest();

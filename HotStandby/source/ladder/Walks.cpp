@@ -164,6 +164,18 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
+/// With them travels whether the program runs, in a spare byte. Builds that leave it at 0 tell that
+/// with the configuration alone.
+void modes(Nvol1131& tables, Walker& walker) {
+    enum : std::uint8_t { UNTOLD, STANDS, RUNS };
+    std::uint8_t& program = tables.sVar1131up.spare[1];
+    if (walker.purpose == Purpose::Read)
+        program = tables.sVar1131.ulRun ? RUNS : STANDS;
+    walker.fields(tables.sVar1131up);
+    if (walker.purpose == Purpose::Apply && program != UNTOLD)
+        tables.sVar1131.ulRun = program == RUNS ? FLAG_ON : FLAG_OFF;
+}
+
 void dynamicData(Nvol1131& tables, Walker& walker) {
     const SVar1131& var = tables.sVar1131;
     logEmptyRanges(var, false);
@@ -171,7 +183,7 @@ void dynamicData(Nvol1131& tables, Walker& walker) {
     moduleValues(tables, walker);
     walker.elements(used(tables.LD, var.uiLongRangeD));
     walker.elements(used(tables.FD, var.uiFloatRangeD));
-    walker.fields(tables.sVar1131up);
+    modes(tables, walker);
     hartValues(used(tables.sAnalogInHart, var.ucNumberOfAnalogInHart), walker);
     hartValues(used(tables.sAnalogOutHart, var.ucNumberOfAnalogOutHart), walker);
     walker.fields(walker.scanDelta);

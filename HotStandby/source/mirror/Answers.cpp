@@ -101,6 +101,9 @@ void followPartner() {
 } // namespace
 
 void treatIndication() {
+    // This module has stepped down just as its partner became unable to take over.
+    if (localState() == SYNC_STANDBY && partnerState() == MAINTENANCE)
+        RedGoToStateSyncActive();
     if (!isActive())
         return trace(DBG_CA_EVS, "### Rec Mismatch CA Ind ###");
     notePartnersStep();

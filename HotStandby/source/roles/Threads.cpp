@@ -143,7 +143,7 @@ void pass() {
 /// Between two passes.
 void urgentWork() {
     RedTreatMB_FW_Cmds();
-    while (sDIAGQueueRx[0].full())
+    while (isSynchronised() && sDIAGQueueRx[0].full())
         DiagServicesTreatment();
     if (!isHandingOver())
         return;

@@ -5,7 +5,6 @@
 #include <APShell/Schedule.h>
 #include <Redund/PartnerCommands.h>
 #include <blocks/FBAccess.h>
-#include <blocks/Types.h>
 
 namespace redund {
 namespace {
@@ -128,10 +127,8 @@ TEST_F(StackCommandsTest, APartnerThatFallsSilentLeavesTheActiveAsItWas) {
         if (isBlockAccessed())
             partner.cut = {true, true, true};
     };
-    const std::uint8_t written = blocks::FBInstantiate(blocks::kPidBlock.ddItem).value();
     RedundSwitchOverReq();
-    waitFor([] { return isBlockAccessed(); }, 1000);
-    blocks::sBlockInfoNonStatic[written].staticChanged = blocks::WRITTEN_VALUE; // by a host
+    waitFor(isBlockAccessed, 1000);
     EXPECT_NEAR(waitFor([] { return !isBlockAccessed(); }), 500, PASS);
     EXPECT_EQ(answers, "W1,1 ");
     EXPECT_TRUE(isActive());

@@ -157,8 +157,7 @@ TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
         {"assignment", [] { ++hse::sDeviceIdentification.pdTag[0]; }},
     };
     synchroniseAs(ACTIVE_RED);
-    redundancy().RedSetEndOf1131Download();
-    noteAllEqual();
+    RedCL.uc1131DownloadComplete = RED_TRUE;
     for (const auto& [what, download] : downloads) {
         partner.configuration = sumOfConfiguration();
         download();
@@ -475,15 +474,6 @@ TEST_F(ActiveTest, ASwitchOverInTheMiddleOfTheLinksLeavesNothingStuck) {
     RedGoToStateSyncStandby();
     RedGoToStateSyncActive();
     EXPECT_NE(rounds(2000), "");
-}
-
-TEST_F(ActiveTest, AfterSteppingDownItAsksForAFullCopyIfAWriteHadNotGoneOut) {
-    synchroniseAs(ACTIVE_RED);
-    write(0, SHED_RCAS, be32{777});
-    RedGoToStateSyncStandby();
-    confirmIndications();
-    waitFor(MAINTENANCE, 40000);
-    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
 }
 
 TEST_F(ActiveTest, ItTakesItsRoleBackFromAPartnerThatHasBegunATransfer) {

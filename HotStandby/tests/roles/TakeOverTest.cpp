@@ -275,10 +275,9 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     RTOS_Sleep(5900);
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isStandby());
-    RTOS_Sleep(200);
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
-    partner.tell(DIAG_STATUS);
-    EXPECT_TRUE(isActive());
+    RTOS_Sleep(200);
+    EXPECT_TRUE(isActive()) << "the partner need not say it again";
     EXPECT_FALSE(redundancy().RedCanExecuteBlock(2));
     EXPECT_TRUE(redundancy().RedCanExecuteBlock(blocks::LADDER_BLOCK_TYPE));
     EXPECT_FALSE(redundancy().RedCanExecuteBlock(2)) << "a question changes nothing";

@@ -111,10 +111,10 @@ bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
         Heard one{RTOS_GetTicks(), medium, {}};
         std::ranges::copy(frame, reinterpret_cast<std::uint8_t*>(&one.frame));
         heard.push_back(one);
-        if (reports)
-            answerQuestion(one.frame, medium);
         if (onFrame)
             onFrame(one.frame);
+        if (reports)
+            answerQuestion(one.frame, medium);
     }
     return true;
 }

@@ -96,7 +96,7 @@ public:
     /// The scan delta in ms with which the ladder goes on then.
     virtual std::int32_t Red1131DifRef() const { return 10; }
 
-    virtual bool RedIs1131CyclicTransferAllowed(bool /*run*/) const { return false; }
+    virtual bool RedIs1131CyclicTransferAllowed() const { return false; }
     /// Sends the next part. True when that was the last one, or nothing may be sent any more.
     virtual bool RedMake1131CyclicTransfer() { return true; }
     /// Between two passes: takes the data that the partner has sent meanwhile.

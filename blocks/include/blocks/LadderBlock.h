@@ -88,6 +88,9 @@ inline constinit LadderEngine ladderEngine{};
 /// With other counts than before, a parameter whose index now is one of another kind, or none,
 /// loses its links. Can be repeated after a kill.
 void FB1131TakeNumIO(const SNumIO& declared);
+/// Puts the outputs of a block in Auto back into the image: where that does not have them, the next
+/// execution must not take others before the ladder has given some.
+void FB1131ReturnOutputs();
 bool FB1131Exist();
 
 using BlockTag = std::array<char, 32>;

@@ -147,6 +147,11 @@ void exchange(LadderImage& image, SMirrorVars& mirror) {
     exchange(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
 }
 
+void returnOutputs(const auto& own, auto& mirror, std::size_t inputs, std::size_t outputs) {
+    for (std::size_t i = inputs; i < inputs + outputs; ++i)
+        copy(mirror[i], own[i]);
+}
+
 // --- the core ------------------------------------------------------------------------------------
 
 struct Ladder {
@@ -170,7 +175,8 @@ struct Ladder {
     }
 
     /// A project that does not declare the block has other counts, and so another image.
-    static bool mayRun(Run&) {
+    static bool mayRun(Run&) { return hasImage(); }
+    static bool hasImage() {
         return ladderEngine.sNumIO && ladderEngine.sNumIO->counts() == sFfbNumIO.counts() &&
                FB1131FfbNumIOValid();
     }
@@ -247,6 +253,21 @@ void takeProfile(const Block& block) {
 
 std::span<const Parameter> ladderParameterKinds() {
     return GROUPS;
+}
+
+void FB1131ReturnOutputs() {
+    if (!FB1131Exist() || !Ladder::hasImage())
+        return;
+    const Block block = blockAt(LADDER_BLOCK_SLOT);
+    if (block.staticArea.mode.actual != AUTO)
+        return;
+    const LadderImage& image = imageOf(block);
+    SMirrorVars& mirror = *ladderEngine.sMirrorVars;
+    const SNumIO& io = sFfbNumIO;
+    returnOutputs(image.discrete, mirror.discrete, io.DI, io.DO);
+    returnOutputs(image.analog, mirror.analog, io.AI, io.AO);
+    returnOutputs(image.multipleDiscrete, mirror.multipleDiscrete, io.MDI, io.MDO);
+    returnOutputs(image.multipleAnalog, mirror.multipleAnalog, io.MAI, io.MAO);
 }
 
 bool FB1131Exist() {

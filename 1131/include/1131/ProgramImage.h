@@ -1,0 +1,33 @@
+// The rack as the program has it while it runs.
+//
+// A long program pauses, and the module scan, hosts and the mirror go on meanwhile. They know the
+// points and outputs of whole scans alone: the program works on copies from the beginning of its
+// scan, and puts back what it has changed when it has ended. Analog inputs have no copy.
+#pragma once
+
+#include <1131/NvData.h>
+
+#include <array>
+#include <cstdint>
+
+namespace ladder {
+
+class ProgramImage {
+public:
+    std::array<std::uint8_t, NUM_POINTS> points; ///< the bits of each group
+    decltype(Nvol1131::sAnalogOut) sAnalogOut;
+    decltype(Nvol1131::sAnalogOutX) sAnalogOutX;
+    decltype(Nvol1131::sAnalogOutHart) sAnalogOutHart;
+
+    void take();
+    /// What somebody else has changed meanwhile stays. So do the remote analog outputs of a program
+    /// that is being stopped.
+    void putBack() const;
+
+private:
+    std::array<std::uint8_t, NUM_POINTS> _before;
+};
+
+extern ProgramImage programImage;
+
+} // namespace ladder

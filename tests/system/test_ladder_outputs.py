@@ -1,0 +1,271 @@
+"""What a ladder puts out changes by a finished scan, a save value or a host, and by nothing else.
+
+At random the program runs, stops and freezes, a host sets a point, tools send every kind of order, and
+modules restart and change their roles. Every write to the rack is recorded.
+
+STEPS and SEED in the environment say how many such events and which (docs/endurance.md).
+"""
+
+import itertools
+import os
+import random
+import struct
+import time
+import unittest
+
+import ladder_tool
+from examples import ExampleTest
+from ladder_tool import Tool, command, commit, counted, numbers, values
+from module import wait_for
+from pair import PairTest
+from plant import MOTOR, VALVE, Trace
+
+# Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
+# The valves stand at 50 %; a scan that finds its relay off, as the last one does, wants 100 %.
+LADDER = """
+project PLANT
+inputs 20
+outputs 30 31
+module 0.1 4AO scale=0..100
+LS0 = 100
+FS1 = 20
+FS2 = 100
+FS3 = 50
+LDFF 0
+STM 0
+STC 310
+LDC 201
+STC 311
+{contacts}
+LDNC 201
+STC 312
+LDFF 0
+STRC 310
+STNC 313
+STNC 317
+_SEL2 0,8,10,2,3,0
+MOVFF 0,4
+_MAO 0,7, 1,1,1,1, 4,4,4,4, 0
+LDFF 0
+STM 10
+{blocks}
+_END
+"""
+CONTACTS = {"short": 1, "long": 4000}
+BLOCKS = """
+device PLANT 7
+macrocycle 50
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+  MODE_BLK.TARGET = Auto
+block LOGIC 1131 at 0
+  MODE_BLK.TARGET = Auto
+block PUMP DO at 5
+  CHANNEL = 300
+  MODE_BLK.TARGET = Cas+Auto
+block DOSE AO at 10
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 103
+  MODE_BLK.TARGET = Cas+Auto
+link LOGIC.FFB_DO_1 PUMP.CAS_IN_D
+link LOGIC.FFB_AO_1 DOSE.CAS_IN
+"""
+JOINED = "block DO B0\nblock AO FD0\ntag LAMP 313"
+
+SAVE_PATTERN, LAMP = 0x80, 0x08
+FORWARD, REVERSE = 0x02, 0x04
+OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
+SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B, KEEP_POINTS = 14, 9, 10, 12, 13
+
+
+class Outputs:
+    """The last byte of the ladder's points, and the last counts of each valve."""
+
+    def __init__(self, test):
+        self.trace = Trace(test, wait=False)
+        self.read, self.half = 0, None
+
+    def news(self):
+        """What has been written since: (output, value) pairs."""
+        writes = self.trace.read()
+        new, self.read = writes[self.read :], len(writes)
+        for write in new:
+            if write.module == MOTOR:
+                yield ("pump", "points")[write.offset], write.value
+            elif write.module == VALVE and write.offset == 0:
+                if self.half is None:
+                    self.half = write.value
+                    continue
+                high, self.half = self.half, None
+                yield f"valve {high >> 4}", (high & 15) << 8 | write.value
+
+    def forget_half(self):
+        self.half = None
+
+
+class LadderOutputs(ExampleTest):
+    has_blocks = False
+
+    # --- the plant -------------------------------------------------------------------------------
+
+    def load(self):
+        self.length = random.choice(list(CONTACTS))
+        contacts = "LDC 201\n" * CONTACTS[self.length]
+        text = LADDER.format(contacts=contacts, blocks=JOINED if self.has_blocks else "")
+        result = self.try_shell("qkrm-host download -", text)
+        self.assertEqual(result.returncode, 0, result.stderr)
+
+    def start_plant(self):
+        seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
+        random.seed(seed)
+        self.history = [f"SEED={seed}"]
+        self.tool = Tool(self.module)
+        self.addCleanup(self.tool.close)
+        self.load()
+        if self.has_blocks:
+            self.shell("qkrm-hse download -", BLOCKS)
+        self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN)))
+        self.shell("qkrm-host run")
+        self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
+        self.runs, self.lamp = True, 0
+        self.rest = None  # what outputs show that nothing moves
+        self.outputs = Outputs(self)
+        self.shown = {}
+        time.sleep(2)
+
+    # --- what may be put out ---------------------------------------------------------------------
+
+    def legal(self):
+        """By output: what a finished scan, the save values or a host give it now."""
+        if self.runs and self.modes["freeze-outputs"]:
+            return {name: {value} for name, value in self.shown.items()}
+        saved = self.modes["save"] or not self.runs
+        points = {SAVE_PATTERN | self.lamp} if saved else {FORWARD, REVERSE}
+        valves = {f"valve {i}": {SAFE if saved else HALF} for i in range(4)}
+        linked = {"pump": {1}, "valve 3": {HALF}} if self.has_blocks else {"pump": {0}}
+        return {"points": points} | valves | linked
+
+    def watch(self, allowed, seconds):
+        """No other value is written, and the last ones are those of now."""
+        end = time.monotonic() + seconds
+        legal = self.legal()
+        while time.monotonic() < end:
+            time.sleep(0.05)
+            for name, value in self.outputs.news():
+                self.shown[name] = value
+                self.assertIn(value, allowed[name] | legal[name], (name, allowed, self.history))
+        for name, value in self.shown.items():
+            self.assertIn(value, legal[name], (name, self.history))
+
+    # --- events ----------------------------------------------------------------------------------
+    # Each answers what may be put out beside what was before and is after it.
+
+    def order(self, *requests):
+        for request in requests:
+            result, *_ = self.tool.ask(request)
+            self.assertEqual(result, ladder_tool.DONE, request)
+
+    def change_input(self):
+        self.shell(f"qkrm-rack set 201 {random.choice(['on', 'off'])}")
+
+    def change_mode(self):
+        mode = random.choice(list(self.modes))
+        self.modes[mode] = not self.modes[mode]
+        self.history[-1] += f" {mode} {self.modes[mode]}"
+        self.shell(f"qkrm-host mode {mode} {'on' if self.modes[mode] else 'off'}")
+
+    def stop_or_run(self):
+        self.runs = not self.runs
+        self.lamp = 0
+        self.history[-1] += f" {self.runs}"
+        self.shell(f"qkrm-host {'run' if self.runs else 'stop'}")
+        return {OPEN} if self.runs else set()
+
+    def set_lamp(self):
+        if self.has_blocks and not self.runs:
+            self.lamp ^= LAMP
+            self.shell(f"qkrm-host write LAMP={int(self.lamp != 0)}")
+
+    def send_orders(self):
+        """Some kinds alone, as a download without a session."""
+        orders = [
+            command(ladder_tool.IMAGE, numbers(0xFFFF) + b"image"),
+            command(SAVE_MODES, struct.pack("<HB", 300, 0)),
+            command(KEEP_LD, numbers(5)),
+            command(KEEP_FD, numbers(7)),
+            command(KEEP_B, numbers(11000)),
+            values({random.randrange(1000, 2000): 7}),
+        ]
+        some = random.sample(orders, random.randint(1, 3))
+        self.history[-1] += f" {[orders.index(order) for order in some]}"
+        self.order(*some, commit(1))
+        return {OPEN} if orders[4] in some else set()  # that has cleared the relay
+
+    def download(self):
+        self.load()
+        self.history[-1] += f" {self.length}"
+
+    def restart(self):
+        self.module.power_off()
+        list(self.outputs.news())
+        self.outputs.forget_half()
+        self.lamp = 0
+        self.module.power_on()
+        return {OPEN, *range(0, 0x40, 0x10)}  # those wake the modules, whose outputs are off
+
+    events = {change_input: 3, change_mode: 4, stop_or_run: 3, set_lamp: 2, send_orders: 4}
+    events |= {download: 1, restart: 1}
+
+    def test_outputs_have_a_reason(self):
+        self.start_plant()
+        steps = int(os.environ.get("STEPS", 6))
+        self.watch(self.legal(), 2)
+        for event in random.choices(list(self.events), self.events.values(), k=steps):
+            self.history.append(event.__name__)
+            allowed = self.legal()
+            more = event(self) or set()
+            self.watch({name: some | more for name, some in allowed.items()}, 1.5)
+
+
+class BesideBlocks(LadderOutputs):
+    has_blocks = True
+
+
+class InAPair(PairTest, LadderOutputs):
+    def start_plant(self):
+        self.start_alone()
+        super().start_plant()
+        self.join(self.second)
+
+    def follow_active(self, active):
+        self.module = active
+        self.tool.close()
+        self.tool = Tool(active)
+        self.outputs.forget_half()
+
+    def switch_over(self):
+        self.settle()
+        wait_for(lambda: self.try_shell("qkrm-hse switch-over").returncode == 0, "a change of roles")
+        self.follow_active(self.partner_of(self.module))
+
+    def lose_active(self):
+        self.settle()
+        self.module.power_off()
+        self.follow_active(self.partner_of(self.module))
+
+    def watch(self, allowed, seconds):
+        super().watch(allowed, seconds)
+        if not (partner := self.partner_of(self.module)).process:
+            self.join(partner)
+            super().watch(allowed, seconds)
+
+    events = LadderOutputs.events | {switch_over: 4, lose_active: 3}
+    del events[LadderOutputs.restart]
+
+
+class InAPairBesideBlocks(InAPair):
+    has_blocks = True
+
+
+if __name__ == "__main__":
+    unittest.main()
