@@ -94,7 +94,7 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
 }
 
 bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
-    if (ethernetFails && medium != SYNC_PATH_SERIAL)
+    if (fails[medium])
         return false;
     if (!cut[medium]) {
         Heard one{RTOS_GetTicks(), medium, {}};
