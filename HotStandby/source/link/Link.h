@@ -56,7 +56,7 @@ inline bool ucEthSync() {
 bool RedCheckEthStatus(SyncMedium medium);
 /// A bit for each Ethernet medium on which the partner should be heard and is not.
 std::uint8_t silentEthernetMedia();
-/// Keeps to the serial line for 30 s.
+/// Keeps to the serial line for 30 s, while that works.
 void RedForceSerial();
 /// Also forgets the partner's addresses.
 void ReinitRedDll();

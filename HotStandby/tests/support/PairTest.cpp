@@ -105,7 +105,7 @@ void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium mediu
 }
 
 bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
-    if (ethernetFails && medium != SYNC_PATH_SERIAL)
+    if (fails[medium])
         return false;
     if (!cut[medium]) {
         Heard one{RTOS_GetTicks(), medium, {}};

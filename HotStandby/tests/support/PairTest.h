@@ -48,9 +48,9 @@ public:
     ConfigurationAnalysis analysis{};
     StatusObject status;
 
-    bool alive = false;         ///< sends an idle frame on every cable, every 200 ms
-    std::array<bool, 3> cut{};  ///< by medium: frames vanish both ways
-    bool ethernetFails = false; ///< with a send error
+    bool alive = false;          ///< sends an idle frame on every cable, every 200 ms
+    std::array<bool, 3> cut{};   ///< by medium: frames vanish both ways
+    std::array<bool, 3> fails{}; ///< by medium: with a send error
     bool hasLine = true;
     bool reports = true; ///< that all has arrived, when the ACTIVE asks for that
     std::optional<std::uint32_t> configuration; ///< the sum of its own, unless it is the module's
