@@ -268,7 +268,8 @@ template <typename Record>
 void sendType(Link& link, const RackModules& modules, ModuleType type,
               ladder::LadderCommandCode code, std::size_t inACommand) {
     const Records records = recordsOf<Record>(modules, type);
-    Bytes head = Bytes().put(records.count);
+    Bytes head;
+    head.put(records.count);
     const auto send = [&](std::uint8_t block, std::span<const std::uint8_t> part) {
         link.command(code, std::exchange(head, {}).add(part), block);
     };
