@@ -5,6 +5,7 @@ the host that has asked was told the truth.
 ROUNDS and SEED in the environment make the tests as long as one likes (docs/endurance.md).
 """
 
+import collections
 import os
 import random
 import re
@@ -35,6 +36,7 @@ class HandOver(PairTest):
         seed = int(os.environ.get("SEED", random.randrange(1 << 30)))
         self.random = random.Random(seed)
         self.story = [f"SEED={seed}"]
+        self.outcomes = collections.Counter()
 
     def start_plant(self):
         self.start_alone()
@@ -150,6 +152,7 @@ class HandOver(PairTest):
                 change(number)
         obeyed = request.wait(60) == 0
         self.story.append("obeyed" if obeyed else "refused")
+        self.outcomes[medium, self.story[-1]] += 1
         stepped_down = STANDBY in [role for role, _ in history(old)[before:]]
         self.assertEqual(stepped_down, obeyed, "what the host was told")
         self.shell(f"qkrm-cable mend {self.cable}")
@@ -173,6 +176,7 @@ class HandOver(PairTest):
                 self.live_through(number)
             except AssertionError as failure:
                 raise AssertionError(f"{failure}\nafter {', '.join(self.story)}") from None
+        print(f"{self.id()}: {dict(self.outcomes)}")
 
     def test_what_is_told_and_switched_outlives_the_change(self):
         self.live()

@@ -225,7 +225,7 @@ bool hasChangedSinceCompared() {
 
 std::uint32_t sumOfConfiguration() {
     std::uint32_t sum = 0;
-    for (std::uint8_t application = RED_STK_HSE_FF; application <= RED_1131_LAST; ++application) {
+    for (std::uint8_t application = RED_STK_HSE_FF; application < compared.size(); ++application) {
         const Information information = informationOf(application);
         if (!information)
             return 0;

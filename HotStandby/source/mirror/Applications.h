@@ -46,7 +46,7 @@ bool RedGetAppInfo();
 /// Whether a download has changed here what the partner had found equal. Links do not count: they
 /// are sent when all the rest is equal.
 bool hasChangedSinceCompared();
-/// Over all of them, for modules that compare them at once. 0 while one is being changed.
+/// Over all that a download changes, for modules that compare it at once. 0 while one is under way.
 std::uint32_t sumOfConfiguration();
 
 // --- what happens to a copy ----------------------------------------------------------------------
