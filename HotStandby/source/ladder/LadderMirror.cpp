@@ -28,15 +28,10 @@ CDataSeg Red1131DS(auc1131DataImage);
 
 std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
-/// What the last image of the dynamic data has brought that is on or off. Only those on the serial
-/// line count.
+/// What is on or off in the image that goes over the serial line for a change of roles.
 struct Switches {
+    SVar1131up modes = nvol1131.sVar1131up;
     std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
-    SVar1131up modes;
-    bool isNew; ///< begun for the change of roles
-
-    /// Hosts may set all outputs of a program that stands.
-    bool hasTheRest() const { return isNew || nvol1131.sVar1131.ulRun; }
 };
 std::optional<Switches> switchesSent;
 RedTimer sinceSegment; ///< of them, on the serial line
@@ -94,9 +89,9 @@ bool sendSegment(std::uint8_t service) {
 
 void noteSwitches() {
     switchesSent.reset();
-    if (ucEthSync())
+    if (ucEthSync() || !isHandingOver())
         return;
-    switchesSent = {.modes = nvol1131.sVar1131up, .isNew = isHandingOver()};
+    switchesSent.emplace();
     for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
         switchesSent->bits[place] = DatumSet::datumAt(place).bit();
 }
@@ -200,8 +195,7 @@ bool mirrorDynamicData() {
     if (!isMirroringDynamicData())
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
-    const bool switchesFollow = isHandingOver() && switchesSent && switchesSent->hasTheRest();
-    if (!ucEthSync() && (!begins || switchesFollow || !lineIsFree()))
+    if (!ucEthSync() && (!begins || (isHandingOver() && switchesSent) || !lineIsFree()))
         return true;
     if (sDBDin1131QueueTx.full())
         return false;
@@ -220,8 +214,7 @@ bool mirrorDynamicData() {
 
 bool ladderMayRest() {
     return ucEthSync() || !isMirroringDynamicData() ||
-           (switchesSent && switchesSent->hasTheRest() && serviceUnderWay == 0 &&
-            !slotHoldsDynamicData());
+           (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());
 }
 
 bool ladderIsDelivered() {

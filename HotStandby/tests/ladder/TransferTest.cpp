@@ -108,10 +108,10 @@ TEST_F(TransferTest, OverTheSerialLineABitThatChangesBeforeTheRolesDoGoesByItsel
     RTOS_Sleep(7000);
     waitFor(is1131TransferInProgress);
     RedundSwitchOverReq();
-    RTOS_Sleep(2 * PASS);
-    nvol1131.B[7] = ladder::BOOL_OFF;
-    ++nvol1131.LD[0]; // in the middle of the image
-    EXPECT_LT(waitFor([] { return isStandby(); }, 5000), 2500u);
+    waitFor([] { return !is1131TransferInProgress(); });
+    waitFor(is1131TransferInProgress);
+    nvol1131.B[7] = ladder::BOOL_OFF; // in the middle of the image
+    EXPECT_LT(waitFor([] { return isStandby(); }, 5000), 1000u);
     EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0200070000000100 ");
     EXPECT_FALSE(is1131TransferInProgress());
 }

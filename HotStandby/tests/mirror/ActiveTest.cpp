@@ -171,6 +171,22 @@ TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
     }
 }
 
+TEST_F(ActiveTest, WhatWasLostGoesAgainBeforeASwitchOver) {
+    const std::uint8_t block = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    RTOS_Sleep(20000);
+    partner.heard.clear();
+    partner.lacks = true;
+    partner.onFrame = [this](const RedSyncFrame& frame) {
+        partner.lacks &= frame.ucClass != FrameClass::Database;
+    };
+    RedundSwitchOverReq();
+    waitFor(SYNC_STANDBY, 1000);
+    EXPECT_TRUE(std::ranges::any_of(sent(), [block](const Sent& one) {
+        return one.item[0] == 0 && one.item[3] == block && one.item[5] == 2;
+    }));
+}
+
 TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing) {
     std::uint8_t last = 0;
     for (int i = 0; i < 40; ++i)

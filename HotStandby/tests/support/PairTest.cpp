@@ -99,7 +99,7 @@ void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium mediu
         RedLSO.ucRedReserved3 == status.ucRedReserved3)
         return;
     status.ucRedReserved3 = RedLSO.ucRedReserved3;
-    status.ulRedReserved2 = delivered.sum();
+    status.ulRedReserved2 = delivered.sum() + lacks;
     status.ulRedReserved1 = configuration.value_or(sumOfConfiguration());
     send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
 }

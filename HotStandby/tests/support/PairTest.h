@@ -53,6 +53,7 @@ public:
     std::array<bool, 3> fails{}; ///< by medium: with a send error
     bool hasLine = true;
     bool reports = true; ///< that all has arrived, when the ACTIVE asks for that
+    bool lacks = false;  ///< something, and says so
     std::optional<std::uint32_t> configuration; ///< the sum of its own, unless it is the module's
     std::vector<Heard> heard;
     /// Gets every frame too, in the module's sending thread.
