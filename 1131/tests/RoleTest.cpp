@@ -74,7 +74,7 @@ TEST_F(RoleTest, AStandbyMovesValuesAndTakesOverWithTheActivesTime) {
     EXPECT_EQ(B[1], BOOL_ON);
 }
 
-/// The HC block may scan before the program, which then finds its outputs as they were.
+/// The HC block may scan before the program. The outputs are those that the partner has put out.
 TEST_F(RoleTest, AStandbyIsReadyToPutOutWhatTheActiveDoes) {
     pair.is = redund::STANDBY_RED;
     SPoint& outputs = nvol1131.sPoint[1];
@@ -84,25 +84,24 @@ TEST_F(RoleTest, AStandbyIsReadyToPutOutWhatTheActiveDoes) {
     const struct {
         std::uint32_t run, freezeIn, freezeOut, save;
         ScanType in, out;
-        int bits;
     } cases[] = {
-        {FLAG_ON, 0, 0, 0, InScan, OutScanMirror, 0x70},
-        {FLAG_ON, FLAG_ON, 0, 0, LadFreeze, OutScanMirror, 0x70},
-        {FLAG_ON, 0, FLAG_ON, 0, InScan, LadFreeze, 0x70},
-        {FLAG_ON, 0, 0, FLAG_ON, InScan, LadSafeMode, 0x03},
-        {FLAG_OFF, 0, 0, 0, LadStop, LadStop, 0x03},
+        {FLAG_ON, 0, 0, 0, InScan, OutScanMirror},
+        {FLAG_ON, FLAG_ON, 0, 0, LadFreeze, OutScanMirror},
+        {FLAG_ON, 0, FLAG_ON, 0, InScan, LadFreeze},
+        {FLAG_ON, 0, 0, FLAG_ON, InScan, LadSafeMode},
+        {FLAG_OFF, 0, 0, 0, LadStop, LadStop},
     };
     for (const auto& c : cases) {
         nvol1131.sVar1131.ulRun = c.run;
         modes.ulFreezeIn = c.freezeIn;
         modes.ulFreezeOut = c.freezeOut;
         modes.ulSaveMode = c.save;
-        outputs.bits = 0x70; // the partner's program has computed them
+        outputs.bits = 0x70;
         configurationReplaced();
         RTOS_Sleep(100);
         EXPECT_EQ(getLadInScanType(), c.in);
         EXPECT_EQ(getLadOutScanType(), c.out);
-        EXPECT_EQ(outputs.bits, c.bits);
+        EXPECT_EQ(outputs.bits, 0x70);
     }
 }
 

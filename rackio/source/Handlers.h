@@ -111,15 +111,16 @@ struct OutputGroup {
     const PointOwner* owners;
     ImageDO* blocks;
     SPoint* ladder;
+    bool isRemote = false;
 
     IOClients writers() const {
         return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
     }
     std::uint8_t pointsOf(IOClient client) const;
-    /// What the module is to get; none when these writers own no point and the blocks have left
-    /// none. Every point follows its owner, and is off without one; those of a client that is
-    /// stopped, frozen or held keep what was written last. Both
-    /// images then hold what the module gets, but for the points that a frozen ladder or held
+    /// What the module is to get; none when these writers own no point and nobody has left one.
+    /// Every point follows its owner; without one it is off, or has its save value where the ladder
+    /// has left it. Those of a client that is stopped, frozen or held keep what was written last.
+    /// Both images then hold what the module gets, but for the points that a frozen ladder or held
     /// blocks go on computing.
     std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,
                                         std::uint8_t slot) const;

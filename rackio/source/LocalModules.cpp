@@ -65,24 +65,30 @@ void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::
                   slot, offset, image.outputs);
 }
 
-/// What a group of outputs got last, and its points that the blocks had then.
+/// What a group of outputs got last, the points that the blocks had then, and those that the ladder
+/// has had and nobody has taken since.
 struct WrittenOutputs {
     std::uint8_t outputs;
     std::uint8_t ofBlocks;
+    std::uint8_t ofLadder;
 };
-/// Of each group, from this module. Before that, the blocks' image tells what their points have,
-/// and the others are off; after a take-over, the module tells it.
+/// Of each group, from this module. Before that, the module tells it; but after a start, the
+/// blocks' image tells what their points have.
 std::array<std::array<std::optional<WrittenOutputs>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
 bool modulesKnowOutputs = false;
 
 /// False for a module that has to tell and cannot be read, as without the bus.
 bool knowsLastOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
     auto& written = writtenOutputs[rack * IO_SLOTS + slot][group.offset];
-    if (written || !modulesKnowOutputs)
+    if (written)
         return true;
     if (IMBGetByte(rack, slot, IDENTIFICATION) == 0)
         return false;
-    written = {IMBGetByte(rack, slot, group.offset), group.pointsOf(IO_BLOCKS)};
+    const std::uint8_t ofBlocks = group.pointsOf(IO_BLOCKS);
+    const std::uint8_t told = IMBGetByte(rack, slot, group.offset);
+    const std::uint8_t inImage = modulesKnowOutputs || !group.blocks ? 0 : ofBlocks;
+    const int outputs = (told & ~inImage) | (inImage ? group.blocks->outputs & inImage : 0);
+    written = {static_cast<std::uint8_t>(outputs), ofBlocks, group.pointsOf(IO_LADDER)};
     return true;
 }
 
@@ -228,29 +234,36 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     const std::uint8_t ofLadder = pointsOf(IO_LADDER), ofBlocks = pointsOf(IO_BLOCKS);
     auto& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
     if (!written)
-        written = {static_cast<std::uint8_t>(blocks ? blocks->outputs & ofBlocks : 0), ofBlocks};
+        written = {static_cast<std::uint8_t>(blocks ? blocks->outputs & ofBlocks : 0), ofBlocks,
+                   ofLadder};
     const std::uint8_t last = written->outputs;
     const IOClients present = (blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0);
     const IOClients resting = present & ~writersOf(present);
-    // Nobody's points are off, unless somebody rests.
+    const std::size_t firstGroup = isRemote ? slot & ~1 : slot * 2;
+    const std::uint8_t save = ladder ? ladderSide.ucSaveMode[rack * 8 + firstGroup + offset] : 0;
+    const bool ladderIsFrozen = ladderSide.getLadOutScanType() == LadFreeze;
+    // Nobody's points are off, unless somebody rests. Those that the ladder has left are saved.
     std::uint8_t outputs = resting ? last : 0;
+    const auto dropped = static_cast<std::uint8_t>(written->ofLadder & ~ofLadder & ~ofBlocks);
+    if (!ladderIsFrozen)
+        outputs = (outputs & ~dropped) | (save & dropped);
     const auto left = static_cast<std::uint8_t>(written->ofBlocks & ~ofBlocks);
     std::uint8_t unsettled = resting ? left : 0;
     if (ladder && ladderSide.getLadOutScanType() == LadStop) {
         if (left) { // no program computes them
-            const std::uint8_t save = ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset];
             ladder->bits = (ladder->bits & ~left) | (save & left);
             unsettled &= ~ofLadder; // a host may set them from now on
         }
         outputs = ladder->bits;
     }
 
-    bool any = left != 0;
+    bool any = left || dropped;
     for (std::uint8_t point = 0; point < points; ++point) {
         const auto bit = static_cast<std::uint8_t>(1 << point);
         const std::uint8_t owner = owners[point];
         any = any || (owner & clients);
-        const std::uint8_t source = owner & resting                  ? last
+        const bool rests = (owner & resting) || (owner == IO_LADDER && ladderIsFrozen);
+        const std::uint8_t source = rests                            ? last
                                     : (owner & clients) == IO_LADDER ? ladder->bits
                                     : (owner & clients) == IO_BLOCKS ? blocks->outputs
                                                                      : outputs;
@@ -265,15 +278,20 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     const std::uint8_t computed = blocksOutputsAreHeld() ? ofBlocks : 0;
     if (blocks)
         blocks->outputs = (blocks->outputs & computed) | (outputs & ~computed);
-    written = {outputs, static_cast<std::uint8_t>(ofBlocks | unsettled)};
+    written = {outputs, static_cast<std::uint8_t>(ofBlocks | unsettled),
+               static_cast<std::uint8_t>(ofLadder | dropped)};
     return outputs;
 }
 
 OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t group) {
     auto* blocks = imageOfBlocks<ImageDO>(clients, module);
     auto* ladder = recordOfLadder<SPoint>(clients, module, group + 1);
-    return {group, 8, module.owners + 8 * group, blocks ? blocks + group : nullptr,
-            ladder ? ladder + group : nullptr};
+    return {group,
+            8,
+            module.owners + 8 * group,
+            blocks ? blocks + group : nullptr,
+            ladder ? ladder + group : nullptr,
+            ksIoServerInfo[module.type].isRemote};
 }
 
 // --- handlers ------------------------------------------------------------------------------------

@@ -30,8 +30,9 @@ bool IOSHcBlockRuns() {
 ScanOwner IOSchkMIOScanOwner() {
     if (ucMIOClients == IO_BLOCKS)
         return ScanOwner::Blocks;
-    const bool ladderIsSlower =
-        ladderSide.ladderGetActualMacrocyle() > blocksSide.SmGetTargetFbMacrocycle() / 32;
+    const std::uint32_t scan = ladderSide.ladderGetActualMacrocyle();
+    const bool ladderIsSlower = // or has not measured itself
+        scan == 0 || scan > blocksSide.SmGetTargetFbMacrocycle() / 32;
     const bool ladderRests = ladderSide.getLadInScanType() == LadStop;
     const bool bothRun = ucMIOClients == IO_BOTH && IOSHcBlockRuns();
     return bothRun && (ladderIsSlower || ladderRests) ? ScanOwner::Blocks : ScanOwner::Ladder;

@@ -234,15 +234,14 @@ struct SharedModulesTest : RackTest {
     }
 
     /// The image of the blocks is kept. The ladder engine switches all outputs off, and its own
-    /// begin with their save values; while it is frozen they stay off, or in an analog module what
-    /// that has kept.
+    /// begin with their save values; while it is frozen they stay as the modules have them.
     void startAgain() {
         IMBInit();
         IMBTryAcquireBus();
         IOSForgetModules();
         owedToBlocks = std::exchange(inModule, 0); // the partner has taken the others
         IOSInitPointerMioAreas(StartKind::Warm);
-        for (std::uint8_t slot = 0; slot < 3; ++slot)
+        for (std::uint8_t slot = 0; slot < 3 && !rests(IO_LADDER); ++slot)
             for (const std::uint8_t group : {0, 1})
                 IMBPutByte(0, 0, slot, group);
         for (Output& output : outputs)
@@ -252,9 +251,6 @@ struct SharedModulesTest : RackTest {
         ucBlkOutScanType = OutScanPowerUp;
         IOSPowerUpBlocks();
         releaseOutputs();
-        for (Output& output : outputs)
-            if (output.owner == IO_LADDER && rests(IO_LADDER))
-                output.shown = rack->unitOf(output.channel) != Unit::Bit && wire(output);
     }
 
     /// The images are old where a client runs. The blocks do again at the end of their macrocycle.

@@ -70,6 +70,11 @@ block DOSE AO at 10
 link LOGIC.FFB_DO_1 PUMP.CAS_IN_D
 link LOGIC.FFB_AO_1 DOSE.CAS_IN
 """
+PUMP = """
+block PUMP DO at 5
+  CHANNEL = 300
+  MODE_BLK.TARGET = Man
+"""
 JOINED = "block DO B0\nblock AO FD0\ntag LAMP 313"
 
 SAVE_PATTERN, LAMP = 0x80, 0x08
@@ -229,6 +234,36 @@ class LadderOutputs(ExampleTest):
 
 class BesideBlocks(LadderOutputs):
     has_blocks = True
+
+
+class DroppedOutputs(ExampleTest):
+    """What nobody drives any more gets its save value, and the ladder what the blocks have left."""
+
+    def load(self, program):
+        text = "project P\noutputs 30 31\nmodule 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
+        self.assertEqual(
+            self.try_shell("qkrm-host download -", f"{text}{program}\n_END").returncode, 0
+        )
+
+    def test_what_the_next_program_leaves(self):
+        self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
+        self.shell("qkrm-host run")
+        outputs = "qkrm-rack get 301; qkrm-rack get 101"
+        self.expect(outputs, ["on", "11.998 mA"])
+        self.load("LDFF 0\nSTM 0")
+        self.expect(outputs, ["off", "7.9... mA"])
+
+    def test_what_the_next_blocks_leave(self):
+        for runs in (True, False):
+            with self.subTest(runs=runs):
+                self.load("LDNFF 0\nSTC 300" if False else "LDM 5\nSTC 300")
+                self.shell("qkrm-host run")
+                self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
+                self.shell("qkrm-hse write PUMP.OUT_D.VALUE=1")
+                self.expect("qkrm-rack get 300", ["on"])
+                self.shell("" if runs else "qkrm-host stop")
+                self.shell("qkrm-hse download -", "device PLANT 7\n")
+                self.expect("qkrm-rack get 300", ["off"])
 
 
 class InAPair(PairTest, LadderOutputs):

@@ -44,11 +44,22 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Groups of outputs that a project brings back still have what they had when it dropped them.
-void forgetNewOutputs(const StagedDownload& staged) {
-    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
-        if (!staged.sPoint[group].input && !nvol1131.sPoint[group].configured)
-            nvol1131.sPoint[group].bits = 0;
+/// Outputs that the project does not keep get their save values. While the program is stopped those
+/// are all of another project, and those of groups that this one brings back: they still have what
+/// they had when it dropped them.
+void saveOtherOutputs(const StagedDownload& staged, bool keepsData) {
+    const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
+    const bool runs = nvol1131.sVar1131.ulRun;
+    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
+        const SPoint& declared = staged.sPoint[group];
+        const bool stays = runs || (keepsData && nvol1131.sPoint[group].configured);
+        std::uint8_t kept = stays ? 0xFF : 0;
+        if (tellsPoints)
+            kept &= staged.aucRetainPointMask[group];
+        std::uint8_t& bits = nvol1131.sPoint[group].bits;
+        if (declared.configured && !declared.input)
+            bits = (bits & kept) | (staged.ucSaveMode[group] & ~kept);
+    }
 }
 
 template <typename Area, typename Values>
@@ -188,12 +199,7 @@ void CLadderHW::activate() {
         clearUnlessKept(nvol1131.FD, staged.keepFD);
     if (staged.tellsWhatStays(COMMAND_KEEP_B))
         clearUnlessKept(nvol1131.B, staged.keepB);
-    if (!nvol1131.sVar1131.ulRun)
-        forgetNewOutputs(staged);
-    for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group)
-        if (staged.tellsWhatStays(COMMAND_KEEP_POINTS) && staged.sPoint[group].configured &&
-            !staged.sPoint[group].input)
-            nvol1131.sPoint[group].bits &= staged.aucRetainPointMask[group];
+    saveOtherOutputs(staged, keepsData);
 
     findModbusChannels(staged.sModBusDI);
     findModbusChannels(staged.sModBusDO);

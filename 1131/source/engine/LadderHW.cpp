@@ -25,6 +25,16 @@ std::uint32_t flag(bool on) {
     return on ? FLAG_ON : FLAG_OFF;
 }
 
+/// What its modules put out stays as it is: a frozen ladder does not write it again.
+bool keepsOutputs() {
+    return nvol1131.sVar1131.ulRun && nvol1131.sVar1131up.ulFreezeOut;
+}
+
+/// Whether waking a module would take the pulses of its first channel, or the ladder's outputs.
+bool losesByWaking(const ConfModule& module) {
+    return module.type == IO_16PUL || (keepsOutputs() && (module.clients & IO_LADDER));
+}
+
 /// Wakes the modules of a rack that no other controller module is using.
 void wakeModules() {
     if (IMBRackType() == RACK_REMOTE_IO)
@@ -36,8 +46,8 @@ void wakeModules() {
     UdpLogMsg("InitLadder - CPU is ALONE");
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
-            if (IOSgetMIOAreaRS(MioArea::Active, rack, slot)->type == IO_16PUL)
-                continue; // reading it would take the pulses of its first channel
+            if (losesByWaking(*IOSgetMIOAreaRS(MioArea::Active, rack, slot)))
+                continue;
             IMBPutByte(0, rack, slot, 1);
             IMBGetByte(rack, slot, 0);
             for (const std::uint8_t pattern : {0x00, 0x10, 0x20, 0x30}) {
@@ -135,7 +145,7 @@ void CLadderHW::warmStart() {
     const SVar1131up& modes = nvol1131.sVar1131up;
     if (nvol1131.sVar1131.ulRun && modes.ulFreezeIn)
         ucLadInScanType = LadFreeze;
-    if (nvol1131.sVar1131.ulRun && modes.ulFreezeOut)
+    if (keepsOutputs())
         ucLadOutScanType = LadFreeze;
 }
 

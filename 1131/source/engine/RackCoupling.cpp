@@ -147,8 +147,8 @@ void CLadderHW::MioScanIn(ScanType type) {
     ConfigurationLock lock;
     ucLadInScanType = type;
     IOSLadderScans();
-    if (nvol1131.sVar1131.ulRun && ucCallMIOScan == ScanOwner::Ladder)
-        IOSMIOScanIn();
+    if (ucCallMIOScan == ScanOwner::Ladder)
+        nvol1131.sVar1131.ulRun ? IOSMIOScanIn() : IOSChkNewDownload();
 }
 
 void CLadderHW::MioScanOut(ScanType type) {

@@ -95,6 +95,7 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     var.uiRangeBoolFFB = var.uiRangeBoolFunction = var.uiRangeBoolTemp = var.uiLongRangeD = 2;
     static_cast<SModuleCounts&>(var) = {1, 1, 17, 1, 0, 0, 0, 0, 1, 1, {}};
     pLadder->lScanDelta = 41;
+    const Image image = imageOf(RED_1131_DYNAMIC); // and enters whether the program runs
 
     expectBytes(tables.B, {{8192, 8193}, {10240, 10241}, {20480, 20481}});
     expectBytes(tables.sPoint[3], {{0, 0}});
@@ -114,7 +115,7 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     expectBytes(tables.sAnalogInHart, {{0, 543}, {549, 550}});
     expectBytes(tables.sAnalogOutHart, {{0, 543}, {549, 550}});
     expectBytes(be32(41), {{0, 3}});
-    EXPECT_EQ(hex(imageOf(RED_1131_DYNAMIC)), hex(expected));
+    EXPECT_EQ(hex(image), hex(expected));
 }
 
 TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
@@ -146,17 +147,24 @@ TEST_F(ImagesTest, AnotherProjectBeginsOnEmptyData) {
     }
 }
 
-TEST_F(ImagesTest, AStopEndsWhatTheProgramHasComputed) {
-    const Image stopped = imageOf(RED_1131_VARIABLES);
+TEST_F(ImagesTest, AStopComesWithWhatItLeaves) {
+    tables.sPoint[6].configured = FLAG_ON;
+    tables.sPoint[6].bits = 0x03;
+    const Image configuration = imageOf(RED_1131_VARIABLES), data = imageOf(RED_1131_DYNAMIC);
     var.ulRun = FLAG_ON;
-    tables.FD[3] = tables.LD[2] = tables.B[0] = tables.B[10240] = 1;
-    ASSERT_TRUE(RedUpdate1131Databases(stopped, RED_1131_VARIABLES));
-    EXPECT_EQ(tables.FD[3] + tables.LD[2] + tables.B[0], 0) << "a motor's relay among them";
-    EXPECT_EQ(tables.B[10240], 1) << "a host's";
+    tables.sPoint[6].bits = 0x70;
+    const Image running = imageOf(RED_1131_DYNAMIC);
+    ASSERT_TRUE(RedUpdate1131Databases(data, RED_1131_DYNAMIC));
+    EXPECT_EQ(var.ulRun, FLAG_OFF);
+    EXPECT_EQ(tables.sPoint[6].bits, 0x03);
+    ASSERT_TRUE(RedUpdate1131Databases(running, RED_1131_DYNAMIC));
+    EXPECT_EQ(var.ulRun, FLAG_ON);
+    EXPECT_EQ(tables.sPoint[6].bits, 0x70);
 
-    tables.LD[2] = tables.B[0] = 1; // set by hand since
-    ASSERT_TRUE(RedUpdate1131Databases(stopped, RED_1131_VARIABLES));
-    EXPECT_EQ(tables.LD[2] + tables.B[0], 2);
+    ASSERT_TRUE(RedUpdate1131Databases(configuration, RED_1131_VARIABLES));
+    EXPECT_TRUE(ladder::isBeingStopped()) << "a take-over in between makes the last scan";
+    ASSERT_TRUE(RedUpdate1131Databases(data, RED_1131_DYNAMIC));
+    EXPECT_FALSE(ladder::isBeingStopped());
 }
 
 TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {

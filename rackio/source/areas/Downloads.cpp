@@ -36,12 +36,14 @@ bool someoneDeclares() {
     return IOSIsDownloading(IO_LADDER) || IOSIsDownloading(IO_BLOCKS);
 }
 
-/// Whether every download that was started is complete. An HC block that runs has to confirm it;
-/// without one a download of the ladder is enough, and one of the blocks alone waits.
+/// Whether every download that was started is complete. An HC block that runs has to confirm it.
+/// While it does not run, a download of the ladder is enough, and one of the blocks alone waits.
 bool downloadsComplete() {
-    if (ucMIOClients == 0 || someoneDeclares())
+    if (someoneDeclares())
         return false;
-    if (ucMIOClients == IO_LADDER || (ucMIOClients == IO_BOTH && !IOSHcBlockRuns()))
+    if (!(ucMIOClients & IO_BLOCKS))
+        return true;
+    if (ucMIOClients == IO_BOTH && !IOSHcBlockRuns())
         return getFlagLadderNewDownload();
     return getFlagBlkNewDownload() && !IOSAwaitsHcBlock(IO_LADDER) && !IOSAwaitsHcBlock(IO_BLOCKS);
 }
@@ -104,9 +106,7 @@ void IOSChkNewDownload() {
 bool IOSSettleAreas() {
     if (!downloadUnderWay() || someoneDeclares())
         return !downloadUnderWay();
-    if (!(ucMIOClients & IO_BLOCKS) && !getFlagLadderNewDownload())
-        IOSSwapMIOArea(); // one of the blocks that has brought no HC block to confirm it
-    else if (ladderSide.getLadInScanType() == LadStop && !IOSHcBlockRuns())
+    if (ladderSide.getLadInScanType() == LadStop && !IOSHcBlockRuns())
         IOSChkNewDownload();
     if (downloadUnderWay() && (ucMIOClients & IO_BLOCKS) && giveUpHcBlock())
         IOSSwapMIOArea();
