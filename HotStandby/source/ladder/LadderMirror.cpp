@@ -213,6 +213,8 @@ bool mirrorDynamicData() {
 }
 
 bool ladderMayRest() {
+    if (ladder::isBeingStopped())
+        return false;
     return ucEthSync() || !isMirroringDynamicData() ||
            (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());
 }
@@ -228,8 +230,8 @@ void sendLastData() {
     if (!ucEthSync() && switchesSent)
         oweSwitches();
     else if (ucEthSync() && isMirroringDynamicData() && !sDBDin1131QueueTx.full() &&
-             !ladderIsDelivered())
-        sendSegment(RED_1131_DYNAMIC);
+             !ladderIsDelivered() && sendSegment(RED_1131_DYNAMIC))
+        sendPause.interrupt();
     sendOwedWrite();
 }
 

@@ -35,7 +35,8 @@ void RedTransfer1131Config();
 bool isMirroringDynamicData();
 /// As Redundancy's RedMake1131CyclicTransfer.
 bool mirrorDynamicData();
-/// Of an image that is on the serial line the partner has nothing yet.
+/// Not before the last scan of a program that a host has stopped. Of an image that is on the serial
+/// line the partner has nothing yet.
 bool ladderMayRest();
 /// Whether a change of roles between two scans would lose nothing of the ladder, if all that was
 /// sent has arrived.

@@ -78,11 +78,12 @@ void RedundSendSyncChannel() {
 }
 
 void sendUrgentFrames() {
+    const bool othersFollow = isHandingOver() && (sDBQueueTx.full() || slotHoldsDynamicData());
     send(sBCQueueTx);
     sendWrites();
     if (slotHoldsDynamicData())
         send(sDBDin1131QueueTx);
-    if (!isHandingOver())
+    if (!othersFollow)
         return;
     send(sDBQueueTx);
     passPause.interrupt();

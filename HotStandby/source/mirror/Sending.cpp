@@ -15,6 +15,7 @@
 #include "mirror/Mirror.h"
 #include "mirror/Tables.h"
 #include "roles/HandOver.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -191,8 +192,11 @@ void PackRedDBMsgs() {
             return;
         dataSeg.begin(buildItem());
     }
-    if (dataSeg.inProgress())
+    if (dataSeg.inProgress()) {
         sDBQueueTx.put(dataSeg.GenerateTransaction(ucRedService));
+        if (isHandingOver())
+            sendPause.interrupt();
+    }
     if (!dataSeg.inProgress())
         endItem();
 }

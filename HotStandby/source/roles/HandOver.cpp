@@ -25,7 +25,7 @@ namespace redund {
 namespace {
 
 // In ms.
-constexpr std::uint32_t LONGEST = 5000;
+constexpr std::uint32_t LONGEST = 15'000, LONGEST_FOR_HOST = 5000;
 constexpr std::uint32_t LONGEST_REST = 500;
 constexpr std::uint32_t PATIENCE = 2000; ///< for a moment in which nothing is missing
 
@@ -113,7 +113,7 @@ void stepDown() {
 void beginRest() {
     constexpr std::int32_t END_OF_SCAN = 100; // ms
     const bool waitsLong = isOver(*begunAt, PATIENCE);
-    if (!ladderMayRest() || !(waitsLong || blocksAreDelivered()) ||
+    if (!(waitsLong || blocksAreDelivered()) ||
         (pLadder && !RTOS_TryCriticalSection(pLadder->cycleLock, END_OF_SCAN)))
         return;
     if (waitsLong || isBetweenMacrocycles())
@@ -145,11 +145,14 @@ void proceedWithHandOver() {
         begunAt = RTOS_GetTicks();
         return ask(); // an older partner never answers, and the plant must not rest for it
     }
-    if (isOver(*begunAt, LONGEST) || (rest && isOver(rest->since, LONGEST_REST)))
+    if (isOver(*begunAt, isAsked ? LONGEST_FOR_HOST : LONGEST) ||
+        (rest && isOver(rest->since, LONGEST_REST)))
         return fail(TIMED_OUT);
     if (RedRSO.ucRedReserved3 != RedLSO.ucRedReserved3)
         return; // it has not answered yet
-    if (!rest)
+    if (!ladderMayRest())
+        rest.reset();
+    else if (!rest)
         beginRest();
     if (rest || !ucEthSync())
         sendLastData();
