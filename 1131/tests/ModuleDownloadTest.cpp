@@ -166,9 +166,12 @@ TEST_F(ModulesTest, AnOutputKeepsItsSignalThroughADownloadThatMovesItsRecord) {
     rack->set(0, 12, Unit::Milliampere);
     stream(COMMAND_ANALOG_MODULES, analogModules({0}, {2}));
     result(COMMAND_FLOAT_VALUES, wire(le16(1), le16(1), lefloat(51)));
-    run("LDFF 0; STM 10240; _MAI 10240,10241,0,1,2,3,4,5,6,7,0;"
-        "_MAO 10240,10242,0,0,0,0,1,0,0,0,1; _END",
-        {0, 200});
+    const auto runProgram = [] {
+        run("LDFF 0; STM 10240; _MAI 10240,10241,0,1,2,3,4,5,6,7,0;"
+            "_MAO 10240,10242,0,0,0,0,1,0,0,0,1; _END",
+            {0, 200});
+    };
+    runProgram();
     EXPECT_NEAR(nvol1131.FD[0], 50, 0.1);
     EXPECT_NEAR(*rack->get(200, Unit::Milliampere), 12, 0.02);
 
@@ -185,7 +188,7 @@ TEST_F(ModulesTest, AnOutputKeepsItsSignalThroughADownloadThatMovesItsRecord) {
     EXPECT_FALSE(steady.empty());
     session("A");
     stream(COMMAND_ANALOG_MODULES, analogModules({0}, {1, 2}));
-    EXPECT_EQ(writtenDuring([] { run("_END", {}); }), steady);
+    EXPECT_EQ(writtenDuring(runProgram), steady);
     EXPECT_NEAR(*rack->get(200, Unit::Milliampere), 12, 0.02);
 }
 

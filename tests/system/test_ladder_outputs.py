@@ -71,9 +71,13 @@ link LOGIC.FFB_DO_1 PUMP.CAS_IN_D
 link LOGIC.FFB_AO_1 DOSE.CAS_IN
 """
 PUMP = """
+block START DI at 0
+  CHANNEL = 200
+  MODE_BLK.TARGET = Auto
 block PUMP DO at 5
   CHANNEL = 300
-  MODE_BLK.TARGET = Man
+  MODE_BLK.TARGET = Cas+Auto
+link START.OUT_D PUMP.CAS_IN_D
 """
 JOINED = "block DO B0\nblock AO FD0\ntag LAMP 313"
 
@@ -254,12 +258,12 @@ class DroppedOutputs(ExampleTest):
         self.expect(outputs, ["off", "7.9... mA"])
 
     def test_what_the_next_blocks_leave(self):
+        self.shell("qkrm-rack set 200 on")
         for runs in (True, False):
             with self.subTest(runs=runs):
                 self.load("LDNFF 0\nSTC 300" if False else "LDM 5\nSTC 300")
                 self.shell("qkrm-host run")
                 self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
-                self.shell("qkrm-hse write PUMP.OUT_D.VALUE=1")
                 self.expect("qkrm-rack get 300", ["on"])
                 self.shell("" if runs else "qkrm-host stop")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
@@ -293,6 +297,15 @@ class InAPair(PairTest, LadderOutputs):
         if not (partner := self.partner_of(self.module)).process:
             self.join(partner)
             super().watch(allowed, seconds)
+
+    def test_a_stop_is_not_undone(self):
+        self.start_plant()
+        allowed = self.legal()
+        self.stop_or_run()
+        time.sleep(2 / self.speed)
+        self.module.power_off()
+        self.follow_active(self.partner_of(self.module))
+        self.watch(allowed, 5)
 
     events = LadderOutputs.events | {switch_over: 4, lose_active: 3}
     del events[LadderOutputs.restart]

@@ -113,11 +113,6 @@ class Model:
         if self.pump:
             self.wires[self.pump] = self.permitted
 
-    def start(self):
-        """Outputs that are frozen stay as all begin: without any signal."""
-        if self.runs and self.modes["freeze-outputs"]:
-            self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(VALVES, -25)
-
     def stop(self):
         """The last scan takes all pulses, also frozen ones. The total then begins anew."""
         self.read = (self.read[0], self.pulses - self.pulses_at_stop)
@@ -175,7 +170,6 @@ class SharedModules(ExampleTest):
         if random.random() < 0.5:
             self.change_signals()
         self.module.power_on()
-        self.model.start()
 
     def blocks(self):
         pump = PUMP.format(self.model.pump) if self.model.pump else ""

@@ -11,6 +11,7 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/SaveValues.h"
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
@@ -44,21 +45,18 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Outputs that the project does not keep get their save values. While the program is stopped those
-/// are all of another project, and those of groups that this one brings back: they still have what
-/// they had when it dropped them.
-void saveOtherOutputs(const StagedDownload& staged, bool keepsData) {
+/// Outputs that the project leaves get their save values. Groups that a stopped one brings back
+/// still have what they had when it dropped them.
+void settleOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
-    const bool runs = nvol1131.sVar1131.ulRun;
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
-        const SPoint& declared = staged.sPoint[group];
-        const bool stays = runs || (keepsData && nvol1131.sPoint[group].configured);
-        std::uint8_t kept = stays ? 0xFF : 0;
-        if (tellsPoints)
-            kept &= staged.aucRetainPointMask[group];
-        std::uint8_t& bits = nvol1131.sPoint[group].bits;
-        if (declared.configured && !declared.input)
-            bits = (bits & kept) | (staged.ucSaveMode[group] & ~kept);
+        SPoint& point = nvol1131.sPoint[group];
+        if (!staged.sPoint[group].configured || staged.sPoint[group].input)
+            continue;
+        if (!point.configured && !nvol1131.sVar1131.ulRun)
+            point.bits = 0;
+        const std::uint8_t kept = tellsPoints ? staged.aucRetainPointMask[group] : 0xFF;
+        point.bits = (point.bits & kept) | (staged.ucSaveMode[group] & ~kept);
     }
 }
 
@@ -181,6 +179,7 @@ void CLadderHW::activate() {
         nvol1131.ucModuleIdHW.fill(0xFF);
         areModuleIdsOutdated = true;
     }
+    const DrivenAnalogOutputs driven;
     takeProgram();
     const bool keepsData = isOfSameProject(staged);
     if (staged.hasSession)
@@ -199,7 +198,7 @@ void CLadderHW::activate() {
         clearUnlessKept(nvol1131.FD, staged.keepFD);
     if (staged.tellsWhatStays(COMMAND_KEEP_B))
         clearUnlessKept(nvol1131.B, staged.keepB);
-    saveOtherOutputs(staged, keepsData);
+    settleOutputs(staged);
 
     findModbusChannels(staged.sModBusDI);
     findModbusChannels(staged.sModBusDO);
@@ -210,6 +209,7 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
+    driven.saveThoseLeft();
     followModuleRecords();
     dropLowHalves();
     if (staged.declaresBlock)

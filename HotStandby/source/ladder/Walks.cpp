@@ -168,12 +168,16 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
 /// with the configuration alone.
 void modes(Nvol1131& tables, Walker& walker) {
     enum : std::uint8_t { UNTOLD, STANDS, RUNS };
-    std::uint8_t& program = tables.sVar1131up.spare[1];
-    if (walker.purpose == Purpose::Read)
-        program = tables.sVar1131.ulRun ? RUNS : STANDS;
-    walker.fields(tables.sVar1131up);
-    if (walker.purpose == Purpose::Apply && program != UNTOLD)
+    SVar1131up travelling = tables.sVar1131up;
+    std::uint8_t& program = travelling.spare[1];
+    program = tables.sVar1131.ulRun ? RUNS : STANDS;
+    walker.fields(travelling);
+    if (walker.purpose != Purpose::Apply)
+        return;
+    if (program != UNTOLD)
         tables.sVar1131.ulRun = program == RUNS ? FLAG_ON : FLAG_OFF;
+    program = UNTOLD;
+    tables.sVar1131up = travelling;
 }
 
 void dynamicData(Nvol1131& tables, Walker& walker) {

@@ -95,7 +95,7 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     var.uiRangeBoolFFB = var.uiRangeBoolFunction = var.uiRangeBoolTemp = var.uiLongRangeD = 2;
     static_cast<SModuleCounts&>(var) = {1, 1, 17, 1, 0, 0, 0, 0, 1, 1, {}};
     pLadder->lScanDelta = 41;
-    const Image image = imageOf(RED_1131_DYNAMIC); // and enters whether the program runs
+    tables.sVar1131up.spare[1] = 2; // the program runs
 
     expectBytes(tables.B, {{8192, 8193}, {10240, 10241}, {20480, 20481}});
     expectBytes(tables.sPoint[3], {{0, 0}});
@@ -115,7 +115,7 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     expectBytes(tables.sAnalogInHart, {{0, 543}, {549, 550}});
     expectBytes(tables.sAnalogOutHart, {{0, 543}, {549, 550}});
     expectBytes(be32(41), {{0, 3}});
-    EXPECT_EQ(hex(image), hex(expected));
+    EXPECT_EQ(hex(imageOf(RED_1131_DYNAMIC)), hex(expected));
 }
 
 TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
