@@ -140,8 +140,8 @@ class Changes(PairTest):
 
 class SpareIsOff(PairTest):
     """The plant has blocks and no ladder. The ACTIVE dies, a host changes, stops or deletes the plant
-    of its heir, and the dead one comes back before or after that, or when power returns to both: then both
-    have what the host wanted."""
+    of its heir, and the dead one comes back before or after that, or when power returns to both: then
+    both have what the host wanted."""
 
     def setUp(self):
         super().setUp()
