@@ -30,7 +30,8 @@ namespace {
 constexpr std::uint8_t REDUNDANCY_TRANSDUCER = 17;
 bool transducerDue = false;
 
-bool blocksAccessed = false; ///< "OdTask" is inside a block
+int blockAccesses = 0;
+bool blocksExecute = false; ///< "FB-TSK" is inside one, or between two
 
 /// Slots on their way to "SEND_IR", and a MARKER behind those of a macrocycle.
 Ring<std::uint8_t, 2000> executedBlocks;
@@ -145,7 +146,7 @@ void ExecuteBlock() {
                   queuedBlocks.consumer());
     bool executed = false;
     std::uint8_t slot = MARKER;
-    while (!blocksAccessed) {
+    while (!isBlockAccessed()) {
         if (std::exchange(transducerDue, false))
             executeTransducer();
         if (!queuedBlocks.take(slot))
@@ -189,7 +190,9 @@ void waitForWakeUp(std::uintptr_t eventGroup) {
 void FunctionBlocksTask(std::uintptr_t eventGroup) {
     for (;;) {
         waitForWakeUp(eventGroup);
+        blocksExecute = true;
         ExecuteBlock();
+        blocksExecute = false;
     }
 }
 
@@ -208,16 +211,21 @@ void SetRedTrdExeBlock() {
 }
 
 bool isBlockAccessed() {
-    return blocksAccessed;
+    return blockAccesses > 0;
 }
 
 BlockAccess::BlockAccess() {
-    blocksAccessed = true;
+    ++blockAccesses;
 }
 BlockAccess::~BlockAccess() {
-    blocksAccessed = false;
-    if (transducerDue || !queuedBlocks.empty())
+    if (--blockAccesses == 0 && (transducerDue || !queuedBlocks.empty()))
         HrdwSetEvents(EVENT_BLOCK_QUEUED);
+}
+
+bool isBetweenMacrocycles() {
+    const ScheduleState state = scheduleState();
+    return !blocksExecute && queuedBlocks.empty() &&
+           (state == ScheduleState::AllQueued || state == ScheduleState::Idle);
 }
 
 void FbsPreProcessingTask(std::uint8_t slot) {

@@ -155,8 +155,11 @@ TEST_F(ScheduleTest, BlocksWaitWhileAHostIsInsideOne) {
     const std::uint64_t start = startSchedule(SECOND, {{0, index(a)}});
     {
         BlockAccess access;
+        { const BlockAccess another; }
         EXPECT_TRUE(runUntil(start + SECOND / 2).empty());
+        EXPECT_FALSE(isBetweenMacrocycles());
     }
+    EXPECT_TRUE(isBetweenMacrocycles());
     EXPECT_EQ(slotsOf(executions), (std::vector<std::uint8_t>{0, a})) << "nothing woke them again";
 
     // What the ring has no room for is lost; the schedule goes on.

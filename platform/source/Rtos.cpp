@@ -1,6 +1,7 @@
 // The RTOS_ calls: the kernel's objects under their names, and the reports when one cannot be had.
 
 #include <Platform/Rtos.h>
+#include <Platform/TryLock.h>
 
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
@@ -134,6 +135,10 @@ bool RTOS_EnterCriticalSection(RtosCriticalSection* section) {
     const bool entered = section->enter() == Wait::Done;
     SoftAssertion(entered);
     return entered;
+}
+
+bool RTOS_TryCriticalSection(RtosCriticalSection* section, std::int32_t ms) {
+    return SoftAssertion(section != nullptr) && section->enter(ms) == Wait::Done;
 }
 
 void RTOS_LeaveCriticalSection(RtosCriticalSection* section) {

@@ -139,9 +139,9 @@ class Changes(PairTest):
 
 
 class SpareIsOff(PairTest):
-    """The plant has blocks and no ladder. The ACTIVE dies, a host changes or stops the plant of its
-    heir, and the dead one comes back before or after that, or when power returns to both: then both
-    have what the host wanted."""
+    """The plant has blocks and no ladder. The ACTIVE dies, a host changes, stops or deletes the plant
+    of its heir, and the dead one comes back before or after that, or when power returns to both: then
+    both have what the host wanted."""
 
     def setUp(self):
         super().setUp()
@@ -164,11 +164,19 @@ class SpareIsOff(PairTest):
         self.runs = False
         self.shell("qkrm-hse clear")
 
+    def delete(self, _):
+        """The whole plant, by a file without blocks."""
+        self.gain, self.runs = None, True
+        self.shell("qkrm-hse download -", "device TANK 7\n")
+
     def read(self):
         if "TANK" not in self.shell("qkrm-hse show"):
             hse.Host(self, self.module).assign().accepted()  # which starts nothing
-        gain = self.shell(f"qkrm-hse read {self.block}.GAIN").split()[-1]
-        return int(gain), "no schedule runs" not in self.shell("qkrm-hse show")
+        plant = self.shell("qkrm-hse show")
+        gain = None
+        if " PID " in plant:
+            gain = int(self.shell(f"qkrm-hse read {self.block}.GAIN").split()[-1])
+        return gain, "no schedule runs" not in plant
 
     def test_what_a_host_decides_without_the_spare_holds(self):
         self.start_alone()
@@ -178,7 +186,8 @@ class SpareIsOff(PairTest):
             spare, self.module = self.module, self.partner_of(self.module)
             spare.power_off()
             shows(self.module, ACTIVE, "Stand Alone")
-            decide = random.choice([self.download, self.write, self.stop])
+            changes = [self.write, self.stop, self.delete] if self.gain is not None else []
+            decide = random.choice([self.download, *changes])
             comes_first = random.random() < 0.5
             if comes_first:
                 spare.start()

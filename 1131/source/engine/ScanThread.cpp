@@ -47,10 +47,11 @@ void reducedPass() {
 }
 
 void pass() {
-    const redund::Readiness readiness = redundancy().RedDeviceRoleIsPrimaryAndHasTheBus();
     RtosLock lock(pLadder->cycleLock);
     if (!lock)
         return;
+    // Not before: the roles change while the ladder waits here.
+    const redund::Readiness readiness = redundancy().RedDeviceRoleIsPrimaryAndHasTheBus();
     redundancy().apply1131Data();
     const bool isStandby = redundancy().RedDeviceRoleIsSecondary();
     if (isStandby)

@@ -51,7 +51,8 @@ void FbsPreProcessingTask(std::uint8_t slot);
 /// devices.
 void FbsPostProcessingTask(std::uint8_t slot);
 
-/// Keeps "FB-TSK" from executing blocks while "OdTask" reads or writes one. Does not nest.
+/// Keeps "FB-TSK" from executing blocks: while "OdTask" reads or writes one, and while the roles of
+/// a pair change.
 class BlockAccess {
 public:
     BlockAccess();
@@ -60,3 +61,5 @@ public:
     BlockAccess& operator=(const BlockAccess&) = delete;
 };
 bool isBlockAccessed();
+/// Whether all blocks of the macrocycle have been executed, and the next one has not begun.
+bool isBetweenMacrocycles();

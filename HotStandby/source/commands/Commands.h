@@ -9,11 +9,8 @@ namespace redund {
 
 // --- the HSE stack -------------------------------------------------------------------------------
 
-/// The stack's request. It gets its answer within 5 s; a switch-over is made here, as soon as the
-/// partner has the last data.
+/// The stack's request. It gets its answer within 5 s.
 void sendRequest(PartnerCommand command, Bytes values);
-/// Whether one waits for that: what hosts have written is urgent then.
-bool switchOverWaits();
 /// The stack's answer to the partner's request.
 void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reason);
 /// The stack has made the assignment that it had asked the partner for.

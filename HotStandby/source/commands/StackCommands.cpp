@@ -6,9 +6,7 @@
 #include "commands/Commands.h"
 
 #include "link/Link.h"
-#include "mirror/Applications.h"
-#include "mirror/BlockTransfer.h"
-#include "roles/Health.h"
+#include "roles/HandOver.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -71,12 +69,8 @@ Command commands[] = {
      "[SyncCommandControl] RemotePutInfReq timeout FAIL"},
     {PartnerCommand::SwitchOver, CMD_SWITCHOVER_REQ, CMD_SWITCHOVER_RESP, nullptr,
      "RedundRemoteSwitchOverResp --> Sent",
-     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d",
-     "[RedundSwitchOverReq] The last data do not reach the partner"},
+     "[SyncCommandControl] recv. CMD_SWITCHOVER_RESP result=%d %d", nullptr},
 };
-
-/// The partner has made the assignment that this module is about to make, and differs in no more.
-bool partnerHasAssignment = false;
 
 Command& rowOf(PartnerCommand command) {
     return *std::ranges::find(commands, command, &Command::command);
@@ -90,36 +84,6 @@ void RedundSendSynchronizationCommand(Code code, const Payload& payload) {
     if (sHSECMDQueueTx.put(frame))
         trace(DBG_HSE_CMDS, " SendSyncCommand  ucCommand:%d  Lenght:%zu  TLength:%zu   ", code,
               frame.payload().size() - PADDING.size(), frame.bytes().size());
-}
-
-/// The partner finds both modules STANDBY, and takes over. What a host has changed and the partner
-/// has not got yet would be lost in both: a download refuses the request, and for a write it waits.
-void switchOver() {
-    Command& row = rowOf(PartnerCommand::SwitchOver);
-    static std::uint32_t askedAt;
-    const bool isNew = !std::exchange(row.waits, false);
-    if (localState() != SYNC_ACTIVE || partnerState() != SYNC_STANDBY || !rolesMayChange() ||
-        standbyLacksChanges()) {
-        answerStack(PartnerCommand::SwitchOver, COMMAND_FAILED, NOT_SYNCHRONISED);
-        UdpLogMsg("[RedundSwitchOverReq] One of the modules is not in the proper state for the "
-                  "SwitchOverReq ");
-        return;
-    }
-    if (isNew) {
-        askedAt = RTOS_GetTicks();
-        row.CmdTimeToExpire.start();
-        preparePartner();
-    }
-    constexpr std::uint32_t LONGEST_FOR_VALUES = 3500; // ms
-    const bool valuesCount = RTOS_GetTicks() - askedAt <= LONGEST_FOR_VALUES;
-    if (hostsWritesAreUnsent() || (valuesCount && hostsValuesAreUnsent()) ||
-        !partnerIsPrepared(askedAt)) {
-        row.waits = true;
-        return;
-    }
-    trace(DBG_RDSM_EVS, " => SYNC_STANDBY by RedundSwitchOverReq ");
-    RedGoToStateSyncStandby();
-    answerStack(PartnerCommand::SwitchOver, 0, 0);
 }
 
 // --- what the partner asks -----------------------------------------------------------------------
@@ -161,8 +125,6 @@ void takeAnswer(std::uint8_t code, ByteReader in) {
     if (row == std::end(commands) || !in.good())
         return;
     row->waits = false;
-    if (row->command == PartnerCommand::SetAssignment)
-        partnerHasAssignment = answer.result == 0 && isAsCompared(RED_STK_HSE_FF);
     trace(code == CMD_SWITCHOVER_RESP ? DBG_RDSM_EVS : DBG_HSE_CMDS, row->answerHeard,
           answer.result.get(), answer.reason.get());
     answerStack(row->command, answer.result, answer.reason);
@@ -197,7 +159,7 @@ void treat(const RedSyncFrame& frame) {
 
 void sendRequest(PartnerCommand command, Bytes values) {
     if (command == PartnerCommand::SwitchOver)
-        return switchOver();
+        return requestHandOver();
     if (localState() == STAND_ALONE)
         return answerStack(command, COMMAND_FAILED, NO_PARTNER);
     if (command != PartnerCommand::LanPut)
@@ -216,13 +178,7 @@ void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reas
 }
 
 void endAssignment() {
-    if (std::exchange(partnerHasAssignment, false))
-        noteSameChange(RED_STK_HSE_FF);
     trace(DBG_HSE_CMDS, " Fim do Set Assignment na %s", isActive() ? "primaria" : "secundaria");
-}
-
-bool switchOverWaits() {
-    return rowOf(PartnerCommand::SwitchOver).waits;
 }
 
 void RedundSyncCommandControl() {
@@ -230,9 +186,6 @@ void RedundSyncCommandControl() {
         treat(sHSECMDQueueRx.frame());
         sHSECMDQueueRx.free();
     }
-    if (switchOverWaits() &&
-        !rowOf(PartnerCommand::SwitchOver).CmdTimeToExpire.timeout(ANSWER_LIMIT))
-        switchOver();
     for (Command& row : commands)
         if (row.waits && row.CmdTimeToExpire.timeout(ANSWER_LIMIT)) {
             row.waits = false;

@@ -2,6 +2,7 @@
 
 #include "link/Link.h"
 #include "mirror/Applications.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -39,7 +40,8 @@ struct WriteRecord {
 };
 static_assert(sizeof(WriteRecord) == 7);
 
-DatumSet recentWrites;
+DatumSet recentWrites;        ///< since the last whole image began
+DatumSet writesDuringArrival; ///< since the one that is arriving did
 std::array<std::uint32_t, DatumSet::PLACES> recentValues;
 
 std::optional<Datum> unconfirmed;
@@ -61,6 +63,7 @@ bool send(Service service, const Write1131& write) {
                              static_cast<std::uint16_t>(write.value.size())};
     if (!s1131CMDQueueTx.put({FrameClass::LadderCommand, service, record, write.value}))
         return false;
+    sendPause.interrupt();
     trace(DBG_1131_CMDS, " Sent %s ",
           service == RED_1131CMD_WRITE ? "Red1131Write" : "RedForward1131WriteToPrimary");
     trace(DBG_1131_CMDS, " TLength:%zu ", sizeof record + write.value.size());
@@ -73,6 +76,7 @@ bool send(Service service, const Write1131& write) {
 
 void confirm(Service service, const char* name, HostResult status) {
     s1131CMDQueueTx.put({FrameClass::LadderCommand, service, Status(status)});
+    sendPause.interrupt();
     trace(DBG_1131_CMDS, " Sent %s Status:%d ", name, static_cast<int>(status));
 }
 
@@ -151,6 +155,7 @@ void noteHostsWrite(const Datum& datum) {
     if (!place)
         return;
     recentWrites.add(datum);
+    writesDuringArrival.add(datum);
     recentValues[*place] = valueOf(datum);
     if (unconfirmed && DatumSet::placeOf(*unconfirmed) == place)
         owedWrites.add(datum); // the older value is on its way, and may be the last to arrive
@@ -170,6 +175,10 @@ bool mirrorWrite(const Write1131& write) {
     confirmationTimer.start();
     owedWrites.remove(*unconfirmed);
     return true;
+}
+
+bool owesWrites() {
+    return unconfirmed || unsentWrites.next(0) || owedWrites.next(0);
 }
 
 void giveStaticValuesBack() {
@@ -209,8 +218,12 @@ bool forwardWrite(const Write1131& write) {
     return send(RED_1131CMD_FORWARD_WRITE, write);
 }
 
-void forgetRecentWrites() {
-    recentWrites.clear();
+void imageBegins() {
+    writesDuringArrival.clear();
+}
+
+void imageHasArrived() {
+    recentWrites = writesDuringArrival;
 }
 
 void redoRecentWrites() {

@@ -28,6 +28,8 @@ void sendOwedWrite();
 /// call: it sends the data itself, or makes them owed.
 extern DatumSet unsentWrites;
 extern DatumSet owedWrites;
+/// Whether the STANDBY has still to confirm any.
+bool owesWrites();
 /// Empties unsentWrites of a write that has come from the STANDBY, which may miss the answer. No
 /// image brings it the static values, so those are owed.
 void giveStaticValuesBack();
@@ -37,8 +39,9 @@ void giveStaticValuesBack();
 /// Leaves a supervision write to the ACTIVE. False without one, while that has other tags, and when
 /// the slot stays full.
 bool forwardWrite(const Write1131& write);
-/// An image begins to arrive, and has been applied.
-void forgetRecentWrites();
+/// The writes that an image lacks are those since its beginning. They are done again after it.
+void imageBegins();
+void imageHasArrived();
 void redoRecentWrites();
 
 // --- on both -------------------------------------------------------------------------------------

@@ -97,13 +97,10 @@ std::uint32_t RedCalculateCrcOver1131Config(std::uint8_t application) {
     return crc;
 }
 
-std::uint32_t crcOfLatches() {
-    const Bytes bools = Bytes(nvol1131.B).first(ladder::FIRST_TEMPORARY_BOOL);
+std::uint32_t crcOfDynamicData() {
     std::uint32_t crc = 0;
-    walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read, [&](Piece piece) {
-        if (liesIn(bools, piece) || liesIn(memoryOf(nvol1131.sPoint), piece))
-            crc = crc32_buffer_update(piece.data(), piece.size(), crc);
-    });
+    walk(RED_1131_DYNAMIC, nvol1131, Purpose::Read,
+         [&](Piece piece) { crc = crc32_buffer_update(piece.data(), piece.size(), crc); });
     return crc;
 }
 

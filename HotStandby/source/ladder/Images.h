@@ -33,9 +33,8 @@ std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t servi
 /// and the configuration, or holds a count or index beyond its table. Not during a pass.
 bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 
-/// Over the outputs and the bools that outlast a scan, as the image of the dynamic data has them.
-std::uint32_t crcOfLatches();
-
+/// Of the image of the dynamic data, if it were built now.
+std::uint32_t crcOfDynamicData();
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;
 

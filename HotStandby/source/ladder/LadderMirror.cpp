@@ -5,7 +5,9 @@
 #include "link/Link.h"
 #include "mirror/Applications.h"
 #include "mirror/DataSeg.h"
+#include "mirror/Delivery.h"
 #include "mirror/Diagnostics.h"
+#include "roles/HandOver.h"
 #include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
@@ -14,6 +16,7 @@
 #include <1131/Mirrored.h>
 
 #include <algorithm>
+#include <bitset>
 #include <optional>
 #include <utility>
 
@@ -25,16 +28,19 @@ CDataSeg Red1131DS(auc1131DataImage);
 
 std::uint8_t uc1131Service;   ///< of the update that is still to be sent; 0 none
 std::uint8_t serviceUnderWay; ///< of the image that is being sent; 0 none
-/// When the newest image of the dynamic data was built, if it went on the serial line.
-std::optional<std::uint32_t> dataOnLine;
-std::uint32_t latchesOnLine; ///< their CRC in that image
-RedTimer sinceSegment;       ///< of them, on the serial line
+/// What is on or off in the image that goes over the serial line for a change of roles.
+struct Switches {
+    SVar1131up modes = nvol1131.sVar1131up;
+    std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
+};
+std::optional<Switches> switchesSent;
+RedTimer sinceSegment; ///< of them, on the serial line
 
 /// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
 /// others, above all for the writes of Modbus masters.
 bool lineIsFree() {
     constexpr std::uint32_t PAUSE = 120; // ms
-    return !sDBDin1131QueueTx.full() && sinceSegment.timeout(PAUSE);
+    return !sDBDin1131QueueTx.full() && (isHandingOver() || sinceSegment.timeout(PAUSE));
 }
 
 /// Dynamic data that wait for the end of the ladder's pass, while the next ones may arrive.
@@ -76,7 +82,36 @@ bool sendSegment(std::uint8_t service) {
     }
     sDBDin1131QueueTx.put(Red1131DS.GenerateTransaction(service));
     serviceUnderWay = Red1131DS.inProgress() ? service : 0;
+    if (service == RED_1131_DYNAMIC && serviceUnderWay == 0)
+        delivered.ladder = Red1131DS.crc();
     return true;
+}
+
+void noteSwitches() {
+    switchesSent.reset();
+    if (ucEthSync() || !isHandingOver())
+        return;
+    switchesSent.emplace();
+    for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
+        switchesSent->bits[place] = DatumSet::datumAt(place).bit();
+}
+
+/// A mode goes with the next image only.
+void oweSwitches() {
+    for (std::size_t place = 0; place < switchesSent->bits.size(); ++place)
+        if (const ladder::Datum datum = DatumSet::datumAt(place);
+            datum.bit() != switchesSent->bits[place]) {
+            switchesSent->bits.flip(place);
+            owedWrites.add(datum);
+        }
+    if (!std::ranges::equal(memoryOf(nvol1131.sVar1131up), memoryOf(switchesSent->modes)))
+        switchesSent.reset();
+}
+
+void abandonImage() {
+    Red1131DS.abandon();
+    serviceUnderWay = 0;
+    switchesSent.reset();
 }
 
 /// The dynamic data go on only while they may be mirrored.
@@ -84,13 +119,10 @@ void abandonStrandedData() {
     if ((serviceUnderWay != RED_1131_DYNAMIC && !slotHoldsDynamicData()) ||
         isMirroringDynamicData())
         return;
-    dataOnLine.reset();
     if (slotHoldsDynamicData())
         sDBDin1131QueueTx.free();
-    if (serviceUnderWay == RED_1131_DYNAMIC) {
-        Red1131DS.abandon();
-        serviceUnderWay = 0;
-    }
+    if (serviceUnderWay == RED_1131_DYNAMIC)
+        abandonImage();
 }
 
 void sendDataOverSerial() {
@@ -135,8 +167,7 @@ void RedRestart1131ConfigService(std::uint8_t application) {
     if (RedCL.ucServConf != 0)
         return;
     uc1131Service = is1131Application(application) ? serviceOf1131(application) : 0;
-    serviceUnderWay = 0;
-    Red1131DS.abandon();
+    abandonImage();
 }
 
 void RedTransfer1131Config() {
@@ -164,15 +195,14 @@ bool mirrorDynamicData() {
     if (!isMirroringDynamicData())
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;
-    if (!ucEthSync() && !(begins && lineIsFree()))
+    if (!ucEthSync() && (!begins || (isHandingOver() && switchesSent) || !lineIsFree()))
         return true;
     if (sDBDin1131QueueTx.full())
         return false;
     if (begins) {
         mirrorCycle.imageBegins(RTOS_GetTicks());
-        dataOnLine = ucEthSync() ? std::nullopt : std::optional(RTOS_GetTicks());
-        latchesOnLine = crcOfLatches();
         sinceSegment.start();
+        noteSwitches();
     }
     sendSegment(RED_1131_DYNAMIC);
     sendPause.interrupt(); // a scan has ten tries: one lost to a full slot doubles the age of 10 KB
@@ -182,15 +212,27 @@ bool mirrorDynamicData() {
     return false;
 }
 
-bool partnerHasDataSince(std::uint32_t tick) {
-    if (ucEthSync() || !RedCL.uc1131DownloadComplete)
-        return true;
-    if (!dataOnLine || static_cast<std::int32_t>(*dataOnLine - tick) < 0 ||
-        is1131TransferInProgress() || slotHoldsDynamicData())
+bool ladderMayRest() {
+    if (ladder::isBeingStopped())
         return false;
-    // A motor that has been stopped meanwhile would start again. Lamps that blink hold nobody up.
-    constexpr std::uint32_t LONGEST_WAIT = 3500; // ms
-    return crcOfLatches() == latchesOnLine || RTOS_GetTicks() - tick > LONGEST_WAIT;
+    return ucEthSync() || !isMirroringDynamicData() ||
+           (switchesSent && serviceUnderWay == 0 && !slotHoldsDynamicData());
+}
+
+bool ladderIsDelivered() {
+    if (owesWrites() || slotHoldsDynamicData())
+        return false;
+    return !ucEthSync() || !isMirroringDynamicData() ||
+           (serviceUnderWay == 0 && delivered.ladder == crcOfDynamicData());
+}
+
+void sendLastData() {
+    if (!ucEthSync() && switchesSent)
+        oweSwitches();
+    else if (ucEthSync() && isMirroringDynamicData() && !sDBDin1131QueueTx.full() &&
+             !ladderIsDelivered() && sendSegment(RED_1131_DYNAMIC))
+        sendPause.interrupt();
+    sendOwedWrite();
 }
 
 std::uint32_t timeToMirrorDynamicData() {
@@ -214,8 +256,8 @@ void setDownloadComplete(bool complete) {
 void reinit1131Transactions() {
     Red1131DS.ReinitTransactionControls();
     sDBDin1131QueueTx.free();
-    uc1131Service = serviceUnderWay = 0;
-    dataOnLine.reset();
+    uc1131Service = 0;
+    abandonImage();
 }
 
 // --- on the STANDBY ------------------------------------------------------------------------------
@@ -223,8 +265,8 @@ void reinit1131Transactions() {
 bool treat1131Segment(const RedSyncFrame& segment) {
     if (!isStandby() || !pLadder)
         return false;
-    if (beginsDynamicData(segment) && arrivedLength == 0)
-        forgetRecentWrites();
+    if (beginsDynamicData(segment))
+        imageBegins();
 
     const bool dynamic = segment.ucService == RED_1131_DYNAMIC;
     TransferCounters& count = transferCounters;
@@ -238,6 +280,8 @@ bool treat1131Segment(const RedSyncFrame& segment) {
         return applyConfiguration(segment.ucService);
     std::ranges::copy(Red1131DS.item(), arrivedData.begin());
     arrivedLength = Red1131DS.item().size();
+    imageHasArrived();
+    delivered.ladder = Red1131DS.crc();
     return false;
 }
 

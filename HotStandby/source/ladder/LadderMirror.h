@@ -35,9 +35,15 @@ void RedTransfer1131Config();
 bool isMirroringDynamicData();
 /// As Redundancy's RedMake1131CyclicTransfer.
 bool mirrorDynamicData();
-/// For a change of roles that was wanted at that tick: the last data have gone, and no older ones
-/// are on their way. Over Ethernet they are always young enough.
-bool partnerHasDataSince(std::uint32_t tick);
+/// Not before the last scan of a program that a host has stopped. Of an image that is on the serial
+/// line the partner has nothing yet.
+bool ladderMayRest();
+/// Whether a change of roles between two scans would lose nothing of the ladder, if all that was
+/// sent has arrived.
+bool ladderIsDelivered();
+/// Sends what is missing for that. Over Ethernet this is an image; over the serial line that would
+/// take seconds, so the bits go that have changed since the last one.
+void sendLastData();
 /// In ms, smoothed; 0 in a pair that is not synchronised.
 std::uint32_t timeToMirrorDynamicData();
 /// A segment of them waits in sDBDin1131QueueTx.

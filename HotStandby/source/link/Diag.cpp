@@ -4,6 +4,7 @@
 #include "link/Link.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
+#include "roles/HandOver.h"
 #include "roles/RoleSolving.h"
 #include "roles/Roles.h"
 #include "state/State.h"
@@ -88,6 +89,11 @@ void debounceLiveLists() {
             count = 0;
 }
 
+void treatStatus() {
+    reportDelivery();
+    raiseStatusEvents(STATUS_ARRIVED);
+}
+
 void treat(const RedSyncFrame& frame) {
     if (!unpackDiag(frame, PARTNERS))
         return;
@@ -96,7 +102,7 @@ void treat(const RedSyncFrame& frame) {
     else if (frame.ucService == DIAG_ANALYSIS)
         treatAnalysis();
     else
-        raiseStatusEvents(STATUS_ARRIVED);
+        treatStatus();
     debounceLiveLists();
 }
 
@@ -125,8 +131,6 @@ void PackRedDIMsgs(DiagService service) {
     if (sDIAGQueueTx.full())
         return;
     const bool indication = RedCL.ucCAKind == CA_INDICATION;
-    if (service == DIAG_IDENTITY)
-        RedL.ulIcRes2 = contentOfMirror();
     if (service == DIAG_ANALYSIS && indication)
         ++RedCL.ulCAId;
     sDIAGQueueTx.put(packDiag(service, OWN));

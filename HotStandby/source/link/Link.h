@@ -41,7 +41,8 @@ SyncPath& media();
 
 /// One pass over the slots.
 void RedundSendSyncChannel();
-/// Between two passes: the writes, and the ladder's dynamic data.
+/// Between two passes: a new status, the writes, and the ladder's dynamic data. During a change of
+/// roles all databases.
 void sendUrgentFrames();
 /// Waits for one frame on the medium, checks it and hands it on.
 void RedundPullingSyncChannel(SyncMedium medium);
@@ -55,7 +56,7 @@ inline bool ucEthSync() {
 bool RedCheckEthStatus(SyncMedium medium);
 /// A bit for each Ethernet medium on which the partner should be heard and is not.
 std::uint8_t silentEthernetMedia();
-/// Keeps to the serial line for 30 s.
+/// Keeps to the serial line for 30 s, while that works.
 void RedForceSerial();
 /// Also forgets the partner's addresses.
 void ReinitRedDll();

@@ -1,5 +1,6 @@
 #include "link/Medium.h"
 
+#include "roles/Supervision.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -12,7 +13,7 @@ namespace redund {
 namespace {
 
 // Times in ms.
-constexpr std::uint32_t FORCED_SERIAL = 30000;
+constexpr std::uint32_t DISTRUST = 30000; ///< of a medium that has failed
 constexpr std::uint32_t SERIAL_IDLE = 3000;
 constexpr std::uint32_t SERIAL_UNTIL_SAFE_LIMIT = 15000;
 constexpr std::uint32_t LONGEST_ON_LINE = 200;     ///< of a frame
@@ -28,10 +29,12 @@ constexpr Timeouts IN_RESERVE{750, 5000};
 struct Ethernet {
     bool validated = false; ///< the partner's address is known
     bool status = true;     ///< its datagrams arrive
+    bool sends = true;      ///< the last frame went out
     Timeouts timeouts = IN_USE;
     IpAddress partner{};
     RedTimer lastReceived;
     RedTimer lastSent;
+    RedTimer lastFailed;
 
     bool silent() const { return lastReceived.timeout(uEth_MediaSwitchOver_Timeout); }
 };
@@ -39,7 +42,6 @@ std::array<Ethernet, 2> ethernet;
 
 SyncPath* openMedia;
 SyncMedium uiMediaRet = SYNC_PATH_SERIAL;
-RedTimer SYPForceSerial;
 RedTimer SerialTestTimer; ///< since the last frame was sent on the serial line
 RedTimer sinceSegmentOnLine;
 RedTimer AssumeSafeSyncTimeout; ///< since that line has been the medium
@@ -57,15 +59,23 @@ void use(SyncMedium medium) {
 }
 
 /// A link may carry one direction only: then the partner tells.
-bool isUsable(SyncMedium medium) {
+bool works(SyncMedium medium) {
+    if (medium == SYNC_PATH_SERIAL)
+        return !serialCableHasFailed();
     const bool partnerHearsNothing = RedRSO.ucRedReserved4 >> medium & 1;
-    return ethernet[medium].validated && !ethernet[medium].silent() && !partnerHearsNothing;
+    const Ethernet& own = ethernet[medium];
+    return own.validated && own.sends && !own.silent() && !partnerHearsNothing;
 }
 
+bool isTrusted(SyncMedium medium) {
+    return medium == SYNC_PATH_SERIAL || ethernet[medium].lastFailed.timeout(DISTRUST);
+}
+
+/// One that has failed and works again is better than none.
 SyncMedium bestMedium() {
-    if (SYPForceSerial.timeout(FORCED_SERIAL))
-        for (const SyncMedium medium : {SYNC_PATH_ETH1, SYNC_PATH_ETH2})
-            if (isUsable(medium))
+    for (const bool trustsAll : {false, true})
+        for (const SyncMedium medium : {SYNC_PATH_ETH1, SYNC_PATH_ETH2, SYNC_PATH_SERIAL})
+            if (works(medium) && (trustsAll || isTrusted(medium)))
                 return medium;
     return SYNC_PATH_SERIAL;
 }
@@ -93,6 +103,16 @@ void takePartnersAddress(SyncMedium medium) {
     own.validated = address != IpAddress{};
     if (!own.validated)
         UdpLogMsg("Warning!!!! Remote IP%d null", port);
+}
+
+/// A port that stays down fails every idle frame: once in the log is enough.
+void noteSending(SyncMedium medium, bool sent) {
+    Ethernet& own = ethernet[medium];
+    const bool wasTrusted = isTrusted(medium);
+    own.sends = sent;
+    (sent ? own.lastSent : own.lastFailed).start();
+    if (!sent && wasTrusted && bestMedium() == SYNC_PATH_SERIAL)
+        recordEvent("R: sendtoerror ForceSerial");
 }
 
 } // namespace
@@ -130,7 +150,8 @@ std::uint8_t silentEthernetMedia() {
 
 void RedForceSerial() {
     use(SYNC_PATH_SERIAL);
-    SYPForceSerial.start();
+    for (Ethernet& medium : ethernet)
+        medium.lastFailed.start();
 }
 
 void ReinitRedDll() {
@@ -176,15 +197,12 @@ bool RedundSendPacket(const RedSyncFrame& frame, SyncMedium medium) {
     if (!serial && !ethernet[medium].validated)
         return false;
     const bool sent = openMedia->transmit(frame.bytes(), medium);
-    if (sent) {
-        (serial ? SerialTestTimer : ethernet[medium].lastSent).start();
-        if (serial && frame.ucClass == FrameClass::Database)
+    if (!serial) {
+        noteSending(medium, sent);
+    } else if (sent) {
+        SerialTestTimer.start();
+        if (frame.ucClass == FrameClass::Database)
             sinceSegmentOnLine.start();
-    } else if (!serial) {
-        // An interface that stays down fails every idle frame: once in the log is enough.
-        if (SYPForceSerial.timeout(FORCED_SERIAL))
-            recordEvent("R: sendtoerror ForceSerial");
-        RedForceSerial();
     }
     return sent;
 }

@@ -1,5 +1,5 @@
-// Which medium carries the slots' frames: Ethernet 1 while it is alive, else Ethernet 2, else the
-// serial line. For the two halves of the link layer.
+// Which medium carries the slots' frames: the first that works of Ethernet 1, Ethernet 2 and the
+// serial line. One that has failed comes last for 30 s. For the two halves of the link layer.
 #pragma once
 
 #include "link/Link.h"

@@ -1,8 +1,10 @@
 // What becomes of a frame that has arrived: it is checked, and given to the receiver of its class.
 
 #include "ladder/HostWrites.h"
+#include "link/Diag.h"
 #include "link/Medium.h"
 #include "mirror/Mirror.h"
+#include "roles/HandOver.h"
 #include "roles/Supervision.h"
 #include "state/Pause.h"
 #include "state/Timers.h"
@@ -120,6 +122,9 @@ void RedundPullingSyncChannel(SyncMedium medium) {
         serialCableWorks();
     if (receiver(frame))
         LastSyncTimer.start();
+    const bool isStatus = frame.ucClass == FrameClass::Diag && frame.ucService == DIAG_STATUS;
+    if (isStatus || isHandingOver())
+        passPause.interrupt();
 }
 
 } // namespace redund

@@ -4,7 +4,8 @@
 
 #include "ladder/LadderMirror.h"
 #include "link/Medium.h"
-#include "mirror/BlockTransfer.h"
+#include "roles/HandOver.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include <Platform/Rtos.h>
 
@@ -52,7 +53,7 @@ void sendWrites() {
 }
 
 void sendDatabases() {
-    if (localState() != SYNC_ACTIVE || !ucEthSync() || blocksAreUrgent()) {
+    if (localState() != SYNC_ACTIVE || !ucEthSync() || isHandingOver()) {
         send(sDBQueueTx);
         send(sDBDin1131QueueTx);
     } else if (ucMirrorCnt < LADDER_TURNS && isMirroringDynamicData()) {
@@ -77,9 +78,15 @@ void RedundSendSyncChannel() {
 }
 
 void sendUrgentFrames() {
+    const bool othersFollow = isHandingOver() && (sDBQueueTx.full() || slotHoldsDynamicData());
+    send(sBCQueueTx);
     sendWrites();
     if (slotHoldsDynamicData())
         send(sDBDin1131QueueTx);
+    if (!othersFollow)
+        return;
+    send(sDBQueueTx);
+    passPause.interrupt();
 }
 
 void SetRtcRedundSync(const RtcTime& gmt) {

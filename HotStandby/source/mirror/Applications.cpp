@@ -10,6 +10,7 @@
 #include "state/Trace.h"
 #include <1131/Mirrored.h>
 #include <1131/NvData.h>
+#include <Platform/Crc.h>
 #include <blocks/Resource.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/Downloads.h>
@@ -28,8 +29,6 @@ constexpr std::size_t APPLICATIONS = RED_1131_LAST;
 NV_REDUNDANCY std::array<Copy, APPLICATIONS> copies;
 /// As they were last found equal, up to the ladder's two programs: every download changes one.
 std::array<Information, RED_1131_CONFIG + 2> compared;
-/// The same of the ladder's run state, which goes with its static data, and as it was told last.
-std::optional<std::uint32_t> comparedRun, toldRun;
 
 bool isMirrored(std::uint8_t application) {
     return application >= RED_STK_HSE_FF && application <= RED_1131_LAST;
@@ -147,7 +146,6 @@ void forgetComparison() {
     for (Copy& copy : copies)
         copy = isCopy && isHalfThere(copy) ? Copy::Torn : Copy::Unknown;
     compared = {};
-    comparedRun.reset();
     for (ApplicationRow& row : applications)
         row.transfers = 0;
 }
@@ -158,8 +156,6 @@ void noteEqual() {
     copyAt(RedCL.ucApp) = Copy::Equal;
     if (RedCL.ucApp < compared.size())
         compared[RedCL.ucApp] = RedCL.ucApp == RED_MVC_LINK_OBJ ? RedCL.ulMvcCrc : RedCL.ulAppCrc;
-    if (RedCL.ucApp == RED_1131_STATIC_DATA)
-        comparedRun = toldRun;
 }
 
 void noteNotCompared() {
@@ -217,8 +213,6 @@ bool RedGetAppInfo() {
     } else {
         RedCL.ulAppCrc = crc.value_or(0);
     }
-    if (RedCL.ucApp == RED_1131_STATIC_DATA)
-        toldRun = nvol1131.sVar1131.ulRun;
     return crc && RedCL.ucApp <= FAKE_APP;
 }
 
@@ -229,17 +223,15 @@ bool hasChangedSinceCompared() {
     return false;
 }
 
-bool standbyLacksChanges() {
-    return hasChangedSinceCompared() || hasChanged(RED_MVC_LINK_OBJ) ||
-           (comparedRun && comparedRun != nvol1131.sVar1131.ulRun);
-}
-
-bool isAsCompared(std::uint8_t application) {
-    return compared[application] && !hasChanged(application);
-}
-
-void noteSameChange(std::uint8_t application) {
-    compared[application] = informationOf(application);
+std::uint32_t sumOfConfiguration() {
+    std::uint32_t sum = 0;
+    for (std::uint8_t application = RED_STK_HSE_FF; application < compared.size(); ++application) {
+        const Information information = informationOf(application);
+        if (!information)
+            return 0;
+        sum = crc32_buffer_update(&*information, sizeof *information, sum);
+    }
+    return sum;
 }
 
 void logTransfer(const char* state) {

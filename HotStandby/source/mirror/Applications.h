@@ -46,12 +46,8 @@ bool RedGetAppInfo();
 /// Whether a download has changed here what the partner had found equal. Links do not count: they
 /// are sent when all the rest is equal.
 bool hasChangedSinceCompared();
-/// Whether the partner lacks a download, its links too, or a start or stop of the ladder.
-bool standbyLacksChanges();
-/// Whether the application is still as the partner had it when they compared it last.
-bool isAsCompared(std::uint8_t application);
-/// Both have made the same change since.
-void noteSameChange(std::uint8_t application);
+/// Over all that a download changes, for modules that compare it at once. 0 while one is under way.
+std::uint32_t sumOfConfiguration();
 
 // --- what happens to a copy ----------------------------------------------------------------------
 

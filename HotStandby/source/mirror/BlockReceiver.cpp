@@ -3,6 +3,7 @@
 
 #include "mirror/BlockTransfer.h"
 
+#include "mirror/Delivery.h"
 #include "state/State.h"
 #include <APShell/Mirrored.h>
 #include <Platform/Log.h>
@@ -21,6 +22,7 @@ bool fullCopyIsDue = true;
 std::optional<int> blocksToCome; ///< of the full copy, once its list has arrived
 std::size_t variablesTaken = 0;  ///< of a series that has begun, without a gap
 bool variablesAreTorn = false;   ///< a part of the last series was lost
+std::uint32_t variablesCrc = 0;  ///< of those of the series that have arrived
 
 bool awaitsFullCopy() {
     return localState() == MAINTENANCE && RedCL.ucApp == RED_FB_CONFIG;
@@ -38,22 +40,28 @@ std::optional<BlockCopy> readCopy(ByteReader& in, std::uint16_t slot, std::uint8
                      in.bytes(type->dynamicSize)};
 }
 
+bool take(const BlockCopy& copy) {
+    delivered.note(copy.slot, copy.staticArea, copy.dynamicArea);
+    return takeCopy(copy);
+}
+
 bool takeList(const BlocksHead& head, ByteReader in) {
     in.records<be32>(head.uiBlockPos);
     if (!in.done() || head.uiBlockPos > BLOCK_SLOTS)
         return false;
     dropCopies();
+    delivered.blocks = {};
     blocksToCome = head.uiBlockPos;
     return true;
 }
 
 /// Up to the first entry that is not sound, or that `take` refuses.
 template <typename Take>
-bool forEachEntry(const BlocksHead& head, ByteReader in, Take take) {
+bool forEachEntry(const BlocksHead& head, ByteReader in, Take takeEntry) {
     for (int i = 0; i < head.uiBlockPos; ++i) {
         const auto entry = in.take<BlockEntry>();
         const auto copy = readCopy(in, entry.slot, entry.type, Storage::StaticAndDynamic);
-        if (!copy || !in.good() || !take(*copy))
+        if (!copy || !in.good() || !takeEntry(*copy))
             return false;
     }
     return in.done();
@@ -61,7 +69,7 @@ bool forEachEntry(const BlocksHead& head, ByteReader in, Take take) {
 
 bool takeFullCopy(const BlocksHead& head, ByteReader in) {
     if (!blocksToCome || !forEachEntry(head, in, [](auto) { return true; }) ||
-        !forEachEntry(head, in, takeCopy))
+        !forEachEntry(head, in, take))
         return false;
     *blocksToCome -= head.uiBlockPos;
     return true;
@@ -71,7 +79,7 @@ bool takeOneBlock(const BlocksHead& head, ByteReader in) {
     variablesAreTorn |= variablesTaken != 0;
     const auto copy = readCopy(in, head.uiBlockPos, head.ucFunction, head.ucStorage);
     if (copy && sBlockInfoStatic[copy->slot].type == copy->type)
-        return in.done() && takeCopy(*copy);
+        return in.done() && take(*copy);
     UdpLogMsg("Add Up Blk : Func[%d] : Pos[%u] : INVALID POS VALUE", head.ucFunction,
               head.uiBlockPos.get());
     fullCopyIsDue = true; // the CRC does not tell in which slots the blocks are
@@ -84,8 +92,8 @@ void takeBlocks(TransferPhase phase, ByteReader in) {
     if (phase == TransferPhase::Mirroring) {
         taken = in.good() && takeOneBlock(head, in);
     } else if (phase == TransferPhase::List || phase == TransferPhase::FullCopy) {
-        const auto take = phase == TransferPhase::List ? takeList : takeFullCopy;
-        taken = awaitsFullCopy() && in.good() && take(head, in);
+        const auto treat = phase == TransferPhase::List ? takeList : takeFullCopy;
+        taken = awaitsFullCopy() && in.good() && treat(head, in);
         shell::followNewBlocks();
     } else {
         return UdpLogMsg("[AppBlockAddressee] invalid phase: %d ", static_cast<int>(phase));
@@ -111,6 +119,9 @@ bool takeVariables(ByteReader in) {
     variablesTaken = follows && !isLast ? end : 0;
     if (!follows || isLast)
         variablesAreTorn = !follows;
+    variablesCrc = crc32_buffer_update(part.data(), part.size(), offset == 0 ? 0 : variablesCrc);
+    if (isLast)
+        delivered.variables = follows ? variablesCrc : 0;
     return isLast;
 }
 

@@ -3,10 +3,11 @@
 
 #include "mirror/BlockTransfer.h"
 
-#include "commands/Commands.h"
 #include "link/Link.h"
+#include "mirror/Delivery.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
+#include "roles/HandOver.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Crc.h>
@@ -38,33 +39,52 @@ std::optional<std::size_t> nextVariables; ///< offset, while the global variable
 bool sentVariablesLast = false;
 /// Blocks to be sent before the variables go again: writes without end must not starve them.
 int blocksOwed = 0;
-/// Of each static area as it was sent last; none: it has to go again. Blocks need not tell what
-/// they change in theirs.
-std::array<std::optional<std::uint32_t>, BLOCK_SLOTS> sentCrc;
-RedTimer PauseTimer;
-/// Of the settings among the variables, as the partner has them and as they are on their way.
+std::bitset<BLOCK_SLOTS> staticAreasDue; ///< they go once more, changed or not
+/// Of each block's switches, modes and statuses, as they were sent last.
+std::array<std::uint32_t, BLOCK_SLOTS> statesSent;
+std::uint32_t variablesCrc = 0; ///< of those of the series that have gone
+/// Of the settings among them, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
-/// What a host has written and the message brings that was built last.
-std::uint8_t bringsWritten = 0;
-std::bitset<BLOCK_SLOTS> owedToSuccessor; ///< blocks that go once more before the roles change
-bool bringsOwed = false;                  ///< that message brings one of them
+RedTimer PauseTimer;
 
 auto occupiedSlots() {
     return std::views::iota(std::uint8_t{0}, BLOCK_SLOTS) | std::views::filter(isOccupied);
 }
 
-std::uint32_t crcOfStaticArea(std::uint8_t slot) {
-    const Bytes area = areasOf(slot).staticArea;
+std::uint32_t crcOf(Bytes area) {
     return crc32_calculate(area.data(), area.size());
 }
 
-/// By a host.
-bool isWritten(std::uint8_t slot, std::uint8_t what) {
-    return sBlockInfoNonStatic[slot].staticChanged & what;
+bool isState(std::uint8_t type) {
+    return type == TYPE_BOOLEAN || type == TYPE_UNSIGNED8 || type == TYPE_BIT_STRING;
 }
 
+std::uint32_t crcOfStates(std::uint8_t slot) {
+    const Block block = blockAt(slot);
+    std::uint32_t crc = 0;
+    for (std::uint16_t i = 0; i < block.type.numberOfParameters; ++i) {
+        const Parameter* parameter = block.type.find(i);
+        if (!parameter || parameter->isStatic || parameter->area == 0)
+            continue;
+        const DataType& type = *parameter->type;
+        const std::uint8_t* place = parameter->place(block, i);
+        if (type.elements.empty() && isState(static_cast<std::uint8_t>(type.index)))
+            crc = crc32_buffer_update(place, type.size, crc);
+        for (std::size_t n = 0; n < type.elements.size(); place += type.elements[n++])
+            if (isState(type.elementTypes[n]))
+                crc = crc32_buffer_update(place, type.elements[n], crc);
+    }
+    return crc;
+}
+
+/// By a host.
+bool isWritten(std::uint8_t slot) {
+    return sBlockInfoNonStatic[slot].staticChanged != 0;
+}
+
+/// Blocks need not tell what they change in theirs.
 bool hasStaticChange(std::uint8_t slot) {
-    return isWritten(slot, WRITTEN_STATIC) || crcOfStaticArea(slot) != sentCrc[slot];
+    return crcOf(areasOf(slot).staticArea) != delivered.blocks[slot].staticArea;
 }
 
 /// No resource travels that says that a download is under way.
@@ -72,39 +92,33 @@ bool takesTurn(std::uint8_t slot) {
     if (!isOccupied(slot) || sBlockInfoNonStatic[slot].busy)
         return false;
     return !blockAt(slot).type.tellsOfModule ||
-           ((isWritten(slot, WRITTEN_VALUE) || hasStaticChange(slot)) &&
+           ((isWritten(slot) || staticAreasDue[slot] || hasStaticChange(slot)) &&
             !IOSIsDownloading(IO_BLOCKS));
 }
 
-/// One of the plant's, and not one that tells of the module or the pair.
-bool isPlants(std::uint8_t slot) {
+/// What a change of roles would lose of the block. Of its numbers the partner may have those of the
+/// last round where the serial line alone is left: there a round takes a minute.
+bool isMissed(std::uint8_t slot) {
     const BlockType& type = blockAt(slot).type;
-    return !type.tellsOfModule && !type.executesOnStandby;
-}
-
-/// A block may have been deleted since it was noted.
-bool isOwed(std::uint8_t slot) {
-    return owedToSuccessor[slot] && isOccupied(slot);
-}
-
-bool someAreOwed() {
-    return std::ranges::any_of(occupiedSlots(), isOwed);
+    if (sBlockInfoNonStatic[slot].busy || isWritten(slot) || hasStaticChange(slot))
+        return true;
+    if (type.tellsOfModule || type.executesOnStandby)
+        return false;
+    return ucEthSync() ? crcOf(areasOf(slot).dynamicArea) != delivered.blocks[slot].dynamicArea
+                       : crcOfStates(slot) != statesSent[slot];
 }
 
 void putAreas(ByteWriter& message, std::uint8_t slot, Storage storage) {
-    const BlockAreas areas = areasOf(slot);
-    if (storage == Storage::StaticAndDynamic) {
-        message.bytes(areas.staticArea);
-        sentCrc[slot] = crcOfStaticArea(slot);
-    }
-    message.bytes(areas.dynamicArea);
-    BlockInfoNonStatic& info = sBlockInfoNonStatic[slot];
-    bringsWritten |= info.staticChanged;
-    if (info.busy)
-        return;
-    info.staticChanged = 0;
-    bringsOwed |= owedToSuccessor[slot];
-    owedToSuccessor.reset(slot);
+    BlockAreas areas = areasOf(slot);
+    if (storage == Storage::StaticAndDynamic)
+        staticAreasDue.reset(slot);
+    else
+        areas.staticArea = {};
+    message.bytes(areas.staticArea).bytes(areas.dynamicArea);
+    delivered.note(slot, areas.staticArea, areas.dynamicArea);
+    statesSent[slot] = crcOfStates(slot);
+    if (!sBlockInfoNonStatic[slot].busy)
+        sBlockInfoNonStatic[slot].staticChanged = 0;
 }
 
 void putHeads(ByteWriter& message, std::size_t number, std::uint8_t type = 0,
@@ -132,6 +146,10 @@ std::uint32_t crcOfSettings() {
     return crc32_buffer_update(rest, static_cast<std::size_t>(all.data() + all.size() - rest), crc);
 }
 
+bool settingsAreMissed() {
+    return (ucNeedTransfNVGStat || nextVariables) && settingsSent != crcOfSettings();
+}
+
 /// A write from now on asks for them again.
 void beginVariables() {
     nextVariables = 0;
@@ -149,12 +167,14 @@ void sendVariables(ByteWriter& message) {
         .put(VariablesHead{BlockData::StaticVariables, static_cast<std::uint32_t>(*nextVariables),
                            static_cast<std::uint32_t>(part.size())})
         .bytes(part);
+    variablesCrc =
+        crc32_buffer_update(part.data(), part.size(), *nextVariables == 0 ? 0 : variablesCrc);
     ucUpdFinished = ucTransfPhase == TransferPhase::Mirroring;
     *nextVariables += part.size();
     if (part.size() < rest.size())
         return;
     nextVariables.reset();
-    bringsWritten = settingsSent != settingsUnderWay ? WRITTEN_STATIC : 0;
+    delivered.variables = variablesCrc;
     settingsSent = settingsUnderWay;
     if (ucTransfPhase == TransferPhase::FullCopy)
         ucConFinished = FullCopy::LastMessage;
@@ -194,55 +214,29 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
-std::optional<std::uint8_t> firstWritten(std::uint8_t what) {
-    for (const std::uint8_t slot : occupiedSlots())
-        if (isWritten(slot, what) && takesTurn(slot))
-            return slot;
-    return std::nullopt;
-}
-
-/// Every other message brings one that a host has written, if there is one: the others go on too.
-/// Many hosts write values in every cycle. Those go ahead only where a change of roles waits.
-std::optional<std::uint8_t> nextWritten() {
-    static bool isTheirTurn = false;
-    const bool onlyTheyAreLeft = switchOverWaits() && !someAreOwed();
-    isTheirTurn = !isTheirTurn || onlyTheyAreLeft;
-    if (!isTheirTurn)
-        return std::nullopt;
-    const std::optional<std::uint8_t> slot = firstWritten(WRITTEN_STATIC);
-    return slot || !onlyTheyAreLeft ? slot : firstWritten(WRITTEN_VALUE);
-}
-
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
-    const bool owedComeFirst = std::ranges::any_of(
-        occupiedSlots(), [](std::uint8_t slot) { return isOwed(slot) && takesTurn(slot); });
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
         const std::uint8_t slot = uiActualBlockPosTransf;
         uiActualBlockPosTransf = static_cast<std::uint8_t>((slot + 1) % BLOCK_SLOTS);
-        if (takesTurn(slot) && (isOwed(slot) || !owedComeFirst))
+        if (takesTurn(slot) && (!isHandingOver() || isMissed(slot)))
             return slot;
     }
     return std::nullopt;
 }
 
-bool areUnsent(std::uint8_t what) {
-    return ((bringsWritten & what) && (dataSeg.inProgress() || sDBQueueTx.full())) ||
-           std::ranges::any_of(occupiedSlots(),
-                               [what](std::uint8_t slot) { return isWritten(slot, what); });
-}
-
 void sendNextBlock(ByteWriter& message) {
-    const std::optional<std::uint8_t> written = nextWritten();
-    if (const std::optional<std::uint8_t> slot = written ? written : nextInRound()) {
-        const Storage storage =
-            hasStaticChange(*slot) ? Storage::StaticAndDynamic : Storage::Dynamic;
+    if (const std::optional<std::uint8_t> slot = nextInRound()) {
+        const Storage storage = staticAreasDue[*slot] || hasStaticChange(*slot)
+                                    ? Storage::StaticAndDynamic
+                                    : Storage::Dynamic;
         putHeads(message, *slot, sBlockInfoStatic[*slot].type, storage);
         putAreas(message, *slot, storage);
     } else {
         ++transferCounters.uiCntFblk_Er;
     }
-    if (ucNeedTransfNVGStat && blocksOwed == 0)
+    if (isHandingOver() ? message.size() == 0 && settingsAreMissed()
+                        : ucNeedTransfNVGStat && blocksOwed == 0)
         beginVariables();
     ucUpdFinished = !nextVariables;
 }
@@ -280,7 +274,8 @@ void TransfAppInit(TransferPhase phase) {
     nextVariables.reset();
     settingsSent.reset();
     blocksOwed = 0;
-    owedToSuccessor.reset();
+    if (phase == TransferPhase::List)
+        delivered.blocks = {};
     ucNeedTransfNVGStat = phase == TransferPhase::List;
     markAllBlocksChanged();
     for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
@@ -296,8 +291,7 @@ bool blockMessageIsDue() {
 }
 
 void TransfAppSender(ByteWriter& message) {
-    ucUpdFinished = bringsOwed = false;
-    bringsWritten = 0;
+    ucUpdFinished = false;
     sentVariablesLast = nextVariables.has_value();
     if (nextVariables)
         sendVariables(message);
@@ -313,41 +307,25 @@ void abandonBlockMessages() {
     // Before any block, or the partner would take the series for torn and ask for a full copy.
     if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
         nextVariables = 0;
-    const std::uint8_t lost = std::exchange(bringsWritten, 0);
-    if (lost && dataSeg.inProgress()) {
-        settingsSent.reset();
-        for (BlockInfoNonStatic& info : sBlockInfoNonStatic)
-            info.staticChanged |= lost; // it is not known which one it was
-    }
+    if (dataSeg.inProgress())
+        delivered.blocks = {}; // it is not known which one it was
     sentVariablesLast = false;
     ucTransfPhase = TransferPhase::Mirroring;
 }
 
-bool hostsWritesAreUnsent() {
-    const bool variables = ucNeedTransfNVGStat || nextVariables;
-    return areUnsent(WRITTEN_STATIC) || (variables && settingsSent != crcOfSettings());
+bool blocksAreDelivered() {
+    return !dataSeg.inProgress() && !sDBQueueTx.full() && !settingsAreMissed() &&
+           std::ranges::none_of(occupiedSlots(), isMissed);
 }
 
-bool hostsValuesAreUnsent() {
-    return areUnsent(WRITTEN_VALUE);
-}
-
-void sendAllBlocksOnce() {
-    for (const std::uint8_t slot : occupiedSlots())
-        owedToSuccessor[slot] = isPlants(slot);
-}
-
-bool allBlocksHaveGone() {
-    return !someAreOwed() && !(bringsOwed && (dataSeg.inProgress() || sDBQueueTx.full()));
-}
-
-bool blocksAreUrgent() {
-    return someAreOwed() ||
-           (switchOverWaits() && (hostsWritesAreUnsent() || hostsValuesAreUnsent()));
+void forgetDelivery() {
+    delivered = {};
+    settingsSent.reset();
+    ucNeedTransfNVGStat = 1;
 }
 
 void markAllBlocksChanged() {
-    sentCrc.fill(std::nullopt);
+    staticAreasDue.set();
 }
 
 } // namespace redund

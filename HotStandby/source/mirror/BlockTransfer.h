@@ -59,17 +59,10 @@ extern FullCopy ucConFinished;
 extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
-/// Whether a host has written what has not gone out yet: to a block's static parameters, or to the
-/// global variables.
-bool hostsWritesAreUnsent();
-/// The same for any value of a block. Some hosts write without end.
-bool hostsValuesAreUnsent();
-/// Before a change of roles the plant's blocks go round without pauses: what they remember, such as
-/// a stopped motor, may be as old as a whole round.
-void sendAllBlocksOnce();
-bool allBlocksHaveGone();
-/// A change of roles waits for some, so they go in every pass.
-bool blocksAreUrgent();
+/// Whether a change of roles would lose nothing of them, if all that was sent has arrived.
+bool blocksAreDelivered();
+/// Something has not: all goes again.
+void forgetDelivery();
 /// Every block's static area travels again.
 void markAllBlocksChanged();
 

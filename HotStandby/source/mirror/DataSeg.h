@@ -34,6 +34,8 @@ public:
     std::span<std::uint8_t> buffer() const { return _buffer; }
     /// Segments are still to be sent, or to come.
     bool inProgress() const { return _status == Status::Pending; }
+    /// Of the whole item that is, or was last, on its way.
+    std::uint32_t crc() const { return _crc; }
 
     /// Makes the first bytes of the buffer the next transaction, in place of one in progress. False
     /// when there are none, and while ucDisableFBP is set.

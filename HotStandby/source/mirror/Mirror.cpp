@@ -7,6 +7,7 @@
 #include "mirror/Applications.h"
 #include "mirror/BlockTransfer.h"
 #include "mirror/Comparison.h"
+#include "mirror/Delivery.h"
 #include "mirror/Diagnostics.h"
 #include "mirror/Services.h"
 #include "roles/Roles.h"
@@ -59,12 +60,14 @@ bool runsBlocks() {
     return shell::sHseFbScheduleListCharacteristics.activeDomain != 0;
 }
 
-/// Blocks that a host has stopped are a plant too, and so is one that it is just downloading.
-Content contentOfMirror() {
-    if (!blocks::hasApplication() && !ladder::hasProgram() && !IOSIsDownloading(IO_BLOCKS) &&
-        !ladder::isDownloadUnderWay())
-        return CONTENT_NONE;
-    return RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+/// Blocks that a host has stopped are a plant too. Those that it is just downloading are none yet.
+void noteContent() {
+    const bool replacesBlocks = IOSIsDownloading(IO_BLOCKS);
+    if (ladder::hasProgram() || (blocks::hasApplication() && !replacesBlocks))
+        RedL.ulIcRes2 =
+            RedL.ucLastRole == STANDBY_RED && !isWhole() ? CONTENT_UNKNOWN : CONTENT_WHOLE;
+    else if (RedL.ulIcRes2 == CONTENT_WHOLE && !replacesBlocks)
+        RedL.ulIcRes2 = CONTENT_UNKNOWN;
 }
 
 void ReinitAll_TransactionControls() {
@@ -82,6 +85,7 @@ void RedResetDataSegStats() {
 void mirrorFindsPartner() {
     forgetComparison();
     askForFullCopy(true); // the two may have run apart in what no CRC covers
+    delivered = {};
     ucConFinished = FullCopy::UnderWay;
 }
 
@@ -92,9 +96,8 @@ void mirrorLosesPartner() {
 }
 
 void mirrorStepsDown() {
-    // A write that has not reached the partner must not live on here alone.
-    askForFullCopy(hostsWritesAreUnsent());
-    FbAlertInit(); // the partner tells them now, and gets their confirmations
+    askForFullCopy(false); // the two have the same
+    FbAlertInit();         // the partner tells them now, and gets their confirmations
 }
 
 void mirrorTakesOver() {

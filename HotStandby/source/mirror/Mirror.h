@@ -13,8 +13,8 @@ namespace redund {
 void startMirror();
 /// Of the layouts of all that travels as raw bytes: modules that differ in it make no pair.
 std::uint32_t mirroredLayoutFingerprint();
-/// What this module would lose if it became the STANDBY of another one.
-Content contentOfMirror();
+/// In every pass: keeps in the own identity what this module would lose as a STANDBY.
+void noteContent();
 /// Whether this module has a schedule of blocks.
 bool runsBlocks();
 /// The HSE stack has been started.
@@ -22,6 +22,8 @@ void endOfInitHseStack();
 
 /// Chooses and sends this pass's message: identity, configuration analysis or a segment.
 void RedServicesMachine();
+/// Between two passes: the next segment, if its slot is free.
+void sendNextSegment();
 /// The partner's configuration analysis has arrived in RedCR.
 void treatConfigurationAnalysis();
 /// A segment has arrived. In the receive threads, one at a time.

@@ -14,6 +14,8 @@
 #include "mirror/IoServerImage.h"
 #include "mirror/Mirror.h"
 #include "mirror/Tables.h"
+#include "roles/HandOver.h"
+#include "state/Pause.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
@@ -112,13 +114,14 @@ RedDbService chooseService() {
     if (localState() == UPDATING_SECONDARY)
         return RedCL.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
     // A partner that has found a difference waits for the line to be free.
+    if (isHandingOver())
+        return RED_FB_PARAMETERS;
     const bool restIsThere = localState() == SYNCHRONIZING && onlyLinksMayDiffer();
     if (RedCR.ucConfConclusion == CONF_DIFFERENT || !(restIsThere || localState() == SYNC_ACTIVE))
         return NO_SERVICE;
     if (const RedDbService silent = chooseSilentGroup())
         return silent;
-    if (localState() != SYNC_ACTIVE ||
-        !(restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE) || blocksAreUrgent()))
+    if (localState() != SYNC_ACTIVE || !restartIfOver(FBPMirror_Cycle, BLOCK_CYCLE))
         return NO_SERVICE;
     trace(DBG_SERV, " NO_MSG => FBP ");
     return RED_FB_PARAMETERS;
@@ -189,8 +192,11 @@ void PackRedDBMsgs() {
             return;
         dataSeg.begin(buildItem());
     }
-    if (dataSeg.inProgress())
+    if (dataSeg.inProgress()) {
         sDBQueueTx.put(dataSeg.GenerateTransaction(ucRedService));
+        if (isHandingOver())
+            sendPause.interrupt();
+    }
     if (!dataSeg.inProgress())
         endItem();
 }
@@ -238,8 +244,11 @@ void RedServicesMachine() {
     superviseWalk();
     superviseTransfer();
     superviseReceiving();
-    if (!RedSilentSyncOnProgress() && sendDiagMessage())
-        return;
+    if (RedSilentSyncOnProgress() || !sendDiagMessage())
+        sendNextSegment();
+}
+
+void sendNextSegment() {
     if (ucRedService == NO_SERVICE)
         ucRedService = chooseService();
     if (ucRedService != NO_SERVICE)

@@ -1,21 +1,16 @@
 #include "roles/Health.h"
 
-#include "ladder/LadderMirror.h"
 #include "link/Link.h"
-#include "mirror/BlockTransfer.h"
 #include "roles/Roles.h"
 #include "state/State.h"
 #include "state/Timers.h"
 #include "state/Trace.h"
 #include <Platform/Hardware.h>
-#include <Platform/Rtos.h>
-#include <bsp/Clock.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/RemoteIo.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <optional>
 #include <utility>
 
 namespace redund {
@@ -148,10 +143,6 @@ void ModBusChannelAnalysis() {
         trace(DBG_MOD_EVS, " MC BestCond RED_TRUE ");
 }
 
-bool NoBestConditions() {
-    return !RedLSO.ucBestCond && RedRSO.ucBestCond;
-}
-
 } // namespace
 
 void startHealthAnalysis() {
@@ -163,8 +154,8 @@ void RedEvaluateInterfaces() {
     watchMedia();
     if (!isSynchronised())
         return;
-    if (localState() == SYNC_ACTIVE && NoBestConditions())
-        raiseStatusEvents(STATUS_ARRIVED); // the partner was not prepared
+    if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY)
+        raiseStatusEvents(STATUS_ARRIVED); // the hold-off may have ended since its last status
     if (!RedEthernetAnalysis())
         trace(DBG_INTERF_EVS, " Ethernet DOWN ");
     else if (RedIO_R_Analysis())
@@ -176,39 +167,16 @@ bool rolesMayChange() {
     return ChangeSyncTimeout.timeout(TAKE_OVER_HOLD_OFF);
 }
 
-void preparePartner() {
-    sendAllBlocksOnce();
-}
-
-bool partnerIsPrepared(std::uint32_t tick) {
-    // It speaks every 2 s. No time factor shortens this: a busy machine holds it up all the same.
-    constexpr std::uint32_t SILENCE = 2500;
-    constexpr std::uint32_t LONGEST_ROUND = 3500; ///< ms, of the blocks
-    const double silence = SILENCE * std::max(bsp::timeSpeed(), 1.0);
-    return !LastSyncTimer.timeout(static_cast<std::uint32_t>(silence)) &&
-           partnerHasDataSince(tick) &&
-           (allBlocksHaveGone() || RTOS_GetTicks() - tick > LONGEST_ROUND);
+bool NoBestConditions() {
+    return !RedLSO.ucBestCond && RedRSO.ucBestCond;
 }
 
 void RedSOStateMachine() {
-    static std::optional<std::uint32_t> betterPartnerSince;
-    if (!NoBestConditions())
-        betterPartnerSince.reset();
-    if (localState() == SYNC_ACTIVE && NoBestConditions()) {
-        if (!betterPartnerSince) {
-            betterPartnerSince = RTOS_GetTicks();
-            preparePartner();
-        }
-        if (!partnerIsPrepared(*betterPartnerSince))
-            return;
-        RedGoToStateSyncStandby();
-        recordEvent("R: Pri => Sec");
-        trace(DBG_RDSM_EVS, " => SYNC_STANDBY by NoBestConditions ");
-    } else if (localState() == SYNC_STANDBY && partnerState() == SYNC_STANDBY && rolesMayChange()) {
-        RedGoToStateSyncActive();
-        recordEvent("R: Sec => Pri");
-        trace(DBG_RDSM_EVS, " => SYNC_ACTIVE by NoBestConditions ");
-    }
+    if (localState() != SYNC_STANDBY || partnerState() != SYNC_STANDBY || !rolesMayChange())
+        return;
+    RedGoToStateSyncActive();
+    recordEvent("R: Sec => Pri");
+    trace(DBG_RDSM_EVS, " => SYNC_ACTIVE by NoBestConditions ");
 }
 
 void forgetEthernetFailures() {

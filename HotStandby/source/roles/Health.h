@@ -15,11 +15,8 @@ void startHealthAnalysis();
 void RedEvaluateInterfaces();
 /// A STANDBY does not take over within 6 s of the last change, so the ACTIVE must not step down.
 bool rolesMayChange();
-/// A change of roles is wanted from now on.
-void preparePartner();
-/// For a change of roles that was wanted at that tick: the partner speaks, and has the last data of
-/// ladder and blocks.
-bool partnerIsPrepared(std::uint32_t tick);
+/// The partner is the better module, and this one has given up.
+bool NoBestConditions();
 /// The partner's status object has arrived.
 void RedSOStateMachine();
 

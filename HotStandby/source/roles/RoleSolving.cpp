@@ -182,13 +182,12 @@ bool acceptPartner() {
     return true;
 }
 
-/// A module without a configuration is no ACTIVE for one that has one: the plant would lose it in
-/// both. Nothing where that does not decide.
+/// A module that has never had a configuration is no ACTIVE for one that has one: the plant would
+/// lose it in both. Nothing where that does not decide.
 std::optional<RedundancyRole> byContent() {
-    const Content own = contentOfMirror();
-    if (own == CONTENT_NONE && RedR.ulIcRes2 == CONTENT_WHOLE)
+    if (RedL.ulIcRes2 == CONTENT_NONE && RedR.ulIcRes2 == CONTENT_WHOLE)
         return STANDBY_RED;
-    if (own != CONTENT_WHOLE || RedR.ulIcRes2 != CONTENT_NONE)
+    if (RedL.ulIcRes2 != CONTENT_WHOLE || RedR.ulIcRes2 != CONTENT_NONE)
         return std::nullopt;
     const bool partnerActsYet = RedRSO.ucRole == ACTIVE_RED && !isActive();
     return partnerActsYet ? NO_ROLE : ACTIVE_RED;

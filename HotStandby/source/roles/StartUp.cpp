@@ -30,8 +30,10 @@ bool syncLine;
 /// A cold start has erased all that is battery-backed.
 void fillRecords(StartKind start) {
     RedL.ulRedSN = HrdwGetSerialNumber();
-    if (RedL.ulDevType == 0)
+    if (RedL.ulDevType == 0) {
         iRSeed = RedL.ulRedSN;
+        RedL.ulIcRes2 = CONTENT_NONE;
+    }
     if (RedL.ucPast == PAST_UNKNOWN)
         RedL.ucPast = PAST_IN_PAIR;
     RedL.ulDevType = RED_DEVICE_TYPE;

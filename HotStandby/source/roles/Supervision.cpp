@@ -132,6 +132,10 @@ void serialCableWorks() {
     trace(DBG_RDSM_EVS, " *** SER CABLE Connected *** ");
 }
 
+bool serialCableHasFailed() {
+    return ucSerSyncCableFail;
+}
+
 void forgetSerialFailure() {
     ucSerSyncCableFail = false;
     setBadCondition(BAD_SERIAL_SYNC, false);

@@ -11,6 +11,8 @@ void RedSynchronismAnalysis();
 
 /// A good frame has come on the serial line.
 void serialCableWorks();
+/// None has come for 8 s.
+bool serialCableHasFailed();
 void forgetSerialFailure();
 
 } // namespace redund

@@ -10,6 +10,7 @@
 #include "mirror/Applications.h"
 #include "mirror/Mirror.h"
 #include "roles/Bus.h"
+#include "roles/HandOver.h"
 #include "roles/Health.h"
 #include "roles/Roles.h"
 #include "roles/StartUp.h"
@@ -116,6 +117,7 @@ void workWithPartner() {
     followPartnersApply();
     RedServicesMachine();
     RedEvaluateInterfaces();
+    proceedWithHandOver();
     sendStatusWhenDue();
     DiagServicesTreatment();
     RedSynchronismAnalysis();
@@ -126,6 +128,7 @@ void workWithPartner() {
 }
 
 void pass() {
+    noteContent();
     RedundSyncCommandControl();
     RedTreatMB_FW_Cmds();
     RedTimer::update(RTOS_GetTicks());
@@ -135,6 +138,17 @@ void pass() {
         workWithPartner();
     if (isActive() && !ucAbleToAccessIMB)
         acquireBus();
+}
+
+/// Between two passes.
+void urgentWork() {
+    RedTreatMB_FW_Cmds();
+    while (isSynchronised() && sDIAGQueueRx[0].full())
+        DiagServicesTreatment();
+    if (!isHandingOver())
+        return;
+    sendNextSegment();
+    proceedWithHandOver();
 }
 
 } // namespace
@@ -161,7 +175,7 @@ void RedSOTask(std::uintptr_t) {
 void RedAppTask(std::uintptr_t) {
     for (;;) {
         pass();
-        passPause.take(PASS_PAUSE, RedTreatMB_FW_Cmds);
+        passPause.take(PASS_PAUSE, urgentWork);
     }
 }
 

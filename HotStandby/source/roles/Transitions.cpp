@@ -155,7 +155,8 @@ void RedGoToStateSyncStandby() {
     RedRSO.ucRedState = NO_STATE;
     RedLSO.ucBestCond = RED_FALSE;
     if (before == SYNC_ACTIVE) {
-        mirrorStepsDown(); // before it forgets what is on its way
+        RedLSO.ucRole = STANDBY_RED; // before any kernel call: no host may write here any more
+        mirrorStepsDown();           // before it forgets what is on its way
         countRoleChange();
         queueForBus(); // before the partner can hear of it: it reads the inputs at once
         SetRedundRole(STANDBY_RED);

@@ -23,7 +23,8 @@ private:
     RtosEventGroup* _event = nullptr;
 };
 
-/// Of "Redundancy": a Modbus write or its answer has arrived.
+/// Of "Redundancy": a Modbus write, its answer or a status has arrived, or a change of roles goes
+/// on.
 inline constinit Pause passPause("RedPassEv");
 /// Of "Redund Tx Link": a slot has been filled for which a master or a scan waits.
 inline constinit Pause sendPause("RedSendEv");

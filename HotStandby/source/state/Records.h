@@ -95,8 +95,8 @@ using IpAddress = std::array<std::uint8_t, 4>;
 
 /// What a module would lose as a STANDBY.
 enum Content : std::uint32_t {
-    CONTENT_UNKNOWN = 0, ///< half an update, or a partner that does not tell
-    CONTENT_NONE = 1,    ///< neither blocks nor a ladder program
+    CONTENT_UNKNOWN = 0, ///< half an update, a deleted plant, or a partner that does not tell
+    CONTENT_NONE = 1,    ///< it has never had blocks or a ladder program
     CONTENT_WHOLE = 2,   ///< what it has run, or has been given whole
 };
 
@@ -155,10 +155,10 @@ struct StatusObject {
     std::uint8_t ucNoScannersWithFail = 0;
     std::uint8_t ucEthernetStatus = 0; ///< 1: both links are down
     std::uint8_t ucLiveListStatus = 0;
-    be32 ulRedReserved2 = 0;
-    be32 ulRedReserved1 = 0;
+    be32 ulRedReserved2 = 0;         ///< the STANDBY's answer: the sum of what has arrived
+    be32 ulRedReserved1 = 0;         ///< and of its configuration
     std::uint8_t ucRedReserved4 = 0; ///< bit n: hears nothing on Ethernet medium n
-    std::uint8_t ucRedReserved3 = 0;
+    std::uint8_t ucRedReserved3 = 0; ///< number of the ACTIVE's question, repeated with the answer
     std::uint8_t ucRedReserved2 = 0;
     std::uint8_t ucRedReserved1 = 0;
 };

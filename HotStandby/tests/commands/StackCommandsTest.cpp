@@ -2,6 +2,7 @@
 
 #include "PairTest.h"
 
+#include <APShell/Schedule.h>
 #include <Redund/PartnerCommands.h>
 #include <blocks/FBAccess.h>
 
@@ -86,6 +87,7 @@ TEST_F(StackCommandsTest, ASwitchOverNeedsBothSynchronised) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
     partner.tell(DIAG_STATUS);
     RedundSwitchOverReq();
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(answers, "W1,2 W0,0 ");
     EXPECT_EQ(redundancy().role(), STANDBY_RED);
 }
@@ -100,7 +102,36 @@ TEST_F(StackCommandsTest, ASwitchOverIsRefusedWhileThePartnerWouldNotTakeOver) {
     EXPECT_EQ(localState(), SYNC_ACTIVE);
     RTOS_Sleep(200);
     RedundSwitchOverReq();
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(answers, "W1,2 W0,0 ");
+}
+
+TEST_F(StackCommandsTest, WithoutThePartnersWordNothingChangesAndThePlantDoesNotRest) {
+    blocks::FBFirstTime();
+    synchroniseAs(ACTIVE_RED);
+    partner.reports = false; // as an older build
+    RedundSwitchOverReq();
+    for (std::uint32_t ms = 0; ms < 6000; ms += PASS, RTOS_Sleep(PASS))
+        ASSERT_FALSE(isBlockAccessed());
+    EXPECT_EQ(answers, "W1,1 ");
+    EXPECT_TRUE(isActive());
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
+}
+
+/// All cables go in the middle of the rest.
+TEST_F(StackCommandsTest, APartnerThatFallsSilentLeavesTheActiveAsItWas) {
+    blocks::FBFirstTime();
+    shareRack(backplane::Kind::Remote);
+    synchroniseAs(ACTIVE_RED);
+    partner.onFrame = [this](const RedSyncFrame&) {
+        if (isBlockAccessed())
+            partner.cut = {true, true, true};
+    };
+    RedundSwitchOverReq();
+    waitFor(isBlockAccessed, 1000);
+    EXPECT_NEAR(waitFor([] { return !isBlockAccessed(); }), 500, PASS);
+    EXPECT_EQ(answers, "W1,1 ");
+    EXPECT_TRUE(isActive());
 }
 
 TEST_F(StackCommandsTest, AStandbyDoesNotTakeOverBesideAnActiveThatAsks) {

@@ -156,9 +156,17 @@ TEST_F(HostWritesTest, AnOlderImageUndoesNoWriteAndANewerOneDoes) {
     EXPECT_EQ(nvol1131.LD[2], 2);
     EXPECT_EQ(nvol1131.B[5], ladder::BOOL_ON);
 
-    sendImage(image, RED_1131_DYNAMIC);
-    RTOS_Sleep(SCAN);
-    EXPECT_EQ(nvol1131.B[5], ladder::BOOL_OFF) << "the program has consumed it";
+    for (const bool anotherWaits : {false, true}) {
+        {
+            const RtosLock noPass(pLadder->cycleLock);
+            if (anotherWaits)
+                sendImage(image, RED_1131_DYNAMIC);
+            send(WRITE, "0200050000000101");
+            sendImage(image, RED_1131_DYNAMIC);
+        }
+        RTOS_Sleep(SCAN);
+        EXPECT_EQ(nvol1131.B[5], ladder::BOOL_OFF) << "the program has consumed it";
+    }
 }
 
 TEST_F(HostWritesTest, AWriteDoesNotOvertakeTheImageThatLacksIt) {

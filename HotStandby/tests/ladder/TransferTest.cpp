@@ -94,43 +94,26 @@ TEST_F(TransferTest, TheRunningLadderSendsItsDataOnTheLastCableToo) {
         EXPECT_GE(segments[next].tick - segments[next - 1].tick, 120u) << "others need the line";
 }
 
-TEST_F(TransferTest, OverTheSerialLineTheLastDataGoBeforeThePlannedChange) {
-    runAs(ACTIVE_RED);
-    nvol1131.sVar1131.uiLongRangeD = 2300;
-    for (const bool asked : {true, false}) {
-        RedForceSerial();
-        RTOS_Sleep(7000);
-        waitFor(is1131TransferInProgress);
-        RTOS_Sleep(2 * PASS);
-        nvol1131.LD[0] = nvol1131.LD[0] + 1; // in the middle of an image
-        if (asked) {
-            RedundSwitchOverReq();
-        } else {
-            partner.status.ucBestCond = RED_TRUE;
-            RedLSO.ucBestCond = RED_FALSE;
-            partner.tell(DIAG_STATUS);
-        }
-        EXPECT_TRUE(isActive());
-        EXPECT_NEAR(waitFor([] { return isStandby(); }), 2500, 1000);
-        EXPECT_EQ(hex(Bytes(imagesHeard(RED_1131_DYNAMIC).back()).subspan(100, 4)),
-                  asked ? "00000001" : "00000002");
-        RedGoToStateSyncActive();
-    }
-}
-
-TEST_F(TransferTest, WhatStopsWhileTheLastDataAreOnTheLineStaysStopped) {
+/// An image of so many values takes seconds.
+TEST_F(TransferTest, OverTheSerialLineABitThatChangesBeforeTheRolesDoGoesByItself) {
+    enum : std::uint8_t { WRITE = 153, WRITE_CNF };
     runAs(ACTIVE_RED);
     nvol1131.sVar1131.uiLongRangeD = 2300;
     nvol1131.B[7] = ladder::BOOL_ON;
+    partner.onFrame = [this](const RedSyncFrame& frame) {
+        if (frame.ucClass == FrameClass::LadderCommand && frame.ucService == WRITE)
+            partner.send({FrameClass::LadderCommand, WRITE_CNF, be32(0)});
+    };
     RedForceSerial();
     RTOS_Sleep(7000);
-    RedundSwitchOverReq();
-    const std::size_t before = imagesHeard(RED_1131_DYNAMIC).size();
-    waitFor([&] { return imagesHeard(RED_1131_DYNAMIC).size() > before; });
     waitFor(is1131TransferInProgress);
-    nvol1131.B[7] = ladder::BOOL_OFF;
-    waitFor([] { return isStandby(); }, 5000);
-    EXPECT_EQ(imagesHeard(RED_1131_DYNAMIC).back()[7], ladder::BOOL_OFF);
+    RedundSwitchOverReq();
+    waitFor([] { return !is1131TransferInProgress(); });
+    waitFor(is1131TransferInProgress);
+    nvol1131.B[7] = ladder::BOOL_OFF; // in the middle of the image
+    EXPECT_LT(waitFor([] { return isStandby(); }, 5000), 1000u);
+    EXPECT_EQ(payloadsOf(FrameClass::LadderCommand, WRITE), "0200070000000100 ");
+    EXPECT_FALSE(is1131TransferInProgress());
 }
 
 TEST_F(TransferTest, NoRoleChangesTowardsAPartnerThatHasFallenSilent) {
@@ -199,7 +182,7 @@ TEST_F(TransferTest, AStandbyTakesNoDownloadAndForgetsACommittedOne) {
     {
         const RtosLock noScan(pLadder->cycleLock);
         ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
-        RedundSwitchOverReq();
+        RedGoToStateSyncStandby();
     }
     RTOS_Sleep(SCAN);
     EXPECT_EQ(pLadder->DownloadConf({}, {}, {}, {}), LADDER_FAILED);
@@ -219,7 +202,7 @@ TEST_F(TransferTest, AScanDuringWhichTheModuleStepsDownActivatesNothing) {
     waitFor([] { return nvol1131.B[5] != ladder::BOOL_OFF; });
     ASSERT_EQ(sendProgram("_END"), LADDER_DONE);
     ASSERT_EQ(pLadder->commitDownload({}, 0), LADDER_DONE);
-    RedundSwitchOverReq();
+    RedGoToStateSyncStandby();
     RTOS_Sleep(1000);
     EXPECT_EQ(CLadder::activeProgram().data(), running);
 }
@@ -231,7 +214,7 @@ TEST_F(TransferTest, TheProgramThatCameAsStandbyRunsAfterTheTakeOver) {
     download("_END");
     download("LDFF 0; STM 1; _END");
     RedGoToStateSyncActive();
-    RedundSwitchOverReq();
+    RedGoToStateSyncStandby();
     RTOS_Sleep(SCAN);
     nvol1131.B.fill(ladder::BOOL_OFF);
     EXPECT_EQ(std::ranges::count_if(segmentsOf(second, RED_1131_LADDER2), treat1131Segment), 1);

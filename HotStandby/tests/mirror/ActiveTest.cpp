@@ -1,6 +1,7 @@
 // The module as the ACTIVE: what it answers and sends, and how it begins after a take-over.
 
 #include "MirrorTest.h"
+#include "mirror/Applications.h"
 #include "mirror/Services.h"
 #include <1131/Instructions.h>
 #include <1131/LadderHW.h>
@@ -147,32 +148,43 @@ TEST_F(ActiveTest, ACycleThatADownloadHasOvertakenDoesNotMakeThePartnerComplete)
 }
 
 TEST_F(ActiveTest, ASwitchOverIsRefusedUntilThePartnerHasEveryDownload) {
-    const std::pair<int, std::function<void()>> downloads[] = {
-        {RED_MVC_LINK_OBJ, [] { ++asLinkObject[0].staleCountLimit; }},
-        {RED_FB_CONFIG, [] { make(kPidBlock); }},
-        {RED_FB_SCHEDULE, [] { ++shell::aaucFbDomain[0][9]; }},
+    const std::pair<const char*, std::function<void()>> downloads[] = {
+        {"none", [] {}},
+        {"links", [] { ++asLinkObject[0].staleCountLimit; }},
+        {"blocks", [] { make(kPidBlock); }},
+        {"schedule", [] { ++shell::aaucFbDomain[0][9]; }},
+        {"program", [] { ++nvol1131.ucLadder2[5]; }},
+        {"assignment", [] { ++hse::sDeviceIdentification.pdTag[0]; }},
     };
     synchroniseAs(ACTIVE_RED);
-    const auto compareUpTo = [this](int last) {
-        for (std::uint8_t application = RED_STK_HSE_FF; application <= last; ++application) {
-            agreeOnSilentGroups();
-            indicate(application);
-        }
-    };
-    const auto isObeyed = [] {
-        RedundSwitchOverReq();
-        RTOS_Sleep(4 * PASS); // the block goes once more
-        return isStandby();
-    };
-    for (const auto& [application, download] : downloads) {
-        compareUpTo(RED_1131_LAST);
+    RedCL.uc1131DownloadComplete = RED_TRUE;
+    for (const auto& [what, download] : downloads) {
+        partner.configuration = sumOfConfiguration();
         download();
-        EXPECT_FALSE(isObeyed()) << application;
-        compareUpTo(application);
-        EXPECT_FALSE(isObeyed()) << application << " has been answered, and may differ";
+        RedundSwitchOverReq();
+        RTOS_Sleep(10 * PASS);
+        EXPECT_EQ(isStandby(), what == downloads[0].first) << what;
+        RedGoToStateSyncActive();
+        partner.become(STANDBY_RED, SYNC_STANDBY);
+        partner.tell(DIAG_STATUS);
+        RTOS_Sleep(6000);
     }
-    compareUpTo(RED_1131_LAST);
-    EXPECT_TRUE(isObeyed());
+}
+
+TEST_F(ActiveTest, WhatWasLostGoesAgainBeforeASwitchOver) {
+    const std::uint8_t block = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    RTOS_Sleep(20000);
+    partner.heard.clear();
+    partner.lacks = true;
+    partner.onFrame = [this](const RedSyncFrame& frame) {
+        partner.lacks &= frame.ucClass != FrameClass::Database;
+    };
+    RedundSwitchOverReq();
+    waitFor(SYNC_STANDBY, 1000);
+    EXPECT_TRUE(std::ranges::any_of(sent(), [block](const Sent& one) {
+        return one.item[0] == 0 && one.item[3] == block && one.item[5] == 2;
+    }));
 }
 
 TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing) {
@@ -194,7 +206,7 @@ TEST_F(ActiveTest, ASwitchOverIsPossibleWhileHostsWriteWithoutEndAndLosesNothing
     }));
 }
 
-TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesOnceMore) {
+TEST_F(ActiveTest, BeforeASwitchOverEveryBlockGoesThatHasChanged) {
     std::vector<std::uint8_t> blocks(30);
     for (std::uint8_t& slot : blocks)
         slot = make(kPidBlock);
@@ -286,24 +298,9 @@ TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {
     waitFor([&] { return variables() == variableMessages() - 1; });
     RTOS_Sleep(4 * PASS);
     stopSending();
-    EXPECT_TRUE(hostsWritesAreUnsent());
+    EXPECT_FALSE(blocksAreDelivered());
     RTOS_Sleep(20000);
-    EXPECT_FALSE(hostsWritesAreUnsent());
-}
-
-TEST_F(ActiveTest, ASwitchOverIsPossibleAtOnceAfterAnAssignmentThatBothHaveMade) {
-    synchroniseAs(ACTIVE_RED);
-    for (const std::uint32_t refusal : {5, 0}) {
-        for (std::uint8_t application = 1; application <= RED_1131_LAST; ++application)
-            indicate(application);
-        RedundRemoteSetAssignInfoReq({});
-        partner.send({FrameClass::HseCommand, 8, be32(refusal), be32(0), be32(0)});
-        RTOS_Sleep(2 * PASS);
-        ++hse::sDeviceIdentification.pdTag[0];
-        redundancy().RedundLocalSetAssignmentFinishInd();
-        RedundSwitchOverReq();
-        EXPECT_EQ(isStandby(), refusal == 0);
-    }
+    EXPECT_TRUE(blocksAreDelivered());
 }
 
 TEST_F(ActiveTest, ALowHalfThatWaitsWhenThePairBecomesSynchronisedIsUnshared) {
@@ -493,15 +490,6 @@ TEST_F(ActiveTest, ASwitchOverInTheMiddleOfTheLinksLeavesNothingStuck) {
     RedGoToStateSyncStandby();
     RedGoToStateSyncActive();
     EXPECT_NE(rounds(2000), "");
-}
-
-TEST_F(ActiveTest, AfterSteppingDownItAsksForAFullCopyIfAWriteHadNotGoneOut) {
-    synchroniseAs(ACTIVE_RED);
-    write(0, SHED_RCAS, be32{777});
-    RedGoToStateSyncStandby();
-    confirmIndications();
-    waitFor(MAINTENANCE, 40000);
-    EXPECT_EQ(RedCL.ucApp, RED_FB_CONFIG);
 }
 
 TEST_F(ActiveTest, ItTakesItsRoleBackFromAPartnerThatHasBegunATransfer) {

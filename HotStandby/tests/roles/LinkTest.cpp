@@ -231,15 +231,31 @@ TEST_F(PairLink, TheSerialLineKeepsTheShortSilenceLimitWhenEthernetHasFailed) {
 
 TEST_F(PairLink, ASendErrorLosesNoFrameAndKeepsToTheSerialLine) {
     synchroniseAs(ACTIVE_RED);
-    partner.ethernetFails = true;
+    partner.fails = {true, true, false};
     sHSECMDQueueTx.put({FrameClass::HseCommand, 4});
     RTOS_Sleep(1000);
-    partner.ethernetFails = false;
+    partner.fails = {};
     const auto commands = partner.heardOf(FrameClass::HseCommand);
     ASSERT_EQ(commands.size(), 1u);
     EXPECT_EQ(commands[0].medium, SYNC_PATH_SERIAL);
     EXPECT_EQ(recorded("R: sendtoerror ForceSerial"), 1);
     EXPECT_NEAR(waitForMedium(SYNC_PATH_ETH1), 30000, 100);
+}
+
+TEST_F(PairLink, AMediumThatFailsIsLeftForTheNextOneThatWorks) {
+    synchroniseAs(ACTIVE_RED);
+    partner.fails[SYNC_PATH_ETH2] = true;
+    RTOS_Sleep(40000);
+    EXPECT_EQ(statistics.media.ulAllMediaChange, 1u) << "the one in use is whole";
+
+    partner.fails = {true, false, false};
+    waitForMedium(SYNC_PATH_SERIAL, 500); // Ethernet 2 has just failed
+    partner.cut[SYNC_PATH_SERIAL] = true;
+    waitForMedium(SYNC_PATH_ETH2, 8500);
+    partner.fails = {};
+    partner.cut[SYNC_PATH_ETH2] = true;
+    waitForMedium(SYNC_PATH_ETH1, 1100);
+    EXPECT_EQ(localState(), SYNC_ACTIVE);
 }
 
 TEST_F(PairLink, APartnerWithTheOwnAddressOrNoneIsReachedOnTheSerialLineOnly) {

@@ -167,8 +167,8 @@ TEST_F(PairStart, OfTwoThatWereActiveInTurnTheOneThatWentOnAloneIsItAgain) {
     }
 }
 
-TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
-    enum Has { NOTHING, BLOCKS, DOWNLOAD };
+TEST_F(PairStart, AModuleThatNeverHadAConfigurationIsNoActiveForOneThatHasOne) {
+    enum Has { NOTHING, BLOCKS, DELETED, DOWNLOAD };
     const struct {
         const char* what;
         Side own;
@@ -184,6 +184,8 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
         {"a spare that acts already", in(STAND_ALONE, A), NOTHING, false, reset(S), CONTENT_WHOLE,
          S},
         {"its blocks were stopped", in(STAND_ALONE, A), BLOCKS, true, reset(S), CONTENT_WHOLE, A},
+        {"its blocks were deleted", in(STAND_ALONE, A), DELETED, true, reset(S), CONTENT_WHOLE, A},
+        {"deleted, and restarted", reset(A), DELETED, true, reset(S), CONTENT_WHOLE, A},
         {"its blocks are replaced", in(STAND_ALONE, A), DOWNLOAD, true, reset(S), CONTENT_WHOLE, A},
         {"it still acts", reset(A), BLOCKS, true, in(STAND_ALONE, A), CONTENT_NONE, NO_ROLE},
         {"it has made room", reset(A), BLOCKS, true, in(SYNCHRONIZING, S), CONTENT_NONE, A},
@@ -196,6 +198,9 @@ TEST_F(PairStart, AModuleWithoutAConfigurationIsNoActiveForOneThatHasOne) {
     const std::uint8_t pidType = blocks::sBlockInfoStatic[pid].type, none = blocks::FREE_SLOT;
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
+        RedL.ulIcRes2 = CONTENT_NONE;
+        blocks::sBlockInfoStatic[pid].type = one.has == NOTHING ? none : pidType;
+        RTOS_Sleep(2 * PASS);
         setState(one.own.state);
         RedLSO.ucRole = one.own.role;
         RedL.ucLastRole = one.own.lastRole;

@@ -228,7 +228,7 @@ TEST_F(PairTakeOver, AnActiveWithoutLinksHandsOverToAPartnerThatHasOne) {
 
     partner.status.ucBestCond = RED_TRUE;
     partner.tell(DIAG_STATUS);
-    RTOS_Sleep(10);
+    RTOS_Sleep(2 * PASS);
     EXPECT_EQ(lastStatus().ucRedState, SYNC_STANDBY);
     EXPECT_EQ(lastStatus().ucRole, STANDBY_RED);
     EXPECT_FALSE(hasTheBus());
@@ -275,10 +275,9 @@ TEST_F(PairTakeOver, WhoHasSteppedDownWaitsSixSecondsAndThenRunsTheLaddersBlockF
     RTOS_Sleep(5900);
     partner.tell(DIAG_STATUS);
     EXPECT_TRUE(isStandby());
-    RTOS_Sleep(200);
     blocks::FBInstantiate(blocks::k1131Block.ddItem);
-    partner.tell(DIAG_STATUS);
-    EXPECT_TRUE(isActive());
+    RTOS_Sleep(200);
+    EXPECT_TRUE(isActive()) << "the partner need not say it again";
     EXPECT_FALSE(redundancy().RedCanExecuteBlock(2));
     EXPECT_TRUE(redundancy().RedCanExecuteBlock(blocks::LADDER_BLOCK_TYPE));
     EXPECT_FALSE(redundancy().RedCanExecuteBlock(2)) << "a question changes nothing";

@@ -1,6 +1,7 @@
 #include "PairTest.h"
 
 #include "mirror/Applications.h"
+#include "mirror/Delivery.h"
 #include "mirror/Mirror.h"
 #include <HotStandby/HotStandby.h>
 #include <Platform/Eeprom.h>
@@ -93,8 +94,18 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
     return found;
 }
 
+void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium medium) {
+    if (frame.ucClass != FrameClass::Diag || frame.ucService != DIAG_STATUS || !isActive() ||
+        RedLSO.ucRedReserved3 == status.ucRedReserved3)
+        return;
+    status.ucRedReserved3 = RedLSO.ucRedReserved3;
+    status.ulRedReserved2 = delivered.sum() + lacks;
+    status.ulRedReserved1 = configuration.value_or(sumOfConfiguration());
+    send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
+}
+
 bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
-    if (ethernetFails && medium != SYNC_PATH_SERIAL)
+    if (fails[medium])
         return false;
     if (!cut[medium]) {
         Heard one{RTOS_GetTicks(), medium, {}};
@@ -102,6 +113,8 @@ bool ScriptedPartner::transmit(Bytes frame, SyncMedium medium) {
         heard.push_back(one);
         if (onFrame)
             onFrame(one.frame);
+        if (reports)
+            answerQuestion(one.frame, medium);
     }
     return true;
 }

@@ -48,10 +48,13 @@ public:
     ConfigurationAnalysis analysis{};
     StatusObject status;
 
-    bool alive = false;         ///< sends an idle frame on every cable, every 200 ms
-    std::array<bool, 3> cut{};  ///< by medium: frames vanish both ways
-    bool ethernetFails = false; ///< with a send error
+    bool alive = false;          ///< sends an idle frame on every cable, every 200 ms
+    std::array<bool, 3> cut{};   ///< by medium: frames vanish both ways
+    std::array<bool, 3> fails{}; ///< by medium: with a send error
     bool hasLine = true;
+    bool reports = true; ///< that all has arrived, when the ACTIVE asks for that
+    bool lacks = false;  ///< something, and says so
+    std::optional<std::uint32_t> configuration; ///< the sum of its own, unless it is the module's
     std::vector<Heard> heard;
     /// Gets every frame too, in the module's sending thread.
     std::function<void(const RedSyncFrame&)> onFrame;
@@ -61,6 +64,8 @@ private:
     void setPartner(SyncMedium, const Address&) override {}
     bool transmit(Bytes frame, SyncMedium medium) override;
     std::optional<std::size_t> receive(std::span<std::uint8_t> buffer, SyncMedium medium) override;
+
+    void answerQuestion(const RedSyncFrame& frame, SyncMedium medium);
 
     std::array<std::deque<std::vector<std::uint8_t>>, 3> _onTheWay;
     std::array<RtosSemaphore*, 3> _arrivals;

@@ -3,7 +3,8 @@
 // NoAddress lasts until the first address is reported. NoTag and Operational are the steady states,
 // without and with an assignment. The two UnSynch states are the time in which the pair does not
 // agree: while it synchronises, and while the primary waits for its partner to take an assignment
-// or give it up. A module without a partner passes through them too; its answer comes at once.
+// or give it up. A module without a partner passes through them too; its answer comes at once. A
+// switch-over changes nothing here, so the primary stays Operational while it waits for that.
 
 #include "smk/Smk.h"
 
@@ -84,7 +85,8 @@ SmkEventCode answerTo(const CMessage& request) {
 using enum SmkEventCode;
 
 /// The first row that fits counts. Without one the event is dropped, and its request unanswered;
-/// but while another request waits for the partner, it waits too.
+/// but while another request waits for the partner, it waits too, and so does one that is for the
+/// steady states only.
 // clang-format off
 const Smk::Transition Smk::TRANSITIONS[] = {
     {NewIpReceived,        NO_ADDRESS_YET, &Smk::EvFirstIpReceived},
@@ -98,7 +100,7 @@ const Smk::Transition Smk::TRANSITIONS[] = {
     {SntpConf,             TAGGED,         &Smk::EvSntpConf},
     {RemoteSetAssignRsp,   UNSYNCH,        &Smk::EvPartnerRsp},
     {RemoteClearAssignRsp, UNSYNCH,        &Smk::EvPartnerRsp},
-    {SwitchOverRsp,        UNSYNCH,        &Smk::EvPartnerRsp},
+    {SwitchOverRsp,        ANY,            &Smk::EvPartnerRsp},
     {DeviceSynchStarting,  STEADY,         &Smk::EvDeviceSynchStarting},
     {DeviceSynchFinished,  UNSYNCH,        &Smk::EvDeviceSynchFinished},
 };
@@ -106,7 +108,8 @@ const Smk::Transition Smk::TRANSITIONS[] = {
 
 void Smk::handle(SmkEvent event) {
     for (const Transition& row : TRANSITIONS)
-        if (row.event == event.code && (row.states & in(smkState())))
+        if (row.event == event.code && (row.states & in(smkState())) &&
+            !(_stored && event.request && row.states == STEADY))
             return (this->*row.action)(event);
     if (_stored && event.request)
         _next.push_back(std::move(event.request));
@@ -223,7 +226,8 @@ void Smk::forward(Message request, SmkState waitingState) {
     const redund::PartnerCommand command = commandFor(*request);
     const auto wanted = request->getParams<SSetAssignReqMsgPar>();
     _stored = std::move(request);
-    ChangeState(waitingState);
+    if (command != redund::PartnerCommand::SwitchOver)
+        ChangeState(waitingState);
     trace(Log::Progress, "PRIMARY_LRE, SMK @ %s (SM %s): AcDispatch_To_RedundWrapper invoked.",
           stateName(), wanted ? "SetAssign" : "ClearAssign");
     if (command == redund::PartnerCommand::ClearAssignment)
@@ -268,7 +272,8 @@ void Smk::complete(Message request, bool partnerAgrees) {
         Op_LO_DispatchService_Out(BuildRsp(std::move(request)));
         return announce();
     }
-    const bool wasForwarded = UNSYNCH & in(smkState());
+    const bool wasForwarded =
+        (UNSYNCH & in(smkState())) || command == redund::PartnerCommand::SwitchOver;
     if (command == redund::PartnerCommand::SetAssignment)
         AcSet_Assigment_Data(*request->getParams<SSetAssignReqMsgPar>());
     settle();

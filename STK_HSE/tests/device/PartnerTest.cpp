@@ -85,9 +85,13 @@ TEST_F(PartnerTest, ASwitchOverAppliesNothingAndIsConfirmedOnlyWhenItHappened) {
     wanted.repeatTime = 2000;
     assign(wanted);
     EXPECT_EQ(pair.asked, PartnerCommand::SwitchOver);
+    EXPECT_EQ(identify().stateCode, 4) << "hosts find the ACTIVE all the time";
+    EXPECT_TRUE(query(PD_TAG_QUERY));
+    EXPECT_FALSE(assign()) << "one after the other";
     redund::answerStack(PartnerCommand::SetAssignment, 0, 0); // to an earlier request, too late
     EXPECT_FALSE(host.receive());
     EXPECT_EQ(partnerAnswers(redund::COMMAND_FAILED, redund::NOT_SYNCHRONISED).outcome(), "5/4/25");
+    EXPECT_EQ(partnerAnswers().outcome(), "ok") << "the assignment that has waited";
     assign(wanted);
     pair.primary = false;
     EXPECT_EQ(partnerAnswers().outcome(), "ok");
