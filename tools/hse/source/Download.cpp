@@ -213,8 +213,7 @@ private:
         // What a download has left that was to take another one's place begins anew.
         std::vector<Block> unfinished;
         std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
-            const Note note = _wiring.noteOf(block.index);
-            return note.starting == 0 && note.settled == 0 && !block.isPermanent() &&
+            return !isComplete(_wiring, block) && !block.isPermanent() &&
                    std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
         });
         std::erase_if(_others, [&](const Block& block) {

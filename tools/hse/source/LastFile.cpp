@@ -39,22 +39,22 @@ using Sums = std::array<std::uint32_t, 3>;
 constexpr std::uint32_t IS_OF_LINES = 1 << SUM_BITS;
 
 Note noteOf(const Sums& sums) {
-    return {.starting = sums[0] | sums[1] << SUM_BITS,
-            .settled = IS_OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
+    return {.sum = sums[0] | sums[1] << SUM_BITS,
+            .number = IS_OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
             .target = static_cast<std::uint8_t>(sums[2] >> 8),
             .resting = static_cast<std::uint8_t>(sums[2] >> 16)};
 }
 
 /// What a tool of another version has left about a setpoint, at the parameter itself.
 Note olderNoteOf(const Strategy::Setting& setting) {
-    return {.starting = extended(0, setting), .settled = 1 << 16};
+    return {.sum = extended(0, setting), .number = 1 << 16};
 }
 
 Sums sumsIn(const Note& note) {
-    if (note.settled >> SUM_BITS != IS_OF_LINES >> SUM_BITS)
+    if (note.number >> SUM_BITS != IS_OF_LINES >> SUM_BITS)
         return {};
-    return {note.starting & SUM, note.starting >> SUM_BITS | (note.settled & 0xFFFF) << 8,
-            (note.settled >> 16 & 0xFF) | note.target << 8 | note.resting << 16};
+    return {note.sum & SUM, note.sum >> SUM_BITS | (note.number & 0xFFFF) << 8,
+            (note.number >> 16 & 0xFF) | note.target << 8 | note.resting << 16};
 }
 
 // --- where the notes lie -------------------------------------------------------------------------
@@ -62,7 +62,7 @@ Sums sumsIn(const Note& note) {
 /// That the module has a mark. No block has that index.
 constexpr std::uint32_t OF_MARK = 1;
 
-/// In the note at a block's own index: a download has been done with it.
+/// In the note at a block's own index.
 constexpr std::uint32_t IS_COMPLETE = 1;
 
 /// About all lines of a block: at the counter of its changes. The note also tells the millisecond
@@ -73,13 +73,17 @@ std::uint32_t placeOfLines(const Block& block) {
 
 } // namespace
 
+bool isComplete(const Wiring& notes, const Block& block) {
+    return notes.noteOf(block.index).sum != 0;
+}
+
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block) {
     const Note note = notes.noteOf(placeOfLines(block));
-    return note == Note{} || note.starting == checkSumOf(wanted);
+    return note == Note{} || note.sum == checkSumOf(wanted);
 }
 
 std::optional<std::uint32_t> offsetBefore(const Wiring& notes, const Block& block) {
-    const std::uint32_t next = notes.noteOf(placeOfLines(block)).settled;
+    const std::uint32_t next = notes.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);
 }
 
@@ -95,7 +99,7 @@ std::vector<bool> LastFile::had(const Block& block, const Strategy::Block& lines
     if (_isForgetting)
         return known;
     const Note all = _notes.noteOf(placeOfLines(block));
-    if (all != Note{} && all.starting == checkSumOf(lines)) {
+    if (all != Note{} && all.sum == checkSumOf(lines)) {
         known.flip();
         return known;
     }
@@ -117,7 +121,7 @@ std::uint8_t LastFile::targetOf(const Block& block) const {
 
 void LastFile::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start) {
     std::uint32_t place = placeOfLines(block);
-    _notes.note(place, {.starting = checkSumOf(lines), .settled = start});
+    _notes.note(place, {.sum = checkSumOf(lines), .number = start});
     for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
         for (std::size_t i = first; i < std::min(first + sums.size(), lines.settings.size()); ++i)
@@ -127,7 +131,7 @@ void LastFile::noteLines(const Block& block, const Strategy::Block& lines, std::
 }
 
 void LastFile::note(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
-    _notes.note(block.index, {.starting = IS_COMPLETE, .target = target});
+    _notes.note(block.index, {.sum = IS_COMPLETE, .target = target});
     noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
     mark();
 }
@@ -136,7 +140,7 @@ void LastFile::forgetOthers(const Block& block, Strategy::Block lines,
                             const std::vector<bool>& known) {
     std::size_t i = 0;
     std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
-    noteLines(block, lines, _notes.noteOf(placeOfLines(block)).settled);
+    noteLines(block, lines, _notes.noteOf(placeOfLines(block)).number);
 }
 
 void LastFile::forgetTarget(const Block& block) {
@@ -149,9 +153,9 @@ void LastFile::forgetTarget(const Block& block) {
 void LastFile::mark() {
     if (_isMarked)
         return;
-    _notes.note(OF_MARK, {.starting = 1});
     try {
         _session.write(_markPlace, std::uint8_t{1});
+        _notes.note(OF_MARK, {.sum = 1});
     } catch (const Refusal&) { // the blocks are locked: the next download tries again
     }
     _isMarked = true;

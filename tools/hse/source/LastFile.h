@@ -35,6 +35,8 @@ private:
     bool _isForgetting; ///< it has had such values, and has lost them
 };
 
+/// Whether a download has been done with the block.
+bool isComplete(const Wiring& notes, const Block& block);
 /// Whether the last download gave the block these lines, as far as its notes tell.
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block);
 /// When that had the block start in the macrocycle, in ms. None also where no note tells.

@@ -70,7 +70,7 @@ void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) 
 
 void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
-    const Note wanted{.starting = crc32_calculate(cycle.data(), cycle.size())};
+    const Note wanted{.sum = crc32_calculate(cycle.data(), cycle.size())};
     const Note present = _notes.noteOf(OF_SCHEDULE);
     std::vector<std::uint16_t> held; // the versions of the module's schedules
     for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i) {
@@ -81,8 +81,8 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) 
             tell("the macrocycle: " + std::to_string(schedule.word / TICKS_PER_MS) +
                  " ms becomes " + std::to_string(macrocycle / TICKS_PER_MS) + " ms");
     }
-    _next = present.settled;
-    if (present.starting == wanted.starting && _next != 0 && std::ranges::count(held, _next) > 0)
+    _next = present.number;
+    if (present.sum == wanted.sum && _next != 0 && std::ranges::count(held, _next) > 0)
         return;
 
     const std::uint16_t highest = std::ranges::max(held);
@@ -92,7 +92,7 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) 
                                  .version = static_cast<std::uint16_t>(_next),
                                  .word = macrocycle};
     // First the note: it must never tell of another schedule than the one that is loaded.
-    _notes.note(OF_SCHEDULE, {.starting = wanted.starting, .settled = _next});
+    _notes.note(OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
     download(joined(head, cycle), held);
 }
 

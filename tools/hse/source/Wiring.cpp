@@ -281,17 +281,17 @@ namespace {
 
 LinkObject linkOf(std::uint32_t place, const Note& note) {
     return {.localIndex = place,
-            .linkId = static_cast<std::uint16_t>(note.settled >> 16),
-            .vcr = static_cast<std::uint16_t>(note.settled),
-            .remoteIndex = note.starting,
+            .linkId = static_cast<std::uint16_t>(note.number >> 16),
+            .vcr = static_cast<std::uint16_t>(note.number),
+            .remoteIndex = note.sum,
             .service = LinkService::None,
             .staleCountLimit = note.target,
             .reserved = note.resting};
 }
 
 Note noteIn(const LinkObject& link) {
-    return {.starting = link.remoteIndex,
-            .settled = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
+    return {.sum = link.remoteIndex,
+            .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
             .target = link.staleCountLimit,
             .resting = static_cast<std::uint8_t>(link.reserved)};
 }

@@ -27,9 +27,9 @@ std::uint32_t inputOf(const LinkObject& link);
 /// What a download leaves about a block or a parameter for the next one. It lies in a link object
 /// without a service, which the module keeps and takes for no link.
 struct Note {
-    std::uint32_t starting = 0; ///< check sum of the lines with starting values
-    std::uint32_t settled = 0;  ///< the same of the others, with what the module made of them
-    std::uint8_t target = 0;    ///< the target mode in the file
+    std::uint32_t sum = 0;    ///< a check sum
+    std::uint32_t number = 0; ///< what the place makes of it, as a schedule's version
+    std::uint8_t target = 0;  ///< the target mode in the file
     /// The target mode to which the block goes back that is out of service, or waits, for a change.
     std::uint8_t resting = 0;
 
