@@ -176,7 +176,7 @@ class Small(Plant):
         def ask(_):
             host.assign(device_id=device, redundancy=SWITCH_OVER).accepted()
 
-        self.take_over("asked to switch over", ask, "ms", 300)
+        self.take_over("asked to switch over", ask, "ms", 500 + 3000 * self.scan)
 
 
 class Large(Small):
