@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <utility>
 
 using namespace blocks;
@@ -230,6 +231,19 @@ std::uint32_t SmGetTargetFbMacrocycle() {
 }
 std::uint32_t SmGetActualFbMacrocycle() {
     return sFbSchedulerObject.actualMacrocycle;
+}
+
+std::uint32_t shortestPeriodOf(std::uint8_t slot) {
+    const std::uint16_t index = FbsGetIdxFromPosAndRelIdx(slot, 0);
+    auto starts =
+        startList() | std::views::filter([=](auto& start) { return start.index == index; });
+    const std::uint32_t macrocycle = sFbSchedulerObject.actualMacrocycle;
+    std::uint32_t shortest = macrocycle, previous = 0;
+    for (const FbStart& start : starts)
+        previous = start.offset - macrocycle; // the last one, in the macrocycle before
+    for (const FbStart& start : starts)
+        shortest = std::min(shortest, start.offset - std::exchange(previous, start.offset));
+    return shortest;
 }
 
 void stopSchedule() {

@@ -82,6 +82,7 @@ void connectToBlocks() {
         .Read25nsTimerClock = Read25nsTimerClock,
         .GetElapsed25nsTimerClock = GetElapsed25nsTimerClock,
         .SmGetTargetFbMacrocycle = SmGetTargetFbMacrocycle,
+        .shortestPeriodOf = shortestPeriodOf,
         .isBlockAccessed = isBlockAccessed,
         .FbsPreProcessingTask = FbsPreProcessingTask,
         .FbsPostProcessingTask = FbsPostProcessingTask,

@@ -69,6 +69,19 @@ TEST_F(ScheduleTest, StartsAreOrderedByTheirOffsets) {
     }
 }
 
+TEST_F(ScheduleTest, TellsTheShortestPeriodOfABlock) {
+    const std::uint8_t once = makeBlock();
+    const std::uint8_t often = makeBlock();
+    const std::uint8_t never = makeBlock();
+    startSchedule(100 * MS, {{30 * MS, index(once)},
+                             {10 * MS, index(often)},
+                             {50 * MS, index(often)},
+                             {95 * MS, index(often)}});
+    EXPECT_EQ(shortestPeriodOf(once), 100 * MS);
+    EXPECT_EQ(shortestPeriodOf(often), 15 * MS) << "into the next macrocycle";
+    EXPECT_EQ(shortestPeriodOf(never), 100 * MS);
+}
+
 TEST_F(ScheduleTest, ChangesWaitForTheEndOfTheMacrocycle) {
     const std::uint8_t a = makeBlock();
     const std::uint8_t b = makeBlock();

@@ -34,6 +34,9 @@ std::uint32_t executionTimeOf(std::uint16_t index);
 void SmSetTargetFbMacrocycle(std::uint32_t macrocycle);
 std::uint32_t SmGetTargetFbMacrocycle();
 std::uint32_t SmGetActualFbMacrocycle(); ///< the one in force
+/// The least time between two starts of a block: the macrocycle, unless it starts several times in
+/// it.
+std::uint32_t shortestPeriodOf(std::uint8_t slot);
 /// Starts no further macrocycle until one of the calls above. The running one goes on to its end:
 /// an output that lies behind its input still follows it.
 void stopSchedule();

@@ -17,6 +17,7 @@ struct ShellSide {
     float (*GetElapsed25nsTimerClock)(std::uint64_t stamp) = [](auto) { return 0.0f; };
 
     std::uint32_t (*SmGetTargetFbMacrocycle)() = [] { return std::uint32_t{0}; };
+    std::uint32_t (*shortestPeriodOf)(std::uint8_t slot) = [](auto) { return std::uint32_t{0}; };
     /// Whether a host's request is inside a block, and none may execute.
     bool (*isBlockAccessed)() = [] { return false; };
     void (*FbsPreProcessingTask)(std::uint8_t slot) = [](auto) {};

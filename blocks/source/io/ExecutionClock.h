@@ -4,25 +4,16 @@
 #include <Platform/Hardware.h>
 #include <blocks/Instances.h>
 
-#include <optional>
 #include <utility>
 
 namespace blocks {
 
-/// When the time of each block was taken last. The ticks are this module's own, and so lie outside
-/// the block's areas.
-inline std::array<std::optional<std::uint32_t>, BLOCK_SLOTS> lastTicks;
-
-/// Milliseconds since the last call for the block, or since the module's start.
+/// Milliseconds since the last call for the block. The ticks are this module's own, and so lie
+/// outside the block's areas.
 inline std::uint32_t takeElapsedMilliseconds(const Block& block) {
+    static std::array<std::uint32_t, BLOCK_SLOTS> lastTicks;
     const std::uint32_t now = HrdwGet1msTickCounter();
-    return now - std::exchange(lastTicks[block.slot], now).value_or(0);
-}
-
-/// Whether that was called for the block in the last milliseconds.
-inline bool wasTimedWithin(const Block& block, std::uint32_t milliseconds) {
-    const auto last = lastTicks[block.slot];
-    return last && HrdwGet1msTickCounter() - *last <= milliseconds;
+    return now - std::exchange(lastTicks[block.slot], now);
 }
 
 } // namespace blocks

@@ -97,16 +97,13 @@ struct Pul : RackInput<Pul> {
         run.d.counted = run.d.milliseconds = 0.0f;
     }
 
-    /// The first pulses after a start or a pause may be those of some milliseconds, which tell no
-    /// rate.
+    /// Pulses of a few milliseconds tell no rate. They come after a start or a pause, and when an
+    /// execution was late and the next one is in time.
     static bool tellRate(const Run& run) {
-        constexpr std::uint32_t TICKS_PER_MS = 32;
-        constexpr float PART_OF_MACROCYCLE = 0.75f;
-        const std::uint32_t macrocycle = shellSide.SmGetTargetFbMacrocycle() / TICKS_PER_MS;
-        const float milliseconds = run.d.milliseconds;
-        return milliseconds > 0 &&
-               (wasTimedWithin(run, 2 * macrocycle) ||
-                milliseconds >= PART_OF_MACROCYCLE * static_cast<float>(macrocycle));
+        constexpr float TICKS_PER_MS = 32, PART_OF_PERIOD = 0.75f;
+        const auto period = static_cast<float>(shellSide.shortestPeriodOf(run.slot));
+        return run.d.milliseconds > 0 &&
+               run.d.milliseconds >= PART_OF_PERIOD * period / TICKS_PER_MS;
     }
 
     /// Without a new reading of the module the rate stays. One that is no number leaves PV as it

@@ -38,6 +38,7 @@ struct OnModules : RackBlocks {
         for (const auto type : {TEMP8, HART_IN8, HART_OUT8, PUL16})
             plant->plug(3, slot++, type);
         shellSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{200 * 32}; };
+        shellSide.shortestPeriodOf = [](u8) { return std::uint32_t{200 * 32}; };
         declare({IO_8TEMP, IO_8HARTIN, IO_8HARTOUT, IO_16PUL}, 3);
         startScan();
         execute({0});
@@ -451,8 +452,8 @@ TEST_F(Pul, CountsAndTimesEachPulseOnce) {
     EXPECT_EQ(value(pul, OUT_ACCUM), std::pair(0x80, total + 180340));
 }
 
-// A schedule begins somewhere between two scans.
-TEST_F(Pul, TheFirstRateAfterAStartIsNotThatOfAMoment) {
+// A schedule begins somewhere between two scans, and an execution may be late.
+TEST_F(Pul, ARateIsNotThatOfAMoment) {
     const u8 pul = make(kPulBlock, 3312);
     write(pul, PULSE_VAL, befloat{1.0f});
     setMode(pul, AUTO);
@@ -464,13 +465,18 @@ TEST_F(Pul, TheFirstRateAfterAStartIsNotThatOfAMoment) {
     };
     scanAfter(200, 4);
     ASSERT_EQ(scanAfter(200, 4), 20);
+    EXPECT_EQ(scanAfter(395, 8), static_cast<float>(8 / 0.395));
+    EXPECT_EQ(scanAfter(5, 1), static_cast<float>(8 / 0.395)) << "it stays";
+    EXPECT_EQ(scanAfter(195, 3), 20);
+
     IOSForgetModules();
     RTOS_Sleep(1000); // in which the partner has run
     for (const int pulses : {0, 0, 1})
         EXPECT_EQ(scanAfter(3, pulses), 20) << "it stays";
     EXPECT_NEAR(scanAfter(197, 3), 20, 0.5);
 
-    for (const int pulses : {2, 4, 1}) // several times in a macrocycle
+    shellSide.shortestPeriodOf = [](u8) { return std::uint32_t{50 * 32}; };
+    for (const int pulses : {2, 4, 1})
         EXPECT_EQ(scanAfter(50, pulses), static_cast<float>(20 * pulses));
 }
 
