@@ -188,6 +188,13 @@ protected:
         sender = link;
         return request();
     }
+    /// Tags of LS from `first` on.
+    static HostResult tags(std::uint8_t block, std::uint16_t first, std::size_t count) {
+        std::vector<SWireTag> list(count);
+        for (SWireTag& tag : list)
+            tag = {{'T'}, first++, DATA_LS};
+        return pLadder->DownloadTag(sender, block, list);
+    }
     /// The end of a download that has begun with a session. It would do alone, too.
     static std::vector<HostResult> rest() {
         return {result(COMMAND_FLOAT_VALUES, wire(le16(1), le16(0), lefloat(9))),
@@ -328,12 +335,6 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     IOSEndDownload(IO_BLOCKS);
     expectFirstProject();
 
-    const auto tags = [](std::uint8_t block, std::uint16_t first, std::size_t count) {
-        std::vector<SWireTag> list(count);
-        for (SWireTag& tag : list)
-            tag = {{'T'}, first++, DATA_LS};
-        return pLadder->DownloadTag(sender, block, list);
-    };
     sender = A;
     EXPECT_EQ(tags(0, 1, 50), LADDER_DONE);
     EXPECT_EQ(nvol1131.asTag1131[0].index, 0) << "a part of them is not in force";
@@ -362,12 +363,16 @@ TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {
     EXPECT_EQ(savesAndImage(1), none) << "they belong to the download that is coming";
     RTOS_Sleep(6'000);
     EXPECT_EQ(savesAndImage(2), wire(std::uint8_t{2}, std::uint8_t{2}, be32(2)));
+    EXPECT_EQ(tags(LAST_BLOCK, 7, 1), LADDER_DONE);
+    EXPECT_EQ(nvol1131.asTag1131[0].index, 0) << "the tool may be slow, and hosts write by tags";
     session("THIRD");
     result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t{0}), 0);
     result(COMMAND_SAVE_MODES, wire(le16(301), std::uint8_t{9}));
     EXPECT_EQ(nvol1131.ucSaveMode[6], 9);
     program(0, "LDFF 0; STM 10241");
     EXPECT_EQ(savesAndImage(3), wire(std::uint8_t{3}, std::uint8_t{3}, be32(2)));
+    EXPECT_EQ(tags(LAST_BLOCK, 7, 1), LADDER_DONE);
+    EXPECT_EQ(nvol1131.asTag1131[0].index, 7);
     EXPECT_EQ(program(255, "_END"), LADDER_DONE) << "it may go on all the same";
     EXPECT_EQ(commit(3), LADDER_DONE);
     EXPECT_EQ(nvol1131.ucSaveMode[6], 3);

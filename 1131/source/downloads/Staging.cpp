@@ -93,8 +93,10 @@ bool StagedDownload::isWholeAlone() const {
            !lacksImageParts && !lists[TAG_BLOCKS].isUnfinished() && !lacksModules();
 }
 
+/// A pause is not enough for tags. With those of a program that is still to come, a host's stop
+/// button would write a datum that means nothing to the one that runs.
 bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
-    bool isGivenUp = isPaused();
+    bool isGivenUp = isPaused() && kind != TAG_BLOCKS;
     for (const std::uint8_t other : {PROGRAM_BLOCKS, PARAMETER_BLOCKS, TAG_BLOCKS})
         isGivenUp |= other != kind && lists[other].isUnfinished();
     isGivenUp |= lacksImageParts && kind != COMMAND_PROJECT_IMAGE;
