@@ -47,9 +47,9 @@ public:
     // --- scan ------------------------------------------------------------------------------------
 
     void Run_Ladder();
-    /// On a STANDBY, up to its first scan as ACTIVE: the part in the module scan is as on its
-    /// partner. The blocks may scan before the program.
-    void followActive();
+    /// Before the first scan after a start, and on a STANDBY up to its first one as ACTIVE: the part
+    /// in the module scan follows from the program's modes. The blocks may scan before the program.
+    void followModes();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.
     std::uint32_t Get_ScanTime();

@@ -141,12 +141,7 @@ void CLadderHW::warmStart() {
     savePoints();
     distrustBlockInputs();
 
-    // The HC block may scan before the program does.
-    const SVar1131up& modes = nvol1131.sVar1131up;
-    if (nvol1131.sVar1131.ulRun && modes.ulFreezeIn)
-        ucLadInScanType = LadFreeze;
-    if (keepsOutputs())
-        ucLadOutScanType = LadFreeze;
+    followModes(); // the HC block may scan before the program does
 }
 
 // --- run modes -----------------------------------------------------------------------------------

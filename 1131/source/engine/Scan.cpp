@@ -162,7 +162,7 @@ void CLadderHW::lastScan() {
     isBeingStopped() = false;
 }
 
-void CLadderHW::followActive() {
+void CLadderHW::followModes() {
     const bool runs = nvol1131.sVar1131.ulRun;
     ucLadInScanType = runs ? inScanType() : LadStop;
     ucLadOutScanType = runs ? outScanType() : LadStop;

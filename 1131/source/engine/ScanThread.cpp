@@ -57,7 +57,7 @@ void pass() {
     if (isStandby)
         pLadder->staged.lose(); // or the next take-over would activate it
     if (isStandby || redundancy().RedGetHasJustTakenOver())
-        pLadder->followActive(); // the last data may have come before the take-over
+        pLadder->followModes(); // the last data may have come before the take-over
     if (readiness != redund::Readiness::ActiveWithBus && redundancy().hasMirroredSchedule()) {
         bWaitForFFBExecution = true;
         waitingSince = RTOS_GetTicks();
