@@ -1,6 +1,7 @@
 // Downloads of analog, HART, temperature and pulse modules.
 
 #include "Downloads.h"
+#include <rackio/Downloads.h>
 #include <rackio/Temperature.h>
 
 #include <OwnRack.h>
@@ -267,6 +268,12 @@ TEST_F(ModulesTest, ModulesThatComeAloneNeedNoCommit) {
         RTOS_Sleep(500);
         EXPECT_NEAR(nvol1131.FD[0], full / 2, 0.1);
     }
+
+    // During a download of blocks they wait for the next commit, and the tool goes on.
+    IOSIniDownload(IO_BLOCKS);
+    EXPECT_EQ(result(COMMAND_RESET_MODULES, {0}), LADDER_DONE);
+    EXPECT_EQ(stream(COMMAND_ANALOG_MODULES, other), LADDER_DONE);
+    EXPECT_EQ(stream(COMMAND_PULSE_MODULES, pulseModules(1)), LADDER_DONE);
 }
 
 TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {

@@ -101,6 +101,8 @@ public:
     /// while blocks are being downloaded. All hosts together wait for the time of two scans, so
     /// that nobody is held up for long.
     bool awaitActivation();
+    /// Whether a scan may take over what is staged. The rack has one new configuration at a time.
+    bool mayTakeOverDownload() const;
     /// Takes a committed download over. Only thread "Ladder" does that, and the start.
     void CheckNewDownload();
 

@@ -19,6 +19,7 @@
 #include <Platform/Traceback.h>
 #include <Redund/Redundancy.h>
 #include <bsp/KeptMemory.h>
+#include <rackio/Downloads.h>
 
 #include <algorithm>
 #include <bit>
@@ -140,6 +141,10 @@ bool CLadderHW::awaitActivation() {
          _patience -= ROUND_MS)
         RTOS_Sleep(ROUND_MS);
     return staged.state() != DownloadState::Committed;
+}
+
+bool CLadderHW::mayTakeOverDownload() const {
+    return !IOSIsDownloading(IO_BLOCKS) || staged.leavesProjectAsItIs();
 }
 
 void CLadderHW::CheckNewDownload() {

@@ -57,8 +57,8 @@ HostResult stage(const HostLink& link, DownloadBlock block, Take take) {
         if (result != LADDER_DONE) {
             if (begins)
                 staged.undoBeginning();
-        } else if (staged.isWholeAlone()) {
-            pLadder->commitAtOnce();
+        } else if (staged.isWholeAlone() && pLadder->mayTakeOverDownload()) {
+            pLadder->commitAtOnce(); // one that had to wait would keep the tool from going on
         } else if (standsAlone) {
             staged.putInForce(block.kind);
         }

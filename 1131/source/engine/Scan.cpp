@@ -8,7 +8,6 @@
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>
-#include <rackio/Downloads.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
 #include <rackio/ScanOwner.h>
@@ -83,10 +82,8 @@ void CLadderHW::Run_Ladder() {
         MioScanOut(LadStop);
     }
     areModuleIdsOutdated = false;
-    // The rack has one new configuration at a time. The module may have stepped down during the
-    // scan.
-    const bool mayTakeOver = !IOSIsDownloading(IO_BLOCKS) || staged.leavesProjectAsItIs();
-    if (mayTakeOver && !redundancy().RedDeviceRoleIsSecondary())
+    // The module may have stepped down during the scan.
+    if (mayTakeOverDownload() && !redundancy().RedDeviceRoleIsSecondary())
         CheckNewDownload();
 }
 
