@@ -17,11 +17,12 @@ namespace {
 /// In front of the bytes: a page, also where pages are large.
 constexpr std::size_t HEAD_ROOM = 65536;
 
+/// Another user's is in nobody's way: a file may change its owner.
 std::string nameOf(const struct stat& file) {
-    char name[64];
-    std::snprintf(name, sizeof name, "/dev/shm/qkrm-%jx-%jx",
-                  static_cast<std::uintmax_t>(file.st_dev),
-                  static_cast<std::uintmax_t>(file.st_ino));
+    char name[80];
+    std::snprintf(
+        name, sizeof name, "/dev/shm/qkrm-%ju-%jx-%jx", static_cast<std::uintmax_t>(file.st_uid),
+        static_cast<std::uintmax_t>(file.st_dev), static_cast<std::uintmax_t>(file.st_ino));
     return name;
 }
 
@@ -67,7 +68,7 @@ int create(const struct stat& file, std::size_t size) {
     unlink(name.c_str());
     int memory = open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     int error = memory < 0 ? errno : reserve(memory, size);
-    if (!error && fchown(memory, file.st_uid, file.st_gid) != 0)
+    if (!error && fchown(memory, file.st_uid, getegid()) != 0)
         error = errno;
     if (!error)
         return memory;
@@ -75,9 +76,10 @@ int create(const struct stat& file, std::size_t size) {
         unlink(name.c_str());
         close(memory);
     }
-    std::printf("%-20s /dev/shm cannot be used: %s. A reset or the program's end may lose what "
-                "changed in the last second.\n",
-                "Memory", std::strerror(error));
+    std::printf(
+        "%-20s %s cannot be used: %s. A reset or the program's end may lose what changed in "
+        "the last second.\n",
+        "Memory", name.c_str(), std::strerror(error));
     memory = memfd_create("qkrm", MFD_CLOEXEC);
     error = memory < 0 ? errno : reserve(memory, size);
     if (!error)

@@ -11,10 +11,11 @@
 inline void removeStateDirectory(const std::string& directory) {
     for (const auto& entry : std::filesystem::directory_iterator(directory)) {
         struct stat file;
-        char memory[64];
+        char memory[80];
         if (lstat(entry.path().c_str(), &file) != 0)
             continue;
-        std::snprintf(memory, sizeof memory, "/dev/shm/qkrm-%jx-%jx",
+        std::snprintf(memory, sizeof memory, "/dev/shm/qkrm-%ju-%jx-%jx",
+                      static_cast<std::uintmax_t>(file.st_uid),
                       static_cast<std::uintmax_t>(file.st_dev),
                       static_cast<std::uintmax_t>(file.st_ino));
         unlink(memory);

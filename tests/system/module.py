@@ -41,7 +41,7 @@ def wait_for(condition, what):
 def working_memory(file):
     """Where the machine keeps what belongs to a file of a state directory, also of a dead module."""
     status = os.lstat(file)
-    return pathlib.Path(f"/dev/shm/qkrm-{status.st_dev:x}-{status.st_ino:x}")
+    return pathlib.Path(f"/dev/shm/qkrm-{status.st_uid}-{status.st_dev:x}-{status.st_ino:x}")
 
 
 class Module:

@@ -199,7 +199,7 @@ class PowerCuts(OnDisk):
         self.write_parameter(3)
         self.module.stop()
         disk.run("mount", "-o", "remount,size=1M", disk.MEMORY)
-        self.assertIn("/dev/shm cannot be used: No space left on device", self.module.power_on())
+        self.assertRegex(self.module.power_on(), "/dev/shm/.* cannot be used: No space left on device")
         self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
 
     def test_suspected_memory_stays_while_the_disk_is_full(self):

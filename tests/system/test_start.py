@@ -127,7 +127,7 @@ class Start(ModuleTest):
         self.assertRegex(self.module.power_on(), other_program)
         damaged = self.spoil_memory(b"FIRMWARE_OK", b"FIRMWARE_?K")
         self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2, ")
-        self.module.power_off()
+        self.module.stop()
         kept = self.kept_files()
         self.assertTrue(kept["nvram.1"] == other)
         self.assertTrue(memory_in(kept["nvram.2"]) == memory_in(damaged))

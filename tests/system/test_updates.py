@@ -105,12 +105,12 @@ class OneModule(Updates):
         """By the page."""
         self.build(build)
         self.try_new_program(self.module, start)
-        self.module.power_off()
+        self.module.stop()
         self.type(examples("One module")[0][: 2 if start == COLD else 1], self.plant)
         self.assertIn(WARM, self.module.power_on())
 
     def go_back(self, commands, program):
-        self.module.power_off()
+        self.module.stop()
         self.type(commands, self.plant)
         self.module.program = program
         self.assertIn(WARM, self.module.power_on())
@@ -138,6 +138,7 @@ class OneModule(Updates):
         self.module.program = f"{self.folder}/old"
         self.assertIn("This program reads   nvram.~1~", self.module.power_on())
         self.go_back(examples("Going back")[0], self.module.program)
+        self.addCleanup(shutil.rmtree, f"{self.module.state}.new")
         self.runs_with(setpoint=55)
 
     def test_memory_given_to_a_module_that_still_runs_costs_it_nothing(self):
@@ -157,7 +158,7 @@ class OneModule(Updates):
         self.runs_with(setpoint=55)
 
     def test_restored_copy_beside_its_original(self):
-        self.module.power_off()
+        self.module.stop()
         self.type(examples("One module")[0][:1], self.plant)
         self.module.power_on()
         copy = self.another_module(hse_group=self.module.settings["hse_group"], serial_number=7)
