@@ -158,8 +158,8 @@ class SharedModules(ExampleTest):
         self.model.runs = not self.model.runs
         if not self.model.runs:
             self.model.stop()
-        else:  # the total begins anew, also while inputs are frozen
-            self.model.read = (self.model.read[0], 0)
+        else:  # also with frozen inputs: the total begins anew, and the blocks have gone on reading
+            self.model.read = (self.model.temperature, 0)
         self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
         return f"runs: {self.model.runs}"
 
