@@ -96,14 +96,23 @@ void Handover::give(std::uint32_t source, const Block& block, std::uint32_t plac
     }
 }
 
-/// An output begins with what the input behind it has had, and else with what it is to follow.
+/// What an input's block goes by: the input, or while that is bad, what has followed it.
+std::uint32_t Handover::heldAt(const Strategy::End& input) const {
+    const Block& block = *_places[input.block].block;
+    const std::uint32_t index = indexOf(input);
+    const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
+    return follower != 0 && isBad(_site.session.read(application(index))) ? block.index + follower
+                                                                          : index;
+}
+
+/// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [block, isNew] : _places)
         if (!isNew)
             _modes[block->index] = readModes(_site.session, *block);
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
-            give(indexOf(input), *_places[output.block].block, indexOf(output));
+            give(heldAt(input), *_places[output.block].block, indexOf(output));
     for (std::size_t i = 0; i < _places.size(); ++i) // as many may follow one another
         for (const auto& [line, output, input] : _strategy.links) {
             const Block& block = *_places[input.block].block;

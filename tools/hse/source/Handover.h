@@ -49,6 +49,7 @@ private:
 
     void pause(int macrocycles) const;
     std::uint32_t indexOf(const Strategy::End& end) const;
+    std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void give(std::uint32_t source, const Block& block, std::uint32_t place);
     bool isStarting(const Place& place) const;

@@ -10,6 +10,8 @@
 #include <blocks/names/Transfer.h>
 #include <tools/TextFile.h>
 
+#include <cmath>
+
 namespace hsehost {
 namespace {
 
@@ -140,14 +142,38 @@ void Settings::write() {
     if (!_surroundings)
         return;
     _site.journal.settle(_surroundings);
+    keepPosition();
     for (const Surroundings::Value& value : _surroundings->values) {
         const auto index = static_cast<std::uint16_t>(value.place.index - _block.index);
         const auto isOfLine = [&](const Line& line) {
             return line.setting.item.relativeIndex == index;
         };
         if (value.left != value.before && std::ranges::none_of(_lines, isOfLine))
-            tellChange({_block.type->find(index), index}, value.before, value.left);
+            tellChange(
+                {_block.type->find(index), index, static_cast<std::uint8_t>(value.place.element)},
+                value.before, value.left);
     }
+}
+
+/// A setpoint is in the units of PV_SCALE. With another scale, a valve stays where it is.
+void Settings::keepPosition() {
+    const std::uint16_t scale = _block.type->indexOf(blocks::names::PV_SCALE);
+    const bool isGiven = std::ranges::any_of(_lines, [](const Line& line) {
+        return line.duty == Duty::Write && line.setting.item.parameter->name == blocks::names::SP;
+    });
+    if (scale == 0 || _block.type->indexOf(blocks::names::XD_SCALE) == 0 || isGiven)
+        return;
+    const Object place = application(_block.index + scale);
+    const auto kept = std::ranges::find(_surroundings->values, place.index,
+                                        [](const auto& value) { return value.place.index; });
+    const auto before = answered<blocks::Scale>(kept->before);
+    const auto present = answered<blocks::Scale>(kept->left);
+    const Item item = parseItem(*_block.type, "SP.VALUE");
+    const Object setpoint = _block.objectOf(item);
+    const float value = _site.session.read<befloat>(setpoint);
+    const befloat next = present.value(before.fraction(value));
+    if (kept->left != kept->before && std::isfinite(next))
+        _site.journal.write(_block, {setpoint, item}, joined(next));
 }
 
 /// A new block has had no value that anybody knows.
