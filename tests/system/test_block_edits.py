@@ -304,11 +304,21 @@ class BlockEdits(ExampleTest):
         self.download(file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV_SCALE = 50 0 1349 1"))
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 30"])
 
-    def test_a_valve_stays_where_it_is_while_its_controller_is_out_of_service(self):
+    def test_a_valve_stays_where_it_is_when_a_lag_comes_behind_a_block_out_of_service(self):
+        """The lag goes on from the last good input, and has had none."""
         file = self.start_loop()
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=OOS")
-        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
-        self.download(edited(file, between("LIC.OUT", "LV.CAS_IN")))
+        lag = block("LAG SLLAG at 50", "LAG_TIME = 5") + "\n"
+        for source, input in ("LIC.OUT", "LV.CAS_IN"), ("LT.OUT", "LIC.IN"):
+            with self.subTest(source):
+                target = f"{source.split('.')[0]}.MODE_BLK.TARGET"
+                self.shell(f"qkrm-hse write {target}=OOS")
+                self.expect(f"qkrm-hse read {input}.STATUS", ["... = Bad..."])
+                links = f"link {source} LAG.IN\nlink LAG.OUT {input}\n"
+                self.download(file.replace(f"link {source} {input}\n", lag + links))
+                self.download(file)
+                self.shell(f"qkrm-hse write {target}=Auto")
+                state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
+                self.expect(state, ["... = Auto", "... = Good"])
 
 
 if __name__ == "__main__":
