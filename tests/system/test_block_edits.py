@@ -291,7 +291,8 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse download -", file)
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Man", "... = Cas"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60 LIC.MODE_BLK.TARGET=Auto")
         self.expect("qkrm-rack get 100", [VALVE_AT_60])
         return file

@@ -6,6 +6,7 @@
 #include "Report.h"
 #include "Sample.h"
 #include "Temperatures.h"
+#include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Transfer.h>
 #include <tools/TextFile.h>
@@ -142,7 +143,6 @@ void Settings::write() {
     if (!_surroundings)
         return;
     _site.journal.settle(_surroundings);
-    keepPosition();
     for (const Surroundings::Value& value : _surroundings->values) {
         const auto index = static_cast<std::uint16_t>(value.place.index - _block.index);
         const auto isOfLine = [&](const Line& line) {
@@ -155,25 +155,27 @@ void Settings::write() {
     }
 }
 
-/// A setpoint is in the units of PV_SCALE. With another scale, a valve stays where it is.
+/// A setpoint is in the units of PV_SCALE. With another scale, a valve goes on from its output,
+/// which has stayed as it was: also when the download that wrote the scale was broken off.
 void Settings::keepPosition() {
-    const std::uint16_t scale = _block.type->indexOf(blocks::names::PV_SCALE);
-    const bool isGiven = std::ranges::any_of(_lines, [](const Line& line) {
-        return line.duty == Duty::Write && line.setting.item.parameter->name == blocks::names::SP;
-    });
-    if (scale == 0 || _block.type->indexOf(blocks::names::XD_SCALE) == 0 || isGiven)
+    const auto writes = [this](blocks::ParameterName name) {
+        return std::ranges::any_of(_lines, [&](const Line& line) {
+            return line.duty == Duty::Write && line.setting.item.parameter->name == name;
+        });
+    };
+    const std::uint16_t transducer = _block.type->indexOf(blocks::names::XD_SCALE);
+    if (transducer == 0 || !writes(blocks::names::PV_SCALE) || writes(blocks::names::SP))
         return;
-    const Object place = application(_block.index + scale);
-    const auto kept = std::ranges::find(_surroundings->values, place.index,
-                                        [](const auto& value) { return value.place.index; });
-    const auto before = answered<blocks::Scale>(kept->before);
-    const auto present = answered<blocks::Scale>(kept->left);
+    Session& session = _site.session;
+    const auto output = session.read<blocks::Scale>(application(_block.index + transducer));
+    const auto scale = session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
+    const auto options = session.read<blocks::bits16>(_block.objectOf("IO_OPTS"));
+    const float position = output.fraction(session.read<befloat>(_block.objectOf("OUT.VALUE")));
+    const befloat next =
+        scale.value(options & blocks::IoOptions::INCREASE_TO_CLOSE ? 1 - position : position);
     const Item item = parseItem(*_block.type, "SP.VALUE");
-    const Object setpoint = _block.objectOf(item);
-    const float value = _site.session.read<befloat>(setpoint);
-    const befloat next = present.value(before.fraction(value));
-    if (kept->left != kept->before && std::isfinite(next))
-        _site.journal.write(_block, {setpoint, item}, joined(next));
+    if (std::isfinite(next))
+        _site.journal.write(_block, {_block.objectOf(item), item}, joined(next));
 }
 
 /// A new block has had no value that anybody knows.
@@ -377,8 +379,10 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
 /// A block that rests for its settings gets its mode back, unless a person has given it another.
 void Settings::endRest() {
     const std::uint8_t resting = _site.notes.noteOf(_block.index).resting;
-    if (!_isNew && resting != 0 && readTarget() == OUT_OF_SERVICE)
-        _site.journal.writeTarget(_block, resting);
+    if (_isNew || resting == 0 || readTarget() != OUT_OF_SERVICE)
+        return;
+    keepPosition();
+    _site.journal.writeTarget(_block, resting);
 }
 
 void Settings::writeModes() {
