@@ -280,20 +280,46 @@ class BlockEdits(ExampleTest):
                 with self.subTest(names, step=step, text=text):
                     self.download(file)
 
-    def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
-        """Its measurement is away from the setpoint, and it has no integral term."""
+    def start_loop(self):
+        """A controller without an integral term, its measurement away from the setpoint and its
+        valve at 60 %. Answers its file."""
         file = "device TANK 7\nmacrocycle 200" + block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO")
         file += transmitter("LT", 1, 0) + valve("LV", 100, 130) + "\n"
-        file += re.search("(?m)(^link .*\n){3}", PLANT)[0]
-        reverse = file + block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
+        file += re.search("(?m)(^link L.*\n){3}", PLANT)[0]
+        file += block("LIC PID at 60", "GAIN = 1", "SP.VALUE = 70")
         self.shell("qkrm-rack set 1 50%")
-        self.shell("qkrm-hse download -", reverse)
+        self.shell("qkrm-hse download -", file)
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
+        modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Man", "... = Cas"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60 LIC.MODE_BLK.TARGET=Auto")
         self.expect("qkrm-rack get 100", [VALVE_AT_60])
-        self.download(reverse.replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
+        return file
+
+    def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
+        self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
+
+    def test_a_valve_stays_where_it_is_in_other_units(self):
+        file = self.start_loop().replace("GAIN", "OUT_SCALE = 50 0 1349 1\n  GAIN")
+        self.download(file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV_SCALE = 50 0 1349 1"))
+        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 30"])
+
+    def test_a_valve_stays_where_it_is_when_a_lag_comes_behind_a_block_out_of_service(self):
+        """The lag goes on from the last good input, and has had none."""
+        file = self.start_loop()
+        lag = block("LAG SLLAG at 50", "LAG_TIME = 5") + "\n"
+        for source, input in ("LIC.OUT", "LV.CAS_IN"), ("LT.OUT", "LIC.IN"):
+            with self.subTest(source):
+                target = f"{source.split('.')[0]}.MODE_BLK.TARGET"
+                self.shell(f"qkrm-hse write {target}=OOS")
+                self.expect(f"qkrm-hse read {input}.STATUS", ["... = Bad..."])
+                links = f"link {source} LAG.IN\nlink LAG.OUT {input}\n"
+                self.download(file.replace(f"link {source} {input}\n", lag + links))
+                self.download(file)
+                self.shell(f"qkrm-hse write {target}=Auto")
+                state = "qkrm-hse read LIC.MODE_BLK.ACTUAL LIC.IN.STATUS"
+                self.expect(state, ["... = Auto", "... = Good"])
 
 
 if __name__ == "__main__":

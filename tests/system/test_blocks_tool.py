@@ -220,6 +220,7 @@ class BlocksTool(ExampleTest):
             "block C PID\nPV.VALUE = 1": "line 3: PV.VALUE can only be read",
             "block C PID at 1000": "line 2: the macrocycle is over",
             "block A TF at 999\nblock B TF at 999": "line 3: the blocks before this one fill",
+            "\n".join(f"block C{i} AI" for i in range(98)): "line 99: a module has no room",
             "block C PID on 10": "line 2: write it so: block TAG TYPE [at MS]",
             "block C PID\nblock C AI": "line 3: there is a block C already",
             "link C.IN C.OUT\nblock C PID": "line 2: C.IN is no output",

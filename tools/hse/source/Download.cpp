@@ -123,7 +123,7 @@ private:
         makeBlocks();
         planWires();
         compareSettings();
-        _handover.begin();
+        _handover.begin(_wires);
         for (std::size_t i = 0; i < _places.size(); ++i)
             if (!_places[i].isNew)
                 tellOfStart(*_places[i].block, _strategy.blocks[i].offset);

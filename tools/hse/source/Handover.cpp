@@ -78,15 +78,23 @@ std::uint32_t Handover::indexOf(const Strategy::End& end) const {
 
 // --- new blocks ----------------------------------------------------------------------------------
 
+const Handover::Start* Handover::startOf(std::uint32_t index) const {
+    const auto start =
+        std::ranges::find(_starts, index, [](const Start& one) { return one.place.index; });
+    return start == _starts.end() ? nullptr : &*start;
+}
+
 void Handover::give(std::uint32_t source, const Block& block, std::uint32_t place) {
-    const auto startOf = [this](std::uint32_t index) {
-        return std::ranges::find(_starts, index, [](const Start& one) { return one.place.index; });
-    };
-    if (startOf(place) != _starts.end())
+    if (startOf(place))
         return;
     Buffer value = _site.session.read(application(source));
-    if (isBad(value) && startOf(source) == _starts.end())
+    if (isBad(value) && !startOf(source))
         return;
+    start(block, place, value);
+}
+
+/// With the value of an input or output.
+void Handover::start(const Block& block, std::uint32_t place, Buffer value) {
     value.erase(value.begin());
     const Start start{&block, application(place, VALUE), value};
     try {
@@ -96,14 +104,23 @@ void Handover::give(std::uint32_t source, const Block& block, std::uint32_t plac
     }
 }
 
-/// An output begins with what the input behind it has had, and else with what it is to follow.
-void Handover::begin() {
+/// What an input's block goes by: the input, or while that is bad, what has followed it.
+std::uint32_t Handover::heldAt(const Strategy::End& input) const {
+    const Block& block = *_places[input.block].block;
+    const std::uint32_t index = indexOf(input);
+    const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
+    return follower != 0 && isBad(_site.session.read(application(index))) ? block.index + follower
+                                                                          : index;
+}
+
+/// An output begins with what the block behind it has had, and else with what it is to follow.
+void Handover::begin(std::vector<Wire>& wires) {
     for (const auto& [block, isNew] : _places)
         if (!isNew)
             _modes[block->index] = readModes(_site.session, *block);
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
-            give(indexOf(input), *_places[output.block].block, indexOf(output));
+            give(heldAt(input), *_places[output.block].block, indexOf(output));
     for (std::size_t i = 0; i < _places.size(); ++i) // as many may follow one another
         for (const auto& [line, output, input] : _strategy.links) {
             const Block& block = *_places[input.block].block;
@@ -111,6 +128,30 @@ void Handover::begin() {
             if (isNew(input) && follower != 0)
                 give(indexOf(output), block, block.index + follower);
         }
+    for (Wire& wire : wires)
+        feedFirst(wire);
+}
+
+/// While its only input fails, a lag goes on from the last good one. A new one gets the value that
+/// it begins with, and the source after its first execution.
+void Handover::feedFirst(Wire& wire) {
+    const std::uint32_t input = inputOf(wire.link);
+    const auto place = std::ranges::find_if(
+        _places, [input](const Place& one) { return one.isNew && one.block->has(input); });
+    if (place == _places.end() || wire.link.service != LinkService::Local)
+        return;
+    const Block& block = *place->block;
+    const std::uint16_t output = onlyAnalog(*block.type, blocks::Role::Output);
+    const Buffer source = _site.session.read(application(wire.link.localIndex));
+    if (output == 0 || input != block.index + onlyAnalog(*block.type, blocks::Role::Input) ||
+        !isBad(source) || startOf(wire.link.localIndex))
+        return;
+    if (!startOf(block.index + output))
+        start(block, block.index + output, source);
+    if (const Start* const begun = startOf(block.index + output)) {
+        _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->value));
+        wire.isLate = true;
+    }
 }
 
 void Handover::withholdFilters() {

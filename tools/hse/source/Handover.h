@@ -22,7 +22,7 @@ public:
 
     /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
     /// as controllers and lags do, what the plant has there. The file's starting values come after.
-    void begin();
+    void begin(std::vector<Wire>& wires);
     /// Lets new blocks take their first values unfiltered.
     void withholdFilters();
 
@@ -49,7 +49,11 @@ private:
 
     void pause(int macrocycles) const;
     std::uint32_t indexOf(const Strategy::End& end) const;
+    std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
+    const Start* startOf(std::uint32_t index) const;
+    void feedFirst(Wire& wire);
+    void start(const Block& block, std::uint32_t place, Buffer value);
     void give(std::uint32_t source, const Block& block, std::uint32_t place);
     bool isStarting(const Place& place) const;
     void startFilters();

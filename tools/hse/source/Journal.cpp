@@ -46,12 +46,14 @@ void Journal::writeTarget(const Block& block, std::uint8_t mode) {
 }
 
 std::shared_ptr<Surroundings> Journal::keep(const Block& block) {
+    constexpr std::uint32_t DISABLED = 4; // the alarms themselves change the rest of ALARM_SUM
     const auto kept = std::make_shared<Surroundings>();
     for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = block.type->find(i);
          ++i)
         if (parameter->isStatic && parameter->write != blocks::rules::readOnly &&
             parameter->name != blocks::names::ON_APPLY) { // it closes all Modbus connections
-            const Object place = application(block.index + i);
+            const Object place = application(
+                block.index + i, parameter->name == blocks::names::ALARM_SUM ? DISABLED : 0);
             kept->values.push_back({place, _session.read(place), {}});
         }
     for (const Surroundings::Value& value : kept->values)

@@ -6,9 +6,12 @@
 #include "Report.h"
 #include "Sample.h"
 #include "Temperatures.h"
+#include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Transfer.h>
 #include <tools/TextFile.h>
+
+#include <cmath>
 
 namespace hsehost {
 namespace {
@@ -146,8 +149,33 @@ void Settings::write() {
             return line.setting.item.relativeIndex == index;
         };
         if (value.left != value.before && std::ranges::none_of(_lines, isOfLine))
-            tellChange({_block.type->find(index), index}, value.before, value.left);
+            tellChange(
+                {_block.type->find(index), index, static_cast<std::uint8_t>(value.place.element)},
+                value.before, value.left);
     }
+}
+
+/// A setpoint is in the units of PV_SCALE. With another scale, a valve goes on from its output,
+/// which has stayed as it was: also when the download that wrote the scale was broken off.
+void Settings::keepPosition() {
+    const auto writes = [this](blocks::ParameterName name) {
+        return std::ranges::any_of(_lines, [&](const Line& line) {
+            return line.duty == Duty::Write && line.setting.item.parameter->name == name;
+        });
+    };
+    const std::uint16_t transducer = _block.type->indexOf(blocks::names::XD_SCALE);
+    if (transducer == 0 || !writes(blocks::names::PV_SCALE) || writes(blocks::names::SP))
+        return;
+    Session& session = _site.session;
+    const auto output = session.read<blocks::Scale>(application(_block.index + transducer));
+    const auto scale = session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
+    const auto options = session.read<blocks::bits16>(_block.objectOf("IO_OPTS"));
+    const float position = output.fraction(session.read<befloat>(_block.objectOf("OUT.VALUE")));
+    const befloat next =
+        scale.value(options & blocks::IoOptions::INCREASE_TO_CLOSE ? 1 - position : position);
+    const Item item = parseItem(*_block.type, "SP.VALUE");
+    if (std::isfinite(next))
+        _site.journal.write(_block, {_block.objectOf(item), item}, joined(next));
 }
 
 /// A new block has had no value that anybody knows.
@@ -351,8 +379,10 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
 /// A block that rests for its settings gets its mode back, unless a person has given it another.
 void Settings::endRest() {
     const std::uint8_t resting = _site.notes.noteOf(_block.index).resting;
-    if (!_isNew && resting != 0 && readTarget() == OUT_OF_SERVICE)
-        _site.journal.writeTarget(_block, resting);
+    if (_isNew || resting == 0 || readTarget() != OUT_OF_SERVICE)
+        return;
+    keepPosition();
+    _site.journal.writeTarget(_block, resting);
 }
 
 void Settings::writeModes() {

@@ -72,6 +72,7 @@ private:
     void check(const Setting& setting) const;
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
+    void keepPosition();
     void writeOrders();
     void writeMode(const Setting& setting, bool isLast);
     void endRest();

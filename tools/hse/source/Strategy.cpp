@@ -156,6 +156,15 @@ void Parser::takeMacrocycle(const Words& words) {
     _strategy.macrocycle = parseNumber(words[1], 1, LONGEST_MACROCYCLE);
 }
 
+/// How many blocks the module has then. The file may name those that every module has.
+std::size_t countBlocks(const std::vector<Strategy::Block>& wanted) {
+    std::size_t count = 0;
+    for (const blocks::BlockType* type : blockTypes())
+        count += std::max<std::size_t>(type->atFirstStart,
+                                       std::ranges::count(wanted, type, &Strategy::Block::type));
+    return count;
+}
+
 void Parser::takeBlock(const Words& words) {
     std::vector<Strategy::Block>& all = _strategy.blocks;
     Strategy::Block block{_line, parseTag(words[1]), &parseType(words[2])};
@@ -163,10 +172,10 @@ void Parser::takeBlock(const Words& words) {
         block.offset = parseNumber(words[4], 0, LONGEST_MACROCYCLE);
     if (std::ranges::count(all, block.tag, &Strategy::Block::tag) > 0)
         throw Failure("there is a block " + block.tag + " already");
-    if (std::ranges::count(all, block.type, &Strategy::Block::type) >= block.type->maximum ||
-        all.size() >= blocks::BLOCK_SLOTS)
-        throw Failure("a module has no room for another " + words[2] + " block");
     all.push_back(block);
+    if (std::ranges::count(all, block.type, &Strategy::Block::type) > block.type->maximum ||
+        countBlocks(all) > blocks::BLOCK_SLOTS)
+        throw Failure("a module has no room for another " + words[2] + " block");
 }
 
 Strategy::End Parser::parseEnd(const std::string& name, Role role) {
