@@ -18,6 +18,7 @@ public:
     decltype(Nvol1131::sAnalogOut) sAnalogOut;
     decltype(Nvol1131::sAnalogOutX) sAnalogOutX;
     decltype(Nvol1131::sAnalogOutHart) sAnalogOutHart;
+    bool isSaved; ///< in save mode, or being stopped: hosts change that for the next scan
 
     void take();
     /// What somebody else has changed meanwhile stays. So do the remote analog outputs of a program
@@ -26,6 +27,7 @@ public:
 
 private:
     std::array<std::uint8_t, NUM_POINTS> _before;
+    bool _isLastScan;
 };
 
 extern ProgramImage programImage;

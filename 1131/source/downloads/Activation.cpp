@@ -45,18 +45,20 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Outputs that the project leaves get their save values. Groups that a stopped one brings back
-/// still have what they had when it dropped them.
+/// Outputs that a running project leaves get their save values. Those of a stopped one stay; but
+/// groups that it brings back still have what they had when it dropped them.
 void settleOutputs(const StagedDownload& staged) {
+    const bool runs = nvol1131.sVar1131.ulRun;
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured && !nvol1131.sVar1131.ulRun)
+        const std::uint8_t left = tellsPoints ? ~staged.aucRetainPointMask[group] : 0;
+        if (runs)
+            point.bits = (point.bits & ~left) | (staged.ucSaveMode[group] & left);
+        else if (!point.configured)
             point.bits = 0;
-        const std::uint8_t kept = tellsPoints ? staged.aucRetainPointMask[group] : 0xFF;
-        point.bits = (point.bits & kept) | (staged.ucSaveMode[group] & ~kept);
     }
 }
 

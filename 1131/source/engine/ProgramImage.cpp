@@ -14,6 +14,8 @@ void ProgramImage::take() {
     sAnalogOut = nvol1131.sAnalogOut;
     sAnalogOutX = nvol1131.sAnalogOutX;
     sAnalogOutHart = nvol1131.sAnalogOutHart;
+    _isLastScan = isBeingStopped();
+    isSaved = _isLastScan || nvol1131.sVar1131up.ulSaveMode;
 }
 
 void ProgramImage::putBack() const {
@@ -27,7 +29,7 @@ void ProgramImage::putBack() const {
             std::ranges::copy(from[i].value, to[i].value);
     };
     putValues(sAnalogOut, nvol1131.sAnalogOut);
-    if (!isBeingStopped())
+    if (!_isLastScan)
         putValues(sAnalogOutX, nvol1131.sAnalogOutX);
     for (std::size_t i = 0; i < sAnalogOutHart.size(); ++i)
         for (std::size_t loop = 0; loop < HART_LOOPS; ++loop)
