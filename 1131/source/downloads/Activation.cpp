@@ -45,8 +45,8 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Outputs that a running project leaves get their save values. Those of a stopped one stay; but
-/// groups that it brings back still have what they had when it dropped them.
+/// Outputs that the project leaves get their save values; a stopped one switches none on for that.
+/// Groups that it brings back still have what they had when it dropped them.
 void settleOutputs(const StagedDownload& staged) {
     const bool runs = nvol1131.sVar1131.ulRun;
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
@@ -54,11 +54,11 @@ void settleOutputs(const StagedDownload& staged) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        const std::uint8_t left = tellsPoints ? ~staged.aucRetainPointMask[group] : 0;
-        if (runs)
-            point.bits = (point.bits & ~left) | (staged.ucSaveMode[group] & left);
-        else if (!point.configured)
+        if (!point.configured && !runs)
             point.bits = 0;
+        const std::uint8_t left = tellsPoints ? ~staged.aucRetainPointMask[group] : 0;
+        const std::uint8_t saved = staged.ucSaveMode[group] & (runs ? 0xFF : point.bits);
+        point.bits = (point.bits & ~left) | (saved & left);
     }
 }
 
