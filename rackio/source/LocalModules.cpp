@@ -245,8 +245,11 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
     // Nobody's points are off, unless somebody rests. Those that the ladder has left are saved.
     std::uint8_t outputs = resting ? last : 0;
     const auto dropped = static_cast<std::uint8_t>(written->ofLadder & ~ofLadder & ~ofBlocks);
+    const auto put = [&outputs](int some, std::uint8_t from) {
+        outputs = static_cast<std::uint8_t>((outputs & ~some) | (from & some));
+    };
     if (!ladderIsFrozen)
-        outputs = (outputs & ~dropped) | (save & dropped);
+        put(dropped, save);
     const auto left = static_cast<std::uint8_t>(written->ofBlocks & ~ofBlocks);
     std::uint8_t unsettled = resting ? left : 0;
     if (ladder && ladderSide.getLadOutScanType() == LadStop) {
@@ -257,20 +260,15 @@ std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t
         outputs = ladder->bits;
     }
 
-    bool any = left || dropped;
-    for (std::uint8_t point = 0; point < points; ++point) {
-        const auto bit = static_cast<std::uint8_t>(1 << point);
-        const std::uint8_t owner = owners[point];
-        any = any || (owner & clients);
-        const bool rests = (owner & resting) || (owner == IO_LADDER && ladderIsFrozen);
-        const std::uint8_t source = rests                            ? last
-                                    : (owner & clients) == IO_LADDER ? ladder->bits
-                                    : (owner & clients) == IO_BLOCKS ? blocks->outputs
-                                                                     : outputs;
-        outputs = (outputs & ~bit) | (source & bit);
-    }
-    if (!any)
+    const std::uint8_t byLadder = clients & IO_LADDER ? ofLadder : 0;
+    const std::uint8_t byBlocks = clients & IO_BLOCKS ? ofBlocks : 0;
+    if (!(left | dropped | byLadder | byBlocks))
         return std::nullopt;
+    if (byLadder)
+        put(byLadder, ladder->bits);
+    if (byBlocks)
+        put(byBlocks, blocks->outputs);
+    put((ladderIsFrozen ? ofLadder : 0) | (resting & IO_BLOCKS ? ofBlocks : 0), last);
     logIf(DBG_IOS_SCAN_OUT, "WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, offset,
           outputs, points, clients);
     if (ladder)

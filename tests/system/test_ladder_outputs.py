@@ -20,6 +20,7 @@ from pair import PairTest
 from plant import MOTOR, VALVE, Trace
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
+# 314 would tell that the program does not drive the valves, as in a scan of which nothing is put out.
 # The valves stand at 50 %; a scan that finds its relay off, as the last one does, wants 100 %.
 LADDER = """
 project PLANT
@@ -45,6 +46,8 @@ STNC 317
 _SEL2 0,8,10,2,3,0
 MOVFF 0,4
 _MAO 0,7, 1,1,1,1, 4,4,4,4, 0
+LDNM 7
+STC 314
 LDFF 0
 STM 10
 {blocks}
@@ -260,7 +263,7 @@ class DroppedOutputs(ExampleTest):
         self.shell("qkrm-rack set 200 on")
         for runs in (True, False):
             with self.subTest(runs=runs):
-                self.load("LDNFF 0\nSTC 300" if False else "LDM 5\nSTC 300")
+                self.load("LDM 5\nSTC 300")
                 self.shell("qkrm-host run")
                 self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
                 self.expect("qkrm-rack get 300", ["on"])
@@ -272,6 +275,7 @@ class DroppedOutputs(ExampleTest):
 class InAPair(PairTest, LadderOutputs):
     def start_plant(self):
         self.start_alone()
+        self.shell("qkrm-hse download -", "device PLANT 7")  # only a device changes its role
         super().start_plant()
         self.join(self.second)
 

@@ -8,16 +8,22 @@
 #include <1131/NvData.h>
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 
 namespace ladder {
 
 class ProgramImage {
 public:
-    std::array<std::uint8_t, NUM_POINTS> points; ///< the bits of each group
+    std::array<std::uint8_t, NUM_POINTS> points; ///< the bits of each group that has a name
     decltype(Nvol1131::sAnalogOut) sAnalogOut;
     decltype(Nvol1131::sAnalogOutX) sAnalogOutX;
     decltype(Nvol1131::sAnalogOutHart) sAnalogOutHart;
+    bool isSaved; ///< in save mode, or being stopped: hosts change that for the next scan
+
+    /// Another program names the groups of its points while it is loaded.
+    void forgetNames();
+    void name(std::uint16_t group);
 
     void take();
     /// What somebody else has changed meanwhile stays. So do the remote analog outputs of a program
@@ -25,7 +31,11 @@ public:
     void putBack() const;
 
 private:
+    std::bitset<NUM_POINTS> _isNamed;
+    std::array<std::uint16_t, NUM_POINTS> _names;
+    std::size_t _numNames;
     std::array<std::uint8_t, NUM_POINTS> _before;
+    bool _isLastScan;
 };
 
 extern ProgramImage programImage;

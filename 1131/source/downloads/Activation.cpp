@@ -42,18 +42,20 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Outputs that the project leaves get their save values. Groups that a stopped one brings back
-/// still have what they had when it dropped them.
+/// Outputs that the project leaves get their save values; a stopped one switches none on for that.
+/// Groups that it brings back still have what they had when it dropped them.
 void settleOutputs(const StagedDownload& staged) {
+    const bool runs = nvol1131.sVar1131.ulRun;
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured && !nvol1131.sVar1131.ulRun)
+        if (!point.configured && !runs)
             point.bits = 0;
-        const std::uint8_t kept = tellsPoints ? staged.aucRetainPointMask[group] : 0xFF;
-        point.bits = (point.bits & kept) | (staged.ucSaveMode[group] & ~kept);
+        const std::uint8_t left = tellsPoints ? ~staged.aucRetainPointMask[group] : 0;
+        const std::uint8_t saved = staged.ucSaveMode[group] & (runs ? 0xFF : point.bits);
+        point.bits = (point.bits & ~left) | (saved & left);
     }
 }
 

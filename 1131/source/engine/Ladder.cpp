@@ -59,6 +59,7 @@ std::uint8_t unknownInstruction(std::uint8_t accumulator, const Cell*, CLadder& 
 using ladder::Program;
 
 void CLadder::Execute_opcode() {
+    makeReady(Program::Pass::Scan); // the image must know the program's points
     ladder::programImage.take();
     run(Program::Pass::Scan);
     ladder::programImage.putBack();

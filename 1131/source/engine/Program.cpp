@@ -88,10 +88,13 @@ void* elementAt(Kind kind, std::uint16_t index) {
 Cell operandCell(Kind kind, std::uint16_t index) {
     static std::uint32_t zero = 0;
     Cell cell;
-    if (kind == Kind::Channel)
-        cell.channel = Channel(nvol1131.sChannel[index].point, nvol1131.sChannel[index].bit);
-    else
+    if (kind == Kind::Channel) {
+        const SChannel& place = nvol1131.sChannel[index];
+        cell.channel = Channel(place.point, place.bit);
+        programImage.name(place.point);
+    } else {
         cell.element = isIndexInArea(kind, index, Form::Prepared) ? elementAt(kind, index) : &zero;
+    }
     return cell;
 }
 
@@ -151,6 +154,7 @@ void Program::load(std::span<const be16> words, Pass pass, std::uint16_t firstEd
     _edges = 0;
     _safeValues = 0;
     _readsClock = false;
+    programImage.forgetNames();
     for (SSafeModeOut& entry : nvol1131.sSafeModeOut)
         entry.module = NO_INDEX;
 

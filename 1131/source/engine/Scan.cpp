@@ -127,7 +127,8 @@ void CLadderHW::runningScan() {
     offerPulses();
     Execute_opcode();
     dropOfferedPulses();
-    if (modes.ulSaveMode) { // before the pauses of the transfer, in which the blocks may scan
+    // Before the pauses of the transfer, in which the blocks may scan.
+    if (modes.ulSaveMode || programImage.isSaved) {
         savePoints();
         saveAnalogOutputs();
     }

@@ -24,12 +24,11 @@ auto* remoteModule(Table& table, std::uint32_t code) {
     return IMBRackType() == RACK_REMOTE_IO ? findModule(table, code) : nullptr;
 }
 
-/// `run(running)`, in every scan. An instruction runs while it is enabled and the program is
-/// neither in save mode nor being stopped; ENO tells that.
+/// `run(running)`, in every scan. An instruction runs while it is enabled and the program is not
+/// saved; ENO tells that.
 template <typename Operands>
 void unlessSaved(CLadder&, const Enabled<Operands>& o) {
-    const bool running =
-        o.en != BOOL_OFF && !isBeingStopped() && nvol1131.sVar1131up.ulSaveMode != FLAG_ON;
+    const bool running = o.en != BOOL_OFF && !programImage.isSaved;
     o.eno = truth(running);
     o.operands.run(running);
 }

@@ -6,6 +6,7 @@
 #include <1131/Mirrored.h>
 
 #include <algorithm>
+#include <optional>
 
 namespace redund {
 namespace {
@@ -164,20 +165,30 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
-/// With them travels whether the program runs, in a spare byte. Builds that leave it at 0 tell that
-/// with the configuration alone.
+/// With them travels in a spare byte how the program is, marked anew in each image. Builds that do
+/// not know it send back what they once got, and tell it with the configuration alone.
 void modes(Nvol1131& tables, Walker& walker) {
-    enum : std::uint8_t { UNTOLD, STANDS, RUNS };
+    enum : std::uint8_t { STANDS, RUNS, IS_BEING_STOPPED, STATES = 4 };
+    static std::uint8_t mark = 0;
+    static std::optional<std::uint8_t> lastTold;
     SVar1131up travelling = tables.sVar1131up;
-    std::uint8_t& program = travelling.spare[1];
-    program = tables.sVar1131.ulRun ? RUNS : STANDS;
+    auto& [own, told] = travelling.spare;
+    own = 0;
+    told = tables.sVar1131.ulRun ? RUNS : ladder::isBeingStopped() ? IS_BEING_STOPPED : STANDS;
+    mark += STATES;
+    told |= mark;
     walker.fields(travelling);
     if (walker.purpose != Purpose::Apply)
         return;
-    if (program != UNTOLD)
-        tables.sVar1131.ulRun = program == RUNS ? FLAG_ON : FLAG_OFF;
-    program = UNTOLD;
+    const std::uint8_t state = told % STATES;
+    const bool isNews = lastTold && *lastTold != told;
+    lastTold = told;
+    std::ranges::copy(tables.sVar1131up.spare, travelling.spare);
     tables.sVar1131up = travelling;
+    if (!isNews)
+        return;
+    tables.sVar1131.ulRun = state == RUNS ? FLAG_ON : FLAG_OFF;
+    ladder::isBeingStopped() = state == IS_BEING_STOPPED;
 }
 
 void dynamicData(Nvol1131& tables, Walker& walker) {

@@ -95,7 +95,7 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     var.uiRangeBoolFFB = var.uiRangeBoolFunction = var.uiRangeBoolTemp = var.uiLongRangeD = 2;
     static_cast<SModuleCounts&>(var) = {1, 1, 17, 1, 0, 0, 0, 0, 1, 1, {}};
     pLadder->lScanDelta = 41;
-    tables.sVar1131up.spare[1] = 2; // the program runs
+    const Image image = imageOf(RED_1131_DYNAMIC);
 
     expectBytes(tables.B, {{8192, 8193}, {10240, 10241}, {20480, 20481}});
     expectBytes(tables.sPoint[3], {{0, 0}});
@@ -111,11 +111,15 @@ TEST_F(ImagesTest, TheDynamicDataByteForByte) {
     for (const auto& channel : tables.sDataPulse[0].channel)
         expectBytes(channel, {{12, 13}, {20, 20}, {16, 19}, {22, 23}});
     expectBytes(tables.LD, {{0, 7}});
+    auto& [own, program] = tables.sVar1131up.spare;
+    own = 0;
+    program = image[expected.size() + offsetof(SVar1131up, spare) + 1];
+    EXPECT_EQ(program % 4, 1) << "it runs";
     expectBytes(tables.sVar1131up, {{0, 31}});
     expectBytes(tables.sAnalogInHart, {{0, 543}, {549, 550}});
     expectBytes(tables.sAnalogOutHart, {{0, 543}, {549, 550}});
     expectBytes(be32(41), {{0, 3}});
-    EXPECT_EQ(hex(imageOf(RED_1131_DYNAMIC)), hex(expected));
+    EXPECT_EQ(hex(image), hex(expected));
 }
 
 TEST_F(ImagesTest, StaticValuesComeWithTheirOwnRanges) {
@@ -154,6 +158,7 @@ TEST_F(ImagesTest, AStopComesWithWhatItLeaves) {
     var.ulRun = FLAG_ON;
     tables.sPoint[6].bits = 0x70;
     const Image running = imageOf(RED_1131_DYNAMIC);
+    ASSERT_TRUE(RedUpdate1131Databases(running, RED_1131_DYNAMIC));
     ASSERT_TRUE(RedUpdate1131Databases(data, RED_1131_DYNAMIC));
     EXPECT_EQ(var.ulRun, FLAG_OFF);
     EXPECT_EQ(tables.sPoint[6].bits, 0x03);
@@ -165,6 +170,10 @@ TEST_F(ImagesTest, AStopComesWithWhatItLeaves) {
     EXPECT_TRUE(ladder::isBeingStopped()) << "a take-over in between makes the last scan";
     ASSERT_TRUE(RedUpdate1131Databases(data, RED_1131_DYNAMIC));
     EXPECT_FALSE(ladder::isBeingStopped());
+
+    var.ulRun = FLAG_ON; // as the configuration of a build that sends back what it once got
+    ASSERT_TRUE(RedUpdate1131Databases(data, RED_1131_DYNAMIC));
+    EXPECT_TRUE(var.ulRun);
 }
 
 TEST_F(ImagesTest, AWrongLengthCountOrIndexChangesNothing) {

@@ -210,6 +210,8 @@ TEST_F(Hc, BackInServiceTheBlocksBeginWithTheInputsOfNow) {
     plant->set(2200, 1, Unit::Bit);
     ucMIOClients = IO_BOTH; // the ladder drives the scan, and its next one comes later
     ladderSide.getLadInScanType = [] { return InScan; };
+    ladderSide.ladderGetActualMacrocyle = [] { return std::uint32_t{1}; };
+    blocksSide.SmGetTargetFbMacrocycle = [] { return std::uint32_t{100 * 32}; };
     EXPECT_EQ(setMode(hc, AUTO), WRITE_DONE);
     for (int i = 0; i < 3 && mode() != AUTO; ++i)
         execute({hc, di});
