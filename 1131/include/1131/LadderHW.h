@@ -47,8 +47,9 @@ public:
     // --- scan ------------------------------------------------------------------------------------
 
     void Run_Ladder();
-    /// Before the first scan after a start, and on a STANDBY up to its first one as ACTIVE: the part
-    /// in the module scan follows from the program's modes. The blocks may scan before the program.
+    /// Before the first scan after a start, and on a STANDBY up to its first one as ACTIVE: the
+    /// part in the module scan follows from the program's modes. The blocks may scan before the
+    /// program.
     void followModes();
     /// Alternately the averaged scan time and, from 1000000 on, the time to synchronise the
     /// partner.
