@@ -168,7 +168,9 @@ TEST_F(ScheduleTest, BlocksWaitWhileAHostIsInsideOne) {
     const std::uint64_t start = startSchedule(SECOND, {{0, index(a)}});
     {
         BlockAccess access;
-        { const BlockAccess another; }
+        {
+            const BlockAccess another;
+        }
         EXPECT_TRUE(runUntil(start + SECOND / 2).empty());
         EXPECT_FALSE(isBetweenMacrocycles());
     }
