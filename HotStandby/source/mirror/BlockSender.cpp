@@ -214,6 +214,19 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
+/// A host has been told that it is done, so it must soon outlive this module. The other blocks go
+/// on in every other message, as some hosts write without end.
+std::optional<std::uint8_t> nextWritten() {
+    static bool hasJustGone = false;
+    hasJustGone = !hasJustGone;
+    if (hasJustGone)
+        for (const std::uint8_t slot : occupiedSlots())
+            if ((sBlockInfoNonStatic[slot].staticChanged & WRITTEN_STATIC) && takesTurn(slot))
+                return slot;
+    hasJustGone = false;
+    return std::nullopt;
+}
+
 std::optional<std::uint8_t> nextInRound() {
     blocksOwed = std::max(blocksOwed - 1, 0);
     for (int tried = 0; tried < BLOCK_SLOTS; ++tried) {
@@ -226,7 +239,8 @@ std::optional<std::uint8_t> nextInRound() {
 }
 
 void sendNextBlock(ByteWriter& message) {
-    if (const std::optional<std::uint8_t> slot = nextInRound()) {
+    const std::optional<std::uint8_t> written = nextWritten();
+    if (const std::optional<std::uint8_t> slot = written ? written : nextInRound()) {
         const Storage storage = staticAreasDue[*slot] || hasStaticChange(*slot)
                                     ? Storage::StaticAndDynamic
                                     : Storage::Dynamic;

@@ -264,6 +264,34 @@ TEST_F(ActiveTest, SetpointsThatAHostWritesInEveryCycleHoldUpNeitherASwitchOverN
     EXPECT_FALSE(needsFullCopy()) << "the next message of each block brings its values";
 }
 
+TEST_F(ActiveTest, AWrittenSettingGoesAheadOfTheRoundAndHoldsUpNoOtherBlock) {
+    std::vector<std::uint8_t> loops(40);
+    for (std::uint8_t& slot : loops)
+        slot = make(kPidBlock);
+    synchroniseAs(ACTIVE_RED);
+    RTOS_Sleep(60000);
+    const auto gone = [this] {
+        std::set<std::uint8_t> slots;
+        for (const Sent& one : sent())
+            if (one.item[0] == 0)
+                slots.insert(one.item[3]);
+        return slots;
+    };
+    for (const std::uint8_t slot : {loops[5], loops[15], loops[35]}) {
+        partner.heard.clear();
+        write(slot, GAIN, befloat{7});
+        RTOS_Sleep(2000);
+        EXPECT_TRUE(gone().contains(slot));
+        RTOS_Sleep(5000);
+    }
+    partner.heard.clear();
+    for (int i = 0; i < 900; ++i) {
+        write(loops[i % 2], GAIN, befloat{static_cast<float>(i + 1)});
+        RTOS_Sleep(100);
+    }
+    EXPECT_GE(gone().size(), loops.size());
+}
+
 TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
     const std::uint8_t ctrw = make(kCtrwBlock);
     for (const auto& [access, input, tag] :
