@@ -193,6 +193,16 @@ TEST_F(ModulesTest, AnOutputKeepsItsSignalThroughADownloadThatMovesItsRecord) {
     EXPECT_NEAR(*rack->get(200, Unit::Milliampere), 12, 0.02);
 }
 
+TEST_F(ModulesTest, AnotherProjectsOutputsBeginWithTheirSafeValues) {
+    rack->plug(0, 2, ModuleType::AO4);
+    stream(COMMAND_ANALOG_MODULES, analogModules({}, {2}));
+    result(COMMAND_FLOAT_VALUES, wire(le16(1), le16(0), lefloat(51)));
+    program(255, "_MAO 10240,10242,0,0,0,0,1,0,0,0,1; _END");
+    parameters(255, {1}, {200});
+    EXPECT_EQ(commit(), LADDER_DONE);
+    EXPECT_NEAR(*rack->get(200, Unit::Milliampere), 12, 0.02) << "the program is stopped";
+}
+
 TEST_F(ModulesTest, WhatASessionLeavesOutGoesOn) {
     rack->plug(0, 0, ModuleType::AI8);
     rack->plug(0, 2, ModuleType::AO4);

@@ -212,6 +212,8 @@ void CLadderHW::activate() {
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
+    if (!keepsData)
+        saveAnalogOutputs(); // its modules have not been given anything yet
     driven.saveThoseLeft();
     followModuleRecords();
     dropLowHalves();

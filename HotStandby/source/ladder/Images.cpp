@@ -106,7 +106,7 @@ std::uint32_t crcOfDynamicData() {
 
 std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t service) {
     ByteWriter out(room);
-    walk(service, nvol1131, Purpose::Read, [&](Piece piece) { out.bytes(piece); });
+    walk(service, nvol1131, Purpose::Send, [&](Piece piece) { out.bytes(piece); });
     if (service == RED_1131_DYNAMIC)
         trace(DBG_1131_DYN_LEN, " Get 1131 Dyn len:%zu ", out.size());
     return out.size();

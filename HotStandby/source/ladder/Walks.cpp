@@ -165,8 +165,9 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
-/// With them travels in a spare byte how the program is, marked anew in each image. Builds that do
-/// not know it send back what they once got, and tell it with the configuration alone.
+/// With them travels in a spare byte how the program is, marked anew in each image that goes.
+/// Builds that do not know it send back what they once got, and tell it with the configuration
+/// alone.
 void modes(Nvol1131& tables, Walker& walker) {
     enum : std::uint8_t { STANDS, RUNS, IS_BEING_STOPPED, STATES = 4 };
     static std::uint8_t mark = 0;
@@ -175,7 +176,8 @@ void modes(Nvol1131& tables, Walker& walker) {
     auto& [own, told] = travelling.spare;
     own = 0;
     told = tables.sVar1131.ulRun ? RUNS : ladder::isBeingStopped() ? IS_BEING_STOPPED : STANDS;
-    mark += STATES;
+    if (walker.purpose == Purpose::Send)
+        mark += STATES;
     told |= mark;
     walker.fields(travelling);
     if (walker.purpose != Purpose::Apply)

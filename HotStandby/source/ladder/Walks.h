@@ -14,7 +14,7 @@ inline constexpr std::size_t MIRRORED_SAVE_BYTES = 1024;
 /// Is shown the pieces of an image, each where it lies in the tables.
 class Walker {
 public:
-    enum class Purpose { Read, Apply, Compare };
+    enum class Purpose { Read, Send, Apply, Compare };
 
     const Purpose purpose;
     be32s scanDelta = 0; ///< the last piece of the images with values
