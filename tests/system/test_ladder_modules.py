@@ -80,6 +80,8 @@ class Modules(ExampleTest):
         self.shell("qkrm-rack set 1112 7p && qkrm-rack fault sensor 1001 on")
         self.await_number("qkrm-host read FS1", 7)
         self.await_number("qkrm-host read FS0", 2250)
+        told = self.try_shell("qkrm-host download -", "module 1.3 8HartOut scale=0..1000\n_END").stderr
+        self.assertIn("no instruction drives the module in slot 1.3 any more", told)
 
     def test_blocks_on_the_same_digital_modules(self):
         """The tool asks the module what it has: this machine's rack file may be another's."""

@@ -93,6 +93,23 @@ std::string objection(const backplane::Rack& rack, const SlotsOfBlocks& ofBlocks
     return {};
 }
 
+/// The module of an operand that names one, or a channel of it, by its value.
+std::optional<std::uint16_t> moduleNamedBy(const Project& project, const Operand& operand) {
+    const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
+    if (!role.starts_with("channel: ") && role.find("rack x 1000") == role.npos)
+        return std::nullopt;
+    const auto value = project.values.find(parseVariable("LS" + std::to_string(operand.index)));
+    if (value == project.values.end())
+        return std::nullopt;
+    return static_cast<std::uint16_t>(value->second - value->second % POINTS_OF_SLOT);
+}
+
+bool usesModule(const Project& project, std::uint16_t code) {
+    return std::ranges::any_of(operandsOf(project), [&](const Operand& operand) {
+        return moduleNamedBy(project, operand) == code;
+    });
+}
+
 } // namespace
 
 void checkChannels(const Project& project, backplane::Kind rack) {
@@ -133,28 +150,25 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
             tools::warn("the project drops output " + textOfGroup(number) + ": its outputs from " +
                         std::to_string(number * POINTS) +
                         " on stay as they are, also after a stop, until the module restarts");
+    // Local analog outputs whose instruction goes take their safe values.
     for (const auto& [code, module] : before.modules.byCode)
         if (hasOutputs(module) && !project.modules.byCode.contains(code))
             tools::warn("the project drops the module in " + textOfSlot(code) +
                         ": its outputs stay as they are");
+        else if (hasOutputs(module) && module.type != backplane::ModuleType::AO4 &&
+                 usesModule(before, code) && !usesModule(project, code))
+            tools::warn("no instruction drives the module in " + textOfSlot(code) +
+                        " any more: its outputs stay as they are");
 }
 
 void warnOfUndeclaredModules(const Project& project) {
     std::set<unsigned> told;
-    for (const Operand& operand : operandsOf(project)) {
-        const std::string role = ladder::rolesOf(operand.instruction)[operand.ordinal].role;
-        if (!role.starts_with("channel: ") && role.find("rack x 1000") == role.npos)
-            continue;
-        const std::string setting = "LS" + std::to_string(operand.index);
-        const auto value = project.values.find(parseVariable(setting));
-        if (value == project.values.end())
-            continue;
-        const unsigned code = value->second - value->second % POINTS_OF_SLOT;
-        if (!project.modules.byCode.contains(static_cast<std::uint16_t>(code)) &&
-            told.insert(code).second)
-            tools::warn(operand.instruction.name + (" has no module: " + setting) + " names " +
-                        textOfSlot(code) + ", which no \"module\" line declares");
-    }
+    for (const Operand& operand : operandsOf(project))
+        if (const auto code = moduleNamedBy(project, operand);
+            code && !project.modules.byCode.contains(*code) && told.insert(*code).second)
+            tools::warn(operand.instruction.name +
+                        (" has no module: LS" + std::to_string(operand.index)) + " names " +
+                        textOfSlot(*code) + ", which no \"module\" line declares");
 }
 
 void completeModules(Project& project, const backplane::Rack& declared) {
