@@ -41,11 +41,13 @@ def project(number):
 
 
 def strategy(number):
-    """A chain of blocks with the number in their tags and values."""
+    """A chain of blocks with the number in their tags and values. The next numbers have other types:
+    the tool would know a block again, and give it its new tag and values."""
+    kind = ("PID", "EPID", "APID")[number % 3]
     tags = [f"K{number}_{place}" for place in range(3 + number % 5)]
     lines = ["device KILLED 7", f"macrocycle {500 + number}"]
     for place, tag in enumerate(tags):
-        lines += [f"block {tag} PID at {20 * place}", f"OUT_SCALE = {100 + number} {number} 1342 1"]
+        lines += [f"block {tag} {kind} at {20 * place}", f"OUT_SCALE = {100 + number} {number} 1342 1"]
     lines += [f"link {one}.OUT {other}.IN" for one, other in itertools.pairwise(tags)]
     return "\n".join([*lines, ""])
 
