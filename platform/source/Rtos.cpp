@@ -1,7 +1,6 @@
 // The RTOS_ calls: the kernel's objects under their names, and the reports when one cannot be had.
 
 #include <Platform/Rtos.h>
-#include <Platform/TryLock.h>
 
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>

@@ -113,9 +113,9 @@ RedDbService chooseService() {
         return NO_SERVICE;
     if (localState() == UPDATING_SECONDARY)
         return RedCL.ucServConf == RED_NONE ? chooseUpdate() : NO_SERVICE;
-    // A partner that has found a difference waits for the line to be free.
     if (isHandingOver())
         return RED_FB_PARAMETERS;
+    // A partner that has found a difference waits for the line to be free.
     const bool restIsThere = localState() == SYNCHRONIZING && onlyLinksMayDiffer();
     if (RedCR.ucConfConclusion == CONF_DIFFERENT || !(restIsThere || localState() == SYNC_ACTIVE))
         return NO_SERVICE;

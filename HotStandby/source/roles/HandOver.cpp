@@ -15,7 +15,6 @@
 #include <APShell/Schedule.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
-#include <Platform/TryLock.h>
 #include <Redund/PartnerCommands.h>
 
 #include <optional>

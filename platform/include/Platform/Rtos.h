@@ -57,6 +57,8 @@ void RTOS_PutSem(RtosSemaphore* semaphore);
 
 RtosCriticalSection* RTOS_CreateCriticalSection(const char* name);
 bool RTOS_EnterCriticalSection(RtosCriticalSection* section);
+/// For those who cannot wait for long: false when it does not become free within so many ms.
+bool RTOS_TryCriticalSection(RtosCriticalSection* section, std::int32_t ms);
 void RTOS_LeaveCriticalSection(RtosCriticalSection* section);
 
 /// Holds a critical section for the life of the object.
