@@ -19,6 +19,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <optional>
 #include <string>
 
 namespace {
@@ -28,7 +29,7 @@ constexpr std::uint32_t SLICE = 10;
 constexpr std::uint32_t PRIORITY = 8;
 
 constexpr int LOGIN_ATTEMPTS = 3;
-constexpr std::uint32_t LOGIN_MS = 60'000;
+constexpr std::uint32_t LOGIN_MS = 60'000; ///< for one attempt, however slowly its bytes come
 constexpr std::uint32_t IDLE_MS = 600'000;
 constexpr std::uint32_t ACCEPT_PAUSE_MS = 100; ///< after a connection that could not be taken
 
@@ -44,6 +45,7 @@ struct Client {
     ConsoleInput input;
     RtosSemaphore* connected = nullptr; ///< given when a connection waits for the thread
     bool busy = false;
+    std::optional<std::chrono::nanoseconds> loginEnds; ///< while nobody has logged in
     std::array<std::uint8_t, 512> received;
     int next = 0; ///< the first byte that was not looked at yet
     int end = 0;
@@ -82,7 +84,14 @@ void sendText(Client& client, const char* text) {
 }
 
 bool receive(Client& client) {
-    client.next = 0;
+    using namespace std::chrono;
+    client.next = client.end = 0;
+    if (client.loginEnds) {
+        const milliseconds left = ceil<milliseconds>(*client.loginEnds - bsp::now());
+        if (left <= 0ms)
+            return false;
+        client.socket.setReceiveTimeout(static_cast<std::uint32_t>(left.count()));
+    }
     client.end = client.socket.recv(client.received.data(), client.received.size());
     return client.end > 0;
 }
@@ -109,8 +118,15 @@ char* readLine(Client& client) {
 
 // --- the session ---------------------------------------------------------------------------------
 
+/// People do not type faster when the module's time does.
+std::uint32_t forPeople(std::uint32_t ms) {
+    return static_cast<std::uint32_t>(ms * bsp::timeSpeed());
+}
+
 bool logIn(int connection) {
+    Client& client = clients[static_cast<std::size_t>(connection)];
     for (int attempt = 0; attempt < LOGIN_ATTEMPTS; ++attempt) {
+        client.loginEnds = bsp::now() + std::chrono::milliseconds(forPeople(LOGIN_MS));
         const char* answer = consoleAsk(connection, "User: ");
         if (!answer)
             return false;
@@ -120,8 +136,10 @@ bool logIn(int connection) {
             return false;
         const bool right = checkLogin(user.c_str(), password);
         explicit_bzero(password, std::strlen(password));
-        if (right)
+        if (right) {
+            client.loginEnds.reset();
             return true;
+        }
         DbgAddReply(connection, "User or password is wrong.");
     }
     return false;
@@ -158,14 +176,8 @@ void execute(int connection, char* line) {
         runExtensions(connection, arguments.data());
 }
 
-/// People do not type faster when the module's time does.
-std::uint32_t forPeople(std::uint32_t ms) {
-    return static_cast<std::uint32_t>(ms * bsp::timeSpeed());
-}
-
 void serve(int connection) {
     Client& client = clients[static_cast<std::size_t>(connection)];
-    client.socket.setReceiveTimeout(forPeople(LOGIN_MS));
     DbgAddReply(connection, "QKRM maintenance console");
     if (!logIn(connection))
         return;
