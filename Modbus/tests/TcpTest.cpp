@@ -2,6 +2,7 @@
 
 #include <Fuzzer.h>
 #include <list>
+#include <sys/socket.h>
 
 namespace {
 
@@ -116,6 +117,53 @@ TEST_F(TcpTest, TheDelayOfAnAnswerHoldsUpNoOtherConnection) {
         EXPECT_NEAR(RTOS_GetTicks() - start, time, 2);
     }
     EXPECT_TRUE(first.isServed());
+}
+
+/// Writes holding register 1, the high half of LS0.
+Bytes order(std::uint8_t value) {
+    return hex("0001 0000 0006 01 06 0001 00") + Bytes{value};
+}
+
+TEST_F(TcpTest, AnOrderWhoseMasterHasGoneComesAfterNoNewerOne) {
+    write(mbcf, TIME_TO_RESTART, be16{500});
+    for (const bool stays : {false, true}) {
+        Master first, second;
+        first.tell(order(7) + order(7));
+        RTOS_Sleep(100);
+        if (!stays)
+            first.close();
+        second.tell(order(3));
+        RTOS_Sleep(1500);
+        EXPECT_EQ(nvol1131.LS[0] >> 16, stays ? 7u : 3u);
+    }
+    // One that only ends its own half still listens, and one that does not is nevertheless heard.
+    Master half, brief;
+    half.tell(order(4) + order(5));
+    shutdown(half.descriptor(), SHUT_WR);
+    RTOS_Sleep(1500);
+    EXPECT_EQ(nvol1131.LS[0] >> 16, 5u);
+    brief.tell(order(6));
+    brief.close();
+    RTOS_Sleep(1500);
+    EXPECT_EQ(nvol1131.LS[0] >> 16, 6u);
+}
+
+TEST_F(TcpTest, OrdersThatWaitedKeepTheirSequence) {
+    Master free, first, second, busy;
+    EXPECT_TRUE(first.isServed() && second.isServed() && busy.isServed());
+    free.close();
+    RTOS_Sleep(1);
+    write(mbcf, TIME_TO_RESTART, be16{500});
+    pair.synchronised = true;
+    pair.partnerMs = 400;
+    busy.tell(order(1));
+    RTOS_Sleep(10);
+    first.tell(order(7));
+    RTOS_Sleep(10);
+    Master newest; // in the place that has come free
+    newest.tell(order(3));
+    RTOS_Sleep(3000);
+    EXPECT_EQ(nvol1131.LS[0] >> 16, 3u);
 }
 
 TEST_F(TcpTest, AnIdleConnectionIsClosed) {

@@ -181,26 +181,24 @@ void TcpServer::Response(SocketMod& connection, std::span<const std::uint8_t> re
         connection.close();
 }
 
+/// Attends to the connection whose time comes first: it gives the answer that is due, or closes one
+/// that has been idle for too long. So an order that has waited comes after no newer one; that of a
+/// master that has gone since would.
 void TcpServer::attendToTimes() {
-    _nextAttention = bsp::now() + ATTENTION_PERIOD;
-    for (SocketMod& connection : _connections)
-        if (connection.isopen())
-            attendTo(connection);
-}
-
-/// Gives the answer that is due, and closes a connection that has been idle for too long.
-void TcpServer::attendTo(SocketMod& connection) {
     const milliseconds timeout{presentSettings().timeout.get()};
-    const Time due = connection.answerDue.value_or(connection.lastRequest +
-                                                   std::max(timeout, LEAST_IDLE_LIMIT) + 1ms);
-    if (bsp::now() < due) {
-        _nextAttention = std::min(_nextAttention, due);
-    } else if (connection.answerDue && _receiving.add(connection)) {
-        connection.answerDue.reset();
-        Response(connection, connection.findRequestOrClose());
-        takeRequests(connection);
+    const auto timeOf = [limit = std::max(timeout, LEAST_IDLE_LIMIT) + 1ms](const SocketMod& one) {
+        return one.isopen() ? one.answerDue.value_or(one.lastRequest + limit) : Time::max();
+    };
+    SocketMod& next = *std::ranges::min_element(_connections, {}, timeOf);
+    const Time now = bsp::now(), due = timeOf(next);
+    if (now < due) {
+        _nextAttention = std::min(now + ATTENTION_PERIOD, due);
+    } else if (next.answerDue && next.isconnected() && _receiving.add(next)) {
+        next.answerDue.reset();
+        Response(next, next.findRequestOrClose());
+        takeRequests(next);
     } else {
-        connection.close();
+        next.close();
     }
 }
 

@@ -51,7 +51,6 @@ private:
     void takeRequests(SocketMod& connection);
     void Response(SocketMod& connection, std::span<const std::uint8_t> request);
     void attendToTimes();
-    void attendTo(SocketMod& connection);
 
     const std::uint8_t _slaveAddress;
     bool _closed = false;
