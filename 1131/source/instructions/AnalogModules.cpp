@@ -8,6 +8,7 @@
 #include "instructions/Floats.h"
 #include "instructions/Rows.h"
 #include "instructions/Signals.h"
+#include <1131/ModuleFormats.h>
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
@@ -107,12 +108,18 @@ struct OtherOutputs {
         else if (SAnalogHart* hart = findModule(programImage.sAnalogOutHart, code); hart && running)
             write(*hart);
     }
+    /// In save mode the card takes its safe value or keeps the last one by itself, and goes on from
+    /// there when the mode ends or the program stops.
     void write(SAnalogOutX& module, bool running) const {
         faults = module.status;
-        for (std::size_t i = 0; i < CHANNELS; ++i)
-            if (const auto word =
-                    remoteOutput(running ? in(i) : module.safe[i].get(), module.scale[i]))
-                module.value[i] = *word;
+        for (std::size_t i = 0; i < CHANNELS; ++i) {
+            std::optional<std::uint16_t> word;
+            if (!programImage.isSaved)
+                word = remoteOutput(running ? in(i) : module.safe[i].get(), module.scale[i]);
+            else if (module.behaviour[i] != formats::KEEP_LAST)
+                word = module.safeValue[i];
+            module.value[i] = word.value_or(module.value[i]);
+        }
     }
     void write(SAnalogHart& module) const {
         faults = module.status;

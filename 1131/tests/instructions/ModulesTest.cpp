@@ -2,6 +2,7 @@
 // one, which has the code of rack 0, slot 0 too.
 
 #include "TestInstruction.h"
+#include <1131/ModuleFormats.h>
 #include <OwnRack.h>
 #include <rackio/ModuleBus.h>
 
@@ -64,6 +65,20 @@ TEST(AnalogModules, RemoteChannelsTellTheirFaults) {
     EXPECT_EQ(module.value[7], 2340);
     outputs.scan({{EN, OFF}});
     EXPECT_EQ(module.value[7], 1560);
+
+    outputs.scan({{EN, ON}});
+    module.behaviour[7] = formats::KEEP_LAST;
+    nvol1131.sVar1131up.ulSaveMode = FLAG_ON;
+    outputs.scan();
+    EXPECT_EQ(module.value[7], 2340) << "what it goes on with when the save mode ends";
+    module.behaviour[7] = 2;
+    module.safeValue[7] = 4095;
+    outputs.scan();
+    EXPECT_EQ(module.value[7], 4095);
+    nvol1131.sVar1131up.ulSaveMode = FLAG_OFF;
+    module.behaviour[7] = formats::KEEP_LAST;
+    outputs.scan({{EN, OFF}});
+    EXPECT_EQ(module.value[7], 1560) << "a program may switch it to the safe value";
 }
 
 TEST(AnalogModules, HartChannelsAreCurrentsWithVariables) {
