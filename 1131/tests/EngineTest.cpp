@@ -293,6 +293,34 @@ TEST_F(EngineTest, ModbusAddressesWithoutAPointStayUnmapped) {
     EXPECT_EQ(std::memcmp(&channels, &nvol1131.sChannel, sizeof channels), 0);
 }
 
+TEST_F(EngineTest, WhatAMasterWritesOutlivesADownloadThatWaited) {
+    start();
+    const auto download = [] {
+        StagedDownload& staged = startDownload();
+        stage("_END");
+        staged.sModBusAO[1] = staged.sModBusAO[2] = {0, 7, DATA_LS, 0};
+        staged.sModBusDO[1025].item = 10240;
+        staged.LS.put(7, 20);
+        staged.LS.put(8, 30);
+        staged.internalBools.put(10240, BOOL_OFF);
+        staged.keepB.set(10240);
+    };
+    download();
+    commit();
+    IOSIniDownload(IO_BLOCKS);
+    download();
+    commit();
+    nvol1131.LS[8] = 0;
+    pLadder->Set_1131(0, WRITE_REGISTERS, 77);
+    pLadder->Set_1131(1, WRITE_REGISTERS, 0);
+    pLadder->Set_1131(1024, WRITE_COIL, 1);
+    IOSEndDownload(IO_BLOCKS);
+    RTOS_Sleep(200);
+    EXPECT_EQ(nvol1131.LS[8], 30) << "it has come";
+    EXPECT_EQ(nvol1131.LS[7], 77);
+    EXPECT_EQ(B[10240], BOOL_ON);
+}
+
 TEST_F(EngineTest, AWarmStartGoesOnWithTheRetentiveBools) {
     start();
     startDownload().ucSaveMode[2] = 0x03;

@@ -41,7 +41,10 @@ HostResult WriteViewIDReq_1131(std::uint16_t id, std::uint16_t element,
 
 /// What a write that has come from the partner names; it may not exist.
 Datum targetOf(const redund::Write1131& write);
-/// In this module, and tells the redundancy of it.
+/// Whoever lets a host or a master write a datum tells so afterwards: what has been sent before,
+/// to this module or to its partner, must not undo it.
+void noteWriteFromOutside(const Datum& datum);
+/// In this module, with that note.
 void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value);
 /// In this module, the ACTIVE, and in its partner.
 void writeHostsValue(const Datum& datum, std::uint32_t bits);

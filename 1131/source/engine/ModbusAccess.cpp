@@ -6,8 +6,7 @@
 
 #include <1131/LadderHW.h>
 
-#include <1131/Datum.h>
-#include <Redund/Redundancy.h>
+#include <1131/Supervision.h>
 
 using namespace ladder;
 
@@ -46,7 +45,7 @@ void writeRegister(std::size_t address, std::uint16_t half) {
     const Datum high = valueAt(nvol1131.sModBusAO, address);
     if (low.kind == high.kind && low.index == high.index) {
         high.setWord(std::uint32_t{half} << 16 | waiting.value_or(high.word() & 0xFFFF));
-        redundancy().note1131Write(high.kind, high.index);
+        noteWriteFromOutside(high);
     }
     waiting.reset();
 }
@@ -54,7 +53,7 @@ void writeRegister(std::size_t address, std::uint16_t half) {
 void writeCoil(std::size_t address, bool on) {
     const Datum coil = bitAt(nvol1131.sModBusDO, address);
     coil.setBit(on);
-    redundancy().note1131Write(coil.kind, coil.index);
+    noteWriteFromOutside(coil);
 }
 
 } // namespace

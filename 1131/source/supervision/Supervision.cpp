@@ -84,13 +84,17 @@ Datum targetOf(const redund::Write1131& write) {
     return view ? view->element(write.offset) : Datum{};
 }
 
+void noteWriteFromOutside(const Datum& datum) {
+    stagedDownload.noteHostsValue(datum);
+    redundancy().note1131Write(datum.kind, datum.index);
+}
+
 void storeHostsValue(const Datum& datum, std::span<const std::uint8_t> value) {
     if (datum.isBit())
         datum.setBit(ByteReader(value).byte() != 0);
     else
         datum.setWord(ByteReader(value).take<le32>());
-    stagedDownload.noteHostsValue(datum);
-    redundancy().note1131Write(datum.kind, datum.index);
+    noteWriteFromOutside(datum);
 }
 
 void writeHostsValue(const Datum& datum, std::uint32_t bits) {
