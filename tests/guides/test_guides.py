@@ -44,10 +44,13 @@ class Guides(unittest.TestCase):
         (self.copy / file).parent.mkdir(parents=True, exist_ok=True)
         (self.copy / file).write_text(text)
 
-    def follow(self, guide):
-        """Answers the source files that it adds or changes."""
+    def follow(self, guide, words=()):
+        """Answers the source files that it adds or changes. `words` take the place of others."""
         file = None
         text = (PROJECT / guide).read_text()
+        for old, new in words:
+            self.assertIn(old, text)
+            text = text.replace(old, new)
         paragraphs = r"(?m)((?:^ {7}.*\n|^\n(?= {7}))+)|^(?! {7})(.+)$"
         for code, prose in re.findall(paragraphs, text):
             if code.strip():
@@ -106,6 +109,9 @@ class Guides(unittest.TestCase):
 
     def test_adding_a_module(self):
         self.follow("docs/adding-a-module.md")
+        analog = [("4DI", "4AI"), ("17", "18"), ('"8AO_IOR"', '"4DI"'), ("RdDI", "RdAI")]
+        analog += [("ksData8DI", "ksData8AI"), ("DISCRETE_INPUTS<1>", "ANALOG_INPUTS")]
+        self.follow("docs/adding-a-module.md", analog)
         for folder in ("rackio/source", "blocks/source/channels", "blocks/tests/channels"):
             for path in (PROJECT / folder).rglob("*.cpp"):
                 if "IO_TYPES" in path.read_text():  # the number of types is compiled into these
@@ -119,7 +125,7 @@ class Guides(unittest.TestCase):
                 self.build("channels_blocks_test", [pathlib.Path(table)])
             self.write(table, whole)
         self.build("channels_blocks_test", sources)
-        self.assertEqual(self.run_cases("/4DI$"), 1)
+        self.assertEqual(self.run_cases("/4[DA]I$"), 2)
 
     def test_adding_an_instruction(self):
         self.build("instructions_test", self.follow("docs/adding-an-instruction.md"))

@@ -12,6 +12,8 @@ inline constexpr std::uint16_t BY_STRATEGY = 19999;
 
 /// What the blocks declared for the channel's slot; IO_NONE without a channel.
 IOType moduleType(std::uint16_t channel);
+/// Whether the channel's point works in the units that its block chooses.
+bool hasUnits(std::uint16_t channel);
 
 /// CHANNEL of a block with `count` neighbouring points of one group. `wholeGroup` is the answer to
 /// a channel that names a group.

@@ -103,6 +103,11 @@ IOType moduleType(std::uint16_t number) {
     return number != 0 ? IOType{declaredModule(IOChannel(number)).type} : IO_NONE;
 }
 
+bool hasUnits(std::uint16_t channel) {
+    be16 units;
+    return channel != 0 && HcRdConfig(channel, HC_UNITS, memoryOf(units)) == HC_DONE;
+}
+
 FBWriteResult checkChannelWrite(const BlockWrite& write) {
     if (write.data.size() != sizeof(be16))
         return WRITE_BAD_INDEX;
@@ -154,8 +159,8 @@ FBWriteResult writeTransducerScale(BlockWrite& write, std::uint16_t channel) {
     const FBWriteResult result = rules::scaleRecord(write, scale, OOS);
     if (result != WRITE_DONE)
         return result;
-    const bool hasUnits = write.subindex == 3 || write.subindex == SUB_WHOLE;
-    if (channel != 0 && hasUnits && HcWrConfig(channel, HC_UNITS, scale.units) != HC_DONE)
+    const bool bringsUnits = write.subindex == 3 || write.subindex == SUB_WHOLE;
+    if (channel != 0 && bringsUnits && HcWrConfig(channel, HC_UNITS, scale.units) != HC_DONE)
         return WRITE_BAD_INDEX;
     write.target<Scale>() = scale;
     return WRITE_DONE;

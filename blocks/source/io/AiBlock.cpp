@@ -80,14 +80,10 @@ FBWriteResult writeTemperatureScale(BlockWrite& write) {
 
 FBWriteResult writeXdScale(BlockWrite& write) {
     const std::uint16_t channel = AiBlock{write.block}.s.channel;
-    switch (moduleType(channel)) {
-    case IO_8AI:
+    if (hasUnits(channel))
         return writeTransducerScale(write, channel);
-    case IO_8TEMP:
-        return writeTemperatureScale(write);
-    default:
-        return rules::scale<OOS>(write);
-    }
+    return moduleType(channel) == IO_8TEMP ? writeTemperatureScale(write)
+                                           : rules::scale<OOS>(write);
 }
 
 // --- the block -----------------------------------------------------------------------------------
@@ -139,10 +135,10 @@ struct Ai : RackInput<Ai> {
 
     static void makerDefaults(Run& run) { run.s.lType = DIRECT; }
 
-    /// An 8AI module reads its point in the units of XD_SCALE, also when they were written first.
-    /// It knows mA and V only, and keeps what it has when they are others.
+    /// A point that has units is read in those of XD_SCALE, also when they were written first. It
+    /// knows mA and V only, and keeps what it has when they are others.
     static void written(Run& run, std::uint16_t relativeIndex) {
-        if (run.type.find(relativeIndex)->name == CHANNEL && moduleType(run.s.channel) == IO_8AI)
+        if (run.type.find(relativeIndex)->name == CHANNEL && hasUnits(run.s.channel))
             HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
     }
 

@@ -10,7 +10,18 @@ namespace {
 constexpr std::uint8_t EMPTY_RACK = 4;
 constexpr std::uint16_t FIRST_POINT = EMPTY_RACK * 1000;
 
-struct ModuleTypes : RackBlocks, testing::WithParamInterface<int> {};
+struct ModuleTypes : RackBlocks, testing::WithParamInterface<int> {
+    /// Those of the first point once a block that works in volts has it; volts also without any.
+    static std::uint16_t unitsUnder(const BlockType& type) {
+        const std::uint8_t block = FBInstantiate(type.ddItem).value();
+        be16 units = VOLT;
+        write(block, names::XD_SCALE, Scale{10, 0, VOLT, 2});
+        if (write(block, names::CHANNEL, be16{FIRST_POINT}) == WRITE_DONE)
+            HcRdConfig(FIRST_POINT, HC_UNITS, memoryOf(units));
+        FBDelete(block);
+        return units;
+    }
+};
 
 /// Kinds of channels that a block can bind to the first point.
 int kindsOfFirstPoint() {
@@ -37,6 +48,8 @@ TEST_P(ModuleTypes, CanBeDeclaredScannedAndTakenAway) {
     if (!info.isRemote) { // the blocks have no remote modules
         EXPECT_NE(read<bits16>(hc, names::BLOCK_ERR), 0) << "the slot is empty";
         EXPECT_GE(kindsOfFirstPoint(), 1);
+        EXPECT_EQ(unitsUnder(kAiBlock), VOLT) << "or its values are wrong and good";
+        EXPECT_EQ(unitsUnder(kAoBlock), VOLT);
     }
 
     setMode(hc, OOS);

@@ -169,6 +169,12 @@ TEST_F(Ai, TheModuleMeasuresInTheUnitsOfTheScale) {
     EXPECT_EQ(item<be16>(point, HC_UNITS), VOLT);
     EXPECT_EQ(block.write(XD_SCALE, 3, be16{PERCENT}), WRITE_BAD_INDEX);
     EXPECT_EQ(block.at<Scale>(XD_SCALE).units, VOLT);
+
+    const auto& ofNewType = testRack::plug(1304, IO_TYPES);
+    EXPECT_EQ(block.write(CHANNEL, be16{1304}), WRITE_DONE);
+    EXPECT_EQ(item<be16>(ofNewType, HC_UNITS), VOLT);
+    EXPECT_EQ(block.write(XD_SCALE, 3, be16{MILLIAMPERE}), WRITE_DONE);
+    EXPECT_EQ(item<be16>(ofNewType, HC_UNITS), MILLIAMPERE);
 }
 
 struct TemperatureStatic : BlockStatic {

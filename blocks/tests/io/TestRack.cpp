@@ -1,5 +1,6 @@
 #include "TestRack.h"
 
+#include <rackio/BlocksImage.h>
 #include <rackio/ModuleAreas.h>
 #include <rackio/PowerSupply.h>
 
@@ -27,7 +28,10 @@ std::uint16_t number(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, s
 testRack::Point& testRack::plug(std::uint16_t channel, std::uint8_t type) {
     const IOChannel place(channel);
     sModuleInfo[place.rack * IO_SLOTS + place.slot].type = type;
-    return points[channel];
+    Point& point = points[channel];
+    if (type != IO_8TEMP)
+        point.items[HC_UNITS] = {MILLIAMPERE >> 8, MILLIAMPERE & 0xFF};
+    return point;
 }
 
 // --- channel services ----------------------------------------------------------------------------

@@ -25,8 +25,8 @@ inline std::map<std::uint16_t, Point> points;
 /// How far the blocks' configuration of the rack has come.
 inline ConfigPhase phase = ConfigPhase::Scanned;
 
-/// Declares a module of the type in the channel's slot and a point there. An 8AI and a 4AO take mA
-/// and V only.
+/// Declares a module of the type in the channel's slot and a point there. Its units are mA or V;
+/// that of an 8Temp has none.
 Point& plug(std::uint16_t channel, std::uint8_t type);
 
 /// A configuration item as it was written, zeros when it was not.
