@@ -10,14 +10,17 @@
 #include "site/Site.h"
 #include <Platform/Rtos.h>
 #include <Platform/Service.h>
+#include <bsp/Clock.h>
 #include <bsp/Descriptor.h>
 #include <bsp/Guard.h>
 #include <bsp/Processor.h>
 
 #include <algorithm>
 #include <cstring>
+#include <list>
 #include <microhttpd.h>
 #include <poll.h>
+#include <sys/socket.h>
 #include <utility>
 
 namespace web {
@@ -33,6 +36,8 @@ constexpr char REALM[] = "WS Realm";
 constexpr unsigned CONNECTIONS = 100;                ///< at each interface
 constexpr unsigned OF_ONE_ADDRESS = CONNECTIONS / 2; ///< so that nobody keeps all the others out
 constexpr unsigned IDLE_SECONDS = 30;
+/// In which a connection brings its next request, however slowly its bytes come.
+constexpr std::chrono::seconds REQUEST_TIME{60};
 
 std::string_view header(MHD_Connection* connection, const char* name) {
     const char* value = MHD_lookup_connection_value(connection, MHD_HEADER_KIND, name);
@@ -65,12 +70,44 @@ public:
     [[noreturn]] void run() {
         for (;;) {
             processor::awaitDescriptors(_descriptors, POLLIN, timeToWait());
+            closeOverdue();
             for (MHD_Daemon* daemon : _daemons)
                 work(daemon);
         }
     }
 
 private:
+    using Time = std::chrono::nanoseconds;
+    struct Caller {
+        int descriptor;
+        Time requestDue; ///< never while it gets an answer
+    };
+    static Time dueFromNow() {
+        return bsp::now() + duration_cast<Time>(REQUEST_TIME * bsp::timeSpeed());
+    }
+
+    static void follow(void* server, MHD_Connection* connection, void** caller,
+                       MHD_ConnectionNotificationCode what) {
+        std::list<Caller>& callers = static_cast<Server*>(server)->_callers;
+        if (what == MHD_CONNECTION_NOTIFY_STARTED)
+            *caller = &callers.emplace_back(
+                MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CONNECTION_FD)->connect_fd,
+                dueFromNow());
+        else
+            callers.remove_if([&](const Caller& one) { return &one == *caller; });
+    }
+    static Caller& callerOf(MHD_Connection* connection) {
+        return *static_cast<Caller*>(
+            MHD_get_connection_info(connection, MHD_CONNECTION_INFO_SOCKET_CONTEXT)
+                ->socket_context);
+    }
+    /// The library closes them when it sees the end.
+    void closeOverdue() const {
+        for (const Caller& caller : _callers)
+            if (caller.requestDue < bsp::now())
+                shutdown(caller.descriptor, SHUT_RDWR);
+    }
+
     static unsigned connectionsOf(MHD_Daemon* daemon) {
         return MHD_get_daemon_info(daemon, MHD_DAEMON_INFO_CURRENT_CONNECTIONS)->num_connections;
     }
@@ -91,6 +128,7 @@ private:
                              MHD_OPTION_CONNECTION_LIMIT, CONNECTIONS,                   //
                              MHD_OPTION_PER_IP_CONNECTION_LIMIT, OF_ONE_ADDRESS,         //
                              MHD_OPTION_CONNECTION_TIMEOUT, IDLE_SECONDS,                //
+                             MHD_OPTION_NOTIFY_CONNECTION, follow, this,                 //
                              MHD_OPTION_NOTIFY_COMPLETED, forget, nullptr, MHD_OPTION_END);
         if (!daemon)
             bsp::endForMistake("The web server cannot start");
@@ -133,6 +171,7 @@ private:
             body.append(piece, std::min(size, LONGEST_FORM + 1 - body.size()));
             return MHD_YES;
         }
+        callerOf(connection).requestDue = Time::max();
         return send(connection,
                     answer({.method = method,
                             .path = path,
@@ -148,7 +187,8 @@ private:
                             .body = body}));
     }
 
-    static void forget(void*, MHD_Connection*, void** kept, MHD_RequestTerminationCode) {
+    static void forget(void*, MHD_Connection* connection, void** kept, MHD_RequestTerminationCode) {
+        callerOf(connection).requestDue = dueFromNow();
         delete static_cast<std::string*>(std::exchange(*kept, nullptr));
     }
 
@@ -156,6 +196,7 @@ private:
     std::array<Socket, 2> _sockets;
     std::array<MHD_Daemon*, 2> _daemons;
     std::array<int, 2> _descriptors;
+    std::list<Caller> _callers;
 };
 
 Server* server; ///< lives as long as the program
