@@ -107,7 +107,10 @@ struct Osdl {
             run.s.outType == LIMITER ? d.betterAnswer() : trueStatus(d.bkcalIn[d.selected()]);
     }
     static bool mayRun(Run& run) { return run.s.outType != 0; }
-    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void outOfService(Run& run) {
+        markOutputs(run, BAD_OUT_OF_SERVICE);
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
 
@@ -163,13 +166,15 @@ rules::Interval band(const OsdlStatic& s, const OsdlDynamic& d, std::size_t path
             s.hiGain[other] * measured + s.hiBias[other]};
 }
 
-/// The setpoint follows the first block downstream that asks for it.
+/// The setpoint follows the first block downstream that asks for it. A balance to another setpoint
+/// is forgotten.
 void initialise(const OsdlStatic& s, OsdlDynamic& d) {
     d.followDownstream();
     const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
     if (d.state(path) != Downstream::Requests)
         return;
     d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
+    d.balance = {};
     const auto [low, high] = band(s, d, path);
     const float wanted = s.gain[path] == 0 ? 0 : d.bkcalIn[path].value / s.gain[path];
     if (const float setpoint = wanted < low ? low : std::min(wanted, high); isNumber(setpoint))

@@ -95,16 +95,23 @@ struct Splt {
         return run.s.lockval != 0 && first.x1 < first.x2 && second.x1 < second.x2 &&
                first.x1 <= second.x1;
     }
-    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void outOfService(Run& run) {
+        markOutputs(run, BAD_OUT_OF_SERVICE);
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
 
+/// The path that asks goes on from its value: what either had on the way to another setpoint is
+/// forgotten.
 void initialise(const SpltStatic& s, SpltDynamic& d) {
     d.followDownstream();
     d.bkcalOut.status = NOT_INVITED;
     const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
     if (d.state(path) == Downstream::Requests) {
         d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
+        d.balance = {};
+        d.passedFirstRange = d.passedFirstRange && path != 0;
         const Line line = s.line(path);
         if (const float x = line.inverse(d.bkcalIn[path].value); !s.tellsPlainSp() && isNumber(x))
             d.sp.value = line.within(x);
@@ -152,22 +159,22 @@ void split(const SpltStatic& s, SpltDynamic& d, float dt) {
     for (const std::size_t path : {0, 1}) {
         // The second path is heard only while the first is ready.
         const bool heard = path == 0 || d.state(0) == Downstream::Ready;
-        float value = wanted[path];
+        Balance& balance = d.balance[path];
         switch (heard ? d.state(path) : Downstream::Ready) {
         case Downstream::Ready:
-            d.balance[path].decay(dt);
+            balance.decay(dt);
             break;
         case Downstream::Requests:
             d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
-            d.balance[path].start(d.bkcalIn[path].value, value, s.balTime);
+            balance.start(d.bkcalIn[path].value, wanted[path], s.balTime);
             break;
         case Downstream::Unavailable:
-            value = d.bkcalIn[path].value;
+            d.putOut(path, d.bkcalIn[path].value);
             if (!s.tellsPlainSp())
                 d.bkcalOut.value = s.line(1 - path).within(d.sp.value);
-            break;
+            continue;
         }
-        d.putOut(path, value + d.balance[path].difference);
+        d.putOut(path, wanted[path] + balance.difference);
     }
     setLimits(d.bkcalOut.status, limitsUpstream(s, d));
 }
