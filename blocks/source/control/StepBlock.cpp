@@ -238,6 +238,7 @@ struct Step {
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
         stayHere(run);
+        Controller{run}.rcas().reopen();
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }
@@ -255,6 +256,7 @@ struct Step {
     }
 
     static void before(Run& run) {
+        Controller{run}.rcas().age();
         if (IOSAwaitsHcBlock(IO_BLOCKS))
             ownPoints(run);
     }
