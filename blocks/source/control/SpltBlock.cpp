@@ -102,26 +102,6 @@ struct Splt {
     static void run(Run& run);
 };
 
-/// The path that asks goes on from its value: what either had on the way to another setpoint is
-/// forgotten.
-void initialise(const SpltStatic& s, SpltDynamic& d) {
-    d.followDownstream();
-    d.bkcalOut.status = NOT_INVITED;
-    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
-    if (d.state(path) == Downstream::Requests) {
-        d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
-        d.balance = {};
-        d.passedFirstRange = d.passedFirstRange && path != 0;
-        const Line line = s.line(path);
-        if (const float x = line.inverse(d.bkcalIn[path].value); !s.tellsPlainSp() && isNumber(x))
-            d.sp.value = line.within(x);
-    } else if ((s.statusOpts & PROPAGATE_FAULT_BACKWARD) && d.bkcalIn[0].status < GOOD &&
-               d.bkcalIn[1].status < GOOD) {
-        d.bkcalOut.status = BAD_DEVICE_FAILURE;
-    }
-    d.bkcalOut.value = d.sp.value;
-}
-
 float firstOutput(const SpltStatic& s, SpltDynamic& d) {
     const Line line = s.line(0);
     const float x = d.sp.value;
@@ -140,6 +120,28 @@ float secondOutput(const SpltStatic& s, const SpltDynamic& d) {
     const Line line = s.line(1);
     const float x = d.sp.value;
     return x <= line.x1 ? line.y1 : x < line.x2 ? line.at(x) : line.y2;
+}
+
+/// The path that asks goes on from its value. What either was on the way to another setpoint is
+/// forgotten.
+void initialise(const SpltStatic& s, SpltDynamic& d) {
+    d.followDownstream();
+    d.bkcalOut.status = NOT_INVITED;
+    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
+    if (d.state(path) == Downstream::Requests) {
+        d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
+        d.balance = {};
+        d.passedFirstRange = d.passedFirstRange && path != 0;
+        const Line line = s.line(path);
+        if (const float x = line.inverse(d.bkcalIn[path].value); !s.tellsPlainSp() && isNumber(x))
+            d.sp.value = line.within(x);
+        const float wanted = path == 0 ? firstOutput(s, d) : secondOutput(s, d);
+        d.balance[path].start(d.bkcalIn[path].value, wanted, s.balTime);
+    } else if ((s.statusOpts & PROPAGATE_FAULT_BACKWARD) && d.bkcalIn[0].status < GOOD &&
+               d.bkcalIn[1].status < GOOD) {
+        d.bkcalOut.status = BAD_DEVICE_FAILURE;
+    }
+    d.bkcalOut.value = d.sp.value;
 }
 
 /// The limit that both blocks downstream have reached, or the end of the ranges that SP has.

@@ -66,12 +66,18 @@ float strokes(const StepBlock& step, int executions) {
     return drive == RAISE ? way : drive == LOWER ? -way : 0.0f;
 }
 
+/// The rest of a pulse is still to be travelled.
+void cutPulse(const StepBlock& step) {
+    step.d.toTravel += strokes(step, step.d.pulseLeft);
+    step.d.pulseLeft = 0;
+}
+
 /// The valve is to be where it is: what it had still to travel is forgotten.
 void stayHere(const StepBlock& step) {
     StepDynamic& d = step.d;
-    d.demand = withinTravel(withinTravel(d.demand) - d.toTravel - strokes(step, d.pulseLeft));
+    cutPulse(step);
+    d.demand = withinTravel(withinTravel(d.demand) - d.toTravel);
     d.toTravel = 0.0f;
-    d.pulseLeft = 0;
 }
 
 /// Calls `action` with each point's channel and its value for the drive.
@@ -237,7 +243,7 @@ struct Step {
 
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
-        stayHere(run);
+        cutPulse(run);
         Controller{run}.rcas().reopen();
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};

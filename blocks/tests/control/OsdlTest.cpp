@@ -72,13 +72,19 @@ TEST_F(Osdl, APathThatIsGivenBackGoesOnFromItsValue) {
     feed(BKCAL_IN_1, 96, GOOD_CASCADE);
     expectCourse(OUT_1, {96, 96, 96});
 
+    set(BAL_TIME, 5); // a value that no setpoint within the band gives
+    feed(BKCAL_IN_1, 40, INITIALIZATION_REQUEST);
+    block.execute();
+    feed(BKCAL_IN_1, 40, GOOD_CASCADE);
+    expectCourse(OUT_1, {50, 60, 70, 80, 90, 90});
+
     feed(BKCAL_IN_1, 110, INITIALIZATION_REQUEST);
     feed(BKCAL_IN, 48, GOOD_CASCADE);
     block.execute();
     feed(BKCAL_IN_1, 110, GOOD_CASCADE);
     block.start(OOS);
     block.start();
-    expectCourse(OUT_1, {96});
+    expectCourse(OUT_1, {90});
 }
 
 TEST_F(Osdl, FindsItsSetpointFromThePathThatAsks) {
