@@ -41,6 +41,7 @@ constexpr Fluid ksReferenceFluids[] = {
 // clang-format on
 
 constexpr double KELVIN_AT_60_F = 288.705555556;
+constexpr double STEPS = 10000; ///< in which densities are given, in one of relative density
 constexpr Range kTemperatures{-50.0, 200.0};
 constexpr Range kBaseDensities{0.35, 0.688};
 constexpr Range kObservedDensities{0.21, 0.74};
@@ -62,7 +63,7 @@ struct Inputs {
     static constexpr double NUDGE = 1e-7; // a float may lie just below the half that it stands for
 
     Inputs(float givenDensity, float givenTemperature)
-        : density(rounded(givenDensity + NUDGE, 10000)),
+        : density(rounded(givenDensity + NUDGE, STEPS)),
           fahrenheit(roundedOutward(givenTemperature + NUDGE, 10)),
           kelvin((fahrenheit + 459.67) / 1.8) {}
     double density, fahrenheit, kelvin;
@@ -143,7 +144,9 @@ double alongParabola(const Point& low, const Point& middle, const Point& high, d
     return base > x2 ? alongLine(middle, high, observed) : base;
 }
 
-/// Narrows two points until the base density between them is known.
+/// Narrows two points until the base density between them is known. Beside a reference fluid none
+/// may lead to the observed one exactly, as its tabulated density and the computed one differ in
+/// the fifth decimal: there it is enough to know it to a step.
 std::optional<double> solve(Point low, Point high, double observed, double kelvin,
                             const Pair& pair) {
     constexpr int PASSES = 10;
@@ -160,20 +163,21 @@ std::optional<double> solve(Point low, Point high, double observed, double kelvi
             break;
         if (encloses(low, *middle) || encloses(*middle, high))
             return middle->base;
-        const auto fitted = pointAt(alongParabola(low, *middle, high, observed), kelvin, pair);
-        if (!fitted)
-            break;
-        if (std::abs(observed - fitted->observed) < SETTLED)
-            return fitted->base;
-        if (fitted->observed <= observed) {
-            low = *fitted;
+        const double base = alongParabola(low, *middle, high, observed);
+        const bool isBetween = base >= low.base && base <= high.base; // else it has led astray
+        const Point fitted =
+            (isBetween ? pointAt(base, kelvin, pair) : std::nullopt).value_or(*middle);
+        if (std::abs(observed - fitted.observed) < SETTLED)
+            return fitted.base;
+        if (fitted.observed <= observed) {
+            low = fitted;
             high = middle->observed > observed ? *middle : high;
         } else {
-            high = *fitted;
+            high = fitted;
             low = middle->observed < observed ? *middle : low;
         }
     }
-    return std::nullopt;
+    return high.base - low.base < 1 / STEPS ? std::optional(low.base) : std::nullopt;
 }
 
 } // namespace
@@ -205,7 +209,7 @@ BaseValue tab23e(float& observed, float& temperature, bool hydrometer) {
     const Pair pair(upper);
     const Point high{upper->relativeDensity, relativeDensityAt(*upper, in.kelvin)};
     if (const auto low = lightest(pair, in.kelvin); low && density >= low->observed) {
-        const double base = rounded(solve(*low, high, density, in.kelvin, pair).value_or(0), 10000);
+        const double base = rounded(solve(*low, high, density, in.kelvin, pair).value_or(0), STEPS);
         if (kBaseDensities.has(base))
             return {static_cast<float>(base), Status::InRange};
     }

@@ -177,6 +177,11 @@ TEST(Correction, LightHydrocarbonsAgreeInAllFamilies) {
     }
 }
 
+TEST(Correction, OfPureButaneIsThatOfItsNeighbours) {
+    for (const float density : {578.4f, 578.5f, 578.6f})
+        EXPECT_NEAR(correct(metric(Light, 20), density, 35, 1000).ccf, 0.97238, 3e-5) << density;
+}
+
 TEST(Correction, NoInputGivesAFactorThatIsNone) {
     constexpr float INFINITE = std::numeric_limits<float>::infinity();
     const float numbers[] = {NAN, INFINITE, -INFINITE, 3e38f, -131.5f, 0, 0.55f, 35, 850, 1000};

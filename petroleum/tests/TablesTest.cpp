@@ -83,6 +83,9 @@ TEST(PetroleumTables, GiveBaseValues) {
         {Relative, SecondLight, 0.25f, 100, 0.3723f},
         {Relative, Light, 0.507f * 0.9299974f, 100, 0.507f},
         {Relative, Light, 0.48f, 100, 0.514f, InRange, true},
+        {Relative, Light, 0.583f, 61.8f,
+         0.5841f}, // between a fluid's tabulated density and its own
+        {Relative, SecondLight, 0.4817f, -48.4f, 0.3508f}, // the search is led out of its points
         {Relative, Light, 0.20004f, 100, 0.20004f, Failed},
         {Relative, Light, 0.5f, 201, 0.5f, Failed},
     };

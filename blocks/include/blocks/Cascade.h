@@ -33,10 +33,21 @@ std::uint8_t answerCascade(const ModeBlock& mode, bool ready);
 std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, bool cascadeAccepted,
                           std::uint8_t* cascadeAnswer);
 
-/// Ages the input of the given remote mode, while that is the target. When its host has not written
-/// it for longer than `limit` (1/32 ms, 0 never), it counts as bad.
-void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& timer,
-                std::uint32_t limit);
+/// RCAS_IN or ROUT_IN: what a remote host commands. Once the host has not written it for longer
+/// than its shed time it is no command any more, whatever the block has done meanwhile.
+struct RemoteInput {
+    const Block& block;
+    Mode mode; ///< in which the block obeys it
+    std::uint8_t& status;
+    be32& timer;         ///< 1/32 ms since the last write
+    std::uint32_t limit; ///< the shed time, 0 for none
+
+    /// Once in every execution, also out of service.
+    void age() const;
+    /// At a warm start, when nobody knows how old the command is. The host has the shed time to
+    /// close the cascade again; until then the block waits in the mode that it has without one.
+    void reopen() const;
+};
 
 // --- fault state of an output --------------------------------------------------------------------
 

@@ -97,6 +97,7 @@ struct RackOutput {
 
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
+        rcas(run).reopen();
         if (!(run.s.ioOpts & FAULT_VALUE_AT_RESTART))
             return;
         run.d.sp.value = Core::faultValue(run.s);
@@ -107,7 +108,12 @@ struct RackOutput {
 
     // --- mode ------------------------------------------------------------------------------------
 
+    static RemoteInput rcas(Run& run) {
+        return {run, RCAS, run.d.rcasIn.status, run.d.rcasShedTimer, sRsPrmUsed.shedRcas};
+    }
+
     static void before(Run& run) {
+        rcas(run).age();
         auto& simulation = run.d.simulate;
         reclaimPoint(run, Core::POINT, run.s.channel);
         if (run.s.channel == 0)
@@ -120,7 +126,6 @@ struct RackOutput {
         auto& d = run.d;
         if (d.simulate.enable == SIMULATION_ENABLED)
             run.errors |= ERR_SIMULATE_ACTIVE;
-        shedRemote(run, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas);
 
         ModeCalcInput& input = d.modeInput;
         input.honoursFaultState = 1;

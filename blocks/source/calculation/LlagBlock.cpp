@@ -51,7 +51,10 @@ struct Llag {
         kBlockAlarm,
     };
 
-    static void outOfService(Run& run) { run.d.out.status = BAD_OUT_OF_SERVICE; }
+    static void outOfService(Run& run) {
+        run.d.out.status = BAD_OUT_OF_SERVICE;
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
 

@@ -118,7 +118,6 @@ void AnalogController::trackBypassed() const {
 
 void AnalogController::fillModeInput() const {
     Controller{*this}.fillModeInput();
-    shedRemote(*this, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout);
     ModeCalcInput& input = d.modeInput;
     input.routIn = cascadeStatus(d.routIn.status, d.routOut.status);
     const std::uint16_t options = trackingOptions(*this);

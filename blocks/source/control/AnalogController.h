@@ -67,6 +67,9 @@ struct AnalogDynamic : ControllerDynamic {
 struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     using BlockOf::BlockOf;
 
+    RemoteInput rout() const {
+        return {*this, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout};
+    }
     void fillModeInput() const;
     /// What the tracking options do to the target. ACTUAL follows at the next execution.
     void trackTarget() const;
@@ -102,8 +105,14 @@ struct AnalogCore {
     static void powerUp(Run<Core>& run) {
         if (run.s.epidOpts & MAN_AT_POWER_UP)
             run.s.mode.target = MAN;
+        Controller{run}.rcas().reopen();
+        AnalogController{run}.rout().reopen();
     }
     static void resumed(Run<Core>& run) { run.d.terms.pv.forget(); }
+    static void before(Run<Core>& run) {
+        Controller{run}.rcas().age();
+        AnalogController{run}.rout().age();
+    }
     static void modeInput(Run<Core>& run) { AnalogController{run}.fillModeInput(); }
     static bool mayRun(Run<Core>& run) {
         AnalogController{run}.trackTarget();

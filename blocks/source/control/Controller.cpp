@@ -73,7 +73,6 @@ FBWriteResult writeSetpoint(BlockWrite& write) {
 }
 
 void Controller::fillModeInput() const {
-    shedRemote(*this, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas);
     ModeCalcInput& input = d.modeInput;
     input.casIn = cascadeStatus(d.casIn.status, d.bkcalOut.status);
     input.rcasIn = cascadeStatus(d.rcasIn.status, d.rcasOut.status);

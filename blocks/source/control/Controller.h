@@ -8,6 +8,7 @@
 
 #include <blocks/Cascade.h>
 #include <blocks/LimitAlarms.h>
+#include <blocks/Resource.h>
 
 #include <cmath>
 
@@ -78,6 +79,9 @@ struct Controller : BlockOf<ControllerStatic, ControllerDynamic> {
     /// 1, or -1 for a direct acting controller.
     float direction() const { return s.controlOpts & DIRECT_ACTING ? -1.0f : 1.0f; }
 
+    RemoteInput rcas() const {
+        return {*this, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas};
+    }
     void fillModeInput() const;
     /// Filters IN into PV, checks its limits, and invites the blocks upstream to initialise or
     /// tells them that nobody listens.

@@ -107,7 +107,10 @@ struct Osdl {
             run.s.outType == LIMITER ? d.betterAnswer() : trueStatus(d.bkcalIn[d.selected()]);
     }
     static bool mayRun(Run& run) { return run.s.outType != 0; }
-    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void outOfService(Run& run) {
+        markOutputs(run, BAD_OUT_OF_SERVICE);
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
 
@@ -163,19 +166,6 @@ rules::Interval band(const OsdlStatic& s, const OsdlDynamic& d, std::size_t path
             s.hiGain[other] * measured + s.hiBias[other]};
 }
 
-/// The setpoint follows the first block downstream that asks for it.
-void initialise(const OsdlStatic& s, OsdlDynamic& d) {
-    d.followDownstream();
-    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
-    if (d.state(path) != Downstream::Requests)
-        return;
-    d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
-    const auto [low, high] = band(s, d, path);
-    const float wanted = s.gain[path] == 0 ? 0 : d.bkcalIn[path].value / s.gain[path];
-    if (const float setpoint = wanted < low ? low : std::min(wanted, high); isNumber(setpoint))
-        d.sp.value = setpoint;
-}
-
 /// What the output is to be; sets its limit bits. No number while the measurement that binds it is
 /// none: it must not run ahead of that.
 float crossLimited(const OsdlStatic& s, OsdlDynamic& d, std::size_t path) {
@@ -191,6 +181,23 @@ float crossLimited(const OsdlStatic& s, OsdlDynamic& d, std::size_t path) {
         d.out[path].status |= LOW_LIMITED;
     }
     return value * s.gain[path];
+}
+
+/// The setpoint follows the first block downstream that asks for it, which goes on from its value.
+/// A balance to another setpoint is forgotten.
+void initialise(const OsdlStatic& s, OsdlDynamic& d) {
+    d.followDownstream();
+    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
+    if (d.state(path) != Downstream::Requests)
+        return;
+    const auto [low, high] = band(s, d, path);
+    const float value = d.bkcalIn[path].value;
+    const float wanted = s.gain[path] == 0 ? 0 : value / s.gain[path];
+    if (const float setpoint = wanted < low ? low : std::min(wanted, high); isNumber(setpoint))
+        d.sp.value = setpoint;
+    d.balance = {};
+    d.balance[path].start(value, crossLimited(s, d, path), s.balTime);
+    d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
 }
 
 /// The output's value, as the block downstream lets it be.
@@ -217,10 +224,13 @@ void limit(Osdl::Run& run) {
     } else {
         takeSetpoint(run, std::min(in, in1));
         d.putOut(0, balanced(run, 0, crossLimited(s, d, 0)));
-        // The second path waits while the first is not ready.
         const float second = crossLimited(s, d, 1);
-        d.putOut(1, d.state(0) == Downstream::Ready ? balanced(run, 1, second)
-                                                    : second + d.balance[1].difference);
+        if (d.state(0) == Downstream::Ready) {
+            d.putOut(1, balanced(run, 1, second));
+        } else { // the second path is not heard, but comes to its value all the same
+            d.balance[1].decay(run.dt());
+            d.putOut(1, second + d.balance[1].difference);
+        }
     }
     d.bkcalOut.value = s.osdlOpts & OUT_FOR_BKCAL_OUT     ? d.out[0].value
                        : s.osdlOpts & OUT_1_FOR_BKCAL_OUT ? d.out[1].value

@@ -89,6 +89,8 @@ float Program::continuation() const {
 }
 
 void Program::rejoin() {
+    if (hasEnded())
+        return;
     if (value())
         _d.slope = slopeOf(_d.stepPosn.value);
     else if (!_d.started)
@@ -131,13 +133,16 @@ bool Program::FindOutStartOption() {
     return true;
 }
 
-/// What a segment has overrun is taken off the next.
+/// What a segment has overrun is taken off the next. One that loses its duration while it runs
+/// keeps the time that it had left, and ends itself. Only a position without any lies behind the
+/// end of the program.
 void Program::UpdateTimer() {
+    const std::uint8_t segment = _d.stepPosn.value;
+    const bool isBehindEnd = segment != 0 && durationOf(segment) == 0 && _d.segmentLeft == 0;
     _d.segmentLeft -= _dt;
     if (_d.segmentLeft > NO_TIME)
         return setTimes(_d.inSegment + _dt, _d.inProgram + _dt);
-    const std::uint8_t segment = _d.stepPosn.value;
-    const float next = segment != 0 && durationOf(segment) == 0 ? 0 : durationOf(segment + 1);
+    const float next = isBehindEnd ? 0 : durationOf(segment + 1);
     if (next != 0 && isNumber(next)) {
         const double left = _d.segmentLeft + next;
         moveTo(segment + 1);
@@ -163,11 +168,14 @@ void Program::BalTime() {
         return;
     }
     _d.balancing = false;
-    if (_d.stepPosn.value == 0) {
+    if (hasEnded())
+        return show(_d.preOut.value);
+    const std::uint8_t segment = _d.stepPosn.value;
+    if (segment == 0) {
         moveTo(1);
-    } else {
+    } else if (durationOf(segment) != 0) {
         const double inProgram = _d.inProgram;
-        moveTo(_d.stepPosn.value, _d.inSegment);
+        moveTo(segment, _d.inSegment);
         setTimes(_d.inSegment, inProgram);
     }
     show(value().value_or(_d.preOut.value));
@@ -176,12 +184,18 @@ void Program::BalTime() {
 void Program::advance() {
     if (_d.balancing)
         return BalTime();
+    if (hasEnded()) {
+        _d.state = FINISHED;
+        return show(_d.preOut.value);
+    }
     UpdateTimer();
     _d.started = true;
     if (_d.stepPosn.value == 1 && _d.state != FINISHED)
         show(_s.startVal[1] - _d.slope * _d.segmentLeft);
     else
         show(value().value_or(_d.preOut.value));
+    if (_d.state == FINISHED)
+        _d.segmentLeft = HAS_ENDED;
 }
 
 } // namespace blocks::spg

@@ -7,6 +7,7 @@
 
 #include <blocks/LimitAlarms.h>
 
+#include <limits>
 #include <optional>
 
 namespace blocks::spg {
@@ -49,9 +50,9 @@ struct SpgDynamic : DeviationDynamic {
     std::uint8_t atBeginning = 0; ///< nobody has moved the position since a reset
 
     // Seconds. In single precision they would stand still after some weeks.
-    bedouble inSegment = 0.0; ///< TIME_POSN in full
-    bedouble inProgram = 0.0; ///< TIME_POSN_T in full
-    bedouble segmentLeft = 0.0;
+    bedouble inSegment = 0.0;   ///< TIME_POSN in full
+    bedouble inProgram = 0.0;   ///< TIME_POSN_T in full
+    bedouble segmentLeft = 0.0; ///< HAS_ENDED behind the last segment
     bedouble slope = 0.0;
 
     // While OUT returns to the profile, the position stands still.
@@ -73,6 +74,9 @@ public:
     bool FindOutStartOption();
     /// One execution of the running program; at its end the state becomes FINISHED.
     void advance();
+    /// It has run to its end, and nobody has moved its position since. Whatever its recipe becomes,
+    /// it stays there.
+    bool hasEnded() const { return _d.segmentLeft == HAS_ENDED; }
     /// Lets OUT go from `present` to `target` within BAL_TIME before the program goes on.
     void SetBalTime(float target, float present);
     /// Brings PRE_OUT to where the program goes on, from which a first segment of its own may have
@@ -88,6 +92,8 @@ public:
     void CalcStepTime(float secondsInProgram);
 
 private:
+    static constexpr double HAS_ENDED = -std::numeric_limits<double>::infinity();
+
     /// 0 for a segment that does not exist.
     float durationOf(int segment) const;
     double slopeOf(int segment) const;

@@ -168,7 +168,7 @@ void startAnew(SpgDynamic& d, Program& program) {
 
 /// From the beginning, or from where an operator has put the position.
 void start(SpgDynamic& d, Program& program) {
-    if (d.atBeginning || d.timePosnT.value == 0)
+    if (d.atBeginning || d.timePosnT.value == 0 || program.hasEnded())
         return startAnew(d, program);
     program.SetBalTime(program.continuation(), d.out.value);
     d.state = RUNNING;

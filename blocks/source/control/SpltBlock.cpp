@@ -95,25 +95,12 @@ struct Splt {
         return run.s.lockval != 0 && first.x1 < first.x2 && second.x1 < second.x2 &&
                first.x1 <= second.x1;
     }
-    static void outOfService(Run& run) { markOutputs(run, BAD_OUT_OF_SERVICE); }
+    static void outOfService(Run& run) {
+        markOutputs(run, BAD_OUT_OF_SERVICE);
+        run.d.balance = {};
+    }
     static void run(Run& run);
 };
-
-void initialise(const SpltStatic& s, SpltDynamic& d) {
-    d.followDownstream();
-    d.bkcalOut.status = NOT_INVITED;
-    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
-    if (d.state(path) == Downstream::Requests) {
-        d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
-        const Line line = s.line(path);
-        if (const float x = line.inverse(d.bkcalIn[path].value); !s.tellsPlainSp() && isNumber(x))
-            d.sp.value = line.within(x);
-    } else if ((s.statusOpts & PROPAGATE_FAULT_BACKWARD) && d.bkcalIn[0].status < GOOD &&
-               d.bkcalIn[1].status < GOOD) {
-        d.bkcalOut.status = BAD_DEVICE_FAILURE;
-    }
-    d.bkcalOut.value = d.sp.value;
-}
 
 float firstOutput(const SpltStatic& s, SpltDynamic& d) {
     const Line line = s.line(0);
@@ -135,6 +122,28 @@ float secondOutput(const SpltStatic& s, const SpltDynamic& d) {
     return x <= line.x1 ? line.y1 : x < line.x2 ? line.at(x) : line.y2;
 }
 
+/// The path that asks goes on from its value. What either was on the way to another setpoint is
+/// forgotten.
+void initialise(const SpltStatic& s, SpltDynamic& d) {
+    d.followDownstream();
+    d.bkcalOut.status = NOT_INVITED;
+    const std::size_t path = d.state(0) == Downstream::Requests ? 0 : 1;
+    if (d.state(path) == Downstream::Requests) {
+        d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
+        d.balance = {};
+        d.passedFirstRange = d.passedFirstRange && path != 0;
+        const Line line = s.line(path);
+        if (const float x = line.inverse(d.bkcalIn[path].value); !s.tellsPlainSp() && isNumber(x))
+            d.sp.value = line.within(x);
+        const float wanted = path == 0 ? firstOutput(s, d) : secondOutput(s, d);
+        d.balance[path].start(d.bkcalIn[path].value, wanted, s.balTime);
+    } else if ((s.statusOpts & PROPAGATE_FAULT_BACKWARD) && d.bkcalIn[0].status < GOOD &&
+               d.bkcalIn[1].status < GOOD) {
+        d.bkcalOut.status = BAD_DEVICE_FAILURE;
+    }
+    d.bkcalOut.value = d.sp.value;
+}
+
 /// The limit that both blocks downstream have reached, or the end of the ranges that SP has.
 std::uint8_t limitsUpstream(const SpltStatic& s, const SpltDynamic& d) {
     const std::uint8_t limits = d.bkcalIn[0].status & LIMITS;
@@ -152,22 +161,22 @@ void split(const SpltStatic& s, SpltDynamic& d, float dt) {
     for (const std::size_t path : {0, 1}) {
         // The second path is heard only while the first is ready.
         const bool heard = path == 0 || d.state(0) == Downstream::Ready;
-        float value = wanted[path];
+        Balance& balance = d.balance[path];
         switch (heard ? d.state(path) : Downstream::Ready) {
         case Downstream::Ready:
-            d.balance[path].decay(dt);
+            balance.decay(dt);
             break;
         case Downstream::Requests:
             d.out[path].status = INITIALIZATION_ACKNOWLEDGE;
-            d.balance[path].start(d.bkcalIn[path].value, value, s.balTime);
+            balance.start(d.bkcalIn[path].value, wanted[path], s.balTime);
             break;
         case Downstream::Unavailable:
-            value = d.bkcalIn[path].value;
+            d.putOut(path, d.bkcalIn[path].value);
             if (!s.tellsPlainSp())
                 d.bkcalOut.value = s.line(1 - path).within(d.sp.value);
-            break;
+            continue;
         }
-        d.putOut(path, value + d.balance[path].difference);
+        d.putOut(path, wanted[path] + balance.difference);
     }
     setLimits(d.bkcalOut.status, limitsUpstream(s, d));
 }

@@ -59,6 +59,27 @@ std::uint16_t executionsIn(float seconds, float dt) {
                          : std::uint16_t{0};
 }
 
+/// What executions with the present drive move the valve, as a fraction of the travel.
+float strokes(const StepBlock& step, int executions) {
+    const std::uint8_t drive = step.d.out.value;
+    const float way = static_cast<float>(executions) * step.dt() / step.s.travelTime;
+    return drive == RAISE ? way : drive == LOWER ? -way : 0.0f;
+}
+
+/// The rest of a pulse is still to be travelled.
+void cutPulse(const StepBlock& step) {
+    step.d.toTravel += strokes(step, step.d.pulseLeft);
+    step.d.pulseLeft = 0;
+}
+
+/// The valve is to be where it is: what it had still to travel is forgotten.
+void stayHere(const StepBlock& step) {
+    StepDynamic& d = step.d;
+    cutPulse(step);
+    d.demand = withinTravel(withinTravel(d.demand) - d.toTravel);
+    d.toTravel = 0.0f;
+}
+
 /// Calls `action` with each point's channel and its value for the drive.
 template <typename Action>
 void forBothPoints(const StepStatic& s, std::uint8_t drive, Action action) {
@@ -74,16 +95,16 @@ void forBothPoints(const StepStatic& s, std::uint8_t drive, Action action) {
 FBWriteResult writeOut(BlockWrite& write) {
     const StepBlock step{write.block};
     StepDynamic& d = step.d;
-    const FBWriteResult result = rules::discreteRecord(write, MAN);
-    if (result != WRITE_DONE || (write.subindex != 2 && write.subindex != SUB_WHOLE))
-        return result;
+    const bool hasValue = write.subindex == 2 || write.subindex == SUB_WHOLE;
+    if (hasValue)
+        stayHere(step);
+    write.store(); // an unknown element changes nothing
     if (d.out.value > RAISE)
         d.out.value = STOP;
-    const bool jogs = d.out.value != STOP && step.s.jogTime > 0;
-    d.pulseLeft = jogs ? executionsIn(step.s.jogTime, step.dt()) : std::uint16_t{0};
-    if (jogs)
-        d.demand = withinTravel(withinTravel(d.demand) + (d.out.value == RAISE ? 1.0f : -1.0f) *
-                                                             step.s.jogTime / step.s.travelTime);
+    if (hasValue && d.out.value != STOP) {
+        d.pulseLeft = executionsIn(step.s.jogTime, step.dt());
+        d.toTravel = -strokes(step, d.pulseLeft); // counted as it goes
+    }
     return WRITE_DONE;
 }
 
@@ -107,8 +128,8 @@ float nextDemand(const StepBlock& step) {
     const auto [error, pvChange] = controller.deviation();
     const float proportional = step.s.gain * beyondDeadBand(step.s, error);
     if (controller.entersAutomatic()) {
+        stayHere(step);
         d.terms.bumplessOffset = d.demand - proportional;
-        d.pulseLeft = 0;
     }
     const float sum = proportional + d.terms.bumplessOffset +
                       controller.differentiate(double{step.s.gain} * pvChange);
@@ -179,7 +200,8 @@ struct Step {
 
     static constexpr Rows parameters{
         kPvAndSp,
-        parameter<&Dynamic::out>(OUT_D, writeOut, VIEW_1 | VIEW_3).as(Role::Output),
+        parameter<&Dynamic::out>(OUT_D, rules::whileManOrOos<writeOut>, VIEW_1 | VIEW_3)
+            .as(Role::Output),
         parameter<&Static::pvScale>(PV_SCALE, rules::scale<MAN>, VIEW_2),
         parameter<&Static::xdState>(XD_STATE, rules::any, VIEW_2),
         kOptionsAndInput<0x123A, 0x0234>,
@@ -221,6 +243,8 @@ struct Step {
 
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
+        cutPulse(run);
+        Controller{run}.rcas().reopen();
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }
@@ -238,6 +262,7 @@ struct Step {
     }
 
     static void before(Run& run) {
+        Controller{run}.rcas().age();
         if (IOSAwaitsHcBlock(IO_BLOCKS))
             ownPoints(run);
     }
@@ -262,8 +287,9 @@ struct Step {
 
     static void faultState(Run& run) {
         run.errors |= ERR_LOCAL_OVERRIDE;
+        stayHere(run);
         run.d.out.value = run.s.ioOpts & FAULT_STATE_TO_VALUE ? run.s.fsafeVal : std::uint8_t{STOP};
-        run.d.pulseLeft = 0;
+        run.d.toTravel = -strokes(run, 1);
         run.d.bkcalOut.status = run.d.rcasOut.status = faultStateAnswer(run.s.statusOpts);
     }
 

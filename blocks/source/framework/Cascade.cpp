@@ -20,14 +20,22 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
     return NOT_INVITED;
 }
 
-void shedRemote(const Block& block, Mode remote, std::uint8_t& status, be32& timer,
-                std::uint32_t limit) {
-    if ((block.staticArea.mode.target & ~CAS) != (remote | AUTO) || limit == 0)
-        return;
-    if (timer > limit)
+void RemoteInput::age() const {
+    const bool isObeyed = (block.staticArea.mode.target & ~CAS) == (mode | AUTO);
+    if (isObeyed && limit != 0 && timer > limit)
         status = BAD_NO_COMMUNICATION_LAST_USABLE;
-    else
-        timer += periodOf(block);
+    const std::uint64_t age = std::uint64_t{timer} + periodOf(block);
+    timer = static_cast<std::uint32_t>(std::min<std::uint64_t>(age, UINT32_MAX));
+}
+
+void RemoteInput::reopen() const {
+    if (limit == 0)
+        return;
+    timer = 0;
+    if (status >= UNCERTAIN)
+        status = GOOD_CASCADE;
+    if (block.staticArea.mode.actual == mode)
+        block.staticArea.mode.actual = IMAN;
 }
 
 void targetManAfterFaultState(const Block& block, std::uint8_t previousActual) {

@@ -55,6 +55,38 @@ TEST_F(Osdl, BalancesEachPathIn) {
     expectCourse(OUT_1, {80, 100, 100});
 }
 
+TEST_F(Osdl, APathThatIsGivenBackGoesOnFromItsValue) {
+    set(BAL_TIME, 60);
+    block.start();
+    for (const ParameterName answer : {BKCAL_IN, BKCAL_IN_1}) {
+        feed(answer, 20, INITIALIZATION_REQUEST);
+        block.execute();
+        feed(answer, 20, GOOD_CASCADE);
+        block.execute();
+    }
+    feed(BKCAL_IN, 20, NOT_INVITED);
+    feed(BKCAL_IN_1, 20, NOT_INVITED);
+    block.execute(45);
+    feed(BKCAL_IN_1, 96, INITIALIZATION_REQUEST);
+    block.execute();
+    feed(BKCAL_IN_1, 96, GOOD_CASCADE);
+    expectCourse(OUT_1, {96, 96, 96});
+
+    set(BAL_TIME, 5); // a value that no setpoint within the band gives
+    feed(BKCAL_IN_1, 40, INITIALIZATION_REQUEST);
+    block.execute();
+    feed(BKCAL_IN_1, 40, GOOD_CASCADE);
+    expectCourse(OUT_1, {50, 60, 70, 80, 90, 90});
+
+    feed(BKCAL_IN_1, 110, INITIALIZATION_REQUEST);
+    feed(BKCAL_IN, 48, GOOD_CASCADE);
+    block.execute();
+    feed(BKCAL_IN_1, 110, GOOD_CASCADE);
+    block.start(OOS);
+    block.start();
+    expectCourse(OUT_1, {90});
+}
+
 TEST_F(Osdl, FindsItsSetpointFromThePathThatAsks) {
     feed(BKCAL_IN, 7, NOT_INVITED);
     feed(BKCAL_IN_1, 96, INITIALIZATION_REQUEST);

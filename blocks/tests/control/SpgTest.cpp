@@ -182,6 +182,73 @@ TEST_F(Spg, APositionBehindItsLastSegmentIsItsEnd) {
     EXPECT_EQ(state(), FINISHED);
 }
 
+TEST_F(Spg, AnEndedProgramStaysSoWhateverItsRecipeBecomes) {
+    const auto interrupt = [this](int way) {
+        if (way == 0) {
+            signal(PAUSE, 1);
+        } else if (way == 1) {
+            feed(BKCAL_IN, 200, INITIALIZATION_REQUEST);
+        } else {
+            block.start(way == 2 ? MAN : OOS);
+        }
+        block.execute(2);
+        setPoints(START_VAL, {0, 100, 100, 600, 700, 800});
+        setPoints(DURATION, {4, 2, 20, 5, 5});
+        signal(PAUSE, 0);
+        feed(BKCAL_IN, 200, GOOD_CASCADE);
+        block.start(AUTO);
+    };
+    for (const float balance : {0.0f, 3.0f})
+        for (const int way : {0, 1, 2, 3}) {
+            SCOPED_TRACE(way);
+            set(BAL_TIME, balance);
+            setPoints(START_VAL, {0, 100, 100, 200});
+            setPoints(DURATION, {4, 2, 10, 0, 0});
+            command(RESET_PROGRAM);
+            command(START_PROGRAM);
+            block.execute(17);
+            ASSERT_EQ(state(), FINISHED);
+            interrupt(way);
+            expectCourse(OUT, Values(30, 200));
+            EXPECT_EQ(state(), FINISHED);
+
+            block.start(MAN);
+            setValue(OUT, 170);
+            resume();
+            block.execute(4);
+            expectCourse(OUT, {200, 200}); // within the balance time
+        }
+    set(BAL_TIME, 0);
+    block.start(MAN);
+    accept(STEP_POSN, 2, std::uint8_t{4});
+    resume();
+    expectCourse(OUT, {620, 640});
+    command(RESET_PROGRAM);
+    command(START_PROGRAM);
+    expectCourse(OUT, {25, 50});
+}
+
+TEST_F(Spg, ASegmentThatLosesItsDurationEndsItself) {
+    const auto loseSecond = [this] { accept(DURATION, 2, befloat{0.0f}); };
+    command(START_PROGRAM);
+    block.execute(4);
+    loseSecond();
+    expectCourse(OUT, {100, 100, 110, 120});
+
+    for (const float balance : {0.0f, 1.0f}) {
+        set(BAL_TIME, balance);
+        setPoints(DURATION, {4, 2, 10});
+        command(RESET_PROGRAM);
+        command(START_PROGRAM);
+        block.execute(4 + (balance != 0));
+        block.start(MAN);
+        setValue(OUT, 90);
+        loseSecond();
+        resume();
+        expectCourse(OUT, {100, 100, 110, 120});
+    }
+}
+
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
     command(START_PROGRAM);
     block.execute();

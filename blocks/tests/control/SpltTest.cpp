@@ -76,6 +76,60 @@ TEST_F(Splt, GoesOnWithOnePathAndBalancesTheOtherIn) {
     expectCourse(OUT_2, {30, 50, 50});
 }
 
+TEST_F(Splt, APathThatIsGivenBackGoesOnFromItsValue) {
+    set(BAL_TIME, 60);
+    setPoints(OUT_ARRAY, {0, 100, 0, 100});
+    set(HYST_VAL, 5);
+    at(60); // beyond the first range
+    at(45);
+    for (const ParameterName answer : {BKCAL_IN_1, BKCAL_IN_2}) {
+        feed(answer, 20, INITIALIZATION_REQUEST);
+        block.execute();
+        feed(answer, 20, GOOD_CASCADE);
+        block.execute();
+    }
+    feed(BKCAL_IN_1, 20, NOT_INVITED);
+    feed(BKCAL_IN_2, 20, NOT_INVITED);
+    block.execute(45);
+    EXPECT_EQ(actual(), IMAN);
+    for (const float valve : {20.0f, 95.0f}) {
+        feed(BKCAL_IN_1, valve, INITIALIZATION_REQUEST);
+        block.execute();
+        feed(BKCAL_IN_1, valve, GOOD_CASCADE);
+        expectCourse(OUT_1, {valve, valve, valve});
+        at(60);
+        feed(BKCAL_IN_1, valve, NOT_INVITED);
+        block.execute();
+    }
+}
+
+TEST_F(Splt, ABalanceWaitsForAnAnswerThatIsLost) {
+    set(BAL_TIME, 4);
+    at(25);
+    feed(BKCAL_IN_1, 30, INITIALIZATION_REQUEST);
+    block.execute();
+    feed(BKCAL_IN_1, 30, GOOD_CASCADE);
+    expectCourse(OUT_1, {35, 40});
+    feed(BKCAL_IN_1, 40, BAD_NO_COMMUNICATION);
+    expectCourse(OUT_1, {40});
+    feed(BKCAL_IN_2, 0, BAD_NO_COMMUNICATION);
+    expectCourse(OUT_1, {40});
+    feed(BKCAL_IN_1, 40, GOOD_CASCADE);
+    feed(BKCAL_IN_2, 0, GOOD_CASCADE);
+    expectCourse(OUT_1, {45, 50, 50});
+}
+
+TEST_F(Splt, NoBalanceOutlivesItsService) {
+    set(BAL_TIME, 4);
+    at(25);
+    feed(BKCAL_IN_1, 30, INITIALIZATION_REQUEST);
+    block.execute();
+    feed(BKCAL_IN_1, 30, GOOD_CASCADE);
+    block.start(OOS);
+    block.start();
+    expectCourse(OUT_1, {50});
+}
+
 TEST_F(Splt, FindsItsSetpointFromThePathThatAsks) {
     feed(BKCAL_IN_1, 20, NOT_INVITED);
     feed(BKCAL_IN_2, 30, INITIALIZATION_REQUEST);

@@ -53,6 +53,24 @@ protected:
         ASSERT_EQ(run(3), "...");
     }
 
+    /// In Auto without an error.
+    void expectRest() {
+        setInput(50);
+        setMode(step, AUTO);
+        EXPECT_EQ(run(10), "..........");
+    }
+    /// The valve goes where it is to go only when the block knows where it is.
+    void expectReach() {
+        for (const double wanted : {0.1, 0.9, 0.5}) {
+            setInput(static_cast<float>(50 + 100 * (position - wanted)));
+            run(200);
+            EXPECT_NEAR(position, wanted, 0.04);
+            setMode(step, MAN);
+            run(5);
+            expectRest();
+        }
+    }
+
     const std::uint8_t step = FBInstantiate(kStepBlock.ddItem).value();
     double position = 0;
 };
@@ -113,6 +131,39 @@ TEST_F(Step, APulseAndAJogEndOutOfService) {
     jog(2, 10);
     jog(0, 10);
     EXPECT_EQ(run(2), "..");
+}
+
+TEST_F(Step, BeginsWhereItIs) {
+    write(step, PULSE_DUR, befloat{2.0f});
+    startHalfOpen();
+    setInput(20);
+    EXPECT_EQ(run(13), "+++++++++++++");
+    setMode(step, MAN); // in the middle of the way, and of a pulse
+    EXPECT_EQ(run(5), "+++..");
+    expectRest();
+    expectReach();
+}
+
+TEST_F(Step, KnowsWhereAJogAndAFaultStateHaveLeftIt) {
+    write(step, IO_OPTS, bits16{IoOptions::FAULT_STATE_TO_VALUE});
+    write(step, FSAFE_VAL_D, std::uint8_t{1});
+    startHalfOpen();
+    setMode(step, MAN);
+    jog(2, 60);
+    run(10);
+    jog(0, 60);
+    run(2);
+    jog(1, 60);
+    run(20);
+    expectRest();
+    expectReach();
+
+    write(step, CAS_IN, FloatStatus{INITIATE_FAULT_STATE, 50.0f});
+    setMode(step, AUTO | CAS);
+    run(30);
+    EXPECT_NEAR(position, 0.25, 0.04);
+    expectRest();
+    expectReach();
 }
 
 TEST_F(Step, GoesToFaultStateAfterItsTimeAndThenToMan) {

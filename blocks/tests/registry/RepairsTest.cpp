@@ -7,6 +7,7 @@
 #include "RackBlocks.h"
 #include "Setting.h"
 #include <APShell/Links.h>
+#include <blocks/Shell.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Control.h>
 #include <blocks/names/Io.h>
@@ -116,6 +117,8 @@ protected:
     static constexpr int TO_SETTLE = 12; ///< macrocycles
 
     Repairs() {
+        // However long it takes: an alarm that is raised again has the stamp that it had.
+        shellSide.ReadAppTime = [] { return std::uint64_t{0}; };
         startScan();
         for (std::uint8_t member = 0; member < MEMBERS; ++member)
             make(static_cast<Member>(member));

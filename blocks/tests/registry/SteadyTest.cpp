@@ -173,7 +173,11 @@ protected:
         const bool asked = (back->status & WITHOUT_LIMITS) == INITIALIZATION_REQUEST;
         if (isBypassed())
             held = blocks::downstream(back->status) == Downstream::Ready ? in->value : back->value;
-        *in = {asked ? INITIALIZATION_ACKNOWLEDGE : GOOD_CASCADE, held};
+        const FloatStatus value{asked ? INITIALIZATION_ACKNOWLEDGE : GOOD_CASCADE, held};
+        if (input == CAS_IN)
+            *in = value;
+        else // by which the block knows that its host lives
+            EXPECT_EQ(write(slot, input, value), WRITE_DONE);
     }
     void runNeighbours() {
         answerUpstream(CAS_IN, BKCAL_OUT, setpoint);
