@@ -86,14 +86,12 @@ void announceModbus() {
 }
 
 void CBlockManager::SetOnApply() {
-    {
-        const PreemptionLock lock;
-        const auto found = std::ranges::find(sBlockInfoStatic, MBCF_TYPE, &BlockInfoStatic::type);
-        // The module's own write: a lock against the hosts' writes must not keep the slave down.
-        if (found != std::end(sBlockInfoStatic))
-            writeInternally(static_cast<std::uint8_t>(found - sBlockInfoStatic), ON_APPLY_INDEX,
-                            std::uint8_t{1});
-    }
+    const PreemptionLock lock; // the block may execute at once, and then counts its apply
+    const auto found = std::ranges::find(sBlockInfoStatic, MBCF_TYPE, &BlockInfoStatic::type);
+    // The module's own write: a lock against the hosts' writes must not keep the slave down.
+    if (found != std::end(sBlockInfoStatic))
+        writeInternally(static_cast<std::uint8_t>(found - sBlockInfoStatic), ON_APPLY_INDEX,
+                        std::uint8_t{1});
     modbusControls().RedUpdateLocalOnApply_Rev();
 }
 

@@ -157,6 +157,23 @@ TEST_F(LifeCycleTest, AWarmStartAppliesAfter300PassesAlsoUnderTheWriteLock) {
     EXPECT_TRUE(Master().isServed());
 }
 
+TEST_F(LifeCycleTest, AnApplyIsCountedAlsoWhenItsBlockExecutesAtOnce) {
+    startSlave();
+    RTOS_Sleep(10010);
+    execute({mbcf}, 2);
+    pair.whenAsked = RTOS_CreateSemaphore("Due", 0);
+    const auto executeWhenDue = [](std::uintptr_t due) {
+        RTOS_GetSem(reinterpret_cast<RtosSemaphore*>(due));
+        execute({ucMBCFBlkPos});
+    };
+    RTOS_CreateThread(executeWhenDue, reinterpret_cast<std::uintptr_t>(pair.whenAsked), "FB-TSK",
+                      40000, 0, 4);
+    RTOS_Sleep(1);
+    CBlockManager::SetOnApply();
+    EXPECT_EQ(pair.applies, 2);
+    EXPECT_EQ(pair.revision, 1) << "or the STANDBY starts no slave";
+}
+
 TEST_F(LifeCycleTest, ALocalMapNumberBelongsToOneBlock) {
     const std::uint8_t first = supervisionBlock(3), second = supervisionBlock(3);
     EXPECT_EQ(read<std::uint8_t>(second, LOCAL_MOD_MAP), NO_LOCAL_MAP);

@@ -93,9 +93,14 @@ struct Pair : redund::ModbusControls {
     void RedCheckSlaveCommunication(std::size_t length) override { receptions.push_back(length); }
     void RedCheckSlaveTCPCommunication() override { ++tcpRequests; }
     bool RedAbleToAnswerSerialSlave() const override { return !standby; }
-    bool RedIfLocalStateNotActive() const override { return standby; }
+    bool RedIfLocalStateNotActive() const override {
+        if (whenAsked)
+            RTOS_PutSem(whenAsked);
+        return standby;
+    }
     void RedSetRedCheckCommSby(std::uint8_t seconds) override { standbyCheck = seconds; }
     void RedIncrementLocalOnApply_Rev() override { ++revision; }
+    void RedUpdateLocalOnApply_Rev() override { revision = 0; }
     void RedResetModbusControlsAfterOnApply() override { ++applies; }
 
     bool forward(modbus::Form form, std::span<const std::uint8_t> bytes) {
@@ -105,6 +110,7 @@ struct Pair : redund::ModbusControls {
     }
 
     bool synchronised = false, standby = false, partnerWrites = true;
+    RtosSemaphore* whenAsked = nullptr; ///< for the role
     std::uint32_t partnerMs = 0;
     std::vector<std::pair<modbus::Form, Bytes>> forwarded;
     std::vector<std::size_t> receptions;

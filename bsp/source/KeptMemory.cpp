@@ -286,6 +286,7 @@ bsp::KeptMemoryResult mapMemory() {
         memory = bsp::makeWorkingMemory(file.descriptor(), content, image.state(), kept_start);
     if (memory.bytes.empty())
         return refuse("There is no memory for the module: %s", std::strerror(errno));
+    image.settle(*memory.contents); // a copy of the file begins with the same content
     asideName = head->isInUse ? "" : head->putAside;
     return DONE;
 }

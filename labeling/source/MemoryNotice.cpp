@@ -19,7 +19,7 @@ void show(const bsp::MemoryAside& memory) {
     std::strftime(used, sizeof used, "%F %R", localtime_r(&memory.used, &local));
     std::printf("%-20s %s, last used %s by %s\n",
                 wasReplaced(memory) ? "What was kept" : "This program reads", memory.name.c_str(),
-                used, memory.program.empty() ? "an older build" : memory.program.c_str());
+                used, memory.program.empty() ? "another build" : memory.program.c_str());
 }
 
 } // namespace

@@ -22,7 +22,6 @@ using bsp::ThreadState;
 
 constexpr std::uint32_t KICK_MS = 100;
 constexpr std::uint32_t CHECK_MS = 15'000;
-constexpr std::chrono::milliseconds HARDWARE_TIMEOUT(5000); ///< when time passes slowly, longer
 
 struct Watched {
     std::uint32_t number;
@@ -85,7 +84,7 @@ void HrdwStartWatchDog() {
     RTOS_CreateThread(watchDogTask, 0, "WatchDog", 20480, 0, 2);
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
         bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(
-                                       HARDWARE_TIMEOUT / std::min(bsp::timeSpeed(), 1.0)),
+                                       HARDWARE_WATCHDOG / std::min(bsp::timeSpeed(), 1.0)),
                                    hardwareWatchdogExpired, kickOverdue);
 }
 

@@ -23,6 +23,18 @@ TEST_F(KeptMemory, OneDirectoryIsOneModule) {
     EXPECT_EQ(Module(KEPT_MODULE, directory, "heap").line(), "ready 2 2");
 }
 
+TEST_F(KeptMemory, ACopyDoesNotGoOnWithWhatADeletedOneHasLeft) {
+    EXPECT_EQ(Module(KEPT_MODULE, directory, "heap").line(), "ready 1 1");
+    const std::string trial = directory + "/trial";
+    std::filesystem::create_directory(trial);
+    for (const char* copy : {"the first one", "one in its place on the disk"}) {
+        std::filesystem::copy_file(directory + "/nvram", trial + "/nvram",
+                                   std::filesystem::copy_options::overwrite_existing);
+        EXPECT_EQ(Module(KEPT_MODULE, trial, "heap").line(), "ready 1 1") << copy;
+    }
+    removeStateDirectory(trial);
+}
+
 TEST_F(KeptMemory, AnotherLayoutStartsCold) {
     EXPECT_EQ(Module(KEPT_MODULE, directory, "heap").line(), "ready 1 1");
     EXPECT_EQ(Module(KEPT_MODULE_OTHER, directory, "heap").line(), "ready 1 1");

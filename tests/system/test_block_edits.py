@@ -293,8 +293,10 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
         modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Man", "... = Cas"])
-        self.shell("qkrm-hse write LIC.OUT.VALUE=60 LIC.MODE_BLK.TARGET=Auto")
-        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
+        self.expect("qkrm-rack get 100", [VALVE_AT_60])  # it has executed in Man
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):

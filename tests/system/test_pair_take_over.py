@@ -1,5 +1,9 @@
 """One module of a pair goes, and the plant runs on."""
 
+import ctypes
+import os
+import pathlib
+import threading
 import time
 import unittest
 
@@ -9,6 +13,26 @@ from pair import ACTIVE, STANDBY, PairTest, history, shows
 from plant import VALVE_AT_60, Master, PlantTest, Trace, example
 
 RUNNING_AND_RUN_UP = 0b11
+LIBC = ctypes.CDLL(None, use_errno=True)
+
+
+class Hang(threading.Thread):
+    """A thread of the firmware gets the processor, and never gives it back."""
+
+    def __init__(self, module, name="Cyclic1s Task"):
+        super().__init__()
+        tasks = pathlib.Path(f"/proc/{module.process.pid}/task").iterdir()
+        self.task = next(int(t.name) for t in tasks if (t / "comm").read_text().strip() == name)
+        self.start()
+
+    def run(self):
+        """As a debugger, which has to see the thread's end, or the module could not start again."""
+        SEIZE, INTERRUPT, ANY_THREAD = 0x4206, 0x4207, 0x40000000
+        for request in SEIZE, INTERRUPT:
+            if LIBC.ptrace(request, self.task, None, None) != 0:
+                raise OSError(ctypes.get_errno(), "no thread can be stopped")
+        while os.WIFSTOPPED(os.waitpid(self.task, ANY_THREAD)[1]):
+            pass
 
 
 class TakeOver(PlantTest):
@@ -48,6 +72,9 @@ class TakeOver(PlantTest):
 
     def test_active_is_reset(self):
         self.both_ways_round(lambda module: module.reset())
+
+    def test_active_hangs(self):
+        self.both_ways_round(lambda module: Hang(module).join())
 
     def test_active_is_asked_to_switch_over(self):
         self.both_ways_round(lambda module: self.shell("qkrm-hse switch-over"))

@@ -53,6 +53,7 @@ class Host(threading.Thread):
 @disk.needed
 class OnDisk(ExampleTest):
     file_system = "ext4"
+    may_hold_rack = True
 
     def another_module(self, **settings):
         self.disk = disk.Disk(self, self.file_system)
@@ -125,6 +126,11 @@ class AnyFileSystem:
                 self.assertIn(number, host.possible(cut), host.name)
 
     def test_a_full_disk_stops_nothing(self):
+        if self.may_hold_rack:
+            self.module.power_off()
+            self.module.settings["rack"] = f"{self.disk.place}/rack"
+            self.shell("qkrm-rack furnish")
+            self.module.power_on()
         self.shell("qkrm-hse download examples/level.blocks")
         self.disk.fill()
         self.write_parameter(3)
@@ -161,6 +167,7 @@ class Ext4(AnyFileSystem, OnDisk):
 
 class Btrfs(AnyFileSystem, OnDisk):
     file_system = "btrfs"
+    may_hold_rack = False  # docs/unattended.md tells why
 
 
 class Xfs(AnyFileSystem, OnDisk):

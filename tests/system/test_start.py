@@ -123,7 +123,7 @@ class Start(ModuleTest):
     def test_memory_that_cannot_be_used_is_put_aside_and_never_overwritten(self):
         self.module.power_on()
         other = self.spoil_memory(b"QKRM NV", b"?KRM NV")
-        other_program = "of another program.*\n.* nvram.1, .*\nTo go back .* nvram to nvram.2 "
+        other_program = "of another program.*\n.* nvram.1, .* another build\nTo go back .* nvram to nvram.2 "
         self.assertRegex(self.module.power_on(), other_program)
         damaged = self.spoil_memory(b"FIRMWARE_OK", b"FIRMWARE_?K")
         self.assertRegex(self.module.power_on(), "damaged.*\n.* nvram.2, ")

@@ -55,11 +55,13 @@ void superviseRack() {
     }
 }
 
-/// Beyond the silence limit, until the cables have failed. They take their 3 s of the machine's
-/// time under any time factor: a busy machine holds the partner up no shorter for it.
+/// Beyond the silence limit, until the cables have failed. Both together take their 4.5 s of the
+/// machine's time under any time factor: a busy machine holds the partner up no shorter for it, and
+/// a partner that hangs is reset in the meantime (HARDWARE_WATCHDOG).
 unsigned silentPasses() {
-    constexpr unsigned PASSES = 101;
-    return static_cast<unsigned>(PASSES * std::max(bsp::timeSpeed(), 1.0));
+    constexpr unsigned PASSES = 101, PASSES_BEFORE = FAST_SYNC_TIMEOUT / PASS_PAUSE;
+    const double speed = std::max(bsp::timeSpeed(), 1.0);
+    return static_cast<unsigned>((PASSES_BEFORE + PASSES) * speed) - PASSES_BEFORE;
 }
 
 /// An ACTIVE that has been reset has left the bus, and is in the rack again long before it speaks.

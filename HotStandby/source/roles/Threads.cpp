@@ -32,7 +32,6 @@ namespace redund {
 namespace {
 
 // Times in ms.
-constexpr std::uint32_t PASS_PAUSE = 30;
 constexpr std::uint32_t SEND_PAUSE = 10;
 constexpr std::uint32_t UNSYNCHRONISED_PAUSE = 70;
 constexpr std::uint32_t STATUS_CYCLE = 2000;

@@ -42,6 +42,8 @@ bool IsSomeInInitialState();
 inline constexpr std::uint16_t SAFE_SYNC_TIMEOUT = 7000; ///< over serial, or on an unsure link
 inline constexpr std::uint16_t FAST_SYNC_TIMEOUT = 1500; ///< synchronised over Ethernet
 
+inline constexpr std::uint32_t PASS_PAUSE = 30; ///< ms between two passes of "Redundancy"
+
 extern std::uint16_t uiSyncTimeout; ///< the partner is lost after that silence
 extern std::uint16_t uiIC_Cycle;    ///< ms between identity messages
 extern bool ucInitialStateGone;     ///< a configuration analysis has been received

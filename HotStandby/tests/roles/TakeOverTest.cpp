@@ -118,6 +118,17 @@ TEST_F(PairTakeOver, AnActiveThatIsSlowToSpeakAfterItsResetCountsAsLost) {
     EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
 }
 
+TEST_F(PairTakeOver, AnActiveThatHangsIsResetBeforeTheCablesCountAsCut) {
+    constexpr std::uint32_t LATEST_RESET = HARDWARE_WATCHDOG.count() * 11 / 10;
+    onSharedRackAs(STANDBY_RED);
+    partner.send({FrameClass::Idle, 0});
+    partner.alive = false;
+    RTOS_Sleep(LATEST_RESET);
+    partnersBoard->write(backplane::FAIL_LINE, 0);
+    waitFor(STAND_ALONE, PASS);
+    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
+}
+
 TEST_F(PairTakeOver, APartnerThatHasLostThisModuleIsFollowedIntoTheInitialCheck) {
     onSharedRackAs(STANDBY_RED);
     partner.become(ACTIVE_RED, SYNC_CABLE_FAIL);

@@ -2,6 +2,7 @@
 // shell's threads, watchdog, time bases, LEDs, battery and Ethernet links.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 
 // --- short critical regions ----------------------------------------------------------------------
@@ -115,6 +116,11 @@ bool HrdwGetEthernetLinkStatus(); ///< whether a port has a link
 bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);
 
 // --- watchdogs -----------------------------------------------------------------------------------
+
+/// Without a kick for so long the module resets; when its time passes slowly, later. The reset
+/// hands the rack to a STANDBY, if it comes before that one takes the cables for cut and keeps
+/// still: 4.5 s after the last word.
+constexpr std::chrono::milliseconds HARDWARE_WATCHDOG(3500);
 
 /// Starts the thread "WatchDog", which kicks the hardware watchdog every 100 ms and checks the
 /// watched threads every 15 s. The hardware watchdog starts with it, except in jumping time.

@@ -57,6 +57,14 @@ bool prepare(SharedRack& shared) {
     return true;
 }
 
+/// Takes the file's room: a store to the mapping then fails on btrfs only. 0 or the error. Some
+/// file systems want as much again of a file that has it all.
+int reserve(int file, const struct stat& info) {
+    constexpr blkcnt_t UNIT = 512;
+    const bool hasAll = info.st_blocks * UNIT >= static_cast<blkcnt_t>(sizeof(SharedRack));
+    return hasAll ? 0 : posix_fallocate(file, 0, sizeof(SharedRack));
+}
+
 struct flock positionLock(unsigned index) {
     struct flock lock = {};
     lock.l_type = F_WRLCK;
@@ -85,8 +93,7 @@ std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& err
     const char* wrong = "is not a rack of this version; remove the file to start with a new one";
     if (fstat(file, &info) == 0 && S_ISREG(info.st_mode) &&
         (info.st_size == 0 || info.st_size == sizeof(SharedRack))) {
-        // With the disk space reserved, writing to the mapping cannot fail.
-        if (const int refused = posix_fallocate(file, 0, sizeof(SharedRack)); refused != 0)
+        if (const int refused = reserve(file, info); refused != 0)
             wrong = std::strerror(refused);
         else
             place = mmap(nullptr, sizeof(SharedRack), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
