@@ -3,6 +3,7 @@
 
 #include <rackio/Downloads.h>
 
+#include "Handlers.h"
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
@@ -46,6 +47,21 @@ bool downloadsComplete() {
     if (ucMIOClients == IO_BOTH && !IOSHcBlockRuns())
         return getFlagLadderNewDownload();
     return getFlagBlkNewDownload() && !IOSAwaitsHcBlock(IO_LADDER) && !IOSAwaitsHcBlock(IO_BLOCKS);
+}
+
+/// Makes the backup the active area.
+void takeIntoUse() {
+    ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
+    for (std::size_t place = 0; place < next.size(); ++place)
+        for (std::uint8_t group = 0; group < 2; ++group)
+            for (std::uint8_t point = 0; point < 8; ++point) {
+                const PointOwner* before =
+                    ownerOf(IOSgetMIOArea(MioArea::Active)[place], group, point);
+                const PointOwner* after = ownerOf(next[place], group, point);
+                if (before && after && *before == IO_BLOCKS && *after != IO_BLOCKS)
+                    saveOutputLeft(next[place], place, group, point);
+            }
+    IOSSwapMIOArea();
 }
 
 } // namespace
@@ -100,7 +116,7 @@ void IOSHcBlockSeesConfiguration() {
 
 void IOSChkNewDownload() {
     if (downloadsComplete())
-        downloadUnderWay() ? IOSSwapMIOArea() : endDownloads();
+        downloadUnderWay() ? takeIntoUse() : endDownloads();
 }
 
 bool IOSSettleAreas() {
@@ -109,6 +125,6 @@ bool IOSSettleAreas() {
     if (ladderSide.getLadInScanType() == LadStop && !IOSHcBlockRuns())
         IOSChkNewDownload();
     if (downloadUnderWay() && (ucMIOClients & IO_BLOCKS) && giveUpHcBlock())
-        IOSSwapMIOArea();
+        takeIntoUse();
     return !downloadUnderWay();
 }
