@@ -84,12 +84,16 @@ std::uint8_t OutputGroup::compose(std::uint8_t inModule, std::uint8_t rack,
     return outputs;
 }
 
-void saveOutputLeft(const ConfModule& module, std::size_t place, std::uint8_t group,
-                    std::uint8_t point) {
+void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place) {
     const std::size_t rack = place / IO_SLOTS, slot = place % IO_SLOTS;
-    const bool isDiscrete = ksIoServerInfo[module.type].write == IOSWrDO;
+    const bool isDiscrete = ksIoServerInfo[now.type].write == IOSWrDO;
     if (!isDiscrete || slot >= IO_LOCAL_SLOTS || ladderSide.getLadOutScanType() != LadStop)
         return;
-    if (auto* records = module.ladder.as<SPoint>(group + 1))
-        put(records[group].bits, 1 << point, ladderSide.ucSaveMode[rack * 8 + slot * 2 + group]);
+    for (const std::uint8_t offset : {0, 1}) {
+        const OutputGroup group = outputGroup(IO_LADDER, now, offset);
+        const int had = outputGroup(IO_LADDER, before, offset).pointsOf(IO_BLOCKS);
+        if (group.ladder)
+            put(group.ladder->bits, had & ~group.pointsOf(IO_BLOCKS),
+                ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset]);
+    }
 }

@@ -123,7 +123,6 @@ struct OutputGroup {
 };
 OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t offset);
 
-/// The blocks leave an output of the active area. If it is a discrete one and the ladder is
-/// stopped, no program computes it: its record gets the save value.
-void saveOutputLeft(const ConfModule& module, std::size_t place, std::uint8_t group,
-                    std::uint8_t point);
+/// A module of the active area gets other owners. What the blocks leave to a stopped ladder has its
+/// save value from then on, as no program computes it.
+void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place);

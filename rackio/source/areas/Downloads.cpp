@@ -51,16 +51,10 @@ bool downloadsComplete() {
 
 /// Makes the backup the active area.
 void takeIntoUse() {
-    ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
+    const ModuleArea& before = IOSgetMIOArea(MioArea::Active);
+    const ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
     for (std::size_t place = 0; place < next.size(); ++place)
-        for (std::uint8_t group = 0; group < 2; ++group)
-            for (std::uint8_t point = 0; point < 8; ++point) {
-                const PointOwner* before =
-                    ownerOf(IOSgetMIOArea(MioArea::Active)[place], group, point);
-                const PointOwner* after = ownerOf(next[place], group, point);
-                if (before && after && *before == IO_BLOCKS && *after != IO_BLOCKS)
-                    saveOutputLeft(next[place], place, group, point);
-            }
+        saveOutputsLeft(before[place], next[place], place);
     IOSSwapMIOArea();
 }
 

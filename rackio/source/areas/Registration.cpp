@@ -199,17 +199,17 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(module->clients & client))
         return;
+    const ConfModule before = *module;
     const bool wholeGroup = point == IO_WHOLE_GROUP;
     const std::uint8_t end =
         wholeGroup ? pointsOfGroup(module->type, group) : static_cast<std::uint8_t>(point + 1);
     for (std::uint8_t i = wholeGroup ? 0 : point; i < end; ++i)
         if (PointOwner* owner = ownerOf(*module, group, i)) {
-            const bool leaves = *owner == IO_BLOCKS && client == IO_BLOCKS && !downloadUnderWay();
             owner->claims &= ~client;
-            if (leaves)
-                saveOutputLeft(*module, std::size_t{rack} * IO_SLOTS + slot, group, i);
             forgetConflict(*module, group, i);
         }
+    if (!downloadUnderWay())
+        saveOutputsLeft(before, *module, std::size_t{rack} * IO_SLOTS + slot);
 }
 
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
