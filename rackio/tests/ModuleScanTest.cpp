@@ -148,6 +148,32 @@ TEST_F(ModuleScanTest, AGroupThatLosesItsLastPointGoesOff) {
     }
 }
 
+TEST_F(ModuleScanTest, NothingMovesWhileThePartnerHasTheBus) {
+    start(backplane::Kind::Shared);
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO8, IO_8DO, IO_BOTH, points);
+    IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
+    IOSAddMIOPoint(0, 0, 0, 1, IO_BLOCKS);
+    points[0].bits = 0x01;
+    image<ImageDO>(0, 0).outputs = 0x02;
+    IOSMIOScanOut();
+    clients.ladderOutScan = LadFreeze;
+    auto partner = plugPartner();
+    partner->write(backplane::FAIL_LINE, 1);
+    IMBReleaseBus();
+    IOSMIOScanOut(); // it does not know yet
+    EXPECT_FALSE(IMBTryAcquireBus());
+    IOSMIOScanOut();
+    EXPECT_EQ(bits(0), 0x03);
+    partner.reset();
+    EXPECT_TRUE(IMBTryAcquireBus());
+    for (const ScanType type : {LadFreeze, OutScanMirror}) {
+        clients.ladderOutScan = type;
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0), 0x03);
+    }
+}
+
 /// Once they have their save values they are a host's, while the blocks are out of service too.
 TEST_F(ModuleScanTest, AHostSetsOutputsOfAStoppedProgramThatABlockHasLeft) {
     SPoint* points = &nvol1131.sPoint[0];
