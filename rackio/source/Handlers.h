@@ -15,7 +15,7 @@
 #include <optional>
 #include <span>
 
-Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSWr8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;
+Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;
 Handler IOSRdTemp, RdTemp;
 Handler IOSRdHart, IOSWrHart, RdHart;
 Handler IOSRdDIRed, IOSWrDORed, IOSRdAIRed, IOSWrAORed;
@@ -46,8 +46,13 @@ Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t co
 bool blocksOutputsAreHeld();
 /// Counts an execution of the HC block; true when it ends that.
 bool countHeldExecution();
-/// From now on the modules tell what their outputs got last: it was the partner that wrote them.
-void askModulesForOutputs();
+
+/// The clients whose outputs stay as the modules have them: frozen, or held after a take-over.
+inline IOClients restingOutputs() {
+    const std::uint8_t blocks = blocksOutputsAreHeld() ? IO_BLOCKS : 0;
+    const std::uint8_t ladder = ladderSide.getLadOutScanType() == LadFreeze ? IO_LADDER : 0;
+    return blocks | ladder;
+}
 
 /// The users that take part in this scan-in and scan-out.
 inline IOClients readersOf(IOClients users) {
@@ -56,10 +61,8 @@ inline IOClients readersOf(IOClients users) {
     return users & (blocks | ladder);
 }
 inline IOClients writersOf(IOClients users) {
-    const std::uint8_t blocks =
-        ucBlkOutScanType != BlockStop && !blocksOutputsAreHeld() ? IO_BLOCKS : 0;
-    const std::uint8_t ladder = ladderSide.getLadOutScanType() != LadFreeze ? IO_LADDER : 0;
-    return users & (blocks | ladder);
+    const std::uint8_t stopped = ucBlkOutScanType == BlockStop ? IO_BLOCKS : 0;
+    return users & ~(stopped | restingOutputs());
 }
 
 /// What the ladder reads of its modules stands still, also where the blocks go on reading them.
@@ -104,25 +107,22 @@ inline void takeInputs(SPoint& group, std::uint8_t inputs) {
         group.bits = inputs;
 }
 
-/// One group of outputs with the images of the clients that use the module.
+/// One group of outputs with the images of the clients that take part.
 struct OutputGroup {
     std::uint8_t offset; ///< in the module's window
     std::uint8_t points;
     const PointOwner* owners;
     ImageDO* blocks;
     SPoint* ladder;
-    bool isRemote = false;
+    IOClients resting; ///< users of the module whose points stay as it has them
 
-    IOClients writers() const {
-        return writersOf((blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0));
-    }
     std::uint8_t pointsOf(IOClient client) const;
-    /// What the module is to get; none when these writers own no point and nobody has left one.
-    /// Every point follows its owner; without one it is off, or has its save value where the ladder
-    /// has left it. Those of a client that is stopped, frozen or held keep what was written last.
-    /// Both images then hold what the module gets, but for the points that a frozen ladder or held
-    /// blocks go on computing.
-    std::optional<std::uint8_t> compose(IOClients clients, std::uint8_t rack,
-                                        std::uint8_t slot) const;
+    /// What the module is to get, by the table in DiscreteOutputs.cpp. Both images then hold what
+    /// was written; points at rest stay in them, too, as they are.
+    std::uint8_t compose(std::uint8_t inModule, std::uint8_t rack, std::uint8_t slot) const;
 };
-OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t group);
+OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t offset);
+
+/// A module of the active area gets other owners. What the blocks leave to a stopped ladder has its
+/// save value from then on, as no program computes it.
+void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_t place);

@@ -12,7 +12,6 @@ int heldExecutions = 0; ///< of the HC block, until the blocks' outputs are writ
 void IOSHoldOutputsOfBlocks() {
     // The first execution begins the macrocycle, the second one writes what it has computed.
     heldExecutions = 2;
-    askModulesForOutputs();
     IOSHcBlockIsDue();
 }
 

@@ -52,62 +52,6 @@ void readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t
         identify(allReady, rack, slot);
 }
 
-// --- discrete outputs ----------------------------------------------------------------------------
-
-void applyFaultState(ImageDO& image, std::uint8_t rack, std::uint8_t slot, std::uint8_t offset) {
-    const std::uint8_t points = pointsInFaultState(image.faultSelection);
-    if (points == 0)
-        return;
-    image.outputs = (image.outputs & ~points) | (image.faultValues & points);
-    if (DBG_IOS_SCAN_OUT)
-        UdpLogMsg("%s --> IOSWrDO [%d,%d,%d] =%d ",
-                  ucBlkOutScanType == OutScanFault ? "iOutScanFault" : "iOutScanPowerUp", rack,
-                  slot, offset, image.outputs);
-}
-
-/// What a group of outputs got last, the points that the blocks had then, and those that the ladder
-/// has had and nobody has taken since.
-struct WrittenOutputs {
-    std::uint8_t outputs;
-    std::uint8_t ofBlocks;
-    std::uint8_t ofLadder;
-};
-/// Of each group, from this module. Before that, the module tells it; but after a start, the
-/// blocks' image tells what their points have.
-std::array<std::array<std::optional<WrittenOutputs>, 2>, IO_RACKS * IO_SLOTS> writtenOutputs;
-bool modulesKnowOutputs = false;
-
-/// False for a module that has to tell and cannot be read, as without the bus.
-bool knowsLastOutputs(const OutputGroup& group, std::uint8_t rack, std::uint8_t slot) {
-    auto& written = writtenOutputs[rack * IO_SLOTS + slot][group.offset];
-    if (written)
-        return true;
-    if (IMBGetByte(rack, slot, IDENTIFICATION) == 0)
-        return false;
-    const std::uint8_t ofBlocks = group.pointsOf(IO_BLOCKS);
-    const std::uint8_t told = IMBGetByte(rack, slot, group.offset);
-    const std::uint8_t inImage = modulesKnowOutputs || !group.blocks ? 0 : ofBlocks;
-    const int outputs = (told & ~inImage) | (inImage ? group.blocks->outputs & inImage : 0);
-    written = {static_cast<std::uint8_t>(outputs), ofBlocks, group.pointsOf(IO_LADDER)};
-    return true;
-}
-
-void writeGroups(std::span<const OutputGroup> groups, std::uint8_t rack, std::uint8_t slot) {
-    const IOClients writers = groups[0].writers();
-    if (writers == 0)
-        return;
-    const bool ready = IMBCheckReadyStatus(rack, slot);
-    for (const OutputGroup& group : groups) {
-        if (writers & IO_BLOCKS)
-            group.blocks->faults = ready ? 0 : IO_FAULT;
-        const bool known = ready && knowsLastOutputs(group, rack, slot);
-        if (const auto outputs = known ? group.compose(writers, rack, slot) : std::nullopt)
-            IMBPutByte(*outputs, rack, slot, group.offset);
-    }
-    if (writers & IO_LADDER)
-        identify(ready, rack, slot);
-}
-
 // --- analog inputs -------------------------------------------------------------------------------
 
 /// An 8AI module says when a value can be read; it may take some polls.
@@ -216,82 +160,6 @@ void addPulses(ImagePul& group, std::uint8_t point, std::uint16_t counted,
 
 } // namespace
 
-// --- discrete outputs, for the remote modules too ------------------------------------------------
-
-std::uint8_t OutputGroup::pointsOf(IOClient client) const {
-    std::uint8_t mask = 0;
-    for (std::uint8_t point = 0; point < points; ++point)
-        mask |= owners[point] == client ? 1 << point : 0;
-    return mask;
-}
-
-std::optional<std::uint8_t> OutputGroup::compose(IOClients clients, std::uint8_t rack,
-                                                 std::uint8_t slot) const {
-    if (clients == 0)
-        return std::nullopt;
-    if (clients & IO_BLOCKS)
-        applyFaultState(*blocks, rack, slot, offset);
-    const std::uint8_t ofLadder = pointsOf(IO_LADDER), ofBlocks = pointsOf(IO_BLOCKS);
-    auto& written = writtenOutputs[rack * IO_SLOTS + slot][offset];
-    if (!written)
-        written = {static_cast<std::uint8_t>(blocks ? blocks->outputs & ofBlocks : 0), ofBlocks,
-                   ofLadder};
-    const std::uint8_t last = written->outputs;
-    const IOClients present = (blocks ? IO_BLOCKS : 0) | (ladder ? IO_LADDER : 0);
-    const IOClients resting = present & ~writersOf(present);
-    const std::size_t firstGroup = isRemote ? slot & ~1 : slot * 2;
-    const std::uint8_t save = ladder ? ladderSide.ucSaveMode[rack * 8 + firstGroup + offset] : 0;
-    const bool ladderIsFrozen = ladderSide.getLadOutScanType() == LadFreeze;
-    // Nobody's points are off, unless somebody rests. Those that the ladder has left are saved.
-    std::uint8_t outputs = resting ? last : 0;
-    const auto dropped = static_cast<std::uint8_t>(written->ofLadder & ~ofLadder & ~ofBlocks);
-    const auto put = [&outputs](int some, std::uint8_t from) {
-        outputs = static_cast<std::uint8_t>((outputs & ~some) | (from & some));
-    };
-    if (!ladderIsFrozen)
-        put(dropped, save);
-    const auto left = static_cast<std::uint8_t>(written->ofBlocks & ~ofBlocks);
-    std::uint8_t unsettled = resting ? left : 0;
-    if (ladder && ladderSide.getLadOutScanType() == LadStop) {
-        if (left) { // no program computes them
-            ladder->bits = (ladder->bits & ~left) | (save & left);
-            unsettled &= ~ofLadder; // a host may set them from now on
-        }
-        outputs = ladder->bits;
-    }
-
-    const std::uint8_t byLadder = clients & IO_LADDER ? ofLadder : 0;
-    const std::uint8_t byBlocks = clients & IO_BLOCKS ? ofBlocks : 0;
-    if (!(left | dropped | byLadder | byBlocks))
-        return std::nullopt;
-    if (byLadder)
-        put(byLadder, ladder->bits);
-    if (byBlocks)
-        put(byBlocks, blocks->outputs);
-    put((ladderIsFrozen ? ofLadder : 0) | (resting & IO_BLOCKS ? ofBlocks : 0), last);
-    logIf(DBG_IOS_SCAN_OUT, "WR_DO [%d,%d,%d] Data=%d point=%d client=%d", rack, slot, offset,
-          outputs, points, clients);
-    if (ladder)
-        ladder->bits = (ladder->bits & ofLadder) | (outputs & ~ofLadder);
-    const std::uint8_t computed = blocksOutputsAreHeld() ? ofBlocks : 0;
-    if (blocks)
-        blocks->outputs = (blocks->outputs & computed) | (outputs & ~computed);
-    written = {outputs, static_cast<std::uint8_t>(ofBlocks | unsettled),
-               static_cast<std::uint8_t>(ofLadder | dropped)};
-    return outputs;
-}
-
-OutputGroup outputGroup(IOClients clients, const ConfModule& module, std::uint8_t group) {
-    auto* blocks = imageOfBlocks<ImageDO>(clients, module);
-    auto* ladder = recordOfLadder<SPoint>(clients, module, group + 1);
-    return {group,
-            8,
-            module.owners + 8 * group,
-            blocks ? blocks + group : nullptr,
-            ladder ? ladder + group : nullptr,
-            ksIoServerInfo[module.type].isRemote};
-}
-
 // --- handlers ------------------------------------------------------------------------------------
 
 void parkModuleSelect() {
@@ -309,13 +177,7 @@ void GetModuleIDNotReady(std::uint8_t rack, std::uint8_t slot) {
         ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] = 0;
 }
 
-void askModulesForOutputs() {
-    modulesKnowOutputs = true;
-}
-
 void IOSForgetModules() {
-    writtenOutputs = {};
-    modulesKnowOutputs = false;
     lastReadings.fill({});
     for (const ModuleInfo& module : sModuleInfo)
         if (auto* groups = module.area.as<std::array<ImagePul, 2>>(); module.type == IO_16PUL)
@@ -340,17 +202,23 @@ void IOSRd8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::
 
 void IOSWrDO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
-    const std::array all = {outputGroup(clients, module, 0), outputGroup(clients, module, 1)};
-    writeGroups(std::span(all).first(groups), rack, slot);
-}
-
-void IOSWr8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-                 std::uint8_t) {
-    auto* blocks = imageOfBlocks<Image8DI4DO>(clients, module);
-    auto* ladder = recordOfLadder<SPoint>(clients, module, 2);
-    const OutputGroup group = {1, 4, module.owners + 8, blocks ? &blocks->outputs : nullptr,
-                               ladder ? ladder + 1 : nullptr};
-    writeGroups(std::span(&group, 1), rack, slot);
+    const IOClients writers = writersOf(clients);
+    if (writers == 0)
+        return;
+    const bool ready = IMBCheckReadyStatus(rack, slot);
+    // Without the bus a module seems to be ready, and to have nothing on.
+    const bool tells = ready && IMBGetByte(rack, slot, IDENTIFICATION) != 0;
+    const std::uint8_t first = module.type == IO_8DI4DO ? 1 : 0; // behind the inputs
+    for (std::uint8_t offset = first; offset < first + groups; ++offset) {
+        const OutputGroup group = outputGroup(clients, module, offset);
+        if (group.blocks && (writers & IO_BLOCKS))
+            group.blocks->faults = ready ? 0 : IO_FAULT;
+        if (tells)
+            IMBPutByte(group.compose(IMBGetByte(rack, slot, offset), rack, slot), rack, slot,
+                       offset);
+    }
+    if (writers & IO_LADDER)
+        identify(ready, rack, slot);
 }
 
 void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,

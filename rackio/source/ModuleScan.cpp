@@ -48,7 +48,7 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = std::to_arra
     /* 16DI     */ row(IOSRdDI, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI),
     /* 8DO      */ row(nullptr, IOSWrDO, 0, 0, 1, 8, IO_OUTPUT, ksData8DO),
     /* 16DO     */ row(nullptr, IOSWrDO, 0, 0, 2, 8, IO_OUTPUT, ksData16DO),
-    /* 8DI4DO   */ row(IOSRd8DI4DO, IOSWr8DI4DO, 1, 8, 1, 4, IO_MIXED, ksData8DI4DO),
+    /* 8DI4DO   */ row(IOSRd8DI4DO, IOSWrDO, 1, 8, 1, 4, IO_MIXED, ksData8DI4DO),
     /* 8AI      */ row(IOSRdAI, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8AI),
     /* 4AO      */ row(nullptr, IOSWr4AO, 0, 0, 1, 4, IO_OUTPUT, ksData4AO),
     /* 8Temp    */ speaking(row(IOSRdTemp, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8Temp),

@@ -91,6 +91,89 @@ TEST_F(ModuleScanTest, SharedOutputsMergePointByPoint) {
     EXPECT_EQ(scan(0x0F, 0x60), 0x9F);
 }
 
+/// Point 0 is the blocks', 1 the ladder's and 2 nobody's; of the second group all are nobody's.
+TEST_F(ModuleScanTest, ADiscreteOutputFollowsWhoDrivesIt) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO16, IO_16DO, IO_BOTH, points);
+    IOSAddMIOPoint(0, 0, 0, 0, IO_BLOCKS);
+    IOSAddMIOPoint(0, 0, 0, 1, IO_LADDER);
+    auto& image = ModuleScanTest::image<std::array<ImageDO, 2>>(0, 0);
+    const struct {
+        const char* what;
+        ScanType ladder, blocks;
+        bool held;
+        int whenOn, whenOff; ///< by image and record, while the module has the opposite
+        int nobodys;         ///< of the second group, in the first case
+    } cases[] = {
+        {"both run", OutScanMirror, OutScanMirror, false, 0x03, 0, 0},
+        {"the ladder saves", LadSafeMode, OutScanMirror, false, 0x03, 0, 0},
+        {"the ladder is stopped", LadStop, OutScanMirror, false, 0x07, 0, 0x07},
+        {"the blocks are stopped", OutScanMirror, BlockStop, false, 0x03, 0, 0},
+        {"frozen", LadFreeze, OutScanMirror, false, 0x01, 0x06, 0},
+        {"frozen beside stopped blocks", LadFreeze, BlockStop, false, 0, 0x07, 0},
+        {"held", OutScanMirror, OutScanMirror, true, 0x02, 0x05, 0},
+        {"held beside a stopped ladder", LadStop, OutScanMirror, true, 0x02, 0x05, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        clients.ladderOutScan = c.ladder;
+        ucBlkOutScanType = c.blocks;
+        for (const bool on : {true, false}) {
+            for (const std::uint8_t group : {0, 1}) {
+                IMBPutByte(on ? 0 : 0x07, 0, 0, group);
+                points[group].bits = image[group].outputs = on ? 0x07 : 0;
+            }
+            if (c.held)
+                IOSHoldOutputsOfBlocks();
+            IOSMIOScanOut();
+            EXPECT_EQ(bits(0), on ? c.whenOn : c.whenOff);
+            EXPECT_EQ(on ? bits(10) : c.nobodys, c.nobodys);
+            for (int i = 0; i < 2; ++i)
+                IOSHcBlockExecutes();
+        }
+    }
+}
+
+TEST_F(ModuleScanTest, AGroupThatLosesItsLastPointGoesOff) {
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO8, IO_8DO, IO_BOTH, points);
+    for (const IOClient client : {IO_LADDER, IO_BLOCKS}) {
+        IOSAddMIOPoint(0, 0, 0, 3, client);
+        points[0].bits = image<ImageDO>(0, 0).outputs = 0x08;
+        IOSMIOScanOut();
+        ASSERT_EQ(bits(0), 0x08);
+        IOSDelMIOPoint(0, 0, 0, 3, client);
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0), 0);
+    }
+}
+
+TEST_F(ModuleScanTest, NothingMovesWhileThePartnerHasTheBus) {
+    start(backplane::Kind::Shared);
+    SPoint* points = &nvol1131.sPoint[0];
+    use(0, ModuleType::DO8, IO_8DO, IO_BOTH, points);
+    IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
+    IOSAddMIOPoint(0, 0, 0, 1, IO_BLOCKS);
+    points[0].bits = 0x01;
+    image<ImageDO>(0, 0).outputs = 0x02;
+    IOSMIOScanOut();
+    clients.ladderOutScan = LadFreeze;
+    auto partner = plugPartner();
+    partner->write(backplane::FAIL_LINE, 1);
+    IMBReleaseBus();
+    IOSMIOScanOut(); // it does not know yet
+    EXPECT_FALSE(IMBTryAcquireBus());
+    IOSMIOScanOut();
+    EXPECT_EQ(bits(0), 0x03);
+    partner.reset();
+    EXPECT_TRUE(IMBTryAcquireBus());
+    for (const ScanType type : {LadFreeze, OutScanMirror}) {
+        clients.ladderOutScan = type;
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0), 0x03);
+    }
+}
+
 /// Once they have their save values they are a host's, while the blocks are out of service too.
 TEST_F(ModuleScanTest, AHostSetsOutputsOfAStoppedProgramThatABlockHasLeft) {
     SPoint* points = &nvol1131.sPoint[0];

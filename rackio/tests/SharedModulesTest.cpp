@@ -1,8 +1,8 @@
 // A model of the rack in which ladder and blocks share a module of every type. At random one of
 // them freezes, stops, goes on, starts again or downloads, blocks take points of the ladder and
-// give them back, or the module takes over; after each scan the wires, and what each client reads,
-// must be as the model says. STEPS and SEED in the environment say how many such changes and which
-// (docs/endurance.md).
+// give them back, the ladder drops coils, hosts set outputs of a stopped ladder, or the module
+// takes over; after each scan the wires, and what each client reads, must be as the model says.
+// STEPS and SEED in the environment say how many such changes and which (docs/endurance.md).
 
 #include "RackTest.h"
 
@@ -28,6 +28,8 @@ struct Output {
     IOClient owner;
     std::function<void(IOClient, bool)> want;
     bool isSlow; ///< written in every third scan only
+    bool saved;  ///< its save value
+    bool hasCoil = true;
     bool wanted = false;
     bool shown = false; ///< on the wire after the last change
     bool moves = false; ///< to another owner, with one of the next scans
@@ -71,8 +73,10 @@ struct SharedModulesTest : RackTest {
             const IOClient owner = point < ofLadder ? IO_LADDER : IO_BLOCKS;
             const IOChannel own(static_cast<std::uint16_t>(group + point * distance));
             ASSERT_TRUE(IOSAddMIOPoint(at.rack, at.slot, own.group, own.point, owner));
+            const bool isDiscrete = rack->unitOf(group) == Unit::Bit;
             outputs.push_back({group + point * distance, owner == IO_LADDER, owner,
-                               [=](IOClient client, bool on) { want(client, point, on); }, slow});
+                               [=](IOClient client, bool on) { want(client, point, on); }, slow,
+                               isDiscrete && point % 2 == 0});
         }
     }
 
@@ -93,6 +97,7 @@ struct SharedModulesTest : RackTest {
                                                        : &this->image<ImageDO>(0, slot) + i;
                 SPoint* ladder = points + row.groups[i];
                 ladder->configured = FLAG_ON;
+                nvol1131.ucSaveMode[2 * slot + row.groups[i]] = 0x55; // those with an even number
                 share(slot * 100 + row.groups[i] * 10, row.points[i], row.ofLadder[i],
                       [=](IOClient client, unsigned point, bool on) {
                           std::uint8_t& bits = client == IO_LADDER ? ladder->bits : image->outputs;
@@ -198,19 +203,29 @@ struct SharedModulesTest : RackTest {
             output.want(client, on);
     }
 
-    /// Its safe values are off, and so are those after a stop.
-    void stopOrRun() {
-        for (Output& output : outputs)
-            want(output, IO_LADDER, false);
-        ladderStopped = !ladderStopped;
+    void saveOutput(Output& output) {
+        output.want(IO_LADDER, output.saved);
+        if (output.owner == IO_LADDER)
+            output.wanted = output.saved;
     }
 
-    /// The other client wants the opposite, but while the output passes from one to the other.
+    void stopOrRun() {
+        ladderStopped = !ladderStopped;
+        for (Output& output : outputs)
+            if (ladderStopped)
+                saveOutput(output);
+    }
+
+    /// The other client wants the opposite, but while the output passes from one to the other. Of a
+    /// stopped ladder hosts set some.
     void compute() {
         for (Output& output : outputs) {
             if (output.owner == IO_BLOCKS && blocksStopped)
                 continue;
-            output.wanted = chance() && !(output.owner == IO_LADDER && (safeMode || ladderStopped));
+            if (output.owner == IO_BLOCKS || !ladderStopped)
+                output.wanted = output.owner == IO_LADDER && safeMode ? output.saved : chance();
+            else if (isDiscrete(output) && !output.moves && chance(4))
+                output.want(IO_LADDER, output.wanted = chance());
             want(output, output.owner, output.wanted);
             want(output, output.owner == IO_LADDER ? IO_BLOCKS : IO_LADDER,
                  output.wanted == output.moves);
@@ -245,8 +260,8 @@ struct SharedModulesTest : RackTest {
             for (const std::uint8_t group : {0, 1})
                 IMBPutByte(0, 0, slot, group);
         for (Output& output : outputs)
-            if (*rack->unitOf(output.channel) == Unit::Bit)
-                output.want(IO_LADDER, false);
+            if (isDiscrete(output))
+                saveOutput(output);
         ucBlkInScanType = InScan;
         ucBlkOutScanType = OutScanPowerUp;
         IOSPowerUpBlocks();
@@ -299,6 +314,8 @@ struct SharedModulesTest : RackTest {
         perhapsStartAgain();
         output->owner = output->owner == IO_LADDER ? IO_BLOCKS : IO_LADDER;
         output->moves = true;
+        if (output->owner == IO_LADDER && ladderStopped)
+            output->wanted = output->saved;
     }
 
     /// After a restart the ladder begins again.
@@ -311,29 +328,37 @@ struct SharedModulesTest : RackTest {
                 startAgain();
             whole = !interrupted;
         }
-        for (const Output& output : outputs)
-            if (const IOChannel at(static_cast<std::uint16_t>(output.channel)); output.isLadders)
+        for (Output& output : outputs) {
+            const IOChannel at(static_cast<std::uint16_t>(output.channel));
+            const bool had = std::exchange(output.hasCoil, !isDiscrete(output) || !chance(4));
+            output.moves = output.moves || had != output.hasCoil;
+            if (output.isLadders && output.hasCoil)
                 IOSAddMIOPoint(at.rack, at.slot, at.group, at.point, IO_LADDER);
+        }
         IOSEndDownload(IO_LADDER);
         perhapsStartAgain();
     }
 
     // --- the model -------------------------------------------------------------------------------
 
+    bool isDiscrete(const Output& output) const {
+        return rack->unitOf(output.channel) == Unit::Bit;
+    }
     bool wire(const Output& output) const {
-        const bool discrete = rack->unitOf(output.channel) == Unit::Bit;
-        return discrete ? rack->get(output.channel, Unit::Bit) == 1
-                        : rack->get(output.channel, Unit::Milliampere) > 12;
+        return isDiscrete(output) ? rack->get(output.channel, Unit::Bit) == 1
+                                  : rack->get(output.channel, Unit::Milliampere) > 12;
     }
 
     void checkWires(bool last) {
         for (Output& output : outputs) {
-            const bool rest = rests(output.owner) || (areBlocksHeld && output.owner == IO_BLOCKS);
-            const bool is = wire(output);
+            const bool isNobodys = output.owner == IO_LADDER && !output.hasCoil;
+            const bool rest =
+                rests(output.owner) || (areBlocksHeld && (output.owner == IO_BLOCKS || isNobodys));
+            const bool is = wire(output), wanted = output.wanted && (!isNobodys || ladderStopped);
             const bool oneRests = rests(IO_LADDER) || rests(IO_BLOCKS) || areBlocksHeld;
             const bool may = (output.isSlow && !last && is == output.shown) ||
                              (output.moves && (!last || oneRests));
-            EXPECT_TRUE(may || is == (rest ? output.shown : output.wanted))
+            EXPECT_TRUE(may || is == (rest ? output.shown : wanted))
                 << "output " << output.channel << " of client " << int{output.owner}
                 << (rest ? " moves" : " does not follow");
             if (last) {
@@ -384,8 +409,8 @@ struct SharedModulesTest : RackTest {
             IOSHcBlockSeesConfiguration();
             IOSHcBlockExecutes();
             for (Output& output : outputs)
-                if (output.owner == IO_BLOCKS && output.moves && !blocksStopped)
-                    output.want(IO_BLOCKS, output.wanted);
+                if (output.moves && (output.owner == IO_LADDER || !blocksStopped))
+                    want(output, output.owner, output.wanted);
             areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
             IOSMIOScanOut();

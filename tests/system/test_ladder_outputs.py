@@ -243,13 +243,30 @@ class BesideBlocks(LadderOutputs):
 
 
 class DroppedOutputs(ExampleTest):
-    """What nobody drives any more gets its save value, and the ladder what the blocks have left."""
+    """What nobody drives any more is off, and the ladder has what the blocks have left."""
+
+    valves = "module 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
 
     def load(self, program):
-        text = "project P\noutputs 30 31\nmodule 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
-        self.assertEqual(
-            self.try_shell("qkrm-host download -", f"{text}{program}\n_END").returncode, 0
-        )
+        text = f"project P\noutputs 30 31\n{self.valves}{program}\n_END"
+        self.assertEqual(self.try_shell("qkrm-host download -", text).returncode, 0)
+
+    def test_a_dropped_coil_has_its_save_value_after_a_stop_alone(self):
+        self.load("LDM 5\nSTC 301")
+        tool = Tool(self.module)
+        self.addCleanup(tool.close)
+        tool.ask(command(SAVE_MODES, struct.pack("<HB", 300, 0x02)))
+        self.shell("qkrm-host run")
+        self.load("LDFF 0\nSTC 302")
+        outputs = "qkrm-rack get 301; qkrm-rack get 302"
+        self.expect(outputs, ["off", "on"])
+        self.shell("qkrm-host stop")
+        self.expect(outputs, ["on", "off"])
+        self.module.power_off()
+        self.module.power_on()
+        self.expect(outputs, ["on", "off"])
+        self.shell("qkrm-host run")
+        self.expect(outputs, ["off", "on"])
 
     def test_what_the_next_program_leaves(self):
         self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
@@ -270,6 +287,18 @@ class DroppedOutputs(ExampleTest):
                 self.shell("" if runs else "qkrm-host stop")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
+
+
+class DroppedRemoteOutputs(ExampleTest):
+    valves = ""
+    load = DroppedOutputs.load
+    test_a_dropped_coil = DroppedOutputs.test_a_dropped_coil_has_its_save_value_after_a_stop_alone
+
+    def setUp(self):
+        super().setUp()
+        self.module.power_off()
+        self.shell("qkrm-rack new remote; qkrm-rack plug 0.3 16DO_IOR")
+        self.module.power_on()
 
 
 class InAPair(PairTest, LadderOutputs):

@@ -176,7 +176,9 @@ class SharedModules(ExampleTest):
         return BLOCKS.format(valve=self.model.valve) + pump
 
     def move_blocks(self):
-        """To other points, or away; perhaps at the second attempt, as the module fails meanwhile."""
+        """To other points, or away; perhaps at the second attempt, as the module fails meanwhile. A
+        block that it still has then follows its signal, until the second one takes it away."""
+        before = self.model.pump, self.model.valve
         self.model.pump = random.choice([300, 301, None])
         self.model.valve = random.choice([100, 102])
         blocks = self.blocks()
@@ -189,6 +191,10 @@ class SharedModules(ExampleTest):
                 time.sleep(random.uniform(0, 2))
                 self.start_again()
         self.shell("qkrm-hse download -", blocks)
+        wires = dict(zip(self.model.wires, self.shown()))
+        for channel, signal in zip(before, (self.model.permitted, self.model.level)):
+            if channel and wires[channel] == signal:
+                self.model.wires[channel] = signal
         return f"pump: {self.model.pump}, valve: {self.model.valve}"
 
     def download_ladder(self):

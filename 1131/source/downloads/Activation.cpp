@@ -42,20 +42,18 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// Outputs that the project leaves get their save values; a stopped one switches none on for that.
-/// Groups that it brings back still have what they had when it dropped them.
-void settleOutputs(const StagedDownload& staged) {
-    const bool runs = nvol1131.sVar1131.ulRun;
+/// An output that the project does not keep is off. Groups that a stopped one brings back still
+/// have what they had when it dropped them.
+void dropOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured && !runs)
+        if (!point.configured && !nvol1131.sVar1131.ulRun)
             point.bits = 0;
-        const std::uint8_t left = tellsPoints ? ~staged.aucRetainPointMask[group] : 0;
-        const std::uint8_t saved = staged.ucSaveMode[group] & (runs ? 0xFF : point.bits);
-        point.bits = (point.bits & ~left) | (saved & left);
+        if (tellsPoints)
+            point.bits &= staged.aucRetainPointMask[group];
     }
 }
 
@@ -201,7 +199,7 @@ void CLadderHW::activate() {
         clearUnlessKept(nvol1131.FD, staged.keepFD);
     if (staged.tellsWhatStays(COMMAND_KEEP_B))
         clearUnlessKept(nvol1131.B, staged.keepB);
-    settleOutputs(staged);
+    dropOutputs(staged);
 
     findModbusChannels(staged.sModBusDI);
     findModbusChannels(staged.sModBusDO);

@@ -155,7 +155,7 @@ void CLadderHW::lastScan() {
     Execute_opcode();
     savePoints();
     saveAnalogOutputs();
-    MioScanOut(OutScanMirror);
+    MioScanOut(LadStop);
     clearWorkingData();
     isBeingStopped() = false;
 }

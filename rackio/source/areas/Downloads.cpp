@@ -3,6 +3,7 @@
 
 #include <rackio/Downloads.h>
 
+#include "Handlers.h"
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
@@ -46,6 +47,15 @@ bool downloadsComplete() {
     if (ucMIOClients == IO_BOTH && !IOSHcBlockRuns())
         return getFlagLadderNewDownload();
     return getFlagBlkNewDownload() && !IOSAwaitsHcBlock(IO_LADDER) && !IOSAwaitsHcBlock(IO_BLOCKS);
+}
+
+/// Makes the backup the active area.
+void takeIntoUse() {
+    const ModuleArea& before = IOSgetMIOArea(MioArea::Active);
+    const ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
+    for (std::size_t place = 0; place < next.size(); ++place)
+        saveOutputsLeft(before[place], next[place], place);
+    IOSSwapMIOArea();
 }
 
 } // namespace
@@ -100,7 +110,7 @@ void IOSHcBlockSeesConfiguration() {
 
 void IOSChkNewDownload() {
     if (downloadsComplete())
-        downloadUnderWay() ? IOSSwapMIOArea() : endDownloads();
+        downloadUnderWay() ? takeIntoUse() : endDownloads();
 }
 
 bool IOSSettleAreas() {
@@ -109,6 +119,6 @@ bool IOSSettleAreas() {
     if (ladderSide.getLadInScanType() == LadStop && !IOSHcBlockRuns())
         IOSChkNewDownload();
     if (downloadUnderWay() && (ucMIOClients & IO_BLOCKS) && giveUpHcBlock())
-        IOSSwapMIOArea();
+        takeIntoUse();
     return !downloadUnderWay();
 }

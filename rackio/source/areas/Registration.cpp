@@ -199,6 +199,7 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
     if (!module || !(module->clients & client))
         return;
+    const ConfModule before = *module;
     const bool wholeGroup = point == IO_WHOLE_GROUP;
     const std::uint8_t end =
         wholeGroup ? pointsOfGroup(module->type, group) : static_cast<std::uint8_t>(point + 1);
@@ -207,6 +208,8 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
             owner->claims &= ~client;
             forgetConflict(*module, group, i);
         }
+    if (!downloadUnderWay())
+        saveOutputsLeft(before, *module, std::size_t{rack} * IO_SLOTS + slot);
 }
 
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,

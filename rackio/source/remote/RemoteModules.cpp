@@ -303,14 +303,15 @@ private:
     }
 
     IORResult IOSDoDOExchange() const {
-        for (std::uint8_t number = 0; number < _info.outGroups; ++number) {
-            const OutputGroup group = outputGroup(usersOf(_module), _module, number);
-            const IOClients writers = group.writers() & _clients;
-            if (const auto outputs = group.compose(writers, _rack, _slot))
-                if (const IORResult result =
-                        IOR_PutModuleBytes(_rack, _slot, group.offset, {&*outputs, 1}))
-                    return result;
-            if (writers & IO_BLOCKS)
+        for (std::uint8_t offset = 0; offset < _info.outGroups; ++offset) {
+            std::uint8_t outputs;
+            if (const IORResult result = IOR_GetModuleBytes(_rack, _slot, offset, {&outputs, 1}))
+                return result;
+            const OutputGroup group = outputGroup(usersOf(_module), _module, offset);
+            outputs = group.compose(outputs, _rack, _slot);
+            if (const IORResult result = IOR_PutModuleBytes(_rack, _slot, offset, {&outputs, 1}))
+                return result;
+            if (group.blocks && (_clients & IO_BLOCKS))
                 group.blocks->faults = 0;
         }
         return IOR_DONE;
