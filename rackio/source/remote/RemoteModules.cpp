@@ -393,9 +393,12 @@ private:
     const std::uint8_t _place; ///< in the tables of the cards
 };
 
+/// A card that nobody uses now leaves the mailbox to the others.
 void serve(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
     if (clients)
         Card(clients, module, rack, slot).step();
+    else if (getModuleState(rack, slot).state == iIORSendRes)
+        resetModuleState(rack, slot);
 }
 
 /// The analog modules are the ladder's alone.
