@@ -71,7 +71,7 @@ void awaitReading(std::size_t place);
 /// Whether the ladder takes part in the scan and has still to read a module.
 bool ladderIsWaiting();
 /// Whether it has to read this one, which nobody has asked since it began.
-bool ladderAwaits(std::size_t place);
+bool ladderAwaits(const ConfModule& module, std::size_t place);
 /// It has been asked, and will answer in a later scan; or it has been read.
 void readingIsAsked(std::size_t place);
 void readingIsMade(std::size_t place);

@@ -125,7 +125,7 @@ void scanModules(HandlerOf handlerOf, std::uint8_t IoServerInfo::* groups,
         if (!isScanned(module) || (usersOf(module) & passedOver))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
-        const ScanHandler handler = handlerOf(info, place);
+        const ScanHandler handler = handlerOf(module, place);
         if (!handler)
             continue;
         const IOClients clients = clientsOf(module, place);
@@ -135,11 +135,12 @@ void scanModules(HandlerOf handlerOf, std::uint8_t IoServerInfo::* groups,
     }
 }
 
-ScanHandler readerOf(const IoServerInfo& info, std::size_t place) {
-    return info.readAll && ladderAwaits(place) ? info.readAll : info.read;
+ScanHandler readerOf(const ConfModule& module, std::size_t place) {
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    return info.readAll && ladderAwaits(module, place) ? info.readAll : info.read;
 }
-ScanHandler writerOf(const IoServerInfo& info, std::size_t) {
-    return info.write;
+ScanHandler writerOf(const ConfModule& module, std::size_t) {
+    return ksIoServerInfo[module.type].write;
 }
 
 bool usesRemoteIo() {

@@ -80,8 +80,8 @@ bool ladderIsWaiting() {
     return ladderWaits && ladderSide.getLadInScanType() == InScan;
 }
 
-bool ladderAwaits(std::size_t place) {
-    return ladderWaits &&
+bool ladderAwaits(const ConfModule& module, std::size_t place) {
+    return ladderIsWaiting() && readsForLadder(module) &&
            (readings[place] == Reading::Awaited || readings[place] == Reading::GivenUp);
 }
 
@@ -95,7 +95,7 @@ void readingIsMade(std::size_t place) {
 }
 
 void lookForModule(const ConfModule& module, std::size_t place) {
-    if (ladderWaits && isAwaited(module, place) &&
+    if (ladderIsWaiting() && isAwaited(module, place) &&
         !holdsModule(place / IO_SLOTS, place % IO_SLOTS, module.type) &&
         ++misses[place] > TOLERATED)
         giveUp(module, place, Reading::Made);
