@@ -8,6 +8,7 @@
 
 #include <Platform/Rtos.h>
 #include <rackio/HartImage.h>
+#include <rackio/Readings.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -281,6 +282,7 @@ struct SharedModulesTest : RackTest {
         compute();
         for (int scan = 1; scan <= SCANS; ++scan) {
             IOSMIOScanIn();
+            IOSLadderWaits();
             IOSMIOScanOut();
             checkWires(scan == SCANS);
         }
@@ -413,6 +415,7 @@ struct SharedModulesTest : RackTest {
                     want(output, output.owner, output.wanted);
             areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
+            IOSLadderWaits();
             IOSMIOScanOut();
             releaseOutputs();
             checkWires(scan == SCANS);
