@@ -354,14 +354,22 @@ class InAPairBesideBlocks(InAPair):
     change_block_lines = BesideBlocks.change_block_lines
 
     def lose_active_behind_change(self):
-        """As soon as the STANDBY can take over again."""
+        """As soon as the STANDBY can take over again, which may have been away."""
         standby = self.partner_of(self.module)
+        was_away = random.random() < 0.5
+        self.history[-1] += f" {was_away}"
+        if was_away:
+            standby.power_off()
         seen = len(history(standby))
         self.change_block_lines()
-        wait_for(lambda: len(history(standby)) > seen, "the pair to notice the download")
-        shows(standby, STANDBY, "Synchronized")
+        if was_away:
+            self.join(standby)
+        else:
+            wait_for(lambda: len(history(standby)) > seen, "the pair to notice the download")
+            shows(standby, STANDBY, "Synchronized")
         self.module.power_off()
         self.follow_active(standby)
+        self.expect("qkrm-hse read LOGIC.MODE_BLK.ACTUAL", ["... = Auto"])
 
     events = InAPair.events | {change_block_lines: 4, lose_active_behind_change: 4}
 

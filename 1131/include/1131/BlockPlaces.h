@@ -5,6 +5,9 @@
 
 namespace ladder {
 
+/// Whether a project says what the block's inputs and outputs are.
+bool declaresBlock(const SNumIO& io);
+
 /// What a project binds the block's inputs and outputs to.
 struct BlockBinding {
     const SNumIO& io;

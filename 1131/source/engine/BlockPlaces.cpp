@@ -55,6 +55,11 @@ bool hasParameters(const SNumIO& io) {
 
 } // namespace
 
+bool declaresBlock(const SNumIO& io) {
+    constexpr std::uint16_t NO_DEVICE_TYPE = 0xCDCD;
+    return io.uiFFBDevType != 0 && io.uiFFBDevType != NO_DEVICE_TYPE;
+}
+
 blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding& now) {
     blocks::LadderPlaces places;
     std::iota(places.begin(), places.end(), std::uint16_t{0});

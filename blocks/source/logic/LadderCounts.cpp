@@ -93,6 +93,10 @@ void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places) {
     countsChange.isUnderWay = true;
 }
 
+void forgetCountsChange() {
+    countsChange.isUnderWay = false;
+}
+
 void FB1131TakeNumIO(const SNumIO& declared) {
     sFfbNumIO = declared;
     ucNeedTransfNVGStat = 1;
