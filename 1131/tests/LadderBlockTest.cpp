@@ -20,6 +20,7 @@ namespace {
 
 constexpr std::uint8_t SLOT = LADDER_BLOCK_SLOT;
 constexpr std::uint16_t FIRST = FIRST_LADDER_PARAMETER, MODE = 5;
+constexpr std::uint16_t FIRST_INDEX = FIRST_FLEXIBLE_INDEX + FIRST;
 
 using Counts = std::array<std::uint32_t, 8>;
 using Data = std::vector<Datum>;
@@ -67,6 +68,15 @@ protected:
         download({2, 1, 1, 1},
                  Data{{DATA_BOOL, 0}, {DATA_POINT, 3}, {DATA_BOOL, 2}} + series(DATA_BOOL, 10, 3),
                  {{DATA_LS, 1}, {DATA_LS, 0}, {DATA_LD, 0}, {DATA_BOOL, 14}});
+    }
+
+    /// DI, DO, AI and AO by their data, without failure flags.
+    static void bind(const Data& di, const Data& dO, const Data& ai, const Data& ao) {
+        const auto size = [](const Data& data) { return static_cast<std::uint32_t>(data.size()); };
+        Data digital = di + dO, analog = ai + ao;
+        digital.resize(2 * digital.size());
+        analog.resize(2 * analog.size());
+        download({size(di), size(dO), size(ai), size(ao)}, digital, analog);
     }
 
     static void setMode(std::uint8_t slot, std::uint8_t mode) {
@@ -172,28 +182,51 @@ TEST_F(LadderBlock, LinksReachAPidAndEndWhereTheKindChanges) {
         EXPECT_EQ(wire(read<FloatStatus>(in, pid)), wire(FloatStatus{GOOD, 7.0f + fast}));
         EXPECT_EQ(nvol1131.LS[1], 40);
     }
+}
 
-    const auto input = read<FloatStatus>(FIRST + 3);
-    download({2, 1, 2, 1}, Data(6), series(DATA_FS, 0, 3) + series(DATA_BOOL, 20, 3));
-    cycle(); // no link has executed since
-    EXPECT_EQ(nvol1131.FS[0], 40) << "an input that stays one";
-    EXPECT_EQ(wire(read<FloatStatus>(FIRST + 3)), wire(input));
-    EXPECT_TRUE(CheckInputLinked(SLOT, FIRST + 3));
+TEST_F(LadderBlock, KeepsValueStatusAndLinksOfAParameterAtItsDatum) {
+    bind({{DATA_BOOL, 5}}, {{DATA_BOOL, 6}}, {{DATA_LS, 1}}, {{DATA_LS, 0}});
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
+    const std::uint16_t in = kPidBlock.indexOf(names::IN), out = kPidBlock.indexOf(names::OUT);
+    link(0, FIRST_INDEX + 3, FbsGetIdxFromPosAndRelIdx(pid, in));
+    link(1, FbsGetIdxFromPosAndRelIdx(pid, out), FIRST_INDEX + 2);
+    writeParameter(pid, out, 2, befloat{40});
+    writeParameter(SLOT, FIRST, SUB_WHOLE, DiscreteStatus{GOOD, 1});
+    nvol1131.LS[0] = 7;
+    setMode(SLOT, AUTO);
     cycle(pid);
-    EXPECT_EQ(read<BlockHeader>(0).numberOfParameters, 19);
-    EXPECT_EQ(nvol1131.FS[1], 0) << "what was an output is no input";
-    EXPECT_EQ(nvol1131.B[21], BOOL_ON);
-    EXPECT_EQ(read<FloatStatus>(in, pid).status, BAD_NOT_CONNECTED);
 
-    // One more output behind the last: nothing that is there notices.
-    nvol1131.FS[2] = 9;
-    link(0, 65284, FbsGetIdxFromPosAndRelIdx(pid, in));
+    // All that are there move, and others stand where they were.
+    for (const std::uint8_t fast : {0, 1}) {
+        ucFastSchedule = fast;
+        const std::uint16_t more = 1 + fast;
+        bind(series(DATA_BOOL, 50, more) + Data{{DATA_BOOL, 5}},
+             series(DATA_BOOL, 60, more) + Data{{DATA_BOOL, 6}},
+             series(DATA_FS, 50, more) + Data{{DATA_LS, 1}},
+             series(DATA_FS, 60, more) + Data{{DATA_LS, 0}});
+        nvol1131.LS[1] = 0;
+        FbkApExecuteFunctionBlock(pid); // the first to execute after the download
+        EXPECT_EQ(wire(read<FloatStatus>(in, pid)), wire(FloatStatus{GOOD, 7.0f + fast}));
+        EXPECT_EQ(wire(read<DiscreteStatus>(FIRST + more)), (Bytes{GOOD, 1}));
+        EXPECT_TRUE(CheckInputLinked(SLOT, FIRST + 2 + 3 * more));
+        nvol1131.LS[0] = 8 + fast;
+        cycle();
+        cycle(pid);
+        EXPECT_EQ(wire(nvol1131.LS[1], nvol1131.B[5]), wire(be32(40), BOOL_ON));
+        EXPECT_EQ(read<FloatStatus>(in, pid).value, 8.0f + fast);
+    }
+
+    // A new datum takes the links over of one that is gone, in its place alone.
+    bind({}, {}, {{DATA_LS, 1}}, {{DATA_FS, 60}, {DATA_FS, 61}, {DATA_FS, 4}});
+    nvol1131.FS[4] = 3;
     cycle();
     cycle(pid);
-    download({2, 1, 2, 2}, Data(6), series(DATA_FS, 0, 4) + series(DATA_BOOL, 20, 4));
-    FbkApExecuteFunctionBlock(SLOT);
-    FbkApExecuteFunctionBlock(pid);
-    EXPECT_EQ(wire(read<FloatStatus>(in, pid)), wire(FloatStatus{GOOD, 9}));
+    EXPECT_EQ(wire(read<FloatStatus>(in, pid)), wire(FloatStatus{GOOD, 3}));
+    bind({}, {}, {{DATA_LS, 1}}, {{DATA_FS, 5}});
+    cycle();
+    cycle(pid);
+    EXPECT_EQ(read<FloatStatus>(in, pid).status, BAD_NOT_CONNECTED);
+    EXPECT_FALSE(CheckInputLinked(SLOT, FIRST + 1));
 }
 
 TEST_F(LadderBlock, HasUpTo256ParametersOfItsOwn) {

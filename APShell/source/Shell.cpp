@@ -88,7 +88,8 @@ void connectToBlocks() {
         .FbsPostProcessingTask = FbsPostProcessingTask,
         .FbsCheckInputLinked = FbsCheckInputLinked,
         .isInputFed = isInputFed,
-        .removeLinks = removeLinks,
+        .liftLinks = liftLinks,
+        .putLinksDown = putLinksDown,
     };
 }
 

@@ -10,6 +10,7 @@ STEPS and SEED in the environment say how many such events and which (docs/endur
 import os
 import random
 import struct
+import tempfile
 import time
 import unittest
 
@@ -17,7 +18,7 @@ import ladder_tool
 from examples import ExampleTest
 from ladder_tool import Tool, command, commit, numbers, values
 from module import wait_for
-from pair import PairTest
+from pair import STANDBY, PairTest, history, shows
 from plant import MOTOR, VALVE, Trace
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
@@ -73,8 +74,12 @@ block DOSE AO at 10
   XD_SCALE = 20 4 1211 2
   CHANNEL = 103
   MODE_BLK.TARGET = Cas+Auto
+block HALF CTRW at 15
+  CT_VAL_1 = 50
+  MODE_BLK.TARGET = Auto
 link LOGIC.FFB_DO_1 PUMP.CAS_IN_D
 link LOGIC.FFB_AO_1 DOSE.CAS_IN
+link HALF.OUT_1 LOGIC.FFB_AI_1
 """
 PUMP = """
 block START DI at 0
@@ -85,7 +90,9 @@ block PUMP DO at 5
   MODE_BLK.TARGET = Cas+Auto
 link START.OUT_D PUMP.CAS_IN_D
 """
-JOINED = "block DO B0\nblock AO FD0\ntag LAMP 313"
+JOINED = ["block DO B0", "block AO FD0", "block AI FS3", "tag LAMP 313"]
+UNUSED = ["DI B{}", "DO B{}", "AI LD{}", "AI FD{}", "AO LS{}", "AO FS{}"]
+UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
 
 SAVE_PATTERN, LAMP = 0x80, 0x08
 FORWARD, REVERSE = 0x02, 0x04
@@ -124,15 +131,16 @@ class LadderOutputs(ExampleTest):
 
     # --- the plant -------------------------------------------------------------------------------
 
+    def project(self):
+        contacts = "LDC 201\n" * CONTACTS[self.length]
+        blocks = "\n".join(self.joined)
+        return LADDER.format(contacts=contacts, permit=self.permit, blocks=blocks)
+
     def load(self):
         self.length = random.choice(list(CONTACTS))
-        contacts = "LDC 201\n" * CONTACTS[self.length]
         self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
         self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
-        text = LADDER.format(
-            contacts=contacts, permit=self.permit, blocks=JOINED if self.has_blocks else ""
-        )
-        result = self.try_shell("qkrm-host download -", text)
+        result = self.try_shell("qkrm-host download -", self.project())
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def start_plant(self):
@@ -141,6 +149,7 @@ class LadderOutputs(ExampleTest):
         self.history = [f"SEED={seed}"]
         self.tool = Tool(self.module)
         self.addCleanup(self.tool.close)
+        self.joined = JOINED if self.has_blocks else []
         self.load()
         if self.has_blocks:
             self.shell("qkrm-hse download -", BLOCKS)
@@ -256,6 +265,30 @@ class LadderOutputs(ExampleTest):
 class BesideBlocks(LadderOutputs):
     has_blocks = True
 
+    def draw_block_lines(self):
+        """The pump, the dose and the valves stay bound to the same data, between others."""
+        others = [f"block {line.format(random.randrange(3000, 6000))}" for line in UNUSED]
+        self.joined = JOINED + random.choices(others, k=random.randrange(8))
+        random.shuffle(self.joined)
+        self.history[-1] += f" {self.joined}"
+
+    def change_block_lines(self):
+        self.draw_block_lines()
+        self.load()
+
+    def die_in_change(self):
+        """Then the module has the lines of before, or the new ones."""
+        self.draw_block_lines()
+        with tempfile.NamedTemporaryFile("w") as file:
+            print(self.project(), file=file, flush=True)
+            tool = self.background(f"qkrm-host download {file.name}")
+            time.sleep(random.random() / 2)
+            self.module.power_off()
+            tool.kill()
+        return self.restart()
+
+    events = LadderOutputs.events | {change_block_lines: 4, die_in_change: 3}
+
 
 class DroppedOutputs(ExampleTest):
     """What nobody drives any more is off, and the ladder has what the blocks have left."""
@@ -360,6 +393,28 @@ class InAPair(PairTest, LadderOutputs):
 
 class InAPairBesideBlocks(InAPair):
     has_blocks = True
+    draw_block_lines = BesideBlocks.draw_block_lines
+    change_block_lines = BesideBlocks.change_block_lines
+
+    def lose_active_behind_change(self):
+        """As soon as the STANDBY can take over again, which may have been away."""
+        standby = self.partner_of(self.module)
+        was_away = random.random() < 0.5
+        self.history[-1] += f" {was_away}"
+        if was_away:
+            standby.power_off()
+        seen = len(history(standby))
+        self.change_block_lines()
+        if was_away:
+            self.join(standby)
+        else:
+            wait_for(lambda: len(history(standby)) > seen, "the pair to notice the download")
+            shows(standby, STANDBY, "Synchronized")
+        self.module.power_off()
+        self.follow_active(standby)
+        self.expect("qkrm-hse read LOGIC.MODE_BLK.ACTUAL", ["... = Auto"])
+
+    events = InAPair.events | {change_block_lines: 4, lose_active_behind_change: 4}
 
 
 if __name__ == "__main__":

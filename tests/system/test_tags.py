@@ -73,10 +73,14 @@ class Tags(ExampleTest, HseTest):
         self.assertIn("link LIC.OUT LOGIC.FFB_AI_1\n", self.shell("qkrm-hse show"))
         project = self.shell("qkrm-host project").replace("block AO", "block AO FS9\nblock AO", 1)
         told = self.try_shell("qkrm-host download -", project).stderr
-        self.assertIn("carry other values now: FFB_AO_1, FFB_AO_2\n", told)
+        self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
+        self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-hse show"))
+        told = self.try_shell("qkrm-host download -", project.replace("block AO FS0 B0", "")).stderr
+        self.assertIn("with their links: FFB_AO_2\n", told)
+        self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Bad..."])
 
-    def test_a_controller_in_man_holds_its_valve_while_the_block_gets_an_input(self):
-        """An interlock in the ladder holds the valve closed, by links that the new input removes."""
+    def test_an_interlock_holds_while_the_block_gets_an_input(self):
+        """The ladder holds the valve closed, by links from outputs that get other indexes."""
         project = "project P\nblock DO B10240\nblock AO FS0\nB10240 = 1\n_END"
         plant = """
             device P 7
@@ -108,16 +112,11 @@ class Tags(ExampleTest, HseTest):
         self.shell("qkrm-host download - && qkrm-host run", project)
         self.shell("qkrm-hse download -", plant)
         self.await_steady("qkrm-rack get 100", 4, 0.1)
-        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
-        self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = Man"])
         with tempfile.NamedTemporaryFile() as output:
             trace = self.background("qkrm-rack trace", output)
-            project = project.replace("block DO", "block DI B5\nblock DO")
-            told = self.try_shell("qkrm-host download -", project).stderr
-            self.assertIn("are removed: FFB_DO_1, FFB_AO_1\n", told)
+            self.shell("qkrm-host download -", project.replace("block DO", "block DI B5\nblock DO"))
             time.sleep(1)
-            self.shell("qkrm-hse download -", plant)
-            self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+            self.assertEqual(self.shell("qkrm-hse download -", plant).count("\n"), 1, "no change")
             self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])
             trace.terminate()
             trace.wait()

@@ -19,6 +19,9 @@ bool isSound(const Nvol1131& tables);
 /// The module scan writes there.
 bool refersToRecord(const ConfModule& slot);
 
+/// Before the partner's I/O configuration replaces this one: lets the copy of the 1131 block, which
+/// belongs to this one, follow its data as the partner's block has done.
+void moveBlockCopy(const Nvol1131& partners);
 /// The partner has replaced a table of the configuration. Not during a pass.
 void configurationReplaced();
 /// It has brought another project, which begins on empty data as after a download. Those that the

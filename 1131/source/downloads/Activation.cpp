@@ -12,6 +12,7 @@
 #include <1131/LadderHW.h>
 
 #include "engine/SaveValues.h"
+#include <1131/BlockPlaces.h>
 #include <1131/ModbusAccess.h>
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
@@ -206,7 +207,11 @@ void CLadderHW::activate() {
     nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
     nvol1131.sVar1131up.uiNumIntBool =
         static_cast<std::uint16_t>(staged.internalBools.given.count());
-    if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
+    if (staged.declaresBlock)
+        blocks::FB1131LeavePlaces(
+            staged.sNumIO, placesAfter({blocks::sFfbNumIO, nvol1131.sIOLocator}, // as it is bound
+                                       {staged.sNumIO, staged.sIOLocator}));
+    else if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();
     staged.putInForce();
@@ -217,7 +222,6 @@ void CLadderHW::activate() {
     dropLowHalves();
     if (staged.declaresBlock)
         blocks::FB1131TakeNumIO(staged.sNumIO);
-    blocks::FB1131ReturnOutputs();
     if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }

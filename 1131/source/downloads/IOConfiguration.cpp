@@ -4,6 +4,7 @@
 
 #include "downloads/Commands.h"
 
+#include <1131/BlockPlaces.h>
 #include <Platform/Log.h>
 #include <rackio/ModuleBus.h>
 
@@ -76,7 +77,7 @@ HostResult E_IOAddrressAna(Command& command) {
 }
 
 HostResult DownloadNumIO(Command& command) {
-    constexpr std::uint32_t PROFILE = 0x8500, NO_DEVICE_TYPE = 0xCDCD;
+    constexpr std::uint32_t PROFILE = 0x8500;
     ByteReader& data = command.data;
     const auto number = [&] { return static_cast<std::uint16_t>(data.take<le32>()); };
     const auto byte = [&] { return static_cast<std::uint8_t>(data.take<le32>()); };
@@ -98,8 +99,8 @@ HostResult DownloadNumIO(Command& command) {
         return LADDER_FAILED;
 
     command.staged.sNumIO = io;
-    command.staged.declaresBlock = io.uiFFBDevType != 0 && io.uiFFBDevType != NO_DEVICE_TYPE &&
-                                   (profile == PROFILE || profile == PROFILE + 1);
+    command.staged.declaresBlock =
+        declaresBlock(io) && (profile == PROFILE || profile == PROFILE + 1);
     UdpLogMsg("uiFFBProfNr= %d, uiFFBProfRev= %d, uiFFBDevType= %d, ulFFBManuf= %d",
               io.uiFFBProfNr.get(), io.uiFFBProfRev.get(), io.uiFFBDevType.get(),
               static_cast<int>(io.ulFFBManuf.get()));

@@ -1,5 +1,6 @@
 #include <1131/Mirrored.h>
 
+#include <1131/BlockPlaces.h>
 #include <1131/LadderHW.h>
 #include <1131/ModbusAccess.h>
 #include <rackio/ModuleAreas.h>
@@ -84,6 +85,14 @@ bool refersToRecord(const ConfModule& slot) {
             sound = isOneOf<typename Table::value_type>(table, slot.ladder);
     });
     return sound && isOneOf(groups, slot.ladderStatus);
+}
+
+void moveBlockCopy(const Nvol1131& partners) {
+    if (!declaresBlock(partners.sNumIO))
+        return;
+    blocks::FB1131LeavePlaces(partners.sNumIO, placesAfter({blocks::sFfbNumIO, nvol1131.sIOLocator},
+                                                           {partners.sNumIO, partners.sIOLocator}));
+    blocks::FB1131TakeNumIO(partners.sNumIO);
 }
 
 void configurationReplaced() {

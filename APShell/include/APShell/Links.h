@@ -4,6 +4,7 @@
 // the same device, before the input's block runs.
 #pragma once
 
+#include <blocks/LadderBlock.h>
 #include <blocks/Parameter.h>
 
 inline constexpr std::size_t LINK_OBJECTS = 768;
@@ -43,8 +44,13 @@ extern LinkObject asLinkObject[LINK_OBJECTS];
 bool FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
                        std::span<const std::uint8_t> data);
 
-/// Removes every link with an end at one of these OD indexes, whose parameters are gone.
-void removeLinks(std::uint16_t firstIndex, std::size_t count);
+// The 1131 block's parameters get other indexes, and their links and places in containers go with
+// them. In two steps, so that both can be repeated after a kill: between them the ends that move
+// have indexes that mean nothing to anybody else.
+
+/// Those of a parameter that is gone end.
+void liftLinks(const blocks::LadderPlaces& places);
+void putLinksDown();
 
 /// Not 0: links or blocks changed, which is taken over before the next block runs.
 extern std::uint8_t ucUpdateFbInfo;

@@ -6,6 +6,7 @@
 
 #include "Log.h"
 #include "links/LinkLists.h"
+#include "links/MovingIndexes.h"
 #include <APShell/Mirrored.h>
 #include <HseOd/ObjectServer.h>
 #include <Redund/Redundancy.h>
@@ -182,6 +183,21 @@ Refusal FBWriteMVCObject(const Access& access) {
         before.releaseDropped();
     FbsInitMVC(access.place);
     return DONE;
+}
+
+void liftContainers(const LadderPlaces& places) {
+    for (std::size_t number = 0; number < CONTAINERS; ++number)
+        for (std::size_t place = 1; place < CONTAINER_LIST_LENGTH; ++place) {
+            be16& entry = auiConfVarList[number].entries[place];
+            if (isGone(entry, places))
+                entry = asMVCObject[number].lengths[place]; // which names none
+            lift(entry, places);
+        }
+}
+
+void putContainersDown() {
+    for (VariableList& list : auiConfVarList)
+        std::ranges::for_each(std::span(list.entries).subspan(1), putDown<be16>);
 }
 
 void linkContainers() {

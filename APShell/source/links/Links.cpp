@@ -9,6 +9,7 @@
 #include "links/AlertObjects.h"
 #include "links/Containers.h"
 #include "links/LinkLists.h"
+#include "links/MovingIndexes.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Schedule.h>
 #include <HseNma/NmibImages.h>
@@ -83,6 +84,16 @@ std::array<std::uint32_t, LINK_OBJECTS> asLinkCtrl;
 
 bool isBlockParameter(std::uint32_t index) {
     return index <= UINT16_MAX && FbsIsValidBlockIndex(static_cast<std::uint16_t>(index));
+}
+
+/// Visits the OD indexes of the parameters of this device at which the link ends.
+template <typename Visit>
+void forEachParameter(LinkObject& link, Visit visit) {
+    const LinkService service = link.service;
+    if (service >= LinkService::Local && service <= LinkService::Input)
+        visit(link.localIndex);
+    if (service == LinkService::Local)
+        visit(link.remoteIndex);
 }
 
 /// OD index of the input that the link feeds, 0 for none.
@@ -358,12 +369,23 @@ bool FBWriteLinkObject(std::uint16_t index, std::uint8_t subindex,
     return true;
 }
 
-void removeLinks(std::uint16_t firstIndex, std::size_t count) {
-    const auto isGone = [=](std::uint32_t index) { return index - firstIndex < count; };
+void liftLinks(const LadderPlaces& places) {
     const std::array<std::uint8_t, sizeof(LinkObject)> none{};
     for (std::uint16_t i = 0; i < LINK_OBJECTS; ++i)
-        if (isGone(asLinkObject[i].localIndex) || isGone(inputOf(asLinkObject[i])))
-            FBWriteLinkObject(FIRST_LINK_INDEX + i, SUB_WHOLE, none);
+        forEachParameter(asLinkObject[i], [&](const be32& index) {
+            if (isGone(index, places))
+                FBWriteLinkObject(FIRST_LINK_INDEX + i, SUB_WHOLE, none);
+        });
+    for (LinkObject& link : asLinkObject)
+        forEachParameter(link, [&](be32& index) { lift(index, places); });
+    liftContainers(places);
+}
+
+void putLinksDown() {
+    for (LinkObject& link : asLinkObject)
+        forEachParameter(link, putDown<be32>);
+    putContainersDown();
+    ucUpdateFbInfo = 1;
 }
 
 void FbLinkTrendInit() {

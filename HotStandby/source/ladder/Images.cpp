@@ -2,6 +2,7 @@
 
 #include "ladder/LadderMirror.h"
 #include "ladder/Walks.h"
+#include "mirror/BlockTransfer.h"
 #include "state/Records.h"
 #include "state/Trace.h"
 #include <1131/LadderHW.h>
@@ -41,17 +42,22 @@ std::size_t lengthOf(std::uint8_t service) {
     return length;
 }
 
+/// A full copy may have brought them as that configuration has them, or before another download.
+bool blocksHaveMoved(const SNumIO& partners) {
+    return blocksAreNewerThanLadder() && blocks::sFfbNumIO.counts() == partners.counts();
+}
+
 /// Answers the image's scan delta.
 std::int32_t copyInto(Nvol1131& tables, ByteReader& image, std::uint8_t service) {
     return walk(service, tables, Purpose::Apply,
                 [&](Piece piece) { std::ranges::copy(image.bytes(piece.size()), piece.begin()); });
 }
 
-/// A part of the configuration is tried on a copy of the tables.
+Nvol1131 candidate; ///< a copy of the tables, on which a part of the configuration is tried
+
 bool isAcceptable(Bytes image, std::uint8_t service) {
     if (service == RED_1131_DYNAMIC)
         return image.size() == lengthOf(service);
-    static Nvol1131 candidate;
     candidate = nvol1131;
     ByteReader in(image);
     copyInto(candidate, in, service);
@@ -117,6 +123,8 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service) {
         return false;
     const auto project = std::to_array(nvol1131.sVar1131.aucIdentity);
     const bool ran = nvol1131.sVar1131.ulRun;
+    if (service == RED_1131_IO && !blocksHaveMoved(candidate.sNumIO))
+        ladder::moveBlockCopy(candidate);
     ByteReader in(image);
     const std::int32_t delta = copyInto(nvol1131, in, service);
     if (!std::ranges::equal(project, nvol1131.sVar1131.aucIdentity))

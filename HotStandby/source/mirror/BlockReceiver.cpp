@@ -20,9 +20,10 @@ namespace {
 
 bool fullCopyIsDue = true;
 std::optional<int> blocksToCome; ///< of the full copy, once its list has arrived
-std::size_t variablesTaken = 0;  ///< of a series that has begun, without a gap
-bool variablesAreTorn = false;   ///< a part of the last series was lost
-std::uint32_t variablesCrc = 0;  ///< of those of the series that have arrived
+TransferPhase lastPhase = TransferPhase::Mirroring;
+std::size_t variablesTaken = 0; ///< of a series that has begun, without a gap
+bool variablesAreTorn = false;  ///< a part of the last series was lost
+std::uint32_t variablesCrc = 0; ///< of those of the series that have arrived
 
 bool awaitsFullCopy() {
     return localState() == MAINTENANCE && RedCL.ucApp == RED_FB_CONFIG;
@@ -87,6 +88,7 @@ bool takeOneBlock(const BlocksHead& head, ByteReader in) {
 }
 
 void takeBlocks(TransferPhase phase, ByteReader in) {
+    lastPhase = phase;
     const auto head = in.take<BlocksHead>();
     bool taken = false;
     if (phase == TransferPhase::Mirroring) {
@@ -158,6 +160,10 @@ bool needsFullCopy() {
 
 void askForFullCopy(bool needed) {
     fullCopyIsDue = needed;
+}
+
+bool blocksAreNewerThanLadder() {
+    return lastPhase != TransferPhase::Mirroring;
 }
 
 void forgetTornVariables() {

@@ -75,6 +75,8 @@ bool TransfAppAddressee(Bytes message);
 /// Whether this module knows that it differs from its partner in a way that only a full copy mends.
 bool needsFullCopy();
 void askForFullCopy(bool needed);
+/// Whether a full copy has come, and the two have not been synchronised since.
+bool blocksAreNewerThanLadder();
 /// This module takes over: its variables are the valid ones, whatever was missing of them.
 void forgetTornVariables();
 

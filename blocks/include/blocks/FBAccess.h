@@ -84,6 +84,9 @@ void FFBlocksCycle_1s_Routine();
 
 // --- OD indexes of the function block VFD --------------------------------------------------------
 
+/// Of the parameters of a flexible block, which only the last slot can hold.
+inline constexpr std::uint16_t FIRST_FLEXIBLE_INDEX = 65266;
+
 /// Whether it is the index of a block parameter, of which the slot may be free.
 bool FbsIsValidBlockIndex(std::uint16_t index);
 /// The slot of a block parameter's index, NO_SLOT for another index.

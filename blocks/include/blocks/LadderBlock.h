@@ -10,6 +10,7 @@
 
 #include <array>
 #include <cstdint>
+#include <numeric>
 #include <optional>
 
 namespace blocks {
@@ -30,6 +31,10 @@ struct SNumIO {
     be16 MDI, MDO, MAI, MAO; ///< 64-bit discrete and 16-value analog ones
 
     std::array<std::uint16_t, 8> counts() const { return {DI, DO, AI, AO, MDI, MDO, MAI, MAO}; }
+    std::size_t sum() const {
+        const auto all = counts();
+        return std::reduce(all.begin(), all.end(), std::size_t{0});
+    }
 };
 static_assert(sizeof(SNumIO) == 28);
 
@@ -72,6 +77,16 @@ inline bool fitsImage(const SNumIO& io) {
            io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE;
 }
 
+/// Whether the block has so many parameters. With more than there are indexes or entries for, it has
+/// none.
+inline bool fitsBlock(const SNumIO& io) {
+    return io.sum() <= MOST_LADDER_PARAMETERS && fitsImage(io);
+}
+
+/// By the numbers of the block's inputs and outputs, from 0 on: those that a download gives them.
+using LadderPlaces = std::array<std::uint16_t, MOST_LADDER_PARAMETERS>;
+inline constexpr std::uint16_t NO_LADDER_PLACE = MOST_LADDER_PARAMETERS; ///< it is gone
+
 struct Parameter;
 /// What the inputs and outputs of each of the eight counts are.
 std::span<const Parameter> ladderParameterKinds();
@@ -84,9 +99,15 @@ struct LadderEngine {
 };
 inline constinit LadderEngine ladderEngine{};
 
-/// Gives the block, present or future, its inputs and outputs, and the resource block its identity.
-/// With other counts than before, a parameter whose index now is one of another kind, or none,
-/// loses its links. Can be repeated after a kill.
+// A download gives the block other inputs and outputs in two steps, without a kernel call between
+// them. What their numbers stand for changes there: whoever is killed before the end begins again
+// with the places that follow from what is in force then.
+
+/// Puts values, statuses and links aside, each where it will be. The links of those that are gone
+/// end.
+void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places);
+/// Gives the block, present or future, its inputs and outputs with what was put aside, and the
+/// resource block its identity.
 void FB1131TakeNumIO(const SNumIO& declared);
 /// Puts the outputs of a block in Auto back into the image: where that does not have them, the next
 /// execution must not take others before the ladder has given some.

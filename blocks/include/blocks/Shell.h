@@ -5,8 +5,7 @@
 // is linked or scheduled.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
+#include <blocks/LadderBlock.h>
 
 namespace blocks {
 
@@ -29,7 +28,8 @@ struct ShellSide {
     bool (*isInputFed)(std::uint8_t slot, std::uint16_t relativeIndex) = [](auto, auto) {
         return false;
     };
-    void (*removeLinks)(std::uint16_t firstIndex, std::size_t count) = [](auto, auto) {};
+    void (*liftLinks)(const LadderPlaces& places) = [](auto&) {};
+    void (*putLinksDown)() = [] {};
 };
 
 inline constinit ShellSide shellSide;

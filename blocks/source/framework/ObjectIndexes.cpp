@@ -13,8 +13,7 @@ constexpr std::uint16_t FIRST = 1200;
 constexpr std::uint16_t END = FIRST + BLOCK_SLOTS * PARAMETER_ROOM;
 
 constexpr std::uint8_t FLEXIBLE_SLOT = BLOCK_SLOTS - 1;
-constexpr std::uint16_t FIRST_FLEXIBLE = 65266;
-constexpr std::uint16_t END_FLEXIBLE = FIRST_FLEXIBLE + FLEXIBLE_PARAMETER_ROOM;
+constexpr std::uint16_t END_FLEXIBLE = FIRST_FLEXIBLE_INDEX + FLEXIBLE_PARAMETER_ROOM;
 
 constexpr std::uint16_t FIRST_VIEW = 20047;
 constexpr std::uint16_t VIEWS_PER_SLOT = 6;
@@ -32,7 +31,7 @@ bool FbsIsValidBlockIndex(std::uint16_t index) {
 }
 
 std::uint8_t FbsGetBlockPos(std::uint16_t index) {
-    if (index >= FIRST_FLEXIBLE && index < END_FLEXIBLE)
+    if (index >= FIRST_FLEXIBLE_INDEX && index < END_FLEXIBLE)
         return FLEXIBLE_SLOT;
     if (index < FIRST || index >= END)
         return NO_SLOT;
@@ -40,13 +39,13 @@ std::uint8_t FbsGetBlockPos(std::uint16_t index) {
 }
 
 std::uint16_t FbsGetRelativeIndex(std::uint16_t index) {
-    return static_cast<std::uint16_t>(index >= FIRST_FLEXIBLE ? index - FIRST_FLEXIBLE
+    return static_cast<std::uint16_t>(index >= FIRST_FLEXIBLE_INDEX ? index - FIRST_FLEXIBLE_INDEX
                                                               : (index - FIRST) % PARAMETER_ROOM);
 }
 
 std::uint16_t FbsGetIdxFromPosAndRelIdx(std::uint8_t slot, std::uint16_t relativeIndex) {
     const bool flexible = slot == FLEXIBLE_SLOT && typeIn(slot).blockClass == BlockClass::FlexFB;
-    const int first = flexible ? FIRST_FLEXIBLE : FIRST + slot * PARAMETER_ROOM;
+    const int first = flexible ? FIRST_FLEXIBLE_INDEX : FIRST + slot * PARAMETER_ROOM;
     return static_cast<std::uint16_t>(first + relativeIndex);
 }
 

@@ -103,10 +103,9 @@ constexpr Parameter GROUPS[] = {
 
 // --- the image -----------------------------------------------------------------------------------
 
-void setOutputStatuses(LadderImage& image, std::uint8_t status) {
-    if (!FB1131FfbNumIOValid())
+void setOutputStatuses(LadderImage& image, std::uint8_t status, const SNumIO& io = sFfbNumIO) {
+    if (!fitsBlock(io))
         return;
-    const SNumIO& io = sFfbNumIO;
     const auto outputs = [status](auto& part, std::size_t inputs, std::size_t count) {
         const auto entries = std::span(part).subspan(inputs, count);
         for (auto& entry : entries)
@@ -152,6 +151,18 @@ void returnOutputs(const auto& own, auto& mirror, std::size_t inputs, std::size_
         copy(mirror[i], own[i]);
 }
 
+/// Between the two forms of the image, all of it.
+void copyImage(const auto& from, auto& to) {
+    const auto copyPart = [](const auto& fromPart, auto& toPart) {
+        for (std::size_t i = 0; i < fromPart.size(); ++i)
+            copy(toPart[i], fromPart[i]);
+    };
+    copyPart(from.discrete, to.discrete);
+    copyPart(from.analog, to.analog);
+    copyPart(from.multipleDiscrete, to.multipleDiscrete);
+    copyPart(from.multipleAnalog, to.multipleAnalog);
+}
+
 // --- the core ------------------------------------------------------------------------------------
 
 struct Ladder {
@@ -194,15 +205,9 @@ struct Ladder {
             ladderEngine.sMirrorVars->mode = run.s.mode.actual;
     }
 
-    /// Image and header as the counts say.
-    static void begin(Run& run) {
-        run.d.sFfbIOMem = {};
-        setOutputStatuses(run.d.sFfbIOMem, manualStatus());
-        const std::size_t own = FB1131FfbNumIOValid() ? declaredParameters() : 0;
-        run.s.header.numberOfParameters = static_cast<std::uint16_t>(FIRST_LADDER_PARAMETER + own);
-        takeProfile(run);
-    }
-    static void takeProfile(Run& run) {
+    static void takeHeader(Run& run) {
+        run.s.header.numberOfParameters =
+            static_cast<std::uint16_t>(FIRST_LADDER_PARAMETER + ownParameters());
         if (!isLadderBlockDeclared())
             return;
         run.s.header.profile = sFfbNumIO.uiFFBProfNr;
@@ -217,7 +222,8 @@ struct Ladder {
         IOSClientJoins(IO_LADDER);
         if (kind == FBInitKind::PowerUp)
             return log("FFBInit --> iPowerUp =mioclients=%d");
-        begin(run);
+        run.d.sFfbIOMem = newImage(sFfbNumIO);
+        takeHeader(run);
         after(run);
         log("FFBInit --> iFirstTime mioclients=%d");
     }
@@ -242,13 +248,20 @@ constinit const BlockType k1131Block = blockType<Ladder>({
 LadderImage& imageOf(const Block& block) {
     return parameters::memberOf<&LadderDynamic::sFfbIOMem>(block);
 }
-void beginAnew(const Block& block) {
-    Ladder::Run run{block};
-    Ladder::begin(run);
+LadderImage newImage(const SNumIO& io) {
+    LadderImage image{};
+    setOutputStatuses(image, manualStatus(), io);
+    return image;
 }
-void takeProfile(const Block& block) {
+void takeHeader(const Block& block) {
     Ladder::Run run{block};
-    Ladder::takeProfile(run);
+    Ladder::takeHeader(run);
+}
+void putAside(const LadderImage& image) {
+    copyImage(image, *ladderEngine.sMirrorVars);
+}
+void takeBack(LadderImage& image) {
+    copyImage(*ladderEngine.sMirrorVars, image);
 }
 
 std::span<const Parameter> ladderParameterKinds() {

@@ -9,17 +9,13 @@
 #include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
 
-#include <numeric>
-
 namespace blocks {
 
-std::size_t declaredParameters() {
-    const auto counts = sFfbNumIO.counts();
-    return std::reduce(counts.begin(), counts.end(), std::size_t{0});
-}
-
 bool FB1131FfbNumIOValid() {
-    return declaredParameters() <= MOST_LADDER_PARAMETERS && fitsImage(sFfbNumIO);
+    return fitsBlock(sFfbNumIO);
+}
+std::size_t ownParameters() {
+    return FB1131FfbNumIOValid() ? sFfbNumIO.sum() : 0;
 }
 
 std::optional<LadderPosition> positionOf(std::uint16_t relativeIndex, const LadderCounts& counts) {
@@ -52,10 +48,11 @@ void takeIdentity(const SNumIO& declared) {
     }
 }
 
-/// New counts are being taken. A kill in between begins that again.
+/// While it is under way, links and image are aside, as they will be. A kill in between ends it at
+/// the next start.
 struct CountsChange {
     bool isUnderWay;
-    LadderCounts before;
+    LadderCounts before; ///< unused; without its place every module would start cold
 };
 NV_COLDZ CountsChange countsChange;
 
@@ -71,44 +68,52 @@ constexpr decltype(&carryEntry<&LadderImage::analog>) CARRY_ENTRY[] = {
     carryEntry<&LadderImage::multipleAnalog>,
 };
 
-/// A parameter that is of the same kind as before keeps its value and its links.
-void changeParameters(const Block& block, const LadderCounts& before) {
-    const LadderImage old = imageOf(block);
-    beginAnew(block);
-    for (std::uint16_t i = 0; i < MOST_LADDER_PARAMETERS; ++i) {
-        const std::uint16_t index = FIRST_LADDER_PARAMETER + i;
-        const auto from = positionOf(index, before), to = positionOf(index);
+LadderImage movedImage(const LadderImage& old, const SNumIO& declared, const LadderPlaces& places) {
+    LadderImage image = newImage(declared);
+    for (std::uint16_t number = 0; number < ownParameters(); ++number) {
+        const auto from = positionOf(FIRST_LADDER_PARAMETER + number, sFfbNumIO.counts());
+        const auto to = positionOf(FIRST_LADDER_PARAMETER + places[number], declared.counts());
         if (from && to && from->group == to->group)
-            CARRY_ENTRY[to->group / 2](imageOf(block), to->entry, old, from->entry);
-        else if (from)
-            shellSide.removeLinks(FbsGetIdxFromPosAndRelIdx(block.slot, index), 1);
+            CARRY_ENTRY[to->group / 2](image, to->entry, old, from->entry);
     }
+    return image;
 }
 
 } // namespace
 
+void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places) {
+    if (countsChange.isUnderWay)
+        return;
+    shellSide.liftLinks(places);
+    if (!FB1131Exist())
+        *ladderEngine.sMirrorVars = {};
+    else
+        putAside(movedImage(imageOf(blockAt(LADDER_BLOCK_SLOT)), declared, places));
+    bsp::orderStores();
+    countsChange.isUnderWay = true;
+}
+
+void forgetCountsChange() {
+    countsChange.isUnderWay = false;
+}
+
 void FB1131TakeNumIO(const SNumIO& declared) {
-    if (!countsChange.isUnderWay)
-        countsChange.before = sFfbNumIO.counts();
-    bsp::orderStores();
-    countsChange.isUnderWay = declared.counts() != countsChange.before;
-    bsp::orderStores();
     sFfbNumIO = declared;
     ucNeedTransfNVGStat = 1;
     takeIdentity(declared);
+    if (FB1131Exist()) {
+        const Block block = blockAt(LADDER_BLOCK_SLOT);
+        takeBack(imageOf(block));
+        takeHeader(block);
+    }
+    shellSide.putLinksDown();
+    bsp::orderStores();
+    countsChange.isUnderWay = false;
     if (!FB1131FfbNumIOValid()) {
         const auto n = declared.counts();
         UdpLogMsg("FB1131FfbNumIOValid:(DI=%d,DO=%d,AI=%d,AO=%d,DI64=%d,DO64=%d,AI16=%d,AO16=%d).",
                   n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
     }
-    if (FB1131Exist()) {
-        const Block block = blockAt(LADDER_BLOCK_SLOT);
-        takeProfile(block);
-        if (countsChange.isUnderWay)
-            changeParameters(block, countsChange.before);
-    }
-    bsp::orderStores();
-    countsChange.isUnderWay = false;
 }
 
 } // namespace blocks

@@ -18,10 +18,9 @@ struct LadderImage {
 
 using LadderCounts = decltype(sFfbNumIO.counts());
 
-/// With more parameters than there are indexes or entries for, the block has none. The counts that
-/// the partner of a pair brings have not been checked before.
+/// The counts that the partner of a pair brings have not been checked before.
 bool FB1131FfbNumIOValid();
-std::size_t declaredParameters();
+std::size_t ownParameters();
 
 /// Where a parameter's value lies.
 struct LadderPosition {
@@ -32,11 +31,17 @@ struct LadderPosition {
 std::optional<LadderPosition> positionOf(std::uint16_t relativeIndex, const LadderCounts& counts);
 std::optional<LadderPosition> positionOf(std::uint16_t relativeIndex);
 
+/// The copies of a STANDBY come anew: what a kill has cut off of a change is not continued.
+void forgetCountsChange();
+
 // Of the block itself.
 LadderImage& imageOf(const Block& block);
-/// Makes its image and header as the counts say.
-void beginAnew(const Block& block);
-/// Takes over the profile that the ladder's project declares for it.
-void takeProfile(const Block& block);
+/// As the image of a new block with these counts.
+LadderImage newImage(const SNumIO& io);
+/// Makes its header as the project says.
+void takeHeader(const Block& block);
+/// Copies the whole image to where the block meets the ladder, and back.
+void putAside(const LadderImage& image);
+void takeBack(LadderImage& image);
 
 } // namespace blocks

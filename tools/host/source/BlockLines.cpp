@@ -1,5 +1,6 @@
 #include "BlockLines.h"
 
+#include <1131/BlockPlaces.h>
 #include <blocks/ResourceBlock.h>
 #include <bsp/Text.h>
 
@@ -74,6 +75,11 @@ std::size_t parametersOf(const BlockLines& block) {
                                  std::plus{}, std::ranges::size);
 }
 
+/// Without a device type the block keeps the inputs and outputs that it has, and its links.
+bool isDeclared(const BlockLines& block) {
+    return parametersOf(block) > 0 || !block.tag.empty();
+}
+
 void checkRoom(const BlockLines& block) {
     constexpr std::size_t MOST_RECORDS = std::tuple_size_v<decltype(SMirrorVars::multipleAnalog)>;
     const auto& n = block.groups;
@@ -87,27 +93,28 @@ void checkRoom(const BlockLines& block) {
         throw Failure("its data pass the end of their area");
 }
 
-/// A parameter of the block: what it stands for, and what the block's hosts call it.
-struct NamedParameter {
-    std::size_t kind;
-    Datum value;
-    std::string name;
-
-    bool isSameAs(const NamedParameter& other) const {
-        return kind == other.kind && value == other.value;
-    }
-};
-/// In the order of their indexes.
-std::vector<NamedParameter> namedParameters(const BlockLines& block) {
-    std::vector<NamedParameter> parameters;
+/// What the block's hosts call its parameters, in the order of their indexes.
+std::vector<std::string> parameterNames(const BlockLines& block) {
+    std::vector<std::string> names;
     for (std::size_t kind = 0; kind < block.groups.size(); ++kind)
-        for (const auto& parameter : block.groups[kind]) {
-            const std::size_t number = &parameter - block.groups[kind].data() + 1;
-            parameters.push_back(
-                {kind, parameter.value,
-                 "FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(number)});
-        }
-    return parameters;
+        for (std::size_t number = 1; number <= block.groups[kind].size(); ++number)
+            names.push_back("FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(number));
+    return names;
+}
+
+SNumIO countsOf(const BlockLines& block) {
+    SNumIO io{};
+    std::size_t kind = 0;
+    for (be16* count : {&io.DI, &io.DO, &io.AI, &io.AO, &io.MDI, &io.MDO, &io.MAI, &io.MAO})
+        *count = static_cast<std::uint16_t>(block.groups[kind++].size());
+    return io;
+}
+
+std::vector<SIOLocator> locatorsOf(const BlockLines& block) {
+    std::vector<SIOLocator> locators;
+    for (const Datum& datum : dataOf(block))
+        locators.push_back({.address = datum.index, .kind = datum.kind});
+    return locators;
 }
 
 void add(std::string& list, const std::string& name) {
@@ -153,15 +160,13 @@ std::vector<Datum> dataOf(const BlockLines& block) {
     return data;
 }
 
-/// Without a device type the block keeps the inputs and outputs that it has, and its links.
 void sendBlockIo(Link& link, const BlockLines& block) {
-    const bool declared = parametersOf(block) > 0 || !block.tag.empty();
     const blocks::BlockType& type = blocks::k1131Block;
     const auto& n = block.groups;
     Bytes counts;
     for (const std::size_t field : std::initializer_list<std::size_t>{
              n[DI].size(), n[DO].size(), n[AI].size(), n[AO].size(), type.profile,
-             type.profileRevision, declared ? blocks::PRODUCT_DEV_TYPE : 0u,
+             type.profileRevision, isDeclared(block) ? blocks::PRODUCT_DEV_TYPE : 0u,
              blocks::PRODUCT_MANUFAC_ID, blocks::PRODUCT_DEV_REV, blocks::PRODUCT_DD_REV,
              n[MDI].size(), n[MDO].size(), n[MAI].size(), n[MAO].size(), type.profile})
         counts.put(le32(static_cast<std::uint32_t>(field)));
@@ -195,24 +200,22 @@ void sendBlockTag(Link& link, const BlockLines& block) {
         tools::warn("the module has no 1131 block yet to be called " + block.tag);
 }
 
-/// A link stays at its index, whatever parameter has moved there.
-void warnOfLinks(const BlockLines& before, const BlockLines& block) {
-    const auto old = namedParameters(before), now = namedParameters(block);
-    std::string lost, moved;
-    for (std::size_t i = 0; !now.empty() && i < old.size(); ++i)
-        if (i >= now.size() || now[i].kind != old[i].kind)
-            add(lost, old[i].name);
-        else if (!now[i].isSameAs(old[i]) &&
-                 std::ranges::any_of(now, [&](const auto& one) { return one.isSameAs(old[i]); }))
-            add(moved, old[i].name);
-    if (!lost.empty())
-        tools::warn("the 1131 block's inputs and outputs have changed: links to or from these are "
-                    "removed: " +
-                    lost);
-    if (!moved.empty())
-        tools::warn("the 1131 block's inputs and outputs have moved: links to or from these carry "
-                    "other values now: " +
-                    moved);
+void tellOfParameters(const BlockLines& before, const BlockLines& block) {
+    if (!isDeclared(block))
+        return;
+    const auto old = parameterNames(before), now = parameterNames(block);
+    const auto places = ladder::placesAfter({countsOf(before), locatorsOf(before)},
+                                            {countsOf(block), locatorsOf(block)});
+    std::string gone, renamed;
+    for (std::size_t i = 0; i < old.size(); ++i)
+        if (places[i] == blocks::NO_LADDER_PLACE)
+            add(gone, old[i]);
+        else if (now[places[i]] != old[i])
+            add(renamed, old[i] + " is now " + now[places[i]]);
+    if (!gone.empty())
+        tools::warn("the 1131 block loses these, with their links: " + gone);
+    if (!renamed.empty())
+        tools::warn("other names in the 1131 block, for the blocks' file too: " + renamed);
 }
 
 } // namespace host

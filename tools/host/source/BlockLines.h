@@ -33,7 +33,7 @@ bool hasBlock(Link& link);
 std::string readBlockTag(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
-/// Names the parameters of the 1131 block whose links the new lines end or lead elsewhere.
-void warnOfLinks(const BlockLines& before, const BlockLines& block);
+/// Names the parameters of the 1131 block that the new lines drop, and those with other names now.
+void tellOfParameters(const BlockLines& before, const BlockLines& block);
 
 } // namespace host

@@ -255,7 +255,7 @@ bool download(Link& link, const Project& project, const Present& present) {
     if (present.project) {
         warnOfDroppedOutputs(*present.project, project);
         if (hasBlock(link))
-            warnOfLinks(present.project->block, project.block);
+            tellOfParameters(present.project->block, project.block);
     }
     link.commit(Bytes().put(le32(std::random_device{}()))); // tells one download from another
     return true;

@@ -1,0 +1,21 @@
+// Where a download puts the inputs and outputs of the 1131 flexible block: each follows its datum.
+#pragma once
+
+#include <1131/NvData.h>
+
+namespace ladder {
+
+/// Whether a project says what the block's inputs and outputs are.
+bool declaresBlock(const SNumIO& io);
+
+/// What a project binds the block's inputs and outputs to.
+struct BlockBinding {
+    const SNumIO& io;
+    std::span<const SIOLocator> locators; ///< laid out for these counts (LocatorLayout)
+};
+
+/// One that is bound to the same data as before goes where these are now. One whose data no other
+/// of its kind has takes in its place what is new there, if anything is; else it is gone.
+blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding& now);
+
+} // namespace ladder
