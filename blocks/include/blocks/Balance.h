@@ -8,8 +8,8 @@
 
 namespace blocks {
 
-/// Lies in a block's dynamic area. The output is the computed value plus `difference`. None lives
-/// on while the block does not drive the output.
+/// Lies in a block's dynamic area. The output is the computed value plus `difference`. None
+/// outlives a stay out of service.
 struct Balance {
     befloat difference = 0.0f;
     befloat rate = 0.0f; ///< per second
