@@ -8,8 +8,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <fstream>
 #include <gtest/gtest.h>
+#include <string>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 using namespace kernel;
@@ -23,6 +26,12 @@ namespace {
 void stayAway(std::chrono::milliseconds time) {
     Away away;
     std::this_thread::sleep_for(time);
+}
+
+bool isAsleep(pid_t thread) {
+    std::string status;
+    std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), status);
+    return status.find(") S ") != std::string::npos;
 }
 
 TEST(Doors, InterruptRunsAtOnceWhenIdleAndOtherwiseAtTheNextKernelCall) {
@@ -67,10 +76,10 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
     static std::string steps;
     steps.clear();
     Semaphore done(0);
-    std::atomic<int> back{0};
+    std::atomic<pid_t> back[3] = {};
     const auto visit = [&](unsigned priority, char name) {
         return std::thread([&, priority, name] {
-            ++back;
+            back[name - 'a'] = gettid();
             Visitor visitor("Visitor", priority);
             steps += name;
             Visitor nested("Nested", 0);
@@ -79,9 +88,9 @@ TEST(Doors, ReturningThreadTakesTheProcessorByPriority) {
         });
     };
     std::thread threads[] = {visit(20, 'c'), visit(10, 'a'), visit(18, 'b')};
-    while (back != 3) // they cannot enter: this thread has the processor
-        std::this_thread::yield();
-    std::this_thread::sleep_for(20ms);
+    for (const std::atomic<pid_t>& thread : back) // this one has the processor
+        while (!isAsleep(thread))
+            std::this_thread::yield();
     EXPECT_EQ(steps, "");
     for (int i = 0; i < 3; ++i)
         done.take(FOREVER);

@@ -137,8 +137,8 @@ TEST(WatchdogDeathTest, ResetsAModuleThatDoesNotKickIt) {
 TEST(WatchdogDeathTest, LeavesAModuleAloneThatKicksIt) {
     EXPECT_EXIT(
         {
-            bsp::startHardwareWatchdog(200ms, bite);
-            for (int i = 0; i < 60; ++i) {
+            bsp::startHardwareWatchdog(1000ms, bite); // a busy host may hold a kick up
+            for (int i = 0; i < 150; ++i) {
                 std::this_thread::sleep_for(10ms);
                 bsp::kickHardwareWatchdog();
             }

@@ -74,7 +74,7 @@ void kickOverdue() {
 void hardwareWatchdogExpired() {
     LogTracebackEvent(TRACEBACK_SOFTWARE_WATCHDOG, 0, kernel::lastRunningThread(), "HW WATCHDOG",
                       0);
-    const bool hasComputed = std::clock() - usedBefore > CLOCKS_PER_SEC;
+    const bool hasComputed = std::clock() - usedBefore > CLOCKS_PER_SEC * 7 / 10;
     bsp::resetModule(hasComputed ? bsp::ResetCause::Fault : bsp::ResetCause::Outside);
 }
 

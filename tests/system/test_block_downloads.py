@@ -190,10 +190,14 @@ class BlockDownloads(ExampleTest):
         self.tracer = self.background("qkrm-rack trace", self.trace)
 
     def assert_valves_rest(self):
+        def written():
+            return re.findall("module 0.1 .* <- (.*)", pathlib.Path(self.trace.name).read_text())
+
+        wait_for(lambda: len(written()) >= 4, "the valves' values")
         self.tracer.kill()
-        written = re.findall("module 0.1 .* <- (.*)", pathlib.Path(self.trace.name).read_text())
-        self.assertEqual(len(set(written[:4])), 4, "two values of two bytes each")
-        self.assertEqual(set(written), set(written[:4]))
+        first = set(written()[:4])
+        self.assertEqual(len(first), 4, "two values of two bytes each")
+        self.assertEqual(set(written()), first)
 
     def tear(self, text):
         """A download whose tool dies at any moment, and sometimes the module with it."""

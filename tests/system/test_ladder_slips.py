@@ -14,7 +14,6 @@ import struct
 import subprocess
 import tempfile
 import threading
-import time
 import unittest
 
 import ladder_tool as wire
@@ -188,6 +187,7 @@ class Plant(ExampleTest):
             LDPEM 10301; STM 7
             _FIFO 0,1, 0,1,2,3,4, 0,1, 20,21,22,23,24,25, 6,2,7,3,8,4, 0
             MOVFF 100,10
+            LDM 10300; ORM 10301; STM 10304  # both buttons, as the last scan has seen them
             LDM 10302; STM 9
             _END"""
         self.shell("qkrm-host download - && qkrm-host run", queue)
@@ -195,8 +195,7 @@ class Plant(ExampleTest):
         def pulse(button, first):
             for value in 1, 0:
                 self.shell(f"qkrm-host write {button}={value}")
-                self.expect(f"qkrm-host read {button}", [f"{button} = {value}"])
-                time.sleep(0.2)  # a scan
+                self.expect("qkrm-host read B10304", [f"B10304 = {value}"])
             self.expect("qkrm-host read FS10", [f"FS10 = {first}"])
 
         for value in 33, 44, 55:

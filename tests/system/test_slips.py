@@ -128,16 +128,19 @@ class Slips(ExampleTest):
         except AssertionError:
             self.assertEqual(differing, [])
 
-    def assert_rest(self, trace):
-        """Each scan writes two bytes for each of the two valves, which have stayed where they were."""
+    def whole_scans(self, trace):
+        """Each writes two bytes for each of the two valves."""
         scans, last = [], 0.0
         for write in trace.read():
             if write.time - last > 0.02:
                 scans.append([])
             scans[-1].append(write.value)
             last = write.time
-        whole = [scan for scan in scans if len(scan) == 4]
-        self.assertGreater(len(whole), 5)
+        return [scan for scan in scans if len(scan) == 4]
+
+    def assert_rest(self, trace):
+        """The valves have stayed where they were."""
+        whole = self.whole_scans(trace)
         for high, low in (0, 1), (2, 3):
             counts = [scan[high] << 8 | scan[low] for scan in whole]
             self.assertLess(max(counts) - min(counts), HUNT)
@@ -149,7 +152,7 @@ class Slips(ExampleTest):
         self.assertEqual(code, 1, said)
         self.assertRegex(last, "goes on as before|line|the file is for FEED")
         self.await_state(before)
-        time.sleep(1.5)  # a file that is refused at once leaves no time for some scans
+        wait_for(lambda: len(self.whole_scans(trace)) > 5, "some scans")
         trace.stop()
         self.assert_rest(trace)
 
