@@ -77,8 +77,8 @@ inline bool fitsImage(const SNumIO& io) {
            io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE;
 }
 
-/// Whether the block has so many parameters. With more than there are indexes or entries for, it has
-/// none.
+/// Whether the block has so many parameters. With more than there are indexes or entries for, it
+/// has none.
 inline bool fitsBlock(const SNumIO& io) {
     return io.sum() <= MOST_LADDER_PARAMETERS && fitsImage(io);
 }
