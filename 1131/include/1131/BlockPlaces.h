@@ -17,5 +17,7 @@ struct BlockBinding {
 /// One that is bound to the same data as before goes where these are now. One whose data no other
 /// of its kind has takes in its place what is new there, if anything is; else it is gone.
 blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding& now);
+/// The block leaves its places for those that the binding gives it, which is put in force next.
+void leavePlacesFor(const BlockBinding& now);
 
 } // namespace ladder

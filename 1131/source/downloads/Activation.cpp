@@ -208,9 +208,7 @@ void CLadderHW::activate() {
     nvol1131.sVar1131up.uiNumIntBool =
         static_cast<std::uint16_t>(staged.internalBools.given.count());
     if (staged.declaresBlock)
-        blocks::FB1131LeavePlaces(
-            staged.sNumIO, placesAfter({blocks::sFfbNumIO, nvol1131.sIOLocator}, // as it is bound
-                                       {staged.sNumIO, staged.sIOLocator}));
+        leavePlacesFor({staged.sNumIO, staged.sIOLocator});
     else if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
         nvol1131.sMirrorVars = {}; // its entries change their meaning
     bsp::orderStores();

@@ -93,4 +93,10 @@ blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding&
     return places;
 }
 
+void leavePlacesFor(const BlockBinding& now) {
+    // The last project that declared the block has also left the locators.
+    const BlockBinding before{blocks::sFfbNumIO, nvol1131.sIOLocator};
+    blocks::FB1131LeavePlaces(now.io, placesAfter(before, now));
+}
+
 } // namespace ladder

@@ -90,8 +90,7 @@ bool refersToRecord(const ConfModule& slot) {
 void moveBlockCopy(const Nvol1131& partners) {
     if (!declaresBlock(partners.sNumIO))
         return;
-    blocks::FB1131LeavePlaces(partners.sNumIO, placesAfter({blocks::sFfbNumIO, nvol1131.sIOLocator},
-                                                           {partners.sNumIO, partners.sIOLocator}));
+    leavePlacesFor({partners.sNumIO, partners.sIOLocator});
     blocks::FB1131TakeNumIO(partners.sNumIO);
 }
 

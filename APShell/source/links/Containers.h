@@ -13,8 +13,8 @@ Refusal readContainer(const Access& access, ByteWriter& value);
 Refusal readContainerRevision(const Access& access, ByteWriter& value);
 Refusal FBWriteMVCObject(const Access& access);
 
-// The container's part of APShell/Links.h's functions of these names. One that sends a parameter that
-// is gone rests; one that fed it skips its value.
+// The container's part of APShell/Links.h's functions of these names. One that sends a parameter
+// that is gone rests; one that fed it skips its value.
 void liftContainers(const blocks::LadderPlaces& places);
 void putContainersDown();
 

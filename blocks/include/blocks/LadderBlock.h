@@ -77,8 +77,8 @@ inline bool fitsImage(const SNumIO& io) {
            io.MDI + io.MDO <= MOST_MULTIPLE && io.MAI + io.MAO <= MOST_MULTIPLE;
 }
 
-/// Whether the block has so many parameters. With more than there are indexes or entries for, it has
-/// none.
+/// Whether the block has so many parameters. With more than there are indexes or entries for, it
+/// has none.
 inline bool fitsBlock(const SNumIO& io) {
     return io.sum() <= MOST_LADDER_PARAMETERS && fitsImage(io);
 }
@@ -100,8 +100,8 @@ struct LadderEngine {
 inline constinit LadderEngine ladderEngine{};
 
 // A download gives the block other inputs and outputs in two steps, without a kernel call between
-// them. What their numbers stand for changes there: whoever is killed before the end begins again
-// with the places that follow from what is in force then.
+// them. There the tables change that bind these to their data. After a kill both steps are done
+// again, with the places that follow from the tables as they are then.
 
 /// Puts values, statuses and links aside, each where it will be. The links of those that are gone
 /// end.

@@ -39,8 +39,9 @@ std::uint8_t FbsGetBlockPos(std::uint16_t index) {
 }
 
 std::uint16_t FbsGetRelativeIndex(std::uint16_t index) {
-    return static_cast<std::uint16_t>(index >= FIRST_FLEXIBLE_INDEX ? index - FIRST_FLEXIBLE_INDEX
-                                                              : (index - FIRST) % PARAMETER_ROOM);
+    return static_cast<std::uint16_t>(index >= FIRST_FLEXIBLE_INDEX
+                                          ? index - FIRST_FLEXIBLE_INDEX
+                                          : (index - FIRST) % PARAMETER_ROOM);
 }
 
 std::uint16_t FbsGetIdxFromPosAndRelIdx(std::uint8_t slot, std::uint16_t relativeIndex) {
