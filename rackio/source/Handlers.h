@@ -10,6 +10,7 @@
 #include <rackio/LadderRecords.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/ModuleScan.h>
+#include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 
 #include <optional>
@@ -62,6 +63,23 @@ inline IOClients writersOf(IOClients users) {
     return users & (blocks | ladder);
 }
 
+/// Whether the module tells the ladder something that it has to read before it runs. Pulses are
+/// counted anyway.
+bool readsForLadder(const ConfModule& module);
+/// The ladder has to read the module in this place, which it has not used so far.
+void awaitReading(std::size_t place);
+/// Whether the ladder takes part in the scan and has still to read a module.
+bool ladderIsWaiting();
+/// Whether it has to read this one, which nobody has asked since it began.
+bool ladderAwaits(const ConfModule& module, std::size_t place);
+/// It has been asked, and will answer in a later scan; or it has been read.
+void readingIsAsked(std::size_t place);
+void readingIsMade(std::size_t place);
+/// After an exchange with a local module: the ladder does not wait for one that is not there.
+void lookForModule(const ConfModule& module, std::size_t place);
+/// Whether the slot holds a local module of the type.
+bool holdsModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);
+
 /// What the ladder reads of its modules stands still, also where the blocks go on reading them.
 inline bool ladderInputsAreFrozen() {
     return ladderSide.getLadInScanType() == LadFreeze;
@@ -87,6 +105,7 @@ void makeFirstScan();
 /// Milliseconds from one scan to the next.
 inline std::uint32_t passDuration() {
     return ucCallMIOScan == ScanOwner::Blocks ? blocksSide.SmGetTargetFbMacrocycle() / 32
+           : ladderIsWaiting()                ? IOS_WAITING_SCAN_MS
                                               : ladderSide.ladderGetActualMacrocyle();
 }
 

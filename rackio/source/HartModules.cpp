@@ -11,6 +11,7 @@
 #include <bsp/KeptMemory.h>
 
 #include <algorithm>
+#include <utility>
 
 NV_COLDZ std::uint8_t ucMaxPagePerCard;
 
@@ -116,11 +117,17 @@ public:
         }
     }
 
-    /// Leaves what the module has been told as it is.
+    /// Leaves what the module has been told as it is, unless the ladder needs its own variables.
     void readAllDevices() {
+        bool isToldSettings = !activeLadder();
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop)
-            if (const auto counters = findDevice(loop))
+            if (const auto counters = findDevice(loop)) {
+                if (!std::exchange(isToldSettings, true))
+                    renewSettings();
                 readDevice(loop, *counters);
+            }
+        if (activeLadder())
+            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot);
     }
 
     void sendRequests() {
@@ -237,11 +244,15 @@ private:
         const auto counters = findDevice(loop);
         if (!counters)
             return false;
+        renewSettings();
+        readDevice(loop, *counters);
+        return true;
+    }
+
+    void renewSettings() {
         checkSettings();
         sendRequests();
         sendSettingsOfLadder();
-        readDevice(loop, *counters);
-        return true;
     }
 
     /// The counters of the loop's device; without one its variables are cleared.

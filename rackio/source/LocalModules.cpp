@@ -50,6 +50,8 @@ void readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t
     }
     if (ladder)
         identify(allReady, rack, slot);
+    if (ladder && allReady)
+        readingIsMade(std::size_t{rack} * IO_SLOTS + slot);
 }
 
 // --- discrete outputs ----------------------------------------------------------------------------
@@ -298,6 +300,11 @@ void parkModuleSelect() {
     IMBCheckReadyStatus(15, 7);
 }
 
+bool holdsModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type) {
+    constexpr int OF_8DI = 12; // the others follow in the order of their types
+    return IMBGetByte(rack, slot, IDENTIFICATION) == type - IO_8DI + OF_8DI;
+}
+
 void GetModuleIDReady(std::uint8_t rack, std::uint8_t slot) {
     if (slot < IO_LOCAL_SLOTS)
         ladderSide.ucModuleIdHW[rack * IO_LOCAL_SLOTS + slot] =
@@ -365,7 +372,10 @@ void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint
         identify(dataAvailable(rack, slot), rack, slot);
     bool allRead = true;
     for (std::uint8_t point = 0; point < 8; ++point) {
-        allRead = readAnalogInput(ladder, blocks, rack, slot, point) && allRead;
+        const bool isRead = readAnalogInput(ladder, blocks, rack, slot, point);
+        if (ladder && isRead)
+            readingIsMade(std::size_t{rack} * IO_SLOTS + slot);
+        allRead = allRead && isRead;
         if (allRead)
             continue;
         if (ladder)

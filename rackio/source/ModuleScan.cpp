@@ -104,6 +104,7 @@ void exchange(ScanHandler handler, IOClients clients, ConfModule& module, std::s
         return handler(clients, module, rack, slot, groups);
     const processor::Undivided undivided("in the exchange with a module");
     handler(clients, module, rack, slot, groups);
+    lookForModule(module, place);
     parkModuleSelect();
 }
 
@@ -115,7 +116,8 @@ bool isScanned(const ConfModule& module) {
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
 /// but for those of the client `passedOver`.
-void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo::* groups,
+template <typename HandlerOf>
+void scanModules(HandlerOf handlerOf, std::uint8_t IoServerInfo::* groups,
                  const ScanType& blocksScanType, IOClients passedOver = 0) {
     ModuleArea& area = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < area.size(); ++place) {
@@ -123,13 +125,22 @@ void scanModules(ScanHandler IoServerInfo::* handler, std::uint8_t IoServerInfo:
         if (!isScanned(module) || (usersOf(module) & passedOver))
             continue;
         const IoServerInfo& info = ksIoServerInfo[module.type];
-        if (!(info.*handler))
+        const ScanHandler handler = handlerOf(module, place);
+        if (!handler)
             continue;
         const IOClients clients = clientsOf(module, place);
-        exchange(info.*handler, clients, module, place, info.*groups);
+        exchange(handler, clients, module, place, info.*groups);
         if (info.executeBlocks && (clients & IO_BLOCKS) && blocksScanType != BlockStop)
             info.executeBlocks(module);
     }
+}
+
+ScanHandler readerOf(const ConfModule& module, std::size_t place) {
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    return info.readAll && ladderAwaits(module, place) ? info.readAll : info.read;
+}
+ScanHandler writerOf(const ConfModule& module, std::size_t) {
+    return ksIoServerInfo[module.type].write;
 }
 
 bool usesRemoteIo() {
@@ -153,7 +164,7 @@ void scanOut(IOClients passedOver) {
         chooseLocalScan(); // the first scan-out after a start comes before any scan-in
     remote::restScanner();
     if (IsRackStatusPS_EnableInOut())
-        scanModules(&IoServerInfo::write, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
+        scanModules(writerOf, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);
 }
 
 /// Writes one module for those of its clients that are in the set.
@@ -183,7 +194,7 @@ void scanIn() {
     getRackStatusAndTakeAction();
     if (!IsRackStatusPS_EnableInOut())
         return;
-    scanModules(&IoServerInfo::read, &IoServerInfo::inGroups, ucBlkInScanType);
+    scanModules(readerOf, &IoServerInfo::inGroups, ucBlkInScanType);
     alternateHartScan();
 }
 
@@ -217,6 +228,9 @@ void makeFirstScan() {
     chooseLocalScan();
     for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place)
         writeModule(place, IO_BLOCKS);
+    for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place)
+        if (ksIoServerInfo[IOSgetMIOArea(MioArea::Active)[place].type].readAll)
+            IOSReadForBlocks(place);
     scanIn();
     if (!(ucMIOClients & IO_LADDER))
         releaseOutputs();

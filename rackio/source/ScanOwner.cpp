@@ -75,7 +75,7 @@ void IOSClientLeaves(IOClient client) {
 }
 
 void IOSLadderScans() {
-    ucCallMIOScan = IOSchkMIOScanOwner();
+    ucCallMIOScan = ladderIsWaiting() ? ScanOwner::Ladder : IOSchkMIOScanOwner();
 }
 
 void IOSHcBlockExecutes() {

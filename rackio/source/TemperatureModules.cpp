@@ -9,6 +9,7 @@
 #include "Handlers.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -63,6 +64,8 @@ std::array<bool, IO_RACKS * IO_SLOTS> isAnotherType;
 /// One step with a module that is ready. A client that does not use it has no record.
 class Exchange {
 public:
+    bool bringsValues = false;
+
     Exchange(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _blocks(imageOfBlocks<ImageTemp>(clients, module)),
           _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
@@ -162,8 +165,10 @@ private:
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
-        if (_byBlocks && _ladder && !ladderInputsAreFrozen())
+        if (_byBlocks && _ladder && !ladderInputsAreFrozen()) {
             _ladder->failed = IO_FAULT;
+            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot); // for as long as the blocks like
+        }
     }
 
     /// The module has not taken the last command, or has lost a half of its configuration. With the
@@ -198,7 +203,7 @@ private:
     }
 
     /// True when the answer has led to the next command.
-    bool takeAnswer() const {
+    bool takeAnswer() {
         const auto downloaded = halfOf(TEMP_DOWNLOAD, _answer);
         const auto uploaded = halfOf(TEMP_UPLOAD, _answer);
         if ((downloaded || uploaded) && _configuring)
@@ -226,7 +231,7 @@ private:
               TEMP_UPLOAD[half], differs);
     }
 
-    void takeValuesWhenDue() const {
+    void takeValuesWhenDue() {
         logIf(DBG_IOS_MIOCFG, "IOSRdTemp --> [%d,%d] DeltaRdTemp=%d", _rack, _slot, sinceValues());
         if (sinceValues() >= INTERVAL_MS) {
             sinceValues() = 0;
@@ -235,7 +240,7 @@ private:
         sinceValues() += passDuration();
     }
 
-    void takeValues() const {
+    void takeValues() {
         const std::uint8_t faults = get(FAULTS);
         befloat values[8];
         const std::uint8_t check = readData(values);
@@ -247,6 +252,9 @@ private:
             std::ranges::copy(values, client.value);
             client.failed = faults;
         });
+        bringsValues = true;
+        if (_ladder && !ladderInputsAreFrozen())
+            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot);
         logIf(DBG_IOS_SCAN_IN,
               "ScanTemp 6 --> fData[0]=%4.2f  fData[4]=%4.2f fLadData[0]=%4.2f ucStatus=%d ",
               values[0].get(), values[4].get(), _ladder ? values[0].get() : 0.0f, faults);
@@ -359,29 +367,54 @@ TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& la
 
 } // namespace
 
-void IOSRdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-               std::uint8_t) {
+/// One step with the module for those that take part. True when it has brought new values.
+static bool exchangeTemp(IOClients clients, const ConfModule& module, std::uint8_t rack,
+                         std::uint8_t slot) {
     const IOClients readers = readersOf(clients);
     auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)
-        return;
+        return false;
     if (!IMBCheckReadyStatus(rack, slot)) {
         GetModuleIDNotReady(rack, slot);
         ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
-        return missModule(blocks, ladder);
+        missModule(blocks, ladder);
+        return false;
     }
     if (ladder) {
         GetModuleIDReady(rack, slot);
         ladder->notReady = 0;
     }
-    Exchange(clients, module, rack, slot).ScanTemp();
+    Exchange exchange(clients, module, rack, slot);
+    exchange.ScanTemp();
+    return exchange.bringsValues;
 }
 
+void IOSRdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
+               std::uint8_t) {
+    exchangeTemp(clients, module, rack, slot);
+}
+
+/// The answer that stands in the window was measured before, perhaps long ago. The module is asked
+/// anew, and goes on with its next steps as long as it answers at once.
 void RdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
-            std::uint8_t groups) {
-    ulDeltaRdTemp[rack * IO_SLOTS + slot] = INTERVAL_MS;
-    IOSRdTemp(clients, module, rack, slot, groups);
+            std::uint8_t) {
+    constexpr int STEPS = 10; ///< to configure and read it
+    const std::size_t place = std::size_t{rack} * IO_SLOTS + slot;
+    if (IMBGetByte(rack, slot, ANSWER) == READ_VALUES)
+        IMBPutByte(0, rack, slot, ANSWER);
+    if (clients == IO_BLOCKS)
+        module.blocks.as<ImageTemp>()->failed = IO_FAULT; // they do not wait
+    bool wasSilent = false;                               // it is so once, behind its configuration
+    for (int step = 0; step < STEPS; ++step) {
+        ulDeltaRdTemp[place] = INTERVAL_MS;
+        if (exchangeTemp(clients, module, rack, slot) || !IMBCheckReadyStatus(rack, slot))
+            return;
+        const bool isSilent = IMBGetByte(rack, slot, ANSWER) == 0;
+        if (IMBGetByte(rack, slot, COMMAND) != 0 || (isSilent && std::exchange(wasSilent, true)))
+            break;
+    }
+    readingIsAsked(place);
 }
 
 void CallTempExe(const ConfModule& module) {

@@ -181,7 +181,7 @@ TEST_F(DownloadTest, OfTheLadderReplacesItsModulesAndWaitsForTheBlocks) {
     declareForLadder(0, 3, IO_8DI);
     ladderComplete();
     IOSMIOScanIn();
-    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_NONE}));
+    EXPECT_EQ(slots(), (Slots{IO_16DO, IO_8AI, IO_NONE, IO_8DI})) << "only its inputs do not";
     blocksComplete();
     IOSMIOScanIn();
     EXPECT_EQ(slots(), (Slots{IO_NONE, IO_8AI, IO_NONE, IO_8DI}));

@@ -1,6 +1,7 @@
 #include "RackTest.h"
 
 #include <Platform/Rtos.h>
+#include <rackio/Readings.h>
 #include <rackio/RemoteIo.h>
 
 using backplane::CardState;
@@ -103,6 +104,36 @@ TEST_F(RemoteIoTest, AnOutputStaysOnWhileOneCardIsThere) {
     rack->remove(1, 1);
     scan();
     EXPECT_EQ(badPoints(outputs), 0xFFFF);
+}
+
+TEST_F(RemoteIoTest, TheLadderWaitsForInputsAndNotForMissingOnes) {
+    useInputs();
+    useAnalog();
+    rack->set(1000, 1, Unit::Bit);
+    const auto scansUntilRead = [] {
+        IOSLadderBegins();
+        int scans = 0;
+        do
+            scan();
+        while (++scans < 100 && IOSLadderWaits());
+        return scans;
+    };
+    EXPECT_GT(scansUntilRead(), 1);
+    EXPECT_EQ(inputs[0].bits, 1);
+    EXPECT_EQ(scansUntilRead(), 1);
+    rack->remove(1, 0);
+    EXPECT_EQ(scansUntilRead(), 3);
+}
+
+TEST_F(RemoteIoTest, AFrozenOutputLeavesTheMailboxToTheInputs) {
+    useOutputs();
+    scan();
+    ASSERT_EQ(getModuleState(1, 2).state, iIORSendRes);
+    clients.ladderOutScan = LadFreeze;
+    useInputs();
+    rack->set(1000, 1, Unit::Bit);
+    scan(5);
+    EXPECT_EQ(inputs[0].bits, 1);
 }
 
 TEST_F(RemoteIoTest, OutputsThatHearNoControllerAreSafe) {

@@ -8,6 +8,7 @@
 
 #include <Platform/Rtos.h>
 #include <rackio/HartImage.h>
+#include <rackio/Readings.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -266,6 +267,7 @@ struct SharedModulesTest : RackTest {
         compute();
         for (int scan = 1; scan <= SCANS; ++scan) {
             IOSMIOScanIn();
+            IOSLadderWaits();
             IOSMIOScanOut();
             checkWires(scan == SCANS);
         }
@@ -388,6 +390,7 @@ struct SharedModulesTest : RackTest {
                     output.want(IO_BLOCKS, output.wanted);
             areBlocksHeld = areBlocksHeld && scan == 1;
             IOSMIOScanIn();
+            IOSLadderWaits();
             IOSMIOScanOut();
             releaseOutputs();
             checkWires(scan == SCANS);

@@ -1,7 +1,8 @@
 """What a ladder puts out changes by a finished scan, a save value or a host, and by nothing else.
 
-At random the program runs, stops and freezes, a host sets a point, tools send every kind of order, and
-modules restart and change their roles. Every write to the rack is recorded.
+At random the program runs, stops and freezes, a host sets a point, tools send every kind of order, new
+versions use other modules, inputs change before the program runs, and modules restart and change their
+roles. Every write to the rack is recorded.
 
 STEPS and SEED in the environment say how many such events and which (docs/endurance.md).
 """
@@ -20,11 +21,12 @@ from pair import PairTest
 from plant import MOTOR, VALVE, Trace
 
 # Of the points 310 to 312 the first is on at the beginning of a scan, and one of the others at its end.
+# Both need a permit, which is always there; each version has it from another module.
 # 314 would tell that the program does not drive the valves, as in a scan of which nothing is put out.
 # The valves stand at 50 %; a scan that finds its relay off, as the last one does, wants 100 %.
 LADDER = """
 project PLANT
-inputs 20
+inputs 20 {permit}
 outputs 30 31
 module 0.1 4AO scale=0..100
 LS0 = 100
@@ -35,9 +37,11 @@ LDFF 0
 STM 0
 STC 310
 LDC 201
+ANDC {permit}0
 STC 311
 {contacts}
 LDNC 201
+ANDC {permit}0
 STC 312
 LDFF 0
 STRC 310
@@ -116,13 +120,18 @@ class Outputs:
 
 class LadderOutputs(ExampleTest):
     has_blocks = False
+    permit = None  # the group of the module in use
 
     # --- the plant -------------------------------------------------------------------------------
 
     def load(self):
         self.length = random.choice(list(CONTACTS))
         contacts = "LDC 201\n" * CONTACTS[self.length]
-        text = LADDER.format(contacts=contacts, blocks=JOINED if self.has_blocks else "")
+        self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
+        self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
+        text = LADDER.format(
+            contacts=contacts, permit=self.permit, blocks=JOINED if self.has_blocks else ""
+        )
         result = self.try_shell("qkrm-host download -", text)
         self.assertEqual(result.returncode, 0, result.stderr)
 
@@ -138,7 +147,7 @@ class LadderOutputs(ExampleTest):
         self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN)))
         self.shell("qkrm-host run")
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
-        self.runs, self.lamp = True, 0
+        self.runs, self.lamp, self.forward = True, 0, False
         self.rest = None  # what outputs show that nothing moves
         self.outputs = Outputs(self)
         self.shown = {}
@@ -151,7 +160,10 @@ class LadderOutputs(ExampleTest):
         if self.runs and self.modes["freeze-outputs"]:
             return {name: {value} for name, value in self.shown.items()}
         saved = self.modes["save"] or not self.runs
-        points = {SAVE_PATTERN | self.lamp} if saved else {FORWARD, REVERSE}
+        seen = {FORWARD if self.forward else REVERSE}
+        if self.modes["freeze-inputs"]:
+            seen = {FORWARD, REVERSE}
+        points = {SAVE_PATTERN | self.lamp} if saved else seen
         valves = {f"valve {i}": {SAFE if saved else HALF} for i in range(4)}
         linked = {"pump": {1}, "valve 3": {HALF}} if self.has_blocks else {"pump": {0}}
         return {"points": points} | valves | linked
@@ -177,7 +189,8 @@ class LadderOutputs(ExampleTest):
             self.assertEqual(result, ladder_tool.DONE, request)
 
     def change_input(self):
-        self.shell(f"qkrm-rack set 201 {random.choice(['on', 'off'])}")
+        self.forward = random.choice([True, False])
+        self.shell(f"qkrm-rack set 201 {'on' if self.forward else 'off'}")
 
     def change_mode(self):
         mode = random.choice(list(self.modes))
@@ -186,6 +199,8 @@ class LadderOutputs(ExampleTest):
         self.shell(f"qkrm-host mode {mode} {'on' if self.modes[mode] else 'off'}")
 
     def stop_or_run(self):
+        if not self.runs:
+            self.change_input()
         self.runs = not self.runs
         self.lamp = 0
         self.history[-1] += f" {self.runs}"

@@ -163,11 +163,11 @@ class SharedModules(ExampleTest):
         self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
         return f"runs: {self.model.runs}"
 
-    def start_again(self):
+    def start_again(self, with_signals=True):
         if not self.model.runs and self.model.modes["freeze-inputs"]:  # it would begin with none
-            return self.change_signals()
+            return self.change_signals() if with_signals else None
         self.module.power_off()
-        if random.random() < 0.5:
+        if random.random() < 0.5 and with_signals:
             self.change_signals()
         self.module.power_on()
 
@@ -187,7 +187,8 @@ class SharedModules(ExampleTest):
                 attempt.stdin.write(blocks)
                 attempt.stdin.close()
                 time.sleep(random.uniform(0, 2))
-                self.start_again()
+                # The blocks that are still there follow their signals, and a frozen ladder keeps that.
+                self.start_again(with_signals=not self.model.modes["freeze-outputs"])
         self.shell("qkrm-hse download -", blocks)
         return f"pump: {self.model.pump}, valve: {self.model.valve}"
 

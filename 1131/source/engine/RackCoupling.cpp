@@ -11,8 +11,11 @@
 #include <rackio/ModuleAreas.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 #include <rackio/Temperature.h>
+
+#include <utility>
 
 namespace {
 
@@ -145,7 +148,9 @@ void CLadderHW::BuildIOSConfigTable() {
 
 void CLadderHW::MioScanIn(ScanType type) {
     ConfigurationLock lock;
-    ucLadInScanType = type;
+    if (const ScanType before = std::exchange(ucLadInScanType, type);
+        type == InScan && before != InScan)
+        IOSLadderBegins();
     IOSLadderScans();
     if (ucCallMIOScan == ScanOwner::Ladder)
         nvol1131.sVar1131.ulRun ? IOSMIOScanIn() : IOSChkNewDownload();

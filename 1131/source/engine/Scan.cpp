@@ -5,11 +5,13 @@
 #include "engine/BlockImage.h"
 #include "engine/Pulses.h"
 #include "engine/SaveValues.h"
+#include "engine/ScanThread.h"
 #include <Platform/Hardware.h>
 #include <Platform/RealTimeClock.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
+#include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
@@ -59,6 +61,16 @@ ScanType outScanType() {
     return modes.ulFreezeOut ? LadFreeze : modes.ulSaveMode ? LadSafeMode : OutScanMirror;
 }
 
+/// False while the program would begin with what nobody has read.
+bool takeInputs() {
+    IOSClientJoins(IO_LADDER); // also when the flexible block was deleted
+    const ScanType type = inScanType();
+    if (type == InScan)
+        Blk1131_IN();
+    pLadder->MioScanIn(type);
+    return type != InScan || !IOSLadderWaits();
+}
+
 /// What a program has computed ends with its stop: else a motor would start when it runs again.
 void clearWorkingData() {
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
@@ -69,17 +81,27 @@ void clearWorkingData() {
 
 } // namespace
 
+bool ladder::scanIsPutOff = false;
+
 void CLadderHW::Run_Ladder() {
-    makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
-    startScan();
-    if (nvol1131.sVar1131.ulRun) {
-        runningScan();
-    } else if (isBeingStopped()) {
-        lastScan();
+    _scanStart = HrdwGet1msTickCounter();
+    const bool runs = nvol1131.sVar1131.ulRun;
+    scanIsPutOff = runs && !takeInputs();
+    if (scanIsPutOff) {
+        mirrorDynamicData(); // hosts go on writing
+        MioScanOut(LadFreeze);
     } else {
-        MioScanIn(LadStop);
-        mirrorDynamicData(); // hosts may set outputs
-        MioScanOut(LadStop);
+        makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
+        startScan();
+        if (runs) {
+            runningScan();
+        } else if (isBeingStopped()) {
+            lastScan();
+        } else {
+            MioScanIn(LadStop);
+            mirrorDynamicData(); // hosts may set outputs
+            MioScanOut(LadStop);
+        }
     }
     areModuleIdsOutdated = false;
     // The module may have stepped down during the scan.
@@ -91,7 +113,6 @@ void CLadderHW::Run_Ladder() {
 void CLadderHW::startScan() {
     if (readsClock())
         lCurrentTime = localTime();
-    _scanStart = HrdwGet1msTickCounter();
     averageScan.scanStarts(_scanStart);
     if (redundancy().RedGetHasJustTakenOver()) {
         lScanDelta = redundancy().Red1131DifRef();
@@ -120,10 +141,6 @@ void CLadderHW::runningScan() {
     if (var.ulFirstScan || newProgram)
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
-    IOSClientJoins(IO_LADDER); // also when the flexible block was deleted
-    if (!modes.ulFreezeIn)
-        Blk1131_IN();
-    MioScanIn(inScanType());
     offerPulses();
     Execute_opcode();
     dropOfferedPulses();

@@ -9,7 +9,10 @@
 #include <1131/LadderHW.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
+
+#include <utility>
 
 namespace {
 
@@ -65,8 +68,9 @@ void pass() {
     if (!blockExists() || blockStaysAway())
         bWaitForFFBExecution = false;
     if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution)
-        pLadder->Run_Ladder();
-    else if (readiness == redund::Readiness::SynchronisedStandby)
+        return pLadder->Run_Ladder();
+    IOSLadderBegins();
+    if (readiness == redund::Readiness::SynchronisedStandby)
         reducedPass();
     else
         RTOS_Sleep(STANDARD_SLEEP_MS);
@@ -86,9 +90,13 @@ void awaitBlocks() {
 
 void Ladder_Task(std::uintptr_t) {
     awaitBlocks();
+    IOSLadderBegins();
     for (;;) {
         pass();
-        ladder::sleepBackgroundTime(STANDARD_SLEEP_MS);
+        if (std::exchange(ladder::scanIsPutOff, false))
+            RTOS_Sleep(IOS_WAITING_SCAN_MS);
+        else
+            ladder::sleepBackgroundTime(STANDARD_SLEEP_MS);
     }
 }
 

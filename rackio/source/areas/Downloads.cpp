@@ -3,6 +3,7 @@
 
 #include <rackio/Downloads.h>
 
+#include "Handlers.h"
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
@@ -36,13 +37,45 @@ bool someoneDeclares() {
     return IOSIsDownloading(IO_LADDER) || IOSIsDownloading(IO_BLOCKS);
 }
 
+/// A HART module may be asked for other variables now, and a temperature module for other values.
+bool mayTellOtherValues(const ConfModule& module) {
+    const auto* temperatures = recordOfLadder<STemperatureIn>(IO_LADDER, module);
+    return isHartType(module.type) ||
+           (module.type == IO_8TEMP && temperatures && temperatures->configuring);
+}
+
+/// The ladder's new program runs from its next scan on and needs its inputs then, while outputs
+/// wait until the areas change places. With that the remote modules begin anew.
+void takeInputsAhead() {
+    const ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
+    ModuleArea& active = IOSgetMIOArea(MioArea::Active);
+    for (std::size_t place = 0; place < active.size(); ++place) {
+        const ConfModule& next = backup[place];
+        ConfModule ahead = active[place];
+        if (!readsForLadder(next))
+            continue;
+        const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
+        if (isNew || mayTellOtherValues(next))
+            awaitReading(place);
+        const bool isUsed = (ahead.clients & IO_BLOCKS) && ahead.type != next.type;
+        if (!isNew || isUsed || ksIoServerInfo[next.type].isRemote)
+            continue;
+        if (!(ahead.clients & IO_BLOCKS))
+            ahead = {};
+        setType(ahead, next.type);
+        setClients(ahead, ahead.clients | IO_LADDER);
+        ahead.ladder = next.ladder;
+        active[place] = ahead;
+    }
+}
+
 /// Whether every download that was started is complete. An HC block that runs has to confirm it.
 /// While it does not run, a download of the ladder is enough, and one of the blocks alone waits.
 bool downloadsComplete() {
     if (someoneDeclares())
         return false;
-    if (!(ucMIOClients & IO_BLOCKS))
-        return true;
+    if (!(ucMIOClients & IO_BLOCKS) || IMBRackType() == RACK_REMOTE_IO)
+        return true; // there the blocks have no modules
     if (ucMIOClients == IO_BOTH && !IOSHcBlockRuns())
         return getFlagLadderNewDownload();
     return getFlagBlkNewDownload() && !IOSAwaitsHcBlock(IO_LADDER) && !IOSAwaitsHcBlock(IO_BLOCKS);
@@ -79,8 +112,11 @@ void IOSIniDownload(IOClient client) {
 }
 
 void IOSEndDownload(IOClient client) {
-    if (IOSIsDownloading(client))
-        phaseFor(client) = ConfigPhase::Declared;
+    if (!IOSIsDownloading(client))
+        return;
+    phaseFor(client) = ConfigPhase::Declared;
+    if (client == IO_LADDER)
+        takeInputsAhead();
 }
 
 void IOSBlocksChangeModules() {

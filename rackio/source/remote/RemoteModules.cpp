@@ -174,6 +174,7 @@ private:
             ++state().notReady;
             return;
         }
+        readingIsMade(_place); // there is none to come
         if (otherCardCarries())
             return;
         showBad(ALL_POINTS);
@@ -282,8 +283,11 @@ private:
         IORResult result = moveData();
         if (result == IOR_DONE)
             result = filterStatuses();
-        if (result == IOR_DONE)
+        if (result == IOR_DONE) {
+            readingIsMade(_place);
+            readingIsMade(_place ^ 1);
             return showBad(auiBadPoints[_place / 2]);
+        }
         IOSSetIORErrorMsg(result);
         showBad(ALL_POINTS); // the other card has the same window
     }
@@ -389,9 +393,12 @@ private:
     const std::uint8_t _place; ///< in the tables of the cards
 };
 
+/// A card that nobody uses now leaves the mailbox to the others.
 void serve(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
     if (clients)
         Card(clients, module, rack, slot).step();
+    else if (getModuleState(rack, slot).state == iIORSendRes)
+        resetModuleState(rack, slot);
 }
 
 /// The analog modules are the ladder's alone.

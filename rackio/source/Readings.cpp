@@ -1,0 +1,102 @@
+#include <rackio/Readings.h>
+
+#include "Handlers.h"
+#include "areas/Slot.h"
+#include <bsp/Kernel.h>
+
+#include <array>
+#include <optional>
+
+namespace {
+
+enum class Reading : std::uint8_t {
+    Made,
+    Awaited,
+    Asked,   ///< the module needs some time to answer
+    GivenUp, ///< until it tells something
+};
+
+std::array<Reading, IO_RACKS * IO_SLOTS> readings;
+std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< scans in a row, while it is awaited
+bool ladderWaits = false;
+std::optional<kernel::Time> waitsSince;
+
+bool isAwaited(const ConfModule& module, std::size_t place) {
+    return readsForLadder(module) &&
+           (readings[place] == Reading::Awaited || readings[place] == Reading::Asked);
+}
+
+/// What stands in the ladder's record is from before.
+void giveUp(const ConfModule& module, std::size_t place, Reading why) {
+    readings[place] = why;
+    auto* ladder = recordOfLadder<STemperatureIn>(IO_LADDER, module);
+    if (module.type == IO_8TEMP && ladder)
+        ladder->failed = IO_FAULT;
+}
+
+} // namespace
+
+void IOSLadderBegins() {
+    for (Reading& reading : readings)
+        if (reading != Reading::GivenUp)
+            reading = Reading::Awaited;
+    misses.fill(0);
+    ladderWaits = true;
+    waitsSince.reset();
+}
+
+bool IOSLadderWaits() {
+    constexpr kernel::Time PATIENCE = 3000 * kernel::MILLISECOND;
+    if (!ladderWaits)
+        return false;
+    waitsSince = waitsSince.value_or(kernel::now());
+    const bool isPatient = kernel::now() - *waitsSince < PATIENCE;
+    const ModuleArea& newest =
+        IOSgetMIOArea(downloadUnderWay() ? MioArea::Backup : MioArea::Active);
+    ladderWaits = false;
+    for (std::size_t place = 0; place < newest.size(); ++place) {
+        if (!isAwaited(newest[place], place))
+            continue;
+        if (isPatient)
+            return ladderWaits = true;
+        giveUp(newest[place], place, Reading::GivenUp);
+    }
+    waitsSince.reset();
+    return false;
+}
+
+bool readsForLadder(const ConfModule& module) {
+    return (usersOf(module) & IO_LADDER) && ksIoServerInfo[module.type].read &&
+           module.type != IO_16PUL;
+}
+
+void awaitReading(std::size_t place) {
+    readings[place] = Reading::Awaited;
+    misses[place] = 0;
+    ladderWaits = true;
+}
+
+bool ladderIsWaiting() {
+    return ladderWaits && ladderSide.getLadInScanType() == InScan;
+}
+
+bool ladderAwaits(const ConfModule& module, std::size_t place) {
+    return ladderIsWaiting() && readsForLadder(module) &&
+           (readings[place] == Reading::Awaited || readings[place] == Reading::GivenUp);
+}
+
+void readingIsAsked(std::size_t place) {
+    if (readings[place] == Reading::Awaited)
+        readings[place] = Reading::Asked;
+}
+
+void readingIsMade(std::size_t place) {
+    readings[place] = Reading::Made;
+}
+
+void lookForModule(const ConfModule& module, std::size_t place) {
+    if (ladderIsWaiting() && isAwaited(module, place) &&
+        !holdsModule(place / IO_SLOTS, place % IO_SLOTS, module.type) &&
+        ++misses[place] > TOLERATED)
+        giveUp(module, place, Reading::Made);
+}

@@ -1,0 +1,159 @@
+#include "RackTest.h"
+
+#include <Platform/Rtos.h>
+#include <rackio/Readings.h>
+#include <rackio/Temperature.h>
+
+using backplane::Fault;
+using backplane::ModuleType;
+using backplane::Unit;
+
+namespace {
+
+struct ReadingsTest : RackTest {
+    ReadingsTest() {
+        start();
+        clients.macrocycle = 200 * 32;
+        analog.bIsThere = 1;
+        std::ranges::copy(ksData8Temp.channel, temperature.channel);
+        points[0].input = points[0].configured = FLAG_ON;
+    }
+
+    static int scansUntilRead(int most = 1000) {
+        for (int scans = 1; scans <= most; ++scans) {
+            IOSLadderScans();
+            IOSMIOScanIn();
+            if (!IOSLadderWaits())
+                return scans;
+            RTOS_Sleep(IOS_WAITING_SCAN_MS);
+        }
+        return 0;
+    }
+
+    SPoint* const points = &nvol1131.sPoint[0];
+    SAnalogIn& analog = nvol1131.sAnalogIn[0];
+    STemperatureIn& temperature = nvol1131.sTemperatureIn[0];
+    SAnalogHart& hart = nvol1131.sAnalogHart[0];
+    SDataPulse& pulses = nvol1131.sDataPulse[0];
+};
+
+TEST_F(ReadingsTest, ModulesThatAnswerAreReadWithTheNextScan) {
+    const struct {
+        ModuleType module;
+        IOType type;
+        LadderRef record;
+        unsigned channel;
+        double before, now;
+        Unit unit;
+        std::function<double()> read;
+    } cases[] = {
+        {ModuleType::DI8, IO_8DI, points, 0, 1, 0, Unit::Bit, [&] { return points[0].bits; }},
+        {ModuleType::TEMP8, IO_8TEMP, &temperature, 0, 95, 20, Unit::Celsius,
+         [&] { return temperature.failed ? -1 : temperature.value[0].get(); }},
+        {ModuleType::HART_IN8, IO_8HARTIN, &hart, 8, 20, 4, Unit::Milliampere,
+         [&] { return hart.channel[0].value[8].get(); }},
+    };
+    for (const auto& [module, type, record, channel, before, now, unit, read] : cases) {
+        SCOPED_TRACE(IO_TYPE_NAMES[type]);
+        rack->plug(0, 0, module);
+        IOSDelModule(0, 0, IO_LADDER);
+        ASSERT_EQ(IOSSetModule(0, 0, type, IO_LADDER, record), iIOSDone);
+        queueTempConfiguration(temperature.pending);
+        temperature.configuring = 1;
+        for (const double signal : {before, now}) {
+            ASSERT_EQ(rack->set(channel, signal, unit), "");
+            IOSLadderBegins();
+            EXPECT_EQ(scansUntilRead(), 1);
+            EXPECT_EQ(read(), signal);
+        }
+    }
+}
+
+TEST_F(ReadingsTest, AMissingModuleIsSoonGivenUp) {
+    IOSSetModule(0, 0, IO_8DI, IO_LADDER, points);
+    IOSSetModule(0, 1, IO_8AI, IO_LADDER, &analog);
+    IOSSetModule(0, 2, IO_8TEMP, IO_LADDER, &temperature);
+    IOSSetModule(0, 3, IO_8HARTIN, IO_LADDER, &hart);
+    for (const ModuleType other : {ModuleType::None, ModuleType::DO16, ModuleType::DI16}) {
+        for (unsigned slot = 0; slot < 4; ++slot)
+            rack->plug(0, slot, other);
+        temperature.failed = 0;
+        IOSLadderBegins();
+        EXPECT_LE(scansUntilRead(), 5);
+        EXPECT_EQ(temperature.failed, 0xFF) << "a temperature of before";
+    }
+}
+
+TEST_F(ReadingsTest, PulsesAreNotAwaited) {
+    rack->plug(0, 0, ModuleType::PUL16);
+    rack->silence(0, 0, true);
+    IOSSetModule(0, 0, IO_16PUL, IO_LADDER, &pulses);
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1);
+}
+
+TEST_F(ReadingsTest, AModuleThatTellsNothingIsAwaitedOnceForThreeSeconds) {
+    rack->plug(0, 0, ModuleType::TEMP8);
+    IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
+    IOSLadderBegins();
+    ASSERT_EQ(scansUntilRead(), 1);
+    rack->setFault(Fault::WrongCheckByte, 0, true);
+    IOSLadderBegins();
+    const std::uint32_t start = RTOS_GetTicks();
+    EXPECT_GT(scansUntilRead(), 10);
+    EXPECT_NEAR(RTOS_GetTicks() - start, 3000, 20);
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1) << "once";
+    rack->setFault(Fault::WrongCheckByte, 0, false);
+    rack->set(0, 40, Unit::Celsius);
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(temperature.value[0], 40);
+}
+
+TEST_F(ReadingsTest, AModuleWhoseTempBlockIsOutOfServiceIsNotAwaited) {
+    rack->plug(0, 0, ModuleType::TEMP8);
+    IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
+    declareForBlocks(0, 0, IO_8TEMP);
+    image<ImageTemp>(0, 0).block = 7;
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(temperature.failed, 0xFF);
+}
+
+/// The ladder begins with a module that the blocks go on using.
+TEST_F(ReadingsTest, TheBlocksKeepTheirTemperaturesWhileTheLadderBegins) {
+    rack->plug(0, 0, ModuleType::TEMP8);
+    IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
+    declareForBlocks(0, 0, IO_8TEMP);
+    ImageTemp& blocks = image<ImageTemp>(0, 0);
+    blocks.configuring = 0;
+    queueTempConfiguration(blocks.pending);
+    IOSLadderBegins();
+    ASSERT_EQ(scansUntilRead(), 1);
+    IMBPutByte(0x93, 0, 0, 1); // a request that it has not taken yet
+    IOSLadderBegins();
+    EXPECT_LE(scansUntilRead(), 2);
+    EXPECT_EQ(blocks.failed, 0);
+}
+
+/// The HC block has not seen the new configuration yet.
+TEST_F(ReadingsTest, NewInputsAreReadBeforeTheOutputsChange) {
+    rack->plug(0, 0, ModuleType::DI8);
+    rack->plug(0, 1, ModuleType::DI8);
+    rack->set(0, 1, Unit::Bit);
+    rack->set(100, 1, Unit::Bit);
+    declareForBlocks(0, 1, IO_8DI);
+    points[2].input = points[2].configured = FLAG_ON;
+    IOSHcBlockExecutes();
+    IOSIniDownload(IO_LADDER);
+    IOSSetModule(0, 0, IO_8DI, IO_LADDER, &points[0]);
+    IOSSetModule(0, 1, IO_8DI, IO_LADDER, &points[2]);
+    IOSEndDownload(IO_LADDER);
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(points[0].bits & points[2].bits, 1);
+    EXPECT_TRUE(getFlagLadderNewDownload());
+    EXPECT_EQ(usersOf(active(0, 1)), IO_BOTH);
+}
+
+} // namespace
