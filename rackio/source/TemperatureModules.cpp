@@ -165,8 +165,10 @@ private:
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
-        if (_byBlocks && _ladder && !ladderInputsAreFrozen())
+        if (_byBlocks && _ladder && !ladderInputsAreFrozen()) {
             _ladder->failed = IO_FAULT;
+            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot); // for as long as the blocks like
+        }
     }
 
     /// The module has not taken the last command, or has lost a half of its configuration. With the

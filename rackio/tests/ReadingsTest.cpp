@@ -111,6 +111,32 @@ TEST_F(ReadingsTest, AModuleThatTellsNothingIsAwaitedOnceForThreeSeconds) {
     EXPECT_EQ(temperature.value[0], 40);
 }
 
+TEST_F(ReadingsTest, AModuleWhoseTempBlockIsOutOfServiceIsNotAwaited) {
+    rack->plug(0, 0, ModuleType::TEMP8);
+    IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
+    declareForBlocks(0, 0, IO_8TEMP);
+    image<ImageTemp>(0, 0).block = 7;
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(temperature.failed, 0xFF);
+}
+
+/// The ladder begins with a module that the blocks go on using.
+TEST_F(ReadingsTest, TheBlocksKeepTheirTemperaturesWhileTheLadderBegins) {
+    rack->plug(0, 0, ModuleType::TEMP8);
+    IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
+    declareForBlocks(0, 0, IO_8TEMP);
+    ImageTemp& blocks = image<ImageTemp>(0, 0);
+    blocks.configuring = 0;
+    queueTempConfiguration(blocks.pending);
+    IOSLadderBegins();
+    ASSERT_EQ(scansUntilRead(), 1);
+    IMBPutByte(0x93, 0, 0, 1); // a request that it has not taken yet
+    IOSLadderBegins();
+    EXPECT_LE(scansUntilRead(), 2);
+    EXPECT_EQ(blocks.failed, 0);
+}
+
 /// The HC block has not seen the new configuration yet.
 TEST_F(ReadingsTest, NewInputsAreReadBeforeTheOutputsChange) {
     rack->plug(0, 0, ModuleType::DI8);

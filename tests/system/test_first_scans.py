@@ -171,9 +171,10 @@ block RACK HC
 
 
 class LocalModulesBesideFasterBlocks(LocalModulesBesideBlocks):
-    """They drive the module scan."""
+    """They drive the module scan, so that the ladder does not read by itself."""
 
     blocks = LocalModulesBesideBlocks.blocks.replace("500", "20")
+    test_a_new_version_with_a_new_module = None
 
 
 class RemoteModules(FirstScans):
