@@ -17,7 +17,7 @@ import unittest
 PROGRAM = os.environ["QKRM"]
 USER = "tester"
 PASSWORD = "s3cret-1"
-PATIENCE = 60  # seconds; a busy machine and a build with sanitizers need some
+PATIENCE = 120  # seconds; a busy machine and a build with sanitizers have needed 53
 RUNNING = "The module runs."
 
 
