@@ -15,7 +15,7 @@ import time
 import unittest
 
 from module import PATIENCE, PROGRAM
-from pair import ACTIVE, PairTest, has_shown, history, shows
+from pair import ACTIVE, STANDBY, PairTest, has_shown, history, shows
 from plant import Trace
 
 # A start alone listens for up to 8 s of its own time, and takes 3 s of the machine's to be sure that
@@ -161,7 +161,9 @@ class SharedRack(Power):
 
     def test_active_restarts_without_any_cable(self):
         self.start_writing()
-        self.follow("cut", "unplug 1", {1}, "reset 1", {1}, "mend", "plug 1", {1})
+        self.follow("cut", "unplug 1")
+        shows(self.second, STANDBY, "Sync Cable Fail")  # before that it would take over
+        self.follow({1}, "reset 1", {1}, "mend", "plug 1", {1})
 
     def test_a_change_of_roles_over_the_serial_line_starts_and_stops_no_motor(self):
         """First on request; the new ACTIVE has no Ethernet link, and hands over by itself."""
