@@ -210,15 +210,8 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
-        // What a download has left that was to take another one's place begins anew.
-        std::vector<Block> unfinished;
-        std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
-            return !isComplete(_wiring, block) && !block.isPermanent() &&
-                   std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
-        });
-        std::erase_if(_others, [&](const Block& block) {
-            return std::ranges::count(unfinished, block.index, &Block::index) > 0;
-        });
+        std::ranges::stable_partition(
+            _others, [this](const Block& block) { return !isHalfMade(_wiring, block); });
         std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
             if (drivesOutputs(*block.type))
@@ -232,8 +225,31 @@ private:
             });
         findRenamed();
         findChanged();
-        std::ranges::copy(unfinished, std::back_inserter(_others));
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
+        while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
+            ;
+        _journal.forget();
+    }
+
+    /// What a download that was broken off has made, and nothing follows yet, has values of that
+    /// time. It is made again.
+    bool isGivenUp(Place& place) {
+        const auto isUnused = [&](const Strategy::Link& link) {
+            const std::optional<Block>& follower = _places[link.input.block].block;
+            const auto index = [](const Block& block, const Strategy::End& end) {
+                return block.objectOf(end.item).index;
+            };
+            const LinkObject* const source =
+                follower ? _wiring.sourceOf(index(*follower, link.input)) : nullptr;
+            return &_places[link.output.block] == &place &&
+                   (!source || source->localIndex != index(*place.block, link.output));
+        };
+        if (!place.block || !isHalfMade(_wiring, *place.block) ||
+            std::ranges::none_of(_strategy.links, isUnused))
+            return false;
+        remove(*place.block);
+        place.block.reset();
+        return true;
     }
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
@@ -358,6 +374,7 @@ private:
                     return;
                 block = make(*_strategy.blocks[i].type);
                 _wiring.removeAllOf(*block); // of the one that was there before
+                noteHalfMade(_wiring, *block);
                 _application.rename(*block, _strategy.blocks[i].tag);
             });
     }
@@ -391,11 +408,14 @@ private:
             const Block& block = _others.back();
             if (!_application.owner(block.index))
                 continue; // the module has done it without an answer
-            announce();
             tell(block.tag + " is removed");
-            _wiring.removeAllOf(block);
-            _application.remove(block);
+            remove(block);
         }
+    }
+    void remove(const Block& block) {
+        announce();
+        _wiring.removeAllOf(block);
+        _application.remove(block);
     }
 
     // --- links -----------------------------------------------------------------------------------
@@ -590,6 +610,9 @@ private:
     }
 
     void changeSources() {
+        for (Settings& settings : _settings)
+            if (settings.isOfNewBlock())
+                settings.note();
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);
@@ -604,8 +627,11 @@ private:
         }
         removeBlocks();
         _wiring.dropUnused();
-        for (Settings& settings : _settings)
+        for (Settings& settings : _settings) {
+            settings.tellDifferences();
             settings.note();
+        }
+        _lastFile.mark();
         endAnnouncement();
     }
 

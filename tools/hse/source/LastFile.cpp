@@ -63,7 +63,7 @@ Sums sumsIn(const Note& note) {
 constexpr std::uint32_t OF_MARK = 1;
 
 /// In the note at a block's own index.
-constexpr std::uint32_t IS_COMPLETE = 1;
+constexpr std::uint32_t IS_COMPLETE = 1, IS_HALF_MADE = 2;
 
 /// About all lines of a block: at the counter of its changes. The note also tells the millisecond
 /// behind the one in which the block starts. Those about single lines follow.
@@ -73,8 +73,12 @@ std::uint32_t placeOfLines(const Block& block) {
 
 } // namespace
 
-bool isComplete(const Wiring& notes, const Block& block) {
-    return notes.noteOf(block.index).sum != 0;
+void noteHalfMade(Wiring& notes, const Block& block) {
+    notes.note(block.index, {.sum = IS_HALF_MADE});
+}
+
+bool isHalfMade(const Wiring& notes, const Block& block) {
+    return notes.noteOf(block.index).sum == IS_HALF_MADE;
 }
 
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block) {
@@ -133,7 +137,6 @@ void LastFile::noteLines(const Block& block, const Strategy::Block& lines, std::
 void LastFile::note(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
     _notes.note(block.index, {.sum = IS_COMPLETE, .target = target});
     noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
-    mark();
 }
 
 void LastFile::forgetOthers(const Block& block, Strategy::Block lines,
@@ -149,7 +152,6 @@ void LastFile::forgetTarget(const Block& block) {
     _notes.note(block.index, note);
 }
 
-/// Last, as nothing may be taken for known that a download has not brought back.
 void LastFile::mark() {
     if (_isMarked)
         return;

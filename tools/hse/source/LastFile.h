@@ -23,10 +23,11 @@ public:
     /// off, the next one must not take its values for an operator's.
     void forgetOthers(const Block& block, Strategy::Block lines, const std::vector<bool>& known);
     void forgetTarget(const Block& block);
+    /// Comes last, as nothing may be taken for known that a download has not brought back.
+    void mark();
 
 private:
     void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
-    void mark();
 
     Session& _session;
     Wiring& _notes;
@@ -35,8 +36,9 @@ private:
     bool _isForgetting; ///< it has had such values, and has lost them
 };
 
-/// Whether a download has been done with the block.
-bool isComplete(const Wiring& notes, const Block& block);
+/// Marks a block that a download has just made, until it has values that others can follow.
+void noteHalfMade(Wiring& notes, const Block& block);
+bool isHalfMade(const Wiring& notes, const Block& block);
 /// Whether the last download gave the block these lines, as far as its notes tell.
 bool hadLines(const Wiring& notes, const Strategy::Block& wanted, const Block& block);
 /// When that had the block start in the macrocycle, in ms. None also where no note tells.

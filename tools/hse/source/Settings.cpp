@@ -403,12 +403,15 @@ std::string Settings::fullNameOf(const Item& item) const {
 }
 
 /// Another block may write the same parameter, and has done so by now.
-void Settings::note() {
+void Settings::tellDifferences() const {
     for (const auto& [setting, duty] : _lines)
         if (duty == Duty::Write && isSettled(setting.item))
             if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
                 !isInForce(setting, present))
                 tellDifference(setting, present);
+}
+
+void Settings::note() {
     const Setting* const mode = lastModeOf(_wanted);
     _site.lastFile.note(_block, _wanted, mode ? mode->value[0] : std::uint8_t{0});
 }

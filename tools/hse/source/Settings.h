@@ -46,8 +46,11 @@ public:
     void writeModes();
     /// Writes what cannot be taken back, when nothing else can be refused any more.
     void writeLast();
+    /// Names what has another value than the download has written.
+    void tellDifferences() const;
     /// Lets the next download know what this one has done.
     void note();
+    bool isOfNewBlock() const { return _isNew; }
 
 private:
     using Setting = Strategy::Setting;
