@@ -73,9 +73,8 @@ public:
         }
     }
 
-    /// Makes the rest, from which there is no way back. Answers whether other modules may miss a
-    /// value that they have had.
-    bool finish() {
+    /// Makes the rest, from which there is no way back.
+    void finish() {
         _journal.forget();
         try {
             // When the module has fallen silent, a step begins anew.
@@ -88,10 +87,11 @@ public:
             failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
             throw;
         }
-        return _wiring.published() != _published;
     }
 
-    const std::vector<Wire>& wires() const { return _wires; }
+    /// The values for other modules, before the download and now.
+    const Published& publishedBefore() const { return _published; }
+    Published published() const { return _wiring.published(); }
 
 private:
     // --- the announcement ------------------------------------------------------------------------
@@ -462,12 +462,14 @@ private:
     }
 
     /// The address keeps its value for as long as the output is published. A new one follows from
-    /// the output's name, so that nobody takes another block's value for that of a deleted one.
+    /// the names of device and output, so that nobody takes another value for that of a deleted
+    /// block, or of a device that has had the index before.
     void planPublication(int line, const Strategy::End& output) {
         const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
         std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
         if (address >> 16 != _strategy.deviceIndex) {
-            const std::string name = _strategy.blocks[output.block].tag + "." + nameOf(output.item);
+            const std::string name = _strategy.tag + "/" + _strategy.blocks[output.block].tag +
+                                     "." + nameOf(output.item);
             std::uint16_t low = CalculateCrc(name.data(), name.size());
             while (low == 0 || isTaken(fdaAddressOf(low)))
                 ++low;
@@ -658,7 +660,7 @@ private:
     bool _isAnnounced;        ///< also by a download that was broken off
     bool _hasDeleted = false; ///< before all was tried
     bool _isComplete = false; ///< all has been taken back
-    const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
+    const Published _published = _wiring.published();
     std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
     Handover _handover{_site, _strategy, _places};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
@@ -687,13 +689,14 @@ void download(const Address& module, const Strategy& strategy) {
         awaitStorage();
         throw;
     }
-    const bool mayMiss = download->finish();
-    const std::vector<Wire> wires = download->wires();
+    download->finish();
+    const Published publishedBefore = download->publishedBefore(),
+                    published = download->published();
     download.reset();
     const auto end = Clock::now();
     try {
-        if (mayMiss)
-            tellWhoMisses(device, strategy.deviceIndex, wires);
+        if (published != publishedBefore)
+            tellWhoMisses(device, strategy.deviceIndex, publishedBefore, published);
         tellRivals(device);
     } catch (const Failure& failure) { // the download itself is done
         tools::warn("the other modules cannot be asked: " + failure.text);

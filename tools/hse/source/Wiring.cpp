@@ -101,8 +101,8 @@ bool Wiring::has(const Wire& wire) const {
            vcr.RemoteAddress == wire.vcr.RemoteAddress;
 }
 
-std::set<std::pair<std::uint32_t, std::uint32_t>> Wiring::published() const {
-    std::set<std::pair<std::uint32_t, std::uint32_t>> values;
+Published Wiring::published() const {
+    Published values;
     for (const auto& [index, link] : _links)
         if (link.service == LinkService::Publisher)
             values.emplace(carrierOf(link).FdaAddress, link.localIndex);

@@ -21,6 +21,9 @@ struct Wire {
     bool isLate = false;        ///< gives a running block another source
 };
 
+/// The FDA addresses of values for other modules, each with the output's index.
+using Published = std::set<std::pair<std::uint32_t, std::uint32_t>>;
+
 /// OD index of the input that the link feeds, or 0.
 std::uint32_t inputOf(const LinkObject& link);
 
@@ -48,8 +51,7 @@ public:
     hse::SHseVcrEntry carrierOf(const LinkObject& link) const;
     /// Whether the link that ends where that one does has the same source.
     bool has(const Wire& wire) const;
-    /// The FDA addresses of the published values, each with the output's index.
-    std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
+    Published published() const;
     std::size_t linksOf(const Block& block) const;
 
     /// Removes every other link but those that end in a leaving block, which needs them for as long
