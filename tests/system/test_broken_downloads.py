@@ -174,9 +174,28 @@ class BrokenDownloads(ExampleTest):
         self.assert_rests(trace)
         self.expect("qkrm-hse read LAG.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Auto", "... = Cas"])
 
+    def test_a_refused_file_leaves_each_block_in_its_mode(self):
+        """Two inputs exchange their points out of service, before a mode is refused."""
+        second = "block FT AI at 10\n  CHANNEL = 2\n  MODE_BLK.TARGET = Auto\nblock LIC"
+        loop = LOOP.replace("block LIC", second)
+        self.start_loop(loop)
+        tags = "LT", "FT", "LIC", "LV"
+        values = "qkrm-hse read LT.CHANNEL FT.CHANNEL LIC.CONTROL_OPTS "
+        values += " ".join(f"{tag}.MODE_BLK.TARGET" for tag in tags)
+        before = self.shell(values)
+        points = {"= 1\n": "= 2\n", "= 2\n": "= 1\n"}
+        other = re.sub(r"(?<=CHANNEL )= [12]\n", lambda found: points[found[0]], loop)
+        for slip in ("SP.VALUE = 70\n  MODE_BLK.TARGET = Auto", "CONTROL_OPTS = 1\n  MODE_BLK.TARGET = Cas"), ("Cas+Auto", "Cas"):
+            with self.subTest(slip):
+                trace = Trace(self, wait=False)
+                result = self.try_shell("qkrm-hse download -", other.replace(*slip))
+                self.assertIn("write it as Cas+Auto (error 8/1); the module goes on as before", result.stderr)
+                self.assertEqual(self.shell(values), before)
+                self.assert_rests(trace)
+
     def test_only_a_controller_that_had_to_wait_gets_its_setpoint_back(self):
         """Its options let the setpoint follow the measured value in all other modes."""
-        loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A\n  SP_RATE_UP = 5")
+        loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A")
         self.start_loop(loop)
         setpoint = "qkrm-hse read LIC.SP.VALUE"
         self.shell("qkrm-hse write LIC.SP.VALUE=70")
@@ -186,7 +205,7 @@ class BrokenDownloads(ExampleTest):
         self.expect(setpoint, ["... = 70"])
 
         unlinked = "block NEW AI at 150\n  PV_FTIME = 1\n  MODE_BLK.TARGET = Auto\n"
-        self.shell("qkrm-hse write LIC.SP.VALUE=90")  # to which it goes in 4 s
+        self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP.VALUE=90")  # in 4 s
         self.shell("qkrm-hse download -", with_lag + unlinked)
         self.expect(setpoint, ["... = 90"])
 

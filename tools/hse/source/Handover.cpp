@@ -301,6 +301,8 @@ void Handover::findSetpoints() {
     };
     if (std::ranges::none_of(_places, isInAuto))
         return;
+    const bool haveRested =
+        std::ranges::any_of(_places, [this](const Place& place) { return rests(place); });
     std::vector<std::size_t> affected;
     const auto add = [&](std::size_t place) {
         if (std::ranges::count(affected, place) == 0)
@@ -321,37 +323,32 @@ void Handover::findSetpoints() {
               (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)))
             continue;
         const Object setpoint = place.block->objectOf("SP.VALUE");
-        _setpoints.push_back({&*place.block, setpoint, _site.session.read(setpoint),
-                              place.isNew ? Setpoint::Course::Away : Setpoint::Course::InAuto});
+        _setpoints.push_back(
+            {&*place.block, setpoint, _site.session.read(setpoint), place.isNew || haveRested});
     }
 }
 
 /// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
-/// before: a later change would move its output. What is written there once it is back stays.
-/// Answers whether all are back.
+/// before: a later change would move its output. It may leave once more, for an execution that
+/// nobody sees, until all are back. Answers whether they are.
 bool Handover::followSetpoints(bool isReturning) {
-    using enum Setpoint::Course;
     bool areBack = true;
-    for (auto& [controller, place, value, course] : _setpoints) {
+    for (auto& [controller, place, value, hasLeft] : _setpoints) {
         const Buffer present = _site.session.read(place);
         const auto [target, actual] = readModes(_site.session, *controller);
         if (target != AUTO)
             continue;
-        if (course == InAuto && actual == AUTO)
+        hasLeft |= actual != AUTO;
+        if (!hasLeft)
             value = present;
-        if (actual != AUTO)
-            course = Away;
-        if (course != Away || !isReturning)
+        if (!hasLeft || !isReturning)
             continue;
+        areBack &= actual == AUTO && present == value;
         try {
             if (present != value)
                 _site.session.write(place, value);
         } catch (const Refusal&) { // it takes none in this mode
         }
-        if (actual == AUTO)
-            course = Back;
-        else
-            areBack = false;
     }
     return areBack;
 }

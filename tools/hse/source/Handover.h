@@ -57,11 +57,10 @@ private:
     };
     /// Of a controller that may have to leave Auto.
     struct Setpoint {
-        enum class Course : std::uint8_t { InAuto, Away, Back };
         const Block* controller;
         Object place;
-        Buffer value; ///< the last one before the controller went away
-        Course course;
+        Buffer value; ///< the last one before the controller left
+        bool hasLeft;
     };
     /// On which a cascade comes to a block.
     struct Way {

@@ -5,9 +5,10 @@
 
 namespace hsehost {
 
-Journal::Value& Journal::remember(const Block& block, const Object& place, const Object& effect) {
+Journal::Value& Journal::remember(const Block& block, const Object& place, const Object& effect,
+                                  bool isKept) {
     const Buffer before = _session.read(place);
-    Value& value = _values.emplace_back(Value{block, place, before, effect, before});
+    Value& value = _values.emplace_back(Value{block, place, before, effect, before, isKept});
     if (effect.index != place.index)
         value.effectBefore = _session.read(effect);
     add([this, &value] { giveBack(value); });
@@ -26,16 +27,16 @@ void Journal::keep(const Block& block) {
                 (parameter->name == CHANNEL || parameter->name == RRSGP) == isChannel) {
                 const Object place =
                     application(block.index + i, parameter->name == ALARM_SUM ? DISABLED : 0);
-                remember(block, place, place);
+                remember(block, place, place, true);
             }
 }
 
 void Journal::keep(const Block& block, const Object& place, const Object& effect) {
-    remember(block, place, effect);
+    remember(block, place, effect, true);
 }
 
 void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
-    Value& remembered = remember(block, variable.object, variable.object);
+    Value& remembered = remember(block, variable.object, variable.object, false);
     variable.write(_session, value);
     remembered.left = _session.read(variable.object);
 }
@@ -62,7 +63,10 @@ void Journal::returnToService() {
 }
 
 void Journal::giveBack(const Value& value) {
-    if (!value.isOurs || _session.read(value.effect) == value.effectBefore)
+    const Buffer present = _session.read(value.effect);
+    const bool isOthers =
+        value.isKept ? value.isOthers : !value.left.empty() && present != value.left;
+    if (isOthers || present == value.effectBefore)
         return;
     try {
         return _session.write(value.place, value.before);
@@ -82,8 +86,9 @@ void Journal::giveBack(const Value& value) {
 bool Journal::takeBack() {
     returnToService();
     if (!std::exchange(_isTakingBack, true))
-        for (Value& value : _values)
-            value.isOurs = value.left.empty() || _session.read(value.effect) == value.left;
+        for (Value& value : _values) // one that comes back may change others
+            value.isOthers =
+                value.isKept && !value.left.empty() && _session.read(value.effect) != value.left;
     for (Steps* const steps : {&_steps, &_refused})
         for (; !steps->empty(); steps->pop_back()) {
             try {

@@ -50,11 +50,12 @@ private:
         Buffer before;
         Object effect; ///< tells whether it is in force: mostly the value itself
         Buffer effectBefore;
-        Buffer left = {};   ///< of the effect, when the download was done with it
-        bool isOurs = true; ///< the download is not done with it, or nobody has written it since
+        bool isKept;           ///< with all of the block, and not for its own sake
+        Buffer left = {};      ///< of the effect, when the download was done with it
+        bool isOthers = false; ///< somebody has changed it since
     };
 
-    Value& remember(const Block& block, const Object& place, const Object& effect);
+    Value& remember(const Block& block, const Object& place, const Object& effect, bool isKept);
     void giveBack(const Value& value);
     void returnToService();
 
