@@ -1,8 +1,14 @@
 """Two modules with one loop between them, set up as the guide tells."""
 
+import pathlib
+import re
+import tempfile
+import time
 import unittest
 
 from examples import ExampleTest, section
+from module import wait_for
+from plant import example
 
 
 class SharedLoop(ExampleTest):
@@ -24,6 +30,37 @@ class SharedLoop(ExampleTest):
 
         self.follow(section("docs/blocks.md", "Alarms"))
         self.expect("qkrm-hse read LT.HI_ALM.ALARM_STATE", ["... = 3 (active-reported)"])
+
+    def test_another_index_ends_a_value_and_no_alarm(self):
+        """The index goes to a module with a copy of the file, as trains of equal tanks have."""
+        second, third = self.second_module(), self.second_module()
+        control = f"qkrm-hse --module={second.address}"
+        field = example("shared-field.blocks")
+        self.shell("qkrm-rack set 1 60%")
+        self.shell("qkrm-hse download -", field)
+        self.shell(f"{control} download examples/shared-control.blocks")
+        self.expect(f"{control} read LIC.IN", ["... = Good 60..."])
+        alerts = tempfile.NamedTemporaryFile()
+        self.addCleanup(alerts.close)
+        self.background("qkrm-hse alerts", alerts)
+
+        def told(text):
+            wait_for(lambda: re.search(text, pathlib.Path(alerts.name).read_text()), text)
+
+        self.shell("qkrm-rack set 1 80%")
+        told("LT.HI_ALM .* active")
+        lost = "CONTROL/LIC.IN no longer finds its value here"
+        moved = re.sub(r"(?m)^device FIELD \d+", "device FIELD 9", field)
+        self.assertIn(lost, self.shell("qkrm-hse download -", moved))
+        self.shell("qkrm-rack set 1 20%")
+        told("LT.HI_ALM .* clear")
+
+        copy = field.replace("device FIELD ", "device FIELD2 ")
+        self.shell(f"qkrm-rack --rack={third.state}/rack set 1 40%")
+        self.assertIn(lost, self.shell(f"qkrm-hse --module={third.address} download -", copy))
+        self.expect(f"qkrm-hse --module={third.address} read LT.OUT.STATUS", ["... = Good"])
+        time.sleep(1)
+        self.assertIn("= Bad", self.shell(f"{control} read LIC.IN.STATUS"))
 
 
 if __name__ == "__main__":

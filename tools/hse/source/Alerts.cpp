@@ -1,6 +1,6 @@
 #include "Alerts.h"
 
-#include "Application.h"
+#include "Neighbours.h"
 #include <APShell/BlockVfd.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/AlarmReports.h>
@@ -72,24 +72,28 @@ Report reportOf(std::uint32_t object, Bytes alert) {
     }
 }
 
-/// In a session of its own, which gives the management VFD's VCR back to the other hosts.
-std::set<std::uint32_t> addressesOfAlerts(const Device& device) {
-    Session session(device);
-    const Application blocks(session);
-    std::set<std::uint32_t> addresses;
-    for (const auto& [index, link] : blocks.readLinks())
-        if (link.service == LinkService::Alert)
-            addresses.insert(blocks.fdaAddressOf(link));
-    return addresses;
-}
+/// From where a module's alerts come.
+struct Origin {
+    /// Asks in a session of its own, which gives the management VFD's VCR back to the other hosts.
+    explicit Origin(const Device& device) {
+        Session session(device);
+        const Application blocks(session);
+        for (const auto& [index, link] : blocks.readLinks())
+            if (link.service == LinkService::Alert)
+                fdaAddresses.insert(blocks.fdaAddressOf(link));
+        addresses = addressesOf(device, session);
+    }
+
+    std::set<std::uint32_t> fdaAddresses;
+    std::array<Address, 2> addresses;
+};
 
 /// The alarms of a module for as long as a session with it lasts.
 class Alarms {
 public:
     /// `shown` has the last line of each alarm, which the module may send again.
     Alarms(const Device& device, std::map<std::string, std::string>& shown)
-        : _addresses(addressesOfAlerts(device)), _session(device), _blocks(_session),
-          _shown(shown) {}
+        : _device(device), _origin(device), _session(device), _blocks(_session), _shown(shown) {}
 
     /// Those that a host has confirmed already. The module still repeats the others.
     void showConfirmed() {
@@ -104,8 +108,7 @@ public:
     }
 
     void take(const Message& message) {
-        if (message.header.service != hse::FMS_EVENT_NOTIFICATION ||
-            !_addresses.contains(message.header.fdaAddress))
+        if (message.header.service != hse::FMS_EVENT_NOTIFICATION || !isOfModule(message))
             return;
         const auto event = answered<hse::EventParameters>(message.parameters);
         const Bytes alert = Bytes(message.parameters).subspan(sizeof event);
@@ -122,6 +125,16 @@ public:
     void idle() { _session.idle(); }
 
 private:
+    /// With another device index, a module's alerts come under another FDA address.
+    bool isOfModule(const Message& message) {
+        const auto isKnown = [&] {
+            return _origin.fdaAddresses.contains(message.header.fdaAddress);
+        };
+        if (!isKnown() && std::ranges::count(_origin.addresses, message.sender) > 0)
+            _origin = Origin(_device);
+        return isKnown();
+    }
+
     void showIfConfirmed(const Block& block, std::uint16_t index,
                          const blocks::Parameter& parameter) {
         Buffer value;
@@ -161,7 +174,8 @@ private:
         tools::flush();
     }
 
-    std::set<std::uint32_t> _addresses;
+    const Device _device;
+    Origin _origin;
     Session _session;
     std::optional<Application> _blocks;
     std::map<std::string, std::string>& _shown;

@@ -77,6 +77,14 @@ Object Block::objectOf(const Item& item) const {
         item.element);
 }
 
+Modes readModes(Session& session, const Block& block) {
+    return session.read<Modes>(block.objectOf("MODE_BLK"));
+}
+
+void writeTarget(Session& session, const Block& block, std::uint8_t mode) {
+    session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{mode});
+}
+
 std::string Variable::read(Session& session) const {
     const Buffer value = session.read(object);
     return item ? textOf(*item, value) : hexOf(value);
@@ -226,7 +234,7 @@ void Application::rename(Block& block, const std::string& tag) {
 }
 
 void Application::remove(const Block& block) {
-    _session.write(block.objectOf("MODE_BLK.TARGET"), blocks::bits8{blocks::OOS});
+    writeTarget(_session, block, blocks::OOS);
     // The module counts the blocks of a type in the order of their slots.
     const auto ordinal = std::ranges::count_if(_blocks, [&](const Block& other) {
         return other.type == block.type && other.index <= block.index;

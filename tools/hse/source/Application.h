@@ -34,6 +34,13 @@ struct Block {
     }
 };
 
+/// A block's target and actual mode.
+struct Modes {
+    blocks::bits8 target, actual;
+};
+Modes readModes(Session& session, const Block& block);
+void writeTarget(Session& session, const Block& block, std::uint8_t mode);
+
 /// What a person can read and write: a block's parameter, or any object as its bytes.
 struct Variable {
     Object object;

@@ -31,19 +31,6 @@ bool mayOverlap(std::uint16_t one, std::uint16_t other) {
     return a.rack == b.rack && a.slot == b.slot && a.group == b.group;
 }
 
-/// All that a host can set in a block, the binding first.
-std::vector<std::pair<Object, Buffer>> readSettings(Session& session, const Block& block,
-                                                    const Binding& binding) {
-    std::vector<std::pair<Object, Buffer>> settings{{binding.place, session.read(binding.place)}};
-    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = block.type->find(i);
-         ++i)
-        if (parameter->isStatic && parameter->write != blocks::rules::readOnly) {
-            const Object place = application(block.index + i);
-            settings.emplace_back(place, session.read(place));
-        }
-    return settings;
-}
-
 } // namespace
 
 bool isBinding(const Item& item) {
@@ -65,19 +52,17 @@ bool drivesOutputs(const blocks::BlockType& type) {
            std::ranges::count(type.parameters, blocks::Role::Input, &blocks::Parameter::role) > 0;
 }
 
-std::uint16_t outputChannelOf(const Strategy::Block& block) {
+std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
     const auto channel = std::ranges::find_if(
         block.settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
-    return channel == block.settings.end() || !drivesOutputs(*block.type)
-               ? std::uint16_t{0}
-               : answered<be16>(channel->value).get();
+    return channel == block.settings.end() ? std::nullopt
+                                           : std::optional(answered<be16>(channel->value).get());
 }
 
-bool freeChannel(const Site& site, const Application& application, const Block& wanting,
-                 std::uint16_t wanted,
+bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted,
                  const std::function<bool(const Block& block, std::uint16_t channel)>& keeps) {
     bool isFreed = false;
-    for (const Block& block : application.blocks()) {
+    for (const Block& block : site.application.blocks()) {
         const auto binding = bindingOf(site.session, block);
         if (block.index == wanting.index || !binding || binding->channel == 0 ||
             !mayOverlap(binding->channel, wanted) || keeps(block, binding->channel))
@@ -89,41 +74,30 @@ bool freeChannel(const Site& site, const Application& application, const Block& 
     return isFreed;
 }
 
-void rememberModules(const Site& site, const Application& application, const Block& declaring,
-                     const Strategy::Block& wanted) {
-    const auto changes = [&](const Strategy::Setting& setting) {
-        const Buffer present = site.session.read(declaring.objectOf(setting.item));
-        return declaresModules(setting.item) &&
-               !std::ranges::equal(setting.value, std::span(present).first(setting.value.size()));
-    };
-    if (std::ranges::none_of(wanted.settings, changes))
-        return;
-    struct Bound {
-        Block block;
-        std::vector<std::pair<Object, Buffer>> settings;
-    };
-    std::vector<Bound> all;
-    for (const Block& block : application.blocks())
-        if (const auto binding = bindingOf(site.session, block); binding && binding->channel != 0)
-            all.push_back({block, readSettings(site.session, block, *binding)});
-    const auto bringBack = [&session = site.session](const Bound& bound) {
-        const auto& [binding, channel] = bound.settings.front();
-        if (session.read(binding) == channel)
-            return;
-        for (const auto& [place, value] : bound.settings)
-            if (session.read(place) != value)
-                writeAnyhow(session, bound.block, place, value);
-    };
-    site.journal.add([all, bringBack] {
-        for (const bool isLast : {false, true}) // some need what another one sets up
-            for (const Bound& bound : all)
-                try {
-                    bringBack(bound);
-                } catch (const Refusal&) {
-                    if (isLast)
-                        throw;
-                }
-    });
+std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel) {
+    const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
+    for (const auto& [line, item, value] : declaring.settings)
+        if (const std::size_t first = item.element == 0 ? 0 : item.element - 1;
+            item.parameter->name.text == rack && channel.slot >= first &&
+            channel.slot < first + value.size())
+            return value[channel.slot - first];
+    return std::nullopt;
+}
+
+bool keepModules(const Site& site, const Block& declaring, const Strategy::Block& wanted) {
+    bool hasBlocks = false;
+    for (const Block& block : site.application.blocks()) {
+        const std::uint16_t number = channelOf(site.session, block);
+        const IOChannel channel(number);
+        const auto type = typeIn(wanted, channel);
+        const auto rack = "IO_TYPE_R" + std::to_string(channel.rack);
+        if (number == 0 || !type ||
+            site.session.read(declaring.objectOf(rack)).at(channel.slot) == *type)
+            continue;
+        site.journal.keep(block);
+        hasBlocks = true;
+    }
+    return hasBlocks;
 }
 
 } // namespace hsehost

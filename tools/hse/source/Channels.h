@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Settings.h"
+#include <rackio/IoTypes.h>
 
 namespace hsehost {
 
@@ -14,18 +15,19 @@ bool declaresModules(const Item& item);
 bool drivesOutputs(const blocks::BlockType& type);
 /// The channel that a block has in the module, or 0.
 std::uint16_t channelOf(Session& session, const Block& block);
-/// The channel that the file gives to such a block, or 0.
-std::uint16_t outputChannelOf(const Strategy::Block& block);
+/// The channel that the file gives to a block, if it names one.
+std::optional<std::uint16_t> channelIn(const Strategy::Block& block);
+
+/// The module that an HC block's lines have in the channel's slot, if they say so.
+std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 
 /// Has the blocks out of service give up their channels that overlap with a wanted one.
-/// `keeps` tells whether a block keeps the one that it has.
-bool freeChannel(const Site& site, const Application& application, const Block& wanting,
-                 std::uint16_t wanted,
+/// `keeps` tells whether a block keeps the one that it has. Answers whether there was one.
+bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted,
                  const std::function<bool(const Block& block, std::uint16_t channel)>& keeps);
 
 /// A module that is declared anew takes along the channels of its blocks, and what these had set
-/// there. Lets the journal bring that back behind the module.
-void rememberModules(const Site& site, const Application& application, const Block& declaring,
-                     const Strategy::Block& wanted);
+/// there. Has the journal keep that, and answers whether there are such blocks.
+bool keepModules(const Site& site, const Block& declaring, const Strategy::Block& wanted);
 
 } // namespace hsehost

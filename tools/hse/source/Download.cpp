@@ -3,10 +3,9 @@
 //
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
-// 2. Settings, modes, tags and the links of the new blocks become the file's. All blocks stand
-// still
-//    from the first change for which one has to go out of service. Up to here the journal takes
-//    everything back.
+// 2. Settings, modes, tags and the links of the new blocks become the file's. What a block takes
+//    only out of service comes last: all blocks stand still for it, and for nothing else. Up to
+//    here the journal takes everything back.
 // 3. The next schedule runs the new blocks beside those that have to go. When they have computed
 //    their first values, all inputs of old blocks that get another source change at once. A block
 //    that follows such an input in Cas keeps its setpoint meanwhile (Handover.h).
@@ -21,18 +20,17 @@
 #include "Neighbours.h"
 #include "Report.h"
 #include "Schedule.h"
+#include "Temperatures.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
+#include <blocks/ResourceBlock.h>
 #include <tools/TextFile.h>
-
-#include <deque>
 
 namespace hsehost {
 namespace {
 
 using tools::forLine;
 
-constexpr blocks::bits16 DOWNLOAD_ANNOUNCED = 1 << 1; ///< in RES_STATUS
 /// Up to so many published values leave at once. More wait a millisecond to share datagrams.
 constexpr std::size_t FEW_VALUES = 16;
 
@@ -49,10 +47,13 @@ class Download {
 public:
     Download(const Device& device, const Strategy& strategy, std::vector<Source> sources)
         : _strategy(strategy), _sources(std::move(sources)),
-          _session(device, Session::Use::Configurator), _application(_session), _journal(_session),
+          _session(device, Session::Use::Configurator), _application(_session),
+          _journal(_session, [this] { _schedule.stop(); }),
           _wiring(_session, _application, _journal, [this] { announce(); }),
           _schedule(_session, _wiring),
-          _isAnnounced((_session.read<blocks::bits16>(statusObject()) & DOWNLOAD_ANNOUNCED) != 0) {
+          _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
+        for (const Strategy::Block& wanted : strategy.blocks)
+            _places.push_back({.wanted = &wanted});
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
     }
 
@@ -73,9 +74,8 @@ public:
         }
     }
 
-    /// Makes the rest, from which there is no way back. Answers whether other modules may miss a
-    /// value that they have had.
-    bool finish() {
+    /// Makes the rest, from which there is no way back.
+    void finish() {
         _journal.forget();
         try {
             // When the module has fallen silent, a step begins anew.
@@ -88,10 +88,11 @@ public:
             failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
             throw;
         }
-        return _wiring.published() != _published;
     }
 
-    const std::vector<Wire>& wires() const { return _wires; }
+    /// The values for other modules, before the download and now.
+    const Published& publishedBefore() const { return _published; }
+    Published published() const { return _wiring.published(); }
 
 private:
     // --- the announcement ------------------------------------------------------------------------
@@ -102,7 +103,7 @@ private:
         if (std::exchange(_isAnnounced, true))
             return;
         try {
-            writeStatus(DOWNLOAD_ANNOUNCED);
+            writeStatus(blocks::DOWNLOADING);
         } catch (const Refusal&) { // the blocks are locked
             _isAnnounced = false;
             throw;
@@ -124,30 +125,48 @@ private:
         planWires();
         compareSettings();
         _handover.begin(_wires);
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            if (!_places[i].isNew)
-                tellOfStart(*_places[i].block, _strategy.blocks[i].offset);
+        for (const Place& place : _places)
+            if (!place.isNew)
+                tellOfStart(place);
         loadSchedule(_others);
-        writeSettings(true);
+        for (const Place& place : _places)
+            writePeriod(*place.block);
+        declareModules();
+        writeSettings([](const Place& place) { return place.isNew; });
         _handover.withholdFilters();
         _wiring.keepOnly(_wires, _others);
         admit(_session, _journal, _sources);
-        writeSettings(false);
+        writeSettings([](const Place& place) { return !place.settings->needsRest(); });
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
         _wiring.makeRoom(_wires);
-        for (Settings& settings : _settings)
-            settings.writeModes();
         renameBlocks();
-        for (Settings& settings : _settings)
-            settings.writeLast();
+        changeAtRest();
+    }
+
+    /// What is left to do in a block that has to go out of service is done while all stand still.
+    void changeAtRest() {
+        const auto needsRest = [this](const Place& place) { return isChangedAtRest(place); };
+        for (Place& place : _places)
+            if (!needsRest(place))
+                place.settings->writeModes();
+            else
+                place.settings->prepare();
+        _handover.plan(_wires);
+        writeSettings(needsRest);
+        for (Place& place : _places)
+            if (needsRest(place))
+                place.settings->writeModes();
+        for (Place& place : _places)
+            place.settings->writeLast();
     }
 
     void awaitModule() {
         tell("the module is silent: this goes on when it answers");
         _session.reopen();
         _application.refresh();
+        _wiring.refresh();
     }
 
     /// The plant goes on with what it has had.
@@ -194,15 +213,13 @@ private:
 
     /// Gives a block of the file the first one of those that are left.
     template <typename IsIt>
-    void find(std::size_t number, IsIt isIt) {
-        std::optional<Block>& place = _places[number].block;
-        const auto block =
-            place ? _others.end() : std::ranges::find_if(_others, [&](const Block& other) {
-                return other.type == _strategy.blocks[number].type && isIt(other);
-            });
+    void find(Place& place, IsIt isIt) {
+        const auto block = std::ranges::find_if(_others, [&](const Block& other) {
+            return !place.block && other.type == place.wanted->type && isIt(other);
+        });
         if (block == _others.end())
             return;
-        place = *block;
+        place.block = *block;
         _others.erase(block);
     }
 
@@ -210,30 +227,48 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
-        // What a download has left that was to take another one's place begins anew.
-        std::vector<Block> unfinished;
-        std::ranges::copy_if(_others, std::back_inserter(unfinished), [this](const Block& block) {
-            return !isComplete(_wiring, block) && !block.isPermanent() &&
-                   std::ranges::count(_application.blocks(), block.tag, &Block::tag) > 1;
-        });
-        std::erase_if(_others, [&](const Block& block) {
-            return std::ranges::count(unfinished, block.index, &Block::index) > 0;
-        });
+        std::ranges::stable_partition(_others,
+                                      [this](const Block& block) { return !isHalfMade(block); });
         std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
             if (drivesOutputs(*block.type))
                 channels.emplace(block.index, channelOf(_session, block));
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            if (const std::uint16_t channel = outputChannelOf(_strategy.blocks[i]))
-                find(i, [&](const Block& block) { return channels[block.index] == channel; });
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            find(i, [&](const Block& block) {
-                return block.tag == _strategy.blocks[i].tag || block.type->maximum == 1;
+        for (Place& place : _places)
+            if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
+                find(place, [&](const Block& block) { return channels[block.index] == channel; });
+        for (Place& place : _places)
+            find(place, [&](const Block& block) {
+                return block.tag == place.wanted->tag || block.type->maximum == 1;
             });
         findRenamed();
         findChanged();
-        std::ranges::copy(unfinished, std::back_inserter(_others));
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
+        while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
+            ;
+        _journal.forget();
+    }
+
+    bool isHalfMade(const Block& block) const { return _notes.stateOf(block) == State::HalfMade; }
+
+    /// What a download that was broken off has made, and nothing follows yet, has values of that
+    /// time. It is made again.
+    bool isGivenUp(Place& place) {
+        const auto isUnused = [&](const Strategy::Link& link) {
+            const std::optional<Block>& follower = _places[link.input.block].block;
+            const auto index = [](const Block& block, const Strategy::End& end) {
+                return block.objectOf(end.item).index;
+            };
+            const LinkObject* const source =
+                follower ? _wiring.sourceOf(index(*follower, link.input)) : nullptr;
+            return &_places[link.output.block] == &place &&
+                   (!source || source->localIndex != index(*place.block, link.output));
+        };
+        if (!place.block || !isHalfMade(*place.block) ||
+            std::ranges::none_of(_strategy.links, isUnused))
+            return false;
+        remove(*place.block);
+        place.block.reset();
+        return true;
     }
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
@@ -245,7 +280,7 @@ private:
                 const auto candidates = _places[i].block ? 0 : std::ranges::count_if(_others, isIt);
                 if (candidates == 0 || (isSure && candidates > 1))
                     continue;
-                find(i, isIt);
+                find(_places[i], isIt);
                 hasFound = true;
             }
             if (!isSure && !hasFound)
@@ -258,7 +293,7 @@ private:
     /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
         findOnly([this](std::size_t i, const Block& block) {
-            return offsetBefore(_wiring, block) && hasLinesOf(i, block);
+            return _notes.offsetOf(block) && hasLinesOf(i, block);
         });
         _mayDiffer = true;
         findOnly([this](std::size_t i, const Block& block) { return isRenamed(i, block); });
@@ -278,15 +313,15 @@ private:
                     claims += !_places[other].block && canBe(other, block);
                 if (claims > 1)
                     continue;
-                find(i, isIt);
+                find(_places[i], isIt);
                 hasFound = true;
             }
     }
 
     /// Whether a block can be one of the file that has other values by now, and another tag.
     bool hasLinesOf(std::size_t number, const Block& block) const {
-        const Strategy::Block& wanted = _strategy.blocks[number];
-        return block.type == wanted.type && (_mayDiffer || hadLines(_wiring, wanted, block));
+        const Strategy::Block& wanted = *_places[number].wanted;
+        return block.type == wanted.type && (_mayDiffer || _notes.hadAll(block, wanted));
     }
 
     /// Whether the module has the block under another tag, with the same lines and links.
@@ -350,15 +385,15 @@ private:
 
     void makeBlocks() {
         _journal.add([this, before = _application.blocks()] { removeAllBut(before); });
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            forLine(_strategy.blocks[i].line, [&] {
-                auto& [block, isNew] = _places[i];
-                isNew = !block;
-                if (!isNew)
+        for (Place& place : _places)
+            forLine(place.wanted->line, [&] {
+                place.isNew = !place.block;
+                if (!place.isNew)
                     return;
-                block = make(*_strategy.blocks[i].type);
-                _wiring.removeAllOf(*block); // of the one that was there before
-                _application.rename(*block, _strategy.blocks[i].tag);
+                Block& block = place.block.emplace(make(*place.wanted->type));
+                _wiring.removeAllOf(block); // of the one that was there before
+                _notes.set(block, State::HalfMade);
+                _application.rename(block, place.wanted->tag);
             });
     }
 
@@ -371,17 +406,17 @@ private:
     }
 
     void renameBlocks() {
-        for (std::size_t i = 0; i < _places.size(); ++i) {
-            const std::string& tag = _strategy.blocks[i].tag;
-            Block& block = *_places[i].block;
+        for (Place& place : _places) {
+            const std::string& tag = place.wanted->tag;
+            Block& block = *place.block;
             if (block.tag == tag)
                 continue;
             if (!block.isPermanent())
                 tell(block.tag + " is now called " + tag);
-            const Object place = block.objectOf("BLOCK.TAG");
+            const Object name = block.objectOf("BLOCK.TAG");
             _journal.add(
-                [this, place, before = _session.read(place)] { _session.write(place, before); });
-            forLine(_strategy.blocks[i].line, [&] { _application.rename(block, tag); });
+                [this, name, before = _session.read(name)] { _session.write(name, before); });
+            forLine(place.wanted->line, [&] { _application.rename(block, tag); });
         }
     }
 
@@ -391,11 +426,14 @@ private:
             const Block& block = _others.back();
             if (!_application.owner(block.index))
                 continue; // the module has done it without an answer
-            announce();
             tell(block.tag + " is removed");
-            _wiring.removeAllOf(block);
-            _application.remove(block);
+            remove(block);
         }
+    }
+    void remove(const Block& block) {
+        announce();
+        _wiring.removeAllOf(block);
+        _application.remove(block);
     }
 
     // --- links -----------------------------------------------------------------------------------
@@ -442,12 +480,14 @@ private:
     }
 
     /// The address keeps its value for as long as the output is published. A new one follows from
-    /// the output's name, so that nobody takes another block's value for that of a deleted one.
+    /// the names of device and output, so that nobody takes another value for that of a deleted
+    /// block, or of a device that has had the index before.
     void planPublication(int line, const Strategy::End& output) {
         const LinkObject link{.localIndex = indexOf(output), .service = LinkService::Publisher};
         std::uint32_t address = _wiring.carrierOf(link).FdaAddress; // 0 for a new block's
         if (address >> 16 != _strategy.deviceIndex) {
-            const std::string name = _strategy.blocks[output.block].tag + "." + nameOf(output.item);
+            const std::string name =
+                _strategy.tag + "/" + _places[output.block].wanted->tag + "." + nameOf(output.item);
             std::uint16_t low = CalculateCrc(name.data(), name.size());
             while (low == 0 || isTaken(fdaAddressOf(low)))
                 ++low;
@@ -501,51 +541,65 @@ private:
             _journal.write(block, {period, std::nullopt}, joined(be32(macrocycle())));
     }
 
-    /// Of the new blocks, and then of the others: a mistake in a new one's lines touches nothing
-    /// that runs. The modules of the rack are declared before the blocks that use them.
-    template <typename Work>
-    void forEachBlock(bool ofNewBlocks, Work work) {
-        const auto* const declaring = blocks::FunctionInfoAccess(blocks::HC_TYPE);
-        for (const bool declares : {true, false})
-            for (std::size_t i = 0; i < _places.size(); ++i)
-                if ((_strategy.blocks[i].type == declaring) == declares &&
-                    (_places[i].isNew || declares) == ofNewBlocks)
-                    work(_strategy.blocks[i], _places[i]);
-    }
-
     /// All of them before the first change, which may make others.
     void compareSettings() {
-        for (const bool ofNewBlocks : {true, false})
-            forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
-                _settings.emplace_back(_site, wanted, *place.block, place.isNew);
-            });
+        for (auto& [wanted, block, isNew, before, settings] : _places) {
+            before = readModes(_session, *block);
+            settings.emplace(_site, *wanted, *block, isNew);
+        }
     }
 
-    void writeSettings(bool ofNewBlocks) {
-        forEachBlock(ofNewBlocks, [&](const Strategy::Block& wanted, const Place& place) {
-            if (wanted.type == blocks::FunctionInfoAccess(blocks::HC_TYPE) && !place.isNew)
-                rememberModules(_site, _application, *place.block, wanted);
-            if (wanted.offset)
-                forLine(wanted.line, [&] { writePeriod(*place.block); });
-            Settings& settings = _settings[_written++];
-            settings.write();
-            const auto before = std::ranges::find(_others, wanted.tag, &Block::tag);
-            if (place.isNew && before != _others.end())
-                settings.succeed(*before);
-        });
+    /// What was changed before comes back while they run again.
+    void stopBlocks() {
+        if (!_schedule.runs())
+            return;
+        _journal.add([this] { _schedule.resume(); });
+        _schedule.stop();
+    }
+
+    /// Where a module changes that blocks use, they stand still until the next schedule runs.
+    void declareModules() {
+        for (Place& place : _places) {
+            if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                continue;
+            const bool goOn = _schedule.runs() &&
+                              (place.isNew || !keepModules(_site, *place.block, *place.wanted));
+            place.settings->write();
+            place.settings->writeModes();
+            if (!goOn || _schedule.runs())
+                continue;
+            _journal.add([this] { _schedule.stop(); });
+            _schedule.resume();
+        }
+    }
+
+    /// A sensor that changes takes the units along of the block that reads it.
+    bool isChangedAtRest(const Place& place) const {
+        const IOChannel channel(channelIn(*place.wanted).value_or(0));
+        return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
+                   const IOChannel sensors(channelIn(*other.wanted).value_or(0));
+                   return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
+                          sensors.rack == channel.rack && sensors.slot == channel.slot;
+               });
+    }
+
+    template <typename IsDue>
+    void writeSettings(IsDue isDue) {
+        for (Place& place : _places)
+            if (isDue(place)) {
+                place.settings->write();
+                const auto before = std::ranges::find(_others, place.wanted->tag, &Block::tag);
+                if (place.isNew && before != _others.end())
+                    place.settings->succeed(*before);
+            }
     }
 
     /// Whether a block has its channel also by the file.
     bool keepsChannel(const Block& block, std::uint16_t channel) const {
-        const auto place = std::ranges::find_if(_places, [&](const Place& one) {
-            return one.block && one.block->index == block.index;
+        return std::ranges::any_of(_places, [&](const Place& place) {
+            return place.block && place.block->index == block.index &&
+                   channelIn(*place.wanted).value_or(channel) == channel;
         });
-        if (place == _places.end())
-            return false;
-        const auto& settings = _strategy.blocks[place - _places.begin()].settings;
-        const auto binding = std::ranges::find_if(
-            settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
-        return binding == settings.end() || answered<be16>(binding->value) == channel;
     }
 
     // --- the start -------------------------------------------------------------------------------
@@ -554,34 +608,30 @@ private:
     /// new one may have their channel. Their last values count for five macrocycles.
     void loadSchedule(const std::vector<Block>& leaving) {
         std::vector<Start> starts;
-        for (std::size_t i = 0; i < _places.size(); ++i)
-            if (const auto offset = _strategy.blocks[i].offset)
-                starts.push_back({*offset * TICKS_PER_MS, _places[i].block->index});
+        for (const Place& place : _places)
+            if (const auto offset = place.wanted->offset)
+                starts.push_back({*offset * TICKS_PER_MS, place.block->index});
         for (const Block& block : leaving)
-            if (const auto offset = offsetBefore(_wiring, block);
+            if (const auto offset = _notes.offsetOf(block);
                 offset && block.type->blockClass != blocks::BlockClass::FBIo)
                 starts.push_back({*offset * TICKS_PER_MS + 1, block.index});
         _schedule.load(macrocycle(), starts);
     }
 
-    bool isOutOfService(const Block& block, const std::string& mode) {
-        return _session.read<blocks::bits8>(block.objectOf("MODE_BLK." + mode)) & blocks::OOS;
-    }
-
     /// Names the change of a block's place in the schedule.
-    void tellOfStart(const Block& block, std::optional<std::uint32_t> offset) {
-        const auto before = offsetBefore(_wiring, block);
-        const auto runs = [&] {
-            return block.isScheduled() && _schedule.runs() && !isOutOfService(block, "ACTUAL");
-        };
+    void tellOfStart(const Place& place) {
+        const Block& block = *place.block;
+        const auto offset = place.wanted->offset, before = _notes.offsetOf(block);
+        const bool runs =
+            block.isScheduled() && _schedule.runs() && place.before.actual != blocks::OOS;
         if (offset && before && offset != before)
             tell(block.tag + ": at " + std::to_string(*before) + " becomes at " +
                  std::to_string(*offset));
-        else if (!offset && runs())
+        else if (!offset && runs)
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    void holdCascades() { _handover.hold(_wires); }
+    void holdCascades() { _handover.hold(); }
 
     void startBlocks() {
         _schedule.run();
@@ -590,6 +640,9 @@ private:
     }
 
     void changeSources() {
+        for (Place& place : _places)
+            if (place.isNew)
+                place.settings->note();
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);
@@ -604,8 +657,11 @@ private:
         }
         removeBlocks();
         _wiring.dropUnused();
-        for (Settings& settings : _settings)
-            settings.note();
+        for (Place& place : _places) {
+            place.settings->tellOthers();
+            place.settings->note();
+        }
+        _notes.mark();
         endAnnouncement();
     }
 
@@ -616,30 +672,28 @@ private:
     Journal _journal;
     Wiring _wiring;
     Schedule _schedule;
-    LastFile _lastFile{_session, _wiring, _application.resource()};
+    Notes _notes{_session, _wiring, _application.resource()};
     const Site _site{.session = _session,
                      .application = _application,
-                     .notes = _wiring,
-                     .lastFile = _lastFile,
+                     .wiring = _wiring,
+                     .notes = _notes,
                      .journal = _journal,
                      .announce = [this] { announce(); },
-                     .stopBlocks = [this] { _schedule.stop(); },
+                     .stopBlocks = [this] { stopBlocks(); },
                      .makeWay =
                          [this](const Block& wanting, std::uint16_t channel) {
-                             return freeChannel(_site, _application, wanting, channel,
+                             return freeChannel(_site, wanting, channel,
                                                 std::bind_front(&Download::keepsChannel, this));
                          }};
     bool _isAnnounced;        ///< also by a download that was broken off
     bool _hasDeleted = false; ///< before all was tried
     bool _isComplete = false; ///< all has been taken back
-    const std::set<std::pair<std::uint32_t, std::uint32_t>> _published = _wiring.published();
-    std::vector<Place> _places{_strategy.blocks.size()}; ///< of the strategy's blocks
+    const Published _published = _wiring.published();
+    std::vector<Place> _places; ///< of the strategy's blocks
     Handover _handover{_site, _strategy, _places};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
     std::vector<Wire> _wires;
-    std::deque<Settings> _settings;
-    std::size_t _written = 0; ///< of the settings
 };
 
 } // namespace
@@ -661,13 +715,14 @@ void download(const Address& module, const Strategy& strategy) {
         awaitStorage();
         throw;
     }
-    const bool mayMiss = download->finish();
-    const std::vector<Wire> wires = download->wires();
+    download->finish();
+    const Published publishedBefore = download->publishedBefore(),
+                    published = download->published();
     download.reset();
     const auto end = Clock::now();
     try {
-        if (mayMiss)
-            tellWhoMisses(device, strategy.deviceIndex, wires);
+        if (published != publishedBefore)
+            tellWhoMisses(device, strategy.deviceIndex, publishedBefore, published);
         tellRivals(device);
     } catch (const Failure& failure) { // the download itself is done
         tools::warn("the other modules cannot be asked: " + failure.text);

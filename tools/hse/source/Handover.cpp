@@ -8,12 +8,8 @@
 namespace hsehost {
 namespace {
 
-using blocks::InvBitString;
+using blocks::AUTO, blocks::CAS, blocks::MAN, blocks::OOS;
 using namespace blocks::names;
-
-// Modes as the module sends them.
-constexpr std::uint8_t OOS = InvBitString(blocks::OOS), MAN = InvBitString(blocks::MAN),
-                       AUTO = InvBitString(blocks::AUTO), CAS = InvBitString(blocks::CAS);
 
 /// Macrocycles that the handshake of a cascade takes, through a splitter and a master.
 constexpr int HANDSHAKE = 8;
@@ -26,11 +22,6 @@ bool isBad(Bytes value) {
     return value[0] >> QUALITY_SHIFT == 0;
 }
 
-/// Target and actual mode.
-std::array<std::uint8_t, 2> readModes(Session& session, const Block& block) {
-    return answered<std::array<std::uint8_t, 2>>(session.read(block.objectOf("MODE_BLK")));
-}
-
 /// Whether a block follows the one behind it while that does not follow.
 bool holdsOutput(const blocks::BlockType& type) {
     return type.indexOf(BKCAL_IN) != 0 || type.indexOf(BKCAL_IN_1) != 0;
@@ -40,6 +31,12 @@ bool holdsOutput(const blocks::BlockType& type) {
 /// one has no handshake: the block can follow another source at once, and has to obey.
 std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
     return type.indexOf(CAS_IN);
+}
+
+/// Whether the input tells a block where the one behind it is.
+bool isBackCalculation(const Item& item) {
+    const std::array names{BKCAL_IN, BKCAL_IN_1, BKCAL_IN_2};
+    return std::ranges::count(names, item.parameter->name) > 0;
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
@@ -66,10 +63,13 @@ std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
 
 } // namespace
 
-void Handover::pause(int macrocycles) const {
-    const auto end = Clock::now() + macrocycles * period();
-    for (; Clock::now() < end; _site.session.idle())
-        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
+void Handover::pause(int macrocycles) {
+    for (const auto end = Clock::now() + macrocycles * period(); Clock::now() < end;) {
+        _site.session.idle();
+        followSetpoints(false);
+        std::this_thread::sleep_for(
+            std::min<Clock::duration>({end - Clock::now(), period() / 4, REPETITION}));
+    }
 }
 
 std::uint32_t Handover::indexOf(const Strategy::End& end) const {
@@ -78,17 +78,17 @@ std::uint32_t Handover::indexOf(const Strategy::End& end) const {
 
 // --- new blocks ----------------------------------------------------------------------------------
 
-const Handover::Start* Handover::startOf(std::uint32_t index) const {
-    const auto start =
-        std::ranges::find(_starts, index, [](const Start& one) { return one.place.index; });
-    return start == _starts.end() ? nullptr : &*start;
+const Handover::FirstValue* Handover::firstValueOf(std::uint32_t index) const {
+    const auto start = std::ranges::find(_firstValues, index,
+                                         [](const FirstValue& one) { return one.place.index; });
+    return start == _firstValues.end() ? nullptr : &*start;
 }
 
 void Handover::give(std::uint32_t source, const Block& block, std::uint32_t place) {
-    if (startOf(place))
+    if (firstValueOf(place))
         return;
     Buffer value = _site.session.read(application(source));
-    if (isBad(value) && !startOf(source))
+    if (isBad(value) && !firstValueOf(source))
         return;
     start(block, place, value);
 }
@@ -96,10 +96,10 @@ void Handover::give(std::uint32_t source, const Block& block, std::uint32_t plac
 /// With the value of an input or output.
 void Handover::start(const Block& block, std::uint32_t place, Buffer value) {
     value.erase(value.begin());
-    const Start start{&block, application(place, VALUE), value};
+    const FirstValue first{&block, application(place, VALUE), value};
     try {
-        _site.session.write(start.place, value);
-        _starts.push_back(start);
+        _site.session.write(first.place, value);
+        _firstValues.push_back(first);
     } catch (const Refusal&) { // the block computes it by itself
     }
 }
@@ -115,9 +115,6 @@ std::uint32_t Handover::heldAt(const Strategy::End& input) const {
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin(std::vector<Wire>& wires) {
-    for (const auto& [block, isNew] : _places)
-        if (!isNew)
-            _modes[block->index] = readModes(_site.session, *block);
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
             give(heldAt(input), *_places[output.block].block, indexOf(output));
@@ -144,11 +141,11 @@ void Handover::feedFirst(Wire& wire) {
     const std::uint16_t output = onlyAnalog(*block.type, blocks::Role::Output);
     const Buffer source = _site.session.read(application(wire.link.localIndex));
     if (output == 0 || input != block.index + onlyAnalog(*block.type, blocks::Role::Input) ||
-        !isBad(source) || startOf(wire.link.localIndex))
+        !isBad(source) || firstValueOf(wire.link.localIndex))
         return;
-    if (!startOf(block.index + output))
+    if (!firstValueOf(block.index + output))
         start(block, block.index + output, source);
-    if (const Start* const begun = startOf(block.index + output)) {
+    if (const FirstValue* const begun = firstValueOf(block.index + output)) {
         _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->value));
         wire.isLate = true;
     }
@@ -178,18 +175,19 @@ bool Handover::isStarting(const Place& place) const {
 void Handover::startFilters() {
     for (const auto& [object, value] : _filters)
         _site.session.write(object, value);
-    for (const auto& [block, output, value] : _starts) {
-        const Object target = block->objectOf("MODE_BLK.TARGET");
+    for (auto& [block, output, value, isInMan] : _firstValues) {
         if (output.index != block->index + onlyAnalog(*block->type, blocks::Role::Output) ||
             onlyAnalog(*block->type, blocks::Role::Input) == 0 ||
-            readModes(_site.session, *block)[0] != AUTO)
+            (!isInMan && readModes(_site.session, *block).target != AUTO))
             continue;
+        isInMan = true; // also when the module falls silent before it is back
         try {
-            _site.session.write(target, MAN);
+            writeTarget(_site.session, *block, MAN);
             _site.session.write(output, value);
         } catch (const Refusal&) { // it may not be in Man
         }
-        _site.session.write(target, AUTO);
+        writeTarget(_site.session, *block, AUTO);
+        isInMan = false;
     }
 }
 
@@ -198,17 +196,12 @@ void Handover::awaitFirstValues() {
     const auto end = Clock::now() + 3 * period();
     while (Clock::now() < end &&
            std::ranges::any_of(_places, [this](const Place& place) { return isStarting(place); }))
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        followSetpoints(false);
     pause(1);
     startFilters();
 }
 
 // --- cascades ------------------------------------------------------------------------------------
-
-/// Since this download or one that was broken off.
-bool Handover::isWaiting(const Block& block) const {
-    return hsehost::isWaiting(_site.notes.noteOf(block.index), readModes(_site.session, block)[0]);
-}
 
 /// By the setpoint, in the units of PV_SCALE. Other blocks have no ends.
 bool Handover::isAtEnd(const Block& block) const {
@@ -222,111 +215,150 @@ bool Handover::isAtEnd(const Block& block) const {
     return !(fraction > NEAR && fraction < 1 - NEAR);
 }
 
-void Handover::hold(const Block& block) {
-    if (!isWaiting(block)) {
-        if (readModes(_site.session, block)[0] != (CAS | AUTO))
-            return;
-        Note note = _site.notes.noteOf(block.index);
-        note.resting = CAS | AUTO;
-        _site.notes.note(block.index, note);
-        try {
-            _site.session.write(block.objectOf("MODE_BLK.TARGET"), AUTO);
-        } catch (const Refusal&) { // it may not be in Auto
-            return;
-        }
-    }
-    if (std::ranges::none_of(_held,
-                             [&](const Held& held) { return held.block.index == block.index; }))
-        _held.push_back({block, isAtEnd(block) || _modes[block.index][1] != CAS});
-}
-
 /// A controller that was out of service for a setting has to begin anew too, or its output jumps.
 /// It does while the block that it drives does not follow it.
-bool Handover::drivesAfterRest(const Strategy::Link& answer) const {
-    const Block& controller = *_places[answer.input.block].block;
-    return cascadeInputOf(*_places[answer.output.block].block->type) != 0 &&
-           answer.output.item.parameter->name == BKCAL_OUT && !isNew(answer.input) &&
-           _site.notes.noteOf(controller.index).resting != 0 && !isWaiting(controller);
+bool Handover::rests(const Place& place) const {
+    return !place.isNew &&
+           (place.settings->needsRest() || _site.notes.stateOf(*place.block) == State::Resting);
 }
 
-/// Whether an input gets other values, also by way of blocks that only compute. A controller holds
-/// its output while its input fails.
-bool Handover::isFedAnew(const std::vector<Wire>& wires, std::uint32_t input) const {
-    std::vector<std::uint32_t> inputs{input};
+/// It also leads through blocks that only compute.
+Handover::Way Handover::wayTo(std::uint32_t input) const {
+    Way way{{input}, {}};
     std::set<std::size_t> passed;
-    for (std::size_t i = 0; i < inputs.size(); ++i) {
-        const auto ends = [&](const Wire& wire) { return inputOf(wire.link) == inputs[i]; };
-        const auto wire = std::ranges::find_if(wires, ends);
-        if (wire != wires.end() && wire->isLate)
-            return true;
+    for (std::size_t i = 0; i < way.inputs.size(); ++i)
         for (const auto& [line, output, fed] : _strategy.links)
-            if (indexOf(fed) == inputs[i] && !holdsOutput(*_places[output.block].block->type) &&
-                passed.insert(output.block).second)
+            if (indexOf(fed) != way.inputs[i])
+                continue;
+            else if (holdsOutput(*_places[output.block].block->type))
+                way.drivers.insert(output.block);
+            else if (passed.insert(output.block).second)
                 for (const Strategy::Link& link : _strategy.links)
                     if (link.input.block == output.block)
-                        inputs.push_back(indexOf(link.input));
-    }
-    return false;
+                        way.inputs.push_back(indexOf(link.input));
+    return way;
 }
 
-void Handover::hold(const std::vector<Wire>& wires) {
-    rememberSetpoints();
-    std::set<std::uint16_t> followers; // that have to wait
-    for (const Strategy::Link& link : _strategy.links)
-        if (drivesAfterRest(link))
-            followers.insert(_places[link.output.block].block->index);
-    for (const auto& [block, isNew] : _places)
-        if (const std::uint16_t input = cascadeInputOf(*block->type);
-            input != 0 && (followers.contains(block->index) || isWaiting(*block) ||
-                           isFedAnew(wires, block->index + input)))
-            hold(*block);
-}
-
-/// Of the controllers whose setpoints follow the measured value while they are not in Auto. Where
-/// all blocks are new, the rack may need seconds for its first values.
-void Handover::rememberSetpoints() {
-    constexpr std::array IN_AUTO{AUTO, AUTO};
-    const bool runs = std::ranges::count(_modes, IN_AUTO, &Modes::value_type::second) > 0;
-    for (const auto& [block, isNew] : _places)
-        if (const std::uint16_t options = block->type->indexOf(CONTROL_OPTS);
-            options != 0 && runs && (isNew || _modes[block->index] == IN_AUTO) &&
-            readModes(_site.session, *block)[0] == AUTO &&
-            (_site.session.read<blocks::bits16>(application(block->index + options)) &
-             (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO))) {
-            const Object setpoint = block->objectOf("SP.VALUE");
-            _setpoints.try_emplace(block->index, setpoint, _site.session.read(setpoint));
+/// Those wait whose cascade gets another source on its way, those below a controller that rests,
+/// and those that wait since a download that was broken off. With them, the new ones wait that the
+/// same block drives: it has to begin where the plant is.
+void Handover::plan(const std::vector<Wire>& wires) {
+    const auto isFedAnew = [&](std::uint32_t input) {
+        return std::ranges::any_of(wires, [input](const Wire& wire) {
+            return wire.isLate && inputOf(wire.link) == input;
+        });
+    };
+    std::set<std::size_t> drivers;
+    for (const bool isBeside : {false, true})
+        for (std::size_t i = 0; i < _places.size(); ++i) {
+            const auto& [wanted, block, isNew, before, settings] = _places[i];
+            const std::uint16_t input = cascadeInputOf(*block->type);
+            if (input == 0 || std::ranges::count(_waiting, i, &Waiting::place) > 0)
+                continue;
+            const Way way = wayTo(block->index + input);
+            const auto drives = [&](std::size_t driver) { return drivers.contains(driver); };
+            const auto hasRestingDriver = [&](const Strategy::Link& answer) {
+                return answer.output.block == i && isBackCalculation(answer.input.item) &&
+                       rests(_places[answer.input.block]);
+            };
+            if (isBeside ? !isNew || std::ranges::none_of(way.drivers, drives)
+                         : std::ranges::none_of(way.inputs, isFedAnew) &&
+                               std::ranges::none_of(_strategy.links, hasRestingDriver) &&
+                               !_site.notes.isWaiting(*block))
+                continue;
+            const bool hasFollowed = before.actual == CAS || _site.notes.isWaiting(*block);
+            _waiting.push_back({i, isNew || !hasFollowed || isAtEnd(*block)});
+            if (!isBeside)
+                drivers.insert(way.drivers.begin(), way.drivers.end());
         }
+    findSetpoints();
+}
+
+void Handover::hold() {
+    for (Waiting& one : _waiting) {
+        const Block& block = *_places[one.place].block;
+        one.isHeld = _site.notes.isWaiting(block);
+        if (one.isHeld || readModes(_site.session, block).target != (CAS | AUTO))
+            continue;
+        _site.notes.set(block, State::Waiting, CAS | AUTO);
+        try {
+            writeTarget(_site.session, block, AUTO);
+            one.isHeld = true;
+        } catch (const Refusal&) { // it may not be in Auto
+            _site.notes.set(block, State::Settled);
+        }
+    }
+}
+
+// --- setpoints -----------------------------------------------------------------------------------
+
+/// Of the controllers that this download takes out of Auto, and of new ones: those that rest, and
+/// those upstream of a block that rests or waits. Where all blocks are new, the rack may need
+/// seconds for its first values.
+void Handover::findSetpoints() {
+    const auto isInAuto = [](const Place& place) {
+        return place.before.target == AUTO && place.before.actual == AUTO;
+    };
+    if (std::ranges::none_of(_places, isInAuto))
+        return;
+    const bool haveRested =
+        std::ranges::any_of(_places, [this](const Place& place) { return rests(place); });
+    std::vector<std::size_t> affected;
+    const auto add = [&](std::size_t place) {
+        if (std::ranges::count(affected, place) == 0)
+            affected.push_back(place);
+    };
+    for (std::size_t i = 0; i < _places.size(); ++i)
+        if (_places[i].isNew || rests(_places[i]) ||
+            std::ranges::count(_waiting, i, &Waiting::place) > 0)
+            add(i);
+    for (std::size_t i = 0; i < affected.size(); ++i) {
+        for (const auto& [line, output, input] : _strategy.links)
+            if (output.block == affected[i] && isBackCalculation(input.item))
+                add(input.block);
+        const Place& place = _places[affected[i]];
+        const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
+        if (options == 0 || (!place.isNew && !isInAuto(place)) ||
+            !(_site.session.read<blocks::bits16>(application(place.block->index + options)) &
+              (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)))
+            continue;
+        const Object setpoint = place.block->objectOf("SP.VALUE");
+        _setpoints.push_back(
+            {&*place.block, setpoint, _site.session.read(setpoint), place.isNew || haveRested});
+    }
 }
 
 /// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
-/// before: a later change would move its output. Answers whether all are back.
-bool Handover::restoreSetpoints() {
+/// before: a later change would move its output. It may leave once more, for an execution that
+/// nobody sees, until all are back. Answers whether they are.
+bool Handover::followSetpoints(bool isReturning) {
     bool areBack = true;
-    for (const auto& [block, isNew] : _places) {
-        const auto known = _setpoints.find(block->index);
-        if (known == _setpoints.end())
-            continue;
-        const auto& [place, value] = known->second;
-        const auto [target, actual] = readModes(_site.session, *block);
+    for (auto& [controller, place, value, hasLeft] : _setpoints) {
+        const Buffer present = _site.session.read(place);
+        const auto [target, actual] = readModes(_site.session, *controller);
         if (target != AUTO)
             continue;
+        hasLeft |= actual != AUTO;
+        if (!hasLeft)
+            value = present;
+        if (!hasLeft || !isReturning)
+            continue;
+        areBack &= actual == AUTO && present == value;
         try {
-            if (_site.session.read(place) != value)
+            if (present != value)
                 _site.session.write(place, value);
         } catch (const Refusal&) { // it takes none in this mode
         }
-        areBack &= actual == AUTO;
     }
     return areBack;
 }
 
+// --- the return ----------------------------------------------------------------------------------
+
 void Handover::release(const Block& block) {
-    if (!isWaiting(block))
-        return;
-    _site.session.write(block.objectOf("MODE_BLK.TARGET"), std::uint8_t{CAS | AUTO});
-    Note note = _site.notes.noteOf(block.index);
-    note.resting = 0;
-    _site.notes.note(block.index, note);
+    if (_site.notes.isWaiting(block))
+        writeTarget(_site.session, block, _site.notes.returnOf(block));
+    _site.notes.set(block, State::Settled);
 }
 
 /// A block that shares a setpoint out begins at the first that asks. Those that have followed none
@@ -334,27 +366,32 @@ void Handover::release(const Block& block) {
 void Handover::release() {
     // A valve that was out of service asks its controller to begin anew after its first execution.
     const bool hasRested = std::ranges::any_of(_places, [this](const Place& place) {
-        return _site.notes.noteOf(place.block->index).resting != 0;
+        return _site.notes.stateOf(*place.block) >= State::Resting;
     });
     const int beginning = hasRested && !_setpoints.empty() ? 4 : 0; // macrocycles
-    if (!_held.empty())
-        pause(3); // until those upstream follow
-    const auto isAway = [this](const Held& held) {
-        return !held.isLast && readModes(_site.session, held.block)[1] != CAS;
+    const auto isHeld = [](bool isLast) {
+        return [isLast](const Waiting& one) { return one.isHeld && one.isLast == isLast; };
     };
+    const auto isAway = [this, isHeld](const Waiting& one) {
+        return isHeld(false)(one) &&
+               readModes(_site.session, *_places[one.place].block).actual != CAS;
+    };
+    if (std::ranges::any_of(_waiting, &Waiting::isHeld))
+        pause(3); // until those upstream follow
     for (const bool isLast : {false, true}) {
-        for (const Held& held : _held)
-            if (held.isLast == isLast)
-                release(held.block);
-        const bool areMore = !isLast && std::ranges::any_of(_held, &Held::isLast);
+        if (!isLast && std::ranges::none_of(_waiting, isHeld(false)))
+            continue;
+        for (const Waiting& one : _waiting)
+            if (isHeld(isLast)(one))
+                release(*_places[one.place].block);
+        const bool areMore = !isLast && std::ranges::any_of(_waiting, isHeld(true));
         const auto end = Clock::now() + HANDSHAKE * period();
         const auto begun = Clock::now() + (isLast ? beginning : 0) * period();
-        while ((!restoreSetpoints() || Clock::now() < begun ||
-                (areMore && std::ranges::any_of(_held, isAway))) &&
+        while ((!followSetpoints(true) || Clock::now() < begun ||
+                (areMore && std::ranges::any_of(_waiting, isAway))) &&
                Clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
-    _held.clear();
 }
 
 } // namespace hsehost

@@ -3,6 +3,9 @@
 // New blocks begin where the plant is. A block in Cas whose source changes waits in Auto, where it
 // keeps its setpoint and has the blocks upstream follow it. It returns when the new source has
 // values: then the handshake of the cascade begins where it is.
+//
+// The controllers upstream leave Auto for that. Where their options let the setpoint follow the
+// measured value meanwhile, they get back the last one that they had in Auto: here, and no others.
 #pragma once
 
 #include "Settings.h"
@@ -11,8 +14,11 @@ namespace hsehost {
 
 /// A block of the file in the module.
 struct Place {
-    std::optional<Block> block;
+    const Strategy::Block* wanted;
+    std::optional<Block> block = {};
     bool isNew = false;
+    Modes before{}; ///< of one that is not new
+    std::optional<Settings> settings = {};
 };
 
 class Handover {
@@ -26,9 +32,10 @@ public:
     /// Lets new blocks take their first values unfiltered.
     void withholdFilters();
 
-    /// Has all blocks in Cas wait in Auto that get another source there, and those that wait since
-    /// a download that was broken off.
-    void hold(const std::vector<Wire>& wires);
+    /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
+    void plan(const std::vector<Wire>& wires);
+    /// Has them wait in Auto.
+    void hold();
     bool hasFilters() const { return !_filters.empty(); }
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
@@ -37,34 +44,46 @@ public:
 
 private:
     /// A value of a new block that it has been given.
-    struct Start {
+    struct FirstValue {
         const Block* block;
         Object place;
         Buffer value;
+        bool isInMan = false; ///< to take it once more
     };
-    struct Held {
-        Block block;
+    struct Waiting {
+        std::size_t place;
         bool isLast; ///< to return
+        bool isHeld = false;
+    };
+    /// Of a controller that may have to leave Auto.
+    struct Setpoint {
+        const Block* controller;
+        Object place;
+        Buffer value; ///< the last one before the controller left
+        bool hasLeft;
+    };
+    /// On which a cascade comes to a block.
+    struct Way {
+        std::vector<std::uint32_t> inputs;
+        std::set<std::size_t> drivers; ///< begin where the block is
     };
 
-    void pause(int macrocycles) const;
+    void pause(int macrocycles);
     std::uint32_t indexOf(const Strategy::End& end) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
-    const Start* startOf(std::uint32_t index) const;
+    const FirstValue* firstValueOf(std::uint32_t index) const;
     void feedFirst(Wire& wire);
     void start(const Block& block, std::uint32_t place, Buffer value);
     void give(std::uint32_t source, const Block& block, std::uint32_t place);
     bool isStarting(const Place& place) const;
     void startFilters();
-    bool isWaiting(const Block& block) const;
     bool isAtEnd(const Block& block) const;
-    bool drivesAfterRest(const Strategy::Link& answer) const;
-    bool isFedAnew(const std::vector<Wire>& wires, std::uint32_t input) const;
-    void hold(const Block& block);
+    bool rests(const Place& place) const;
+    Way wayTo(std::uint32_t input) const;
+    void findSetpoints();
+    bool followSetpoints(bool isReturning);
     void release(const Block& block);
-    void rememberSetpoints();
-    bool restoreSetpoints();
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
     }
@@ -72,12 +91,10 @@ private:
     const Site& _site;
     const Strategy& _strategy;
     const std::vector<Place>& _places;
-    std::vector<Start> _starts;
+    std::vector<FirstValue> _firstValues;
     std::vector<std::pair<Object, Buffer>> _filters;
-    using Modes = std::map<std::uint16_t, std::array<std::uint8_t, 2>>;
-    Modes _modes; ///< target and actual, that the old blocks had before
-    std::map<std::uint16_t, std::pair<Object, Buffer>> _setpoints; ///< by their blocks
-    std::vector<Held> _held;
+    std::vector<Waiting> _waiting;
+    std::vector<Setpoint> _setpoints;
 };
 
 } // namespace hsehost

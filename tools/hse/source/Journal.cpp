@@ -1,89 +1,106 @@
 #include "Journal.h"
 
+#include <blocks/names/Io.h>
 #include <blocks/names/Transfer.h>
 
 namespace hsehost {
 
-void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value) {
+Journal::Value& Journal::remember(const Block& block, const Object& place, const Object& effect,
+                                  bool isKept) {
+    const Buffer before = _session.read(place);
+    Value& value = _values.emplace_back(Value{block, place, before, effect, before, isKept});
+    if (effect.index != place.index)
+        value.effectBefore = _session.read(effect);
+    add([this, &value] { giveBack(value); });
+    return value;
+}
+
+/// The channel last, as it comes back first: the others may need its module.
+void Journal::keep(const Block& block) {
+    using namespace blocks::names;
+    constexpr std::uint32_t DISABLED = 4; // the alarms themselves change the rest of ALARM_SUM
+    for (const bool isChannel : {false, true})
+        for (std::uint16_t i = blocks::COMMON_PARAMETERS;
+             const auto* parameter = block.type->find(i); ++i)
+            if (parameter->isStatic && parameter->write != blocks::rules::readOnly &&
+                parameter->name != ON_APPLY && // it closes all Modbus connections
+                (parameter->name == CHANNEL || parameter->name == RRSGP) == isChannel) {
+                const Object place =
+                    application(block.index + i, parameter->name == ALARM_SUM ? DISABLED : 0);
+                remember(block, place, place, true);
+            }
+}
+
+void Journal::keep(const Block& block, const Object& place, const Object& effect) {
+    remember(block, place, effect, true);
+}
+
+void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
+    Value& remembered = remember(block, variable.object, variable.object, false);
+    variable.write(_session, value);
+    remembered.left = _session.read(variable.object);
+}
+
+void Journal::writeTarget(const Block& block, std::uint8_t mode) {
+    write(block, {block.objectOf("MODE_BLK.TARGET"), std::nullopt}, joined(blocks::bits8{mode}));
+}
+
+std::vector<Journal::Change> Journal::settle(const Block& block) {
+    std::vector<Change> changes;
+    for (Value& value : _values)
+        if (value.block.index == block.index) {
+            value.left = _session.read(value.effect);
+            if (value.left != value.effectBefore)
+                changes.push_back({value.effect, value.effectBefore, value.left});
+        }
+    return changes;
+}
+
+void Journal::returnToService() {
+    if (_outOfService)
+        hsehost::writeTarget(_session, *_outOfService, _target);
+    _outOfService.reset();
+}
+
+void Journal::giveBack(const Value& value) {
+    const Buffer present = _session.read(value.effect);
+    const bool isOthers =
+        value.isKept ? value.isOthers : !value.left.empty() && present != value.left;
+    if (isOthers || present == value.effectBefore)
+        return;
     try {
-        return session.write(object, value);
+        return _session.write(value.place, value.before);
     } catch (const Refusal& refusal) {
         if (!refusal.is(blocks::WRITE_WRONG_MODE))
             throw;
     }
-    const Object target = block.objectOf("MODE_BLK.TARGET");
-    const Buffer mode = session.read(target);
-    session.write(target, blocks::bits8{blocks::OOS});
-    session.write(object, value);
-    session.write(target, mode);
+    _stopBlocks();
+    _target = readModes(_session, value.block).target;
+    _outOfService = value.block;
+    hsehost::writeTarget(_session, value.block, blocks::OOS);
+    _session.write(value.place, value.before);
 }
 
-void Journal::addPatient(std::function<void()> takeBack) {
-    add([this, takeBack = std::move(takeBack)] {
-        try {
-            takeBack();
-        } catch (const Refusal&) {
-            _waiting.push_back(takeBack);
-        }
-    });
-}
-
-void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
-    const Object object = variable.object;
-    const Buffer before = _session.read(object);
-    const auto left = std::make_shared<Buffer>(); // empty until the module has confirmed the value
-    addPatient([this, block, object, before, left] {
-        const Buffer present = _session.read(object);
-        if (present != before && (left->empty() || present == *left))
-            writeAnyhow(_session, block, object, before);
-    });
-    variable.write(_session, value);
-    *left = _session.read(object);
-}
-
-void Journal::writeTarget(const Block& block, std::uint8_t mode) {
-    write(block, {block.objectOf("MODE_BLK.TARGET"), std::nullopt}, {mode});
-}
-
-std::shared_ptr<Surroundings> Journal::keep(const Block& block) {
-    constexpr std::uint32_t DISABLED = 4; // the alarms themselves change the rest of ALARM_SUM
-    const auto kept = std::make_shared<Surroundings>();
-    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = block.type->find(i);
-         ++i)
-        if (parameter->isStatic && parameter->write != blocks::rules::readOnly &&
-            parameter->name != blocks::names::ON_APPLY) { // it closes all Modbus connections
-            const Object place = application(
-                block.index + i, parameter->name == blocks::names::ALARM_SUM ? DISABLED : 0);
-            kept->values.push_back({place, _session.read(place), {}});
-        }
-    for (const Surroundings::Value& value : kept->values)
-        addPatient([this, block, kept, &value] {
-            if (value.isLeft && _session.read(value.place) != value.before)
-                writeAnyhow(_session, block, value.place, value.before);
-        });
-    return kept;
-}
-
-void Journal::settle(const std::shared_ptr<Surroundings>& surroundings) {
-    for (Surroundings::Value& value : surroundings->values)
-        value.left = _session.read(value.place);
-    add([this, surroundings] {
-        for (Surroundings::Value& value : surroundings->values)
-            value.isLeft = _session.read(value.place) == value.left;
-    });
-}
-
+/// A block may take a value back only when another one is as before. So what is refused is tried
+/// again behind all others.
 bool Journal::takeBack() {
-    const auto take = [this](Steps& steps) {
-        for (; !steps.empty(); steps.pop_back())
+    returnToService();
+    if (!std::exchange(_isTakingBack, true))
+        for (Value& value : _values) // one that comes back may change others
+            value.isOthers =
+                value.isKept && !value.left.empty() && _session.read(value.effect) != value.left;
+    for (Steps* const steps : {&_steps, &_refused})
+        for (; !steps->empty(); steps->pop_back()) {
             try {
-                steps.back()();
+                steps->back()();
             } catch (const Refusal&) {
-                _isComplete = false;
+                if (steps == &_steps)
+                    _refused.push_back(steps->back());
+                else
+                    _isComplete = false;
             }
-    };
-    take(_steps);
-    take(_waiting);
+            returnToService();
+        }
     return _isComplete;
 }
 

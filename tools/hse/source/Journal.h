@@ -3,36 +3,36 @@
 
 #include "Application.h"
 
-#include <memory>
+#include <deque>
 
 namespace hsehost {
 
-/// All settings of a block, around some that are written: a sensor's type sets its range as well.
-struct Surroundings {
-    struct Value {
-        Object place;
-        Buffer before;
-        Buffer left;        ///< by the download; empty until it is done with the block
-        bool isLeft = true; ///< nobody else has written it since
-    };
-    std::vector<Value> values;
-};
-
 class Journal {
 public:
-    explicit Journal(Session& session) : _session(session) {}
+    /// `stopBlocks` is called before a block goes out of service for a value that comes back.
+    Journal(Session& session, std::function<void()> stopBlocks)
+        : _session(session), _stopBlocks(std::move(stopBlocks)) {}
 
     /// Notes how to take back the change that comes next. That also has to work when the change
     /// was never made, as an answer can be lost.
     void add(std::function<void()> takeBack) { _steps.push_back(std::move(takeBack)); }
-    /// Writes a value that a block holds already. Taking it back leaves what another host has
+    /// Remembers all that a host can set in a block. Comes before the first value that is written
+    /// there, or to another block that changes it.
+    void keep(const Block& block);
+    /// Remembers one value, which also comes back when what it has set elsewhere has changed.
+    void keep(const Block& block, const Object& place, const Object& effect);
+    /// Writes a value, and remembers the one before it. Taking it back leaves what another host has
     /// written since, and lets a block that wants that go out of service for it.
     void write(const Block& block, const Variable& variable, const Buffer& value);
-    /// The same for the target mode.
     void writeTarget(const Block& block, std::uint8_t mode);
-    /// Comes before the first value that is written to a block, and `settle` behind the last one.
-    std::shared_ptr<Surroundings> keep(const Block& block);
-    void settle(const std::shared_ptr<Surroundings>& surroundings);
+
+    struct Change {
+        Object place;
+        Buffer before, after;
+    };
+    /// Comes behind the last value that is written to a block that was kept: what differs later is
+    /// another host's. Answers what has changed there.
+    std::vector<Change> settle(const Block& block);
 
     /// Takes all changes back, the last one first. Answers whether the module let it. When the
     /// module falls silent, the next call goes on.
@@ -43,16 +43,30 @@ public:
 private:
     using Steps = std::vector<std::function<void()>>;
 
-    /// For a value that the block may take back only when another one is as before.
-    void addPatient(std::function<void()> takeBack);
+    /// A value that a block has had.
+    struct Value {
+        Block block;
+        Object place;
+        Buffer before;
+        Object effect; ///< tells whether it is in force: mostly the value itself
+        Buffer effectBefore;
+        bool isKept;           ///< with all of the block, and not for its own sake
+        Buffer left = {};      ///< of the effect, when the download was done with it
+        bool isOthers = false; ///< somebody has changed it since
+    };
+
+    Value& remember(const Block& block, const Object& place, const Object& effect, bool isKept);
+    void giveBack(const Value& value);
+    void returnToService();
 
     Session& _session;
+    const std::function<void()> _stopBlocks;
     Steps _steps;
-    Steps _waiting; ///< have been refused, and are tried again behind all others
-    bool _isComplete = true;
+    Steps _refused;                     ///< are tried again behind all others
+    std::deque<Value> _values;          ///< to which the steps refer
+    std::optional<Block> _outOfService; ///< for a value that comes back
+    std::uint8_t _target = 0;           ///< to which that block returns
+    bool _isTakingBack = false, _isComplete = true;
 };
-
-/// Writes a value, for which the block goes out of service if it has to.
-void writeAnyhow(Session& session, const Block& block, const Object& object, const Buffer& value);
 
 } // namespace hsehost

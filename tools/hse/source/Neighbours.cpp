@@ -4,11 +4,9 @@
 #include <tools/TextFile.h>
 
 namespace hsehost {
-namespace {
 
 using tools::forLine;
 
-/// The publisher may leave by the one that is not operational at present.
 std::array<Address, 2> addressesOf(const Device& device, Session& session) {
     const auto both =
         session.read<std::array<hse::IpField, 2>>(management(hse::od::LOCAL_IP_ADDRESSES));
@@ -18,8 +16,6 @@ std::array<Address, 2> addressesOf(const Device& device, Session& session) {
     return {device.address,
             other == both.end() ? device.address : std::bit_cast<Address>(other->ipv4)};
 }
-
-} // namespace
 
 std::vector<Source> findSources(const Address& module, const Strategy& strategy) {
     std::vector<Source> sources(strategy.subscriptions.size());
@@ -66,14 +62,8 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
     session.write(object, characteristics);
 }
 
-void tellWhoMisses(const Device& device, std::uint16_t deviceIndex,
-                   const std::vector<Wire>& wires) {
-    const auto isPublished = [&](const LinkObject& link, std::uint32_t fdaAddress) {
-        return std::ranges::any_of(wires, [&](const Wire& wire) {
-            return wire.link.service == LinkService::Publisher &&
-                   wire.link.localIndex == link.remoteIndex && wire.vcr.FdaAddress == fdaAddress;
-        });
-    };
+void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Published& before,
+                   const Published& now) {
     for (const Device& other : findDevices(device.address))
         if (!other.tag().empty() && other.tag() != device.tag() &&
             other.identity.redundancyState != hse::D3_SECONDARY)
@@ -83,8 +73,9 @@ void tellWhoMisses(const Device& device, std::uint16_t deviceIndex,
                 for (const auto& [index, link] : subscriber.readLinks()) {
                     if (link.service != LinkService::Subscriber)
                         continue;
-                    const std::uint32_t fdaAddress = subscriber.fdaAddressOf(link);
-                    if (fdaAddress >> 16 == deviceIndex && !isPublished(link, fdaAddress))
+                    const std::pair value(subscriber.fdaAddressOf(link), link.remoteIndex.get());
+                    const bool wasHere = value.first >> 16 == deviceIndex || before.contains(value);
+                    if (wasHere && !now.contains(value))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +
                              " no longer finds its value here: download the file of " +
                              other.tag() + " again");

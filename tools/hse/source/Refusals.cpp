@@ -1,5 +1,6 @@
 #include "Refusals.h"
 
+#include "Wiring.h"
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <rackio/ModuleAreas.h>
@@ -102,11 +103,8 @@ private:
     }
 
     bool isLinked() const {
-        return std::ranges::any_of(_application.readLinks(), [&](const auto& entry) {
-            const LinkObject& link = entry.second;
-            return link.service == LinkService::Local        ? link.remoteIndex == _index
-                   : link.service == LinkService::Subscriber ? link.localIndex == _index
-                                                             : false;
+        return std::ranges::any_of(_application.readLinks(), [this](const auto& entry) {
+            return inputOf(entry.second) == _index;
         });
     }
 

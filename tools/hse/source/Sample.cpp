@@ -196,18 +196,19 @@ std::string Sample::range(std::uint16_t relativeIndex) {
                     : "";
 }
 
+bool Sample::isWrittenIn(std::uint16_t relativeIndex, std::uint8_t mode) {
+    blocks::ModeBlock& modes = _block.staticArea.mode;
+    modes.target = modes.actual = mode;
+    const Buffer present = joined(value(relativeIndex));
+    const bool isWritten = write(relativeIndex, present) != WRITE_WRONG_MODE;
+    modes.target = modes.actual = OOS;
+    return isWritten;
+}
+
 std::string Sample::modes(std::uint16_t relativeIndex) {
-    const auto refusesIn = [&](Mode mode) {
-        _block.staticArea.mode.target = _block.staticArea.mode.actual = mode;
-        const Buffer present(value(relativeIndex).begin(), value(relativeIndex).end());
-        const bool refuses = write(relativeIndex, present) == WRITE_WRONG_MODE;
-        _block.staticArea.mode.target = _block.staticArea.mode.actual = OOS;
-        return refuses;
-    };
-    const bool hasMan = _block.type.modes & MAN;
-    return !refusesIn(AUTO)            ? ""
-           : hasMan && !refusesIn(MAN) ? "written in Man or OOS"
-                                       : "written in OOS";
+    return isWrittenIn(relativeIndex, AUTO)                               ? ""
+           : (_block.type.modes & MAN) && isWrittenIn(relativeIndex, MAN) ? "written in Man or OOS"
+                                                                          : "written in OOS";
 }
 
 std::uint16_t Sample::keptBits(std::uint16_t relativeIndex) {

@@ -23,6 +23,7 @@ public:
     std::string range(std::uint16_t relativeIndex);
     /// The modes in which a host may write it, such as "written in OOS"; empty for all of them.
     std::string modes(std::uint16_t relativeIndex);
+    bool isWrittenIn(std::uint16_t relativeIndex, std::uint8_t mode);
     /// Whether no host may ever write that value.
     bool isOutOfRange(std::uint16_t relativeIndex, Bytes value) {
         return write(relativeIndex, value) == blocks::WRITE_OUT_OF_RANGE;

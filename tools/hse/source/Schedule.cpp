@@ -8,8 +8,6 @@
 namespace hsehost {
 namespace {
 
-constexpr std::uint32_t OF_SCHEDULE = 0; ///< the note's place: no block has that index
-
 /// All behind the head.
 Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
     Buffer entries;
@@ -71,7 +69,7 @@ void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) 
 void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
     const Note wanted{.sum = crc32_calculate(cycle.data(), cycle.size())};
-    const Note present = _notes.noteOf(OF_SCHEDULE);
+    const Note present = _notes.noteOf(Note::OF_SCHEDULE);
     std::vector<std::uint16_t> held; // the versions of the module's schedules
     for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i) {
         const auto schedule = _session.read<hse::ScheduleDescriptor>(
@@ -92,7 +90,7 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) 
                                  .version = static_cast<std::uint16_t>(_next),
                                  .word = macrocycle};
     // First the note: it must never tell of another schedule than the one that is loaded.
-    _notes.note(OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
+    _notes.note(Note::OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
     download(joined(head, cycle), held);
 }
 

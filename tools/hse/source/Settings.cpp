@@ -6,6 +6,7 @@
 #include "Report.h"
 #include "Sample.h"
 #include "Temperatures.h"
+#include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Transfer.h>
@@ -56,55 +57,66 @@ const Strategy::Setting* lastModeOf(const Strategy::Block& block) {
     return last;
 }
 
-} // namespace
-
-bool isWaiting(const Note& note, std::uint8_t target) {
-    constexpr std::uint8_t AUTO = InvBitString(blocks::AUTO);
-    return note.resting == (InvBitString(blocks::CAS) | AUTO) && target == AUTO;
+std::uint8_t modeIn(const Strategy::Setting& setting) {
+    return answered<blocks::bits8>(setting.value);
 }
 
+} // namespace
+
 void rest(const Site& site, const Block& block) {
-    site.announce();
-    site.stopBlocks();
-    Note note = site.notes.noteOf(block.index);
-    const std::uint8_t target = site.session.read(block.objectOf("MODE_BLK.TARGET")).at(0);
-    if (target == OUT_OF_SERVICE)
+    const std::uint8_t target = readModes(site.session, block).target;
+    if (target == blocks::OOS)
         return;
-    if (!isWaiting(note, target))
-        note.resting = target;
-    site.notes.note(block.index, note);
-    site.journal.writeTarget(block, OUT_OF_SERVICE);
+    site.announce();
+    site.notes.set(block, State::Resting,
+                   site.notes.isWaiting(block) ? site.notes.returnOf(block) : target);
+    site.stopBlocks();
+    site.journal.writeTarget(block, blocks::OOS);
 }
 
 // --- the comparison ------------------------------------------------------------------------------
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(isNew ? std::uint8_t{0} : site.lastFile.targetOf(block)),
-      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.lastFile.had(block, wanted)) {
+      _targetBefore(isNew ? std::uint8_t{0} : site.notes.targetOf(block)),
+      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.notes.had(block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (!isMode(setting.item))
-            forLine(setting.line, [&] {
-                _lines.push_back({setting, _known[i] ? compare(setting) : Duty::Write});
-            });
+            forLine(setting.line,
+                    [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
     }
-    if (!isNew)
-        keepTemperature(site, block);
+    if (isNew)
+        return;
+    keepTemperature(site, block);
     const Setting* const mode = lastModeOf(wanted);
-    if (mode && mode->value[0] == _targetBefore && site.notes.noteOf(block.index).resting == 0)
-        compare(*mode);
+    if (mode && modeIn(*mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
+        dutyFor(*mode, true);
+    _needsRest = std::ranges::any_of(_lines, [this](const Line& line) {
+        return line.duty == Duty::Write && wantsRest(line.setting);
+    });
 }
 
-/// Of a line that the last file had. Names what has been changed since; the plant changes inputs
-/// and outputs all the time.
-Settings::Duty Settings::compare(const Setting& setting) const {
+/// Names what has been changed since the last file had the line; the plant changes inputs and
+/// outputs all the time.
+Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
+    if (_isNew)
+        return Duty::Write;
     const Buffer present = _site.session.read(_block.objectOf(setting.item));
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
+    if (!isKnown)
+        return isOneWay(setting, present) ? Duty::Last : Duty::Write;
     if (setting.item.parameter->role == blocks::Role::None)
         tellDifference(setting, present);
     return Duty::Leave;
+}
+
+/// By the block's own rules.
+bool Settings::wantsRest(const Setting& setting) const {
+    const std::uint8_t mode = blocks::singleMode(readModes(_site.session, _block).target);
+    return isSettled(setting.item) && mode != blocks::OOS &&
+           !Sample(*_block.type).isWrittenIn(setting.item.relativeIndex, mode);
 }
 
 void Settings::tellDifference(const Setting& setting, const Buffer& present) const {
@@ -123,35 +135,54 @@ bool Settings::isInForce(const Setting& setting, const Buffer& present) const {
 
 // --- the values ----------------------------------------------------------------------------------
 
+void Settings::prepare() {
+    const auto isDue = [](const Line& line) {
+        return line.duty == Duty::Write || line.duty == Duty::Last;
+    };
+    if (_isNew || _isKept || std::ranges::none_of(_lines, isDue))
+        return;
+    _isKept = true;
+    _site.journal.keep(_block);
+    _site.notes.forgetOthers(_block, _wanted, _known);
+}
+
 void Settings::write() {
+    if (std::exchange(_isWritten, true))
+        return;
+    prepare();
     // A value may set others as well, whose lines came before. They are written again.
     constexpr int PASSES = 4;
     for (int pass = 0; pass < PASSES; ++pass) {
         bool hasWritten = false;
-        for (Line& line : _lines) {
-            const Item& item = line.setting.item;
-            const bool isDue =
-                pass > 0 ? isSettled(item) && line.duty <= Duty::Keep
-                         : line.duty == Duty::Write || (line.duty == Duty::Keep && isBinding(item));
+        for (const auto& [setting, duty] : _lines) {
+            const Item& item = setting.item;
+            const bool isDue = pass > 0
+                                   ? isSettled(item) && duty <= Duty::Keep
+                                   : duty == Duty::Write || (duty == Duty::Keep && isBinding(item));
             if (isDue && !startsFormula(item) && !appliesModbus(item))
-                forLine(line.setting.line, [&] { hasWritten |= write(line, pass > 0); });
+                forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
         if (!hasWritten)
             break;
     }
     writeOrders();
-    if (!_surroundings)
+    if (!_needsRest)
+        tellEffects();
+}
+
+/// Of a value that has set others.
+void Settings::tellEffects() {
+    if (!std::exchange(_isKept, false))
         return;
-    _site.journal.settle(_surroundings);
-    for (const Surroundings::Value& value : _surroundings->values) {
-        const auto index = static_cast<std::uint16_t>(value.place.index - _block.index);
+    for (const auto& [place, before, after] : _site.journal.settle(_block)) {
+        const auto index = static_cast<std::uint16_t>(place.index - _block.index);
         const auto isOfLine = [&](const Line& line) {
             return line.setting.item.relativeIndex == index;
         };
-        if (value.left != value.before && std::ranges::none_of(_lines, isOfLine))
-            tellChange(
-                {_block.type->find(index), index, static_cast<std::uint8_t>(value.place.element)},
-                value.before, value.left);
+        const Item item{_block.type->find(index), index, static_cast<std::uint8_t>(place.element)};
+        if (_block.has(place.index) && item.parameter && isSettled(item) && !isMode(item) &&
+            std::ranges::none_of(_lines, isOfLine))
+            tellChange(item, before, after);
     }
 }
 
@@ -186,24 +217,15 @@ void Settings::tellChange(const Item& item, const Buffer& present, const Buffer&
 }
 
 /// Answers whether the block had another value.
-bool Settings::write(Line& line, bool isAgain) {
-    const Setting& setting = line.setting;
+bool Settings::write(const Setting& setting, bool isAgain) {
     if (!_isNew || isAgain) {
         const Buffer present = _site.session.read(_block.objectOf(setting.item));
         if (isInForce(setting, present))
             return false;
-        if (!_isNew && line.duty != Duty::Last && isOneWay(setting, present)) {
-            line.duty = Duty::Last;
-            return false;
-        }
         tellChange(setting.item, present, setting.value);
     }
     if (isBinding(setting.item) || declaresModules(setting.item))
         _site.announce();
-    if (!_isNew && !_surroundings) {
-        _surroundings = _site.journal.keep(_block);
-        _site.lastFile.forgetOthers(_block, _wanted, _known);
-    }
     if (send(setting) && (isAgain || !isSettled(setting.item)))
         check(setting);
     _hasChanged |=
@@ -264,7 +286,7 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
     return !_isNew && !isSettled(setting.item) &&
            (refusal.is(blocks::WRITE_WRONG_MODE) ||
             (refusal.is(blocks::WRITE_BAD_INDEX) &&
-             _site.notes.sourceOf(_block.objectOf(setting.item).index)));
+             _site.wiring.sourceOf(_block.objectOf(setting.item).index)));
 }
 
 /// Whether the module may take the value now, as blocks have made way for it.
@@ -277,7 +299,7 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
         stopFormula(_site.session, _site.journal, _block);
         return _hasStopped = true;
     }
-    if (readTarget() == OUT_OF_SERVICE)
+    if (readModes(_site.session, _block).target == blocks::OOS)
         return false;
     tell(_wanted.tag + " goes out of service for it, and all blocks wait");
     rest(_site, _block);
@@ -287,14 +309,13 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
 /// A formula that has been stopped for its lines runs again, and one that the file starts.
 void Settings::writeOrders() {
     bool starts = _hasStopped;
-    for (Line& line : _lines) {
-        const Setting& setting = line.setting;
-        if (line.duty != Duty::Write || !startsFormula(setting.item))
+    for (const auto& [setting, duty] : _lines) {
+        if (duty != Duty::Write || !startsFormula(setting.item))
             continue;
         const Buffer present = _site.session.read(_block.objectOf(setting.item));
         starts = setting.value[0] != 0;
         if (!starts)
-            forLine(setting.line, [&] { write(line, false); });
+            forLine(setting.line, [&] { write(setting, false); });
         else if (!isInForce(setting, present))
             tellChange(setting.item, present, setting.value);
     }
@@ -307,7 +328,7 @@ void Settings::writeLast() {
     for (Line& line : _lines) {
         applies |= line.duty == Duty::Write && appliesModbus(line.setting.item);
         if (line.duty == Duty::Last)
-            forLine(line.setting.line, [&] { write(line, true); });
+            forLine(line.setting.line, [&] { write(line.setting, true); });
     }
     const std::uint16_t order = _block.type->indexOf(blocks::names::ON_APPLY);
     if (order != 0 && applies && !_isNew) // a new one does it by itself
@@ -317,7 +338,7 @@ void Settings::writeLast() {
 
 /// Of the lines that were the old block's too.
 void Settings::succeed(const Block& before) {
-    const std::vector<bool> known = _site.lastFile.had(before, _wanted);
+    const std::vector<bool> known = _site.notes.had(before, _wanted);
     for (Line& line : _lines) {
         const Setting& setting = line.setting;
         const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
@@ -336,13 +357,12 @@ void Settings::succeed(const Block& before) {
         if (setting.item.parameter->role == blocks::Role::None)
             tellDifference(setting, present);
     }
-    const Note note = _site.notes.noteOf(before.index);
-    const std::uint8_t present = _site.session.read(before.objectOf("MODE_BLK.TARGET")).at(0);
-    const bool rests = present == OUT_OF_SERVICE && note.resting != 0;
-    const std::uint8_t target = rests || isWaiting(note, present) ? note.resting : present;
+    const std::uint8_t present = readModes(_site.session, before).target;
+    const bool rests = present == blocks::OOS && _site.notes.stateOf(before) == State::Resting;
+    const std::uint8_t target =
+        rests || _site.notes.isWaiting(before) ? _site.notes.returnOf(before) : present;
     const Setting* const mode = lastModeOf(_wanted);
-    if (mode && mode->value[0] == _site.lastFile.targetOf(before) &&
-        (blocks::InvBitString(target) & ~_block.type->modes) == 0)
+    if (mode && modeIn(*mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
         _inherited = target;
 }
 
@@ -353,17 +373,17 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
     const Variable mode{_block.objectOf(setting.item), setting.item};
     Buffer value = setting.value;
     if (isLast && _inherited)
-        value[0] = *_inherited;
+        value[0] = blocks::InvBitString(*_inherited);
     if (!_isNew) {
         const Buffer present = _site.session.read(mode.object);
-        if (!isLast || value[0] == _targetBefore)
+        if (!isLast || modeIn(setting) == _targetBefore)
             value[0] = present[0];
         if (value.size() > 1)
             value[1] = present[1]; // the actual mode is the block's
         if (value == present)
             return;
         tellChange(setting.item, present, value);
-        _site.lastFile.forgetTarget(_block);
+        _site.notes.forgetTarget(_block);
     }
     try {
         if (_isNew)
@@ -378,11 +398,11 @@ void Settings::writeMode(const Setting& setting, bool isLast) {
 
 /// A block that rests for its settings gets its mode back, unless a person has given it another.
 void Settings::endRest() {
-    const std::uint8_t resting = _site.notes.noteOf(_block.index).resting;
-    if (_isNew || resting == 0 || readTarget() != OUT_OF_SERVICE)
+    if (_site.notes.stateOf(_block) != State::Resting ||
+        readModes(_site.session, _block).target != blocks::OOS)
         return;
     keepPosition();
-    _site.journal.writeTarget(_block, resting);
+    _site.journal.writeTarget(_block, _site.notes.returnOf(_block));
 }
 
 void Settings::writeModes() {
@@ -394,23 +414,23 @@ void Settings::writeModes() {
             forLine(setting.line, [&] { writeMode(setting, &setting == last); });
 }
 
-std::uint8_t Settings::readTarget() const {
-    return _site.session.read(_block.objectOf("MODE_BLK.TARGET")).at(0);
-}
-
 std::string Settings::fullNameOf(const Item& item) const {
     return _wanted.tag + "." + nameOf(item);
 }
 
 /// Another block may write the same parameter, and has done so by now.
-void Settings::note() {
+void Settings::tellOthers() {
+    tellEffects();
     for (const auto& [setting, duty] : _lines)
         if (duty == Duty::Write && isSettled(setting.item))
             if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
                 !isInForce(setting, present))
                 tellDifference(setting, present);
+}
+
+void Settings::note() {
     const Setting* const mode = lastModeOf(_wanted);
-    _site.lastFile.note(_block, _wanted, mode ? mode->value[0] : std::uint8_t{0});
+    _site.notes.take(_block, _wanted, mode ? modeIn(*mode) : std::uint8_t{0});
 }
 
 } // namespace hsehost

@@ -5,7 +5,7 @@
 // written has to read so afterwards.
 #pragma once
 
-#include "LastFile.h"
+#include "Notes.h"
 
 namespace hsehost {
 
@@ -13,8 +13,8 @@ namespace hsehost {
 struct Site {
     Session& session;
     const Application& application;
-    Wiring& notes;
-    LastFile& lastFile;
+    const Wiring& wiring;
+    Notes& notes;
     Journal& journal;
     /// Lets the module prepare another configuration of the rack.
     std::function<void()> announce;
@@ -24,10 +24,6 @@ struct Site {
     std::function<bool(const Block& block, std::uint16_t channel)> makeWay;
 };
 
-inline constexpr std::uint8_t OUT_OF_SERVICE = InvBitString(blocks::OOS); ///< as a target mode
-
-/// Whether a block that belongs in Cas waits in Auto for its source, by its note and target mode.
-bool isWaiting(const Note& note, std::uint8_t target);
 /// Takes a block out of service until its settings are complete.
 void rest(const Site& site, const Block& block);
 
@@ -37,8 +33,12 @@ public:
     /// lines are sent.
     Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew);
 
-    /// Writes all but the modes. A block that takes a value only out of service is put there, and
-    /// goes back with its mode.
+    /// Whether the block has to go out of service for a line, for which all blocks wait.
+    bool needsRest() const { return _needsRest; }
+    /// Comes before `write`, and reads what would take long while the blocks wait.
+    void prepare();
+    /// Writes all but the modes, once. A block that takes a value only out of service is put there,
+    /// and goes back with its mode.
     void write();
     /// Behind `write`, in a new block that takes the place of one of another type: what a person
     /// has set there stays here too.
@@ -46,6 +46,8 @@ public:
     void writeModes();
     /// Writes what cannot be taken back, when nothing else can be refused any more.
     void writeLast();
+    /// Names what has other values now than the download has written.
+    void tellOthers();
     /// Lets the next download know what this one has done.
     void note();
 
@@ -64,10 +66,12 @@ private:
         Duty duty;
     };
 
-    Duty compare(const Setting& setting) const;
+    Duty dutyFor(const Setting& setting, bool isKnown) const;
+    bool isOutstanding() const;
+    bool wantsRest(const Setting& setting) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
-    bool write(Line& line, bool isAgain);
+    bool write(const Setting& setting, bool isAgain);
     bool send(const Setting& setting);
     void check(const Setting& setting) const;
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
@@ -76,22 +80,24 @@ private:
     void writeOrders();
     void writeMode(const Setting& setting, bool isLast);
     void endRest();
+    void tellEffects();
     void tellDifference(const Setting& setting, const Buffer& present) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
     std::string fullNameOf(const Item& item) const;
-    std::uint8_t readTarget() const;
 
     const Site& _site;
     const Strategy::Block& _wanted;
     const Block _block;
     const bool _isNew;
-    const std::uint8_t _targetBefore;            ///< in the last file
-    const std::vector<bool> _known;              ///< which lines the last file had
-    std::vector<Line> _lines;                    ///< all but the modes
-    std::shared_ptr<Surroundings> _surroundings; ///< of the values that have been written
-    bool _hasStopped = false;                    ///< the block's formula
-    bool _hasChanged = false;                    ///< settings of its type's own
-    std::optional<std::uint8_t> _inherited;      ///< target mode
+    const std::uint8_t _targetBefore; ///< in the last file
+    const std::vector<bool> _known;   ///< which lines the last file had
+    std::vector<Line> _lines;         ///< all but the modes
+    bool _needsRest = false;
+    bool _isWritten = false;
+    bool _isKept = false;                   ///< by the journal, and its changes are not told yet
+    bool _hasStopped = false;               ///< the block's formula
+    bool _hasChanged = false;               ///< settings of its type's own
+    std::optional<std::uint8_t> _inherited; ///< target mode
 };
 
 } // namespace hsehost

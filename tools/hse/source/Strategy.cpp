@@ -250,18 +250,10 @@ void Parser::checkSchedule() const {
 /// The module that the file has in the channel's slot, if it says so. Without an HC block there is
 /// none: the module drops the block that the file does not name, and all channels with it.
 std::optional<std::uint8_t> Parser::declaredType(const IOChannel& channel) const {
-    const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
-    bool isDeclaring = false;
-    for (const Strategy::Block& block : _strategy.blocks) {
-        isDeclaring |= block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE);
-        for (const auto& [line, item, value] : block.settings) {
-            const std::size_t first = item.element == 0 ? 0 : item.element - 1;
-            if (item.parameter->name.text == rack && channel.slot >= first &&
-                channel.slot < first + value.size())
-                return value[channel.slot - first];
-        }
-    }
-    return isDeclaring ? std::nullopt : std::optional<std::uint8_t>(IO_NONE);
+    const auto declaring = std::ranges::find(
+        _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
+    return declaring == _strategy.blocks.end() ? std::optional<std::uint8_t>(IO_NONE)
+                                               : typeIn(*declaring, channel);
 }
 
 /// Modules in the wrong order would stop the plant before a block refuses its channel.

@@ -26,7 +26,7 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
     if (channel == 0 || point.point >= POINTS)
         return std::nullopt;
     for (const Block& block : site.application.blocks()) {
-        if (block.type->indexOf(VALUE_RANGE_0) == 0)
+        if (!measuresTemperatures(*block.type))
             continue;
         const IOChannel module(channelOf(site.session, block));
         const std::string range = "VALUE_RANGE_" + std::to_string(point.point);
@@ -39,17 +39,13 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
 
 } // namespace
 
+bool measuresTemperatures(const blocks::BlockType& type) {
+    return type.indexOf(VALUE_RANGE_0) != 0;
+}
+
 void keepTemperature(const Site& site, const Block& input) {
-    const std::optional<Point> point = pointOf(site, input);
-    if (!point)
-        return;
-    const auto read = [&session = site.session, point] {
-        return std::pair(session.read(point->scale), session.read(point->range));
-    };
-    site.journal.add([&session = site.session, input, point, read, before = read()] {
-        if (read() != before)
-            writeAnyhow(session, input, point->scale, before.first);
-    });
+    if (const std::optional<Point> point = pointOf(site, input))
+        site.journal.keep(input, point->scale, point->range);
 }
 
 /// Of units that no sensor has, the module knows nothing, and the point keeps its own.
@@ -65,8 +61,7 @@ void shareTemperature(const Site& site, const Block& input) {
     tell(point->name + ": " + textOf(item, bytesOf(range)) + " becomes " +
          textOf(item, bytesOf(scale)));
     try {
-        if (site.session.read(input.objectOf("MODE_BLK.TARGET")).at(0) != OUT_OF_SERVICE)
-            rest(site, input);
+        rest(site, input);
         site.session.write(point->scale, scale);
     } catch (Refusal& refusal) {
         refusal.explain("the sensor does not measure in the units, or the range, of " + input.tag +

@@ -8,6 +8,8 @@
 
 namespace hsehost {
 
+/// Whether blocks of the type have the sensors of a temperature module.
+bool measuresTemperatures(const blocks::BlockType& type);
 /// Has the journal bring the block's point back to what it is now.
 void keepTemperature(const Site& site, const Block& input);
 /// Has the point measure in the units of the block.

@@ -51,6 +51,34 @@ hse::SessionKind sessionKindOf(hse::VcrKind kind) {
                                                    : hse::SessionKind::ReportSource;
 }
 
+LinkObject linkOf(std::uint32_t place, const Note& note) {
+    return {.localIndex = place,
+            .linkId = static_cast<std::uint16_t>(note.number >> 16),
+            .vcr = static_cast<std::uint16_t>(note.number),
+            .remoteIndex = note.sum,
+            .service = LinkService::None,
+            .staleCountLimit = note.target,
+            .reserved = note.mode};
+}
+
+Note noteIn(const LinkObject& link) {
+    return {.sum = link.remoteIndex,
+            .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
+            .target = link.staleCountLimit,
+            .mode = static_cast<std::uint8_t>(link.reserved)};
+}
+
+auto isNoteOf(std::uint32_t place) {
+    return [place](const LinkObject& link) {
+        return link.service == LinkService::None && link.localIndex == place;
+    };
+}
+
+/// Notes about single lines give way to all others, and these to links.
+int weightOf(const LinkObject& link) {
+    return link.service != LinkService::None ? 2 : noteIn(link).isOfLines() ? 0 : 1;
+}
+
 } // namespace
 
 std::uint32_t inputOf(const LinkObject& link) {
@@ -62,14 +90,20 @@ std::uint32_t inputOf(const LinkObject& link) {
 Wiring::Wiring(Session& session, const Application& application, Journal& journal,
                std::function<void()> announce)
     : _session(session), _application(application), _journal(journal),
-      _announce(std::move(announce)), _links(application.readLinks()),
-      _vcrs(readList<hse::SHseVcrEntry>(
-          session, hse::CONFIGURED_VCRS,
-          [](const auto& vcr) { return vcr.VcrType != hse::VcrKind::Unconfigured; })),
-      _sessions(
-          readList<hse::SSessionEpEntry>(session, hse::CONFIGURED_SESSIONS, [](const auto& one) {
-              return one.kind != hse::SessionKind::Unconfigured;
-          })) {}
+      _announce(std::move(announce)) {
+    refresh();
+}
+
+void Wiring::refresh() {
+    _links = _application.readLinks();
+    _vcrs = readList<hse::SHseVcrEntry>(_session, hse::CONFIGURED_VCRS, [](const auto& vcr) {
+        return vcr.VcrType != hse::VcrKind::Unconfigured;
+    });
+    _sessions =
+        readList<hse::SSessionEpEntry>(_session, hse::CONFIGURED_SESSIONS, [](const auto& one) {
+            return one.kind != hse::SessionKind::Unconfigured;
+        });
+}
 
 // --- what there is -------------------------------------------------------------------------------
 
@@ -101,8 +135,8 @@ bool Wiring::has(const Wire& wire) const {
            vcr.RemoteAddress == wire.vcr.RemoteAddress;
 }
 
-std::set<std::pair<std::uint32_t, std::uint32_t>> Wiring::published() const {
-    std::set<std::pair<std::uint32_t, std::uint32_t>> values;
+Published Wiring::published() const {
+    Published values;
     for (const auto& [index, link] : _links)
         if (link.service == LinkService::Publisher)
             values.emplace(carrierOf(link).FdaAddress, link.localIndex);
@@ -141,22 +175,16 @@ void Wiring::write(std::uint16_t index, const LinkObject& link) {
     write(_links, application(index), link);
 }
 
-/// None when all are in use.
-std::optional<std::uint16_t> Wiring::emptyLink() const {
+/// An empty link object, or one with a note that gives way.
+std::optional<std::uint16_t> Wiring::findRoom(const LinkObject& wanted) const {
     std::uint16_t index = FIRST_LINK_INDEX;
     while (_links.contains(index))
         ++index;
-    return index < FIRST_LINK_INDEX + LINK_OBJECTS ? std::optional(index) : std::nullopt;
-}
-
-/// Where links need all the room, notes give way.
-std::uint16_t Wiring::freeLink() const {
-    if (const auto index = emptyLink())
-        return *index;
-    const auto note = find([](const LinkObject& one) { return one.service == LinkService::None; });
-    if (note == _links.end())
-        throw Failure("the module has no room for more links");
-    return note->first;
+    if (index < FIRST_LINK_INDEX + LINK_OBJECTS)
+        return index;
+    const auto least = std::ranges::min_element(
+        _links, {}, [](const auto& link) { return weightOf(link.second); });
+    return weightOf(least->second) < weightOf(wanted) ? std::optional(least->first) : std::nullopt;
 }
 
 void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving) {
@@ -246,8 +274,11 @@ void Wiring::put(const Wire& wire) {
         return;
     if (const std::uint32_t input = inputOf(link); isThere && input != 0)
         tell(_application.nameOf(input) + " gets another source");
+    const auto index = isThere ? std::optional(present->first) : findRoom(link);
+    if (!index)
+        throw Failure("the module has no room for more links");
     _announce();
-    write(isThere ? present->first : freeLink(), link);
+    write(*index, link);
 }
 
 void Wiring::makeRoom(const std::vector<Wire>& wires) {
@@ -277,33 +308,6 @@ void Wiring::removeAllOf(const Block& block) {
 
 // --- notes ---------------------------------------------------------------------------------------
 
-namespace {
-
-LinkObject linkOf(std::uint32_t place, const Note& note) {
-    return {.localIndex = place,
-            .linkId = static_cast<std::uint16_t>(note.number >> 16),
-            .vcr = static_cast<std::uint16_t>(note.number),
-            .remoteIndex = note.sum,
-            .service = LinkService::None,
-            .staleCountLimit = note.target,
-            .reserved = note.resting};
-}
-
-Note noteIn(const LinkObject& link) {
-    return {.sum = link.remoteIndex,
-            .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
-            .target = link.staleCountLimit,
-            .resting = static_cast<std::uint8_t>(link.reserved)};
-}
-
-auto isNoteOf(std::uint32_t place) {
-    return [place](const LinkObject& link) {
-        return link.service == LinkService::None && link.localIndex == place;
-    };
-}
-
-} // namespace
-
 Note Wiring::noteOf(std::uint32_t place) const {
     const auto note = find(isNoteOf(place));
     return note == _links.end() ? Note{} : noteIn(note->second);
@@ -312,10 +316,11 @@ Note Wiring::noteOf(std::uint32_t place) const {
 void Wiring::note(std::uint32_t place, const Note& note) {
     if (noteOf(place) == note)
         return;
+    const LinkObject link = linkOf(place, note);
     const auto present = find(isNoteOf(place));
-    const auto index = present == _links.end() ? emptyLink() : std::optional(present->first);
+    const auto index = present == _links.end() ? findRoom(link) : std::optional(present->first);
     if (index)
-        write(*index, note == Note{} ? LinkObject{} : linkOf(place, note));
+        write(*index, note == Note{} ? LinkObject{} : link);
 }
 
 } // namespace hsehost

@@ -21,18 +21,33 @@ struct Wire {
     bool isLate = false;        ///< gives a running block another source
 };
 
+/// The FDA addresses of values for other modules, each with the output's index.
+using Published = std::set<std::pair<std::uint32_t, std::uint32_t>>;
+
 /// OD index of the input that the link feeds, or 0.
 std::uint32_t inputOf(const LinkObject& link);
 
-/// What a download leaves about a block or a parameter for the next one. It lies in a link object
-/// without a service, which the module keeps and takes for no link.
+/// What a download leaves for the next one (Notes.h). It lies in a link object without a service,
+/// which the module keeps and takes for no link. Its place, an OD index, tells what it is about:
+///
+///     place            sum                 number             target              mode
+///     OF_SCHEDULE      of the last one     its version
+///     OF_MARK          1: there is one
+///     a block          its State                              in the file         of its return
+///     its ST_REV       of all its lines    its ms, plus 1     notes behind it
+///     those behind     of three lines each, in all fields, with OF_LINES
 struct Note {
-    std::uint32_t sum = 0;    ///< a check sum
-    std::uint32_t number = 0; ///< what the place makes of it, as a schedule's version
-    std::uint8_t target = 0;  ///< the target mode in the file
-    /// The target mode to which the block goes back that is out of service, or waits, for a change.
-    std::uint8_t resting = 0;
+    static constexpr std::uint32_t OF_SCHEDULE = 0, OF_MARK = 1; ///< no blocks have these indexes
+    /// In `number`. The module would take a note without it for a link that leaves the device, and
+    /// refuse another one.
+    static constexpr std::uint32_t OF_LINES = 1 << 24;
 
+    std::uint32_t sum = 0;
+    std::uint32_t number = 0;
+    std::uint8_t target = 0;
+    std::uint8_t mode = 0;
+
+    bool isOfLines() const { return (number & OF_LINES) != 0; }
     bool operator==(const Note&) const = default;
 };
 
@@ -41,6 +56,8 @@ public:
     /// `announce` is called before each change that `keepOnly`, `put` and `dropUnused` make.
     Wiring(Session& session, const Application& application, Journal& journal,
            std::function<void()> announce);
+    /// Reads what there is. A module that has been silent may have lost what it was told last.
+    void refresh();
 
     /// The source of an input now: the link that ends there, or null.
     const LinkObject* sourceOf(std::uint32_t input) const;
@@ -48,8 +65,7 @@ public:
     hse::SHseVcrEntry carrierOf(const LinkObject& link) const;
     /// Whether the link that ends where that one does has the same source.
     bool has(const Wire& wire) const;
-    /// The FDA addresses of the published values, each with the output's index.
-    std::set<std::pair<std::uint32_t, std::uint32_t>> published() const;
+    Published published() const;
     std::size_t linksOf(const Block& block) const;
 
     /// Removes every other link but those that end in a leaving block, which needs them for as long
@@ -81,8 +97,7 @@ private:
     template <typename Entries, typename Entry>
     void write(Entries& entries, const Object& object, const Entry& entry);
     void write(std::uint16_t index, const LinkObject& link);
-    std::optional<std::uint16_t> emptyLink() const;
-    std::uint16_t freeLink() const;
+    std::optional<std::uint16_t> findRoom(const LinkObject& wanted) const;
     std::uint32_t sessionFor(hse::VcrKind kind);
     std::uint16_t putVcr(hse::SHseVcrEntry entry, std::uint16_t present);
 

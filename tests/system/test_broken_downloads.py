@@ -1,0 +1,260 @@
+"""A block download over a way that is slow, loses messages or ends: whatever it leaves half done, the
+plant goes on as it was, and the same file again completes it."""
+
+import re
+import struct
+import subprocess
+import time
+import unittest
+
+from examples import ExampleTest
+from hse_peer import WRITE, WRITE_ELEMENT
+from plant import VALVE, VALVE_AT_60, Trace
+from relay import Relay
+
+LOOP = """device TANK 7
+macrocycle 200
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO
+  MODE_BLK.TARGET = Auto
+block LT AI at 0
+  XD_SCALE = 20 4 1211 2
+  L_TYPE = 2
+  CHANNEL = 1
+  MODE_BLK.TARGET = Auto
+block LIC PID at 60
+  GAIN = 1
+  SP.VALUE = 70
+  MODE_BLK.TARGET = Auto
+block LV AO at 130
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 100
+  MODE_BLK.TARGET = Cas+Auto
+link LT.OUT LIC.IN
+link LV.BKCAL_OUT LIC.BKCAL_IN
+link LIC.OUT LV.CAS_IN
+"""
+LAG = """block LAG SLLAG at 90
+  LAG_TIME = 20
+  MODE_BLK.TARGET = Auto
+link LIC.OUT LAG.IN
+link LAG.OUT LV.CAS_IN
+"""
+WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
+SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
+DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
+    "ALERT_KEY": 1,
+    "ALARM_HYS": 1,
+    "BAL_TIME": 1,
+    "BKCAL_HYS": 1,
+    "DV_HI_LIM": 50,
+    "DV_LO_LIM": -50,
+    "FF_GAIN": 1,
+    "GAIN": 1,
+    "HI_HI_LIM": 95,
+    "HI_LIM": 90,
+    "LO_LIM": 10,
+    "LO_LO_LIM": 5,
+    "OUT_HI_LIM": 99,
+    "OUT_LO_LIM": 1,
+    "PV_FTIME": 1,
+    "RATE": 1,
+    "RESET": 9,
+    "SP_HI_LIM": 98,
+    "SP_LO_LIM": 2,
+    "SP_RATE_DN": 7,
+    "SP_RATE_UP": 7,
+    "STRATEGY": 4,
+    "TAG_DESC": "pump",
+}
+MAN = b"\x08"  # a mode
+STEPS = 10  # of the converter, within which a valve at rest moves
+
+
+def is_write(datagram):
+    return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
+
+
+class BrokenDownloads(ExampleTest):
+    def start_loop(self, file=LOOP):
+        """The controller has no integral term, its measurement is away from the setpoint, and the
+        valve stands at 60 %."""
+        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-hse download -", file)
+        modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Auto", "... = Cas"])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.expect(modes, ["... = Man", "... = Cas"])
+        self.shell("qkrm-hse write LIC.OUT.VALUE=60")
+        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+        self.expect(modes, ["... = Auto", "... = Cas"])
+
+    def download(self, relay, text):
+        """The tool closes the session that it had at the same address."""
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
+        self.assertEqual(result.returncode, 0, result.stderr)
+        return result.stdout
+
+    def assert_rests(self, trace):
+        """The valves, each of which has a number in what its converter gets."""
+        time.sleep(1.5)
+        trace.stop()
+        written = [write.value for write in trace.writes if write.module == VALVE]
+        words = [high << 8 | low for high, low in zip(written[::2], written[1::2])]
+        self.assertGreater(len(words), 5)
+        for valve in {word >> 12 for word in words}:
+            values = [word & 0xFFF for word in words if word >> 12 == valve]
+            self.assertLess(max(values) - min(values), STEPS, f"valve {valve}: {values}")
+
+    def test_new_blocks_of_a_tool_that_died_begin_anew(self):
+        self.start_loop()
+        tool, left = None, None  # the writes that it may make
+
+        def passes(datagram, to_module):
+            nonlocal left
+            if left is not None and to_module and is_write(datagram):
+                left -= 1
+                if left < 0:
+                    tool.kill()
+            return left is None or left >= 0
+
+        relay = Relay(self, passes=passes)
+        for writes in 3, 6, 12, 20, 30:
+            with self.subTest(writes=writes):
+                trace = Trace(self, wait=False)
+                command = f"exec qkrm-hse --module={relay.address} download - >/dev/null 2>&1"
+                tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
+                left = writes
+                tool.communicate(WITH_LAG)
+                left = None
+                time.sleep(1)
+                self.download(relay, WITH_LAG)
+                self.assert_rests(trace)
+                self.download(relay, LOOP)
+
+    def test_all_blocks_stand_still_only_for_the_option_of_one(self):
+        """Each message may take 10 ms."""
+        others = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
+        self.start_loop(LOOP.replace("link", others + "link", 1))
+        activations, count = [], 0
+
+        def passes(datagram, to_module):
+            nonlocal count
+            count += to_module
+            if to_module and datagram[2:4] == struct.pack(">H", WRITE):
+                if datagram[12:16] == SCHEDULE_ACTIVATION:
+                    activations.append((int.from_bytes(datagram[16:20], "big"), count))
+            return True
+
+        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", others + "link", 1)
+        trace = Trace(self, wait=False)
+        self.download(Relay(self, passes=passes), changed)
+        self.assert_rests(trace)
+        (stop, before), (run, behind) = activations
+        self.assertEqual((stop, run > 0), (0, True))
+        self.assertLess(behind - before, 40)
+
+    def test_a_new_block_works_though_an_answer_is_lost_on_its_way(self):
+        """It takes its first value in Man."""
+        self.start_loop()
+        silent_until = None
+
+        def passes(datagram, to_module):
+            nonlocal silent_until
+            if to_module and is_write(datagram) and datagram[20:21] == MAN and not silent_until:
+                silent_until = time.monotonic() + 11
+                return True
+            return not silent_until or time.monotonic() > silent_until
+
+        trace = Trace(self, wait=False)
+        said = self.download(Relay(self, passes=passes), WITH_LAG)
+        self.assertIn("the module is silent", said)
+        self.assert_rests(trace)
+        self.expect("qkrm-hse read LAG.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Auto", "... = Cas"])
+
+    def test_a_refused_file_leaves_each_block_in_its_mode(self):
+        """Two inputs exchange their points out of service, before a mode is refused."""
+        second = "block FT AI at 10\n  CHANNEL = 2\n  MODE_BLK.TARGET = Auto\nblock LIC"
+        loop = LOOP.replace("block LIC", second)
+        self.start_loop(loop)
+        tags = "LT", "FT", "LIC", "LV"
+        values = "qkrm-hse read LT.CHANNEL FT.CHANNEL LIC.CONTROL_OPTS "
+        values += " ".join(f"{tag}.MODE_BLK.TARGET" for tag in tags)
+        before = self.shell(values)
+        points = {"= 1\n": "= 2\n", "= 2\n": "= 1\n"}
+        other = re.sub(r"(?<=CHANNEL )= [12]\n", lambda found: points[found[0]], loop)
+        for slip in ("SP.VALUE = 70\n  MODE_BLK.TARGET = Auto", "CONTROL_OPTS = 1\n  MODE_BLK.TARGET = Cas"), ("Cas+Auto", "Cas"):
+            with self.subTest(slip):
+                trace = Trace(self, wait=False)
+                result = self.try_shell("qkrm-hse download -", other.replace(*slip))
+                self.assertIn("write it as Cas+Auto (error 8/1); the module goes on as before", result.stderr)
+                self.assertEqual(self.shell(values), before)
+                self.assert_rests(trace)
+
+    def test_only_a_controller_that_had_to_wait_gets_its_setpoint_back(self):
+        """Its options let the setpoint follow the measured value in all other modes."""
+        loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A")
+        self.start_loop(loop)
+        setpoint = "qkrm-hse read LIC.SP.VALUE"
+        self.shell("qkrm-hse write LIC.SP.VALUE=70")
+        self.expect(setpoint, ["... = 70"])
+        with_lag = loop.replace("link LIC.OUT LV.CAS_IN\n", LAG)
+        self.shell("qkrm-hse download -", with_lag)
+        self.expect(setpoint, ["... = 70"])
+
+        unlinked = "block NEW AI at 150\n  PV_FTIME = 1\n  MODE_BLK.TARGET = Auto\n"
+        self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP.VALUE=90")  # in 4 s
+        self.shell("qkrm-hse download -", with_lag + unlinked)
+        self.expect(setpoint, ["... = 90"])
+
+        def passes(datagram, to_module):
+            if datagram[2:4] == struct.pack(">H", WRITE) and datagram[12:16] == SCHEDULE_ACTIVATION:
+                self.shell("qkrm-hse write LIC.SP.VALUE=45")
+            return True
+
+        self.download(Relay(self, passes=passes), with_lag)
+        self.expect(setpoint, ["... = 45"])
+
+    def test_a_second_valve_moves_neither(self):
+        """The one that there was is at 60 %, where a splitter leaves the other one closed."""
+        self.start_loop()
+        split = """block SPLIT SSPLT at 90
+  MODE_BLK.TARGET = Cas+Auto
+block SECOND AO at 140
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 101
+  MODE_BLK.TARGET = Cas+Auto
+link LIC.OUT SPLIT.CAS_IN
+link SPLIT.BKCAL_OUT LIC.BKCAL_IN
+link SPLIT.OUT_1 LV.CAS_IN
+link LV.BKCAL_OUT SPLIT.BKCAL_IN_1
+link SPLIT.OUT_2 SECOND.CAS_IN
+link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
+"""
+        trace = Trace(self, wait=False)
+        self.shell("qkrm-hse download -", LOOP[: LOOP.index("link LV")] + split)
+        modes = "qkrm-hse read LV.MODE_BLK.ACTUAL SECOND.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Cas", "... = Cas", "... = Auto"])
+        self.assert_rests(trace)
+
+    def test_a_full_module_loses_nothing(self):
+        """The notes about so many lines have no room beside the links."""
+        lists = self.shell("qkrm-hse blocks PID")
+        described = "".join(f"  {name} = {value}\n" for name, value in DESCRIBED.items())
+        self.assertLessEqual(DESCRIBED.keys(), set(re.findall(r"(?m)^ *\d+ (\w+)", lists)))
+        others = "".join(f"block OTHER{i} PID\n{described}" for i in range(70))
+        file = LOOP.replace("macrocycle 200\n", "macrocycle 200\n" + others)
+        self.start_loop(file)
+        self.shell("qkrm-hse write LIC.SP.VALUE=45 OTHER69.GAIN=2")
+        trace = Trace(self, wait=False)
+        said = self.shell("qkrm-hse download -", file.replace("link LIC.OUT LV.CAS_IN\n", LAG))
+        self.assertIn("OTHER69.GAIN stays 2, the file has 1\n", said)
+        self.assertIn("LIC.SP.VALUE stays 45, the file has 70\n", said)
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
+        trace.stop()
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,167 @@
+#include "Notes.h"
+
+#include <Platform/Crc.h>
+
+namespace hsehost {
+namespace {
+
+std::uint32_t extended(std::uint32_t checkSum, const Strategy::Setting& setting) {
+    const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
+    const std::array<std::uint8_t, 1> elements{element};
+    const Buffer bytes = joined(be16(relativeIndex), be16(ordinal), elements, setting.value);
+    return crc32_buffer_update(bytes.data(), bytes.size(), checkSum);
+}
+
+std::uint32_t checkSumOf(const Strategy::Block& lines) {
+    std::uint32_t sum = 0;
+    for (const Strategy::Setting& setting : lines.settings)
+        sum = extended(sum, setting);
+    return sum;
+}
+
+constexpr unsigned SUM_BITS = 24;
+constexpr std::uint32_t SUM = (1 << SUM_BITS) - 1;
+
+/// Never 0, which stands for no line.
+std::uint32_t shortSumOf(const Strategy::Setting& setting) {
+    return std::max(extended(0, setting) & SUM, 1u);
+}
+
+/// Three lines share a note.
+using Sums = std::array<std::uint32_t, 3>;
+
+Note noteWith(const Sums& sums) {
+    return {.sum = sums[0] | sums[1] << SUM_BITS,
+            .number = Note::OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
+            .target = static_cast<std::uint8_t>(sums[2] >> 8),
+            .mode = static_cast<std::uint8_t>(sums[2] >> 16)};
+}
+
+Sums sumsIn(const Note& note) {
+    return {note.sum & SUM, note.sum >> SUM_BITS | (note.number & 0xFFFF) << 8,
+            (note.number >> 16 & 0xFF) | note.target << 8 | note.mode << 16};
+}
+
+std::uint32_t placeOfLines(const Block& block) {
+    return block.objectOf("ST_REV").index;
+}
+
+} // namespace
+
+/// The mark is a value that the module loses when all blocks return to their defaults. The notes,
+/// and the links beside them, outlive that.
+Notes::Notes(Session& session, Wiring& links, const Block& resource)
+    : _session(session), _links(links), _markPlace(resource.objectOf("TEST_RW.5")),
+      _isMarked(session.read(_markPlace).at(0) != 0),
+      _isForgetting(!_isMarked && links.noteOf(Note::OF_MARK) != Note{}) {}
+
+// --- states --------------------------------------------------------------------------------------
+
+Note Notes::noteOf(const Block& block) const {
+    const auto known = _ofBlocks.find(block.index);
+    return known == _ofBlocks.end() ? _links.noteOf(block.index) : known->second;
+}
+
+void Notes::note(const Block& block, const Note& note) {
+    _ofBlocks[block.index] = note;
+    _links.note(block.index, note);
+}
+
+State Notes::stateOf(const Block& block) const {
+    return static_cast<State>(noteOf(block).sum);
+}
+
+void Notes::set(const Block& block, State state, std::uint8_t mode) {
+    Note next = noteOf(block);
+    next.sum = static_cast<std::uint32_t>(state);
+    next.mode = mode;
+    note(block, next);
+}
+
+bool Notes::isWaiting(const Block& block) const {
+    return stateOf(block) == State::Waiting && readModes(_session, block).target == blocks::AUTO;
+}
+
+// --- lines ---------------------------------------------------------------------------------------
+
+std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
+    std::vector<bool> known(lines.settings.size());
+    const Note whole = _links.noteOf(placeOfLines(block));
+    if (_isForgetting || whole == Note{})
+        return known;
+    std::set<std::uint32_t> sums;
+    std::size_t notes = 0;
+    for (std::uint32_t place = placeOfLines(block) + 1; block.has(place); ++place)
+        if (const Note note = _links.noteOf(place); note.isOfLines()) {
+            ++notes;
+            const Sums all = sumsIn(note);
+            sums.insert(all.begin(), all.end());
+        }
+    const bool isSure = whole.sum != checkSumOf(lines) && notes >= whole.target;
+    for (std::size_t i = 0; i < known.size(); ++i)
+        known[i] = !isSure || sums.contains(shortSumOf(lines.settings[i]));
+    return known;
+}
+
+bool Notes::hadAll(const Block& block, const Strategy::Block& lines) const {
+    const Note all = _links.noteOf(placeOfLines(block));
+    return all == Note{} || all.sum == checkSumOf(lines);
+}
+
+std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
+    const std::uint32_t next = _links.noteOf(placeOfLines(block)).number;
+    return next == 0 ? std::nullopt : std::optional(next - 1);
+}
+
+std::uint8_t Notes::targetOf(const Block& block) const {
+    return _isForgetting ? std::uint8_t{0} : blocks::InvBitString(noteOf(block).target);
+}
+
+void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start) {
+    const std::size_t count = lines.settings.size(), each = Sums{}.size();
+    std::uint32_t place = placeOfLines(block);
+    _links.note(place, {.sum = checkSumOf(lines),
+                        .number = start,
+                        .target = static_cast<std::uint8_t>((count + each - 1) / each)});
+    for (std::size_t first = 0; block.has(++place); first += each) {
+        Sums sums{};
+        for (std::size_t i = first; i < std::min(first + each, count); ++i)
+            sums[i - first] = shortSumOf(lines.settings[i]);
+        _links.note(place, sums == Sums{} ? Note{} : noteWith(sums));
+    }
+}
+
+void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
+    Note next = noteOf(block);
+    if (!isWaiting(block))
+        next = {.sum = static_cast<std::uint32_t>(State::Settled)};
+    next.target = blocks::InvBitString(target);
+    note(block, next);
+    noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
+}
+
+void Notes::forgetOthers(const Block& block, Strategy::Block lines,
+                         const std::vector<bool>& known) {
+    std::size_t i = 0;
+    std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
+    noteLines(block, lines, _links.noteOf(placeOfLines(block)).number);
+}
+
+void Notes::forgetTarget(const Block& block) {
+    Note next = noteOf(block);
+    next.target = 0;
+    note(block, next);
+}
+
+void Notes::mark() {
+    if (_isMarked)
+        return;
+    try {
+        _session.write(_markPlace, std::uint8_t{1});
+        _links.note(Note::OF_MARK, {.sum = 1});
+    } catch (const Refusal&) { // the blocks are locked: the next download tries again
+    }
+    _isMarked = true;
+}
+
+} // namespace hsehost
