@@ -113,12 +113,11 @@ struct OtherOutputs {
     void write(SAnalogOutX& module, bool running) const {
         faults = module.status;
         for (std::size_t i = 0; i < CHANNELS; ++i) {
-            std::optional<std::uint16_t> word;
-            if (!programImage.isSaved)
-                word = remoteOutput(running ? in(i) : module.safe[i].get(), module.scale[i]);
-            else if (module.behaviour[i] != formats::KEEP_LAST)
-                word = module.safeValue[i];
-            module.value[i] = word.value_or(module.value[i]);
+            const auto word = remoteOutput(running ? in(i) : module.safe[i].get(), module.scale[i]);
+            if (word && !programImage.isSaved)
+                module.value[i] = *word;
+            else if (word && module.behaviour[i] != formats::KEEP_LAST)
+                module.value[i] = module.safeValue[i];
         }
     }
     void write(SAnalogHart& module) const {

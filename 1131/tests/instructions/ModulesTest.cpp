@@ -72,9 +72,10 @@ TEST(AnalogModules, RemoteChannelsTellTheirFaults) {
     outputs.scan();
     EXPECT_EQ(module.value[7], 2340) << "what it goes on with when the save mode ends";
     module.behaviour[7] = 2;
-    module.safeValue[7] = 4095;
+    module.safeValue[6] = module.safeValue[7] = 4095;
     outputs.scan();
     EXPECT_EQ(module.value[7], 4095);
+    EXPECT_EQ(module.value[6], 0) << "no program gives a channel without a signal another value";
     nvol1131.sVar1131up.ulSaveMode = FLAG_OFF;
     module.behaviour[7] = formats::KEEP_LAST;
     outputs.scan({{EN, OFF}});
