@@ -162,6 +162,8 @@ void scanOut(IOClients passedOver) {
         return;
     if (!usesRemoteIo())
         chooseLocalScan(); // the first scan-out after a start comes before any scan-in
+    else if (ladderSide.getLadOutScanType() == LadStop)
+        IOSTreatSM(); // a stopped ladder has no scan-in, and hosts may set its outputs
     remote::restScanner();
     if (IsRackStatusPS_EnableInOut())
         scanModules(writerOf, &IoServerInfo::outGroups, ucBlkOutScanType, passedOver);

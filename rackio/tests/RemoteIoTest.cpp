@@ -125,6 +125,19 @@ TEST_F(RemoteIoTest, TheLadderWaitsForInputsAndNotForMissingOnes) {
     EXPECT_EQ(scansUntilRead(), 3);
 }
 
+TEST_F(RemoteIoTest, AStoppedLadderHasItsOutputsAfterAStart) {
+    useOutputs();
+    clients.ladderOutScan = LadStop;
+    outputs[0].bits = 0x01;
+    for (int i = 0; i < 20; ++i)
+        IOSMIOScanOut(); // and no scan-in
+    EXPECT_TRUE(on(1100));
+    outputs[0].bits = 0x02; // by a host
+    IOSMIOScanOut();
+    EXPECT_FALSE(on(1100));
+    EXPECT_TRUE(on(1101));
+}
+
 TEST_F(RemoteIoTest, AFrozenOutputLeavesTheMailboxToTheInputs) {
     useOutputs();
     scan();
