@@ -44,9 +44,20 @@ struct RemoteInput {
 
     /// Once in every execution, also out of service.
     void age() const;
-    /// At a warm start, when nobody knows how old the command is. The host has the shed time to
-    /// close the cascade again; until then the block waits in the mode that it has without one.
-    void reopen() const;
+    /// At a warm start, when nobody knows how old the command is. A block in the remote mode stays
+    /// there, with the value that it holds, and the host has the shed time to write again. For any
+    /// other block it is no command until then.
+    template <typename Value>
+    void expectHost(Value& commanded, const Value& held) const {
+        if (limit == 0)
+            return;
+        timer = isTarget() ? 0 : UINT32_MAX;
+        if (isTarget())
+            commanded = held;
+    }
+
+private:
+    bool isTarget() const { return (block.staticArea.mode.target & ~CAS) == (mode | AUTO); }
 };
 
 // --- fault state of an output --------------------------------------------------------------------

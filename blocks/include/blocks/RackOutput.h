@@ -97,11 +97,11 @@ struct RackOutput {
 
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
-        rcas(run).reopen();
-        if (!(run.s.ioOpts & FAULT_VALUE_AT_RESTART))
-            return;
-        run.d.sp.value = Core::faultValue(run.s);
-        run.d.out.value = Core::toModule(run.s, run.d.sp.value);
+        if (run.s.ioOpts & FAULT_VALUE_AT_RESTART) {
+            run.d.sp.value = Core::faultValue(run.s);
+            run.d.out.value = Core::toModule(run.s, run.d.sp.value);
+        }
+        rcas(run).expectHost(run.d.rcasIn.value, run.d.sp.value);
     }
     static void remove(Run& run) { releasePoint(run.s.channel, Core::POINT.type); }
     static void rebind(Run& run) { rebindPoint(run.s.channel, Core::POINT.type); }

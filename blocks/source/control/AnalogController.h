@@ -105,8 +105,8 @@ struct AnalogCore {
     static void powerUp(Run<Core>& run) {
         if (run.s.epidOpts & MAN_AT_POWER_UP)
             run.s.mode.target = MAN;
-        Controller{run}.rcas().reopen();
-        AnalogController{run}.rout().reopen();
+        Controller{run}.rcas().expectHost(run.d.rcasIn.value, run.d.sp.value);
+        AnalogController{run}.rout().expectHost(run.d.routIn.value, run.d.out.value);
     }
     static void resumed(Run<Core>& run) { run.d.terms.pv.forget(); }
     static void before(Run<Core>& run) {

@@ -21,21 +21,10 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
 }
 
 void RemoteInput::age() const {
-    const bool isObeyed = (block.staticArea.mode.target & ~CAS) == (mode | AUTO);
-    if (isObeyed && limit != 0 && timer > limit)
+    if (isTarget() && limit != 0 && timer > limit)
         status = BAD_NO_COMMUNICATION_LAST_USABLE;
     const std::uint64_t age = std::uint64_t{timer} + periodOf(block);
     timer = static_cast<std::uint32_t>(std::min<std::uint64_t>(age, UINT32_MAX));
-}
-
-void RemoteInput::reopen() const {
-    if (limit == 0)
-        return;
-    timer = 0;
-    if (status >= UNCERTAIN)
-        status = GOOD_CASCADE;
-    if (block.staticArea.mode.actual == mode)
-        block.staticArea.mode.actual = IMAN;
 }
 
 void targetManAfterFaultState(const Block& block, std::uint8_t previousActual) {

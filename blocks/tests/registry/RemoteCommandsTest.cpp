@@ -4,7 +4,9 @@
 #include "RackBlocks.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/Resource.h>
+#include <blocks/names/Control.h>
 #include <blocks/names/Device.h>
+#include <blocks/names/Io.h>
 
 namespace {
 
@@ -52,7 +54,20 @@ protected:
     bool obeys() {
         setMode(slot, AUTO | remote.mode);
         execute({slot}, 2);
-        return blockAt(slot).staticArea.mode.actual == remote.mode;
+        return isRemote();
+    }
+    bool isRemote() const { return blockAt(slot).staticArea.mode.actual == remote.mode; }
+    void writeValue(int value) {
+        const auto number = static_cast<float>(value);
+        EXPECT_EQ(isDiscrete() ? write(slot, remote.input, static_cast<std::uint8_t>(value), 2)
+                               : write(slot, remote.input, befloat{number}, 2),
+                  WRITE_DONE);
+    }
+    /// What the block makes of the command.
+    float present() const {
+        if (isDiscrete())
+            return read<DiscreteStatus>(slot, SP_D).value;
+        return read<FloatStatus>(slot, remote.mode == ROUT ? OUT : SP).value;
     }
 
     const Remote remote = GetParam();
@@ -94,29 +109,41 @@ TEST_P(RemoteCommand, GetsOldInEveryMode) {
 }
 
 TEST_P(RemoteCommand, IsNotObeyedAfterAPowerLossUntilItsHostIsBack) {
-    const auto following = static_cast<std::uint8_t>(AUTO | remote.mode);
-    for (const std::uint8_t meanwhile : {std::uint8_t{OOS}, std::uint8_t{MAN}, following}) {
+    for (const std::uint8_t meanwhile : {OOS, MAN}) {
         SCOPED_TRACE(int{meanwhile});
-        const std::uint8_t options[] = {SHED_TO_AUTO, SHED_TO_AUTO_AND_RETURN};
-        for (const std::uint8_t option : options) {
-            EXPECT_EQ(write(slot, SHED_OPT, option), WRITE_DONE);
-            command();
-            setMode(slot, meanwhile);
-            execute({slot});
-            FBPowerUp();
-            EXPECT_FALSE(obeys());
-            command(INITIALIZATION_ACKNOWLEDGE); // which the block has asked for
-            execute({slot});
-            EXPECT_EQ(blockAt(slot).staticArea.mode.actual, remote.mode);
-        }
+        command();
+        setMode(slot, meanwhile);
+        execute({slot});
+        FBPowerUp();
+        EXPECT_FALSE(obeys());
+        command();
+        execute({slot});
+        EXPECT_TRUE(obeys());
     }
-    FBPowerUp();
-    EXPECT_FALSE(isObeyed(following, SHED_TIME));
-    shedAfter(0);
-    command();
+    setMode(slot, MAN);
     execute({slot});
+    shedAfter(0);
     FBPowerUp();
-    EXPECT_TRUE(obeys());
+    EXPECT_TRUE(obeys()) << "it holds for ever";
+}
+
+TEST_P(RemoteCommand, LeavesABlockThatFollowsItsHostWhereItIsAfterAPowerLoss) {
+    EXPECT_EQ(write(slot, SHED_OPT, std::uint8_t{SHED_TO_AUTO}), WRITE_DONE);
+    command();
+    ASSERT_TRUE(obeys());
+    const auto held = present();
+    writeValue(isDiscrete() ? 0 : 70); // just before the power fails, so that no execution sees it
+    FBPowerUp();
+    execute({slot}, SHED_TIME);
+    EXPECT_TRUE(isRemote());
+    EXPECT_EQ(present(), held);
+    // A host that only writes values, and answers no handshake, is heard again.
+    writeValue(isDiscrete() ? 0 : 70);
+    execute({slot}, SHED_TIME);
+    EXPECT_TRUE(isRemote());
+    EXPECT_NE(present(), held);
+    execute({slot}, 2);
+    EXPECT_FALSE(isRemote()) << "it is silent";
 }
 
 } // namespace
