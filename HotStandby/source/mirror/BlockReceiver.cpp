@@ -8,6 +8,7 @@
 #include <APShell/Mirrored.h>
 #include <Platform/Log.h>
 #include <blocks/Instances.h>
+#include <blocks/LadderBlock.h>
 #include <blocks/Mirrored.h>
 
 #include <algorithm>
@@ -51,6 +52,7 @@ bool takeList(const BlocksHead& head, ByteReader in) {
     if (!in.done() || head.uiBlockPos > BLOCK_SLOTS)
         return false;
     dropCopies();
+    FB1131ForgetPlaces();
     delivered.blocks = {};
     blocksToCome = head.uiBlockPos;
     return true;

@@ -109,6 +109,8 @@ void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places);
 /// Gives the block, present or future, its inputs and outputs with what was put aside, and the
 /// resource block its identity.
 void FB1131TakeNumIO(const SNumIO& declared);
+/// All blocks come anew from the partner: what a kill has cut off of a change is not continued.
+void FB1131ForgetPlaces();
 /// Puts the outputs of a block in Auto back into the image: where that does not have them, the next
 /// execution must not take others before the ladder has given some.
 void FB1131ReturnOutputs();

@@ -5,7 +5,6 @@
 // heap is swept at the next start: the blocks are the heap's only users.
 
 #include "channels/RackClient.h"
-#include "logic/LadderImage.h"
 #include <Platform/Hardware.h>
 #include <Platform/Log.h>
 #include <Platform/Rtos.h>
@@ -199,7 +198,6 @@ bool hasApplication() {
 }
 
 void dropCopies() {
-    forgetCountsChange();
     for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot) {
         while (sBlockInfoNonStatic[slot].busy)
             RTOS_Sleep(1);

@@ -93,7 +93,7 @@ void FB1131LeavePlaces(const SNumIO& declared, const LadderPlaces& places) {
     countsChange.isUnderWay = true;
 }
 
-void forgetCountsChange() {
+void FB1131ForgetPlaces() {
     countsChange.isUnderWay = false;
 }
 

@@ -31,9 +31,6 @@ struct LadderPosition {
 std::optional<LadderPosition> positionOf(std::uint16_t relativeIndex, const LadderCounts& counts);
 std::optional<LadderPosition> positionOf(std::uint16_t relativeIndex);
 
-/// The copies of a STANDBY come anew: what a kill has cut off of a change is not continued.
-void forgetCountsChange();
-
 // Of the block itself.
 LadderImage& imageOf(const Block& block);
 /// As the image of a new block with these counts.
