@@ -71,12 +71,13 @@ protected:
     }
 
     /// DI, DO, AI and AO by their data, without failure flags.
-    static void bind(const Data& di, const Data& dO, const Data& ai, const Data& ao) {
+    static void bind(const Data& di, const Data& dO, const Data& ai, const Data& ao,
+                     std::uint32_t deviceType = 0x77) {
         const auto size = [](const Data& data) { return static_cast<std::uint32_t>(data.size()); };
         Data digital = di + dO, analog = ai + ao;
         digital.resize(2 * digital.size());
         analog.resize(2 * analog.size());
-        download({size(di), size(dO), size(ai), size(ao)}, digital, analog);
+        download({size(di), size(dO), size(ai), size(ao)}, digital, analog, deviceType);
     }
 
     static void setMode(std::uint8_t slot, std::uint8_t mode) {
@@ -227,6 +228,30 @@ TEST_F(LadderBlock, KeepsValueStatusAndLinksOfAParameterAtItsDatum) {
     cycle(pid);
     EXPECT_EQ(read<FloatStatus>(in, pid).status, BAD_NOT_CONNECTED);
     EXPECT_FALSE(CheckInputLinked(SLOT, FIRST + 1));
+}
+
+TEST_F(LadderBlock, FollowsItsDataThroughProjectsWithoutDeviceType) {
+    constexpr std::uint32_t NONE = 0;
+    const Datum one{DATA_LS, 0}, other{DATA_LS, 1};
+    bind({}, {}, {}, {one, other});
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
+    const std::uint16_t in = kPidBlock.indexOf(names::IN);
+    link(0, FIRST_INDEX, FbsGetIdxFromPosAndRelIdx(pid, in));
+    nvol1131.LS[0] = 7;
+    setMode(SLOT, AUTO);
+    const auto value = [&] {
+        cycle();
+        cycle(pid);
+        return read<FloatStatus>(in, pid);
+    };
+    bind({}, {}, {}, {other, one}, NONE);
+    EXPECT_EQ(wire(value()), wire(FloatStatus{GOOD, 7}));
+    EXPECT_TRUE(isLadderBlockDeclared());
+
+    bind({}, {}, {}, {one, other, {DATA_LS, 2}}, NONE);
+    EXPECT_EQ(value().status, BAD_OUT_OF_SERVICE);
+    bind({}, {}, {}, {{DATA_LS, 2}, other, one});
+    EXPECT_EQ(wire(value()), wire(FloatStatus{GOOD, 7}));
 }
 
 TEST_F(LadderBlock, HasUpTo256ParametersOfItsOwn) {

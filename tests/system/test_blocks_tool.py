@@ -58,6 +58,17 @@ class BlocksTool(ExampleTest):
         self.assertIn("no tag", self.shell("qkrm-hse show"))
         self.assertIn("no tag yet", self.refusal("qkrm-hse read LIC.GAIN"))
 
+    def test_download_leaves_an_input_one_source(self):
+        """Another host has given it a second one, from the next output."""
+        file = "device TANK 7\nblock A ADT at 0\nblock B ADT at 20\nlink A.OUT_1 B.IN_1\n"
+        self.shell("qkrm-hse download -", file)
+        links = self.shell(f"qkrm-hse read {' '.join(f'fb:{19200 + i}' for i in range(9))}")
+        output, ends = re.search(r"= (0000(?!0000)\w{4})(\w{8}0000(?!0000)\w{4}01\w{6})\n", links).groups()
+        self.shell(f"qkrm-hse write fb:19300={int(output, 16) + 1:08X}{ends}")
+        self.assertIn("link A.OUT_2 B.IN_1\n", self.shell("qkrm-hse show"))
+        self.assertIn("B.IN_1 loses its second source\n", self.shell("qkrm-hse download -", file))
+        self.assertEqual(re.findall("(?m)^link .*", self.shell("qkrm-hse show")), ["link A.OUT_1 B.IN_1"])
+
     def test_blocks_reckon_with_the_macrocycle(self):
         self.shell(LEVEL)
         for tag in "LT", "LIC", "LV":

@@ -3,6 +3,8 @@
 
 #include <1131/NvData.h>
 
+#include <optional>
+
 namespace ladder {
 
 /// Whether a project says what the block's inputs and outputs are.
@@ -17,6 +19,9 @@ struct BlockBinding {
 /// One that is bound to the same data as before goes where these are now. One whose data no other
 /// of its kind has takes in its place what is new there, if anything is; else it is gone.
 blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding& now);
+/// What the block has once a project with these counts is in force: what that declares, or its own
+/// where the project only has as many inputs and outputs for it. Under any other one it rests.
+std::optional<SNumIO> blockUnder(const SNumIO& io, bool isDeclared);
 /// The block leaves its places for those that the binding gives it, which is put in force next.
 void leavePlacesFor(const BlockBinding& now);
 

@@ -207,10 +207,15 @@ void CLadderHW::activate() {
     nvol1131.sVar1131.ucMaxRackActive = staged.ucMaxRack;
     nvol1131.sVar1131up.uiNumIntBool =
         static_cast<std::uint16_t>(staged.internalBools.given.count());
-    if (staged.declaresBlock)
-        leavePlacesFor({staged.sNumIO, staged.sIOLocator});
-    else if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
-        nvol1131.sMirrorVars = {}; // its entries change their meaning
+    const std::optional<SNumIO> io = blockUnder(staged.sNumIO, staged.declaresBlock);
+    if (io) {
+        leavePlacesFor({*io, staged.sIOLocator});
+    } else {
+        if (staged.sNumIO.counts() != nvol1131.sNumIO.counts())
+            nvol1131.sMirrorVars = {}; // its entries change their meaning
+        if (blocks::isLadderBlockDeclared())
+            staged.sIOLocator = nvol1131.sIOLocator; // which tell the data of its links
+    }
     bsp::orderStores();
     staged.putInForce();
     if (!keepsData)
@@ -218,8 +223,8 @@ void CLadderHW::activate() {
     driven.saveThoseLeft();
     followModuleRecords();
     dropLowHalves();
-    if (staged.declaresBlock)
-        blocks::FB1131TakeNumIO(staged.sNumIO);
+    if (io)
+        blocks::FB1131TakeNumIO(*io);
     if (staged.lists[TAG_BLOCKS].hasBegun())
         tagsReplaced();
 }

@@ -93,8 +93,16 @@ blocks::LadderPlaces placesAfter(const BlockBinding& before, const BlockBinding&
     return places;
 }
 
+std::optional<SNumIO> blockUnder(const SNumIO& io, bool isDeclared) {
+    if (isDeclared)
+        return io;
+    if (blocks::isLadderBlockDeclared() && io.counts() == blocks::sFfbNumIO.counts())
+        return blocks::sFfbNumIO;
+    return std::nullopt;
+}
+
 void leavePlacesFor(const BlockBinding& now) {
-    // The last project that declared the block has also left the locators.
+    // A project under which the block rests leaves the locators as they were.
     const BlockBinding before{blocks::sFfbNumIO, nvol1131.sIOLocator};
     blocks::FB1131LeavePlaces(now.io, placesAfter(before, now));
 }

@@ -88,10 +88,11 @@ bool refersToRecord(const ConfModule& slot) {
 }
 
 void moveBlockCopy(const Nvol1131& partners) {
-    if (!declaresBlock(partners.sNumIO))
+    const auto io = blockUnder(partners.sNumIO, declaresBlock(partners.sNumIO));
+    if (!io)
         return;
-    leavePlacesFor({partners.sNumIO, partners.sIOLocator});
-    blocks::FB1131TakeNumIO(partners.sNumIO);
+    leavePlacesFor({*io, partners.sIOLocator});
+    blocks::FB1131TakeNumIO(*io);
 }
 
 void configurationReplaced() {

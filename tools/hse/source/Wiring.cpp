@@ -196,9 +196,14 @@ void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& 
         const std::uint32_t end = inputOf(link) ? inputOf(link) : link.localIndex.get();
         return std::ranges::any_of(leaving, [&](const Block& block) { return block.has(end); });
     };
+    const auto isSecond = [&](std::uint16_t index, const LinkObject& link) {
+        return find([&](const LinkObject& one) { return endTogether(one, link); })->first != index;
+    };
     for (const auto& [index, link] : Links(_links))
-        if (isOfFiles(link) && !isWanted(link) && !leaves(link)) {
-            if (inputOf(link) != 0)
+        if (isOfFiles(link) && !leaves(link) && (!isWanted(link) || isSecond(index, link))) {
+            if (isWanted(link) && inputOf(link) != 0)
+                tell(_application.nameOf(inputOf(link)) + " loses its second source");
+            else if (inputOf(link) != 0)
                 tell(_application.nameOf(inputOf(link)) + " loses its source");
             else if (link.service == LinkService::Publisher)
                 tell(_application.nameOf(link.localIndex) + " is no longer published");

@@ -69,7 +69,8 @@ public:
     std::size_t linksOf(const Block& block) const;
 
     /// Removes every other link but those that end in a leaving block, which needs them for as long
-    /// as it runs.
+    /// as it runs. Of several that end together one stays: other hosts can make such, and so does a
+    /// ladder whose 1131 block gets other indexes in the middle of a download.
     void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
     /// Fails unless there is room for all late wires.
