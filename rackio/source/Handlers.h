@@ -78,6 +78,8 @@ bool ladderAwaits(const ConfModule& module, std::size_t place);
 /// It has been asked, and will answer in a later scan; or it has been read.
 void readingIsAsked(std::size_t place);
 void readingIsMade(std::size_t place);
+/// It has answered, and nothing of it is right. After some such answers that is its reading.
+void readingIsWrong(std::size_t place);
 /// After an exchange with a local module: the ladder does not wait for one that is not there.
 void lookForModule(const ConfModule& module, std::size_t place);
 /// Whether the slot holds a local module of the type.

@@ -17,7 +17,7 @@ enum class Reading : std::uint8_t {
 };
 
 std::array<Reading, IO_RACKS * IO_SLOTS> readings;
-std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< scans in a row, while it is awaited
+std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< exchanges in vain, while it is awaited
 bool ladderWaits = false;
 std::optional<kernel::Time> waitsSince;
 
@@ -92,6 +92,11 @@ void readingIsAsked(std::size_t place) {
 
 void readingIsMade(std::size_t place) {
     readings[place] = Reading::Made;
+}
+
+void readingIsWrong(std::size_t place) {
+    if (++misses[place] > TOLERATED)
+        readingIsMade(place);
 }
 
 void lookForModule(const ConfModule& module, std::size_t place) {

@@ -246,6 +246,8 @@ private:
         const std::uint8_t check = readData(values);
         if (check != get(DATA + sizeof values)) {
             forReaders([](auto& client) { client.failed = IO_FAULT; });
+            if (_ladder && !ladderInputsAreFrozen())
+                readingIsWrong(std::size_t{_rack} * IO_SLOTS + _slot);
             return logStep(5, READ_VALUES);
         }
         forReaders([&](auto& client) {

@@ -92,18 +92,13 @@ TEST_F(ReadingsTest, PulsesAreNotAwaited) {
     EXPECT_EQ(scansUntilRead(), 1);
 }
 
-TEST_F(ReadingsTest, AModuleThatTellsNothingIsAwaitedOnceForThreeSeconds) {
+TEST_F(ReadingsTest, AModuleThatAnswersWronglyIsSoonGivenUp) {
     rack->plug(0, 0, ModuleType::TEMP8);
     IOSSetModule(0, 0, IO_8TEMP, IO_LADDER, &temperature);
-    IOSLadderBegins();
-    ASSERT_EQ(scansUntilRead(), 1);
     rack->setFault(Fault::WrongCheckByte, 0, true);
     IOSLadderBegins();
-    const std::uint32_t start = RTOS_GetTicks();
-    EXPECT_GT(scansUntilRead(), 10);
-    EXPECT_NEAR(RTOS_GetTicks() - start, 3000, 20);
-    IOSLadderBegins();
-    EXPECT_EQ(scansUntilRead(), 1) << "once";
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(temperature.failed, 0xFF);
     rack->setFault(Fault::WrongCheckByte, 0, false);
     rack->set(0, 40, Unit::Celsius);
     IOSLadderBegins();

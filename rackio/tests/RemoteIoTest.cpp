@@ -138,6 +138,31 @@ TEST_F(RemoteIoTest, AStoppedLadderHasItsOutputsAfterAStart) {
     EXPECT_TRUE(on(1101));
 }
 
+TEST_F(RemoteIoTest, AModuleThatTellsNothingIsAwaitedOnceForThreeSeconds) {
+    useInputs();
+    const auto msUntilRead = [] {
+        IOSLadderBegins();
+        const std::uint32_t start = RTOS_GetTicks();
+        do {
+            RTOS_Sleep(IOS_WAITING_SCAN_MS);
+            scan();
+        } while (IOSLadderWaits());
+        return RTOS_GetTicks() - start;
+    };
+    rack->setFault(Fault::MuteMailbox, 0, true);
+    EXPECT_NEAR(msUntilRead(), 3000, 1100);
+    EXPECT_LT(msUntilRead(), 1100) << "once";
+    rack->setFault(Fault::MuteMailbox, 0, false);
+    rack->set(1000, 1, Unit::Bit);
+    for (int times = 0; times < 1000 && inputs[0].bits == 0; ++times) {
+        RTOS_Sleep(IOS_WAITING_SCAN_MS);
+        scan();
+    }
+    ASSERT_EQ(inputs[0].bits, 1);
+    rack->setFault(Fault::NoGrant, 0, true);
+    EXPECT_LT(msUntilRead(), 1000) << "the module has answered, though nothing of use";
+}
+
 TEST_F(RemoteIoTest, AFrozenOutputLeavesTheMailboxToTheInputs) {
     useOutputs();
     scan();

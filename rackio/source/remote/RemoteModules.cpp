@@ -289,6 +289,7 @@ private:
             return showBad(auiBadPoints[_place / 2]);
         }
         IOSSetIORErrorMsg(result);
+        readingIsWrong(_place);
         showBad(ALL_POINTS); // the other card has the same window
     }
 
