@@ -228,23 +228,6 @@ int createMemoryFile(const std::string& path, const std::string& predecessor) {
     return error ? error : image.writeWholeFile(); // before it gets its name
 }
 
-void writeWhatIsLeftOfRam() {
-    const File file(memoryPath(), O_RDWR);
-    const std::optional<Head> head = file ? anyHeadOf(file) : std::nullopt;
-    const std::size_t size = head ? head->layout.size : 0;
-    bsp::DiskImage image;
-    if (!head || openImage(image, memoryPath(), size) != 0)
-        return;
-    const bsp::WorkingMemory left =
-        bsp::findWorkingMemory(file.descriptor(), image.content(), size);
-    if (left.bytes.empty())
-        return;
-    image.compare(left.bytes);
-    if (image.write(*left.contents) == 0)
-        bsp::removeWorkingMemory(file.descriptor());
-    bsp::unmapWorkingMemory(left);
-}
-
 void writeWhatIsLeftOf(const char* chip) {
     const File file(directory + "/" + chip, O_RDWR | O_DSYNC);
     struct stat status;
@@ -262,13 +245,34 @@ void writeWhatIsLeftOf(const char* chip) {
     bsp::unmapWorkingMemory(left);
 }
 
+void forgetWhatIsLeftOf(const char* chip) {
+    if (const File file(directory + "/" + chip, O_RDONLY); file)
+        bsp::removeWorkingMemory(file.descriptor());
+}
+
 /// Brings to the disk what the last program had no time for. This one may have none either, if its
 /// start fails or it is soon ended, or may put the memory aside. What the disk refuses stays where
 /// it is, and this program goes on with it.
+///
+/// A copy may have got the place of a deleted one on the disk, and its chips look like that one's.
+/// Only the RAM tells: what has not gone on from this RAM is not this module's. So it comes last.
 void writeWhatIsLeft() {
-    writeWhatIsLeftOfRam();
-    for (const char* const chip : CHIP_FILES)
-        writeWhatIsLeftOf(chip);
+    const File file(memoryPath(), O_RDWR);
+    const std::optional<Head> head = file ? anyHeadOf(file) : std::nullopt;
+    const std::size_t size = head ? head->layout.size : 0;
+    bsp::DiskImage image;
+    const bool hasRam = head && openImage(image, memoryPath(), size) == 0;
+    bsp::WorkingMemory left{};
+    if (hasRam)
+        left = bsp::findWorkingMemory(file.descriptor(), image.content(), size);
+    const bool isAnothers = hasRam && left.bytes.empty();
+    std::ranges::for_each(CHIP_FILES, isAnothers ? forgetWhatIsLeftOf : writeWhatIsLeftOf);
+    if (left.bytes.empty())
+        return;
+    image.compare(left.bytes);
+    if (image.write(*left.contents) == 0)
+        bsp::removeWorkingMemory(file.descriptor());
+    bsp::unmapWorkingMemory(left);
 }
 
 bsp::KeptMemoryResult mapMemory() {

@@ -24,14 +24,18 @@ TEST_F(KeptMemory, OneDirectoryIsOneModule) {
 }
 
 TEST_F(KeptMemory, ACopyDoesNotGoOnWithWhatADeletedOneHasLeft) {
-    EXPECT_EQ(Module(KEPT_MODULE, directory, "heap").line(), "ready 1 1");
+    constexpr const char* FIRST_LIFE[][2] = {{"heap", "ready 1 1"},
+                                             {"chips", "serial number 0, RAM 0, today"}};
+    EXPECT_EQ(Module(KEPT_MODULE, directory, "chips").line(), "serial number 0, RAM 0, today");
     const std::string trial = directory + "/trial";
     std::filesystem::create_directory(trial);
-    for (const char* copy : {"the first one", "one in its place on the disk"}) {
-        std::filesystem::copy_file(directory + "/nvram", trial + "/nvram",
-                                   std::filesystem::copy_options::overwrite_existing);
-        EXPECT_EQ(Module(KEPT_MODULE, trial, "heap").line(), "ready 1 1") << copy;
-    }
+    for (const auto& [task, line] : FIRST_LIFE)
+        for (const char* copy : {"the first one", "one in its place on the disk"}) {
+            for (const char* file : {"/nvram", "/eeprom", "/clock"})
+                std::filesystem::copy_file(directory + file, trial + file,
+                                           std::filesystem::copy_options::overwrite_existing);
+            EXPECT_EQ(Module(KEPT_MODULE, trial, task).line(), line) << copy;
+        }
     removeStateDirectory(trial);
 }
 
