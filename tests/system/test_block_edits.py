@@ -232,7 +232,7 @@ class BlockEdits(ExampleTest):
         gaps = (b.time - a.time > 0.02 for a, b in itertools.pairwise(writes))
         for write in writes[next((i for i, is_gap in enumerate(gaps, 1) if is_gap), 0) :]:
             if write.module == MOTOR:
-                values.setdefault("motors", []).append(write.value)
+                values.setdefault(f"motors {write.offset}", []).append(write.value)
             elif write.module == VALVE and high is None:
                 high = write.value
             elif write.module == VALVE:
@@ -254,7 +254,7 @@ class BlockEdits(ExampleTest):
         outputs = self.outputs(trace)
         self.assertTrue(outputs, said)
         for name, values in outputs.items():
-            limit = 0 if name == "motors" else HUNT
+            limit = 0 if name.startswith("motors") else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
         self.assert_says_all(text, said)
 

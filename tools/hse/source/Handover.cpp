@@ -275,6 +275,9 @@ void Handover::plan(const std::vector<Wire>& wires) {
 }
 
 void Handover::hold() {
+    for (Setpoint& one : _setpoints)
+        if (one.value.empty()) // else the module has fallen silent since, and it may have moved
+            one.value = _site.session.read(one.place);
     for (Waiting& one : _waiting) {
         const Block& block = *_places[one.place].block;
         one.isHeld = _site.notes.isWaiting(block);
@@ -296,8 +299,11 @@ void Handover::hold() {
 /// those upstream of a block that rests or waits. Where all blocks are new, the rack may need
 /// seconds for its first values.
 void Handover::findSetpoints() {
-    const auto isInAuto = [](const Place& place) {
-        return place.before.target == AUTO && place.before.actual == AUTO;
+    const auto isInAuto = [this](const Place& place) {
+        std::uint8_t target = place.before.target;
+        if (target == OOS && _site.notes.stateOf(*place.block) == State::Resting)
+            target = _site.notes.returnOf(*place.block); // since a download that was broken off
+        return target == AUTO && place.before.actual == AUTO;
     };
     if (std::ranges::none_of(_places, isInAuto))
         return;
@@ -318,14 +324,18 @@ void Handover::findSetpoints() {
                 add(input.block);
         const Place& place = _places[affected[i]];
         const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
-        if (options == 0 || (!place.isNew && !isInAuto(place)) ||
-            !(_site.session.read<blocks::bits16>(application(place.block->index + options)) &
-              (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)))
-            continue;
-        const Object setpoint = place.block->objectOf("SP.VALUE");
-        _setpoints.push_back(
-            {&*place.block, setpoint, _site.session.read(setpoint), place.isNew || haveRested});
+        if (options != 0 && (place.isNew || isInAuto(place)) &&
+            (rests(place) || followsMeasurement(*place.block))) // it may rest for its options
+            _setpoints.push_back(
+                {&*place.block, place.block->objectOf("SP.VALUE"), {}, place.isNew || haveRested});
     }
+}
+
+/// Whether the setpoint of a controller may do so while that is not in Auto.
+bool Handover::followsMeasurement(const Block& controller) const {
+    const Object options = controller.objectOf("CONTROL_OPTS");
+    return (_site.session.read<blocks::bits16>(options) &
+            (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)) != 0;
 }
 
 /// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
@@ -339,8 +349,8 @@ bool Handover::followSetpoints(bool isReturning) {
         if (target != AUTO)
             continue;
         hasLeft |= actual != AUTO;
-        if (!hasLeft)
-            value = present;
+        if (present != value && (!hasLeft || !followsMeasurement(*controller)))
+            value = present; // a person's
         if (!hasLeft || !isReturning)
             continue;
         areBack &= actual == AUTO && present == value;

@@ -59,7 +59,7 @@ private:
     struct Setpoint {
         const Block* controller;
         Object place;
-        Buffer value; ///< the last one before the controller left
+        Buffer value; ///< the last one before the controller left; empty before `hold`
         bool hasLeft;
     };
     /// On which a cascade comes to a block.
@@ -82,6 +82,7 @@ private:
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void findSetpoints();
+    bool followsMeasurement(const Block& controller) const;
     bool followSetpoints(bool isReturning);
     void release(const Block& block);
     std::chrono::milliseconds period() const {
