@@ -274,7 +274,7 @@ class BlockEdits(ExampleTest):
         self.start_plant()
         for _ in range(int(os.environ.get("EDITS", 4))):
             names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
-            for name in names:
+            for name in sorted(names, key=list(EDITS).index):  # other tags come last
                 text = edited(text, EDITS[name]()) or text
             for step, file in ("there", text), ("back", PLANT):
                 with self.subTest(names, step=step, text=text):

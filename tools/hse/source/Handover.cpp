@@ -267,7 +267,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
                                !_site.notes.isWaiting(*block))
                 continue;
             const bool hasFollowed = before.actual == CAS || _site.notes.isWaiting(*block);
-            _waiting.push_back({i, isNew || !hasFollowed || isAtEnd(*block)});
+            _waiting.push_back({i, way.drivers, isNew || !hasFollowed || isAtEnd(*block)});
             if (!isBeside)
                 drivers.insert(way.drivers.begin(), way.drivers.end());
         }
@@ -371,35 +371,49 @@ void Handover::release(const Block& block) {
     _site.notes.set(block, State::Settled);
 }
 
-/// A block that shares a setpoint out begins at the first that asks. Those that have followed none
-/// come last, and those at an end of their scale, which tell it little.
+/// A block returns when those that it drives have: until then it tells its own driver little of
+/// where they are. One that shares a setpoint out begins at the first that asks. So those that have
+/// followed none come last, and those at an end of their scale.
+std::vector<Handover::Waiting*> Handover::nextToReturn() {
+    const auto drives = [this](std::size_t place) {
+        return std::ranges::any_of(_waiting, [place](const Waiting& other) {
+            return other.isHeld && other.drivers.contains(place);
+        });
+    };
+    std::vector<Waiting*> next;
+    for (Waiting& one : _waiting)
+        if (one.isHeld && !drives(one.place))
+            next.push_back(&one);
+    if (std::ranges::count(next, false, &Waiting::isLast) > 0)
+        std::erase_if(next, std::mem_fn(&Waiting::isLast));
+    return next;
+}
+
 void Handover::release() {
     // A valve that was out of service asks its controller to begin anew after its first execution.
     const bool hasRested = std::ranges::any_of(_places, [this](const Place& place) {
         return _site.notes.stateOf(*place.block) >= State::Resting;
     });
     const int beginning = hasRested && !_setpoints.empty() ? 4 : 0; // macrocycles
-    const auto isHeld = [](bool isLast) {
-        return [isLast](const Waiting& one) { return one.isHeld && one.isLast == isLast; };
-    };
-    const auto isAway = [this, isHeld](const Waiting& one) {
-        return isHeld(false)(one) &&
-               readModes(_site.session, *_places[one.place].block).actual != CAS;
+    const auto isAway = [this](const Waiting* one) {
+        return readModes(_site.session, *_places[one->place].block).actual != CAS;
     };
     if (std::ranges::any_of(_waiting, &Waiting::isHeld))
         pause(3); // until those upstream follow
-    for (const bool isLast : {false, true}) {
-        if (!isLast && std::ranges::none_of(_waiting, isHeld(false)))
-            continue;
-        for (const Waiting& one : _waiting)
-            if (isHeld(isLast)(one))
-                release(*_places[one.place].block);
-        const bool areMore = !isLast && std::ranges::any_of(_waiting, isHeld(true));
-        const auto end = Clock::now() + HANDSHAKE * period();
-        const auto begun = Clock::now() + (isLast ? beginning : 0) * period();
-        while ((!followSetpoints(true) || Clock::now() < begun ||
-                (areMore && std::ranges::any_of(_waiting, isAway))) &&
-               Clock::now() < end)
+    for (bool areMore = true; areMore;) {
+        const std::vector<Waiting*> next = nextToReturn();
+        for (Waiting* const one : next) {
+            release(*_places[one->place].block);
+            one->isHeld = false;
+        }
+        areMore = !next.empty() && std::ranges::any_of(_waiting, &Waiting::isHeld);
+        const auto now = Clock::now(), end = now + HANDSHAKE * period(),
+                   begun = now + beginning * period();
+        const auto isDone = [&] {
+            const bool areBack = followSetpoints(true);
+            return areMore ? std::ranges::none_of(next, isAway) : areBack && Clock::now() >= begun;
+        };
+        while (!isDone() && Clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
 }

@@ -52,7 +52,8 @@ private:
     };
     struct Waiting {
         std::size_t place;
-        bool isLast; ///< to return
+        std::set<std::size_t> drivers; ///< begin where the block is
+        bool isLast;                   ///< to return
         bool isHeld = false;
     };
     /// Of a controller that may have to leave Auto.
@@ -84,6 +85,7 @@ private:
     void findSetpoints();
     bool followsMeasurement(const Block& controller) const;
     bool followSetpoints(bool isReturning);
+    std::vector<Waiting*> nextToReturn();
     void release(const Block& block);
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
