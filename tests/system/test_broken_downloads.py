@@ -206,6 +206,18 @@ class BrokenDownloads(ExampleTest):
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
 
+    def test_locked_blocks_keep_what_the_file_does_not_name(self):
+        """A block less, and another source for a valve, are the last steps of a download."""
+        self.start_loop()
+        self.shell("qkrm-hse download -", WITH_LAG)
+        self.shell("qkrm-hse write 1200.FEATURE_SEL=8")  # the lock
+        self.shell("qkrm-hse write 1200.WRITE_LOCK=2")
+        for file in LOOP, WITH_LAG[: WITH_LAG.index("block LV")]:
+            result = self.try_shell("qkrm-hse download -", file)
+            self.assertIn("writing is locked", result.stderr)
+            self.assertIn("the module goes on as before", result.stderr)
+        self.shell("qkrm-hse read LAG.OUT LV.OUT")
+
     def test_only_a_controller_that_had_to_wait_gets_its_setpoint_back(self):
         """Its options let the setpoint follow the measured value in all other modes."""
         self.start_loop()
