@@ -144,11 +144,6 @@ def other_tags(*tags):
     return [(re.compile(rf"\b({'|'.join(tags)})\b"), lambda found: following[found[0]])]
 
 
-def exchanged_valves():
-    other = {"LV": "FV", "FV": "LV"}
-    return [(re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b"), lambda at: at[1] + other[at[2]])]
-
-
 def without_slave():
     return [
         (controller("FIC", 70, 50, 2, "Cas+Auto"), ""),
@@ -180,7 +175,6 @@ EDITS = {
     "another controller": lambda: other_type("PID", "EPID"),
     "another input block": lambda: other_type("AI", "EAI"),
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
-    "exchanged valves": exchanged_valves,
     "no slave": without_slave,
     "no override": without_override,
     "other tags for valves": lambda: other_tags("LV", "COOLING", "HEATING", "FV"),
@@ -232,7 +226,7 @@ class BlockEdits(ExampleTest):
         gaps = (b.time - a.time > 0.02 for a, b in itertools.pairwise(writes))
         for write in writes[next((i for i, is_gap in enumerate(gaps, 1) if is_gap), 0) :]:
             if write.module == MOTOR:
-                values.setdefault("motors", []).append(write.value)
+                values.setdefault(f"motors {write.offset}", []).append(write.value)
             elif write.module == VALVE and high is None:
                 high = write.value
             elif write.module == VALVE:
@@ -254,7 +248,7 @@ class BlockEdits(ExampleTest):
         outputs = self.outputs(trace)
         self.assertTrue(outputs, said)
         for name, values in outputs.items():
-            limit = 0 if name == "motors" else HUNT
+            limit = 0 if name.startswith("motors") else HUNT
             self.assertLessEqual(max(values) - min(values), limit, f"{name}: {values}\n{said}")
         self.assert_says_all(text, said)
 
@@ -274,7 +268,7 @@ class BlockEdits(ExampleTest):
         self.start_plant()
         for _ in range(int(os.environ.get("EDITS", 4))):
             names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
-            for name in names:
+            for name in sorted(names, key=list(EDITS).index):  # other tags come last
                 text = edited(text, EDITS[name]()) or text
             for step, file in ("there", text), ("back", PLANT):
                 with self.subTest(names, step=step, text=text):
@@ -298,6 +292,18 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file
+
+    def test_exchanged_valves_stay_where_they_are(self):
+        """Their measurements stand still: no controller has its own valve's process any more."""
+        file = self.start_loop()
+        file += transmitter("FT", 2, 5) + valve("FV", 101, 135)
+        file += block("FIC PID at 65", "GAIN = 1", "SP.VALUE = 70") + "\n"
+        file += re.sub(r"\bL(T|IC|V)\b", r"F\1", re.search("(?m)(^link L.*\n){3}", PLANT)[0])
+        self.download(file)
+        other = {"LV": "FV", "FV": "LV"}
+        exchange = re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b")
+        self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
+        self.download(file)
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))

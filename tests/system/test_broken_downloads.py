@@ -40,6 +40,19 @@ LAG = """block LAG SLLAG at 90
 link LIC.OUT LAG.IN
 link LAG.OUT LV.CAS_IN
 """
+SPLIT = """block SPLIT SSPLT at 90
+  MODE_BLK.TARGET = Cas+Auto
+block SECOND AO at 140
+  XD_SCALE = 20 4 1211 2
+  CHANNEL = 101
+  MODE_BLK.TARGET = Cas+Auto
+link LIC.OUT SPLIT.CAS_IN
+link SPLIT.BKCAL_OUT LIC.BKCAL_IN
+link SPLIT.OUT_1 LV.CAS_IN
+link LV.BKCAL_OUT SPLIT.BKCAL_IN_1
+link SPLIT.OUT_2 SECOND.CAS_IN
+link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
+"""
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
@@ -68,7 +81,7 @@ DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "STRATEGY": 4,
     "TAG_DESC": "pump",
 }
-MAN = b"\x08"  # a mode
+MAN, CAS_AND_AUTO = b"\x08", b"\x30"  # modes
 STEPS = 10  # of the converter, within which a valve at rest moves
 
 
@@ -193,11 +206,28 @@ class BrokenDownloads(ExampleTest):
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
 
+    def test_locked_blocks_keep_what_the_file_does_not_name(self):
+        """A block less, and another source for a valve, are the last steps of a download."""
+        self.start_loop()
+        self.shell("qkrm-hse download -", WITH_LAG)
+        self.shell("qkrm-hse write 1200.FEATURE_SEL=8")  # the lock
+        self.shell("qkrm-hse write 1200.WRITE_LOCK=2")
+        for file in LOOP, WITH_LAG[: WITH_LAG.index("block LV")]:
+            result = self.try_shell("qkrm-hse download -", file)
+            self.assertIn("writing is locked", result.stderr)
+            self.assertIn("the module goes on as before", result.stderr)
+        self.shell("qkrm-hse read LAG.OUT LV.OUT")
+
     def test_only_a_controller_that_had_to_wait_gets_its_setpoint_back(self):
         """Its options let the setpoint follow the measured value in all other modes."""
-        loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A")
-        self.start_loop(loop)
+        self.start_loop()
         setpoint = "qkrm-hse read LIC.SP.VALUE"
+        loop = LOOP.replace("GAIN = 1", "GAIN = 0\n  CONTROL_OPTS = 0x0A")
+        self.shell("qkrm-hse download -", loop)
+        self.expect(setpoint, ["... = 70"])
+        loop = loop.replace("0x0A", "0x0B").replace("SP.VALUE = 70", "SP.VALUE = 65")
+        self.shell("qkrm-hse download -", loop)
+        self.expect(setpoint, ["... = 65"])
         self.shell("qkrm-hse write LIC.SP.VALUE=70")
         self.expect(setpoint, ["... = 70"])
         with_lag = loop.replace("link LIC.OUT LV.CAS_IN\n", LAG)
@@ -220,22 +250,25 @@ class BrokenDownloads(ExampleTest):
     def test_a_second_valve_moves_neither(self):
         """The one that there was is at 60 %, where a splitter leaves the other one closed."""
         self.start_loop()
-        split = """block SPLIT SSPLT at 90
-  MODE_BLK.TARGET = Cas+Auto
-block SECOND AO at 140
-  XD_SCALE = 20 4 1211 2
-  CHANNEL = 101
-  MODE_BLK.TARGET = Cas+Auto
-link LIC.OUT SPLIT.CAS_IN
-link SPLIT.BKCAL_OUT LIC.BKCAL_IN
-link SPLIT.OUT_1 LV.CAS_IN
-link LV.BKCAL_OUT SPLIT.BKCAL_IN_1
-link SPLIT.OUT_2 SECOND.CAS_IN
-link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
-"""
         trace = Trace(self, wait=False)
-        self.shell("qkrm-hse download -", LOOP[: LOOP.index("link LV")] + split)
+        file = LOOP[: LOOP.index("link LV")] + SPLIT
+        self.shell("qkrm-hse download -", file)
         modes = "qkrm-hse read LV.MODE_BLK.ACTUAL SECOND.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Cas", "... = Cas", "... = Auto"])
+        self.assert_rests(trace)
+
+        def passes(datagram, to_module):
+            if to_module and is_write(datagram) and datagram[20:21] == CAS_AND_AUTO:
+                time.sleep(1)  # meanwhile the block that has returned before begins
+            return True
+
+        lags = [("LIC.OUT", "SPLIT.CAS_IN", 80), ("SPLIT.OUT_1", "LV.CAS_IN", 100)]
+        for i, (output, input, start) in enumerate(lags):
+            lag = f"block LAG{i} SLLAG at {start}\n  LAG_TIME = 0.1\n  MODE_BLK.TARGET = Auto\n"
+            lag += f"link {output} LAG{i}.IN\nlink LAG{i}.OUT {input}\n"
+            file = file.replace(f"link {output} {input}\n", lag)
+        trace = Trace(self, wait=False)
+        self.download(Relay(self, passes=passes), file)
         self.expect(modes, ["... = Cas", "... = Cas", "... = Auto"])
         self.assert_rests(trace)
 

@@ -123,6 +123,9 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
+        // Else locked blocks would refuse these when there is no way back any more.
+        if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate))
+            announce();
         compareSettings();
         _handover.begin(_wires);
         for (const Place& place : _places)

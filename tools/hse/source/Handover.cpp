@@ -267,7 +267,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
                                !_site.notes.isWaiting(*block))
                 continue;
             const bool hasFollowed = before.actual == CAS || _site.notes.isWaiting(*block);
-            _waiting.push_back({i, isNew || !hasFollowed || isAtEnd(*block)});
+            _waiting.push_back({i, way.drivers, isNew || !hasFollowed || isAtEnd(*block)});
             if (!isBeside)
                 drivers.insert(way.drivers.begin(), way.drivers.end());
         }
@@ -275,6 +275,9 @@ void Handover::plan(const std::vector<Wire>& wires) {
 }
 
 void Handover::hold() {
+    for (Setpoint& one : _setpoints)
+        if (one.value.empty()) // else the module has fallen silent since, and it may have moved
+            one.value = _site.session.read(one.place);
     for (Waiting& one : _waiting) {
         const Block& block = *_places[one.place].block;
         one.isHeld = _site.notes.isWaiting(block);
@@ -296,8 +299,11 @@ void Handover::hold() {
 /// those upstream of a block that rests or waits. Where all blocks are new, the rack may need
 /// seconds for its first values.
 void Handover::findSetpoints() {
-    const auto isInAuto = [](const Place& place) {
-        return place.before.target == AUTO && place.before.actual == AUTO;
+    const auto isInAuto = [this](const Place& place) {
+        std::uint8_t target = place.before.target;
+        if (target == OOS && _site.notes.stateOf(*place.block) == State::Resting)
+            target = _site.notes.returnOf(*place.block); // since a download that was broken off
+        return target == AUTO && place.before.actual == AUTO;
     };
     if (std::ranges::none_of(_places, isInAuto))
         return;
@@ -318,14 +324,18 @@ void Handover::findSetpoints() {
                 add(input.block);
         const Place& place = _places[affected[i]];
         const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
-        if (options == 0 || (!place.isNew && !isInAuto(place)) ||
-            !(_site.session.read<blocks::bits16>(application(place.block->index + options)) &
-              (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)))
-            continue;
-        const Object setpoint = place.block->objectOf("SP.VALUE");
-        _setpoints.push_back(
-            {&*place.block, setpoint, _site.session.read(setpoint), place.isNew || haveRested});
+        if (options != 0 && (place.isNew || isInAuto(place)) &&
+            (rests(place) || followsMeasurement(*place.block))) // it may rest for its options
+            _setpoints.push_back(
+                {&*place.block, place.block->objectOf("SP.VALUE"), {}, place.isNew || haveRested});
     }
+}
+
+/// Whether the setpoint of a controller may do so while that is not in Auto.
+bool Handover::followsMeasurement(const Block& controller) const {
+    const Object options = controller.objectOf("CONTROL_OPTS");
+    return (_site.session.read<blocks::bits16>(options) &
+            (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)) != 0;
 }
 
 /// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
@@ -339,8 +349,8 @@ bool Handover::followSetpoints(bool isReturning) {
         if (target != AUTO)
             continue;
         hasLeft |= actual != AUTO;
-        if (!hasLeft)
-            value = present;
+        if (present != value && (!hasLeft || !followsMeasurement(*controller)))
+            value = present; // a person's
         if (!hasLeft || !isReturning)
             continue;
         areBack &= actual == AUTO && present == value;
@@ -361,35 +371,49 @@ void Handover::release(const Block& block) {
     _site.notes.set(block, State::Settled);
 }
 
-/// A block that shares a setpoint out begins at the first that asks. Those that have followed none
-/// come last, and those at an end of their scale, which tell it little.
+/// A block returns when those that it drives have: until then it tells its own driver little of
+/// where they are. One that shares a setpoint out begins at the first that asks. So those that have
+/// followed none come last, and those at an end of their scale.
+std::vector<Handover::Waiting*> Handover::nextToReturn() {
+    const auto drives = [this](std::size_t place) {
+        return std::ranges::any_of(_waiting, [place](const Waiting& other) {
+            return other.isHeld && other.drivers.contains(place);
+        });
+    };
+    std::vector<Waiting*> next;
+    for (Waiting& one : _waiting)
+        if (one.isHeld && !drives(one.place))
+            next.push_back(&one);
+    if (std::ranges::count(next, false, &Waiting::isLast) > 0)
+        std::erase_if(next, std::mem_fn(&Waiting::isLast));
+    return next;
+}
+
 void Handover::release() {
     // A valve that was out of service asks its controller to begin anew after its first execution.
     const bool hasRested = std::ranges::any_of(_places, [this](const Place& place) {
         return _site.notes.stateOf(*place.block) >= State::Resting;
     });
     const int beginning = hasRested && !_setpoints.empty() ? 4 : 0; // macrocycles
-    const auto isHeld = [](bool isLast) {
-        return [isLast](const Waiting& one) { return one.isHeld && one.isLast == isLast; };
-    };
-    const auto isAway = [this, isHeld](const Waiting& one) {
-        return isHeld(false)(one) &&
-               readModes(_site.session, *_places[one.place].block).actual != CAS;
+    const auto isAway = [this](const Waiting* one) {
+        return readModes(_site.session, *_places[one->place].block).actual != CAS;
     };
     if (std::ranges::any_of(_waiting, &Waiting::isHeld))
         pause(3); // until those upstream follow
-    for (const bool isLast : {false, true}) {
-        if (!isLast && std::ranges::none_of(_waiting, isHeld(false)))
-            continue;
-        for (const Waiting& one : _waiting)
-            if (isHeld(isLast)(one))
-                release(*_places[one.place].block);
-        const bool areMore = !isLast && std::ranges::any_of(_waiting, isHeld(true));
-        const auto end = Clock::now() + HANDSHAKE * period();
-        const auto begun = Clock::now() + (isLast ? beginning : 0) * period();
-        while ((!followSetpoints(true) || Clock::now() < begun ||
-                (areMore && std::ranges::any_of(_waiting, isAway))) &&
-               Clock::now() < end)
+    for (bool areMore = true; areMore;) {
+        const std::vector<Waiting*> next = nextToReturn();
+        for (Waiting* const one : next) {
+            release(*_places[one->place].block);
+            one->isHeld = false;
+        }
+        areMore = !next.empty() && std::ranges::any_of(_waiting, &Waiting::isHeld);
+        const auto now = Clock::now(), end = now + HANDSHAKE * period(),
+                   begun = now + beginning * period();
+        const auto isDone = [&] {
+            const bool areBack = followSetpoints(true);
+            return areMore ? std::ranges::none_of(next, isAway) : areBack && Clock::now() >= begun;
+        };
+        while (!isDone() && Clock::now() < end)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
 }

@@ -52,14 +52,15 @@ private:
     };
     struct Waiting {
         std::size_t place;
-        bool isLast; ///< to return
+        std::set<std::size_t> drivers; ///< begin where the block is
+        bool isLast;                   ///< to return
         bool isHeld = false;
     };
     /// Of a controller that may have to leave Auto.
     struct Setpoint {
         const Block* controller;
         Object place;
-        Buffer value; ///< the last one before the controller left
+        Buffer value; ///< the last one before the controller left; empty before `hold`
         bool hasLeft;
     };
     /// On which a cascade comes to a block.
@@ -82,7 +83,9 @@ private:
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void findSetpoints();
+    bool followsMeasurement(const Block& controller) const;
     bool followSetpoints(bool isReturning);
+    std::vector<Waiting*> nextToReturn();
     void release(const Block& block);
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
