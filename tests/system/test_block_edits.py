@@ -182,6 +182,9 @@ EDITS = {
     "a setting out of service": out_of_service,
 }
 
+# With another type and another tag at once it is a new one, which has the file's setpoint.
+NEW_CONTROLLER = {"another controller", "other tags for a loop"}
+
 
 def edited(text, changes):
     """None where another edit has taken away what this one changes."""
@@ -268,6 +271,8 @@ class BlockEdits(ExampleTest):
         self.start_plant()
         for _ in range(int(os.environ.get("EDITS", 4))):
             names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
+            if set(names) == NEW_CONTROLLER:
+                names.pop()
             for name in sorted(names, key=list(EDITS).index):  # other tags come last
                 text = edited(text, EDITS[name]()) or text
             for step, file in ("there", text), ("back", PLANT):
