@@ -310,6 +310,11 @@ class BlockEdits(ExampleTest):
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
         self.download(file)
 
+    def test_what_stays_in_a_block_of_another_type_is_named_once(self):
+        file = self.start_loop().replace("LIC PID", "LIC EPID")
+        self.shell("qkrm-hse write LIC.GAIN=2")
+        self.assertEqual(self.shell("qkrm-hse download -", file).count("LIC.GAIN stays 2"), 1)
+
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
 
