@@ -114,7 +114,7 @@ class Guides(unittest.TestCase):
         self.follow("docs/adding-a-module.md", analog)
         for folder in ("rackio/source", "blocks/source/channels", "blocks/tests/channels"):
             for path in (PROJECT / folder).rglob("*.cpp"):
-                if "IO_TYPES" in path.read_text():  # the number of types is compiled into these
+                if re.search("IO_TYPES|ksIoServerInfo", path.read_text()):  # the number of types is compiled into these
                     source = path.relative_to(PROJECT)
                     self.write(source, self.text(source).read_text())
         sources = [path.relative_to(self.copy) for path in self.copy.rglob("*.cpp")]

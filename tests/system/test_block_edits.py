@@ -182,6 +182,9 @@ EDITS = {
     "a setting out of service": out_of_service,
 }
 
+# With another type and another tag at once it is a new one, which has the file's setpoint.
+NEW_CONTROLLER = {"another controller", "other tags for a loop"}
+
 
 def edited(text, changes):
     """None where another edit has taken away what this one changes."""
@@ -268,6 +271,8 @@ class BlockEdits(ExampleTest):
         self.start_plant()
         for _ in range(int(os.environ.get("EDITS", 4))):
             names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
+            if set(names) == NEW_CONTROLLER:
+                names.pop()
             for name in sorted(names, key=list(EDITS).index):  # other tags come last
                 text = edited(text, EDITS[name]()) or text
             for step, file in ("there", text), ("back", PLANT):
@@ -304,6 +309,11 @@ class BlockEdits(ExampleTest):
         exchange = re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b")
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
         self.download(file)
+
+    def test_what_stays_in_a_block_of_another_type_is_named_once(self):
+        file = self.start_loop().replace("LIC PID", "LIC EPID")
+        self.shell("qkrm-hse write LIC.GAIN=2")
+        self.assertEqual(self.shell("qkrm-hse download -", file).count("LIC.GAIN stays 2"), 1)
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))

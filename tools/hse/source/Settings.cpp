@@ -342,7 +342,8 @@ void Settings::succeed(const Block& before) {
     for (Line& line : _lines) {
         const Setting& setting = line.setting;
         const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
-        if (!known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
+        if (line.duty == Duty::Leave || // since an earlier call
+            !known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
             parameter->name != setting.item.parameter->name || isBinding(setting.item))
             continue;
         const Buffer present = _site.session.read(before.objectOf(setting.item));
