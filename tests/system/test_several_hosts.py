@@ -31,8 +31,8 @@ BITS = [f"B{10240 + bit}" for bit in range(8)]
 PRESETS = ["LS10", "LS11"]  # that no project names
 SETTING = "LS14"  # the last one, which only the master names
 VALVE_AT_30 = "8.793 mA"
-# What the modules of the valve and of the lamp are told all the time.
-AT_REST = {("0.1", "0B"), ("0.1", "84"), ("0.3", "01")}
+# What the modules of the valve and of the lamp are told all the time, with the byte's number.
+AT_REST = {("0.1", "0", "0B"), ("0.1", "0", "84"), ("0.3", "0", "01"), ("0.3", "1", "00")}
 
 
 class History:
@@ -219,7 +219,7 @@ class SeveralHosts(ExampleTest):
             trace.terminate()
             trace.wait()
             written = pathlib.Path(output.name).read_text()
-            return set(re.findall(r"module (0.[13])  byte  \d <- 0x(..)", written))
+            return set(re.findall(r"module (0.[13])  byte  (\d) <- 0x(..)", written))
 
     def test_nothing_confirmed_is_lost(self):
         self.history = History()
