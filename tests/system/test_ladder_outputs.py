@@ -138,7 +138,8 @@ class LadderOutputs(ExampleTest):
 
     def load(self):
         self.length = random.choice(list(CONTACTS))
-        self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
+        if not self.modes["freeze-inputs"]:  # else nobody reads another module before they are released
+            self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
         self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
         result = self.try_shell("qkrm-host download -", self.project())
         self.assertEqual(result.returncode, 0, result.stderr)
@@ -150,12 +151,12 @@ class LadderOutputs(ExampleTest):
         self.tool = Tool(self.module)
         self.addCleanup(self.tool.close)
         self.joined = JOINED if self.has_blocks else []
+        self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.load()
         if self.has_blocks:
             self.shell("qkrm-hse download -", BLOCKS)
         self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN)))
         self.shell("qkrm-host run")
-        self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.runs, self.lamp, self.forward = True, 0, False
         self.rest = None  # what outputs show that nothing moves
         self.outputs = Outputs(self)
