@@ -67,7 +67,6 @@ private:
     };
 
     Duty dutyFor(const Setting& setting, bool isKnown) const;
-    bool isOutstanding() const;
     bool wantsRest(const Setting& setting) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
