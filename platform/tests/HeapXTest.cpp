@@ -1,6 +1,7 @@
 #include <Platform/NvRam.h>
 #include <SoftAssertions.h>
 
+#include <bit>
 #include <cstdint>
 #include <gtest/gtest.h>
 #include <vector>
@@ -59,5 +60,7 @@ TEST(HeapX, ReferencesNamePlacesInTheHeap) {
     std::uint32_t outside;
     EXPECT_FALSE(HeapXRef<std::uint32_t>(&outside));
     EXPECT_FALSE(HeapXRef<std::uint32_t>(nullptr));
-    EXPECT_EQ(heapXPlace(static_cast<HeapXAddress>(get_heap_X_size())), nullptr);
+    const auto end = static_cast<HeapXAddress>(get_heap_X_size());
+    EXPECT_EQ(heapXPlace(end), nullptr);
+    EXPECT_FALSE(std::bit_cast<HeapXRef<std::uint32_t>>(end)) << "from spoilt memory";
 }

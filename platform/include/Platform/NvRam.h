@@ -63,7 +63,7 @@ public:
     T* get() const { return static_cast<T*>(heapXPlace(_address)); }
     T* operator->() const { return get(); }
     T& operator*() const { return *get(); }
-    explicit operator bool() const { return _address != 0; }
+    explicit operator bool() const { return get() != nullptr; }
     HeapXAddress address() const { return _address; }
 
 private:
