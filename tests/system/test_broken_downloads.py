@@ -82,6 +82,7 @@ DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "TAG_DESC": "pump",
 }
 MAN, CAS_AND_AUTO = b"\x08", b"\x30"  # modes
+CHANNEL_OF_INPUT = b"\x00\x01"
 STEPS = 10  # of the converter, within which a valve at rest moves
 
 
@@ -205,6 +206,25 @@ class BrokenDownloads(ExampleTest):
                 self.assertIn("write it as Cas+Auto (error 8/1); the module goes on as before", result.stderr)
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
+
+    def test_an_input_is_back_in_service_though_a_message_is_lost(self):
+        """The file has another module in its slot. It gets its channel back out of service, at the
+        fourth write: the file's line comes twice, in Auto as well."""
+        self.start_loop()
+        times = 0
+
+        def passes(datagram, to_module):
+            nonlocal times
+            is_channel = to_module and is_write(datagram) and datagram[16:-4] == CHANNEL_OF_INPUT
+            times += is_channel
+            return not (is_channel and times == 4)
+
+        relay = Relay(self, passes=passes)
+        command = f"qkrm-hse --module={relay.address} download -"
+        result = self.try_shell(command, LOOP.replace("8AI", "16DI"))
+        self.assertIn("the module is silent", result.stdout)
+        self.assertIn("the module goes on as before", result.stderr)
+        self.expect("qkrm-hse read LT.MODE_BLK.ACTUAL LT.CHANNEL", ["... = Auto", "... = 1"])
 
     def test_locked_blocks_keep_what_the_file_does_not_name(self):
         """A block less, and another source for a valve, are the last steps of a download."""

@@ -8,6 +8,7 @@ import os
 import random
 import re
 import socket
+import subprocess
 import threading
 import time
 import unittest
@@ -15,12 +16,15 @@ import unittest.mock
 
 import disk
 from examples import ExampleTest
-from module import RUNNING, wait_for
+from module import PATIENCE, RUNNING, wait_for
 from pair import PairTest
+from relay import Relay
+from test_broken_downloads import LOOP, SCHEDULE_ACTIVATION, WITH_LAG
 from test_kills import Checks, project
 from test_output import Terminal, start_unread
 
 SAFE_AFTER = 2  # s
+LOCAL_LINK = b"\x01"  # the service of a link object, before its last seven bytes
 
 
 class Host(threading.Thread):
@@ -200,6 +204,32 @@ class PowerCuts(OnDisk):
         self.disk.go_away_and_return()
         self.assertIn("(warm start)", self.module.power_on())
         self.expect("qkrm-hse read LIC.GAIN", ["LIC.GAIN = 3"])
+
+    def test_a_download_makes_again_the_link_that_was_lost(self):
+        """The module has confirmed it, and loses nothing else."""
+        self.shell("qkrm-hse download -", LOOP)
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Cas"])
+        runs, is_cut, is_answered = False, False, threading.Event()
+
+        def passes(datagram, to_module):
+            nonlocal runs, is_cut
+            if is_cut:
+                is_answered.set()
+            runs |= datagram[12:16] == SCHEDULE_ACTIVATION
+            if runs and not is_cut and datagram[28:-7] == LOCAL_LINK:
+                time.sleep(SAFE_AFTER)
+                self.disk.cut_power()
+                is_cut = True
+            return True
+
+        command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+        tool = self.background(f"{command} <<END\n{WITH_LAG}END", subprocess.PIPE)
+        self.assertTrue(is_answered.wait(PATIENCE))
+        self.module.power_off()
+        self.disk.start_machine()
+        self.module.power_on()
+        self.assertIn("the module is silent", tool.communicate()[0])
+        self.assertIn("link LAG.OUT LV.CAS_IN", self.shell("qkrm-hse show"))
 
     def test_a_machine_without_room_for_its_memory_runs_it(self):
         self.shell("qkrm-hse download examples/level.blocks")
