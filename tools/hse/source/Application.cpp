@@ -94,9 +94,9 @@ void Variable::write(Session& session, const Buffer& value) const {
     if (item && item->parameter->name == blocks::names::RESTART &&
         value.at(0) >= blocks::RESTART_PROCESSOR)
         return session.restart(object, value);
-    Buffer whole = item && value.size() < item->size() ? session.read(object) : value;
-    std::copy_n(value.begin(), std::min(value.size(), whole.size()), whole.begin());
-    session.write(object, whole);
+    session.write(object, item && value.size() < item->size()
+                              ? overlaid(session.read(object), value)
+                              : value);
 }
 
 /// The indexes of all blocks, or nothing when the directory has changed meanwhile. It lists them
@@ -184,9 +184,7 @@ Variable Application::parseVariable(const std::string& name) const {
     const std::size_t dot = name.find('.');
     if (dot == name.npos)
         throw Failure("name a value as BLOCK.PARAMETER, or an object by its index");
-    const Block& block = find(name.substr(0, dot));
-    const Item item = parseItem(*block.type, name.substr(dot + 1));
-    return {block.objectOf(item), item};
+    return find(name.substr(0, dot)).variable(name.substr(dot + 1));
 }
 
 std::string Application::nameOf(std::uint32_t index) const {
@@ -202,9 +200,9 @@ std::string Application::nameOf(std::uint32_t index) const {
            std::to_string(std::ranges::count(std::span(block->declared).first(place + 1), kind));
 }
 
-std::map<std::uint16_t, LinkObject> Application::readLinks() const {
-    std::map<std::uint16_t, LinkObject> links;
-    for (std::uint16_t index = FIRST_LINK_INDEX; index < FIRST_LINK_INDEX + LINK_OBJECTS; ++index) {
+std::map<std::uint32_t, LinkObject> Application::readLinks() const {
+    std::map<std::uint32_t, LinkObject> links;
+    for (std::uint32_t index = FIRST_LINK_INDEX; index < FIRST_LINK_INDEX + LINK_OBJECTS; ++index) {
         const auto link = _session.read<LinkObject>(application(index));
         if (!std::ranges::equal(bytesOf(link), bytesOf(LinkObject{})))
             links.emplace(index, link);

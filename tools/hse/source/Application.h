@@ -11,6 +11,26 @@ namespace hsehost {
 
 inline constexpr std::uint32_t TICKS_PER_MS = 32; ///< of all times in the dictionaries
 
+/// Names a change to what the module has, before it is made. Whoever closes the output does not end
+/// the work with it.
+inline void tell(const std::string& change) {
+    std::printf("%s\n", change.c_str());
+    std::fflush(stdout);
+}
+
+/// What a person can read and write: a block's parameter, or any object as its bytes.
+struct Variable {
+    Object object;
+    std::optional<Item> item;
+
+    Buffer parse(const std::string& text) const {
+        return item ? parseValue(*item, text) : parseHex(text);
+    }
+    std::string read(Session& session) const;
+    /// What the value lacks at the end of an array stays as it is.
+    void write(Session& session, const Buffer& value) const;
+};
+
 struct Block {
     std::uint16_t index; ///< in the dictionary
     std::string tag;     ///< its index while it has none
@@ -20,6 +40,8 @@ struct Block {
 
     Object objectOf(const Item& item) const;
     Object objectOf(std::string_view name) const { return objectOf(parseItem(*type, name)); }
+    Variable variable(const Item& item) const { return {objectOf(item), item}; }
+    Variable variable(std::string_view name) const { return variable(parseItem(*type, name)); }
     bool has(std::uint32_t odIndex) const {
         return odIndex >= index && odIndex - index < type->parameterRoom();
     }
@@ -40,19 +62,6 @@ struct Modes {
 };
 Modes readModes(Session& session, const Block& block);
 void writeTarget(Session& session, const Block& block, std::uint8_t mode);
-
-/// What a person can read and write: a block's parameter, or any object as its bytes.
-struct Variable {
-    Object object;
-    std::optional<Item> item;
-
-    Buffer parse(const std::string& text) const {
-        return item ? parseValue(*item, text) : parseHex(text);
-    }
-    std::string read(Session& session) const;
-    /// What the value lacks at the end of an array stays as it is.
-    void write(Session& session, const Buffer& value) const;
-};
 
 class Application {
 public:
@@ -75,7 +84,7 @@ public:
     std::string nameOf(std::uint32_t index) const;
 
     /// The link objects that are not empty, by their indexes.
-    std::map<std::uint16_t, LinkObject> readLinks() const;
+    std::map<std::uint32_t, LinkObject> readLinks() const;
     /// The FDA address under which a link's messages leave. Both modules of a pair use it, whatever
     /// their own device indexes are.
     std::uint32_t fdaAddressOf(const LinkObject& link) const;

@@ -48,8 +48,7 @@ std::uint16_t channelOf(Session& session, const Block& block) {
 
 /// Only these have inputs beside their channel.
 bool drivesOutputs(const blocks::BlockType& type) {
-    return type.indexOf(CHANNEL) != 0 &&
-           std::ranges::count(type.parameters, blocks::Role::Input, &blocks::Parameter::role) > 0;
+    return type.indexOf(CHANNEL) != 0 && hasInputs(type);
 }
 
 std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {

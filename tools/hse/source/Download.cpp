@@ -18,7 +18,6 @@
 #include "Channels.h"
 #include "Handover.h"
 #include "Neighbours.h"
-#include "Report.h"
 #include "Schedule.h"
 #include "Temperatures.h"
 #include <APShell/BlockVfd.h>

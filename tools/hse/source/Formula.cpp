@@ -50,10 +50,7 @@ void startFormula(Session& session, Journal& journal, const Block& block,
     start(session, block);
     if (runsFormula(session, block))
         return;
-    const auto read = [&](const char* name) {
-        const Item item = parseItem(*block.type, name);
-        return textOf(item, session.read(block.objectOf(item)));
-    };
+    const auto read = [&](const char* name) { return block.variable(name).read(session); };
     throw Failure(tools::atLine(lineOfError(session, block, wanted),
                                 "the formula has an error at word " + read("ERROR_COL") + ": " +
                                     read("ERROR_CODE")));

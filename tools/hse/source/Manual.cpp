@@ -81,13 +81,6 @@ void printIndented(const std::vector<std::string_view>& lines) {
         std::cout << INDENT << line << '\n';
 }
 
-bool hasInputs(const blocks::BlockType& type) {
-    for (std::uint16_t index = 0; const Parameter* parameter = type.find(index); ++index)
-        if (parameter->role == blocks::Role::Input)
-            return true;
-    return false;
-}
-
 } // namespace
 
 void listTypes() {

@@ -1,6 +1,5 @@
 #include "Neighbours.h"
 
-#include "Report.h"
 #include <tools/TextFile.h>
 
 namespace hsehost {

@@ -151,18 +151,30 @@ std::vector<Field> fieldsOf(const Item& item) {
 
 // --- simple values -------------------------------------------------------------------------------
 
-struct Word {
-    std::uint8_t value;
-    std::string_view text;
-};
-constexpr Word MODES[] = {{ROUT, "ROut"}, {RCAS, "RCas"}, {CAS, "Cas"},   {AUTO, "Auto"},
-                          {MAN, "Man"},   {LO, "LO"},     {IMAN, "IMan"}, {OOS, "OOS"}};
+constexpr char MODES[] = "1 ROut 2 RCas 4 Cas 8 Auto 16 Man 32 LO 64 IMan 128 OOS";
 constexpr std::string_view QUALITIES[] = {"Bad", "Uncertain", "Good", "Good"};
 constexpr unsigned QUALITY_SHIFT = 6;
 
 bool sameWord(std::string_view one, std::string_view other) {
     const auto lower = [](unsigned char letter) { return std::tolower(letter); };
     return std::ranges::equal(one, other, {}, lower, lower);
+}
+
+/// The value for which a word stands.
+std::optional<std::uint64_t> valueOf(const char* words, std::string_view text) {
+    std::optional<std::uint64_t> found;
+    forEachWord(words, [&](std::uint64_t value, const std::string& word) {
+        if (sameWord(word, text))
+            found = value;
+    });
+    return found;
+}
+
+/// The place of a name among others.
+std::optional<std::uint64_t> placeOf(std::string_view text, const auto& names) {
+    const auto* name =
+        std::ranges::find_if(names, [&](const auto& one) { return sameWord(one, text); });
+    return name == std::end(names) ? std::nullopt : std::optional(name - std::begin(names));
 }
 
 /// Of the bits that are set, joined by +.
@@ -207,30 +219,21 @@ std::optional<std::uint64_t> parseModes(const std::string& text) {
     std::uint64_t modes = 0;
     std::istringstream words(text);
     for (std::string word; std::getline(words, word, '+');) {
-        const auto* mode =
-            std::ranges::find_if(MODES, [&](const Word& m) { return sameWord(m.text, word); });
-        if (mode == std::end(MODES))
+        const auto mode = valueOf(MODES, word);
+        if (!mode)
             return std::nullopt;
-        modes |= mode->value;
+        modes |= *mode;
     }
     return modes;
 }
 
 /// Good, or Bad(0x1C), or the number alone.
 std::optional<std::uint64_t> parseStatus(std::string_view text) {
-    for (std::uint64_t quality = 0; quality < std::size(QUALITIES); ++quality)
-        if (sameWord(QUALITIES[quality], text))
-            return quality << QUALITY_SHIFT;
+    if (const auto quality = placeOf(text, QUALITIES))
+        return *quality << QUALITY_SHIFT;
     if (const auto open = text.find('('); open != text.npos && text.ends_with(')'))
         text = text.substr(open + 1, text.find_first_of(":)", open) - open - 1);
     return parseUnsigned(text);
-}
-
-std::optional<std::uint64_t> parseModule(std::string_view text) {
-    for (std::uint64_t type = 0; type < IO_TYPES; ++type)
-        if (sameWord(IO_TYPE_NAMES[type], text))
-            return type;
-    return std::nullopt;
 }
 
 /// The number that the field's bytes are, if it is one that fits.
@@ -252,7 +255,7 @@ std::optional<std::uint64_t> parseNumber(const Field& field, const std::string& 
     case Form::Status:
         return parseStatus(text);
     case Form::Module:
-        return parseModule(text);
+        return placeOf(text, IO_TYPE_NAMES);
     default:
         return parseUnsigned(text);
     }
@@ -284,11 +287,8 @@ std::string formOfField(const Field& field, const std::string& text) {
         return form;
     }
     form += " of " + std::to_string(field.size) + (field.size > 1 ? " bytes" : " byte");
-    forEachWord(field.words, [&](std::uint64_t value, const std::string& word) {
-        if (sameWord(word, text))
-            form += ", here " + numberOf(field.form, value);
-    });
-    return form;
+    const auto value = valueOf(field.words, text);
+    return value ? form + ", here " + numberOf(field.form, *value) : form;
 }
 
 Buffer parseField(const Field& field, const std::string& text) {
@@ -308,14 +308,6 @@ Buffer parseField(const Field& field, const std::string& text) {
     if (!number || rest != 0 || field.form == Form::Text)
         throw Failure("\"" + text + "\" does not fit: " + formOfField(field, text));
     return mirrored(field.form, bytes);
-}
-
-std::string textOfModes(std::uint64_t modes) {
-    std::string text;
-    for (const Word& mode : MODES)
-        if (modes & mode.value)
-            text.append(text.empty() ? "" : "+").append(mode.text);
-    return text.empty() ? "\"\"" : text;
 }
 
 std::string textOfCharacters(Bytes bytes) {
@@ -346,7 +338,7 @@ std::string textOfField(const Field& field, Bytes wire) {
     case Form::Hex:
         return explained("0x" + hexOf(bytes), wordsForBits(field.words, number));
     case Form::Modes:
-        return textOfModes(number);
+        return number == 0 ? "\"\"" : wordsForBits(MODES, number);
     case Form::Status:
         return textOfStatus(bytes[0]);
     case Form::Module:
@@ -405,6 +397,10 @@ const BlockType& parseType(std::string_view mnemonic) {
                   "\"; \"qkrm-hse blocks\" lists them");
 }
 
+bool hasInputs(const BlockType& type) {
+    return std::ranges::count(type.parameters, Role::Input, &Parameter::role) > 0;
+}
+
 std::size_t Item::size() const {
     return element ? parameter->type->elements[element - 1] : parameter->type->size;
 }
@@ -460,6 +456,11 @@ std::string textOf(const Item& item, Bytes value) {
         words != text.npos)
         text.insert(words, " ");
     return text;
+}
+
+Buffer overlaid(Buffer present, const Buffer& value) {
+    std::copy_n(value.begin(), std::min(value.size(), present.size()), present.begin());
+    return present;
 }
 
 std::string formOf(const Parameter& parameter) {

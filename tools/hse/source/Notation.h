@@ -10,6 +10,8 @@ namespace hsehost {
 /// The types of which a block can be made.
 std::vector<const blocks::BlockType*> blockTypes();
 const blocks::BlockType& parseType(std::string_view mnemonic);
+/// Whether its blocks have inputs.
+bool hasInputs(const blocks::BlockType& type);
 
 /// A parameter of a block type, or one of its elements.
 struct Item {
@@ -30,6 +32,8 @@ std::string nameOf(const Item& item);
 /// The bytes of a value. Of an array, the first elements will do.
 Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
+/// The present value with the elements that the other one gives.
+Buffer overlaid(Buffer present, const Buffer& value);
 /// What a parameter's value is made of.
 std::string formOf(const blocks::Parameter& parameter);
 /// The words for the values or bits that a block takes there, each behind its number.

@@ -47,7 +47,7 @@ std::string textOf(const hse::SCommonError& error, const std::string& reason) {
 
 /// With the system's reason, which may pass: a cable is pulled.
 [[noreturn]] void failOnTheWay(const std::string& what) {
-    throw ModuleFailure(what + ": " + std::strerror(errno));
+    throw Silence(what + ": " + std::strerror(errno));
 }
 
 } // namespace
@@ -150,7 +150,7 @@ Message Endpoint::ask(hse::ServiceWord service, std::uint32_t fdaAddress, Bytes 
         if (Clock::now() < next)
             break; // nobody has the port
     }
-    throw ModuleFailure("no module answers at " + bsp::dotted(_peer.address()));
+    throw Silence("no module answers at " + bsp::dotted(_peer.address()));
 }
 
 } // namespace hsehost

@@ -52,6 +52,11 @@ struct ModuleFailure : Failure {
     using Failure::Failure;
 };
 
+/// There is no way to a module, or no answer.
+struct Silence : ModuleFailure {
+    using ModuleFailure::ModuleFailure;
+};
+
 /// A module has answered with an error.
 struct Refusal : ModuleFailure {
     explicit Refusal(const hse::SCommonError& error);

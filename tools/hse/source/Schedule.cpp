@@ -2,7 +2,6 @@
 
 #include "Schedule.h"
 
-#include "Report.h"
 #include <Platform/Crc.h>
 
 namespace hsehost {

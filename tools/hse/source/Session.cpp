@@ -135,9 +135,7 @@ void Session::restart(const Object& object, Bytes order) {
     _module.patience = REPETITION;
     try {
         writeBytes(object, order);
-    } catch (const Refusal&) {
-        throw;
-    } catch (const ModuleFailure&) { // it is on its way
+    } catch (const Silence&) { // it is on its way
     }
     awaitStart();
     try {

@@ -3,7 +3,6 @@
 #include "Channels.h"
 #include "Formula.h"
 #include "Refusals.h"
-#include "Report.h"
 #include "Sample.h"
 #include "Temperatures.h"
 #include <blocks/ModeCalc.h>
@@ -42,34 +41,24 @@ bool isPartlyOwn(const Item& item) {
             item.parameter->type == &blocks::TypeOf<blocks::BlockHeader>::value);
 }
 
-/// Of an array, the file may give the first elements.
-Buffer overlaid(Buffer present, const Buffer& value) {
-    std::copy_n(value.begin(), std::min(value.size(), present.size()), present.begin());
-    return present;
-}
-
-/// The line that gives the target mode last, or null.
-const Strategy::Setting* lastModeOf(const Strategy::Block& block) {
-    const Strategy::Setting* last = nullptr;
-    for (const Strategy::Setting& setting : block.settings)
-        if (isMode(setting.item))
-            last = &setting;
-    return last;
-}
-
 std::uint8_t modeIn(const Strategy::Setting& setting) {
     return answered<blocks::bits8>(setting.value);
+}
+
+/// The block's target mode, or that to which it returns from a download.
+std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
+    const std::uint8_t target = readModes(site.session, block).target;
+    const bool rests = target == blocks::OOS && site.notes.stateOf(block) == State::Resting;
+    return rests || site.notes.isWaiting(block) ? site.notes.returnOf(block) : target;
 }
 
 } // namespace
 
 void rest(const Site& site, const Block& block) {
-    const std::uint8_t target = readModes(site.session, block).target;
-    if (target == blocks::OOS)
+    if (readModes(site.session, block).target == blocks::OOS)
         return;
     site.announce();
-    site.notes.set(block, State::Resting,
-                   site.notes.isWaiting(block) ? site.notes.returnOf(block) : target);
+    site.notes.set(block, State::Resting, lastingTargetOf(site, block));
     site.stopBlocks();
     site.journal.writeTarget(block, blocks::OOS);
 }
@@ -82,16 +71,17 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
       _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.notes.had(block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
-        if (!isMode(setting.item))
+        if (isMode(setting.item))
+            _mode = &setting;
+        else
             forLine(setting.line,
                     [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
     }
     if (isNew)
         return;
     keepTemperature(site, block);
-    const Setting* const mode = lastModeOf(wanted);
-    if (mode && modeIn(*mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
-        dutyFor(*mode, true);
+    if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
+        tellDifference(*_mode);
     _needsRest = std::ranges::any_of(_lines, [this](const Line& line) {
         return line.duty == Duty::Write && wantsRest(line.setting);
     });
@@ -108,7 +98,7 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     if (!isKnown)
         return isOneWay(setting, present) ? Duty::Last : Duty::Write;
     if (setting.item.parameter->role == blocks::Role::None)
-        tellDifference(setting, present);
+        tellDifference(setting);
     return Duty::Leave;
 }
 
@@ -119,9 +109,11 @@ bool Settings::wantsRest(const Setting& setting) const {
            !Sample(*_block.type).isWrittenIn(setting.item.relativeIndex, mode);
 }
 
-void Settings::tellDifference(const Setting& setting, const Buffer& present) const {
-    tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) + ", the file has " +
-         textOf(setting.item, overlaid(present, setting.value)));
+void Settings::tellDifference(const Setting& setting) const {
+    const Buffer present = _site.session.read(_block.objectOf(setting.item));
+    if (!isInForce(setting, present))
+        tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
+             ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
 }
 
 /// An order that has been obeyed reads otherwise.
@@ -194,19 +186,18 @@ void Settings::keepPosition() {
             return line.duty == Duty::Write && line.setting.item.parameter->name == name;
         });
     };
-    const std::uint16_t transducer = _block.type->indexOf(blocks::names::XD_SCALE);
-    if (transducer == 0 || !writes(blocks::names::PV_SCALE) || writes(blocks::names::SP))
+    if (_block.type->indexOf(blocks::names::XD_SCALE) == 0 || !writes(blocks::names::PV_SCALE) ||
+        writes(blocks::names::SP))
         return;
     Session& session = _site.session;
-    const auto output = session.read<blocks::Scale>(application(_block.index + transducer));
+    const auto output = session.read<blocks::Scale>(_block.objectOf("XD_SCALE"));
     const auto scale = session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
     const auto options = session.read<blocks::bits16>(_block.objectOf("IO_OPTS"));
     const float position = output.fraction(session.read<befloat>(_block.objectOf("OUT.VALUE")));
     const befloat next =
         scale.value(options & blocks::IoOptions::INCREASE_TO_CLOSE ? 1 - position : position);
-    const Item item = parseItem(*_block.type, "SP.VALUE");
     if (std::isfinite(next))
-        _site.journal.write(_block, {_block.objectOf(item), item}, joined(next));
+        _site.journal.write(_block, _block.variable("SP.VALUE"), joined(next));
 }
 
 /// A new block has had no value that anybody knows.
@@ -248,7 +239,7 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
 /// A new block goes when all is taken back, but only behind the others: these need their channels.
 /// Answers whether the block was to have the value.
 bool Settings::send(const Setting& setting) {
-    const Variable variable{_block.objectOf(setting.item), setting.item};
+    const Variable variable = _block.variable(setting.item);
     for (;;)
         try {
             if (_isNew && !isBinding(setting.item))
@@ -356,45 +347,33 @@ void Settings::succeed(const Block& before) {
         }
         line.duty = Duty::Leave;
         if (setting.item.parameter->role == blocks::Role::None)
-            tellDifference(setting, present);
+            tellDifference(setting);
     }
-    const std::uint8_t present = readModes(_site.session, before).target;
-    const bool rests = present == blocks::OOS && _site.notes.stateOf(before) == State::Resting;
-    const std::uint8_t target =
-        rests || _site.notes.isWaiting(before) ? _site.notes.returnOf(before) : present;
-    const Setting* const mode = lastModeOf(_wanted);
-    if (mode && modeIn(*mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
+    const std::uint8_t target = lastingTargetOf(_site, before);
+    if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
         _inherited = target;
 }
 
 // --- the modes -----------------------------------------------------------------------------------
 
 /// What was set since the last download stays, unless the file's target has changed.
-void Settings::writeMode(const Setting& setting, bool isLast) {
-    const Variable mode{_block.objectOf(setting.item), setting.item};
-    Buffer value = setting.value;
-    if (isLast && _inherited)
-        value[0] = blocks::InvBitString(*_inherited);
+void Settings::writeMode(const Setting& setting) {
+    Setting next = setting;
+    std::uint8_t& target = next.value[0];
+    if (&setting == _mode && _inherited)
+        target = blocks::InvBitString(*_inherited);
     if (!_isNew) {
-        const Buffer present = _site.session.read(mode.object);
-        if (!isLast || modeIn(setting) == _targetBefore)
-            value[0] = present[0];
-        if (value.size() > 1)
-            value[1] = present[1]; // the actual mode is the block's
-        if (value == present)
+        const Buffer present = _site.session.read(_block.objectOf(setting.item));
+        if (&setting != _mode || modeIn(setting) == _targetBefore)
+            target = present[0];
+        if (next.value.size() > 1)
+            next.value[1] = present[1]; // the actual mode is the block's
+        if (next.value == present)
             return;
-        tellChange(setting.item, present, value);
+        tellChange(setting.item, present, next.value);
         _site.notes.forgetTarget(_block);
     }
-    try {
-        if (_isNew)
-            mode.write(_site.session, value);
-        else
-            _site.journal.write(_block, mode, value);
-    } catch (Refusal& refusal) {
-        explain(refusal, _site.session, mode, value);
-        throw;
-    }
+    send(next);
 }
 
 /// A block that rests for its settings gets its mode back, unless a person has given it another.
@@ -409,10 +388,9 @@ void Settings::endRest() {
 void Settings::writeModes() {
     shareTemperature(_site, _block);
     endRest();
-    const Setting* const last = lastModeOf(_wanted);
     for (const Setting& setting : _wanted.settings)
         if (isMode(setting.item))
-            forLine(setting.line, [&] { writeMode(setting, &setting == last); });
+            forLine(setting.line, [&] { writeMode(setting); });
 }
 
 std::string Settings::fullNameOf(const Item& item) const {
@@ -424,14 +402,11 @@ void Settings::tellOthers() {
     tellEffects();
     for (const auto& [setting, duty] : _lines)
         if (duty == Duty::Write && isSettled(setting.item))
-            if (const Buffer present = _site.session.read(_block.objectOf(setting.item));
-                !isInForce(setting, present))
-                tellDifference(setting, present);
+            tellDifference(setting);
 }
 
 void Settings::note() {
-    const Setting* const mode = lastModeOf(_wanted);
-    _site.notes.take(_block, _wanted, mode ? modeIn(*mode) : std::uint8_t{0});
+    _site.notes.take(_block, _wanted, _mode ? modeIn(*_mode) : std::uint8_t{0});
 }
 
 } // namespace hsehost

@@ -77,10 +77,10 @@ private:
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
     void keepPosition();
     void writeOrders();
-    void writeMode(const Setting& setting, bool isLast);
+    void writeMode(const Setting& setting);
     void endRest();
     void tellEffects();
-    void tellDifference(const Setting& setting, const Buffer& present) const;
+    void tellDifference(const Setting& setting) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
     std::string fullNameOf(const Item& item) const;
 
@@ -91,6 +91,7 @@ private:
     const std::uint8_t _targetBefore; ///< in the last file
     const std::vector<bool> _known;   ///< which lines the last file had
     std::vector<Line> _lines;         ///< all but the modes
+    const Setting* _mode = nullptr;   ///< the line that gives the target mode last
     bool _needsRest = false;
     bool _isWritten = false;
     bool _isKept = false;                   ///< by the journal, and its changes are not told yet

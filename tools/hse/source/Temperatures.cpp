@@ -1,7 +1,6 @@
 #include "Temperatures.h"
 
 #include "Channels.h"
-#include "Report.h"
 #include <blocks/names/Io.h>
 #include <rackio/IoTypes.h>
 #include <rackio/Temperature.h>
@@ -57,7 +56,7 @@ void shareTemperature(const Site& site, const Block& input) {
     const auto range = site.session.read<Scale>(point->range);
     if (scale.units == range.units || ConvertTempUnit(scale.units) == 0)
         return;
-    const Item item{input.type->find(input.type->indexOf(XD_SCALE)), input.type->indexOf(XD_SCALE)};
+    const Item item = parseItem(*input.type, "XD_SCALE");
     tell(point->name + ": " + textOf(item, bytesOf(range)) + " becomes " +
          textOf(item, bytesOf(scale)));
     try {

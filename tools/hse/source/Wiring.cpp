@@ -1,7 +1,5 @@
 #include "Wiring.h"
 
-#include "Report.h"
-
 namespace hsehost {
 namespace {
 
@@ -11,14 +9,14 @@ bool sameBytes(const Record& one, const Record& other) {
 }
 
 /// The entries of a list that are in use. Its header tells how many there are.
-template <typename Entry, typename IsConfigured>
+template <typename Entry, typename Kind>
 std::map<std::uint32_t, Entry> readList(Session& session, const hse::NmibList& list,
-                                        IsConfigured isConfigured) {
+                                        Kind Entry::* kind) {
     std::map<std::uint32_t, Entry> entries;
     const auto header = session.read<hse::ListRecord>(management(list.header));
     for (std::uint32_t i = list.first(); i <= list.last() && entries.size() < header.configured;
          ++i)
-        if (const auto entry = session.read<Entry>(management(i)); isConfigured(entry))
+        if (const auto entry = session.read<Entry>(management(i)); entry.*kind != Kind{})
             entries.emplace(i, entry);
     return entries;
 }
@@ -96,31 +94,32 @@ Wiring::Wiring(Session& session, const Application& application, Journal& journa
 
 void Wiring::refresh() {
     _links = _application.readLinks();
-    _vcrs = readList<hse::SHseVcrEntry>(_session, hse::CONFIGURED_VCRS, [](const auto& vcr) {
-        return vcr.VcrType != hse::VcrKind::Unconfigured;
-    });
-    _sessions =
-        readList<hse::SSessionEpEntry>(_session, hse::CONFIGURED_SESSIONS, [](const auto& one) {
-            return one.kind != hse::SessionKind::Unconfigured;
-        });
+    _vcrs = readList(_session, hse::CONFIGURED_VCRS, &hse::SHseVcrEntry::VcrType);
+    _sessions = readList(_session, hse::CONFIGURED_SESSIONS, &hse::SSessionEpEntry::kind);
 }
 
 // --- what there is -------------------------------------------------------------------------------
 
 template <typename Wanted>
-Wiring::Links::const_iterator Wiring::find(const Wanted& isWanted) const {
-    return std::ranges::find_if(_links, [&](const auto& link) { return isWanted(link.second); });
+const Wiring::Links::value_type* Wiring::find(const Wanted& isWanted) const {
+    const auto found =
+        std::ranges::find_if(_links, [&](const auto& link) { return isWanted(link.second); });
+    return found == _links.end() ? nullptr : &*found;
+}
+
+const Wiring::Links::value_type* Wiring::presentFor(const LinkObject& link) const {
+    return find([&](const LinkObject& one) { return endTogether(link, one); });
 }
 
 const LinkObject* Wiring::sourceOf(std::uint32_t input) const {
-    const auto link =
+    const auto* const link =
         find([&](const LinkObject& one) { return input != 0 && inputOf(one) == input; });
-    return link == _links.end() ? nullptr : &link->second;
+    return link ? &link->second : nullptr;
 }
 
 hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
-    const auto present = find([&](const LinkObject& one) { return endTogether(link, one); });
-    const auto vcr = present == _links.end() ? _vcrs.end() : _vcrs.find(present->second.vcr);
+    const auto* const present = presentFor(link);
+    const auto vcr = present ? _vcrs.find(present->second.vcr) : _vcrs.end();
     return vcr == _vcrs.end() ? hse::SHseVcrEntry{} : vcr->second;
 }
 
@@ -152,10 +151,9 @@ std::size_t Wiring::linksOf(const Block& block) const {
 
 // --- changes -------------------------------------------------------------------------------------
 
-template <typename Entries, typename Entry>
-void Wiring::store(Entries& entries, const Object& object, const Entry& entry) {
-    _session.write(object, entry);
-    const auto index = static_cast<typename Entries::key_type>(object.index);
+template <typename Entry>
+void Wiring::store(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
+    _session.write((std::is_same_v<Entry, LinkObject> ? application : management)(index, 0), entry);
     if (sameBytes(entry, {}))
         entries.erase(index);
     else
@@ -163,21 +161,24 @@ void Wiring::store(Entries& entries, const Object& object, const Entry& entry) {
 }
 
 /// An empty entry removes the present one.
-template <typename Entries, typename Entry>
-void Wiring::write(Entries& entries, const Object& object, const Entry& entry) {
-    const auto present = entries.find(static_cast<typename Entries::key_type>(object.index));
+template <typename Entry>
+void Wiring::write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
+    const auto present = entries.find(index);
     const Entry before = present == entries.end() ? Entry{} : present->second;
-    _journal.add([=, this, &entries] { store(entries, object, before); });
-    store(entries, object, entry);
+    _journal.add([=, this, &entries] { store(entries, index, before); });
+    store(entries, index, entry);
 }
 
-void Wiring::write(std::uint16_t index, const LinkObject& link) {
-    write(_links, application(index), link);
+/// The same for what is no note.
+template <typename Entry>
+void Wiring::change(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
+    _announce();
+    write(entries, index, entry);
 }
 
 /// An empty link object, or one with a note that gives way.
-std::optional<std::uint16_t> Wiring::findRoom(const LinkObject& wanted) const {
-    std::uint16_t index = FIRST_LINK_INDEX;
+std::optional<std::uint32_t> Wiring::findRoom(const LinkObject& wanted) const {
+    std::uint32_t index = FIRST_LINK_INDEX;
     while (_links.contains(index))
         ++index;
     if (index < FIRST_LINK_INDEX + LINK_OBJECTS)
@@ -196,29 +197,24 @@ void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& 
         const std::uint32_t end = inputOf(link) ? inputOf(link) : link.localIndex.get();
         return std::ranges::any_of(leaving, [&](const Block& block) { return block.has(end); });
     };
-    const auto isSecond = [&](std::uint16_t index, const LinkObject& link) {
-        return find([&](const LinkObject& one) { return endTogether(one, link); })->first != index;
-    };
-    for (const auto& [index, link] : Links(_links))
-        if (isOfFiles(link) && !leaves(link) && (!isWanted(link) || isSecond(index, link))) {
-            if (isWanted(link) && inputOf(link) != 0)
-                tell(_application.nameOf(inputOf(link)) + " loses its second source");
-            else if (inputOf(link) != 0)
-                tell(_application.nameOf(inputOf(link)) + " loses its source");
-            else if (link.service == LinkService::Publisher)
-                tell(_application.nameOf(link.localIndex) + " is no longer published");
-            _announce();
-            write(index, {});
-        }
+    for (const auto& [index, link] : Links(_links)) {
+        const bool isSecond = isWanted(link) && presentFor(link)->first != index;
+        if (!isOfFiles(link) || leaves(link) || (isWanted(link) && !isSecond))
+            continue;
+        if (const std::uint32_t input = inputOf(link); input != 0)
+            tell(_application.nameOf(input) + " loses its " + (isSecond ? "second " : "") +
+                 "source");
+        else if (link.service == LinkService::Publisher)
+            tell(_application.nameOf(link.localIndex) + " is no longer published");
+        change(_links, index, {});
+    }
 }
 
 void Wiring::dropUnused() {
     const auto drop = [&](auto& entries, auto isUsed) {
         for (const auto& [index, entry] : std::map(entries))
-            if (!isUsed(index)) {
-                _announce();
-                write(entries, management(index), decltype(entry){});
-            }
+            if (!isUsed(index))
+                change(entries, index, {});
     };
     drop(_vcrs, [&](std::uint32_t vcr) {
         return std::ranges::any_of(_links, [&](const auto& link) {
@@ -229,6 +225,18 @@ void Wiring::dropUnused() {
         return std::ranges::any_of(
             _vcrs, [&](const auto& vcr) { return vcr.second.RelatedSession == session; });
     });
+}
+
+/// Has the entry in its list, in the present one's place where there is one, and answers where.
+template <typename Entry>
+std::uint32_t Wiring::place(Entries<Entry>& entries, const hse::NmibList& list,
+                            std::uint32_t present, const Entry& wanted) {
+    const auto known = entries.find(present);
+    if (known != entries.end() && sameBytes(known->second, wanted))
+        return present;
+    const std::uint32_t index = known != entries.end() ? present : freeEntry(entries, list);
+    change(entries, index, wanted);
+    return index;
 }
 
 std::uint32_t Wiring::sessionFor(hse::VcrKind vcrKind) {
@@ -244,46 +252,28 @@ std::uint32_t Wiring::sessionFor(hse::VcrKind vcrKind) {
                                 .fixedWord = hse::FIXED_SESSION_WORD};
     const auto present =
         std::ranges::find_if(_sessions, [&](const auto& one) { return one.second.kind == kind; });
-    const bool isThere = present != _sessions.end();
-    if (isThere)
-        wanted.localAddress = present->second.localAddress;
-    if (isThere && sameBytes(present->second, wanted))
-        return present->first;
-    const std::uint32_t index =
-        isThere ? present->first : freeEntry(_sessions, hse::CONFIGURED_SESSIONS);
-    _announce();
-    write(_sessions, management(index), wanted);
-    return index;
-}
-
-/// Answers the VCR's index, which is the present one where there is one.
-std::uint16_t Wiring::putVcr(hse::SHseVcrEntry entry, std::uint16_t present) {
-    entry.RelatedSession = sessionFor(entry.VcrType);
-    const auto known = _vcrs.find(present);
-    const bool isThere = known != _vcrs.end();
-    if (isThere && sameBytes(known->second, entry))
-        return present;
-    const std::uint32_t index = isThere ? present : freeEntry(_vcrs, hse::CONFIGURED_VCRS);
-    _announce();
-    write(_vcrs, management(index), entry);
-    return static_cast<std::uint16_t>(index);
+    if (present == _sessions.end())
+        return place(_sessions, hse::CONFIGURED_SESSIONS, 0, wanted);
+    wanted.localAddress = present->second.localAddress;
+    return place(_sessions, hse::CONFIGURED_SESSIONS, present->first, wanted);
 }
 
 void Wiring::put(const Wire& wire) {
-    const auto present = find([&](const LinkObject& link) { return endTogether(wire.link, link); });
-    const bool isThere = present != _links.end();
+    const auto* const present = presentFor(wire.link);
     LinkObject link = wire.link;
-    if (wire.vcr.VcrType != hse::VcrKind::Unconfigured)
-        link.vcr = putVcr(wire.vcr, isThere ? present->second.vcr.get() : std::uint16_t{0});
-    if (isThere && sameBytes(present->second, link))
+    if (hse::SHseVcrEntry vcr = wire.vcr; vcr.VcrType != hse::VcrKind::Unconfigured) {
+        vcr.RelatedSession = sessionFor(vcr.VcrType);
+        link.vcr = static_cast<std::uint16_t>(
+            place(_vcrs, hse::CONFIGURED_VCRS, present ? present->second.vcr.get() : 0, vcr));
+    }
+    if (present && sameBytes(present->second, link))
         return;
-    if (const std::uint32_t input = inputOf(link); isThere && input != 0)
+    if (const std::uint32_t input = inputOf(link); present && input != 0)
         tell(_application.nameOf(input) + " gets another source");
-    const auto index = isThere ? std::optional(present->first) : findRoom(link);
+    const auto index = present ? std::optional(present->first) : findRoom(link);
     if (!index)
         throw Failure("the module has no room for more links");
-    _announce();
-    write(*index, link);
+    change(_links, *index, link);
 }
 
 void Wiring::makeRoom(const std::vector<Wire>& wires) {
@@ -308,24 +298,23 @@ void Wiring::makeRoom(const std::vector<Wire>& wires) {
 void Wiring::removeAllOf(const Block& block) {
     for (const auto& [index, link] : Links(_links))
         if (block.has(link.localIndex) || block.has(inputOf(link)))
-            write(index, {});
+            change(_links, index, {});
 }
 
 // --- notes ---------------------------------------------------------------------------------------
 
 Note Wiring::noteOf(std::uint32_t place) const {
-    const auto note = find(isNoteOf(place));
-    return note == _links.end() ? Note{} : noteIn(note->second);
+    const auto* const note = find(isNoteOf(place));
+    return note ? noteIn(note->second) : Note{};
 }
 
 void Wiring::note(std::uint32_t place, const Note& note) {
     if (noteOf(place) == note)
         return;
     const LinkObject link = linkOf(place, note);
-    const auto present = find(isNoteOf(place));
-    const auto index = present == _links.end() ? findRoom(link) : std::optional(present->first);
-    if (index)
-        write(*index, note == Note{} ? LinkObject{} : link);
+    const auto* const present = find(isNoteOf(place));
+    if (const auto index = present ? std::optional(present->first) : findRoom(link))
+        write(_links, *index, note == Note{} ? LinkObject{} : link);
 }
 
 } // namespace hsehost

@@ -53,7 +53,7 @@ struct Note {
 
 class Wiring {
 public:
-    /// `announce` is called before each change that `keepOnly`, `put` and `dropUnused` make.
+    /// `announce` is called before each change, but not for notes.
     Wiring(Session& session, const Application& application, Journal& journal,
            std::function<void()> announce);
     /// Reads what there is. A module that has been silent may have lost what it was told last.
@@ -89,26 +89,33 @@ public:
     std::uint32_t transmitDelay = 0;
 
 private:
-    using Links = std::map<std::uint16_t, LinkObject>;
+    template <typename Entry>
+    using Entries = std::map<std::uint32_t, Entry>; ///< by their OD indexes
+    using Links = Entries<LinkObject>;
 
     template <typename Wanted>
-    Links::const_iterator find(const Wanted& isWanted) const;
-    template <typename Entries, typename Entry>
-    void store(Entries& entries, const Object& object, const Entry& entry);
-    template <typename Entries, typename Entry>
-    void write(Entries& entries, const Object& object, const Entry& entry);
-    void write(std::uint16_t index, const LinkObject& link);
-    std::optional<std::uint16_t> findRoom(const LinkObject& wanted) const;
+    const Links::value_type* find(const Wanted& isWanted) const;
+    /// The link that ends where that one does, or null.
+    const Links::value_type* presentFor(const LinkObject& link) const;
+    template <typename Entry>
+    void store(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
+    template <typename Entry>
+    void write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
+    template <typename Entry>
+    void change(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
+    template <typename Entry>
+    std::uint32_t place(Entries<Entry>& entries, const hse::NmibList& list, std::uint32_t present,
+                        const Entry& wanted);
+    std::optional<std::uint32_t> findRoom(const LinkObject& wanted) const;
     std::uint32_t sessionFor(hse::VcrKind kind);
-    std::uint16_t putVcr(hse::SHseVcrEntry entry, std::uint16_t present);
 
     Session& _session;
     const Application& _application;
     Journal& _journal;
     const std::function<void()> _announce;
     Links _links; ///< and notes
-    std::map<std::uint32_t, hse::SHseVcrEntry> _vcrs;
-    std::map<std::uint32_t, hse::SSessionEpEntry> _sessions;
+    Entries<hse::SHseVcrEntry> _vcrs;
+    Entries<hse::SSessionEpEntry> _sessions;
 };
 
 } // namespace hsehost

@@ -53,12 +53,10 @@ void find(const Address& module, Arguments) {
     std::ranges::for_each(devices, print);
 }
 
-void showBlock(Session& session, const Application& blocks, const Block& block) {
-    const auto read = [&](const char* name) {
-        return blocks.parseVariable(block.tag + name).read(session);
-    };
-    const std::string target = read(".MODE_BLK.TARGET"), actual = read(".MODE_BLK.ACTUAL");
-    const std::string errors = read(".BLOCK_ERR");
+void showBlock(Session& session, const Block& block) {
+    const auto read = [&](const char* name) { return block.variable(name).read(session); };
+    const std::string target = read("MODE_BLK.TARGET"), actual = read("MODE_BLK.ACTUAL");
+    const std::string errors = read("BLOCK_ERR");
     std::printf("block %-12s %-6s target %-9s actual %-5s errors %s\n", block.tag.c_str(),
                 block.type->mnemonic, target.c_str(), actual.c_str(), errors.c_str());
     // One that has run and stays out of service names that as an error.
@@ -104,10 +102,10 @@ void showFailures(Session& session, const Block& block) {
     for (; failing != 0; failing &= failing - 1) {
         const int place = std::countr_zero(failing);
         const int rack = place / IO_LOCAL_SLOTS, slot = place % IO_LOCAL_SLOTS;
-        const Item type = parseItem(*block.type, "IO_TYPE_R" + std::to_string(rack) + "." +
-                                                     std::to_string(slot + 1));
+        const std::string type =
+            "IO_TYPE_R" + std::to_string(rack) + "." + std::to_string(slot + 1);
         std::printf("  slot %d.%d: there is no working %s module\n", rack, slot,
-                    textOf(type, session.read(block.objectOf(type))).c_str());
+                    block.variable(type).read(session).c_str());
     }
 }
 
@@ -141,7 +139,7 @@ void show(const Address& module, Arguments) {
     const Application blocks(session);
     for (const Block& block : blocks.blocks())
         try {
-            showBlock(session, blocks, block);
+            showBlock(session, block);
             if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
                 showFailures(session, block);
             if (block.type->indexOf(blocks::names::RED_SYNC_STATUS))
