@@ -97,7 +97,7 @@ public:
 
     /// Those that a host has confirmed already. The module still repeats the others.
     void showConfirmed() {
-        const std::vector<Block> all = _blocks->blocks(); // which may change meanwhile
+        const std::vector<Block> all = _blocks.blocks(); // which may change meanwhile
         for (const Block& block : all)
             for (std::uint16_t index = 0; index < block.type->numberOfParameters; ++index) {
                 const blocks::Parameter* parameter = block.type->find(index);
@@ -159,9 +159,9 @@ private:
 
     /// Blocks may have been made, renamed or deleted meanwhile.
     std::string nameOf(std::uint32_t index) {
-        if (!_blocks->owner(index) || _blocks->hasChanged(_blocks->nameOf(index)))
-            _blocks.emplace(_session);
-        return _blocks->nameOf(index);
+        if (!_blocks.owner(index) || _blocks.hasChanged(_blocks.nameOf(index)))
+            _blocks.refresh();
+        return _blocks.nameOf(index);
     }
 
     void show(std::uint32_t index, std::uint64_t time, unsigned priority, const std::string& text) {
@@ -177,7 +177,7 @@ private:
     const Device _device;
     Origin _origin;
     Session _session;
-    std::optional<Application> _blocks;
+    Application _blocks;
     std::map<std::string, std::string>& _shown;
 };
 

@@ -42,6 +42,10 @@ struct Block {
     Object objectOf(std::string_view name) const { return objectOf(parseItem(*type, name)); }
     Variable variable(const Item& item) const { return {objectOf(item), item}; }
     Variable variable(std::string_view name) const { return variable(parseItem(*type, name)); }
+    /// Of an HC block, the module that it declares in a slot of the rack.
+    Variable slot(int rack, int slot) const {
+        return variable("IO_TYPE_R" + std::to_string(rack) + "." + std::to_string(slot + 1));
+    }
     bool has(std::uint32_t odIndex) const {
         return odIndex >= index && odIndex - index < type->parameterRoom();
     }
@@ -97,7 +101,6 @@ public:
 private:
     Block readBlock(std::uint16_t index) const;
     std::vector<std::uint16_t> readDirectory() const;
-    std::vector<std::uint16_t> tryToReadDirectory() const;
 
     Session& _session;
     std::vector<Block> _blocks; ///< in the order of their indexes

@@ -13,16 +13,17 @@ struct Binding {
     std::uint16_t channel;
 };
 
-/// A TBH block has a parameter of its own, which may point on to STRATEGY.
-std::optional<Binding> bindingOf(Session& session, const Block& block) {
+/// Empty where the type has none. A TBH block has a parameter of its own, which may point on to
+/// STRATEGY.
+Binding bindingOf(Session& session, const Block& block) {
     for (const blocks::ParameterName& name : {RRSGP, CHANNEL})
         if (const std::uint16_t index = block.type->indexOf(name)) {
             Object place = application(block.index + index);
             if (session.read<be16>(place) == blocks::BY_STRATEGY)
                 place = block.objectOf("STRATEGY");
-            return Binding{place, session.read<be16>(place)};
+            return {place, session.read<be16>(place)};
         }
-    return std::nullopt;
+    return {};
 }
 
 /// Blocks with one point, with some or with a whole group are not told apart here.
@@ -37,13 +38,8 @@ bool isBinding(const Item& item) {
     return item.parameter->name == CHANNEL || item.parameter->name == RRSGP;
 }
 
-bool declaresModules(const Item& item) {
-    return std::string_view(item.parameter->name.text).starts_with("IO_TYPE_R");
-}
-
 std::uint16_t channelOf(Session& session, const Block& block) {
-    const auto binding = bindingOf(session, block);
-    return binding ? binding->channel : std::uint16_t{0};
+    return bindingOf(session, block).channel;
 }
 
 /// Only these have inputs beside their channel.
@@ -62,12 +58,12 @@ bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted,
                  const std::function<bool(const Block& block, std::uint16_t channel)>& keeps) {
     bool isFreed = false;
     for (const Block& block : site.application.blocks()) {
-        const auto binding = bindingOf(site.session, block);
-        if (block.index == wanting.index || !binding || binding->channel == 0 ||
-            !mayOverlap(binding->channel, wanted) || keeps(block, binding->channel))
+        const auto [place, channel] = bindingOf(site.session, block);
+        if (block.index == wanting.index || channel == 0 || !mayOverlap(channel, wanted) ||
+            keeps(block, channel))
             continue;
         rest(site, block);
-        site.journal.write(block, {binding->place, std::nullopt}, joined(be16(0)));
+        site.journal.write(block, {place, std::nullopt}, joined(be16(0)));
         isFreed = true;
     }
     return isFreed;
@@ -89,9 +85,8 @@ bool keepModules(const Site& site, const Block& declaring, const Strategy::Block
         const std::uint16_t number = channelOf(site.session, block);
         const IOChannel channel(number);
         const auto type = typeIn(wanted, channel);
-        const auto rack = "IO_TYPE_R" + std::to_string(channel.rack);
         if (number == 0 || !type ||
-            site.session.read(declaring.objectOf(rack)).at(channel.slot) == *type)
+            site.session.read(declaring.slot(channel.rack, channel.slot).object).at(0) == *type)
             continue;
         site.journal.keep(block);
         hasBlocks = true;

@@ -8,8 +8,6 @@ namespace hsehost {
 
 /// Whether the parameter says which point of the rack, or which loop, is the block's.
 bool isBinding(const Item& item);
-/// Whether it says which modules a rack has.
-bool declaresModules(const Item& item);
 
 /// Whether blocks of the type drive outputs of the rack.
 bool drivesOutputs(const blocks::BlockType& type);

@@ -32,7 +32,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
             forLine(strategy.subscriptions[i].line, [&] {
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];
                 const Variable output = publisher.parseVariable(wanted.output);
-                const auto index = static_cast<std::uint16_t>(output.object.index);
+                const std::uint32_t index = output.object.index;
                 const auto publishes = [&](const auto& link) {
                     return link.second.service == LinkService::Publisher &&
                            link.second.localIndex == index;

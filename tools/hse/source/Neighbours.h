@@ -10,7 +10,7 @@ namespace hsehost {
 struct Source {
     std::array<Address, 2> addresses; ///< the publisher's
     std::uint32_t fdaAddress;
-    std::uint16_t index;
+    std::uint32_t index;
 };
 
 /// Both addresses of a module, the one by which it was found first.

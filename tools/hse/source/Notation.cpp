@@ -112,7 +112,7 @@ Form formOfElement(const Parameter& parameter, std::size_t number) {
         return Form::Status;
     if (parameter.alert == Alert::Block && nameOfElement(type, number) == "SUBCODE")
         return Form::ErrorNumber;
-    if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
+    if (declaresModules(parameter))
         return Form::Module;
     if ((parameter.name == names::FFB_MDI || parameter.name == names::FFB_MDO) &&
         type.elements[number - 1] == sizeof(Discrete64::bits))
@@ -461,6 +461,10 @@ std::string textOf(const Item& item, Bytes value) {
 Buffer overlaid(Buffer present, const Buffer& value) {
     std::copy_n(value.begin(), std::min(value.size(), present.size()), present.begin());
     return present;
+}
+
+bool declaresModules(const Parameter& parameter) {
+    return std::string_view(parameter.name.text).starts_with("IO_TYPE_R");
 }
 
 std::string formOf(const Parameter& parameter) {

@@ -34,6 +34,8 @@ Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
 /// The present value with the elements that the other one gives.
 Buffer overlaid(Buffer present, const Buffer& value);
+/// Whether a parameter says which modules a rack has.
+bool declaresModules(const blocks::Parameter& parameter);
 /// What a parameter's value is made of.
 std::string formOf(const blocks::Parameter& parameter);
 /// The words for the values or bits that a block takes there, each behind its number.

@@ -1,8 +1,7 @@
 #include "Refusals.h"
 
 #include "Wiring.h"
-#include <blocks/names/Device.h>
-#include <blocks/names/Io.h>
+#include <blocks/names/Common.h>
 #include <rackio/ModuleAreas.h>
 
 namespace hsehost {
@@ -18,33 +17,33 @@ std::string moduleIn(const IOChannel& channel, std::uint8_t type) {
 }
 
 /// A value that a block has refused.
-class Refused {
-public:
-    Refused(Session& session, const Application& application, const Block& block,
-            const Variable& variable, const Buffer& value)
-        : _session(session), _application(application), _block(block),
-          _index(variable.object.index), _item(*variable.item), _value(value) {}
+struct Refused {
+    Session& session;
+    const Application& application;
+    const Block& block;
+    const Variable& variable;
+    const Buffer& value;
 
     /// Empty where the module shows none.
     std::string reason() const {
-        const blocks::Parameter& parameter = *_item.parameter;
-        if (parameter.name == MODE_BLK && _item.element <= 1)
+        const Item& item = *variable.item;
+        const blocks::Parameter& parameter = *item.parameter;
+        if (parameter.name == MODE_BLK && item.element <= 1)
             return reasonOfMode();
-        if (parameter.name == CHANNEL && _value.size() == sizeof(be16))
-            return reasonOfChannel(answered<be16>(_value));
-        if (std::string_view(parameter.name.text).starts_with("IO_TYPE_"))
+        if (parameter.name == CHANNEL && value.size() == sizeof(be16))
+            return reasonOfChannel(answered<be16>(value));
+        if (declaresModules(parameter))
             return reasonOfTypes();
-        if (parameter.name == XD_SCALE && _item.element == 0 && !carries(_value))
+        if (parameter.name == XD_SCALE && item.element == 0 && !carries(value))
             return "its units are those of the signal: 1211 for mA, 1240 for V";
         return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
     }
 
-private:
     /// The modes above Auto stand beside it in a target.
     std::string reasonOfMode() const {
-        const Item permittedModes = parseItem(*_block.type, "MODE_BLK.PERMITTED");
-        const Buffer permitted = _session.read(_block.objectOf(permittedModes));
-        const blocks::bits8 target = answered<blocks::bits8>(_value);
+        const Item permittedModes = parseItem(*block.type, "MODE_BLK.PERMITTED");
+        const Buffer permitted = session.read(block.objectOf(permittedModes));
+        const blocks::bits8 target = answered<blocks::bits8>(value);
         const blocks::bits8 withAuto = static_cast<std::uint8_t>(target | blocks::AUTO);
         if (target & ~answered<blocks::bits8>(permitted))
             return "the block's modes are " + textOf(permittedModes, permitted);
@@ -55,10 +54,11 @@ private:
     /// The racks are written one after the other.
     std::string reasonOfTypes() const {
         std::ptrdiff_t modules = 0;
-        for (const blocks::Parameter& parameter : _block.type->parameters)
-            if (const std::string name(parameter.name.text); name.starts_with("IO_TYPE_"))
-                modules += std::ranges::count_if(_session.read(_block.objectOf(name)), isHartType);
-        const bool full = modules >= IO_HART_MODULES && std::ranges::any_of(_value, isHartType);
+        for (const blocks::Parameter& parameter : block.type->parameters)
+            if (declaresModules(parameter))
+                modules += std::ranges::count_if(session.read(block.objectOf(parameter.name.text)),
+                                                 isHartType);
+        const bool full = modules >= IO_HART_MODULES && std::ranges::any_of(value, isHartType);
         return full ? "the blocks use " + std::to_string(IO_HART_MODULES) +
                           " HART modules already; take one out of its slot first"
                     : "";
@@ -73,20 +73,17 @@ private:
 
     /// The module that the HC block declares in the channel's slot.
     std::uint8_t declaredType(const IOChannel& channel) const {
-        for (const Block& block : _application.blocks())
-            if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
-                return _session
-                    .read(block.objectOf("IO_TYPE_R" + std::to_string(channel.rack) + "." +
-                                         std::to_string(channel.slot + 1)))
-                    .at(0);
+        for (const Block& other : application.blocks())
+            if (other.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                return session.read(other.slot(channel.rack, channel.slot).object).at(0);
         return IO_NONE;
     }
     const Block* otherWith(std::uint16_t channel) const {
-        for (const Block& block : _application.blocks())
-            if (const std::uint16_t index = block.type->indexOf(CHANNEL))
-                if (block.index != _block.index &&
-                    _session.read<be16>(application(block.index + index)) == channel)
-                    return &block;
+        for (const Block& other : application.blocks())
+            if (const std::uint16_t index = other.type->indexOf(CHANNEL))
+                if (other.index != block.index &&
+                    session.read<be16>(hsehost::application(other.index + index)) == channel)
+                    return &other;
         return nullptr;
     }
     std::string reasonOfChannel(std::uint16_t number) const {
@@ -94,26 +91,19 @@ private:
         if (!channel.inRack() || channel.slot >= IO_LOCAL_SLOTS)
             return "the rack has no such slot";
         const std::uint8_t type = declaredType(channel);
-        if (const std::string misfit = misfitOf(*_block.type, channel, type); !misfit.empty())
+        if (const std::string misfit = misfitOf(*block.type, channel, type); !misfit.empty())
             return misfit;
         if (const Block* other = otherWith(number))
             return "the channel belongs to " + other->tag;
-        return moduleIn(channel, type) + " has no such point for " + _block.type->mnemonic +
+        return moduleIn(channel, type) + " has no such point for " + block.type->mnemonic +
                " blocks, or another block or the ladder has it";
     }
 
     bool isLinked() const {
-        return std::ranges::any_of(_application.readLinks(), [this](const auto& entry) {
-            return inputOf(entry.second) == _index;
+        return std::ranges::any_of(application.readLinks(), [this](const auto& entry) {
+            return inputOf(entry.second) == variable.object.index;
         });
     }
-
-    Session& _session;
-    const Application& _application;
-    const Block& _block;
-    const std::uint32_t _index;
-    const Item& _item;
-    const Buffer& _value;
 };
 
 } // namespace
@@ -134,7 +124,7 @@ void explain(Refusal& refusal, Session& session, const Variable& variable, const
     try {
         const Application application(session);
         if (const Block* block = application.owner(variable.object.index))
-            refusal.explain(Refused(session, application, *block, variable, value).reason());
+            refusal.explain(Refused{session, application, *block, variable, value}.reason());
     } catch (const Failure&) { // the refusal is what counts
     }
 }

@@ -160,19 +160,17 @@ void Session::download(std::uint32_t domain, Bytes contents) {
 
 void followModule(const Address& module,
                   const std::function<void(const Device& device, bool& follows)>& work) {
-    bool hasFollowed = false;
-    for (bool isTold = false;;) {
+    for (bool hasFollowed = false;;) {
         bool follows = false;
         try {
             work(identify(module), follows);
             return;
         } catch (const ModuleFailure& failure) {
-            hasFollowed |= follows;
-            if (!hasFollowed)
-                throw;
-            if (follows || !isTold)
+            if (follows)
                 tools::warn(failure.what() + std::string("; this goes on when it is back"));
-            isTold = true;
+            else if (!hasFollowed)
+                throw;
+            hasFollowed = true;
         }
         if (!tools::pause(std::chrono::seconds(1)))
             return;

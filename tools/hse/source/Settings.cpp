@@ -215,7 +215,7 @@ bool Settings::write(const Setting& setting, bool isAgain) {
             return false;
         tellChange(setting.item, present, setting.value);
     }
-    if (isBinding(setting.item) || declaresModules(setting.item))
+    if (isBinding(setting.item) || declaresModules(*setting.item.parameter))
         _site.announce();
     if (send(setting) && (isAgain || !isSettled(setting.item)))
         check(setting);

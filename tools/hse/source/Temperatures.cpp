@@ -14,7 +14,6 @@ using blocks::Scale;
 /// The scale of an AI block, and the range of its point.
 struct Point {
     Object scale, range;
-    std::string name; ///< of the range
 };
 
 std::optional<Point> pointOf(const Site& site, const Block& input) {
@@ -28,10 +27,9 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
         if (!measuresTemperatures(*block.type))
             continue;
         const IOChannel module(channelOf(site.session, block));
-        const std::string range = "VALUE_RANGE_" + std::to_string(point.point);
         if (point.rack == module.rack && point.slot == module.slot)
-            return Point{input.objectOf("XD_SCALE"), block.objectOf(range),
-                         block.tag + "." + range};
+            return Point{input.objectOf("XD_SCALE"),
+                         block.objectOf("VALUE_RANGE_" + std::to_string(point.point))};
     }
     return std::nullopt;
 }
@@ -57,8 +55,8 @@ void shareTemperature(const Site& site, const Block& input) {
     if (scale.units == range.units || ConvertTempUnit(scale.units) == 0)
         return;
     const Item item = parseItem(*input.type, "XD_SCALE");
-    tell(point->name + ": " + textOf(item, bytesOf(range)) + " becomes " +
-         textOf(item, bytesOf(scale)));
+    tell(site.application.nameOf(point->range.index) + ": " + textOf(item, bytesOf(range)) +
+         " becomes " + textOf(item, bytesOf(scale)));
     try {
         rest(site, input);
         site.session.write(point->scale, scale);

@@ -21,16 +21,6 @@ std::map<std::uint32_t, Entry> readList(Session& session, const hse::NmibList& l
     return entries;
 }
 
-template <typename Entries>
-std::uint32_t freeEntry(const Entries& entries, const hse::NmibList& list) {
-    std::uint32_t index = list.first();
-    while (entries.contains(index))
-        ++index;
-    if (!list.hasEntry(index))
-        throw Failure("the module has no room for more values to other modules");
-    return index;
-}
-
 /// Whether a file can tell of such a link. Others are none of its business.
 bool isOfFiles(const LinkObject& link) {
     return inputOf(link) != 0 || link.service == LinkService::Publisher ||
@@ -64,12 +54,6 @@ Note noteIn(const LinkObject& link) {
             .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
             .target = link.staleCountLimit,
             .mode = static_cast<std::uint8_t>(link.reserved)};
-}
-
-auto isNoteOf(std::uint32_t place) {
-    return [place](const LinkObject& link) {
-        return link.service == LinkService::None && link.localIndex == place;
-    };
 }
 
 /// Notes about single lines give way to all others, and these to links.
@@ -176,8 +160,10 @@ void Wiring::change(Entries<Entry>& entries, std::uint32_t index, const Entry& e
     write(entries, index, entry);
 }
 
-/// An empty link object, or one with a note that gives way.
-std::optional<std::uint32_t> Wiring::findRoom(const LinkObject& wanted) const {
+/// That of the link that ends where that one does, an empty one, or one with a note that gives way.
+std::optional<std::uint32_t> Wiring::findObject(const LinkObject& wanted) const {
+    if (const auto* const present = presentFor(wanted))
+        return present->first;
     std::uint32_t index = FIRST_LINK_INDEX;
     while (_links.contains(index))
         ++index;
@@ -229,12 +215,15 @@ void Wiring::dropUnused() {
 
 /// Has the entry in its list, in the present one's place where there is one, and answers where.
 template <typename Entry>
-std::uint32_t Wiring::place(Entries<Entry>& entries, const hse::NmibList& list,
-                            std::uint32_t present, const Entry& wanted) {
-    const auto known = entries.find(present);
-    if (known != entries.end() && sameBytes(known->second, wanted))
-        return present;
-    const std::uint32_t index = known != entries.end() ? present : freeEntry(entries, list);
+std::uint32_t Wiring::place(Entries<Entry>& entries, const hse::NmibList& list, std::uint32_t index,
+                            const Entry& wanted) {
+    if (const auto present = entries.find(index); present == entries.end())
+        for (index = list.first(); entries.contains(index);)
+            ++index;
+    else if (sameBytes(present->second, wanted))
+        return index;
+    if (!list.hasEntry(index))
+        throw Failure("the module has no room for more values to other modules");
     change(entries, index, wanted);
     return index;
 }
@@ -270,7 +259,7 @@ void Wiring::put(const Wire& wire) {
         return;
     if (const std::uint32_t input = inputOf(link); present && input != 0)
         tell(_application.nameOf(input) + " gets another source");
-    const auto index = present ? std::optional(present->first) : findRoom(link);
+    const auto index = findObject(link);
     if (!index)
         throw Failure("the module has no room for more links");
     change(_links, *index, link);
@@ -304,7 +293,7 @@ void Wiring::removeAllOf(const Block& block) {
 // --- notes ---------------------------------------------------------------------------------------
 
 Note Wiring::noteOf(std::uint32_t place) const {
-    const auto* const note = find(isNoteOf(place));
+    const auto* const note = presentFor(linkOf(place, {}));
     return note ? noteIn(note->second) : Note{};
 }
 
@@ -312,8 +301,7 @@ void Wiring::note(std::uint32_t place, const Note& note) {
     if (noteOf(place) == note)
         return;
     const LinkObject link = linkOf(place, note);
-    const auto* const present = find(isNoteOf(place));
-    if (const auto index = present ? std::optional(present->first) : findRoom(link))
+    if (const auto index = findObject(link))
         write(_links, *index, note == Note{} ? LinkObject{} : link);
 }
 

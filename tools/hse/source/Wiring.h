@@ -104,9 +104,9 @@ private:
     template <typename Entry>
     void change(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
     template <typename Entry>
-    std::uint32_t place(Entries<Entry>& entries, const hse::NmibList& list, std::uint32_t present,
+    std::uint32_t place(Entries<Entry>& entries, const hse::NmibList& list, std::uint32_t index,
                         const Entry& wanted);
-    std::optional<std::uint32_t> findRoom(const LinkObject& wanted) const;
+    std::optional<std::uint32_t> findObject(const LinkObject& wanted) const;
     std::uint32_t sessionFor(hse::VcrKind kind);
 
     Session& _session;

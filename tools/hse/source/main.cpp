@@ -102,10 +102,8 @@ void showFailures(Session& session, const Block& block) {
     for (; failing != 0; failing &= failing - 1) {
         const int place = std::countr_zero(failing);
         const int rack = place / IO_LOCAL_SLOTS, slot = place % IO_LOCAL_SLOTS;
-        const std::string type =
-            "IO_TYPE_R" + std::to_string(rack) + "." + std::to_string(slot + 1);
         std::printf("  slot %d.%d: there is no working %s module\n", rack, slot,
-                    block.variable(type).read(session).c_str());
+                    block.slot(rack, slot).read(session).c_str());
     }
 }
 
@@ -115,15 +113,13 @@ void showPair(Session& session, const Device& device, const Block& block) {
     std::printf("  %s, %s\n", isStandby(device) ? "STANDBY" : "ACTIVE",
                 tools::wordFor(blocks::wordsOf<redund::RedSyncStatus>, status).c_str());
     constexpr unsigned PARTNER_UNFIT = 4;
-    const auto read = [&]<typename T>(const char* name, T) {
-        return session.read<T>(block.objectOf(name)).get();
+    const auto read = [&](const char* name) -> unsigned {
+        return session.read<be16>(block.objectOf(name));
     };
-    if (!((read("RED_PRIMARY_BAD_CONDITIONS", be16{}) |
-           read("RED_SECONDARY_BAD_CONDITIONS", be16{})) &
+    if (!((read("RED_PRIMARY_BAD_CONDITIONS") | read("RED_SECONDARY_BAD_CONDITIONS")) &
           PARTNER_UNFIT))
         return;
-    if (const unsigned number = read("RED_PRIMARY_SN", be16{});
-        number == read("RED_SECONDARY_SN", be16{}))
+    if (const unsigned number = read("RED_PRIMARY_SN"); number == read("RED_SECONDARY_SN"))
         std::printf("  both have serial number %u and cannot synchronise: give one another\n",
                     number);
     else
@@ -175,15 +171,15 @@ void readValues(const Address& module, Arguments names) {
 void watchValues(const Address& module, Arguments names) {
     followModule(module, [&](const Device& device, bool& follows) {
         Session session(device);
-        std::optional<Application> blocks(session);
+        Application blocks(session);
         do {
             if (std::ranges::any_of(names,
-                                    [&](const char* name) { return blocks->hasChanged(name); }))
-                blocks.emplace(session);
+                                    [&](const char* name) { return blocks.hasChanged(name); }))
+                blocks.refresh();
             std::string line;
             for (const std::string name : names)
                 line +=
-                    (line.empty() ? "" : "   ") + name + " = " + readValue(session, *blocks, name);
+                    (line.empty() ? "" : "   ") + name + " = " + readValue(session, blocks, name);
             std::printf("%s\n", line.c_str());
             follows = true;
         } while (tools::pause(std::chrono::seconds(1)));
