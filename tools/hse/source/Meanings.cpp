@@ -5,6 +5,7 @@
 
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <blocks/names/Logic.h>
 #include <blocks/names/Measurement.h>
@@ -24,6 +25,7 @@ namespace {
 
 constexpr std::size_t NUMBERS = 0x2000; ///< of parameter names
 
+/// Known through the headers above, which are all of blocks/names/.
 template <std::uint16_t Number>
 constexpr std::string_view generalMeaning() {
     if constexpr (requires { Meaning<Number>::text; })
@@ -36,7 +38,7 @@ constexpr auto GENERAL = []<std::size_t... Number>(std::index_sequence<Number...
 
 // --- meanings in one type or several -------------------------------------------------------------
 
-/// One name or a numbered series, whose numbers follow one another.
+/// One name, or several whose numbers follow one another.
 struct Names {
     constexpr Names(blocks::ParameterName one) : Names(one, one) {}
     constexpr Names(blocks::ParameterName from, blocks::ParameterName to) : first(from), last(to) {}
@@ -153,10 +155,8 @@ constexpr InTypes OWN[] = {
     {"OSDL", OP_SELECT, "selector: 0 gives the setpoint to OUT, any other number to OUT_1"},
     {"OSDL", OUT, "selector: SP or NOT_SEL_VAL; limiter: SP, limited by IN_1, x GAIN"},
     {"OSDL", OUT_1, "selector: SP or NOT_SEL_VAL_1; limiter: SP, limited by IN, x GAIN_1"},
-    {"OSDL", HI_GAIN, "highest SP for OUT_1: IN x HI_GAIN + HI_BIAS"},
-    {"OSDL", HI_BIAS, "highest SP for OUT_1: IN x HI_GAIN + HI_BIAS"},
-    {"OSDL", LO_GAIN, "lowest SP for OUT_1: IN x LO_GAIN - LO_BIAS"},
-    {"OSDL", LO_BIAS, "lowest SP for OUT_1: IN x LO_GAIN - LO_BIAS"},
+    {"OSDL", {HI_BIAS, HI_GAIN}, "highest SP for OUT_1: IN x HI_GAIN + HI_BIAS"},
+    {"OSDL", {LO_BIAS, LO_GAIN}, "lowest SP for OUT_1: IN x LO_GAIN - LO_BIAS"},
     {"OSDL", GAIN, "factor of OUT in the limiter; while it is 0, so is OUT"},
     {"OSDL", BKCAL_IN, "BKCAL_OUT of the block that OUT feeds; without it OUT stands still"},
     {"OSDL SSPLT", BAL_TIME,

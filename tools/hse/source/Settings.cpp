@@ -87,8 +87,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     });
 }
 
-/// Names what has been changed since the last file had the line; the plant changes inputs and
-/// outputs all the time.
+/// Names what has been changed since the last file had the line.
 Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     if (_isNew)
         return Duty::Write;
@@ -97,8 +96,7 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     if (!isKnown)
         return isOneWay(setting, present) ? Duty::Last : Duty::Write;
-    if (setting.item.parameter->role == blocks::Role::None)
-        tellDifference(setting);
+    tellDifference(setting);
     return Duty::Leave;
 }
 
@@ -109,9 +107,10 @@ bool Settings::wantsRest(const Setting& setting) const {
            !Sample(*_block.type).isWrittenIn(setting.item.relativeIndex, mode);
 }
 
+/// The plant changes inputs and outputs all the time.
 void Settings::tellDifference(const Setting& setting) const {
     const Buffer present = _site.session.read(_block.objectOf(setting.item));
-    if (!isInForce(setting, present))
+    if (setting.item.parameter->role == blocks::Role::None && !isInForce(setting, present))
         tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
              ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
 }
@@ -346,8 +345,7 @@ void Settings::succeed(const Block& before) {
             continue;
         }
         line.duty = Duty::Leave;
-        if (setting.item.parameter->role == blocks::Role::None)
-            tellDifference(setting);
+        tellDifference(setting);
     }
     const std::uint8_t target = lastingTargetOf(_site, before);
     if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))

@@ -84,21 +84,16 @@ void Wiring::refresh() {
 
 // --- what there is -------------------------------------------------------------------------------
 
-template <typename Wanted>
-const Wiring::Links::value_type* Wiring::find(const Wanted& isWanted) const {
-    const auto found =
-        std::ranges::find_if(_links, [&](const auto& link) { return isWanted(link.second); });
-    return found == _links.end() ? nullptr : &*found;
-}
-
 const Wiring::Links::value_type* Wiring::presentFor(const LinkObject& link) const {
-    return find([&](const LinkObject& one) { return endTogether(link, one); });
+    const auto present = std::ranges::find_if(
+        _links, [&](const auto& one) { return endTogether(link, one.second); });
+    return present == _links.end() ? nullptr : &*present;
 }
 
 const LinkObject* Wiring::sourceOf(std::uint32_t input) const {
-    const auto* const link =
-        find([&](const LinkObject& one) { return input != 0 && inputOf(one) == input; });
-    return link ? &link->second : nullptr;
+    const LinkObject link{.remoteIndex = input, .service = LinkService::Local};
+    const auto* const present = input == 0 ? nullptr : presentFor(link);
+    return present ? &present->second : nullptr;
 }
 
 hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {

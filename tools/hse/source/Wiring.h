@@ -93,8 +93,6 @@ private:
     using Entries = std::map<std::uint32_t, Entry>; ///< by their OD indexes
     using Links = Entries<LinkObject>;
 
-    template <typename Wanted>
-    const Links::value_type* find(const Wanted& isWanted) const;
     /// The link that ends where that one does, or null.
     const Links::value_type* presentFor(const LinkObject& link) const;
     template <typename Entry>

@@ -14,8 +14,6 @@
 #include <tools/UsualModule.h>
 #include <tools/Words.h>
 
-#include <iomanip>
-
 using namespace hsehost;
 using tools::ANY;
 using tools::Arguments;
