@@ -208,8 +208,8 @@ class BrokenDownloads(ExampleTest):
                 self.assert_rests(trace)
 
     def test_an_input_is_back_in_service_though_a_message_is_lost(self):
-        """The file has another module in its slot. It gets its channel back out of service, at the
-        fourth write: the file's line comes twice, in Auto as well."""
+        """The file has another module in its slot. The fourth write of its channel gives it back out
+        of service: this one is refused in Auto first, as the file's own has been."""
         self.start_loop()
         times = 0
 

@@ -152,6 +152,7 @@ std::vector<Field> fieldsOf(const Item& item) {
 // --- simple values -------------------------------------------------------------------------------
 
 constexpr char MODES[] = "1 ROut 2 RCas 4 Cas 8 Auto 16 Man 32 LO 64 IMan 128 OOS";
+static_assert(ROUT == 1 && CAS == 4 && MAN == 16 && OOS == 128);
 constexpr std::string_view QUALITIES[] = {"Bad", "Uncertain", "Good", "Good"};
 constexpr unsigned QUALITY_SHIFT = 6;
 
