@@ -169,6 +169,15 @@ class Btrfs(AnyFileSystem, OnDisk):
     file_system = "btrfs"
     may_hold_rack = False  # docs/unattended.md tells why
 
+    def test_a_start_names_the_full_disk_of_its_rack(self):
+        self.module.power_off()
+        self.module.settings["rack"] = f"{self.disk.place}/rack"
+        self.shell("qkrm-rack furnish")
+        self.disk.fill()
+        self.assertIn("takes no changes; it may be full", self.module.refuses_to_start())
+        self.disk.make_room()
+        self.module.power_on()
+
 
 class Xfs(AnyFileSystem, OnDisk):
     file_system = "xfs"
