@@ -108,7 +108,7 @@ void platformStart(bool pushButtonHeld) {
     IMBInit();
     std::printf("%-20s %s\n", "Rack", IMBRackPlace().c_str());
     startConsole();
-    HrdwStartWatchDog();
+    HrdwStartWatchDog(IMBAwaitRack);
     HrdwStartTimers();
     web::WebMonInitData(kindOfStart());
     web::startWebServer();

@@ -60,6 +60,7 @@ void watchDogTask(std::uintptr_t) {
     }
 }
 
+void (*awaitStandingRack)() = nullptr;
 std::clock_t usedBefore; ///< of the machine's processors, when the kick was overdue
 
 /// Somebody keeps the processor from the thread that kicks, and may still give it back in time.
@@ -68,6 +69,8 @@ void kickOverdue() {
     const kernel::ThreadId number = kernel::lastRunningThread();
     if (const bsp::ThreadProgress thread = bsp::threadProgress(number); thread.exists)
         LogTracebackEvent(TRACEBACK_PROCESSOR_KEPT, 0, number, thread.name, 0);
+    if (awaitStandingRack)
+        awaitStandingRack();
 }
 
 /// A thread that computes for ever is the module's fault; else the machine had no time for it.
@@ -80,7 +83,8 @@ void hardwareWatchdogExpired() {
 
 } // namespace
 
-void HrdwStartWatchDog() {
+void HrdwStartWatchDog(void (*awaitRack)()) {
+    awaitStandingRack = awaitRack;
     RTOS_CreateThread(watchDogTask, 0, "WatchDog", 20480, 0, 2);
     if (bsp::timeMode() != bsp::TimeMode::Jumping)
         bsp::startHardwareWatchdog(std::chrono::duration_cast<std::chrono::milliseconds>(

@@ -41,6 +41,11 @@ std::string IMBRackPlace() {
     return (file.empty() ? "one of the module's own" : file) + ", controller " + controller.text();
 }
 
+void IMBAwaitRack() {
+    if (board)
+        board->awaitRack();
+}
+
 std::uint8_t readRegister(std::uint32_t address) {
     return board ? board->read(address) : 0;
 }

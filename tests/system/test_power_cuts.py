@@ -18,6 +18,7 @@ import disk
 from examples import ExampleTest
 from module import PATIENCE, RUNNING, wait_for
 from pair import PairTest
+from plant import example
 from relay import Relay
 from test_broken_downloads import LOOP, SCHEDULE_ACTIVATION, WITH_LAG
 from test_kills import Checks, project
@@ -173,6 +174,15 @@ class Btrfs(AnyFileSystem, OnDisk):
     file_system = "btrfs"
     may_hold_rack = False  # docs/unattended.md tells why
 
+    def test_a_start_names_the_full_disk_of_its_rack(self):
+        self.module.power_off()
+        self.module.settings["rack"] = f"{self.disk.place}/rack"
+        self.shell("qkrm-rack furnish")
+        self.disk.fill()
+        self.assertIn("takes no changes; it may be full", self.module.refuses_to_start())
+        self.disk.make_room()
+        self.module.power_on()
+
 
 class Xfs(AnyFileSystem, OnDisk):
     file_system = "xfs"
@@ -272,6 +282,24 @@ class PairOnOneMachine(Checks, PairTest):
         self.join(self.second)
         self.assertEqual(self.whole_project(), 1)
         self.expect("qkrm-host read LS5", ["LS5 = 7"])
+
+    def test_it_outlives_a_freeze_of_its_rack(self):
+        """No module could drive the outputs meanwhile, so a reset would only stop the plant."""
+        for module in self.first, self.second:
+            module.settings["rack"] = f"{self.disk.place}/rack"
+        self.shell(f"qkrm-rack new {self.kind_of_rack}; qkrm-rack furnish")
+        self.start_pair()
+        self.shell("qkrm-host download - && qkrm-host run", example("motor.ladder"))
+        self.shell("qkrm-rack set 200 on")
+        self.expect("qkrm-rack get 301", ["on"])
+        self.shell("qkrm-rack set 200 off")
+        with self.disk.frozen():
+            time.sleep(6)
+        self.shell("qkrm-host read LS0")
+        self.expect("qkrm-rack get 300", ["on"])
+        self.assertNotIn("Falls", self.shell("qkrm-rack show"))
+        for module in self.first, self.second:
+            self.assertNotIn("warm start", module.said(RUNNING))
 
 
 if __name__ == "__main__":

@@ -124,7 +124,9 @@ constexpr std::chrono::milliseconds HARDWARE_WATCHDOG(3500);
 
 /// Starts the thread "WatchDog", which kicks the hardware watchdog every 100 ms and checks the
 /// watched threads every 15 s. The hardware watchdog starts with it, except in jumping time.
-void HrdwStartWatchDog();
+/// While `awaitRack` waits, outside the processor, nobody is reset: the system lets a thread that
+/// writes to a frozen disk end no earlier, and no STANDBY could act on the rack either.
+void HrdwStartWatchDog(void (*awaitRack)() = nullptr);
 /// Kicks the hardware watchdog at once; for long start-up steps.
 void HrdwResetWatchDog();
 

@@ -25,6 +25,9 @@ enum RackKind : std::uint8_t {
 void IMBInit();
 /// The file that is the rack and the module's position in it, for a person.
 std::string IMBRackPlace();
+/// Comes back when the rack's file takes writes, which a frozen disk holds up. Callable from every
+/// host thread.
+void IMBAwaitRack();
 
 // --- module access -------------------------------------------------------------------------------
 

@@ -7,6 +7,7 @@
 #include "SharedRack.h"
 
 #include <chrono>
+#include <sys/mman.h>
 #include <thread>
 
 namespace backplane {
@@ -178,6 +179,11 @@ void Board::write(std::uint32_t address, std::uint8_t value) {
         writeBus(*access, _controller, Address::ofLatch(_latch), *offset,
                  static_cast<std::uint8_t>(~value));
     }
+}
+
+/// Each page is awaited: a store to any of them may hold somebody up who has the lock.
+void Board::awaitRack() const {
+    madvise(&_rack->_mapping->shared(), sizeof(SharedRack), MADV_POPULATE_WRITE);
 }
 
 // --- the redundancy interface --------------------------------------------------------------------

@@ -65,6 +65,11 @@ int reserve(int file, const struct stat& info) {
     return hasAll ? 0 : posix_fallocate(file, 0, sizeof(SharedRack));
 }
 
+/// Whether a store would pass now, which could end the program otherwise.
+bool takesStores(void* place) {
+    return madvise(place, 1, MADV_POPULATE_WRITE) == 0 || errno != EFAULT;
+}
+
 struct flock positionLock(unsigned index) {
     struct flock lock = {};
     lock.l_type = F_WRLCK;
@@ -99,7 +104,10 @@ std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& err
             place = mmap(nullptr, sizeof(SharedRack), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
     }
     auto* shared = static_cast<SharedRack*>(place);
-    const bool usable = place != MAP_FAILED && prepare(*shared);
+    const bool refusesStores = place != MAP_FAILED && !takesStores(place);
+    if (refusesStores)
+        wrong = "its disk takes no changes; it may be full";
+    const bool usable = place != MAP_FAILED && !refusesStores && prepare(*shared);
     flock(file, LOCK_UN);
     if (!usable) {
         if (place != MAP_FAILED)

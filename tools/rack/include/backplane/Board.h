@@ -61,6 +61,8 @@ public:
 
     std::uint8_t read(std::uint32_t address);
     void write(std::uint32_t address, std::uint8_t value);
+    /// Comes back when the rack's file takes writes, which a frozen disk holds up. For any thread.
+    void awaitRack() const;
 
 private:
     Board(std::unique_ptr<Rack> rack, unsigned controller);
