@@ -94,6 +94,6 @@ void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_
         const int had = outputGroup(IO_LADDER, before, offset).pointsOf(IO_BLOCKS);
         if (group.ladder)
             put(group.ladder->bits, had & ~group.pointsOf(IO_BLOCKS),
-                ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset]);
+                saveValues(rack * 8 + slot * 2 + offset));
     }
 }
