@@ -448,6 +448,14 @@ void remote::renewOutputs() {
     }
 }
 
+void IOR_KeepOutputs() {
+    for (std::uint8_t place = 0; place < CARDS; place += 2) {
+        const ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
+        drivenPairs[place / 2] =
+            ksIoServerInfo[module.type].isRemote && module.direction == IO_OUTPUT;
+    }
+}
+
 ModuleState getModuleState(std::uint8_t rack, std::uint8_t slot) {
     return isCard(rack, slot) ? asModuleSt[rack * IO_SLOTS + slot] : ModuleState{};
 }
