@@ -95,6 +95,7 @@ UNUSED = ["DI B{}", "DO B{}", "AI LD{}", "AI FD{}", "AO LS{}", "AO FS{}"]
 UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
 
 SAVE_PATTERN, LAMP = 0x80, 0x08
+NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
 OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
@@ -155,7 +156,7 @@ class LadderOutputs(ExampleTest):
         self.load()
         if self.has_blocks:
             self.shell("qkrm-hse download -", BLOCKS)
-        self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN)))
+        self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN | NAMELESS)))
         self.shell("qkrm-host run")
         self.runs, self.lamp, self.forward = True, 0, False
         self.rest = None  # what outputs show that nothing moves
