@@ -21,9 +21,12 @@ auto& B = nvol1131.B;
 /// A module in a rack of its own: 16 inputs in slot 0 and 16 outputs in slot 1.
 class EngineTest : public testing::Test {
 protected:
-    EngineTest() {
-        rack->plug(0, 0, backplane::ModuleType::DI16);
-        rack->plug(0, 1, backplane::ModuleType::DO16);
+    explicit EngineTest(backplane::Kind kind = backplane::Kind::Standard) {
+        const bool isRemote = kind == backplane::Kind::Remote;
+        using enum backplane::ModuleType;
+        rack->rebuild(kind);
+        rack->plug(0, 0, isRemote ? DI16_REMOTE : DI16);
+        rack->plug(0, 1, isRemote ? DO16_REMOTE : DO16);
         rack->setSupply(0, backplane::Supply::Good);
         IMBInit();
         redundancy().RedundancyFirstStartUp();
@@ -64,6 +67,10 @@ protected:
     bool output(unsigned channel) { return rack->get(channel, backplane::Unit::Bit) == 1; }
 
     OwnRack rack;
+};
+
+struct RemoteEngineTest : EngineTest {
+    RemoteEngineTest() : EngineTest(backplane::Kind::Remote) {}
 };
 
 TEST_F(EngineTest, AnOnDelayRunsAfterItsDownload) {
@@ -357,6 +364,29 @@ TEST_F(EngineTest, AProgramRunsOnItsModulesWhenTheModuleRestartsBeforeItsFirstSc
     pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
+}
+
+TEST_F(RemoteEngineTest, FrozenOutputsOutlastARestart) {
+    start();
+    nvol1131.ulTypeOfRack = REMOTE_RACK;
+    startDownload().ucSaveMode[2] = 0x01;
+    stage("LDFF 0; STC 103; _END");
+    commit();
+    pLadder->ChooseMode(RunMode::Run);
+    RTOS_Sleep(1000);
+    EXPECT_TRUE(output(103));
+    pLadder->FreezeOut(true);
+    RTOS_Sleep(100);
+
+    IMBInit();
+    redundancy().RedundancyNotFirstStartUp();
+    static CLadderHW* before = pLadder; // its thread has not ended
+    pLadder = new CLadderHW;
+    EXPECT_NE(pLadder, before);
+    pLadder->InitLadder(StartKind::Warm);
+    RTOS_Sleep(1000);
+    EXPECT_TRUE(output(103));
+    EXPECT_FALSE(output(100)) << "which its save value would switch on";
 }
 
 TEST_F(EngineTest, TheLaddersModulesWorkWhetherOrNotTheHcBlockIsExecuted) {

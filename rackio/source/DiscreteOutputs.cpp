@@ -6,7 +6,8 @@
 //     nobody               | off; of a stopped ladder its record         | as the module has it
 //
 // A ladder rests while its outputs are frozen, and the blocks after a take-over (HeldOutputs.cpp).
-// Nobody's points rest with either of them.
+// Nobody's points rest with either of them, and have no save value in the record: it is off there
+// until a host sets it.
 //
 // Nothing is remembered here. Image and record are kept and mirrored, and the module tells what it
 // has; so one module goes on as it does after a restart, and as its partner does.
@@ -94,6 +95,6 @@ void saveOutputsLeft(const ConfModule& before, const ConfModule& now, std::size_
         const int had = outputGroup(IO_LADDER, before, offset).pointsOf(IO_BLOCKS);
         if (group.ladder)
             put(group.ladder->bits, had & ~group.pointsOf(IO_BLOCKS),
-                ladderSide.ucSaveMode[rack * 8 + slot * 2 + offset]);
+                saveValues(rack * 8 + slot * 2 + offset));
     }
 }

@@ -128,6 +128,11 @@ inline void takeInputs(SPoint& group, std::uint8_t inputs) {
         group.bits = inputs;
 }
 
+/// What a group of the ladder's outputs has while no program computes it.
+inline std::uint8_t saveValues(std::size_t group) {
+    return ladderSide.ucSaveMode[group] & IOSPointsOfLadder(group);
+}
+
 /// One group of outputs with the images of the clients that take part.
 struct OutputGroup {
     std::uint8_t offset; ///< in the module's window

@@ -29,11 +29,13 @@ struct Output {
     IOClient owner;
     std::function<void(IOClient, bool)> want;
     bool isSlow; ///< written in every third scan only
-    bool saved;  ///< its save value
+    bool save;   ///< its save value, while it has a coil
     bool hasCoil = true;
     bool wanted = false;
     bool shown = false; ///< on the wire after the last change
     bool moves = false; ///< to another owner, with one of the next scans
+
+    bool saved() const { return save && hasCoil; }
 };
 
 struct Input {
@@ -205,9 +207,9 @@ struct SharedModulesTest : RackTest {
     }
 
     void saveOutput(Output& output) {
-        output.want(IO_LADDER, output.saved);
+        output.want(IO_LADDER, output.saved());
         if (output.owner == IO_LADDER)
-            output.wanted = output.saved;
+            output.wanted = output.saved();
     }
 
     void stopOrRun() {
@@ -224,7 +226,7 @@ struct SharedModulesTest : RackTest {
             if (output.owner == IO_BLOCKS && blocksStopped)
                 continue;
             if (output.owner == IO_BLOCKS || !ladderStopped)
-                output.wanted = output.owner == IO_LADDER && safeMode ? output.saved : chance();
+                output.wanted = output.owner == IO_LADDER && safeMode ? output.saved() : chance();
             else if (isDiscrete(output) && !output.moves && chance(4))
                 output.want(IO_LADDER, output.wanted = chance());
             want(output, output.owner, output.wanted);
@@ -317,7 +319,7 @@ struct SharedModulesTest : RackTest {
         output->owner = output->owner == IO_LADDER ? IO_BLOCKS : IO_LADDER;
         output->moves = true;
         if (output->owner == IO_LADDER && ladderStopped)
-            output->wanted = output->saved;
+            output->wanted = output->saved();
     }
 
     /// After a restart the ladder begins again.

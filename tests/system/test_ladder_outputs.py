@@ -95,6 +95,7 @@ UNUSED = ["DI B{}", "DO B{}", "AI LD{}", "AI FD{}", "AO LS{}", "AO FS{}"]
 UNUSED += ["MDI B{}", "MDO B{}", "MAI FD{}", "MAO FS{}"]
 
 SAVE_PATTERN, LAMP = 0x80, 0x08
+NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
 OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
@@ -155,7 +156,7 @@ class LadderOutputs(ExampleTest):
         self.load()
         if self.has_blocks:
             self.shell("qkrm-hse download -", BLOCKS)
-        self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN)))
+        self.order(command(SAVE_MODES, struct.pack("<HB", 310, SAVE_PATTERN | NAMELESS)))
         self.shell("qkrm-host run")
         self.runs, self.lamp, self.forward = True, 0, False
         self.rest = None  # what outputs show that nothing moves
@@ -294,28 +295,33 @@ class BesideBlocks(LadderOutputs):
 class DroppedOutputs(ExampleTest):
     """What nobody drives any more is off, and the ladder has what the blocks have left."""
 
+    outlives_module = False  # a remote rack does
     valves = "module 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
 
     def load(self, program):
         text = f"project P\noutputs 30 31\n{self.valves}{program}\n_END"
         self.assertEqual(self.try_shell("qkrm-host download -", text).returncode, 0)
 
-    def test_a_dropped_coil_has_its_save_value_after_a_stop_alone(self):
-        self.load("LDM 5\nSTC 301")
+    def test_a_dropped_coil_has_no_save_value(self):
+        self.load("LDM 5\nSTC 301\nSTC 302")
         tool = Tool(self.module)
         self.addCleanup(tool.close)
-        tool.ask(command(SAVE_MODES, struct.pack("<HB", 300, 0x02)))
+        tool.ask(command(SAVE_MODES, struct.pack("<HB", 300, 0x06)))
         self.shell("qkrm-host run")
-        self.load("LDFF 0\nSTC 302")
-        outputs = "qkrm-rack get 301; qkrm-rack get 302"
-        self.expect(outputs, ["off", "on"])
+        self.load("LDFF 0\nSTC 303\nSTNC 302")
+        outputs = "qkrm-rack get 301; qkrm-rack get 302; qkrm-rack get 303"
+        computed, saved = ["off", "off", "on"], ["off", "on", "off"]
+        self.expect(outputs, computed)
         self.shell("qkrm-host stop")
-        self.expect(outputs, ["on", "off"])
+        self.expect(outputs, saved)
         self.module.power_off()
+        if self.outlives_module:
+            time.sleep(4)
+            self.expect(outputs, saved)
         self.module.power_on()
-        self.expect(outputs, ["on", "off"])
+        self.expect(outputs, saved)
         self.shell("qkrm-host run")
-        self.expect(outputs, ["off", "on"])
+        self.expect(outputs, computed)
 
     def test_what_the_next_program_leaves(self):
         self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
@@ -341,7 +347,8 @@ class DroppedOutputs(ExampleTest):
 class DroppedRemoteOutputs(ExampleTest):
     valves = ""
     load = DroppedOutputs.load
-    test_a_dropped_coil = DroppedOutputs.test_a_dropped_coil_has_its_save_value_after_a_stop_alone
+    outlives_module = True
+    test_a_dropped_coil = DroppedOutputs.test_a_dropped_coil_has_no_save_value
 
     def setUp(self):
         super().setUp()

@@ -49,17 +49,6 @@ bool isLoneTable(std::uint8_t kind) {
     return DownloadBlock{kind, 0}.isTable() || kind == COMMAND_PROJECT_IMAGE || kind == TAG_BLOCKS;
 }
 
-/// The output points of a local group that the ladder claims from the I/O server.
-std::uint8_t claimedPoints(std::size_t group) {
-    const std::size_t placesOfSlot = nvol1131.ulTypeOfRack == REMOTE_RACK ? 2 : 1;
-    const auto rack = static_cast<std::uint8_t>(group / 8);
-    const auto place = static_cast<std::uint8_t>(group / 2 % IO_LOCAL_SLOTS * placesOfSlot);
-    std::uint8_t claimed = 0;
-    for (std::uint8_t point = 0; point < 8; ++point)
-        claimed |= IOSClaimsPoint(rack, place, group % 2, point, IO_LADDER) << point;
-    return claimed;
-}
-
 } // namespace
 
 std::optional<std::uint16_t> BlockList::placeOf(std::uint8_t number) const {
@@ -122,7 +111,7 @@ void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
     keepFD.reset();
     keepB.reset();
     for (std::size_t group = 0; lacksPointMask && group < NUM_LOCAL_GROUPS; ++group)
-        aucRetainPointMask[group] = claimedPoints(group);
+        aucRetainPointMask[group] = IOSPointsOfLadder(group);
     lacksPointMask = false;
     sPoint = nvol1131.sPoint;
     ucMaxRack = nvol1131.sVar1131.ucMaxRackActive;

@@ -9,6 +9,7 @@
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/RemoteIo.h>
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
@@ -37,8 +38,11 @@ bool losesByWaking(const ConfModule& module) {
 
 /// Wakes the modules of a rack that no other controller module is using.
 void wakeModules() {
-    if (IMBRackType() == RACK_REMOTE_IO)
+    if (IMBRackType() == RACK_REMOTE_IO) {
+        if (keepsOutputs())
+            IOR_KeepOutputs();
         return;
+    }
     if (IMBIsAnotherCPUModulePresent()) {
         UdpLogMsg("InitLadder - Another CPU was detected");
         return;

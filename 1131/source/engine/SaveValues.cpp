@@ -2,6 +2,7 @@
 
 #include "instructions/Floats.h"
 #include "instructions/Signals.h"
+#include <rackio/ModuleAreas.h>
 
 #include <algorithm>
 
@@ -32,7 +33,7 @@ void savePoints() {
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (point.configured && !point.input)
-            point.bits = nvol1131.ucSaveMode[group];
+            point.bits = nvol1131.ucSaveMode[group] & IOSPointsOfLadder(group);
     }
 }
 

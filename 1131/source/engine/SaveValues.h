@@ -5,7 +5,7 @@
 
 namespace ladder {
 
-/// Every configured output group takes its save pattern.
+/// Every configured output group takes its save pattern, for the points that the project names.
 void savePoints();
 /// Every analog output module takes the safe values that its _MAO instruction names.
 void saveAnalogOutputs();

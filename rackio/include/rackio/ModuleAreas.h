@@ -90,6 +90,9 @@ PointHolder chkPointAvailable(std::uint8_t rack, std::uint8_t slot, std::uint8_t
 /// Whether the client drives the point, or would if the other one did not.
 bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
+/// The output points that the ladder claims in one of its groups (rack x 8 + slot x 2 + group).
+/// Only these have save values: what no project names is off.
+std::uint8_t IOSPointsOfLadder(std::size_t group);
 
 /// The error that stands in a slot of the active area. Without one there are no points.
 struct SlotError {

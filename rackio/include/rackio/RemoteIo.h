@@ -94,6 +94,8 @@ extern std::uint8_t ucSMState;
 /// while this module is the ACTIVE one. Sets ucIO_RunScan.
 void IOSTreatSM();
 void IOS_SetSMStateInit();
+/// At a start with frozen outputs, before the first scan: they go on as the scanner has them.
+void IOR_KeepOutputs();
 
 /// The partner controller, as the scanners see it.
 enum class RemotePartner : std::uint8_t { Unknown, Runs, Failed };

@@ -133,6 +133,16 @@ bool IOSClaimsPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
     return owner && (owner->claims & client);
 }
 
+std::uint8_t IOSPointsOfLadder(std::size_t group) {
+    const std::size_t placesOfSlot = ladderSide.getTypeOfRack() == REMOTE_RACK ? 2 : 1;
+    const auto rack = static_cast<std::uint8_t>(group / 8);
+    const auto place = static_cast<std::uint8_t>(group / 2 % IO_LOCAL_SLOTS * placesOfSlot);
+    std::uint8_t points = 0;
+    for (std::uint8_t point = 0; point < 8; ++point)
+        points |= IOSClaimsPoint(rack, place, group % 2, point, IO_LADDER) << point;
+    return points;
+}
+
 SlotError IOSgetModuleErr(std::uint8_t rack, std::uint8_t slot) {
     const ConfModule* module = IOSgetMIOAreaRS(MioArea::Active, rack, slot);
     if (!module || module->error == NoErr)

@@ -201,7 +201,7 @@ private:
                              ? LAST_VALUE
                              : SAFE_VALUE);
         else if (command == IOR_SAFE_VALUES && isDiscrete())
-            data.bytes({&ladderSide.ucSaveMode[group], 2});
+            data.put(saveValues(group)).put(saveValues(group + 1));
         else if (command == IOR_SAFE_BEHAVIOURS && analog)
             data.put(analog->behaviour);
         else if (command == IOR_SAFE_VALUES && analog)
@@ -341,7 +341,7 @@ private:
             const std::uint8_t kept = ladderSide.ucSaveIORSafeBehavior[number];
             std::uint8_t outputs = 0;
             IOR_GetModuleBytes(_rack, _slot, group, {&outputs, 1});
-            outputs = (outputs & kept) | (ladderSide.ucSaveMode[number] & ~kept);
+            outputs = (outputs & kept) | (saveValues(number) & ~kept);
             IOR_PutModuleBytes(_rack, _slot, group, {&outputs, 1});
         }
     }
@@ -445,6 +445,14 @@ void remote::renewOutputs() {
         else if (const IOClients users = usersOf(module);
                  module.direction == IO_OUTPUT && (writersOf(users) || !drivenPairs[place / 2]))
             Card(users, module, rack, slot).renewOutputs();
+    }
+}
+
+void IOR_KeepOutputs() {
+    for (std::uint8_t place = 0; place < CARDS; place += 2) {
+        const ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
+        drivenPairs[place / 2] =
+            ksIoServerInfo[module.type].isRemote && module.direction == IO_OUTPUT;
     }
 }
 
