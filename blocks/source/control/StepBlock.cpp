@@ -244,7 +244,7 @@ struct Step {
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
         cutPulse(run);
-        Controller{run}.rcas().expectHost(run.d.rcasIn.value, run.d.sp.value);
+        Controller{run}.rcas().restart();
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }
