@@ -44,7 +44,7 @@ struct RemoteInput {
     Mode mode; ///< in which the block obeys it
     Value& command;
     const Value& present; ///< SP or OUT
-    be32& time; ///< 1/32 ms since the last write or the take-over; odd while a command is awaited
+    be32& time; ///< 1/32 ms since the last write or the take-over, and two marks in its lowest bits
     std::uint32_t limit; ///< the shed time, 0 for none
 
     /// Once in every execution, before the mode calculation, also out of service.
@@ -53,11 +53,14 @@ struct RemoteInput {
     /// there, as if its host had just taken it over.
     void restart() const {
         if (limit != 0)
-            time = isRemote(block.staticArea.mode.target) ? AWAITED : UINT32_MAX;
+            time = isRemote(block.staticArea.mode.target) ? TAKEN_OVER | AWAITED : UINT32_MAX;
     }
 
 private:
-    static constexpr std::uint32_t AWAITED = 1;
+    enum : std::uint32_t {
+        TAKEN_OVER = 1, ///< since the last write: the command is for no other take-over
+        AWAITED = 2,    ///< there is none, and the block holds its value
+    };
 
     bool isRemote(std::uint8_t target) const { return (target & ~CAS) == (mode | AUTO); }
 };

@@ -22,13 +22,15 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
 
 template <typename Value>
 void RemoteInput<Value>::age() const {
-    std::uint64_t passed = time & ~AWAITED;
-    std::uint32_t awaited = time & AWAITED;
+    constexpr std::uint32_t MARKS = TAKEN_OVER | AWAITED;
+    std::uint64_t passed = time & ~MARKS;
+    std::uint32_t marks = time & MARKS;
     if (limit != 0 && isRemote(block.staticArea.mode.target)) {
-        const bool isOld = passed > limit;
+        bool isOld = passed > limit;
         if (!isRemote(block.dynamicArea.modeInput.previousTarget)) {
+            isOld = isOld || (marks & TAKEN_OVER);
+            marks = isOld ? MARKS : TAKEN_OVER;
             passed = 0;
-            awaited |= isOld;
             // After a silence that was noticed it is invited, but the block waits where it is: it
             // could be sent into the remote mode again and again, and no host be there.
             if (isOld && command.status == BAD_NO_COMMUNICATION_LAST_USABLE)
@@ -36,11 +38,11 @@ void RemoteInput<Value>::age() const {
         } else if (isOld) {
             command.status = BAD_NO_COMMUNICATION_LAST_USABLE;
         }
-        if (awaited)
+        if (marks & AWAITED)
             command.value = present.value;
     }
     passed = std::min<std::uint64_t>(passed + periodOf(block), UINT32_MAX);
-    time = (static_cast<std::uint32_t>(passed) & ~AWAITED) | awaited;
+    time = (static_cast<std::uint32_t>(passed) & ~MARKS) | marks;
 }
 template struct RemoteInput<FloatStatus>;
 template struct RemoteInput<DiscreteStatus>;

@@ -109,6 +109,10 @@ TEST_P(RemoteCommand, GetsOldInEveryMode) {
         execute({slot});
         EXPECT_EQ(present(), commanded()) << "the host is back";
 
+        EXPECT_TRUE(isObeyedAfter(0));
+        setApart(meanwhile);
+        EXPECT_FALSE(obeys()) << "it counts for one take-over, which gives it time";
+
         shedAfter(0);
         EXPECT_TRUE(isObeyedAfter(1000)) << "for ever";
         shedAfter(SHED_TIME);
