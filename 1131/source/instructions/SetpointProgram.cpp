@@ -6,6 +6,9 @@
 //
 // A stop of the ladder clears the clock, but not always the bools. While a program runs its clock
 // is never unknown; when it is, the program has been lost and waits for a start.
+//
+// A program that has ended stays at the end of its last segment until a reset, whatever its recipe
+// becomes; only a repetition begins it anew.
 
 #include "instructions/Floats.h"
 #include "instructions/Previous.h"
@@ -56,13 +59,17 @@ struct SetpointProgram {
         held = truth(hold != BOOL_OFF || strays());
         if (held)
             return;
-        if (startBefore == BOOL_OFF && start == BOOL_ON)
+        if (started != BOOL_ON && startBefore == BOOL_OFF && start == BOOL_ON)
             return begin(ends());
         if (running == BOOL_ON)
             proceed(ends(), clock() + ladder.lScanDelta);
         if (started != BOOL_ON)
             startBefore = start;
     }
+
+    /// A program that was started keeps its start input on, and lets go of it at its end. The
+    /// output that tells the end may be anybody's.
+    bool hasEnded() const { return started == BOOL_ON && startBefore == BOOL_OFF; }
 
     // --- time ------------------------------------------------------------------------------------
 
@@ -153,12 +160,14 @@ struct SetpointProgram {
     }
     void proceed(const Ends& end, std::int64_t now) const {
         setClock(now);
-        if (now < end.back())
+        if (now < end.back() && !hasEnded()) {
             follow(end, now);
-        else if (cycle)
+        } else if (cycle) {
             rewind();
-        else
+            startBefore = BOOL_ON;
+        } else {
             finish(end);
+        }
     }
     void follow(const Ends& end, std::int64_t now) const {
         const auto k = static_cast<std::uint32_t>(std::ranges::upper_bound(end, now) - end.begin());
@@ -171,7 +180,10 @@ struct SetpointProgram {
     }
     /// Ends on the last segment that has a duration, even where no scan fell into it.
     void finish(const Ends& end) const {
-        const auto k = static_cast<std::uint32_t>(std::ranges::find(end, end.back()) - end.begin());
+        const auto last =
+            static_cast<std::uint32_t>(std::ranges::find(end, end.back()) - end.begin());
+        const std::uint32_t k = hasEnded() ? std::min<std::uint32_t>(segment, SEGMENTS) : last;
+        startBefore = BOOL_OFF;
         ended = BOOL_ON;
         segment = k;
         out = setpoint[k];

@@ -50,6 +50,16 @@ TEST(SetpointProgram, FollowsItsProfileToTheEndOrAgain) {
     EXPECT_EQ(started({{CYCLE, ON}}).trace(OUT, 8), (Series{20, 40, 60, 80, 100, 75, 75, 20}));
 }
 
+TEST(SetpointProgram, StaysAtItsEndWhateverItsRecipeBecomes) {
+    TestInstruction program = started();
+    program.scan({}, 8);
+    program.set({{S0 + 3, 600}, {D1 + 2, 1000}});
+    EXPECT_EQ(program.trace(OUT, START, {ON, OFF, ON}), (Series{50, 50, 50}));
+    EXPECT_EQ((Series{program[ENDED], program[SEGMENT]}), (Series{ON, 2}));
+    EXPECT_EQ(program.scan({{S0 + 2, 55}})[OUT], 55) << "where its last segment ends";
+    EXPECT_EQ(program.scan({{CYCLE, ON}}).scan({{CYCLE, OFF}}, 2)[OUT], 40) << "from the beginning";
+}
+
 TEST(SetpointProgram, StartsAtATimeOrAValue) {
     check(
         {

@@ -35,29 +35,34 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
 
 /// RCAS_IN or ROUT_IN: what a remote host commands. Once the host has not written it for longer
 /// than its shed time it is no command any more, whatever the block has done meanwhile.
+///
+/// A host may take the block over before it commands: it has the shed time from the moment at which
+/// the target became the remote mode. Until it writes, the block holds the value that it has.
+template <typename Value>
 struct RemoteInput {
     const Block& block;
     Mode mode; ///< in which the block obeys it
-    std::uint8_t& status;
-    be32& timer;         ///< 1/32 ms since the last write
+    Value& command;
+    const Value& present; ///< SP or OUT
+    be32& time; ///< 1/32 ms since the last write or the take-over, and two marks in its lowest bits
     std::uint32_t limit; ///< the shed time, 0 for none
 
-    /// Once in every execution, also out of service.
+    /// Once in every execution, before the mode calculation, also out of service.
     void age() const;
     /// At a warm start, when nobody knows how old the command is. A block in the remote mode stays
-    /// there, with the value that it holds, and the host has the shed time to write again. For any
-    /// other block it is no command until then.
-    template <typename Value>
-    void expectHost(Value& commanded, const Value& held) const {
-        if (limit == 0)
-            return;
-        timer = isTarget() ? 0 : UINT32_MAX;
-        if (isTarget())
-            commanded = held;
+    /// there, as if its host had just taken it over.
+    void restart() const {
+        if (limit != 0)
+            time = isRemote(block.staticArea.mode.target) ? TAKEN_OVER | AWAITED : UINT32_MAX;
     }
 
 private:
-    bool isTarget() const { return (block.staticArea.mode.target & ~CAS) == (mode | AUTO); }
+    enum : std::uint32_t {
+        TAKEN_OVER = 1, ///< since the last write: the command is for no other take-over
+        AWAITED = 2,    ///< there is none, and the block holds its value
+    };
+
+    bool isRemote(std::uint8_t target) const { return (target & ~CAS) == (mode | AUTO); }
 };
 
 // --- fault state of an output --------------------------------------------------------------------

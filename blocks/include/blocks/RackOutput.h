@@ -101,15 +101,16 @@ struct RackOutput {
             run.d.sp.value = Core::faultValue(run.s);
             run.d.out.value = Core::toModule(run.s, run.d.sp.value);
         }
-        rcas(run).expectHost(run.d.rcasIn.value, run.d.sp.value);
+        rcas(run).restart();
     }
     static void remove(Run& run) { releasePoint(run.s.channel, Core::POINT.type); }
     static void rebind(Run& run) { rebindPoint(run.s.channel, Core::POINT.type); }
 
     // --- mode ------------------------------------------------------------------------------------
 
-    static RemoteInput rcas(Run& run) {
-        return {run, RCAS, run.d.rcasIn.status, run.d.rcasShedTimer, sRsPrmUsed.shedRcas};
+    static auto rcas(Run& run) {
+        return RemoteInput{
+            run, RCAS, run.d.rcasIn, run.d.sp, run.d.rcasShedTimer, sRsPrmUsed.shedRcas};
     }
 
     static void before(Run& run) {

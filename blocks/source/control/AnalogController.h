@@ -67,8 +67,8 @@ struct AnalogDynamic : ControllerDynamic {
 struct AnalogController : BlockOf<AnalogStatic, AnalogDynamic> {
     using BlockOf::BlockOf;
 
-    RemoteInput rout() const {
-        return {*this, ROUT, d.routIn.status, d.routShedTimer, sRsPrmUsed.shedRout};
+    RemoteInput<FloatStatus> rout() const {
+        return {*this, ROUT, d.routIn, d.out, d.routShedTimer, sRsPrmUsed.shedRout};
     }
     void fillModeInput() const;
     /// What the tracking options do to the target. ACTUAL follows at the next execution.
@@ -105,8 +105,8 @@ struct AnalogCore {
     static void powerUp(Run<Core>& run) {
         if (run.s.epidOpts & MAN_AT_POWER_UP)
             run.s.mode.target = MAN;
-        Controller{run}.rcas().expectHost(run.d.rcasIn.value, run.d.sp.value);
-        AnalogController{run}.rout().expectHost(run.d.routIn.value, run.d.out.value);
+        Controller{run}.rcas().restart();
+        AnalogController{run}.rout().restart();
     }
     static void resumed(Run<Core>& run) { run.d.terms.pv.forget(); }
     static void before(Run<Core>& run) {

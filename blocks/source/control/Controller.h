@@ -79,8 +79,8 @@ struct Controller : BlockOf<ControllerStatic, ControllerDynamic> {
     /// 1, or -1 for a direct acting controller.
     float direction() const { return s.controlOpts & DIRECT_ACTING ? -1.0f : 1.0f; }
 
-    RemoteInput rcas() const {
-        return {*this, RCAS, d.rcasIn.status, d.rcasShedTimer, sRsPrmUsed.shedRcas};
+    RemoteInput<FloatStatus> rcas() const {
+        return {*this, RCAS, d.rcasIn, d.sp, d.rcasShedTimer, sRsPrmUsed.shedRcas};
     }
     void fillModeInput() const;
     /// Filters IN into PV, checks its limits, and invites the blocks upstream to initialise or

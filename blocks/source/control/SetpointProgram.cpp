@@ -31,10 +31,37 @@ std::optional<float> Program::value() const {
     const float duration = durationOf(segment);
     if (!(duration > 0))
         return std::nullopt;
-    const float from = _s.startVal[segment - 1],
+    const float from = _s.startVal[segment - 1], to = _s.startVal[segment],
                 time = std::min<float>(_d.timePosn.value, duration);
-    const float value = (_s.startVal[segment] - from) * time / duration + from;
+    const float value = hasOwnSlope() ? static_cast<float>(to - _d.slope * (duration - time))
+                                      : (to - from) * time / duration + from;
     return isNumber(value) ? std::optional(value) : std::nullopt;
+}
+
+Program::Course Program::course() const {
+    const int segment = _d.stepPosn.value;
+    return {durationOf(segment), slopeOf(segment), continuation()};
+}
+
+void Program::goOn(const Course& before) {
+    const int segment = _d.stepPosn.value;
+    const double duration = durationOf(segment), slope = slopeOf(segment);
+    if (duration == before.duration && _d.slope == before.slope) {
+        _d.slope = slope;
+        return;
+    }
+    if (_d.atBeginning || hasEnded() || !(duration > 0 && std::isfinite(duration)))
+        return;
+    if (!_d.started)
+        return moveTo(segment, _d.inSegment);
+    const double way = _s.startVal[segment] - before.value;
+    if (duration != before.duration) {
+        const double shortest = std::abs(way) / std::max(std::abs(slope), std::abs(_d.slope));
+        _d.segmentLeft =
+            std::max(duration - _d.inSegment, std::isfinite(shortest) ? shortest : 0.0);
+        setTimeInSegment(duration - _d.segmentLeft);
+    }
+    _d.slope = _d.segmentLeft > 0 ? way / _d.segmentLeft : 0;
 }
 
 double Program::GetElapsedTime() const {
@@ -91,10 +118,10 @@ float Program::continuation() const {
 void Program::rejoin() {
     if (hasEnded())
         return;
-    if (value())
-        _d.slope = slopeOf(_d.stepPosn.value);
-    else if (!_d.started)
+    if (!value() && !_d.started)
         return;
+    if (_d.stepPosn.value == 1 && _s.startType != AT_START_VAL)
+        _d.slope = slopeOf(1);
     _d.preOut.value = continuation();
 }
 
@@ -174,9 +201,7 @@ void Program::BalTime() {
     if (segment == 0) {
         moveTo(1);
     } else if (durationOf(segment) != 0) {
-        const double inProgram = _d.inProgram;
-        moveTo(segment, _d.inSegment);
-        setTimes(_d.inSegment, inProgram);
+        _d.segmentLeft = std::max(0.0, durationOf(segment) - _d.inSegment);
     }
     show(value().value_or(_d.preOut.value));
 }
@@ -190,8 +215,9 @@ void Program::advance() {
     }
     UpdateTimer();
     _d.started = true;
-    if (_d.stepPosn.value == 1 && _d.state != FINISHED)
-        show(_s.startVal[1] - _d.slope * _d.segmentLeft);
+    const std::uint8_t segment = _d.stepPosn.value;
+    if (hasOwnSlope() || (segment == 1 && _d.state != FINISHED))
+        show(_s.startVal[segment] - _d.slope * std::max(0.0, _d.segmentLeft.get()));
     else
         show(value().value_or(_d.preOut.value));
     if (_d.state == FINISHED)

@@ -2,7 +2,8 @@
 //
 // Segment n, from 1, leads from START_VAL[n - 1] to START_VAL[n] in DURATION[n - 1] seconds. The
 // program ends before the first segment without a duration. The first segment may begin at BKCAL_IN
-// instead, and then has a slope or a length of its own.
+// instead, and then has a slope or a length of its own. So has a segment whose duration is changed
+// while it runs: OUT goes on from where it is.
 #pragma once
 
 #include <blocks/LimitAlarms.h>
@@ -53,7 +54,7 @@ struct SpgDynamic : DeviationDynamic {
     bedouble inSegment = 0.0;   ///< TIME_POSN in full
     bedouble inProgram = 0.0;   ///< TIME_POSN_T in full
     bedouble segmentLeft = 0.0; ///< HAS_ENDED behind the last segment
-    bedouble slope = 0.0;
+    bedouble slope = 0.0;       ///< to the segment's end; its own where the profile has another
 
     // While OUT returns to the profile, the position stands still.
     std::uint8_t balancing = 0;
@@ -67,8 +68,20 @@ public:
     explicit Program(const BlockOf<SpgStatic, SpgDynamic>& block)
         : _s(block.s), _d(block.d), _dt(periodOf(block) / 32000.0) {}
 
-    /// Where the profile is at the position, if that lies in a segment.
+    /// Where the program is at the position, if that lies in a segment.
     std::optional<float> value() const;
+
+    /// The present segment by the recipe, and where the program is.
+    struct Course {
+        float duration;
+        double slope;
+        float value;
+    };
+    Course course() const;
+    /// After a change of the recipe. The profile's new values hold at once; but with a new duration
+    /// OUT goes on from where it is, and arrives at the segment's end when the new time is over. It
+    /// goes no faster than the new segment does.
+    void goOn(const Course& before);
 
     /// Goes to the beginning, as START_TYPE has it. False, with nothing changed, without a segment.
     bool FindOutStartOption();
@@ -97,6 +110,7 @@ private:
     /// 0 for a segment that does not exist.
     float durationOf(int segment) const;
     double slopeOf(int segment) const;
+    bool hasOwnSlope() const { return _d.slope != slopeOf(_d.stepPosn.value); }
     double GetElapsedTime() const;
     void setTimes(double inSegment, double inProgram);
     void setTimeInSegment(double seconds);

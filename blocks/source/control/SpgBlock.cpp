@@ -41,6 +41,16 @@ FBWriteResult segmentNumber(BlockWrite& write) {
     return write.storeIf(!hasValue || write.data.back() <= SEGMENTS, WRITE_BAD_INDEX);
 }
 
+/// START_VAL and DURATION
+FBWriteResult recipe(BlockWrite& write) {
+    const SpgBlock spg{write.block};
+    Program program(spg);
+    const Program::Course before = program.course();
+    const FBWriteResult result = rules::any(write);
+    program.goOn(before);
+    return result;
+}
+
 FBWriteResult command(BlockWrite& write) {
     const auto value = write.value<std::uint8_t>();
     const ModeBlock& mode = write.block.staticArea.mode;
@@ -63,8 +73,8 @@ struct Spg {
         kGrantDeny,
         parameter<&SpgStatic::statusOpts>(
             STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD | TARGET_TO_MAN_IF_BAD_IN>, VIEW_4),
-        parameter<&SpgStatic::startVal>(START_VAL, rules::any, VIEW_2),
-        parameter<&SpgStatic::duration>(DURATION, rules::any, VIEW_2),
+        parameter<&SpgStatic::startVal>(START_VAL, recipe, VIEW_2),
+        parameter<&SpgStatic::duration>(DURATION, recipe, VIEW_2),
         parameter<&SpgStatic::timeUnits>(TIME_UNITS, rules::range<1, 5>, VIEW_4),
         inputRow<&SpgDynamic::bkcalIn>(BKCAL_IN).in(VIEW_3),
         inputRow<&SpgDynamic::start>(START),

@@ -108,6 +108,20 @@ FBWriteResult writeOut(BlockWrite& write) {
     return WRITE_DONE;
 }
 
+/// A pulse that runs keeps its length when the block gets another period.
+FBWriteResult writeHeader(BlockWrite& write) {
+    const StepBlock step{write.block};
+    StepDynamic& d = step.d;
+    const float before = step.dt(), left = d.pulseLeft * before;
+    const float toTravel = d.toTravel + strokes(step, d.pulseLeft);
+    const FBWriteResult result = rules::header(write);
+    if (step.dt() != before) {
+        d.pulseLeft = executionsIn(left, step.dt());
+        d.toTravel = toTravel - strokes(step, d.pulseLeft);
+    }
+    return result;
+}
+
 FBWriteResult writeChannel(BlockWrite& write) {
     return bindPoints(write, HcChannelType::Do, POINTS);
 }
@@ -198,6 +212,7 @@ struct Step {
     using Run = blocks::Run<Step>;
     using enum IoOptions::Option;
 
+    static constexpr auto common = commonWith(parameter<&BlockStatic::header>(BLOCK, writeHeader));
     static constexpr Rows parameters{
         kPvAndSp,
         parameter<&Dynamic::out>(OUT_D, rules::whileManOrOos<writeOut>, VIEW_1 | VIEW_3)
@@ -244,7 +259,7 @@ struct Step {
     static void makerDefaults(Run& run) { run.s.shedOpt = 1; }
     static void powerUp(Run& run) {
         cutPulse(run);
-        Controller{run}.rcas().expectHost(run.d.rcasIn.value, run.d.sp.value);
+        Controller{run}.rcas().restart();
         run.d.out.value =
             run.s.ioOpts & FAULT_VALUE_AT_RESTART ? run.s.fsafeVal : std::uint8_t{STOP};
     }

@@ -20,12 +20,32 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
     return NOT_INVITED;
 }
 
-void RemoteInput::age() const {
-    if (isTarget() && limit != 0 && timer > limit)
-        status = BAD_NO_COMMUNICATION_LAST_USABLE;
-    const std::uint64_t age = std::uint64_t{timer} + periodOf(block);
-    timer = static_cast<std::uint32_t>(std::min<std::uint64_t>(age, UINT32_MAX));
+template <typename Value>
+void RemoteInput<Value>::age() const {
+    constexpr std::uint32_t MARKS = TAKEN_OVER | AWAITED;
+    std::uint64_t passed = time & ~MARKS;
+    std::uint32_t marks = time & MARKS;
+    if (limit != 0 && isRemote(block.staticArea.mode.target)) {
+        bool isOld = passed > limit;
+        if (!isRemote(block.dynamicArea.modeInput.previousTarget)) {
+            isOld = isOld || (marks & TAKEN_OVER);
+            marks = isOld ? MARKS : TAKEN_OVER;
+            passed = 0;
+            // After a silence that was noticed it is invited, but the block waits where it is: it
+            // could be sent into the remote mode again and again, and no host be there.
+            if (isOld && command.status == BAD_NO_COMMUNICATION_LAST_USABLE)
+                command.status = GOOD_CASCADE;
+        } else if (isOld) {
+            command.status = BAD_NO_COMMUNICATION_LAST_USABLE;
+        }
+        if (marks & AWAITED)
+            command.value = present.value;
+    }
+    passed = std::min<std::uint64_t>(passed + periodOf(block), UINT32_MAX);
+    time = (static_cast<std::uint32_t>(passed) & ~MARKS) | marks;
 }
+template struct RemoteInput<FloatStatus>;
+template struct RemoteInput<DiscreteStatus>;
 
 void targetManAfterFaultState(const Block& block, std::uint8_t previousActual) {
     ModeBlock& mode = block.staticArea.mode;

@@ -137,10 +137,9 @@ struct Ai : RackInput<Ai> {
 
     /// A point that has units is read in those of XD_SCALE, also when they were written first. It
     /// knows mA and V only, and keeps what it has when they are others.
-    static void written(Run& run, std::uint16_t relativeIndex) {
-        if (run.type.find(relativeIndex)->name == CHANNEL && hasUnits(run.s.channel))
-            HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
-    }
+    ///
+    /// PV is what the filter remembers: it gets the units of a new output.
+    static void written(Run& run, std::uint16_t relativeIndex);
 
     static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.lType != 0; }
 
@@ -158,6 +157,15 @@ float linearised(const AiStatic& s, float value) {
                                         double{s.outScale.span()} +
                                     s.outScale.eu0);
     return (s.ioOpts & LOW_CUTOFF) && result < s.lowCut ? 0.0f : result;
+}
+
+void Ai::written(Run& run, std::uint16_t relativeIndex) {
+    const ParameterName name = run.type.find(relativeIndex)->name;
+    if (name == CHANNEL && hasUnits(run.s.channel))
+        HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
+    const FloatStatus reading = selected(run);
+    if ((name == OUT_SCALE || name == L_TYPE) && isUsable(reading.status))
+        run.d.pv.value = linearised(run.s, reading.value);
 }
 
 /// What the options make of a limited value.

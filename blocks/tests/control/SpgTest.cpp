@@ -249,6 +249,50 @@ TEST_F(Spg, ASegmentThatLosesItsDurationEndsItself) {
     }
 }
 
+TEST_F(Spg, GoesOnFromWhereItIsWithANewDuration) {
+    const auto changeAt150 = [this](float duration) {
+        setPoints(DURATION, {4, 2, 10});
+        command(RESET_PROGRAM);
+        command(START_PROGRAM);
+        block.execute(11);
+        EXPECT_EQ(value(OUT), 150);
+        accept(DURATION, 3, befloat{duration});
+    };
+    changeAt150(15);
+    expectCourse(OUT, {155, 160, 165});
+    EXPECT_EQ(position(), (Values{3, 8, 14}));
+    block.start(MAN);
+    resume();
+    expectCourse(OUT, {170});
+    block.start(MAN);
+    accept(DURATION, 3, befloat{21.0f});
+    resume();
+    expectCourse(OUT, {172.5, 175});
+    block.execute(10);
+    EXPECT_EQ(value(OUT), 200);
+    EXPECT_EQ(position(), (Values{3, 21, 27}));
+
+    changeAt150(4); // no faster than the new segment
+    setPoints(DURATION, {4, 2, 4});
+    expectCourse(OUT, {175, 200, 200});
+
+    changeAt150(20);
+    accept(DURATION, 3, befloat{10.0f});
+    expectCourse(OUT, {160, 170});
+    accept(DURATION, 3, befloat{0.0f});
+    expectCourse(OUT, {180, 190, 200, 200});
+}
+
+/// The value of the recipe at the position, in the first segment as in all others.
+TEST_F(Spg, FollowsNewValuesOfItsRecipeAtOnce) {
+    command(START_PROGRAM);
+    block.execute();
+    accept(START_VAL, 2, befloat{200.0f});
+    expectCourse(OUT, {100, 150, 200});
+    accept(START_VAL, 3, befloat{400.0f});
+    expectCourse(OUT, {300});
+}
+
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
     command(START_PROGRAM);
     block.execute();

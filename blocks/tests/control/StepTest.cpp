@@ -133,6 +133,21 @@ TEST_F(Step, APulseAndAJogEndOutOfService) {
     EXPECT_EQ(run(2), "..");
 }
 
+TEST_F(Step, APulseKeepsItsLengthWithAnotherPeriod) {
+    startHalfOpen();
+    setInput(40);
+    EXPECT_EQ(run(1), "+") << "half a second of 6";
+    write(step, BLOCK, be32{64000}, 8);
+    EXPECT_EQ(run(5), "+++..") << "in steps of 2 s";
+
+    setMode(step, MAN);
+    run(1);
+    jog(1, 10);
+    EXPECT_EQ(run(1), "-");
+    write(step, BLOCK, be32{16000}, 8);
+    EXPECT_EQ(run(18), "----------------..");
+}
+
 TEST_F(Step, BeginsWhereItIs) {
     write(step, PULSE_DUR, befloat{2.0f});
     startHalfOpen();

@@ -72,6 +72,19 @@ TEST_F(Ai, Linearises) {
     EXPECT_EQ(block.write(L_TYPE, std::uint8_t{4}), WRITE_OUT_OF_RANGE);
 }
 
+TEST_F(Ai, FiltersNothingThatWasMeasuredInOtherUnits) {
+    block.at<befloat>(PV_FTIME) = 10.0f;
+    EXPECT_EQ(block.write(L_TYPE, std::uint8_t{2}), WRITE_DONE);
+    point.analog.value = 12;
+    block.start();
+    block.execute(200);
+    EXPECT_NEAR(out().value, 50, 1e-3);
+    block.start(OOS);
+    EXPECT_EQ(block.write(OUT_SCALE, Scale{10.0f, 0.0f, 1342, 2}), WRITE_DONE);
+    block.start();
+    EXPECT_FLOAT_EQ(out().value, 5);
+}
+
 TEST_F(Ai, FiltersAndCutsOffNearZero) {
     block.at<std::uint8_t>(L_TYPE) = 3;
     block.start();

@@ -32,6 +32,8 @@ protected:
         for (const std::uint8_t number : builtTypes())
             if (FunctionInfoAccess(number) == &remote.type)
                 slot = LivelyBlock(number).slot;
+        for (const ParameterName rate : {SP_RATE_UP, SP_RATE_DN})
+            write(slot, rate, befloat{0.0f}); // at once, where there is one
     }
     static void shedAfter(int seconds) {
         for (const ParameterName name : {SHED_RCAS, SHED_ROUT})
@@ -44,17 +46,13 @@ protected:
         EXPECT_EQ(result, WRITE_DONE);
     }
     bool isDiscrete() const { return remote.input == RCAS_IN_D; }
-    /// What becomes of it when the block is in the given mode for so long, and then in the remote
-    /// one.
-    bool isObeyed(std::uint8_t meanwhile, int executions) {
-        setMode(slot, meanwhile);
-        execute({slot}, executions);
-        return obeys();
-    }
+    /// The host takes the block over; answers whether it follows the command.
     bool obeys() {
+        const float before = present();
         setMode(slot, AUTO | remote.mode);
         execute({slot}, 2);
-        return isRemote();
+        EXPECT_TRUE(!isRemote() || present() == before || present() == commanded());
+        return isRemote() && present() == commanded();
     }
     bool isRemote() const { return blockAt(slot).staticArea.mode.actual == remote.mode; }
     void writeValue(int value) {
@@ -68,6 +66,18 @@ protected:
         if (isDiscrete())
             return read<DiscreteStatus>(slot, SP_D).value;
         return read<FloatStatus>(slot, remote.mode == ROUT ? OUT : SP).value;
+    }
+    float commanded() const { return isDiscrete() ? 1 : 90; }
+    /// The block in the given mode, where it does not have what was commanded.
+    void setApart(std::uint8_t mode) {
+        setMode(slot, MAN);
+        execute({slot});
+        const ParameterName held = isDiscrete() ? SP_D : remote.mode == ROUT ? OUT : SP;
+        EXPECT_EQ(isDiscrete() ? write(slot, held, std::uint8_t{0}, 2)
+                               : write(slot, held, befloat{20.0f}, 2),
+                  WRITE_DONE);
+        setMode(slot, mode);
+        execute({slot});
     }
 
     const Remote remote = GetParam();
@@ -87,41 +97,97 @@ INSTANTIATE_TEST_SUITE_P(Registry, RemoteCommand,
 TEST_P(RemoteCommand, GetsOldInEveryMode) {
     for (const std::uint8_t meanwhile : {AUTO, MAN, OOS}) {
         SCOPED_TRACE(int{meanwhile});
-        command();
-        EXPECT_TRUE(isObeyed(meanwhile, SHED_TIME - 2)) << "written once, and the mode in time";
-        EXPECT_FALSE(isObeyed(meanwhile, SHED_TIME));
+        const auto isObeyedAfter = [&](int executions) {
+            setApart(meanwhile);
+            command();
+            execute({slot}, executions);
+            return obeys();
+        };
+        EXPECT_TRUE(isObeyedAfter(SHED_TIME - 2)) << "written once, and the mode in time";
+        EXPECT_FALSE(isObeyedAfter(SHED_TIME + 1));
         command();
         execute({slot});
-        EXPECT_TRUE(obeys()) << "the host is back";
+        EXPECT_EQ(present(), commanded()) << "the host is back";
+
+        EXPECT_TRUE(isObeyedAfter(0));
+        setApart(meanwhile);
+        EXPECT_FALSE(obeys()) << "it counts for one take-over, which gives it time";
 
         shedAfter(0);
-        EXPECT_TRUE(isObeyed(meanwhile, 1000)) << "for ever";
+        EXPECT_TRUE(isObeyedAfter(1000)) << "for ever";
         shedAfter(SHED_TIME);
-        EXPECT_FALSE(isObeyed(meanwhile, 0));
     }
+}
+
+TEST_P(RemoteCommand, MayComeAfterTheTarget) {
+    EXPECT_EQ(write(slot, SHED_OPT, std::uint8_t{SHED_TO_AUTO}), WRITE_DONE);
+    const auto remoteTarget = static_cast<std::uint8_t>(AUTO | remote.mode);
+    const auto isTarget = [&] { return blockAt(slot).staticArea.mode.target == remoteTarget; };
+    for (const int age : {0, SHED_TIME - 1, SHED_TIME + 1, 1000}) {
+        SCOPED_TRACE(age);
+        setApart(AUTO);
+        command();
+        execute({slot}, age);
+        EXPECT_EQ(obeys(), age < SHED_TIME);
+        execute({slot}, SHED_TIME - 1);
+        EXPECT_TRUE(isRemote()) << "the host has its shed time";
+        command();
+        execute({slot}, SHED_TIME);
+        EXPECT_TRUE(isRemote());
+        EXPECT_EQ(present(), commanded());
+        execute({slot}, 2);
+        EXPECT_FALSE(isTarget()) << "it is silent";
+
+        // Nobody but a host gets the block into the remote mode again.
+        setApart(AUTO);
+        for (int i = 0; i < 3 * SHED_TIME; ++i) {
+            setMode(slot, remoteTarget);
+            execute({slot});
+            EXPECT_FALSE(isRemote());
+        }
+        setMode(slot, AUTO);
+        execute({slot});
+        setMode(slot, remoteTarget);
+        execute({slot}, SHED_TIME);
+        EXPECT_TRUE(isTarget());
+        command();
+        execute({slot});
+        EXPECT_TRUE(isRemote());
+        EXPECT_EQ(present(), commanded());
+    }
+}
+
+/// Until the command comes the block may do other things, and goes on from there.
+TEST_P(RemoteCommand, IsAwaitedWhereTheBlockIs) {
     if (blockAt(slot).type.indexOf(BKCAL_IN) == 0)
         return;
+    setApart(AUTO);
     command();
+    execute({slot}, SHED_TIME + 1);
     write(slot, BKCAL_IN, FloatStatus{INITIALIZATION_REQUEST, 20.0f});
-    EXPECT_FALSE(isObeyed(AUTO, 1)) << "the valve is not ready yet";
-    write(slot, BKCAL_IN, FloatStatus{GOOD_CASCADE, 20.0f});
-    EXPECT_TRUE(obeys());
+    EXPECT_FALSE(obeys()) << "the valve is not ready yet";
+    write(slot, BKCAL_IN, FloatStatus{INITIALIZATION_REQUEST, 35.0f});
+    execute({slot});
+    write(slot, BKCAL_IN, FloatStatus{GOOD_CASCADE, 35.0f});
+    execute({slot});
+    EXPECT_TRUE(isRemote());
+    EXPECT_EQ(present(), remote.mode == ROUT ? 35 : 20);
 }
 
 TEST_P(RemoteCommand, IsNotObeyedAfterAPowerLossUntilItsHostIsBack) {
     for (const std::uint8_t meanwhile : {OOS, MAN}) {
         SCOPED_TRACE(int{meanwhile});
+        setApart(meanwhile);
         command();
-        setMode(slot, meanwhile);
         execute({slot});
         FBPowerUp();
         EXPECT_FALSE(obeys());
         command();
         execute({slot});
-        EXPECT_TRUE(obeys());
+        EXPECT_EQ(present(), commanded());
     }
-    setMode(slot, MAN);
-    execute({slot});
+    setApart(MAN);
+    command();
     shedAfter(0);
     FBPowerUp();
     EXPECT_TRUE(obeys()) << "it holds for ever";
