@@ -13,7 +13,6 @@
 #include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 
-#include <optional>
 #include <span>
 
 Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;

@@ -66,8 +66,8 @@ bool IOSLadderWaits() {
 }
 
 bool readsForLadder(const ConfModule& module) {
-    return (usersOf(module) & IO_LADDER) && ksIoServerInfo[module.type].read &&
-           module.type != IO_16PUL;
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    return (usersOf(module) & IO_LADDER) && info.read && !info.losesByReading;
 }
 
 void awaitReading(std::size_t place) {

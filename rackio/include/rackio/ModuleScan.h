@@ -33,6 +33,7 @@ struct IoServerInfo {
     ScanHandler readAll;
     /// Executes the blocks that follow every exchange with the module.
     void (*executeBlocks)(const ConfModule& module);
+    bool losesByReading; ///< what it has counted goes to its reader, and to nobody else
 };
 extern const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo; ///< index IOType
 
