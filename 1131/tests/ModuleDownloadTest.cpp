@@ -303,8 +303,9 @@ TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {
     EXPECT_GT(nvol1131.FD[2], 400);
     EXPECT_EQ(nvol1131.LD[0], 0x04);
 
-    // Another setting of one channel leaves the others as they are.
+    // Another setting of one channel leaves the others as they are, also where it is read anew.
     pLadder->FreezeIn(true);
+    rack->set(1201, 50, Unit::Celsius);
     for (const bool isOtherUnit : {false, true}) {
         session("A");
         module.channel[7].damping = 5;
@@ -313,10 +314,11 @@ TEST_F(ModulesTest, TheProgramReadsTheTemperaturesOfItsModule) {
         EXPECT_EQ(stream(COMMAND_TEMPERATURE_MODULES, Bytes{1} + wire(module)), LADDER_DONE);
         run(PROGRAM, {1200});
         EXPECT_EQ(nvol1131.FD[1], 212);
-        EXPECT_EQ(nvol1131.LD[0], isOtherUnit ? 0x84 : 0x04);
+        EXPECT_EQ(nvol1131.LD[0], 0x04);
     }
     pLadder->FreezeIn(false);
     RTOS_Sleep(2000);
+    EXPECT_EQ(nvol1131.FD[1], 122);
     EXPECT_EQ(nvol1131.LD[0], 0x04);
 }
 

@@ -62,7 +62,7 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = std::to_arra
     /* 8HartIn  */ speaking(row(IOSRdHart, nullptr, 8, 9, 8, 0, IO_INPUT, ksWiredHart),
                             RdHart, CallTbhExe),
     /* 8HartOut */ speaking(row(nullptr, IOSWrHart, 8, 9, 8, 9, IO_OUTPUT, ksWiredHart),
-                            nullptr, CallTbhExe),
+                            RdHart, CallTbhExe),
     /* 16DI_IOR */ remoteRow(row(IOSRdDIRed, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI)),
     /* 16DO_IOR */ remoteRow(row(nullptr, IOSWrDORed, 0, 0, 2, 8, IO_OUTPUT, ksData16DO)),
     /* 8AI_IOR  */ remoteRow({IOSRdAIRed, nullptr, 1, 8, 0, 0, IO_INPUT}),

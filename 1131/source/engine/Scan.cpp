@@ -69,7 +69,7 @@ bool takeInputs() {
     if (type == InScan)
         Blk1131_IN();
     pLadder->MioScanIn(type);
-    return type != InScan || !IOSLadderWaits();
+    return !IOSLadderWaits();
 }
 
 /// What a program has computed ends with its stop: else a motor would start when it runs again.
