@@ -13,7 +13,6 @@
 #include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 
-#include <optional>
 #include <span>
 
 Handler IOSRdDI, IOSWrDO, IOSRd8DI4DO, IOSRdAI, IOSWr4AO, IOSRdPul;
@@ -28,6 +27,10 @@ void CallTbhExe(const ConfModule& module);
 inline void executeBlock(std::uint8_t position) {
     if (position < NO_BLOCK_POSITION)
         blocksSide.FbkApExecuteFunctionBlock(position);
+}
+
+constexpr std::size_t placeOf(std::uint8_t rack, std::uint8_t slot) {
+    return std::size_t{rack} * IO_SLOTS + slot;
 }
 
 // --- the clients ---------------------------------------------------------------------------------
@@ -55,10 +58,17 @@ inline IOClients restingOutputs() {
     return blocks | ladder;
 }
 
+/// What the ladder has read of its modules stands still, also where the blocks go on reading them.
+inline bool ladderInputsAreFrozen() {
+    return ladderSide.getLadInScanType() == LadFreeze;
+}
+/// Whether the ladder takes part in reading the module. Frozen inputs, too, begin with a reading.
+bool ladderReads(const ConfModule& module, std::size_t place);
+
 /// The users that take part in this scan-in and scan-out.
-inline IOClients readersOf(IOClients users) {
+inline IOClients readersOf(IOClients users, const ConfModule& module, std::size_t place) {
     const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
-    const std::uint8_t ladder = ladderSide.getLadInScanType() == InScan ? IO_LADDER : 0;
+    const std::uint8_t ladder = ladderReads(module, place) ? IO_LADDER : 0;
     return users & (blocks | ladder);
 }
 inline IOClients writersOf(IOClients users) {
@@ -69,26 +79,26 @@ inline IOClients writersOf(IOClients users) {
 /// Whether the module tells the ladder something that it has to read before it runs. Pulses are
 /// counted anyway.
 bool readsForLadder(const ConfModule& module);
-/// The ladder has to read the module in this place, which it has not used so far.
-void awaitReading(std::size_t place);
+inline constexpr std::uint8_t ALL_INPUT_GROUPS = 0xFF;
+/// The ladder has to read the module in this place. Bit n: it has not used input group n so far.
+void awaitReading(std::size_t place, std::uint8_t newGroups);
+/// Those that it takes now.
+std::uint8_t groupsThatLadderTakes(std::size_t place);
 /// Whether the ladder takes part in the scan and has still to read a module.
 bool ladderIsWaiting();
 /// Whether it has to read this one, which nobody has asked since it began.
 bool ladderAwaits(const ConfModule& module, std::size_t place);
-/// It has been asked, and will answer in a later scan; or it has been read.
+/// It has been asked, and will answer in a later scan; or it has been read; or there is none to
+/// come for now.
 void readingIsAsked(std::size_t place);
 void readingIsMade(std::size_t place);
+void readingIsMissing(std::size_t place);
 /// It has answered, and nothing of it is right. After some such answers that is its reading.
 void readingIsWrong(std::size_t place);
 /// After an exchange with a local module: the ladder does not wait for one that is not there.
 void lookForModule(const ConfModule& module, std::size_t place);
 /// Whether the slot holds a local module of the type.
 bool holdsModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type);
-
-/// What the ladder reads of its modules stands still, also where the blocks go on reading them.
-inline bool ladderInputsAreFrozen() {
-    return ladderSide.getLadInScanType() == LadFreeze;
-}
 
 /// The points of the blocks that take their fault-state values in this scan-out; `selected` are
 /// those that do when the module starts again.

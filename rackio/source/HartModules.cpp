@@ -59,12 +59,13 @@ static_assert(sizeof(BusVariable) == 7 && sizeof(BusStatus) == 4 && sizeof(BusId
 /// The loop that the module in a slot visits next, from 0 on.
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucNextPage;
 
-/// One pass of a module. A client that does not use it has no record.
+/// One pass of a module in which some of its clients take part. One that does not use it has no
+/// record.
 class Pass {
 public:
-    Pass(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
-        : _module(module), _outputs(module.type == IO_8HARTOUT),
-          _active(_outputs ? writersOf(clients) : readersOf(clients)),
+    Pass(IOClients clients, IOClients active, const ConfModule& module, std::uint8_t rack,
+         std::uint8_t slot)
+        : _module(module), _outputs(module.type == IO_8HARTOUT), _active(active),
           _blocks(imageOfBlocks<ImageHart>(clients, module)),
           _ladder(recordOfLadder<SAnalogHart>(clients, module)), _rack(rack), _slot(slot) {}
 
@@ -87,6 +88,8 @@ public:
     }
 
     void readCurrents() {
+        if (_outputs)
+            return;
         for (std::uint8_t loop = 0; loop < HART_LOOPS; ++loop)
             store(loop, HART_CURRENT, read<BusVariable>(LOOP + loop, CURRENT));
     }
@@ -127,7 +130,7 @@ public:
                 readDevice(loop, *counters);
             }
         if (activeLadder())
-            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot);
+            readingIsMade(placeOf(_rack, _slot));
     }
 
     void sendRequests() {
@@ -149,8 +152,6 @@ public:
 private:
     bool activeBlocks() const { return _blocks && (_active & IO_BLOCKS); }
     bool activeLadder() const { return _ladder && (_active & IO_LADDER); }
-    /// Where the ladder finds what the devices tell.
-    SAnalogHart* inputsOfLadder() const { return ladderInputsAreFrozen() ? nullptr : _ladder; }
 
     // --- the module's streams --------------------------------------------------------------------
 
@@ -197,10 +198,15 @@ private:
             _blocks->loops[loop].variables[variable] = {from.status, from.value};
             _blocks->loops[loop].units[variable] = from.unit;
         }
-        if (SAnalogHart* ladder = inputsOfLadder()) {
-            ladder->channel[loop].status[variable] = from.status;
-            ladder->channel[loop].value[variable] = from.value;
+        if (_ladder && ladderTakes(_ladder->channel[loop].status[variable])) {
+            _ladder->channel[loop].status[variable] = from.status;
+            _ladder->channel[loop].value[variable] = from.value;
         }
+    }
+    /// Frozen inputs take only what they have not had before.
+    bool ladderTakes(std::uint8_t statusBefore) const {
+        return !ladderInputsAreFrozen() ||
+               (statusBefore == HART_OUT_OF_SERVICE && ladderReads(_module, placeOf(_rack, _slot)));
     }
 
     /// What the device has told of itself is read again when one is there.
@@ -220,8 +226,8 @@ private:
             logIf(DBG_IOS_SCAN_IN && !_outputs,
                   "IOSERVER --> IOSRdHart[%d,%d] NOT READY RdySt=%d ucClient=%d trdpos=%d", _rack,
                   _slot, 1, _active, _blocks ? _blocks->loops[loop].block : NO_BLOCK_POSITION);
-            if (SAnalogHart* ladder = inputsOfLadder())
-                std::fill_n(ladder->channel[loop].status, variables, HART_OUT_OF_SERVICE);
+            if (_ladder && !ladderInputsAreFrozen())
+                std::fill_n(_ladder->channel[loop].status, variables, HART_OUT_OF_SERVICE);
             for (std::uint8_t variable = 0; _blocks && variable < variables; ++variable) {
                 _blocks->loops[loop].variables[variable].status = HART_OUT_OF_SERVICE;
                 _blocks->loops[loop].units[variable] = 0;
@@ -367,14 +373,15 @@ bool outputsAreFinal(IOClients clients) {
 
 void IOSRdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
-    Pass(clients, module, rack, slot).run([](Pass& pass) {
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    Pass(clients, readers, module, rack, slot).run([](Pass& pass) {
         ucScanType == 0 ? pass.readCurrents() : pass.visitNext();
     });
 }
 
 void IOSWrHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
-    Pass(clients, module, rack, slot).run([&](Pass& pass) {
+    Pass(clients, writersOf(clients), module, rack, slot).run([&](Pass& pass) {
         if (ucScanType == 0 || outputsAreFinal(clients))
             pass.writeCurrents();
         if (ucScanType != 0)
@@ -384,7 +391,8 @@ void IOSWrHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::ui
 
 void RdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
             std::uint8_t) {
-    Pass(clients, module, rack, slot).run([](Pass& pass) {
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    Pass(clients, readers, module, rack, slot).run([](Pass& pass) {
         pass.readCurrents();
         pass.readAllDevices();
     });

@@ -42,7 +42,7 @@ void readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t
             blocks[group].faults = ready ? 0 : IO_FAULT;
         if (blocks && ready)
             blocks[group].inputs = inputs;
-        if (ladder && ready)
+        if (ladder && ready && (groupsThatLadderTakes(placeOf(rack, slot)) >> group & 1))
             takeInputs(ladder[group], inputs);
         if (DBG_IOS_SCAN_IN)
             UdpLogMsg("IOSRdDI[%d,%d,%d,%d] RdySt=%d InData=%d ucClient=%d", rack, slot, group,
@@ -51,7 +51,7 @@ void readInputs(ImageDI* blocks, SPoint* ladder, std::uint8_t rack, std::uint8_t
     if (ladder)
         identify(allReady, rack, slot);
     if (ladder && allReady)
-        readingIsMade(std::size_t{rack} * IO_SLOTS + slot);
+        readingIsMade(placeOf(rack, slot));
 }
 
 // --- analog inputs -------------------------------------------------------------------------------
@@ -194,14 +194,14 @@ void IOSForgetModules() {
 
 void IOSRdDI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
-    const IOClients readers = readersOf(clients);
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
     readInputs(imageOfBlocks<ImageDI>(readers, module),
                recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
 }
 
 void IOSRd8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                  std::uint8_t groups) {
-    const IOClients readers = readersOf(clients);
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
     auto* image = imageOfBlocks<Image8DI4DO>(readers, module);
     readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module), rack,
                slot, groups);
@@ -230,7 +230,7 @@ void IOSWrDO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint
 
 void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t) {
-    const IOClients readers = readersOf(clients);
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
     auto* blocks = imageOfBlocks<Image8AI>(readers, module);
     auto* ladder = recordOfLadder<SAnalogIn>(readers, module);
     if (!blocks && !ladder)
@@ -242,7 +242,7 @@ void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint
     for (std::uint8_t point = 0; point < 8; ++point) {
         const bool isRead = readAnalogInput(ladder, blocks, rack, slot, point);
         if (ladder && isRead)
-            readingIsMade(std::size_t{rack} * IO_SLOTS + slot);
+            readingIsMade(placeOf(rack, slot));
         allRead = allRead && isRead;
         if (allRead)
             continue;
@@ -302,7 +302,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
 /// the module does not answer, the module keeps them.
 void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
               std::uint8_t groups) {
-    const IOClients readers = readersOf(clients);
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
     if (readers == 0)
         return;
     const bool ready = IMBCheckReadyStatus(rack, slot);
@@ -318,7 +318,7 @@ void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
         return;
     }
 
-    const auto elapsed = countingTime(std::size_t{rack} * IO_SLOTS + slot);
+    const auto elapsed = countingTime(placeOf(rack, slot));
     for (std::uint8_t number = 0; number < groups * 8; ++number) {
         const std::uint16_t counted = readWord(rack, slot, 2 * number);
         parkModuleSelect();

@@ -28,6 +28,11 @@ constexpr IoServerInfo speaking(IoServerInfo info, ScanHandler readAll,
     return info;
 }
 
+constexpr IoServerInfo counting(IoServerInfo info) {
+    info.losesByReading = true;
+    return info;
+}
+
 constexpr std::uint8_t kIORInputLstDwnCmd[] = {1, IOR_START_EXCHANGE};
 constexpr std::uint8_t kIOROutputLstDwnCmd[] = {3, IOR_SAFE_BEHAVIOURS, IOR_SAFE_VALUES,
                                                 IOR_START_EXCHANGE};
@@ -53,11 +58,11 @@ constinit const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo = std::to_arra
     /* 4AO      */ row(nullptr, IOSWr4AO, 0, 0, 1, 4, IO_OUTPUT, ksData4AO),
     /* 8Temp    */ speaking(row(IOSRdTemp, nullptr, 1, 8, 0, 0, IO_INPUT, ksData8Temp),
                             RdTemp, CallTempExe),
-    /* 16Pul    */ row(IOSRdPul, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16Pul),
+    /* 16Pul    */ counting(row(IOSRdPul, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16Pul)),
     /* 8HartIn  */ speaking(row(IOSRdHart, nullptr, 8, 9, 8, 0, IO_INPUT, ksWiredHart),
                             RdHart, CallTbhExe),
     /* 8HartOut */ speaking(row(nullptr, IOSWrHart, 8, 9, 8, 9, IO_OUTPUT, ksWiredHart),
-                            nullptr, CallTbhExe),
+                            RdHart, CallTbhExe),
     /* 16DI_IOR */ remoteRow(row(IOSRdDIRed, nullptr, 2, 8, 0, 0, IO_INPUT, ksData16DI)),
     /* 16DO_IOR */ remoteRow(row(nullptr, IOSWrDORed, 0, 0, 2, 8, IO_OUTPUT, ksData16DO)),
     /* 8AI_IOR  */ remoteRow({IOSRdAIRed, nullptr, 1, 8, 0, 0, IO_INPUT}),
@@ -243,8 +248,7 @@ void IOSReadForBlocks(std::size_t place) {
     const IoServerInfo& info = ksIoServerInfo[module.type];
     const ScanHandler handler = info.readAll ? info.readAll : info.read;
     if (!handler || sModuleInfo[place].type != module.type ||
-        !(clientsOf(module, place) & IO_BLOCKS) || module.type == IO_16PUL ||
-        ksIoServerInfo[module.type].isRemote)
+        !(clientsOf(module, place) & IO_BLOCKS) || info.losesByReading || info.isRemote)
         return;
     const ScanType usual = std::exchange(ucBlkInScanType, InScan);
     exchange(handler, IO_BLOCKS, module, place, info.inGroups);

@@ -2,6 +2,7 @@
 
 #include "Handlers.h"
 #include "areas/Slot.h"
+#include <Redund/Redundancy.h>
 #include <bsp/Kernel.h>
 
 #include <array>
@@ -18,11 +19,13 @@ enum class Reading : std::uint8_t {
 
 std::array<Reading, IO_RACKS * IO_SLOTS> readings;
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< exchanges in vain, while it is awaited
+/// Bit n: input group n, which no program has had so far.
+std::array<std::uint8_t, IO_RACKS * IO_SLOTS> unread;
 bool ladderWaits = false;
 std::optional<kernel::Time> waitsSince;
 
 bool isAwaited(const ConfModule& module, std::size_t place) {
-    return readsForLadder(module) &&
+    return readsForLadder(module) && ladderReads(module, place) &&
            (readings[place] == Reading::Awaited || readings[place] == Reading::Asked);
 }
 
@@ -30,7 +33,7 @@ bool isAwaited(const ConfModule& module, std::size_t place) {
 void giveUp(const ConfModule& module, std::size_t place, Reading why) {
     readings[place] = why;
     auto* ladder = recordOfLadder<STemperatureIn>(IO_LADDER, module);
-    if (module.type == IO_8TEMP && ladder)
+    if (module.type == IO_8TEMP && ladder && !ladderInputsAreFrozen())
         ladder->failed = IO_FAULT;
 }
 
@@ -41,6 +44,8 @@ void IOSLadderBegins() {
         if (reading != Reading::GivenUp)
             reading = Reading::Awaited;
     misses.fill(0);
+    if (redundancy().RedDeviceRoleIsSecondary())
+        unread.fill(0); // the partner reads them
     ladderWaits = true;
     waitsSince.reset();
 }
@@ -66,22 +71,33 @@ bool IOSLadderWaits() {
 }
 
 bool readsForLadder(const ConfModule& module) {
-    return (usersOf(module) & IO_LADDER) && ksIoServerInfo[module.type].read &&
-           module.type != IO_16PUL;
+    const IoServerInfo& info = ksIoServerInfo[module.type];
+    return (usersOf(module) & IO_LADDER) && (info.read || info.readAll) && !info.losesByReading;
 }
 
-void awaitReading(std::size_t place) {
+void awaitReading(std::size_t place, std::uint8_t newGroups) {
     readings[place] = Reading::Awaited;
     misses[place] = 0;
+    unread[place] = newGroups;
     ladderWaits = true;
 }
 
+bool ladderReads(const ConfModule& module, std::size_t place) {
+    const ScanType type = ladderSide.getLadInScanType();
+    const bool isNew = unread[place] && readsForLadder(module);
+    return type == InScan || (type == LadFreeze && isNew);
+}
+
+std::uint8_t groupsThatLadderTakes(std::size_t place) {
+    return ladderInputsAreFrozen() ? unread[place] : ALL_INPUT_GROUPS;
+}
+
 bool ladderIsWaiting() {
-    return ladderWaits && ladderSide.getLadInScanType() == InScan;
+    return ladderWaits && ladderSide.getLadInScanType() != LadStop;
 }
 
 bool ladderAwaits(const ConfModule& module, std::size_t place) {
-    return ladderIsWaiting() && readsForLadder(module) &&
+    return ladderIsWaiting() && readsForLadder(module) && ladderReads(module, place) &&
            (readings[place] == Reading::Awaited || readings[place] == Reading::GivenUp);
 }
 
@@ -92,11 +108,16 @@ void readingIsAsked(std::size_t place) {
 
 void readingIsMade(std::size_t place) {
     readings[place] = Reading::Made;
+    unread[place] = 0;
+}
+
+void readingIsMissing(std::size_t place) {
+    readings[place] = Reading::Made;
 }
 
 void readingIsWrong(std::size_t place) {
     if (++misses[place] > TOLERATED)
-        readingIsMade(place);
+        readingIsMissing(place);
 }
 
 void lookForModule(const ConfModule& module, std::size_t place) {

@@ -69,7 +69,8 @@ public:
     Exchange(IOClients clients, const ConfModule& module, std::uint8_t rack, std::uint8_t slot)
         : _blocks(imageOfBlocks<ImageTemp>(clients, module)),
           _ladder(recordOfLadder<STemperatureIn>(clients, module)), _clients(clients), _rack(rack),
-          _slot(slot), _byBlocks(isConfiguredByBlocks()),
+          _slot(slot), _ladderReads(ladderReads(module, placeOf(rack, slot))),
+          _byBlocks(isConfiguredByBlocks()),
           _configuring(_byBlocks ? _blocks->configuring : _ladder->configuring) {}
 
     void ScanTemp() {
@@ -165,9 +166,10 @@ private:
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;
-        if (_byBlocks && _ladder && !ladderInputsAreFrozen()) {
-            _ladder->failed = IO_FAULT;
-            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot); // for as long as the blocks like
+        if (_byBlocks && _ladder) {
+            if (!ladderInputsAreFrozen())
+                _ladder->failed = IO_FAULT;
+            readingIsMissing(placeOf(_rack, _slot)); // for as long as the blocks like
         }
     }
 
@@ -246,17 +248,25 @@ private:
         const std::uint8_t check = readData(values);
         if (check != get(DATA + sizeof values)) {
             forReaders([](auto& client) { client.failed = IO_FAULT; });
-            if (_ladder && !ladderInputsAreFrozen())
-                readingIsWrong(std::size_t{_rack} * IO_SLOTS + _slot);
+            if (_ladder)
+                readingIsWrong(placeOf(_rack, _slot));
             return logStep(5, READ_VALUES);
         }
-        forReaders([&](auto& client) {
-            std::ranges::copy(values, client.value);
-            client.failed = faults;
-        });
+        const auto take = [&](auto& client, std::uint8_t channels) {
+            for (std::size_t i = 0; i < std::size(values); ++i)
+                if (channels >> i & 1)
+                    client.value[i] = values[i];
+            client.failed = (client.failed & ~channels) | (faults & channels);
+        };
+        constexpr std::uint8_t ALL = 0xFF;
+        if (_blocks)
+            take(*_blocks, ALL);
+        if (_ladder) {
+            const std::uint8_t hasNot = _ladderReads ? _ladder->failed : 0;
+            take(*_ladder, ladderInputsAreFrozen() ? hasNot : ALL);
+            readingIsMade(placeOf(_rack, _slot));
+        }
         bringsValues = true;
-        if (_ladder && !ladderInputsAreFrozen())
-            readingIsMade(std::size_t{_rack} * IO_SLOTS + _slot);
         logIf(DBG_IOS_SCAN_IN,
               "ScanTemp 6 --> fData[0]=%4.2f  fData[4]=%4.2f fLadData[0]=%4.2f ucStatus=%d ",
               values[0].get(), values[4].get(), _ladder ? values[0].get() : 0.0f, faults);
@@ -318,6 +328,7 @@ private:
     STemperatureIn* const _ladder;
     const IOClients _clients;
     const std::uint8_t _rack, _slot;
+    const bool _ladderReads;
     const bool _byBlocks;
     const bool _configuring;
     std::uint8_t _command = 0, _report = 0, _answer = 0; ///< as the step found them
@@ -327,7 +338,8 @@ private:
 void missModule(ImageTemp* blocks, STemperatureIn* ladder) {
     if (ladder && ladder->notReady == TOLERATED) {
         queueTempConfiguration(ladder->pending);
-        ladder->failed = IO_FAULT;
+        if (!ladderInputsAreFrozen())
+            ladder->failed = IO_FAULT;
         ladder->configuring = 1;
     }
     if (ladder && ladder->notReady <= TOLERATED)
@@ -372,7 +384,7 @@ TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& la
 /// One step with the module for those that take part. True when it has brought new values.
 static bool exchangeTemp(IOClients clients, const ConfModule& module, std::uint8_t rack,
                          std::uint8_t slot) {
-    const IOClients readers = readersOf(clients);
+    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
     auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)

@@ -1,6 +1,7 @@
 #include "RackTest.h"
 
 #include <Platform/Rtos.h>
+#include <rackio/HartImage.h>
 #include <rackio/Readings.h>
 #include <rackio/Temperature.h>
 
@@ -69,6 +70,27 @@ TEST_F(ReadingsTest, ModulesThatAnswerAreReadWithTheNextScan) {
     }
 }
 
+/// Its currents are the ladder's own.
+TEST_F(ReadingsTest, DevicesOfAnOutputModuleAreReadToo) {
+    rack->plug(0, 0, ModuleType::HART_OUT8);
+    backplane::HartDevice device;
+    device.set({.code = 3, .value = 20, .unit = 1001});
+    rack->setDevice(8, device);
+    SHart& loop = hart.channel[0];
+    loop.VarC[0] = 3;
+    loop.value[0] = 95; // from before a restart
+    loop.value[HART_CURRENT] = 12;
+    IOSSetModule(0, 0, IO_8HARTOUT, IO_LADDER, &hart);
+    clients.ladderOutScan = LadFreeze; // while the ladder waits
+    IOSLadderBegins();
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(loop.value[0], 20);
+    EXPECT_EQ(loop.value[HART_CURRENT], 12);
+    rack->silence(0, 0, true);
+    IOSLadderBegins();
+    EXPECT_LE(scansUntilRead(), 5);
+}
+
 TEST_F(ReadingsTest, AMissingModuleIsSoonGivenUp) {
     IOSSetModule(0, 0, IO_8DI, IO_LADDER, points);
     IOSSetModule(0, 1, IO_8AI, IO_LADDER, &analog);
@@ -130,6 +152,70 @@ TEST_F(ReadingsTest, TheBlocksKeepTheirTemperaturesWhileTheLadderBegins) {
     IOSLadderBegins();
     EXPECT_LE(scansUntilRead(), 2);
     EXPECT_EQ(blocks.failed, 0);
+}
+
+/// A new version comes while inputs are frozen.
+TEST_F(ReadingsTest, FrozenInputsAreThoseThatTheLadderHasRead) {
+    const auto download = [&](IOType digital) {
+        IOSIniDownload(IO_LADDER);
+        IOSSetModule(0, 0, digital, IO_LADDER, points);
+        IOSSetModule(0, 1, IO_8AI, IO_LADDER, &analog);
+        IOSSetModule(0, 2, IO_8TEMP, IO_LADDER, &temperature);
+        IOSSetModule(0, 3, IO_8HARTIN, IO_LADDER, &hart);
+        IOSEndDownload(IO_LADDER);
+    };
+    const auto signals = [&](double bit, double current, double celsius) {
+        for (const unsigned channel : {0, 10})
+            rack->set(channel, bit, Unit::Bit);
+        for (const unsigned channel : {100, 308})
+            rack->set(channel, current, Unit::Milliampere);
+        for (const unsigned channel : {200, 201})
+            rack->set(channel, celsius, Unit::Celsius);
+    };
+    const auto currentOfLoop = [&] { return hart.channel[0].value[HART_CURRENT].get(); };
+    rack->plug(0, 0, ModuleType::DI16);
+    rack->plug(0, 1, ModuleType::AI8);
+    rack->plug(0, 2, ModuleType::TEMP8);
+    rack->plug(0, 3, ModuleType::HART_IN8);
+    points[1].input = points[1].configured = FLAG_ON;
+    for (SHart& loop : hart.channel)
+        std::ranges::fill(loop.status, HART_OUT_OF_SERVICE);
+    temperature.failed = IO_FAULT;
+    temperature.configuring = 1;
+    queueTempConfiguration(temperature.pending);
+
+    clients.ladderInScan = LadFreeze;
+    signals(1, 12, 20);
+    download(IO_8DI);
+    EXPECT_EQ(scansUntilRead(), 1);
+    const std::uint16_t middle = analog.value[0];
+    EXPECT_EQ(points[0].bits, 1);
+    EXPECT_NE(middle, 0);
+    EXPECT_EQ(temperature.value[0], 20);
+    EXPECT_EQ(temperature.failed, 0);
+    EXPECT_EQ(currentOfLoop(), 12);
+
+    signals(0, 4, 95);
+    temperature.failed = 0x02; // another sensor
+    temperature.configuring = 1;
+    queueTempConfiguration(temperature.pending);
+    download(IO_16DI);
+    points[1].bits = 1;
+    IOSLadderBegins(); // a restart
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(points[0].bits, 1);
+    EXPECT_EQ(points[1].bits, 0) << "the new group";
+    EXPECT_EQ(analog.value[0], middle);
+    EXPECT_EQ(temperature.value[0], 20);
+    EXPECT_EQ(temperature.value[1], 95);
+    EXPECT_EQ(currentOfLoop(), 12);
+
+    signals(1, 20, 40);
+    RTOS_Sleep(1000);
+    EXPECT_EQ(scansUntilRead(), 1);
+    EXPECT_EQ(points[1].bits, 0) << "read once";
+    EXPECT_EQ(temperature.value[1], 95);
 }
 
 /// The HC block has not seen the new configuration yet.

@@ -29,9 +29,15 @@ STC {motor}
 _END
 """
 BELOW_80 = "MOVFF 0,8\n_LTr 0,1,4,8,9"
+ABOVE_80 = BELOW_80.replace("LT", "GT")
 INTO_FD0 = "0,1,2,3,4,5,6,7"
 HOT = "\nMOVFF 0,8\n_GTr 0,1,6,8,9\nLDM 6\nORM 10300\nSTM 10300"  # a latch
 TEMPERATURE = f"_TEMP 0,1,{INTO_FD0},0,0\nMOVFF 0,8\n"
+
+PRESSURE = {
+    "8HartIn": f"_AIh 0,1,{INTO_FD0},0,8\nMOVFF 0,8\n",
+    "8HartOut": f"_AOh 0,1,{INTO_FD0},20,20,0\nMOVFF 0,8\n",
+}
 
 
 class FirstScans(ExampleTest):
@@ -122,17 +128,31 @@ class FirstScans(ExampleTest):
                 self.load(*version)
                 self.shows("on")
 
+    def test_a_new_module_while_inputs_are_frozen(self):
+        """It is read once."""
+        self.plug_new_modules()
+        for name, version in self.new_versions().items():
+            with self.subTest(name):
+                self.shell("qkrm-host mode freeze-inputs off")
+                self.load()
+                self.shell("qkrm-host run")
+                self.press()
+                self.shell("qkrm-host mode freeze-inputs on")
+                self.load(*version)
+                self.shows("on")
+
 
 class LocalModules(FirstScans):
     def plug_new_modules(self):
         super().plug_new_modules()
-        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack plug 1.3 8HartIn; qkrm-rack attach 1308 PT")
-        self.shell("qkrm-rack variable 1308 3 20")
+        self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack plug 1.3 8HartOut; qkrm-rack attach 1308 PT")
+        self.shell("qkrm-rack variable 1308 3 95")
 
     def new_versions(self):
         oven = "module 1.0 8Temp sensor=4 burnout=high"
         return super().new_versions() | {
             "8Temp": (TEMPERATURE + BELOW_80, oven, 1000),
+            "8HartOut": (PRESSURE["8HartOut"] + ABOVE_80, "module 1.3 8HartOut variables=3", 1300),
         }
 
     def test_a_bearing_that_has_cooled_down(self):
@@ -147,17 +167,21 @@ class LocalModules(FirstScans):
         self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
 
     def test_a_pressure_that_has_gone(self):
-        self.shell("qkrm-rack plug 1.3 8HartIn; qkrm-rack attach 1308 PT; qkrm-rack variable 1308 3 95")
-        module = "module 1.3 8HartIn variables=3"
-        pressure = f"_AIh 0,1,{INTO_FD0},0,8\nMOVFF 0,8\n"
-        self.load(pressure, module, 1300)
-        self.shell("qkrm-host run")
-        self.expect("qkrm-host read FS8", ["FS8 = 95"])
-        self.shell("qkrm-host stop; qkrm-rack variable 1308 3 20")
-        self.load(pressure + HOT, module, 1300)
-        self.shell("qkrm-host run")
-        time.sleep(2)
-        self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+        for hart, pressure in PRESSURE.items():
+            with self.subTest(hart):
+                self.shell(f"qkrm-rack plug 1.3 {hart}; qkrm-rack attach 1308 PT; qkrm-rack variable 1308 3 95")
+                module = f"module 1.3 {hart} variables=3"
+                self.load(pressure, module, 1300)
+                self.shell("qkrm-host run")
+                self.expect("qkrm-host read FS8", ["FS8 = 95"])
+                self.shell("qkrm-host stop")
+                self.load(pressure + HOT, module, 1300)
+                self.module.power_off()
+                self.shell("qkrm-rack variable 1308 3 20")
+                self.module.power_on()
+                self.shell("qkrm-host run")
+                time.sleep(2)
+                self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
 
 
 class LocalModulesBesideBlocks(LocalModules):

@@ -139,8 +139,7 @@ class LadderOutputs(ExampleTest):
 
     def load(self):
         self.length = random.choice(list(CONTACTS))
-        if not self.modes["freeze-inputs"]:  # else nobody reads another module before they are released
-            self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
+        self.permit = random.choice([group for group in (100, 110, 120) if group != self.permit])
         self.shell(f"qkrm-rack plug 1.{self.permit % 100 // 10} 16DI; qkrm-rack set {self.permit}0 on")
         result = self.try_shell("qkrm-host download -", self.project())
         self.assertEqual(result.returncode, 0, result.stderr)

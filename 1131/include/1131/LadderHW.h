@@ -136,7 +136,7 @@ private:
     void warmStart();
 
     void startScan();
-    void runningScan();
+    void runningScan(bool hasWaited);
     void lastScan();
     void mirrorDynamicData();
 

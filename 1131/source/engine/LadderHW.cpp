@@ -9,6 +9,7 @@
 #include <Platform/Log.h>
 #include <Redund/Redundancy.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ModuleScan.h>
 #include <rackio/RemoteIo.h>
 #include <rackio/ScanOwner.h>
 
@@ -33,7 +34,8 @@ bool keepsOutputs() {
 
 /// Whether waking a module would take the pulses of its first channel, or the ladder's outputs.
 bool losesByWaking(const ConfModule& module) {
-    return module.type == IO_16PUL || (keepsOutputs() && (module.clients & IO_LADDER));
+    return ksIoServerInfo[module.type].losesByReading ||
+           (keepsOutputs() && (module.clients & IO_LADDER));
 }
 
 /// Wakes the modules of a rack that no other controller module is using.

@@ -15,6 +15,7 @@
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
+#include <utility>
 
 using namespace ladder;
 
@@ -68,7 +69,7 @@ bool takeInputs() {
     if (type == InScan)
         Blk1131_IN();
     pLadder->MioScanIn(type);
-    return type != InScan || !IOSLadderWaits();
+    return !IOSLadderWaits();
 }
 
 /// What a program has computed ends with its stop: else a motor would start when it runs again.
@@ -79,6 +80,9 @@ void clearWorkingData() {
     nvol1131.FD.fill(0);
 }
 
+/// In the last pass that was not put off. A program that ran has its time go on while it waits.
+bool programRan = false;
+
 } // namespace
 
 bool ladder::scanIsPutOff = false;
@@ -86,15 +90,17 @@ bool ladder::scanIsPutOff = false;
 void CLadderHW::Run_Ladder() {
     _scanStart = HrdwGet1msTickCounter();
     const bool runs = nvol1131.sVar1131.ulRun;
-    scanIsPutOff = runs && !takeInputs();
+    const bool hasWaited = std::exchange(scanIsPutOff, runs && !takeInputs());
     if (scanIsPutOff) {
+        if (!programRan)
+            _previousScanStart = _scanStart;
         mirrorDynamicData(); // hosts go on writing
         MioScanOut(LadFreeze);
     } else {
         makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
         startScan();
         if (runs) {
-            runningScan();
+            runningScan(hasWaited);
         } else if (isBeingStopped()) {
             lastScan();
         } else {
@@ -102,6 +108,7 @@ void CLadderHW::Run_Ladder() {
             mirrorDynamicData(); // hosts may set outputs
             MioScanOut(LadStop);
         }
+        programRan = runs;
     }
     areModuleIdsOutdated = false;
     // The module may have stepped down during the scan.
@@ -123,7 +130,7 @@ void CLadderHW::startScan() {
     _previousScanStart = _scanStart;
 }
 
-void CLadderHW::runningScan() {
+void CLadderHW::runningScan(bool hasWaited) {
     SVar1131& var = nvol1131.sVar1131;
     const SVar1131up& modes = nvol1131.sVar1131up;
 
@@ -138,7 +145,7 @@ void CLadderHW::runningScan() {
         var.ulNewProgram = FLAG_ON;
     else if (!var.ulFirstScan) // a program whose first scan power loss has cut off is still new
         var.ulNewProgram = FLAG_OFF;
-    if (var.ulFirstScan || newProgram)
+    if (var.ulFirstScan || (newProgram && !hasWaited))
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
     offerPulses();

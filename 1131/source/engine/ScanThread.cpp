@@ -12,8 +12,6 @@
 #include <rackio/Readings.h>
 #include <rackio/ScanOwner.h>
 
-#include <utility>
-
 namespace {
 
 constexpr std::uint32_t STANDARD_SLEEP_MS = 40;
@@ -70,6 +68,7 @@ void pass() {
     if (readiness == redund::Readiness::ActiveWithBus && !bWaitForFFBExecution)
         return pLadder->Run_Ladder();
     IOSLadderBegins();
+    ladder::scanIsPutOff = false;
     if (readiness == redund::Readiness::SynchronisedStandby)
         reducedPass();
     else
@@ -93,7 +92,7 @@ void Ladder_Task(std::uintptr_t) {
     IOSLadderBegins();
     for (;;) {
         pass();
-        if (std::exchange(ladder::scanIsPutOff, false))
+        if (ladder::scanIsPutOff)
             RTOS_Sleep(IOS_WAITING_SCAN_MS);
         else
             ladder::sleepBackgroundTime(STANDARD_SLEEP_MS);

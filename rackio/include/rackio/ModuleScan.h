@@ -29,10 +29,11 @@ struct IoServerInfo {
     const std::uint8_t*
         commands;  ///< configuration commands of a remote module: their number, then they
     bool isRemote; ///< it lies behind the remote-I/O scanner
-    /// Where `read` spreads a module's data over several scans, this reads them at once.
+    /// Where the scan spreads what a module tells over several passes, this reads it at once.
     ScanHandler readAll;
     /// Executes the blocks that follow every exchange with the module.
     void (*executeBlocks)(const ConfModule& module);
+    bool losesByReading; ///< what it has counted goes to its reader, and to nobody else
 };
 extern const std::array<IoServerInfo, IO_TYPES> ksIoServerInfo; ///< index IOType
 

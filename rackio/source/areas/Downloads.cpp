@@ -44,6 +44,14 @@ bool mayTellOtherValues(const ConfModule& module) {
            (module.type == IO_8TEMP && temperatures && temperatures->configuring);
 }
 
+/// The input groups of the module that the ladder has not had as those of the one before.
+std::uint8_t newGroups(const ConfModule& before, const ConfModule& next) {
+    const bool areSamePoints =
+        (usersOf(before) & IO_LADDER) && before.ladder.as<SPoint>() == next.ladder.as<SPoint>();
+    const int known = areSamePoints ? ksIoServerInfo[before.type].inGroups : 0;
+    return static_cast<std::uint8_t>(ALL_INPUT_GROUPS << known);
+}
+
 /// The ladder's new program runs from its next scan on and needs its inputs then, while outputs
 /// wait until the areas change places. With that the remote modules begin anew.
 void takeInputsAhead() {
@@ -56,7 +64,7 @@ void takeInputsAhead() {
             continue;
         const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
         if (isNew || mayTellOtherValues(next))
-            awaitReading(place);
+            awaitReading(place, isNew ? newGroups(ahead, next) : ALL_INPUT_GROUPS);
         const bool isUsed = (ahead.clients & IO_BLOCKS) && ahead.type != next.type;
         if (!isNew || isUsed || ksIoServerInfo[next.type].isRemote)
             continue;
