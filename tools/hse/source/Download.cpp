@@ -524,10 +524,7 @@ private:
         if (wire.line == 0)
             return _wiring.put(wire);
         const std::uint32_t input = inputOf(wire.link);
-        const auto isOld = [&](const Place& place) {
-            return !place.isNew && place.block->has(input);
-        };
-        if (std::ranges::any_of(_places, isOld) && !_wiring.sourceOf(input))
+        if (isRunning(input) && !_wiring.sourceOf(input))
             tell(_application.nameOf(input) + " gets a source");
         forLine(wire.line, [&] { _wiring.put(wire); });
     }
