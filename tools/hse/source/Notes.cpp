@@ -79,6 +79,11 @@ void Notes::set(const Block& block, State state, std::uint8_t mode, be32 setpoin
     note(block, next);
 }
 
+void Notes::changeSetpoint(const Block& block, Bytes value) {
+    if (value.size() >= sizeof(be32) && isWaiting(block))
+        set(block, stateOf(block), returnOf(block), answered<be32>(value.last(sizeof(be32))));
+}
+
 bool Notes::isWaiting(const Block& block) const {
     const std::uint8_t mode = returnOf(block);
     return mode != 0 && stateOf(block) != State::Resting &&

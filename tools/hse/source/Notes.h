@@ -31,6 +31,8 @@ public:
     /// With which a controller returns that waits.
     be32 setpointOf(const Block& block) const { return noteOf(block).number; }
     void set(const Block& block, State state, std::uint8_t mode = 0, be32 setpoint = {});
+    /// A controller that waits does not keep it by itself.
+    void changeSetpoint(const Block& block, Bytes value);
     /// Whether a block waits, and no person has given it another mode meanwhile.
     bool isWaiting(const Block& block) const;
 

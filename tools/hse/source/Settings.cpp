@@ -255,6 +255,8 @@ bool Settings::send(const Setting& setting) {
                 variable.write(_site.session, setting.value);
             else
                 _site.journal.write(_block, variable, setting.value);
+            if (setting.item.parameter->name == blocks::names::SP)
+                _site.notes.changeSetpoint(_block, setting.value);
             return true;
         } catch (Refusal& refusal) {
             if (isLeftToBlock(setting, refusal)) {
