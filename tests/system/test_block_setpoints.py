@@ -69,11 +69,11 @@ class BlockSetpoints(ExampleTest):
             return left is None or left >= 0
 
         relay = Relay(self, passes=passes)
-        for file in WITH_LAG, OTHER_OPTION:
+        for torn, file in (WITH_LAG, WITH_LAG), (OTHER_OPTION,) * 2, (WITH_LAG, OTHER_OPTION):
             for writes in 9, 14, 19:
-                with self.subTest(file=file, writes=writes):
+                with self.subTest(torn=torn, file=file, writes=writes):
                     left = writes
-                    tool = self.start_download(file, relay)
+                    tool = self.start_download(torn, relay)
                     tool.wait()
                     left = None
                     time.sleep(1)

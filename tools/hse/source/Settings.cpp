@@ -68,10 +68,13 @@ void rest(const Site& site, const Block& block) {
     if (target == blocks::OOS)
         return;
     site.announce();
-    site.notes.set(block, State::Resting,
-                   site.notes.isWaiting(block) ? site.notes.returnOf(block) : target);
+    const bool waits = site.notes.isWaiting(block);
+    const be32 setpoint = site.notes.setpointOf(block);
+    site.notes.set(block, State::Resting, waits ? site.notes.returnOf(block) : target);
     site.stopBlocks();
     site.journal.writeTarget(block, blocks::OOS);
+    if (waits && site.notes.returnOf(block) == blocks::AUTO) // out of service it keeps that
+        site.session.write(block.objectOf("SP.VALUE"), setpoint);
 }
 
 // --- the comparison ------------------------------------------------------------------------------
