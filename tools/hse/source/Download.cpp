@@ -8,7 +8,7 @@
 //    here the journal takes everything back.
 // 3. The next schedule runs the new blocks beside those that have to go. When they have computed
 //    their first values, all inputs of old blocks that get another source change at once. A block
-//    that follows such an input in Cas keeps its setpoint meanwhile (Handover.h).
+//    that follows such an input in Cas waits meanwhile where it is (Handover.h).
 // 4. A schedule without the blocks that have to go takes over, and they are deleted.
 //
 // A download that is broken off can be repeated from wherever it ended.
@@ -61,12 +61,6 @@ public:
     void prepare() {
         try {
             change();
-        } catch (Refusal& refusal) {
-            takeBack(refusal);
-            throw;
-        } catch (ModuleFailure& silence) {
-            takeBack(silence, true);
-            throw;
         } catch (Failure& failure) {
             takeBack(failure);
             throw;
@@ -78,13 +72,16 @@ public:
         _journal.forget();
         try {
             // When the module has fallen silent, a step begins anew.
-            for (const auto step : {&Download::holdCascades, &Download::startBlocks,
-                                    &Download::changeSources, &Download::cleanUp})
+            for (const auto step :
+                 {&Download::holdCascades, &Download::startBlocks, &Download::changeSources,
+                  &Download::cleanUp, &Download::startControllers})
                 while (!isAnswered([&] { (this->*step)(); }))
                     awaitModule();
         } catch (Failure& failure) {
             failure.status = UNFINISHED;
-            failure.text += _schedule.runs() ? INCOMPLETE : STANDSTILL;
+            failure.text += isSilence(failure) ? UNKNOWN
+                            : _schedule.runs() ? INCOMPLETE
+                                               : STANDSTILL;
             throw;
         }
     }
@@ -172,9 +169,9 @@ private:
     }
 
     /// The plant goes on with what it has had.
-    void takeBack(Failure& failure, bool isSilent = false) {
+    void takeBack(Failure& failure) {
         try {
-            if (isSilent)
+            if (isSilence(failure))
                 awaitModule();
             while (!isTakenBack())
                 awaitModule();
@@ -196,6 +193,8 @@ private:
             endAnnouncement();
             if (!_hasDeleted)
                 _schedule.resume();
+            _handover.release();
+            _handover.releaseControllers();
         });
     }
 
@@ -204,11 +203,12 @@ private:
         try {
             work();
             return true;
-        } catch (const Refusal&) {
-            throw;
-        } catch (const ModuleFailure&) {
+        } catch (const Silence&) {
             return false;
         }
+    }
+    static bool isSilence(const Failure& failure) {
+        return dynamic_cast<const Silence*>(&failure) != nullptr;
     }
 
     // --- blocks ----------------------------------------------------------------------------------
@@ -256,14 +256,11 @@ private:
     /// time. It is made again.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
-            const std::optional<Block>& follower = _places[link.input.block].block;
-            const auto index = [](const Block& block, const Strategy::End& end) {
-                return block.objectOf(end.item).index;
-            };
+            if (&_places[link.output.block] != &place)
+                return false;
             const LinkObject* const source =
-                follower ? _wiring.sourceOf(index(*follower, link.input)) : nullptr;
-            return &_places[link.output.block] == &place &&
-                   (!source || source->localIndex != index(*place.block, link.output));
+                _places[link.input.block].block ? _wiring.sourceOf(indexOf(link.input)) : nullptr;
+            return !source || source->localIndex != indexOf(link.output);
         };
         if (!place.block || !isHalfMade(*place.block) ||
             std::ranges::none_of(_strategy.links, isUnused))
@@ -523,10 +520,7 @@ private:
         if (wire.line == 0)
             return _wiring.put(wire);
         const std::uint32_t input = inputOf(wire.link);
-        const auto isOld = [&](const Place& place) {
-            return !place.isNew && place.block->has(input);
-        };
-        if (std::ranges::any_of(_places, isOld) && !_wiring.sourceOf(input))
+        if (isRunning(input) && !_wiring.sourceOf(input))
             tell(_application.nameOf(input) + " gets a source");
         forLine(wire.line, [&] { _wiring.put(wire); });
     }
@@ -555,7 +549,10 @@ private:
     void stopBlocks() {
         if (!_schedule.runs())
             return;
-        _journal.add([this] { _schedule.resume(); });
+        _journal.add([this] {
+            _handover.holdControllers(true);
+            _schedule.resume();
+        });
         _schedule.stop();
     }
 
@@ -666,6 +663,8 @@ private:
         _notes.mark();
         endAnnouncement();
     }
+
+    void startControllers() { _handover.releaseControllers(); }
 
     const Strategy& _strategy;
     const std::vector<Source> _sources; ///< of the strategy's subscriptions

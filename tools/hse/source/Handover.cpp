@@ -1,5 +1,6 @@
 #include "Handover.h"
 
+#include "Schedule.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
@@ -8,11 +9,13 @@
 namespace hsehost {
 namespace {
 
-using blocks::AUTO, blocks::CAS, blocks::MAN, blocks::OOS;
+using blocks::AUTO, blocks::CAS, blocks::IMAN, blocks::MAN, blocks::OOS;
 using namespace blocks::names;
 
 /// Macrocycles that the handshake of a cascade takes, through a splitter and a master.
 constexpr int HANDSHAKE = 8;
+/// Until a module of the rack that has just been declared has values.
+constexpr std::chrono::seconds RACK_START(5);
 
 /// The element of an input or output behind its status.
 constexpr std::uint32_t VALUE = 2;
@@ -61,16 +64,13 @@ std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
                                                           : std::uint16_t{0};
 }
 
-} // namespace
-
-void Handover::pause(int macrocycles) {
-    for (const auto end = Clock::now() + macrocycles * period(); Clock::now() < end;) {
-        _site.session.idle();
-        followSetpoints(false);
-        std::this_thread::sleep_for(
-            std::min<Clock::duration>({end - Clock::now(), period() / 4, REPETITION}));
-    }
+/// Waits for something, but no longer than that.
+void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo) {
+    for (const auto end = Clock::now() + patience; Clock::now() < end && !isSo();)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
+
+} // namespace
 
 std::uint32_t Handover::indexOf(const Strategy::End& end) const {
     return _places[end.block].block->objectOf(end.item).index;
@@ -118,13 +118,16 @@ void Handover::begin(std::vector<Wire>& wires) {
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
             give(heldAt(input), *_places[output.block].block, indexOf(output));
-    for (std::size_t i = 0; i < _places.size(); ++i) // as many may follow one another
+    std::size_t known;
+    do { // new ones may follow one another
+        known = _firstValues.size();
         for (const auto& [line, output, input] : _strategy.links) {
             const Block& block = *_places[input.block].block;
             const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
             if (isNew(input) && follower != 0)
                 give(indexOf(output), block, block.index + follower);
         }
+    } while (_firstValues.size() > known);
     for (Wire& wire : wires)
         feedFirst(wire);
 }
@@ -193,11 +196,11 @@ void Handover::startFilters() {
 
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
-    const auto end = Clock::now() + 3 * period();
-    while (Clock::now() < end &&
-           std::ranges::any_of(_places, [this](const Place& place) { return isStarting(place); }))
-        followSetpoints(false);
-    pause(1);
+    await(3 * period(), [this] {
+        return std::ranges::none_of(_places,
+                                    [this](const Place& place) { return isStarting(place); });
+    });
+    pause(_site.session, period());
     startFilters();
 }
 
@@ -255,119 +258,101 @@ void Handover::plan(const std::vector<Wire>& wires) {
             const std::uint16_t input = cascadeInputOf(*block->type);
             if (input == 0 || std::ranges::count(_waiting, i, &Waiting::place) > 0)
                 continue;
+            const bool isWaiting =
+                _site.notes.isWaiting(*block) && _site.notes.returnOf(*block) == (CAS | AUTO);
             const Way way = wayTo(block->index + input);
             const auto drives = [&](std::size_t driver) { return drivers.contains(driver); };
             const auto hasRestingDriver = [&](const Strategy::Link& answer) {
                 return answer.output.block == i && isBackCalculation(answer.input.item) &&
                        rests(_places[answer.input.block]);
             };
-            if (isBeside ? !isNew || std::ranges::none_of(way.drivers, drives)
-                         : std::ranges::none_of(way.inputs, isFedAnew) &&
-                               std::ranges::none_of(_strategy.links, hasRestingDriver) &&
-                               !_site.notes.isWaiting(*block))
+            if (isBeside
+                    ? !isNew || std::ranges::none_of(way.drivers, drives)
+                    : std::ranges::none_of(way.inputs, isFedAnew) &&
+                          std::ranges::none_of(_strategy.links, hasRestingDriver) && !isWaiting)
                 continue;
-            const bool hasFollowed = before.actual == CAS || _site.notes.isWaiting(*block);
+            const bool hasFollowed = before.actual == CAS || isWaiting;
             _waiting.push_back({i, way.drivers, isNew || !hasFollowed || isAtEnd(*block)});
             if (!isBeside)
                 drivers.insert(way.drivers.begin(), way.drivers.end());
         }
-    findSetpoints();
 }
 
+/// The controllers first, before their setpoints can move.
 void Handover::hold() {
-    for (Setpoint& one : _setpoints)
-        if (one.value.empty()) // else the module has fallen silent since, and it may have moved
-            one.value = _site.session.read(one.place);
-    for (Waiting& one : _waiting) {
-        const Block& block = *_places[one.place].block;
-        one.isHeld = _site.notes.isWaiting(block);
-        if (one.isHeld || readModes(_site.session, block).target != (CAS | AUTO))
-            continue;
-        _site.notes.set(block, State::Waiting, CAS | AUTO);
-        try {
-            writeTarget(_site.session, block, AUTO);
-            one.isHeld = true;
-        } catch (const Refusal&) { // it may not be in Auto
-            _site.notes.set(block, State::Settled);
-        }
+    holdControllers(false);
+    for (Waiting& one : _waiting)
+        one.isHeld = hold(_places[one.place], CAS | AUTO);
+}
+
+/// Answers whether the block waits to return to the mode.
+bool Handover::hold(const Place& place, std::uint8_t mode) {
+    const Block& block = *place.block;
+    if (_site.notes.isWaiting(block))
+        return _site.notes.returnOf(block) == mode;
+    if (readModes(_site.session, block).target != mode)
+        return false;
+    _site.notes.set(block, place.isNew ? State::HalfMade : State::Waiting, mode,
+                    mode == AUTO ? _site.session.read<be32>(block.objectOf("SP.VALUE")) : be32{});
+    try {
+        writeTarget(_site.session, block, waitingModeOf(mode));
+        return true;
+    } catch (const Refusal&) { // it may not be in that mode
+        _site.notes.set(block, State::Settled);
+        return false;
     }
 }
 
-// --- setpoints -----------------------------------------------------------------------------------
-
-/// Of the controllers that this download takes out of Auto, and of new ones: those that rest, and
-/// those upstream of a block that rests or waits. Where all blocks are new, the rack may need
-/// seconds for its first values.
-void Handover::findSetpoints() {
-    const auto isInAuto = [this](const Place& place) {
-        std::uint8_t target = place.before.target;
-        if (target == OOS && _site.notes.stateOf(*place.block) == State::Resting)
-            target = _site.notes.returnOf(*place.block); // since a download that was broken off
-        return target == AUTO && place.before.actual == AUTO;
-    };
-    if (std::ranges::none_of(_places, isInAuto))
-        return;
-    const bool haveRested =
-        std::ranges::any_of(_places, [this](const Place& place) { return rests(place); });
-    std::vector<std::size_t> affected;
-    const auto add = [&](std::size_t place) {
-        if (std::ranges::count(affected, place) == 0)
-            affected.push_back(place);
-    };
+/// They are upstream of the others that leave their mode, or begin anew themselves.
+void Handover::holdControllers(bool hasFailed) {
+    std::vector<std::size_t> leaving;
     for (std::size_t i = 0; i < _places.size(); ++i)
-        if (_places[i].isNew || rests(_places[i]) ||
-            std::ranges::count(_waiting, i, &Waiting::place) > 0)
-            add(i);
-    for (std::size_t i = 0; i < affected.size(); ++i) {
+        if (rests(_places[i]) ||
+            (!hasFailed && (_places[i].isNew || _site.notes.isWaiting(*_places[i].block) ||
+                            std::ranges::count(_waiting, i, &Waiting::place) > 0)))
+            leaving.push_back(i);
+    _controllers.clear();
+    for (std::size_t i = 0; i < leaving.size(); ++i) {
         for (const auto& [line, output, input] : _strategy.links)
-            if (output.block == affected[i] && isBackCalculation(input.item))
-                add(input.block);
-        const Place& place = _places[affected[i]];
-        const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
-        if (options != 0 && (place.isNew || isInAuto(place)) &&
-            (rests(place) || followsMeasurement(*place.block))) // it may rest for its options
-            _setpoints.push_back(
-                {&*place.block, place.block->objectOf("SP.VALUE"), {}, place.isNew || haveRested});
+            if (output.block == leaving[i] && isBackCalculation(input.item) && !isNew(input) &&
+                std::ranges::count(leaving, input.block) == 0)
+                leaving.push_back(input.block);
+        const Place& place = _places[leaving[i]];
+        if ((_site.notes.isWaiting(*place.block) || losesSetpoint(place)) && hold(place, AUTO))
+            _controllers.push_back(&*place.block);
     }
 }
 
-/// Whether the setpoint of a controller may do so while that is not in Auto.
-bool Handover::followsMeasurement(const Block& controller) const {
-    const Object options = controller.objectOf("CONTROL_OPTS");
-    return (_site.session.read<blocks::bits16>(options) &
-            (blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO)) != 0;
-}
-
-/// A controller begins with the setpoint that it has when it returns to Auto, so it gets its own
-/// before: a later change would move its output. It may leave once more, for an execution that
-/// nobody sees, until all are back. Answers whether they are.
-bool Handover::followSetpoints(bool isReturning) {
-    bool areBack = true;
-    for (auto& [controller, place, value, hasLeft] : _setpoints) {
-        const Buffer present = _site.session.read(place);
-        const auto [target, actual] = readModes(_site.session, *controller);
-        if (target != AUTO)
-            continue;
-        hasLeft |= actual != AUTO;
-        if (present != value && (!hasLeft || !followsMeasurement(*controller)))
-            value = present; // a person's
-        if (!hasLeft || !isReturning)
-            continue;
-        areBack &= actual == AUTO && present == value;
-        try {
-            if (present != value)
-                _site.session.write(place, value);
-        } catch (const Refusal&) { // it takes none in this mode
-        }
-    }
-    return areBack;
+/// Whether it is a controller whose own setpoint follows the measured value while the block behind
+/// it does not follow the controller. A new one begins in Man, with the file's setpoint if any.
+bool Handover::losesSetpoint(const Place& place) const {
+    const auto isSetpoint = [](const Strategy::Setting& one) {
+        return one.item.parameter->name == SP;
+    };
+    const int following =
+        blocks::SP_TRACKS_PV_IN_LO | (place.isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
+    const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
+    return options != 0 &&
+           (!place.isNew || std::ranges::any_of(place.wanted->settings, isSetpoint)) &&
+           !(readModes(_site.session, *place.block).actual & (IMAN | blocks::LO)) &&
+           (_site.session.read<blocks::bits16>(application(place.block->index + options)) &
+            following);
 }
 
 // --- the return ----------------------------------------------------------------------------------
 
+/// In Auto, a controller goes by the setpoint that it has in its first execution.
 void Handover::release(const Block& block) {
-    if (_site.notes.isWaiting(block))
-        writeTarget(_site.session, block, _site.notes.returnOf(block));
+    if (_site.notes.isWaiting(block)) {
+        const std::uint8_t mode = _site.notes.returnOf(block);
+        const auto giveSetpoint = [&] {
+            if (mode == AUTO)
+                _site.session.write(block.objectOf("SP.VALUE"), _site.notes.setpointOf(block));
+        };
+        giveSetpoint();
+        writeTarget(_site.session, block, mode);
+        giveSetpoint(); // the block may have executed in between
+    }
     _site.notes.set(block, State::Settled);
 }
 
@@ -390,31 +375,33 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
 }
 
 void Handover::release() {
-    // A valve that was out of service asks its controller to begin anew after its first execution.
-    const bool hasRested = std::ranges::any_of(_places, [this](const Place& place) {
-        return _site.notes.stateOf(*place.block) >= State::Resting;
-    });
-    const int beginning = hasRested && !_setpoints.empty() ? 4 : 0; // macrocycles
-    const auto isAway = [this](const Waiting* one) {
-        return readModes(_site.session, *_places[one->place].block).actual != CAS;
+    const auto isBack = [this](const Waiting* one) {
+        return readModes(_site.session, *_places[one->place].block).actual == CAS;
     };
-    if (std::ranges::any_of(_waiting, &Waiting::isHeld))
-        pause(3); // until those upstream follow
-    for (bool areMore = true; areMore;) {
-        const std::vector<Waiting*> next = nextToReturn();
+    // Until those upstream follow: a block that has rested asks for it in its first execution.
+    if (!_controllers.empty() || std::ranges::any_of(_waiting, &Waiting::isHeld))
+        pause(_site.session, 4 * period());
+    for (auto next = nextToReturn(); !next.empty(); next = nextToReturn()) {
         for (Waiting* const one : next) {
             release(*_places[one->place].block);
             one->isHeld = false;
         }
-        areMore = !next.empty() && std::ranges::any_of(_waiting, &Waiting::isHeld);
-        const auto now = Clock::now(), end = now + HANDSHAKE * period(),
-                   begun = now + beginning * period();
-        const auto isDone = [&] {
-            const bool areBack = followSetpoints(true);
-            return areMore ? std::ranges::none_of(next, isAway) : areBack && Clock::now() >= begun;
-        };
-        while (!isDone() && Clock::now() < end)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (std::ranges::any_of(_waiting, &Waiting::isHeld))
+            await(HANDSHAKE * period(), [&] { return std::ranges::all_of(next, isBack); });
+    }
+}
+
+void Handover::releaseControllers() {
+    const auto canBegin = [this](const Block* one) {
+        return readModes(_site.session, *one).actual == MAN &&
+               !isBad(_site.session.read(one->objectOf("IN")));
+    };
+    await(HANDSHAKE * period() + RACK_START,
+          [&] { return std::ranges::all_of(_controllers, canBegin); });
+    for (const Block* const one : _controllers) {
+        if (_site.notes.isWaiting(*one) && !canBegin(one))
+            tell(one->tag + " cannot begin yet: its setpoint follows the measured value");
+        release(*one);
     }
 }
 

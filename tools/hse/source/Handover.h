@@ -1,11 +1,13 @@
 // How a running plant gets new blocks and links without a jump.
 //
 // New blocks begin where the plant is. A block in Cas whose source changes waits in Auto, where it
-// keeps its setpoint and has the blocks upstream follow it. It returns when the new source has
-// values: then the handshake of the cascade begins where it is.
+// stays and has the blocks upstream follow it. It returns when the new source has values: then the
+// handshake of the cascade begins where it is.
 //
 // The controllers upstream leave Auto for that. Where their options let the setpoint follow the
-// measured value meanwhile, they get back the last one that they had in Auto: here, and no others.
+// measured value meanwhile, they wait too, in Man: so they begin again when they have been given
+// their setpoint, and not before. What a block returns to stands in its note, for whichever
+// download comes to it.
 #pragma once
 
 #include "Settings.h"
@@ -34,13 +36,18 @@ public:
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
     void plan(const std::vector<Wire>& wires);
-    /// Has them wait in Auto.
+    /// Has them wait, and the controllers upstream.
     void hold();
+    /// Has the controllers wait that would lose their setpoints. When the download has failed, that
+    /// is where blocks go on that have rested.
+    void holdControllers(bool hasFailed);
     bool hasFilters() const { return !_filters.empty(); }
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
     /// Lets all return to Cas that no person has given another mode meanwhile.
     void release();
+    /// Comes last: where the rack is new, it has no values before the announced download ends.
+    void releaseControllers();
 
 private:
     /// A value of a new block that it has been given.
@@ -56,20 +63,12 @@ private:
         bool isLast;                   ///< to return
         bool isHeld = false;
     };
-    /// Of a controller that may have to leave Auto.
-    struct Setpoint {
-        const Block* controller;
-        Object place;
-        Buffer value; ///< the last one before the controller left; empty before `hold`
-        bool hasLeft;
-    };
     /// On which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
         std::set<std::size_t> drivers; ///< begin where the block is
     };
 
-    void pause(int macrocycles);
     std::uint32_t indexOf(const Strategy::End& end) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
@@ -82,9 +81,8 @@ private:
     bool isAtEnd(const Block& block) const;
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
-    void findSetpoints();
-    bool followsMeasurement(const Block& controller) const;
-    bool followSetpoints(bool isReturning);
+    bool losesSetpoint(const Place& place) const;
+    bool hold(const Place& place, std::uint8_t mode);
     std::vector<Waiting*> nextToReturn();
     void release(const Block& block);
     std::chrono::milliseconds period() const {
@@ -97,7 +95,7 @@ private:
     std::vector<FirstValue> _firstValues;
     std::vector<std::pair<Object, Buffer>> _filters;
     std::vector<Waiting> _waiting;
-    std::vector<Setpoint> _setpoints;
+    std::vector<const Block*> _controllers; ///< that wait
 };
 
 } // namespace hsehost

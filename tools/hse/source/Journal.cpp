@@ -85,10 +85,11 @@ void Journal::giveBack(const Value& value) {
 /// again behind all others.
 bool Journal::takeBack() {
     returnToService();
-    if (!std::exchange(_isTakingBack, true))
+    if (!_isTakingBack)
         for (Value& value : _values) // one that comes back may change others
             value.isOthers =
                 value.isKept && !value.left.empty() && _session.read(value.effect) != value.left;
+    _isTakingBack = true;
     for (Steps* const steps : {&_steps, &_refused})
         for (; !steps->empty(); steps->pop_back()) {
             try {

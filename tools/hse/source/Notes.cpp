@@ -71,15 +71,23 @@ State Notes::stateOf(const Block& block) const {
     return static_cast<State>(noteOf(block).sum);
 }
 
-void Notes::set(const Block& block, State state, std::uint8_t mode) {
+void Notes::set(const Block& block, State state, std::uint8_t mode, be32 setpoint) {
     Note next = noteOf(block);
     next.sum = static_cast<std::uint32_t>(state);
+    next.number = setpoint;
     next.mode = mode;
     note(block, next);
 }
 
+void Notes::changeSetpoint(const Block& block, Bytes value) {
+    if (value.size() >= sizeof(be32) && isWaiting(block))
+        set(block, stateOf(block), returnOf(block), answered<be32>(value.last(sizeof(be32))));
+}
+
 bool Notes::isWaiting(const Block& block) const {
-    return stateOf(block) == State::Waiting && readModes(_session, block).target == blocks::AUTO;
+    const std::uint8_t mode = returnOf(block);
+    return mode != 0 && stateOf(block) != State::Resting &&
+           readModes(_session, block).target == waitingModeOf(mode);
 }
 
 // --- lines ---------------------------------------------------------------------------------------
@@ -133,7 +141,9 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
 
 void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
     Note next = noteOf(block);
-    if (!isWaiting(block))
+    if (isWaiting(block))
+        next.sum = static_cast<std::uint32_t>(State::Waiting);
+    else
         next = {.sum = static_cast<std::uint32_t>(State::Settled)};
     next.target = blocks::InvBitString(target);
     note(block, next);

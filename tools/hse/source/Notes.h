@@ -13,8 +13,13 @@ enum class State : std::uint8_t {
     Settled,  ///< nothing: it works as its file and its operators say
     HalfMade, ///< it is new, and has no values yet that a running block could follow
     Resting,  ///< it is out of service for its settings
-    Waiting,  ///< it keeps its setpoint in Auto, until its source in the cascade has values
+    Waiting,  ///< it is one mode lower than it has been, until its cascade is whole again
 };
+
+/// A block in Cas waits in Auto, and one in Auto in Man.
+constexpr std::uint8_t waitingModeOf(std::uint8_t mode) {
+    return mode == blocks::AUTO ? blocks::MAN : blocks::AUTO;
+}
 
 class Notes {
 public:
@@ -23,7 +28,11 @@ public:
     State stateOf(const Block& block) const;
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
-    void set(const Block& block, State state, std::uint8_t mode = 0);
+    /// With which a controller returns that waits.
+    be32 setpointOf(const Block& block) const { return noteOf(block).number; }
+    void set(const Block& block, State state, std::uint8_t mode = 0, be32 setpoint = {});
+    /// A controller that waits does not keep it by itself.
+    void changeSetpoint(const Block& block, Bytes value);
     /// Whether a block waits, and no person has given it another mode meanwhile.
     bool isWaiting(const Block& block) const;
 

@@ -4,6 +4,8 @@
 
 #include <Platform/Crc.h>
 
+#include <thread>
+
 namespace hsehost {
 namespace {
 
@@ -22,6 +24,13 @@ Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
 
 } // namespace
 
+void pause(Session& session, std::chrono::milliseconds time) {
+    for (const auto end = Clock::now() + time; Clock::now() < end;) {
+        session.idle();
+        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
+    }
+}
+
 Schedule::Schedule(Session& session, Wiring& notes)
     : _session(session), _notes(notes),
       _present(session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST))),
@@ -35,8 +44,17 @@ void Schedule::activate(std::uint32_t version) {
     _running = version;
 }
 
+/// The module completes the macrocycle that has begun, in which the blocks still see each other.
+/// Another host's schedule may have something else in its head.
 void Schedule::stop() {
+    if (_running == 0)
+        return;
+    const auto present = _session.read<hse::ScheduleDescriptor>(
+        management(hse::od::FIRST_SCHEDULE_DESCRIPTOR + _present.activeDomain -
+                   hse::od::FIRST_SCHEDULE_DOMAIN));
     activate(0);
+    constexpr std::chrono::milliseconds LONGEST = std::chrono::minutes(1);
+    pause(_session, std::min(std::chrono::milliseconds(present.word / TICKS_PER_MS), LONGEST));
 }
 
 void Schedule::resume() {

@@ -11,6 +11,9 @@ struct Start {
     std::uint32_t block;  ///< OD index
 };
 
+/// Keeps the session open meanwhile.
+void pause(Session& session, std::chrono::milliseconds time);
+
 class Schedule {
 public:
     Schedule(Session& session, Wiring& notes);
@@ -19,7 +22,7 @@ public:
     void load(std::uint32_t macrocycle, const std::vector<Start>& starts);
     /// Lets the loaded one run, unless it does.
     void run();
-    /// The blocks keep what they have.
+    /// When it returns, no block executes any more. They keep what they have.
     void stop();
     /// Lets the schedule go on that ran before.
     void resume();

@@ -58,9 +58,13 @@ void rest(const Site& site, const Block& block) {
     if (readModes(site.session, block).target == blocks::OOS)
         return;
     site.announce();
+    const bool waits = site.notes.isWaiting(block);
+    const be32 setpoint = site.notes.setpointOf(block);
     site.notes.set(block, State::Resting, lastingTargetOf(site, block));
     site.stopBlocks();
     site.journal.writeTarget(block, blocks::OOS);
+    if (waits && site.notes.returnOf(block) == blocks::AUTO) // out of service it keeps that
+        site.session.write(block.objectOf("SP.VALUE"), setpoint);
 }
 
 // --- the comparison ------------------------------------------------------------------------------
@@ -245,6 +249,8 @@ bool Settings::send(const Setting& setting) {
                 variable.write(_site.session, setting.value);
             else
                 _site.journal.write(_block, variable, setting.value);
+            if (setting.item.parameter->name == blocks::names::SP)
+                _site.notes.changeSetpoint(_block, setting.value);
             return true;
         } catch (Refusal& refusal) {
             if (isLeftToBlock(setting, refusal)) {

@@ -33,7 +33,7 @@ std::uint32_t inputOf(const LinkObject& link);
 ///     place            sum                 number             target              mode
 ///     OF_SCHEDULE      of the last one     its version
 ///     OF_MARK          1: there is one
-///     a block          its State                              in the file         of its return
+///     a block          its State           its setpoint       in the file         of its return
 ///     its ST_REV       of all its lines    its ms, plus 1     notes behind it
 ///     those behind     of three lines each, in all fields, with OF_LINES
 struct Note {
@@ -47,7 +47,7 @@ struct Note {
     std::uint8_t target = 0;
     std::uint8_t mode = 0;
 
-    bool isOfLines() const { return (number & OF_LINES) != 0; }
+    bool isOfLines() const { return number / OF_LINES == 1; } ///< so does no setpoint begin
     bool operator==(const Note&) const = default;
 };
 

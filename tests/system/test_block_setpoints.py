@@ -1,0 +1,152 @@
+"""A controller whose setpoint follows the measured value in all modes but Auto: it keeps the one of
+its operator or file, however a download that takes it out of Auto goes on or ends."""
+
+import signal
+import subprocess
+import time
+import unittest
+
+import test_broken_downloads as broken
+from examples import ExampleTest
+from plant import Trace
+from relay import Relay
+
+LOOP = broken.LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x0A")
+WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", broken.LAG)
+OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
+REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").replace("Cas+Auto", "Cas")
+STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+RESET = (2100 + 24).to_bytes(4, "big")  # of the controller, which is in the sixth slot
+CAS = b"\x20"
+
+
+class BlockSetpoints(ExampleTest):
+    start_loop = broken.BrokenDownloads.start_loop
+    assert_rests = broken.BrokenDownloads.assert_rests
+    download = broken.BrokenDownloads.download
+
+    def set_point(self, value=70):
+        self.shell(f"qkrm-hse write LIC.SP.VALUE={value}")
+        self.assert_goes_on(value)
+
+    def assert_goes_on(self, setpoint=70):
+        self.expect(STATE, [f"... = {setpoint}", "... = Auto", "... = Cas"])
+
+    def start_download(self, text, relay):
+        tool = subprocess.Popen(
+            f"exec qkrm-hse --module={relay.address} download -",
+            stdin=subprocess.PIPE,
+            stdout=subprocess.PIPE,
+            stderr=subprocess.STDOUT,
+            **self.options(),
+        )
+        self.addCleanup(tool.stdout.close)
+        tool.stdin.write(text)
+        tool.stdin.close()
+        return tool
+
+    def test_a_new_controller_begins_with_that_of_the_file(self):
+        """The rack has no values before the download has ended."""
+        self.shell("qkrm-rack set 1 50%")
+        self.shell("qkrm-hse download -", LOOP)
+        self.assert_goes_on()
+
+    def test_it_outlives_a_refused_file_and_a_tool_that_dies(self):
+        self.start_loop(LOOP)
+        self.set_point()
+        result = self.try_shell("qkrm-hse download -", REFUSED)
+        self.assertIn("the module goes on as before", result.stderr)
+        self.assert_goes_on()
+
+        tool, left = None, None  # the writes that it may make
+
+        def passes(datagram, to_module):
+            nonlocal left
+            if left is not None and to_module and broken.is_write(datagram):
+                left -= 1
+                if left < 0:
+                    tool.kill()
+            return left is None or left >= 0
+
+        relay = Relay(self, passes=passes)
+        for torn, file in (WITH_LAG, WITH_LAG), (OTHER_OPTION,) * 2, (WITH_LAG, OTHER_OPTION):
+            for writes in 9, 14, 19:
+                with self.subTest(torn=torn, file=file, writes=writes):
+                    left = writes
+                    tool = self.start_download(torn, relay)
+                    tool.wait()
+                    left = None
+                    time.sleep(1)
+                    self.download(relay, file)
+                    self.assert_goes_on()
+                    self.download(relay, LOOP)
+                    self.assert_goes_on()
+
+    def test_an_operator_changes_it_as_soon_as_the_controller_is_back(self):
+        self.start_loop(LOOP)
+        self.set_point()
+        waits = is_changed = False
+
+        def passes(datagram, to_module):
+            nonlocal waits, is_changed
+            if to_module and broken.is_write(datagram):
+                waits |= datagram[20:21] == broken.CAS_AND_AUTO
+            elif to_module and waits and not is_changed:
+                is_changed = "Auto" in self.shell("qkrm-hse read LIC.MODE_BLK.ACTUAL")
+                if is_changed:
+                    self.shell("qkrm-hse write LIC.SP.VALUE=45")
+            return True
+
+        self.download(Relay(self, passes=passes), WITH_LAG)
+        self.assertTrue(is_changed)
+        self.assert_goes_on(45)
+
+    def test_no_valve_sees_its_controller_out_of_service(self):
+        """It would go to its fault state. Blocks that stop complete the macrocycle."""
+        file = broken.LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x40")
+        file = file.replace("at 60", "at 160").replace("at 130", "at 180")
+        self.start_loop(file)
+        relay, trace = Relay(self, delay=0.01), Trace(self, wait=False)
+        for options in 1, 2, 1, 2:
+            self.download(relay, file.replace("GAIN", f"CONTROL_OPTS = {options}\n  GAIN"))
+        self.assert_rests(trace)
+
+    def test_what_another_host_has_written_outlives_a_silence(self):
+        self.start_loop()
+        silent_until = None
+
+        def passes(datagram, to_module):
+            """The module refuses the valve's mode, and falls silent while all is taken back."""
+            nonlocal silent_until
+            if to_module and broken.is_write(datagram) and datagram[20:21] == CAS:
+                self.shell("qkrm-hse write LIC.RESET=77")
+                silent_until = 0
+            elif silent_until == 0 and to_module and datagram[12:16] == RESET:
+                silent_until = time.monotonic() + 11
+            return not silent_until or time.monotonic() > silent_until
+
+        relay = Relay(self, passes=passes)
+        changed = broken.LOOP.replace("GAIN = 1", "GAIN = 2").replace("Cas+Auto", "Cas")
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", changed)
+        self.assertIn("the module is silent", result.stdout)
+        self.assertIn("the module goes on as before", result.stderr)
+        self.expect("qkrm-hse read LIC.GAIN LIC.RESET", ["... = 1", "... = 77"])
+
+    def test_of_a_module_that_stays_silent_nothing_is_claimed(self):
+        self.start_loop()
+        tool, is_dead = None, False
+
+        def passes(datagram, to_module):
+            nonlocal is_dead
+            if broken.is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
+                is_dead = True
+                tool.send_signal(signal.SIGINT)  # it would wait for longer
+            return not is_dead
+
+        tool = self.start_download(broken.WITH_LAG, Relay(self, passes=passes))
+        self.assertIn("the blocks may stand still", tool.stdout.read())
+        self.assertEqual(tool.wait(), 2)
+
+
+if __name__ == "__main__":
+    unittest.main()
