@@ -18,7 +18,6 @@ std::size_t listen(host::Link& link) {
     std::size_t messages = 0;
     for (const auto end = tools::Clock::now() + MEASURED; link.awaitPublication(end);)
         ++messages;
-    link.keepAlive();
     return messages;
 }
 
@@ -38,7 +37,6 @@ int main() {
                      .put(le16(1))
                      .put(ladder::CYCLIC_START)
                      .put(ByteReader(reply).take<ladder::SViewTagID>().id));
-        link.keepAlive();
     }
     const std::size_t messages = listen(link);
     scans::report("600 IDs read", atMost(1000));

@@ -90,10 +90,13 @@ StartKind kindOfStart() {
     return HrdwVerifyNVRamSignature() == NvRamState::Valid ? StartKind::Warm : StartKind::Cold;
 }
 
+/// What leaves by a link that is down is lost until it is noticed. That has to be before a
+/// subscriber gives its publisher up, usually after three executions.
 void linkStateTask(std::uintptr_t) {
+    constexpr std::uint32_t PERIOD_MS = 100;
     for (;;) {
         HrdwPollEthernetLinks();
-        RTOS_Sleep(1000);
+        RTOS_Sleep(PERIOD_MS);
     }
 }
 

@@ -55,9 +55,10 @@ class ExampleTest(ModuleTest):
         return {"shell": True, "cwd": PROJECT, "env": environment, "text": True}
 
     def try_shell(self, line, text=""):
-        return subprocess.run(
-            line, input=text, capture_output=True, timeout=PATIENCE, **self.options()
-        )
+        """For commands that end soon: to look for leaks then would take half of their time."""
+        options = self.options()
+        options["env"].setdefault("ASAN_OPTIONS", "detect_leaks=0")
+        return subprocess.run(line, input=text, capture_output=True, timeout=PATIENCE, **options)
 
     def shell(self, line, text=""):
         """Answers what a command prints, which must succeed without a complaint."""

@@ -8,6 +8,7 @@ import os
 import pathlib
 import random
 import shutil
+import signal
 import socket
 import subprocess
 import tempfile
@@ -19,6 +20,8 @@ USER = "tester"
 PASSWORD = "s3cret-1"
 PATIENCE = 120  # seconds; a busy machine and a build with sanitizers have needed 53
 RUNNING = "The module runs."
+
+signal.signal(signal.SIGTERM, signal.default_int_handler)
 
 
 def loopback_addresses():
@@ -195,6 +198,13 @@ class ModuleTest(unittest.TestCase):
     """A test with a module that is powered on by the test and gone after it."""
 
     settings = {}
+
+    def run(self, result=None):
+        """Cleans up also behind a test that was interrupted: modules do not end with it."""
+        try:
+            return super().run(result)
+        finally:
+            self.doCleanups()
 
     def setUp(self):
         self.module = self.another_module(**self.settings)

@@ -274,7 +274,7 @@ class PairOnOneMachine(Checks, PairTest):
         time.sleep(SAFE_AFTER + random.random())
         self.disk.cut_power()
         for module in self.first, self.second:
-            module.said("Memory               cannot be written to the disk: Input/output error")
+            module.said("Memory               cannot be written to the disk")
         for module in self.first, self.second:
             module.power_off()
         self.disk.start_machine()

@@ -9,12 +9,13 @@ from examples import ExampleTest
 from namespace import ip
 
 FIELD, CONTROL, THIRD = range(3)
+SPEED = 0.25  # of the modules' time: a publication that a busy machine holds up is not lost
 ADDRESSES = [[f"10.{network}.0.{module}" for network in (1, 2)] for module in (1, 2, 3)]
 
 
 def settings(number, **others):
     a, b = ADDRESSES[number]
-    return {"interface_a": a, "interface_b": b, "snmp_trap_address": a} | others
+    return {"interface_a": a, "interface_b": b, "snmp_trap_address": a, "time": SPEED} | others
 
 
 def lay_networks():
@@ -70,20 +71,15 @@ class SharedCables(ExampleTest):
         ip("link add join0 type veth peer name join1")
         ip("link set join0 master switch0 up", "link set join1 master switch1 up")
         for cable in f"{CONTROL}0", f"{CONTROL}1", f"{FIELD}0", f"{FIELD}1":
-            # A publication that a busy machine holds up turns the input Bad, too.
-            self.assertTrue(any(self.misses_nothing_without(cable) for _ in range(4)), cable)
-
-    def misses_nothing_without(self, cable):
-        good = "LIC.IN.STATUS = Good\nLIC.MODE_BLK.ACTUAL = Auto\n"
-        self.assert_shares(50)
-        self.expect(f"{self.control} read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
-        ip(f"link set plug{cable} down")
-        end, seen = time.monotonic() + 3, good
-        while time.monotonic() < end and seen == good:
-            seen = self.shell(f"{self.control} read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL")
-        self.assert_shares(60)
-        ip(f"link set plug{cable} up")
-        return seen == good
+            self.assert_shares(50)
+            self.expect(f"{self.control} read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+            ip(f"link set plug{cable} down")
+            end = time.monotonic() + 1.5 / SPEED
+            while time.monotonic() < end:
+                seen = self.shell(f"{self.control} read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL")
+                self.assertEqual(seen, "LIC.IN.STATUS = Good\nLIC.MODE_BLK.ACTUAL = Auto\n", cable)
+            self.assert_shares(60)
+            ip(f"link set plug{cable} up")
 
 
 if __name__ == "__main__":

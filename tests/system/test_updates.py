@@ -168,7 +168,8 @@ class OneModule(Updates):
         self.places["127.0.0.2"] = copy.address
         self.follow(section("docs/updating.md", "Saving and restoring a configuration"))
         self.expect(f"qkrm-hse --module={copy.address} show | head -1", ["...no tag"])
-        self.expect("qkrm-hse show | head -1", ["...TANK, index 7, operational"])
+        # It may have heard its copy, and then bears a mark.
+        self.expect("qkrm-hse show | head -1", ["...TANK, index 7, operational..."])
 
 
 class Pair(Updates, PairTest):

@@ -110,7 +110,7 @@ enum BatteryState : std::uint32_t {
 };
 BatteryState HrdwGetBatteryState();
 
-/// Reads the state of both links; called once a second by the thread "linkstate".
+/// Reads the state of both links; called all the time by the thread "linkstate".
 void HrdwPollEthernetLinks();
 bool HrdwGetEthernetLinkStatus(); ///< whether a port has a link
 bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);

@@ -135,7 +135,10 @@ void Link::send(std::span<const std::uint8_t> bytes) {
     }
 }
 
+/// The module ends a link whose host gives no sign of life for half a minute of its time, and
+/// requests are none.
 bool Link::receive(Clock::time_point end) {
+    sendCode(_datagrams, ladder::HOST_KEEP_ALIVE, _module);
     for (;;) {
         const FoundFrame found = findFrame(_received);
         if (found.what == FoundFrame::Incomplete) {
@@ -202,10 +205,6 @@ std::optional<Bytes> Link::awaitPublication(Clock::time_point end) {
         if (ByteReader(_message.data()).take<SVRHEADER>().kind == ladder::REPLY_PUBLICATION)
             return replyData();
     return std::nullopt;
-}
-
-void Link::keepAlive() const {
-    sendCode(_datagrams, ladder::HOST_KEEP_ALIVE, _module);
 }
 
 Bytes Link::command(ladder::LadderCommandCode code, const Bytes& data, std::uint8_t block) {

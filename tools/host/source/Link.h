@@ -93,8 +93,6 @@ public:
 
     /// The data of the next publication, if one comes in time.
     std::optional<Bytes> awaitPublication(tools::Clock::time_point end);
-    /// The module ends a link whose host gives no sign of life for half a minute.
-    void keepAlive() const;
 
     /// The number of a list's last block, which is also its first if there is only one.
     static constexpr std::uint8_t ONLY_BLOCK = 255;

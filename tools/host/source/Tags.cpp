@@ -140,7 +140,6 @@ void Supervised::watch(const Show& show) {
     };
     cyclic(ladder::CYCLIC_START);
     while (tools::pause(0ms)) {
-        _link.keepAlive();
         if (takePublication(Clock::now() + 2s, showChange))
             continue;
         cyclic(ladder::CYCLIC_RELEASE);
