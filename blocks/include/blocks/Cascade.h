@@ -37,7 +37,9 @@ std::uint8_t answerRemote(const ModeBlock& mode, Mode remote, bool accepted, boo
 /// than its shed time it is no command any more, whatever the block has done meanwhile.
 ///
 /// A host may take the block over before it commands: it has the shed time from the moment at which
-/// the target became the remote mode. Until it writes, the block holds the value that it has.
+/// the target became the remote mode. Until it writes, the block holds the value that it has. But a
+/// silence that was noticed in the remote mode stays noted in the status until the host writes
+/// that.
 template <typename Value>
 struct RemoteInput {
     const Block& block;
@@ -58,7 +60,7 @@ struct RemoteInput {
 
 private:
     enum : std::uint32_t {
-        TAKEN_OVER = 1, ///< since the last write: the command is for no other take-over
+        TAKEN_OVER = 1, ///< since the last write: another take-over gives the command no more time
         AWAITED = 2,    ///< there is none, and the block holds its value
     };
 

@@ -26,17 +26,15 @@ void RemoteInput<Value>::age() const {
     std::uint64_t passed = time & ~MARKS;
     std::uint32_t marks = time & MARKS;
     if (limit != 0 && isRemote(block.staticArea.mode.target)) {
-        bool isOld = passed > limit;
-        if (!isRemote(block.dynamicArea.modeInput.previousTarget)) {
-            isOld = isOld || (marks & TAKEN_OVER);
-            marks = isOld ? MARKS : TAKEN_OVER;
+        const bool isOld = passed > limit;
+        if (isRemote(block.dynamicArea.modeInput.previousTarget)) {
+            if (isOld)
+                command.status = BAD_NO_COMMUNICATION_LAST_USABLE;
+        } else if (isOld || marks != TAKEN_OVER) {
+            marks |= isOld ? MARKS : TAKEN_OVER;
             passed = 0;
-            // After a silence that was noticed it is invited, but the block waits where it is: it
-            // could be sent into the remote mode again and again, and no host be there.
-            if (isOld && command.status == BAD_NO_COMMUNICATION_LAST_USABLE)
+            if (isOld && asksForFaultState(command.status))
                 command.status = GOOD_CASCADE;
-        } else if (isOld) {
-            command.status = BAD_NO_COMMUNICATION_LAST_USABLE;
         }
         if (marks & AWAITED)
             command.value = present.value;

@@ -111,7 +111,9 @@ TEST_P(RemoteCommand, GetsOldInEveryMode) {
 
         EXPECT_TRUE(isObeyedAfter(0));
         setApart(meanwhile);
-        EXPECT_FALSE(obeys()) << "it counts for one take-over, which gives it time";
+        EXPECT_TRUE(obeys()) << "an operator was there, between two writes of the host";
+        setApart(meanwhile);
+        EXPECT_FALSE(obeys()) << "only the first take-over gives it time";
 
         shedAfter(0);
         EXPECT_TRUE(isObeyedAfter(1000)) << "for ever";
@@ -138,23 +140,27 @@ TEST_P(RemoteCommand, MayComeAfterTheTarget) {
         execute({slot}, 2);
         EXPECT_FALSE(isTarget()) << "it is silent";
 
-        // Nobody but a host gets the block into the remote mode again.
+        // Now the host has to write first.
         setApart(AUTO);
         for (int i = 0; i < 3 * SHED_TIME; ++i) {
             setMode(slot, remoteTarget);
             execute({slot});
-            EXPECT_FALSE(isRemote());
+            EXPECT_FALSE(isRemote() || isTarget());
         }
-        setMode(slot, AUTO);
-        execute({slot});
-        setMode(slot, remoteTarget);
-        execute({slot}, SHED_TIME);
-        EXPECT_TRUE(isTarget());
         command();
-        execute({slot});
-        EXPECT_TRUE(isRemote());
-        EXPECT_EQ(present(), commanded());
+        EXPECT_TRUE(obeys());
     }
+}
+
+TEST_P(RemoteCommand, SendsNoBlockToItsFaultStateWhenItIsOld) {
+    setApart(AUTO);
+    command(INITIATE_FAULT_STATE);
+    execute({slot}, SHED_TIME + 1);
+    EXPECT_FALSE(obeys());
+    EXPECT_EQ(blockAt(slot).staticArea.mode.actual, AUTO);
+    command();
+    execute({slot});
+    EXPECT_EQ(present(), commanded());
 }
 
 /// Until the command comes the block may do other things, and goes on from there.
