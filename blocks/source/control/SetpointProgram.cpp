@@ -52,14 +52,18 @@ void Program::goOn(const Course& before) {
     }
     if (_d.atBeginning || hasEnded() || !(duration > 0 && std::isfinite(duration)))
         return;
-    if (!_d.started)
-        return moveTo(segment, _d.inSegment);
+    if (!_d.started) {
+        _d.slope = slope;
+        _d.segmentLeft = std::max(0.0, duration - _d.inSegment);
+        return;
+    }
     const double way = _s.startVal[segment] - before.value;
     if (duration != before.duration) {
+        const double left = duration - _d.inSegment;
         const double shortest = std::abs(way) / std::max(std::abs(slope), std::abs(_d.slope));
-        _d.segmentLeft =
-            std::max(duration - _d.inSegment, std::isfinite(shortest) ? shortest : 0.0);
-        setTimeInSegment(duration - _d.segmentLeft);
+        _d.segmentLeft = std::max(left, std::isfinite(shortest) ? shortest : 0.0);
+        if (_d.segmentLeft != left)
+            setTimeInSegment(duration - _d.segmentLeft);
     }
     _d.slope = _d.segmentLeft > 0 ? way / _d.segmentLeft : 0;
 }

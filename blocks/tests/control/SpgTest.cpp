@@ -281,6 +281,11 @@ TEST_F(Spg, GoesOnFromWhereItIsWithANewDuration) {
     expectCourse(OUT, {160, 170});
     accept(DURATION, 3, befloat{0.0f});
     expectCourse(OUT, {180, 190, 200, 200});
+
+    changeAt150(1e30f); // a mistake, put right at once
+    accept(DURATION, 3, befloat{10.0f});
+    expectCourse(OUT, {160, 170});
+    EXPECT_EQ(position(), (Values{3, 7, 13}));
 }
 
 /// The value of the recipe at the position, in the first segment as in all others.
