@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 namespace blocks {
 
@@ -95,13 +96,17 @@ struct Ai : RackInput<Ai> {
     static constexpr HcChannelType POINT = HcChannelType::Ai;
     static constexpr auto read = RdAi;
 
+    /// PV is what the filter remembers: when the output gets other units, it does too.
+    template <FBWriteResult (*Rule)(BlockWrite&)>
+    static FBWriteResult linearisation(BlockWrite& write);
+
     static constexpr Rows parameters{
         parameter<&AiDynamic::pv>(PV, rules::readOnly, VIEW_1 | VIEW_3),
         parameter<&AiDynamic::out>(OUT, rules::outputWithin<&AiStatic::outScale>, VIEW_1 | VIEW_3)
             .as(Role::Output),
         parameter<&AiDynamic::simulate>(SIMULATE, rules::simulation),
         parameter<&AiStatic::xdScale>(XD_SCALE, writeXdScale, VIEW_2),
-        parameter<&AiStatic::outScale>(OUT_SCALE, rules::scale<OOS>, VIEW_2),
+        parameter<&AiStatic::outScale>(OUT_SCALE, linearisation<rules::scale<OOS>>, VIEW_2),
         kGrantDeny,
         parameter<&AiStatic::ioOpts>(IO_OPTS, rules::whileTargetOos<rules::masked<LOW_CUTOFF>>,
                                      VIEW_4),
@@ -112,7 +117,9 @@ struct Ai : RackInput<Ai> {
             VIEW_4),
         parameter<&AiStatic::channel>(CHANNEL, pointChannel<POINT, WRITE_OUT_OF_RANGE>, VIEW_4),
         parameter<&AiStatic::lType>(
-            L_TYPE, rules::whileSettledManOrOos<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>, VIEW_4)
+            L_TYPE,
+            linearisation<rules::whileSettledManOrOos<rules::range<DIRECT, INDIRECT_SQUARE_ROOT>>>,
+            VIEW_4)
             .means<LinearisationType>(),
         parameter<&AiStatic::lowCut>(LOW_CUT, rules::notNegative, VIEW_4),
         parameter<&AiStatic::pvFtime>(PV_FTIME, rules::notNegative, VIEW_4),
@@ -137,9 +144,10 @@ struct Ai : RackInput<Ai> {
 
     /// A point that has units is read in those of XD_SCALE, also when they were written first. It
     /// knows mA and V only, and keeps what it has when they are others.
-    ///
-    /// PV is what the filter remembers: it gets the units of a new output.
-    static void written(Run& run, std::uint16_t relativeIndex);
+    static void written(Run& run, std::uint16_t relativeIndex) {
+        if (run.type.find(relativeIndex)->name == CHANNEL && hasUnits(run.s.channel))
+            HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
+    }
 
     static bool mayRun(Run& run) { return run.s.channel != 0 && run.s.lType != 0; }
 
@@ -159,13 +167,19 @@ float linearised(const AiStatic& s, float value) {
     return (s.ioOpts & LOW_CUTOFF) && result < s.lowCut ? 0.0f : result;
 }
 
-void Ai::written(Run& run, std::uint16_t relativeIndex) {
-    const ParameterName name = run.type.find(relativeIndex)->name;
-    if (name == CHANNEL && hasUnits(run.s.channel))
-        HcWrConfig(run.s.channel, HC_UNITS, run.s.xdScale.units);
+template <FBWriteResult (*Rule)(BlockWrite&)>
+FBWriteResult Ai::linearisation(BlockWrite& write) {
+    const Run run{write.block};
+    const auto units = [&s = run.s] {
+        const Scale& scale = s.lType == DIRECT ? s.xdScale : s.outScale;
+        return std::tuple<int, float, float>(s.lType, scale.eu0, scale.eu100);
+    };
+    const auto before = units();
+    const FBWriteResult result = Rule(write);
     const FloatStatus reading = selected(run);
-    if ((name == OUT_SCALE || name == L_TYPE) && isUsable(reading.status))
+    if (units() != before && isUsable(reading.status))
         run.d.pv.value = linearised(run.s, reading.value);
+    return result;
 }
 
 /// What the options make of a limited value.

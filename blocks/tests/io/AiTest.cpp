@@ -83,6 +83,13 @@ TEST_F(Ai, FiltersNothingThatWasMeasuredInOtherUnits) {
     EXPECT_EQ(block.write(OUT_SCALE, Scale{10.0f, 0.0f, 1342, 2}), WRITE_DONE);
     block.start();
     EXPECT_FLOAT_EQ(out().value, 5);
+
+    // The same units again, or another name for them, leave the filter alone.
+    point.analog.value = 20;
+    block.start(OOS);
+    EXPECT_EQ(block.write(OUT_SCALE, Scale{10.0f, 0.0f, 1342, 1}), WRITE_DONE);
+    EXPECT_EQ(block.write(L_TYPE, std::uint8_t{2}), WRITE_DONE);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 5);
 }
 
 TEST_F(Ai, FiltersAndCutsOffNearZero) {
