@@ -59,7 +59,7 @@ struct SetpointProgram {
         held = truth(hold != BOOL_OFF || strays());
         if (held)
             return;
-        if (started != BOOL_ON && startBefore == BOOL_OFF && start == BOOL_ON)
+        if (startBefore == BOOL_OFF && start == BOOL_ON && !hasEnded())
             return begin(ends());
         if (running == BOOL_ON)
             proceed(ends(), clock() + ladder.lScanDelta);
@@ -67,9 +67,11 @@ struct SetpointProgram {
             startBefore = start;
     }
 
-    /// A program that was started keeps its start input on, and lets go of it at its end. The
-    /// output that tells the end may be anybody's.
-    bool hasEnded() const { return started == BOOL_ON && startBefore == BOOL_OFF; }
+    /// A program that runs keeps its start input on, and lets go of it at its end. The output that
+    /// tells the end may be anybody's.
+    bool hasEnded() const {
+        return running == BOOL_ON && started == BOOL_ON && startBefore == BOOL_OFF;
+    }
 
     // --- time ------------------------------------------------------------------------------------
 

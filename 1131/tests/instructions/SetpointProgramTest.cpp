@@ -48,6 +48,7 @@ TEST(SetpointProgram, FollowsItsProfileToTheEndOrAgain) {
     EXPECT_EQ(once.scan({{START, OFF}}).scan({{START, ON}}, 2)[OUT], 50) << "only after a reset";
     EXPECT_EQ(once.scan({{RESET, ON}, {START, OFF}}).scan({{RESET, OFF}, {START, ON}}, 2)[OUT], 20);
     EXPECT_EQ(started({{CYCLE, ON}}).trace(OUT, 8), (Series{20, 40, 60, 80, 100, 75, 75, 20}));
+    EXPECT_EQ(started({{STARTED, ON}}).trace(OUT, 2), (Series{20, 40})) << "not by this program";
 }
 
 TEST(SetpointProgram, StaysAtItsEndWhateverItsRecipeBecomes) {
