@@ -253,6 +253,29 @@ TEST_F(LadderBlock, LinksOfADatumThatStoodTwiceGoWhereItStillIs) {
     }
 }
 
+TEST_F(LadderBlock, HasOneSourceWhereTwoInputsOfADatumBecomeOne) {
+    const Datum datum{DATA_LS, 1};
+    const std::uint16_t out = kPidBlock.indexOf(names::OUT);
+    const auto source = [out](float value) {
+        const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
+        writeParameter(pid, out, 2, befloat{value});
+        return FbsGetIdxFromPosAndRelIdx(pid, out);
+    };
+    const std::uint16_t one = source(40), other = source(50);
+    setMode(SLOT, AUTO);
+    for (const std::uint16_t place : {0, 1}) { // in the list of links
+        bind({}, {}, {datum, datum}, {});
+        link(place, one, FIRST_INDEX);
+        link(1 - place, other, FIRST_INDEX + 1);
+        cycle();
+        EXPECT_EQ(nvol1131.LS[1], 50);
+        bind({}, {}, {datum}, {});
+        cycle();
+        EXPECT_EQ(nvol1131.LS[1], 50);
+        EXPECT_EQ(asLinkObject[place].service, LinkService::None);
+    }
+}
+
 TEST_F(LadderBlock, FollowsItsDataThroughProjectsWithoutDeviceType) {
     constexpr std::uint32_t NONE = 0;
     const Datum one{DATA_LS, 0}, other{DATA_LS, 1};
