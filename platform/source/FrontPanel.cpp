@@ -16,6 +16,7 @@ namespace {
 
 std::array<bool, 3> leds{};
 std::array<bool, 2> linkLost{};
+bool isCutOff = false; ///< both are lost, as the pair knows it
 
 /// The STANDBY LED's pattern: its steps are on and off in turn, and the pause last.
 class StandbyPattern : kernel::Deadline {
@@ -76,14 +77,19 @@ BatteryState HrdwGetBatteryState() {
     return bsp::stateDirectory() ? BATTERY_FULL : RETENTION_BAD;
 }
 
-void HrdwPollEthernetLinks() {
+void HrdwPollEthernetPorts() {
     for (std::uint32_t port = 0; port < linkLost.size(); ++port)
         linkLost[port] = !hostInterface(port).up;
     joinAwaitedGroups();
 }
 
+void HrdwPollEthernetLinks() {
+    HrdwPollEthernetPorts();
+    isCutOff = linkLost[0] && linkLost[1];
+}
+
 bool HrdwGetEthernetLinkStatus() {
-    return !linkLost[0] || !linkLost[1];
+    return !isCutOff;
 }
 
 bool HrdwGetEthernetPortLinkStatus(std::uint32_t port) {

@@ -110,10 +110,12 @@ enum BatteryState : std::uint32_t {
 };
 BatteryState HrdwGetBatteryState();
 
-/// Reads the state of both links; called all the time by the thread "linkstate".
+/// Reads the state of each port's link.
+void HrdwPollEthernetPorts();
+bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);
+/// Reads that of both together as well, which can change the roles of a pair.
 void HrdwPollEthernetLinks();
 bool HrdwGetEthernetLinkStatus(); ///< whether a port has a link
-bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);
 
 // --- watchdogs -----------------------------------------------------------------------------------
 
