@@ -116,6 +116,13 @@ class BlockSetpoints(ExampleTest):
         self.assertTrue(is_changed)
         self.assert_goes_on(45)
 
+    def test_a_controller_that_may_not_be_in_man_is_named(self):
+        self.start_loop(LOOP)
+        self.set_point()
+        self.shell("qkrm-hse write LIC.MODE_BLK.PERMITTED=OOS+Auto")
+        said = self.shell("qkrm-hse download -", WITH_LAG)
+        self.assertIn("LIC may not wait in Man: its setpoint follows the measured value", said)
+
     def test_no_valve_sees_its_controller_out_of_service(self):
         """It would go to its fault state. Blocks that stop complete the macrocycle."""
         file = broken.LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x40")

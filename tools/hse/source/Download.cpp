@@ -255,18 +255,23 @@ private:
         _journal.forget();
     }
 
+    /// Whether the module has the link, between blocks that are known by now.
+    bool isThere(const Strategy::Link& link) const {
+        if (!_places[link.output.block].block || !_places[link.input.block].block)
+            return false;
+        const LinkObject* const source = _wiring.sourceOf(indexOf(link.input));
+        return source && source->localIndex == indexOf(link.output);
+    }
+
     /// A filter that has other neighbours on both sides would lead them from where it has been. A
     /// new one begins where they are.
     bool isMoved(const Place& place) const {
-        const auto isThere = [&](const Strategy::Link& link) {
-            const Place &output = _places[link.output.block], &input = _places[link.input.block];
-            if ((&output != &place && &input != &place) || !output.block || !input.block)
-                return false;
-            const LinkObject* const source = _wiring.sourceOf(indexOf(link.input));
-            return source && source->localIndex == indexOf(link.output);
-        };
         return place.block && isFilter(*place.block->type) && _wiring.linksOf(*place.block) != 0 &&
-               std::ranges::none_of(_strategy.links, isThere);
+               std::ranges::none_of(_strategy.links, [&](const Strategy::Link& link) {
+                   return (&_places[link.output.block] == &place ||
+                           &_places[link.input.block] == &place) &&
+                          isThere(link);
+               });
     }
 
     bool isHalfMade(const Block& block) const { return _notes.stateOf(block) == State::HalfMade; }
@@ -275,11 +280,7 @@ private:
     /// time. It is made again.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
-            if (&_places[link.output.block] != &place)
-                return false;
-            const LinkObject* const source =
-                _places[link.input.block].block ? _wiring.sourceOf(indexOf(link.input)) : nullptr;
-            return !source || source->localIndex != indexOf(link.output);
+            return &_places[link.output.block] == &place && !isThere(link);
         };
         if (!place.block || !isHalfMade(*place.block) ||
             std::ranges::none_of(_strategy.links, isUnused))

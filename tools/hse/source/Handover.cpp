@@ -304,6 +304,8 @@ bool Handover::hold(const Place& place, std::uint8_t mode) {
         writeTarget(_site.session, block, waitingModeOf(mode));
         return true;
     } catch (const Refusal&) { // it may not be in that mode
+        if (mode == AUTO)
+            tell(block.tag + " may not wait in Man: its setpoint follows the measured value");
         _site.notes.set(block, State::Settled);
         return false;
     }
