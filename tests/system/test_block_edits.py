@@ -298,13 +298,25 @@ class BlockEdits(ExampleTest):
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file
 
-    def test_exchanged_valves_stay_where_they_are(self):
-        """Their measurements stand still: no controller has its own valve's process any more."""
+    def start_loops(self):
+        """The second one is new."""
         file = self.start_loop()
         file += transmitter("FT", 2, 5) + valve("FV", 101, 135)
         file += block("FIC PID at 65", "GAIN = 1", "SP.VALUE = 70") + "\n"
         file += re.sub(r"\bL(T|IC|V)\b", r"F\1", re.search("(?m)(^link L.*\n){3}", PLANT)[0])
         self.download(file)
+        return file
+
+    def test_valves_stay_where_they_are_when_a_lag_goes_to_another_loop(self):
+        file = self.start_loops()
+        lag = block("LAG SLLAG at 100", "LAG_TIME = 20")
+        for loop in "FLF":
+            links = f"link {loop}IC.OUT LAG.IN\nlink LAG.OUT {loop}V.CAS_IN\n"
+            self.download(file.replace(f"link {loop}IC.OUT {loop}V.CAS_IN\n", f"{lag}\n{links}"))
+
+    def test_exchanged_valves_stay_where_they_are(self):
+        """Their measurements stand still: no controller has its own valve's process any more."""
+        file = self.start_loops()
         other = {"LV": "FV", "FV": "LV"}
         exchange = re.compile(r"(?m)(?<=^link )(.*)\b(LV|FV)\b")
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))

@@ -15,9 +15,10 @@ LOOP = broken.LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x0A")
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", broken.LAG)
 OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
 REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").replace("Cas+Auto", "Cas")
+OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
 RESET = (2100 + 24).to_bytes(4, "big")  # of the controller, which is in the sixth slot
-CAS = b"\x20"
+AUTO, CAS = b"\x10", b"\x20"
 
 
 class BlockSetpoints(ExampleTest):
@@ -54,9 +55,12 @@ class BlockSetpoints(ExampleTest):
     def test_it_outlives_a_refused_file_and_a_tool_that_dies(self):
         self.start_loop(LOOP)
         self.set_point()
-        result = self.try_shell("qkrm-hse download -", REFUSED)
-        self.assertIn("the module goes on as before", result.stderr)
-        self.assert_goes_on()
+        other_type = REFUSED.replace("LIC PID", "LIC EPID")
+        for file in REFUSED, other_type, REFUSED.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", ""):
+            with self.subTest(file=file):
+                result = self.try_shell("qkrm-hse download -", file)
+                self.assertIn("the module goes on as before", result.stderr)
+                self.assert_goes_on()
 
         tool, left = None, None  # the writes that it may make
 
@@ -69,14 +73,24 @@ class BlockSetpoints(ExampleTest):
             return left is None or left >= 0
 
         relay = Relay(self, passes=passes)
-        for torn, file in (WITH_LAG, WITH_LAG), (OTHER_OPTION,) * 2, (WITH_LAG, OTHER_OPTION):
+        cases = [
+            (WITH_LAG, None, WITH_LAG),
+            (OTHER_OPTION, None, OTHER_OPTION),
+            (WITH_LAG, None, OTHER_OPTION),
+            (WITH_LAG, REFUSED, WITH_LAG),
+            (WITH_LAG, OPTION_REFUSED, WITH_LAG),
+        ]
+        for torn, refused, file in cases:
             for writes in 9, 14, 19:
-                with self.subTest(torn=torn, file=file, writes=writes):
+                with self.subTest(torn=torn, refused=refused, file=file, writes=writes):
                     left = writes
                     tool = self.start_download(torn, relay)
                     tool.wait()
                     left = None
                     time.sleep(1)
+                    if refused:
+                        command = f"qkrm-hse --module={relay.address} download -"
+                        self.assertIn("goes on as before", self.try_shell(command, refused).stderr)
                     self.download(relay, file)
                     self.assert_goes_on()
                     self.download(relay, LOOP)
@@ -85,21 +99,29 @@ class BlockSetpoints(ExampleTest):
     def test_an_operator_changes_it_as_soon_as_the_controller_is_back(self):
         self.start_loop(LOOP)
         self.set_point()
-        waits = is_changed = False
+        waits = returns = is_changed = False
 
         def passes(datagram, to_module):
-            nonlocal waits, is_changed
+            nonlocal waits, returns, is_changed
             if to_module and broken.is_write(datagram):
+                returns |= waits and datagram[20:21] == AUTO
                 waits |= datagram[20:21] == broken.CAS_AND_AUTO
-            elif to_module and waits and not is_changed:
-                is_changed = "Auto" in self.shell("qkrm-hse read LIC.MODE_BLK.ACTUAL")
-                if is_changed:
-                    self.shell("qkrm-hse write LIC.SP.VALUE=45")
+            elif to_module and returns and not is_changed:
+                is_changed = True
+                self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+                self.shell("qkrm-hse write LIC.SP.VALUE=45")
             return True
 
         self.download(Relay(self, passes=passes), WITH_LAG)
         self.assertTrue(is_changed)
         self.assert_goes_on(45)
+
+    def test_a_controller_that_may_not_be_in_man_is_named(self):
+        self.start_loop(LOOP)
+        self.set_point()
+        self.shell("qkrm-hse write LIC.MODE_BLK.PERMITTED=OOS+Auto")
+        said = self.shell("qkrm-hse download -", WITH_LAG)
+        self.assertIn("LIC may not wait in Man: its setpoint follows the measured value", said)
 
     def test_no_valve_sees_its_controller_out_of_service(self):
         """It would go to its fault state. Blocks that stop complete the macrocycle."""

@@ -120,7 +120,8 @@ private:
         makeBlocks();
         planWires();
         // Else locked blocks would refuse these when there is no way back any more.
-        if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate))
+        if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
+            !_wiring.unwanted(_wires, _others).empty())
             announce();
         compareSettings();
         _handover.begin(_wires);
@@ -133,7 +134,6 @@ private:
         declareModules();
         writeSettings([](const Place& place) { return place.isNew; });
         _handover.withholdFilters();
-        _wiring.keepOnly(_wires, _others);
         admit(_session, _journal, _sources);
         writeSettings([](const Place& place) { return !place.settings->needsRest(); });
         for (const Wire& wire : _wires)
@@ -244,10 +244,34 @@ private:
             });
         findRenamed();
         findChanged();
+        for (Place& place : _places)
+            if (isMoved(place)) {
+                _others.push_back(*place.block);
+                place.block.reset();
+            }
         std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
         while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
             ;
         _journal.forget();
+    }
+
+    /// Whether the module has the link, between blocks that are known by now.
+    bool isThere(const Strategy::Link& link) const {
+        if (!_places[link.output.block].block || !_places[link.input.block].block)
+            return false;
+        const LinkObject* const source = _wiring.sourceOf(indexOf(link.input));
+        return source && source->localIndex == indexOf(link.output);
+    }
+
+    /// A filter that has other neighbours on both sides would lead them from where it has been. A
+    /// new one begins where they are.
+    bool isMoved(const Place& place) const {
+        return place.block && isFilter(*place.block->type) && _wiring.linksOf(*place.block) != 0 &&
+               std::ranges::none_of(_strategy.links, [&](const Strategy::Link& link) {
+                   return (&_places[link.output.block] == &place ||
+                           &_places[link.input.block] == &place) &&
+                          isThere(link);
+               });
     }
 
     bool isHalfMade(const Block& block) const { return _notes.stateOf(block) == State::HalfMade; }
@@ -256,11 +280,7 @@ private:
     /// time. It is made again.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
-            if (&_places[link.output.block] != &place)
-                return false;
-            const LinkObject* const source =
-                _places[link.input.block].block ? _wiring.sourceOf(indexOf(link.input)) : nullptr;
-            return !source || source->localIndex != indexOf(link.output);
+            return &_places[link.output.block] == &place && !isThere(link);
         };
         if (!place.block || !isHalfMade(*place.block) ||
             std::ranges::none_of(_strategy.links, isUnused))
@@ -550,7 +570,7 @@ private:
         if (!_schedule.runs())
             return;
         _journal.add([this] {
-            _handover.holdControllers(true);
+            _handover.holdFormerControllers();
             _schedule.resume();
         });
         _schedule.stop();
@@ -642,6 +662,7 @@ private:
         for (Place& place : _places)
             if (place.isNew)
                 place.settings->note();
+        _wiring.keepOnly(_wires, _others);
         for (const Wire& wire : _wires)
             if (wire.isLate)
                 put(wire);

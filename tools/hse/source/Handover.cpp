@@ -36,10 +36,11 @@ std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
     return type.indexOf(CAS_IN);
 }
 
-/// Whether the input tells a block where the one behind it is.
+/// The inputs that tell a block where the one behind it is.
+constexpr std::array BACK_CALCULATIONS{BKCAL_IN, BKCAL_IN_1, BKCAL_IN_2};
+
 bool isBackCalculation(const Item& item) {
-    const std::array names{BKCAL_IN, BKCAL_IN_1, BKCAL_IN_2};
-    return std::ranges::count(names, item.parameter->name) > 0;
+    return std::ranges::count(BACK_CALCULATIONS, item.parameter->name) > 0;
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
@@ -71,6 +72,11 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 }
 
 } // namespace
+
+bool isFilter(const blocks::BlockType& type) {
+    return onlyAnalog(type, blocks::Role::Input) != 0 &&
+           onlyAnalog(type, blocks::Role::Output) != 0;
+}
 
 std::uint32_t Handover::indexOf(const Strategy::End& end) const {
     return _places[end.block].block->objectOf(end.item).index;
@@ -280,7 +286,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
 
 /// The controllers first, before their setpoints can move.
 void Handover::hold() {
-    holdControllers(false);
+    holdControllers();
     for (Waiting& one : _waiting)
         one.isHeld = hold(_places[one.place], CAS | AUTO);
 }
@@ -298,18 +304,19 @@ bool Handover::hold(const Place& place, std::uint8_t mode) {
         writeTarget(_site.session, block, waitingModeOf(mode));
         return true;
     } catch (const Refusal&) { // it may not be in that mode
+        if (mode == AUTO)
+            tell(block.tag + " may not wait in Man: its setpoint follows the measured value");
         _site.notes.set(block, State::Settled);
         return false;
     }
 }
 
 /// They are upstream of the others that leave their mode, or begin anew themselves.
-void Handover::holdControllers(bool hasFailed) {
+void Handover::holdControllers() {
     std::vector<std::size_t> leaving;
     for (std::size_t i = 0; i < _places.size(); ++i)
-        if (rests(_places[i]) ||
-            (!hasFailed && (_places[i].isNew || _site.notes.isWaiting(*_places[i].block) ||
-                            std::ranges::count(_waiting, i, &Waiting::place) > 0)))
+        if (_places[i].isNew || rests(_places[i]) || _site.notes.isWaiting(*_places[i].block) ||
+            std::ranges::count(_waiting, i, &Waiting::place) > 0)
             leaving.push_back(i);
     _controllers.clear();
     for (std::size_t i = 0; i < leaving.size(); ++i) {
@@ -319,8 +326,44 @@ void Handover::holdControllers(bool hasFailed) {
                 leaving.push_back(input.block);
         const Place& place = _places[leaving[i]];
         if ((_site.notes.isWaiting(*place.block) || losesSetpoint(place)) && hold(place, AUTO))
-            _controllers.push_back(&*place.block);
+            _controllers.push_back(*place.block);
     }
+}
+
+/// Those of the module's own links: the file may have others, and other blocks.
+void Handover::holdFormerControllers() {
+    std::vector<Block> leaving, others = _site.application.blocks();
+    for (const Place& place : _places)
+        if (place.isNew || rests(place)) {
+            std::erase_if(others,
+                          [&](const Block& one) { return one.index == place.block->index; });
+            if (!place.isNew)
+                leaving.push_back(*place.block);
+        }
+    for (std::size_t i = 0; i < leaving.size(); ++i) {
+        const Block block = leaving[i];
+        const auto isUpstream = [&](const Block& one) { return isToldBy(one, block); };
+        std::ranges::copy_if(others, std::back_inserter(leaving), isUpstream);
+        std::erase_if(others, isUpstream);
+        const Place place{.wanted = nullptr, .block = block};
+        // It is there already when the module has fallen silent meanwhile.
+        if (std::ranges::count(_controllers, block.index, &Block::index) == 0) {
+            if (_site.notes.isInWaitingMode(block) || !losesSetpoint(place))
+                continue;
+            _controllers.push_back(block);
+        }
+        hold(place, AUTO);
+    }
+}
+
+/// Whether the lower block tells the upper one where it is.
+bool Handover::isToldBy(const Block& upper, const Block& lower) const {
+    return std::ranges::any_of(BACK_CALCULATIONS, [&](blocks::ParameterName name) {
+        const std::uint16_t input = upper.type->indexOf(name);
+        const LinkObject* const source =
+            input == 0 ? nullptr : _site.wiring.sourceOf(upper.index + input);
+        return source && source->service == LinkService::Local && lower.has(source->localIndex);
+    });
 }
 
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
@@ -392,16 +435,16 @@ void Handover::release() {
 }
 
 void Handover::releaseControllers() {
-    const auto canBegin = [this](const Block* one) {
-        return readModes(_site.session, *one).actual == MAN &&
-               !isBad(_site.session.read(one->objectOf("IN")));
+    const auto canBegin = [this](const Block& one) {
+        return readModes(_site.session, one).actual == MAN &&
+               !isBad(_site.session.read(one.objectOf("IN")));
     };
     await(HANDSHAKE * period() + RACK_START,
           [&] { return std::ranges::all_of(_controllers, canBegin); });
-    for (const Block* const one : _controllers) {
-        if (_site.notes.isWaiting(*one) && !canBegin(one))
-            tell(one->tag + " cannot begin yet: its setpoint follows the measured value");
-        release(*one);
+    for (const Block& one : _controllers) {
+        if (_site.notes.isWaiting(one) && !canBegin(one))
+            tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
+        release(one);
     }
 }
 

@@ -23,6 +23,9 @@ struct Place {
     std::optional<Settings> settings = {};
 };
 
+/// Whether a block follows its only input with its only output.
+bool isFilter(const blocks::BlockType& type);
+
 class Handover {
 public:
     Handover(const Site& site, const Strategy& strategy, const std::vector<Place>& places)
@@ -38,9 +41,9 @@ public:
     void plan(const std::vector<Wire>& wires);
     /// Has them wait, and the controllers upstream.
     void hold();
-    /// Has the controllers wait that would lose their setpoints. When the download has failed, that
-    /// is where blocks go on that have rested.
-    void holdControllers(bool hasFailed);
+    /// When the download has failed, before blocks go on that have rested: has the controllers wait
+    /// that would lose their setpoints. Those that wait since another download go on waiting.
+    void holdFormerControllers();
     bool hasFilters() const { return !_filters.empty(); }
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
@@ -81,6 +84,8 @@ private:
     bool isAtEnd(const Block& block) const;
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
+    void holdControllers();
+    bool isToldBy(const Block& upper, const Block& lower) const;
     bool losesSetpoint(const Place& place) const;
     bool hold(const Place& place, std::uint8_t mode);
     std::vector<Waiting*> nextToReturn();
@@ -95,7 +100,7 @@ private:
     std::vector<FirstValue> _firstValues;
     std::vector<std::pair<Object, Buffer>> _filters;
     std::vector<Waiting> _waiting;
-    std::vector<const Block*> _controllers; ///< that wait
+    std::vector<Block> _controllers; ///< that wait, and return with this download
 };
 
 } // namespace hsehost

@@ -14,8 +14,11 @@ public:
         : _session(session), _stopBlocks(std::move(stopBlocks)) {}
 
     /// Notes how to take back the change that comes next. That also has to work when the change
-    /// was never made, as an answer can be lost.
-    void add(std::function<void()> takeBack) { _steps.push_back(std::move(takeBack)); }
+    /// was never made, as an answer can be lost. What taking back changes is for good.
+    void add(std::function<void()> takeBack) {
+        if (!_isTakingBack)
+            _steps.push_back(std::move(takeBack));
+    }
     /// Remembers all that a host can set in a block. Comes before the first value that is written
     /// there, or to another block that changes it.
     void keep(const Block& block);

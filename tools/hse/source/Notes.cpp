@@ -85,9 +85,12 @@ void Notes::changeSetpoint(const Block& block, Bytes value) {
 }
 
 bool Notes::isWaiting(const Block& block) const {
+    return stateOf(block) != State::Resting && isInWaitingMode(block);
+}
+
+bool Notes::isInWaitingMode(const Block& block) const {
     const std::uint8_t mode = returnOf(block);
-    return mode != 0 && stateOf(block) != State::Resting &&
-           readModes(_session, block).target == waitingModeOf(mode);
+    return mode != 0 && readModes(_session, block).target == waitingModeOf(mode);
 }
 
 // --- lines ---------------------------------------------------------------------------------------

@@ -35,6 +35,8 @@ public:
     void changeSetpoint(const Block& block, Bytes value);
     /// Whether a block waits, and no person has given it another mode meanwhile.
     bool isWaiting(const Block& block) const;
+    /// The same of one that has rested, when its mode has been taken back.
+    bool isInWaitingMode(const Block& block) const;
 
     /// Answers for each of the lines whether the last file gave it to the block, with the same
     /// value. None did for a module that has returned to its defaults since. What no note tells any

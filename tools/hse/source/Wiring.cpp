@@ -169,19 +169,26 @@ std::optional<std::uint32_t> Wiring::findObject(const LinkObject& wanted) const 
     return weightOf(least->second) < weightOf(wanted) ? std::optional(least->first) : std::nullopt;
 }
 
-void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving) {
-    const auto isWanted = [&](const LinkObject& link) {
-        return std::ranges::any_of(wires,
-                                   [&](const Wire& wire) { return endTogether(wire.link, link); });
-    };
-    const auto leaves = [&](const LinkObject& link) {
+std::vector<std::uint32_t> Wiring::unwanted(const std::vector<Wire>& wires,
+                                            const std::vector<Block>& leaving) const {
+    std::vector<std::uint32_t> found;
+    for (const auto& [index, link] : _links) {
         const std::uint32_t end = inputOf(link) ? inputOf(link) : link.localIndex.get();
-        return std::ranges::any_of(leaving, [&](const Block& block) { return block.has(end); });
-    };
-    for (const auto& [index, link] : Links(_links)) {
-        const bool isSecond = isWanted(link) && presentFor(link)->first != index;
-        if (!isOfFiles(link) || leaves(link) || (isWanted(link) && !isSecond))
-            continue;
+        const bool isWanted =
+            presentFor(link)->first == index && std::ranges::any_of(wires, [&](const Wire& wire) {
+                return endTogether(wire.link, link);
+            });
+        if (isOfFiles(link) && !isWanted &&
+            std::ranges::none_of(leaving, [end](const Block& block) { return block.has(end); }))
+            found.push_back(index);
+    }
+    return found;
+}
+
+void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving) {
+    for (const std::uint32_t index : unwanted(wires, leaving)) {
+        const LinkObject link = _links.at(index);
+        const bool isSecond = presentFor(link)->first != index;
         if (const std::uint32_t input = inputOf(link); input != 0)
             tell(_application.nameOf(input) + " loses its " + (isSecond ? "second " : "") +
                  "source");

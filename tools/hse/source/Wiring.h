@@ -68,9 +68,12 @@ public:
     Published published() const;
     std::size_t linksOf(const Block& block) const;
 
-    /// Removes every other link but those that end in a leaving block, which needs them for as long
-    /// as it runs. Of several that end together one stays: other hosts can make such, and so does a
+    /// Every other link but those that end in a leaving block, which needs them for as long as it
+    /// runs. Of several that end together one is wanted: other hosts can make such, and so does a
     /// ladder whose 1131 block gets other indexes in the middle of a download.
+    std::vector<std::uint32_t> unwanted(const std::vector<Wire>& wires,
+                                        const std::vector<Block>& leaving) const;
+    /// Removes the unwanted ones. Running blocks miss them: there must be no way back any more.
     void keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& leaving);
     void put(const Wire& wire);
     /// Fails unless there is room for all late wires.
