@@ -18,7 +18,7 @@ REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").repla
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
 RESET = (2100 + 24).to_bytes(4, "big")  # of the controller, which is in the sixth slot
-AUTO, CAS = b"\x10", b"\x20"
+AUTO, CAS, MAN_AND_CAS = b"\x10", b"\x20", b"\x28"
 
 
 class BlockSetpoints(ExampleTest):
@@ -115,6 +115,23 @@ class BlockSetpoints(ExampleTest):
         self.download(Relay(self, passes=passes), WITH_LAG)
         self.assertTrue(is_changed)
         self.assert_goes_on(45)
+
+    def test_an_operator_takes_the_controller_while_it_waits(self):
+        self.start_loop(LOOP)
+        self.set_point()
+        waits = is_taken = False
+
+        def passes(datagram, to_module):
+            nonlocal waits, is_taken
+            if to_module and waits and not is_taken:
+                is_taken = True
+                self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+            waits |= to_module and broken.is_write(datagram) and datagram[20:21] == MAN_AND_CAS
+            return True
+
+        self.download(Relay(self, passes=passes), WITH_LAG)
+        self.assertTrue(is_taken)
+        self.expect("qkrm-hse read LIC.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Man", "... = Cas"])
 
     def test_a_controller_that_may_not_be_in_man_is_named(self):
         self.start_loop(LOOP)
