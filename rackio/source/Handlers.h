@@ -59,8 +59,9 @@ inline IOClients restingOutputs() {
 }
 
 /// What the ladder has read of its modules stands still, also where the blocks go on reading them.
+/// A stopped program needs nothing new, and its inputs may be frozen.
 inline bool ladderInputsAreFrozen() {
-    return ladderSide.getLadInScanType() == LadFreeze;
+    return ladderSide.getLadInScanType() != InScan;
 }
 /// Whether the ladder takes part in reading the module. Frozen inputs, too, begin with a reading.
 bool ladderReads(const ConfModule& module, std::size_t place);

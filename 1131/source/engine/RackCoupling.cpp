@@ -149,7 +149,7 @@ void CLadderHW::BuildIOSConfigTable() {
 void CLadderHW::MioScanIn(ScanType type) {
     ConfigurationLock lock;
     if (const ScanType before = std::exchange(ucLadInScanType, type);
-        type == InScan && before != InScan)
+        type != before && before != InScan)
         IOSLadderBegins();
     IOSLadderScans();
     if (ucCallMIOScan == ScanOwner::Ladder)
