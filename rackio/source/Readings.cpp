@@ -64,7 +64,8 @@ bool IOSLadderWaits() {
             continue;
         if (isPatient)
             return ladderWaits = true;
-        giveUp(newest[place], place, Reading::GivenUp);
+        if (ladderSide.getLadInScanType() != LadStop) // else the program will wait when it runs
+            giveUp(newest[place], place, Reading::GivenUp);
     }
     waitsSince.reset();
     return false;
@@ -83,9 +84,7 @@ void awaitReading(std::size_t place, std::uint8_t newGroups) {
 }
 
 bool ladderReads(const ConfModule& module, std::size_t place) {
-    const ScanType type = ladderSide.getLadInScanType();
-    const bool isNew = unread[place] && readsForLadder(module);
-    return type == InScan || (type == LadFreeze && isNew);
+    return ladderSide.getLadInScanType() == InScan || (unread[place] && readsForLadder(module));
 }
 
 std::uint8_t groupsThatLadderTakes(std::size_t place) {
@@ -93,7 +92,7 @@ std::uint8_t groupsThatLadderTakes(std::size_t place) {
 }
 
 bool ladderIsWaiting() {
-    return ladderWaits && ladderSide.getLadInScanType() != LadStop;
+    return ladderWaits;
 }
 
 bool ladderAwaits(const ConfModule& module, std::size_t place) {

@@ -168,6 +168,20 @@ class FirstScans(ExampleTest):
                 self.shows("on")
 
 
+    def test_a_new_module_while_the_program_is_stopped_too(self):
+        """It is read at once: a restart does not know that it is new."""
+        self.plug_new_modules()
+        self.load()
+        self.shell("qkrm-host run")
+        self.shell("qkrm-host mode freeze-inputs on; qkrm-host stop")
+        self.load("LDC 1100\nSTM 10300", inputs=" 110 111")
+        time.sleep(2)
+        self.module.power_off()
+        self.module.power_on()
+        self.shell("qkrm-host run")
+        self.expect("qkrm-host read B10300", ["B10300 = 1"])
+
+
 class LocalModules(FirstScans):
     def plug_new_modules(self):
         super().plug_new_modules()
