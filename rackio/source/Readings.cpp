@@ -10,8 +10,9 @@
 
 namespace {
 
+/// How far the wait for a module is.
 enum class Reading : std::uint8_t {
-    Made,
+    Made, ///< or there is none to come for now
     Awaited,
     Asked,   ///< the module needs some time to answer
     GivenUp, ///< until it tells something
@@ -19,7 +20,8 @@ enum class Reading : std::uint8_t {
 
 std::array<Reading, IO_RACKS * IO_SLOTS> readings;
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< exchanges in vain, while it is awaited
-/// Bit n: input group n, which no program has had so far.
+/// What the ladder's records lack, however the wait has ended. Bit n: input group n, which no
+/// program has had so far.
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> unread;
 bool ladderWaits = false;
 std::optional<kernel::Time> waitsSince;
