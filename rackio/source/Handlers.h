@@ -59,10 +59,11 @@ inline IOClients restingOutputs() {
 }
 
 /// What the ladder has read of its modules stands still, also where the blocks go on reading them.
+/// A stopped program needs nothing new, and its inputs may be frozen.
 inline bool ladderInputsAreFrozen() {
-    return ladderSide.getLadInScanType() == LadFreeze;
+    return ladderSide.getLadInScanType() != InScan;
 }
-/// Whether the ladder takes part in reading the module. Frozen inputs, too, begin with a reading.
+/// Whether the ladder takes part in reading the module. New inputs are read once in any case.
 bool ladderReads(const ConfModule& module, std::size_t place);
 
 /// The users that take part in this scan-in and scan-out.
@@ -84,7 +85,7 @@ inline constexpr std::uint8_t ALL_INPUT_GROUPS = 0xFF;
 void awaitReading(std::size_t place, std::uint8_t newGroups);
 /// Those that it takes now.
 std::uint8_t groupsThatLadderTakes(std::size_t place);
-/// Whether the ladder takes part in the scan and has still to read a module.
+/// Whether the ladder has still to read a module.
 bool ladderIsWaiting();
 /// Whether it has to read this one, which nobody has asked since it began.
 bool ladderAwaits(const ConfModule& module, std::size_t place);

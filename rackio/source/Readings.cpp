@@ -10,8 +10,9 @@
 
 namespace {
 
+/// How far the wait for a module is.
 enum class Reading : std::uint8_t {
-    Made,
+    Made, ///< or there is none to come for now
     Awaited,
     Asked,   ///< the module needs some time to answer
     GivenUp, ///< until it tells something
@@ -19,7 +20,8 @@ enum class Reading : std::uint8_t {
 
 std::array<Reading, IO_RACKS * IO_SLOTS> readings;
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> misses; ///< exchanges in vain, while it is awaited
-/// Bit n: input group n, which no program has had so far.
+/// What the ladder's records lack, however the wait has ended. Bit n: input group n, which no
+/// program has had so far.
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> unread;
 bool ladderWaits = false;
 std::optional<kernel::Time> waitsSince;
@@ -64,7 +66,8 @@ bool IOSLadderWaits() {
             continue;
         if (isPatient)
             return ladderWaits = true;
-        giveUp(newest[place], place, Reading::GivenUp);
+        if (ladderSide.getLadInScanType() != LadStop) // else the program will wait when it runs
+            giveUp(newest[place], place, Reading::GivenUp);
     }
     waitsSince.reset();
     return false;
@@ -83,9 +86,7 @@ void awaitReading(std::size_t place, std::uint8_t newGroups) {
 }
 
 bool ladderReads(const ConfModule& module, std::size_t place) {
-    const ScanType type = ladderSide.getLadInScanType();
-    const bool isNew = unread[place] && readsForLadder(module);
-    return type == InScan || (type == LadFreeze && isNew);
+    return ladderSide.getLadInScanType() == InScan || (unread[place] && readsForLadder(module));
 }
 
 std::uint8_t groupsThatLadderTakes(std::size_t place) {
@@ -93,7 +94,7 @@ std::uint8_t groupsThatLadderTakes(std::size_t place) {
 }
 
 bool ladderIsWaiting() {
-    return ladderWaits && ladderSide.getLadInScanType() != LadStop;
+    return ladderWaits;
 }
 
 bool ladderAwaits(const ConfModule& module, std::size_t place) {

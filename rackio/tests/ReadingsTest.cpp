@@ -86,6 +86,17 @@ TEST_F(ReadingsTest, DevicesOfAnOutputModuleAreReadToo) {
     EXPECT_EQ(scansUntilRead(), 1);
     EXPECT_EQ(loop.value[0], 20);
     EXPECT_EQ(loop.value[HART_CURRENT], 12);
+
+    clients.ladderInScan = clients.ladderOutScan = LadStop;
+    device.set({.code = 3, .value = 95, .unit = 1001});
+    rack->setDevice(8, device);
+    for (int scans = 0; scans < 10; ++scans) {
+        IOSMIOScanIn();
+        IOSMIOScanOut();
+    }
+    EXPECT_EQ(loop.value[0], 20) << "the inputs of a stopped program may be frozen";
+    clients.ladderInScan = InScan;
+    clients.ladderOutScan = LadFreeze;
     rack->silence(0, 0, true);
     IOSLadderBegins();
     EXPECT_LE(scansUntilRead(), 5);

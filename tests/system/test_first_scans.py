@@ -95,6 +95,32 @@ class FirstScans(ExampleTest):
                 self.shell("qkrm-host run")
                 self.shows("off")
 
+    def test_inputs_that_are_frozen_during_a_stop(self):
+        """They are those of then, and not of before the stop."""
+        self.load()
+        self.shell("qkrm-host run")
+        self.shell(f"qkrm-rack set {self.start} on")
+        self.expect(f"qkrm-rack get {self.motor}", ["on"])
+        self.shell("qkrm-host stop")
+        self.expect(f"qkrm-rack get {self.motor}", ["off"])
+        self.release()
+        self.shell("qkrm-host mode freeze-inputs on")
+        self.module.power_off()
+        self.module.power_on()
+        self.shell("qkrm-host run")
+        self.shows("off")
+        self.shell(f"qkrm-rack set {self.start} on")
+        for _ in range(3):
+            self.shell("qkrm-host stop; qkrm-host run")
+            self.shows("off")
+
+    def test_a_stop_before_the_very_first_run(self):
+        self.shell(f"qkrm-rack set {self.start} on")
+        self.load(f"LDNC {self.start}\nORM 10300\nSTM 10300")
+        self.shell("qkrm-host stop; qkrm-host run")
+        self.expect(f"qkrm-rack get {self.motor}", ["on"])
+        self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+
     def test_a_button_that_was_released_during_a_download(self):
         self.load()
         self.shell("qkrm-host run")
@@ -140,6 +166,20 @@ class FirstScans(ExampleTest):
                 self.shell("qkrm-host mode freeze-inputs on")
                 self.load(*version)
                 self.shows("on")
+
+
+    def test_a_new_module_while_the_program_is_stopped_too(self):
+        """It is read at once: a restart does not know that it is new."""
+        self.plug_new_modules()
+        self.load()
+        self.shell("qkrm-host run")
+        self.shell("qkrm-host mode freeze-inputs on; qkrm-host stop")
+        self.load("LDC 1100\nSTM 10300", inputs=" 110 111")
+        time.sleep(2)
+        self.module.power_off()
+        self.module.power_on()
+        self.shell("qkrm-host run")
+        self.expect("qkrm-host read B10300", ["B10300 = 1"])
 
 
 class LocalModules(FirstScans):

@@ -190,6 +190,10 @@ struct SVar1131 : SProjectStamp, SRunState, SExtent, STimes, SModuleCounts {};
 static_assert(sizeof(SProjectStamp) == 8 && sizeof(SRunState) == 44 && sizeof(SExtent) == 64 &&
               sizeof(STimes) == 8 && sizeof(SModuleCounts) == 16 && sizeof(SVar1131) == 140);
 
+/// Of ulFreezeIn: the freeze was ordered while no program had inputs of then. It begins when the
+/// next one has read them.
+inline constexpr std::uint32_t FREEZE_BEGINS = 1;
+
 /// The modes that the tool switches; flags.
 struct SVar1131up {
     be32 ulOnlineEdition;

@@ -139,7 +139,7 @@ HostResult readModes(Command& command) {
     for (const std::uint32_t flag :
          {modes.ulFreezeIn, modes.ulFreezeOut, modes.ulSaveMode, modes.ulForceMode,
           nvol1131.sVar1131.ulRun, modes.ulOnlineEdition})
-        command.reply.put(static_cast<std::uint8_t>(flag));
+        command.reply.put(static_cast<std::uint8_t>(flag ? FLAG_ON : FLAG_OFF));
     return LADDER_DONE;
 }
 

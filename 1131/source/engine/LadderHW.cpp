@@ -168,7 +168,11 @@ ladder::RunState CLadderHW::CheckRun() const {
 }
 
 void CLadderHW::FreezeIn(bool on) {
-    nvol1131.sVar1131up.ulFreezeIn = flag(on);
+    be32& freeze = nvol1131.sVar1131up.ulFreezeIn;
+    const bool hasInputs =
+        ucLadInScanType == InScan && !ladder::scanIsPutOff && !nvol1131.sVar1131.ulFirstScan;
+    if (!on || !freeze)
+        freeze = on && !hasInputs ? FREEZE_BEGINS : flag(on);
 }
 void CLadderHW::FreezeOut(bool on) {
     nvol1131.sVar1131up.ulFreezeOut = flag(on);

@@ -149,11 +149,14 @@ void CLadderHW::BuildIOSConfigTable() {
 void CLadderHW::MioScanIn(ScanType type) {
     ConfigurationLock lock;
     if (const ScanType before = std::exchange(ucLadInScanType, type);
-        type == InScan && before != InScan)
+        type != before && before != InScan)
         IOSLadderBegins();
+    // While a stopped program has new inputs to read it scans, too: they may be frozen, and a
+    // restart or the partner would not know that they have not been read.
+    const bool reads = nvol1131.sVar1131.ulRun || (type == LadStop && IOSLadderWaits());
     IOSLadderScans();
     if (ucCallMIOScan == ScanOwner::Ladder)
-        nvol1131.sVar1131.ulRun ? IOSMIOScanIn() : IOSChkNewDownload();
+        reads ? IOSMIOScanIn() : IOSChkNewDownload();
 }
 
 void CLadderHW::MioScanOut(ScanType type) {

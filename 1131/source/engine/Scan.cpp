@@ -55,7 +55,7 @@ std::uint32_t localTime() {
 
 /// How the running program takes part in the module scan.
 ScanType inScanType() {
-    return nvol1131.sVar1131up.ulFreezeIn ? LadFreeze : InScan;
+    return nvol1131.sVar1131up.ulFreezeIn == FLAG_ON ? LadFreeze : InScan;
 }
 ScanType outScanType() {
     const SVar1131up& modes = nvol1131.sVar1131up;
@@ -69,7 +69,11 @@ bool takeInputs() {
     if (type == InScan)
         Blk1131_IN();
     pLadder->MioScanIn(type);
-    return !IOSLadderWaits();
+    if (IOSLadderWaits())
+        return false;
+    if (be32& freeze = nvol1131.sVar1131up.ulFreezeIn; freeze == FREEZE_BEGINS)
+        freeze = FLAG_ON;
+    return true;
 }
 
 /// What a program has computed ends with its stop: else a motor would start when it runs again.
@@ -173,10 +177,12 @@ void CLadderHW::runningScan(bool hasWaited) {
 }
 
 /// Runs the program once more with all user bools off, and leaves the outputs their save values.
+/// One that has not run has not read its inputs either.
 void CLadderHW::lastScan() {
-    MioScanIn(InScan);
+    MioScanIn(inScanType());
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
-    Execute_opcode();
+    if (!IOSLadderWaits())
+        Execute_opcode();
     savePoints();
     saveAnalogOutputs();
     MioScanOut(LadStop);

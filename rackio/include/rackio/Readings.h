@@ -4,7 +4,8 @@
 // before did not use. What stands in its records was read before that, or never: one scan on it can
 // start or stop a motor for good. So the program waits until each module has been read, or has
 // turned out to be missing. Local ones are read with the next scan-in, if they answer at once.
-// Frozen inputs keep what has been read. Those that no program has had are read once, all the same.
+// Frozen inputs keep what has been read. Those that no program has had are read once, all the same,
+// and while the program is stopped, too.
 //
 // The blocks cannot wait. Their values are bad until then.
 #pragma once
