@@ -16,8 +16,8 @@ enum class State : std::uint8_t {
     Waiting,  ///< it is one mode lower than it has been, until its cascade is whole again
 };
 
-/// A block in Cas waits in Auto, and one in Auto in Man. Cas beside that has no effect, but tells it
-/// from the Man of a person who wants the controller there.
+/// A block in Cas waits in Auto, and one in Auto in Man. Cas beside that has no effect, but tells
+/// it from the Man of a person who wants the controller there.
 constexpr std::uint8_t waitingModeOf(std::uint8_t mode) {
     return mode == blocks::AUTO ? blocks::MAN | blocks::CAS : blocks::AUTO;
 }
