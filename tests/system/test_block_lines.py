@@ -203,7 +203,7 @@ class BlockLines(ExampleTest):
                     self.lines = lines
                     continue
                 settings, differing = self.read_all(), block_file.differing(self, text())
-                named = set(re.findall("(?m)^(.*) stays ", result.stdout))
+                named = set(re.findall("(?m)^(.*?)(?: stays |: the block makes )", result.stdout))
                 self.assertLessEqual(differing.keys(), named, differing)
                 self.assertEqual([row for row in self.download(text()) if " stays " not in row], [])
                 self.assertEqual(self.read_all(), settings)
