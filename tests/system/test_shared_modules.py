@@ -91,6 +91,7 @@ class Model:
     def __init__(self):
         self.modes = dict.fromkeys(("freeze-inputs", "freeze-outputs", "save"), False)
         self.runs = self.has_lamp = True  # the program has an output in the module 1.1
+        self.freezes_at_run = False  # its inputs, as the order came while it was stopped
         self.pump = 300  # the channel of that block, None without it
         self.valve = 100
         self.permitted = self.started = self.level = self.speed = 0
@@ -102,8 +103,7 @@ class Model:
     def settle(self):
         """The program has run for some scans, if it does."""
         if self.runs and not self.modes["freeze-inputs"]:
-            self.seen = (self.started, self.speed)
-            self.read = (self.temperature, self.pulses - self.pulses_at_stop)
+            self.begin()
         if not (self.runs and self.modes["freeze-outputs"]):
             on, speed = self.seen if self.runs and not self.modes["save"] else (0, 0)
             self.wires = dict.fromkeys(self.wires, 0) | dict.fromkeys(OF_LADDER, on) | {101: speed}
@@ -113,8 +113,13 @@ class Model:
         if self.pump:
             self.wires[self.pump] = self.permitted
 
+    def begin(self):
+        """The program reads its inputs."""
+        self.seen = (self.started, self.speed)
+        self.read = (self.temperature, self.pulses - self.pulses_at_stop)
+
     def stop(self):
-        """The last scan takes all pulses, also frozen ones. The total then begins anew."""
+        """The last scan takes all pulses. The total then begins anew."""
         self.read = (self.read[0], self.pulses - self.pulses_at_stop)
         self.pulses_at_stop = self.pulses
 
@@ -151,13 +156,20 @@ class SharedModules(ExampleTest):
     def change_mode(self):
         mode = random.choice(list(self.model.modes))
         self.model.modes[mode] = on = not self.model.modes[mode]
+        if mode == "freeze-inputs":
+            self.model.freezes_at_run = on and not self.model.runs
         self.shell(f"qkrm-host mode {mode} {'on' if on else 'off'}")
         return f"{mode} {on}"
 
     def stop_or_run(self):
+        if self.model.runs and self.model.modes["freeze-inputs"]:
+            return self.change_signals()  # such a stop leaves the pulses since the freeze uncounted
         self.model.runs = not self.model.runs
         if not self.model.runs:
             self.model.stop()
+        elif self.model.freezes_at_run:
+            self.model.freezes_at_run = False
+            self.model.begin()
         else:  # also with frozen inputs: the total begins anew, and the blocks have gone on reading
             self.model.read = (self.model.temperature, 0)
         self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
