@@ -80,12 +80,12 @@ BatteryState HrdwGetBatteryState() {
 void HrdwPollEthernetPorts() {
     for (std::uint32_t port = 0; port < linkLost.size(); ++port)
         linkLost[port] = !hostInterface(port).up;
-    joinAwaitedGroups();
 }
 
 void HrdwPollEthernetLinks() {
     HrdwPollEthernetPorts();
     isCutOff = linkLost[0] && linkLost[1];
+    joinAwaitedGroups();
 }
 
 bool HrdwGetEthernetLinkStatus() {

@@ -113,7 +113,7 @@ BatteryState HrdwGetBatteryState();
 /// Reads the state of each port's link.
 void HrdwPollEthernetPorts();
 bool HrdwGetEthernetPortLinkStatus(std::uint32_t port);
-/// Reads that of both together as well, which can change the roles of a pair.
+/// Reads that of both together as well, which can change the roles of a pair. Called once a second.
 void HrdwPollEthernetLinks();
 bool HrdwGetEthernetLinkStatus(); ///< whether a port has a link
 

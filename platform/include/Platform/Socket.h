@@ -117,7 +117,7 @@ private:
 /// `ms`. Answers whether one has.
 bool awaitSockets(std::span<const Socket* const> sockets, std::int32_t ms);
 
-/// Joins the groups whose interface has its address back. Called with the links.
+/// Joins the groups whose interface has its address back. Called once a second with the links.
 void joinAwaitedGroups();
 
 /// How many sends have failed since the start, as the console's "sockstat" shows.
