@@ -67,9 +67,10 @@ inline bool ladderInputsAreFrozen() {
 bool ladderReads(const ConfModule& module, std::size_t place);
 
 /// The users that take part in this scan-in and scan-out.
-inline IOClients readersOf(IOClients users, const ConfModule& module, std::size_t place) {
+inline IOClients readersOf(IOClients users, const ConfModule& module, std::uint8_t rack,
+                           std::uint8_t slot) {
     const std::uint8_t blocks = ucBlkInScanType != BlockStop ? IO_BLOCKS : 0;
-    const std::uint8_t ladder = ladderReads(module, place) ? IO_LADDER : 0;
+    const std::uint8_t ladder = ladderReads(module, placeOf(rack, slot)) ? IO_LADDER : 0;
     return users & (blocks | ladder);
 }
 inline IOClients writersOf(IOClients users) {

@@ -373,7 +373,7 @@ bool outputsAreFinal(IOClients clients) {
 
 void IOSRdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                std::uint8_t) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     Pass(clients, readers, module, rack, slot).run([](Pass& pass) {
         ucScanType == 0 ? pass.readCurrents() : pass.visitNext();
     });
@@ -391,7 +391,7 @@ void IOSWrHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::ui
 
 void RdHart(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
             std::uint8_t) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     Pass(clients, readers, module, rack, slot).run([](Pass& pass) {
         pass.readCurrents();
         pass.readAllDevices();

@@ -194,14 +194,14 @@ void IOSForgetModules() {
 
 void IOSRdDI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t groups) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     readInputs(imageOfBlocks<ImageDI>(readers, module),
                recordOfLadder<SPoint>(readers, module, groups), rack, slot, groups);
 }
 
 void IOSRd8DI4DO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                  std::uint8_t groups) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     auto* image = imageOfBlocks<Image8DI4DO>(readers, module);
     readInputs(image ? &image->inputs : nullptr, recordOfLadder<SPoint>(readers, module), rack,
                slot, groups);
@@ -230,7 +230,7 @@ void IOSWrDO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint
 
 void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     auto* blocks = imageOfBlocks<Image8AI>(readers, module);
     auto* ladder = recordOfLadder<SAnalogIn>(readers, module);
     if (!blocks && !ladder)
@@ -302,7 +302,7 @@ void IOSWr4AO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uin
 /// the module does not answer, the module keeps them.
 void IOSRdPul(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
               std::uint8_t groups) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     if (readers == 0)
         return;
     const bool ready = IMBCheckReadyStatus(rack, slot);

@@ -89,7 +89,7 @@ void IOSHcBlockExecutes() {
 
 void IOSBlockPutsOut(std::uint8_t rack, std::uint8_t slot) {
     if (executionsToBegin > 0 && ucCallMIOScan == ScanOwner::Blocks)
-        scanOutModule(std::size_t{rack} * IO_SLOTS + slot);
+        scanOutModule(placeOf(rack, slot));
 }
 
 void IOSHcBlockIsDue() {

@@ -384,7 +384,7 @@ TempComparison compareChannels(const ImageTemp& blocks, const STemperatureIn& la
 /// One step with the module for those that take part. True when it has brought new values.
 static bool exchangeTemp(IOClients clients, const ConfModule& module, std::uint8_t rack,
                          std::uint8_t slot) {
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     auto* blocks = imageOfBlocks<ImageTemp>(readers, module);
     auto* ladder = recordOfLadder<STemperatureIn>(readers, module);
     if (!blocks && !ladder)
@@ -414,7 +414,7 @@ void IOSRdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::ui
 void RdTemp(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
             std::uint8_t) {
     constexpr int STEPS = 10; ///< to configure and read it
-    const std::size_t place = std::size_t{rack} * IO_SLOTS + slot;
+    const std::size_t place = placeOf(rack, slot);
     if (IMBGetByte(rack, slot, ANSWER) == READ_VALUES)
         IMBPutByte(0, rack, slot, ANSWER);
     if (clients == IO_BLOCKS)

@@ -209,7 +209,7 @@ void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, st
             forgetConflict(*module, group, i);
         }
     if (!downloadUnderWay())
-        saveOutputsLeft(before, *module, std::size_t{rack} * IO_SLOTS + slot);
+        saveOutputsLeft(before, *module, placeOf(rack, slot));
 }
 
 void IOSSetErrorModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,

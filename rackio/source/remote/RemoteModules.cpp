@@ -414,7 +414,7 @@ std::bitset<CARDS / 2> remote::drivenPairs;
 
 void IOSRdDIRed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
-    serve(readersOf(clients, module, placeOf(rack, slot)), module, rack, slot);
+    serve(readersOf(clients, module, rack, slot), module, rack, slot);
 }
 
 void IOSWrDORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
@@ -425,7 +425,7 @@ void IOSWrDORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::u
 void IOSRdAIRed(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
                 std::uint8_t) {
     const bool suspended = suspendedPair == rack * IOR_PAIRS + slot / 2;
-    const IOClients readers = readersOf(clients, module, placeOf(rack, slot));
+    const IOClients readers = readersOf(clients, module, rack, slot);
     serve(suspended ? 0 : ladderWithRecord(readers, module), module, rack, slot);
 }
 
