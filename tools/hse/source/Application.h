@@ -101,6 +101,7 @@ public:
 private:
     Block readBlock(std::uint16_t index) const;
     std::vector<std::uint16_t> readDirectory() const;
+    std::vector<std::uint16_t> tryToReadDirectory() const;
 
     Session& _session;
     std::vector<Block> _blocks; ///< in the order of their indexes

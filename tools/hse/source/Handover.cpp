@@ -1,6 +1,5 @@
 #include "Handover.h"
 
-#include "Schedule.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
@@ -206,7 +205,7 @@ void Handover::awaitFirstValues() {
         return std::ranges::none_of(_places,
                                     [this](const Place& place) { return isStarting(place); });
     });
-    pause(_site.session, period());
+    _site.session.pause(period());
     startFilters();
 }
 
@@ -423,7 +422,7 @@ void Handover::release() {
     };
     // Until those upstream follow: a block that has rested asks for it in its first execution.
     if (!_controllers.empty() || std::ranges::any_of(_waiting, &Waiting::isHeld))
-        pause(_site.session, 4 * period());
+        _site.session.pause(4 * period());
     for (auto next = nextToReturn(); !next.empty(); next = nextToReturn()) {
         for (Waiting* const one : next) {
             release(*_places[one->place].block);

@@ -4,8 +4,6 @@
 
 #include <Platform/Crc.h>
 
-#include <thread>
-
 namespace hsehost {
 namespace {
 
@@ -23,13 +21,6 @@ Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
 }
 
 } // namespace
-
-void pause(Session& session, std::chrono::milliseconds time) {
-    for (const auto end = Clock::now() + time; Clock::now() < end;) {
-        session.idle();
-        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
-    }
-}
 
 Schedule::Schedule(Session& session, Wiring& notes)
     : _session(session), _notes(notes),
@@ -54,7 +45,7 @@ void Schedule::stop() {
                    hse::od::FIRST_SCHEDULE_DOMAIN));
     activate(0);
     constexpr std::chrono::milliseconds LONGEST = std::chrono::minutes(1);
-    pause(_session, std::min(std::chrono::milliseconds(present.word / TICKS_PER_MS), LONGEST));
+    _session.pause(std::min(std::chrono::milliseconds(present.word / TICKS_PER_MS), LONGEST));
 }
 
 void Schedule::resume() {

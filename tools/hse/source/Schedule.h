@@ -11,9 +11,6 @@ struct Start {
     std::uint32_t block;  ///< OD index
 };
 
-/// Keeps the session open meanwhile.
-void pause(Session& session, std::chrono::milliseconds time);
-
 class Schedule {
 public:
     Schedule(Session& session, Wiring& notes);

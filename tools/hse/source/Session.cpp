@@ -101,6 +101,13 @@ Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
     return _module.ask(service, vcrOf(vfd), parameters, interval).parameters;
 }
 
+void Session::pause(std::chrono::milliseconds time) {
+    for (const auto end = Clock::now() + time; Clock::now() < end;) {
+        idle();
+        std::this_thread::sleep_for(std::min<Clock::duration>(end - Clock::now(), REPETITION));
+    }
+}
+
 Buffer Session::read(const Object& object) {
     return ask(object.vfd, object.element ? hse::FMS_READ_WITH_SUBINDEX : hse::FMS_READ,
                addressOf(object), REPETITION);

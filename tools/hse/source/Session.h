@@ -41,6 +41,8 @@ public:
                std::chrono::milliseconds interval = tools::PATIENCE);
     /// Keeps the session open.
     void idle() { ask(hse::FUNCTION_BLOCK_VFD, hse::FDA_IDLE, {}, REPETITION); }
+    /// The same for so long.
+    void pause(std::chrono::milliseconds time);
 
     Buffer read(const Object& object);
     template <typename Record>
