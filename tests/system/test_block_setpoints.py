@@ -34,16 +34,9 @@ class BlockSetpoints(ExampleTest):
         self.expect(STATE, [f"... = {setpoint}", "... = Auto", "... = Cas"])
 
     def start_download(self, text, relay):
-        tool = subprocess.Popen(
-            f"exec qkrm-hse --module={relay.address} download -",
-            stdin=subprocess.PIPE,
-            stdout=subprocess.PIPE,
-            stderr=subprocess.STDOUT,
-            **self.options(),
-        )
+        command = f"qkrm-hse --module={relay.address} download - 2>&1 <<END\n{text}END"
+        tool = self.background(command, subprocess.PIPE)
         self.addCleanup(tool.stdout.close)
-        tool.stdin.write(text)
-        tool.stdin.close()
         return tool
 
     def test_a_new_controller_begins_with_that_of_the_file(self):

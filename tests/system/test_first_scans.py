@@ -167,7 +167,6 @@ class FirstScans(ExampleTest):
                 self.load(*version)
                 self.shows("on")
 
-
     def test_a_new_module_while_the_program_is_stopped_too(self):
         """It is read at once: a restart does not know that it is new."""
         self.plug_new_modules()
