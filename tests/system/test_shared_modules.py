@@ -119,7 +119,7 @@ class Model:
         self.read = (self.temperature, self.pulses - self.pulses_at_stop)
 
     def stop(self):
-        """The last scan takes all pulses. The total then begins anew."""
+        """The last scan takes all pulses, also of frozen inputs. The total then begins anew."""
         self.read = (self.read[0], self.pulses - self.pulses_at_stop)
         self.pulses_at_stop = self.pulses
 
@@ -128,6 +128,10 @@ class Model:
 
 
 class SharedModules(ExampleTest):
+    def plug_second_rack(self):
+        for slot, module in enumerate(("8DI4DO", "8DO", "8Temp", "16Pul")):
+            self.shell(f"qkrm-rack plug 1.{slot} {module}")
+
     def shown(self):
         text = self.shell(
             "qkrm-rack show; qkrm-host read FS2 FS3;"
@@ -162,8 +166,6 @@ class SharedModules(ExampleTest):
         return f"{mode} {on}"
 
     def stop_or_run(self):
-        if self.model.runs and self.model.modes["freeze-inputs"]:
-            return self.change_signals()  # such a stop leaves the pulses since the freeze uncounted
         self.model.runs = not self.model.runs
         if not self.model.runs:
             self.model.stop()
@@ -229,8 +231,7 @@ class SharedModules(ExampleTest):
         seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
         random.seed(seed)
         self.model = Model()
-        for slot, module in enumerate(("8DI4DO", "8DO", "8Temp", "16Pul")):
-            self.shell(f"qkrm-rack plug 1.{slot} {module}")
+        self.plug_second_rack()
         self.shell("qkrm-hse download -", self.blocks())
         self.download_ladder()
         self.shell("qkrm-host run")
@@ -248,6 +249,17 @@ class SharedModules(ExampleTest):
         for step in random.choices(list(steps), steps.values(), k=int(os.environ.get("STEPS", 4))):
             history.append(f"{step.__name__} {step() or ''}")
             self.agrees(history)
+
+    def test_a_stop_takes_the_pulses_of_frozen_inputs(self):
+        self.plug_second_rack()
+        self.shell("qkrm-hse download -", BLOCKS.format(valve=100))
+        self.shell("qkrm-host download -", LADDER.format(group="", lamp="").replace("; ", "\n"))
+        self.shell("qkrm-host run; qkrm-rack set 1300 50p; qkrm-rack set 1202 100C")
+        self.expect("qkrm-host read FS2 FS3", ["FS2 = 100", "FS3 = 50"])
+        self.shell("qkrm-host mode freeze-inputs on; qkrm-rack set 1300 30p; qkrm-rack set 1202 200C")
+        self.expect("qkrm-hse read FT.OUT_ACCUM.VALUE", ["FT.OUT_ACCUM.VALUE = 80"])
+        self.shell("qkrm-host stop")
+        self.expect("qkrm-host read FS2 FS3", ["FS2 = 100", "FS3 = 80"])
 
     def test_a_refused_group_leaves_the_points_to_their_blocks(self):
         blocks = BLOCKS.format(valve=100)

@@ -177,11 +177,14 @@ void CLadderHW::runningScan(bool hasWaited) {
 }
 
 /// Runs the program once more with all user bools off, and leaves the outputs their save values.
-/// One that has not run has not read its inputs either.
+/// One that has not run has not read its inputs either. Its inputs stand still, but it takes the
+/// pulses that came while they were frozen.
 void CLadderHW::lastScan() {
     MioScanIn(inScanType());
+    const bool hasInputs = !IOSLadderWaits();
+    ucLadInScanType = LadStop;
     std::fill(&nvol1131.B[FIRST_USER_BOOL], &nvol1131.B[FIRST_BLOCK_BOOL], BOOL_OFF);
-    if (!IOSLadderWaits())
+    if (hasInputs)
         Execute_opcode();
     savePoints();
     saveAnalogOutputs();
