@@ -29,10 +29,10 @@ class NetworksTest(hse.HseTest):
     }
 
     def setUp(self):
+        namespace.begin()
         # Both ends of a cable are this namespace's, so every sender looks like a forged one.
         with open("/proc/sys/net/ipv4/conf/all/accept_local", "w") as setting:
             setting.write("1")
-        ip("link set lo up")
         plug(0)
         plug(1)
         super().setUp()

@@ -10,13 +10,15 @@ from pair import ACTIVE, PairTest, shows
 
 @namespace.needed
 class Networks(PairTest):
+    def setUp(self):
+        namespace.begin()
+        super().setUp()
+
     def start_pair(self):
-        ip("link set lo up", "link add switch type bridge", "link set switch up")
-        self.addCleanup(ip, "link del switch")
+        ip("link add switch type bridge", "link set switch up")
         for number, module in enumerate((self.first, self.second), 1):
             for network, port in enumerate("ab", 1):
                 near, far = f"{port}{number}", f"far-{port}{number}"
-                self.addCleanup(ip, f"link del {near}")
                 address = f"10.{network}.0.{number}"
                 ip(f"link add name {near} type veth peer name {far}", f"link set {far} master switch up")
                 ip(f"address add {address}/24 dev {near}", f"link set dev {near} up")

@@ -20,11 +20,11 @@ def settings(number, **others):
 
 def lay_networks():
     """Two switches, and from each module a cable to both."""
+    namespace.begin()
     for place in "all", "default":  # all of them are this namespace's own
         for setting, value in {"accept_local": 1, "rp_filter": 0}.items():
             with open(f"/proc/sys/net/ipv4/conf/{place}/{setting}", "w") as file:
                 file.write(str(value))
-    ip("link set lo up")
     for network in range(2):
         ip(f"link add switch{network} type bridge", f"link set switch{network} up")
         for module, addresses in enumerate(ADDRESSES):

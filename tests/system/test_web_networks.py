@@ -42,7 +42,8 @@ class Networks(ModuleTest):
     settings = {"interface_a": MODULE}
 
     def setUp(self):
-        ip("link set lo up", "link add name module type veth peer name plant", "link set plant up")
+        namespace.begin()
+        ip("link add name module type veth peer name plant", "link set plant up")
         ip(f"address add {MODULE}/24 dev module", f"address add {OTHER}/24 dev plant")
         ip("link set module up")
         super().setUp()

@@ -32,7 +32,7 @@ struct Ethernet {
     bool sends = true;      ///< the last frame went out
     Timeouts timeouts = IN_USE;
     IpAddress partner{};
-    RedTimer lastReceived;
+    RedTimer lastReceived{RedTimer::LONGEST_PASS};
     RedTimer lastSent;
     RedTimer lastFailed;
 

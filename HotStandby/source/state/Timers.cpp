@@ -10,13 +10,14 @@ namespace redund {
 constinit RedTimer* RedTimer::first = nullptr;
 
 RedTimer SwitchOverTimer;
-RedTimer LastSyncTimer;
-RedTimer SerialSyncTimer;
+RedTimer LastSyncTimer{RedTimer::LONGEST_PASS};
+RedTimer SerialSyncTimer{RedTimer::LONGEST_PASS};
 RedTimer ChangeSyncTimeout;
 RedTimer LastCmdTimer;
 RedTimer LVNSync;
 
-RedTimer::RedTimer() : _next(std::exchange(first, this)) {}
+RedTimer::RedTimer(std::uint32_t longestStep)
+    : _next(std::exchange(first, this)), _longestStep(longestStep) {}
 
 bool RedTimer::timeout(std::uint32_t limit) const {
     SoftAssertion(limit <= MAXIMUM);
@@ -29,7 +30,7 @@ void RedTimer::update(std::uint32_t now) {
         if (std::exchange(timer->_restart, false))
             timer->_elapsed = 0;
         else
-            timer->_elapsed += std::min(passed, MAXIMUM - timer->_elapsed);
+            timer->_elapsed += std::min({passed, timer->_longestStep, MAXIMUM - timer->_elapsed});
     }
 }
 

@@ -13,8 +13,11 @@ namespace redund {
 class RedTimer {
 public:
     static constexpr std::uint32_t MAXIMUM = 172'800'000;
+    /// What a pass adds at most to a timer of the partner's silence: in a longer one this module
+    /// has stood still itself, as with a frozen disk below its rack, and could hear nobody.
+    static constexpr std::uint32_t LONGEST_PASS = 250;
 
-    RedTimer();
+    explicit RedTimer(std::uint32_t longestStep = MAXIMUM);
     RedTimer(const RedTimer&) = delete;
     RedTimer& operator=(const RedTimer&) = delete;
 
@@ -29,6 +32,7 @@ private:
     static RedTimer* first;
 
     RedTimer* const _next;
+    const std::uint32_t _longestStep;
     bool _restart = false;
     std::uint32_t _elapsed = MAXIMUM;
     std::uint32_t _lastTick = 0;

@@ -33,6 +33,14 @@ protected:
         partner.alive = false;
         partnersBoard.reset();
     }
+    /// It hangs from now on.
+    void expectTakeOverWhenPartnerIsReset() {
+        constexpr std::uint32_t LATEST_RESET = HARDWARE_WATCHDOG.count() * 11 / 10;
+        RTOS_Sleep(LATEST_RESET);
+        partnersBoard->write(backplane::FAIL_LINE, 0);
+        waitFor(STAND_ALONE, PASS);
+        EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
+    }
     static void pullPlugs(bool pulled) {
         std::ranges::fill(bsp::keptChip(PLUGS_FILE, 2), pulled);
         HrdwPollEthernetLinks();
@@ -119,14 +127,20 @@ TEST_F(PairTakeOver, AnActiveThatIsSlowToSpeakAfterItsResetCountsAsLost) {
 }
 
 TEST_F(PairTakeOver, AnActiveThatHangsIsResetBeforeTheCablesCountAsCut) {
-    constexpr std::uint32_t LATEST_RESET = HARDWARE_WATCHDOG.count() * 11 / 10;
     onSharedRackAs(STANDBY_RED);
     partner.send({FrameClass::Idle, 0});
     partner.alive = false;
-    RTOS_Sleep(LATEST_RESET);
-    partnersBoard->write(backplane::FAIL_LINE, 0);
-    waitFor(STAND_ALONE, PASS);
-    EXPECT_EQ(redundancy().RedDeviceRoleIsPrimaryAndHasTheBus(), Readiness::ActiveWithBus);
+    expectTakeOverWhenPartnerIsReset();
+}
+
+TEST_F(PairTakeOver, TheModulesOwnStandstillIsNoSilenceOfItsPartner) {
+    onSharedRackAs(STANDBY_RED);
+    partner.send({FrameClass::Idle, 0});
+    partner.alive = false;
+    const std::uint32_t begin = RTOS_GetTicks();
+    while (RTOS_GetTicks() - begin < FAST_SYNC_TIMEOUT)
+        ; // keeps the processor
+    expectTakeOverWhenPartnerIsReset();
 }
 
 TEST_F(PairTakeOver, APartnerThatHasLostThisModuleIsFollowedIntoTheInitialCheck) {
