@@ -20,7 +20,7 @@ using Bytes = std::span<const std::uint8_t>;
 enum Exception : std::uint8_t {
     NO_EXCEPTION = 0,
     ILLEGAL_FUNCTION = 1,
-    ILLEGAL_ADDRESS = 2, ///< also: no engine, or the partner has not written
+    ILLEGAL_ADDRESS = 2, ///< also: no engine or present data, or the partner has not written
     ILLEGAL_VALUE = 3,
 };
 constexpr std::uint8_t EXCEPTION_MARK = 0x80;
@@ -116,7 +116,7 @@ void readRegisters(const Request& request, ByteWriter& out) {
 }
 
 Exception read(const Request& request, ByteWriter& out) {
-    if (!pLadder)
+    if (!pLadder || !modbusControls().hasPresentData())
         return ILLEGAL_ADDRESS;
     const processor::Undivided undivided("within a Modbus read");
     const Function& function = *request.function;

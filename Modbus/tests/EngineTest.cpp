@@ -216,4 +216,11 @@ TEST_F(EngineTest, AStandbyConfirmsAndKeepsNothingThatTheActiveLacks) {
     }
 }
 
+TEST_F(EngineTest, DataThatStandStillAreNotShown) {
+    for (const bool isCutOff : {true, false}) {
+        pair.isCutOff = isCutOff;
+        expect({{"03 0000 0002", isCutOff ? "83 02" : "03 04 86A0 0001"}});
+    }
+}
+
 } // namespace

@@ -83,6 +83,7 @@ private:
 
 /// The redundancy as a test wants it.
 struct Pair : redund::ModbusControls {
+    bool hasPresentData() const override { return !isCutOff; }
     bool RedundDeviceIsSynchronized() const override { return synchronised; }
     bool RedundSendModbusForwardWrite(std::span<const std::uint8_t> request) override {
         return forward(modbus::Form::Tcp, request);
@@ -109,7 +110,7 @@ struct Pair : redund::ModbusControls {
         return partnerWrites;
     }
 
-    bool synchronised = false, standby = false, partnerWrites = true;
+    bool isCutOff = false, synchronised = false, standby = false, partnerWrites = true;
     RtosSemaphore* whenAsked = nullptr; ///< for the role
     std::uint32_t partnerMs = 0;
     std::vector<std::pair<modbus::Form, Bytes>> forwarded;

@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <utility>
 
 using namespace blocks;
@@ -79,6 +80,8 @@ std::uint8_t listedForFast = NOT_LISTED;
 /// How often a subscriber link's value was due again since it got its last one: at each execution
 /// of the input's block, for a container in each macrocycle.
 std::array<std::uint32_t, LINK_OBJECTS> asLinkCtrl;
+/// Subscriber links that have brought a value since the start.
+std::bitset<LINK_OBJECTS> heardLinks;
 
 // --- what a link object means --------------------------------------------------------------------
 
@@ -471,9 +474,15 @@ void FmsUserInformationReportInd(const hse::SInfoReport& report) {
     if (!link || !subscribes(*link) || link->remoteIndex != report.index)
         return;
     const bool isContainer = link->service == LinkService::ContainerSubscriber;
-    if (isContainer ? unpackContainer(link->localIndex, report.data)
-                    : feedInput(inputOf(*link), report.data))
-        asLinkCtrl[link - asLinkObject] = 0;
+    if (!(isContainer ? unpackContainer(link->localIndex, report.data)
+                      : feedInput(inputOf(*link), report.data)))
+        return;
+    const auto place = static_cast<std::size_t>(link - asLinkObject);
+    asLinkCtrl[place] = 0;
+    if (heardLinks[place])
+        return;
+    heardLinks.set(place);
+    FBResume(); // some have executed with the value from before the start
 }
 
 std::uint32_t HseH1GetSubscriptionTimeout(std::uint32_t vcr) {

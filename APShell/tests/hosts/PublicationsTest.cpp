@@ -80,6 +80,30 @@ TEST_F(Publications, AnInputTakesWhatFitsAndTurnsBadWhenThePublisherIsSilent) {
     EXPECT_EQ(inputAfter(words({REMOTE}) + "8242480000"), "0800000000");
 }
 
+TEST_F(Publications, AControllerTakesTheFirstValueSinceTheStartForNoStep) {
+    const auto write = [this](blocks::ParameterName name, const auto& value, int subindex = 0) {
+        ASSERT_EQ(application.write(at(PID, name), digitsOf(value), subindex), "ok");
+    };
+    const auto outputAfter = [this](float level) {
+        publish(words({REMOTE}) + digitsOf(blocks::FloatStatus{blocks::GOOD, level}));
+        RTOS_Sleep(1000);
+        const Datagram out = hex(application.read(at(PID, OUT), 2));
+        return ByteReader(out).take<befloat>().get();
+    };
+    write(GAIN, befloat{1});
+    write(RATE, befloat{10});
+    write(SP, befloat{50}, 2);
+    write(BKCAL_IN, blocks::FloatStatus{blocks::GOOD_CASCADE, 0});
+    write(IN, blocks::FloatStatus{blocks::GOOD, 50}); // from before the start
+    write(MODE_BLK, blocks::bits8{blocks::AUTO}, 1);
+    connect(SessionKind::Subscriber, VcrKind::LocalSubscriber);
+    ASSERT_EQ(link(0, LinkService::Subscriber, at(PID, IN), REMOTE), "ok");
+    run({PID});
+    RTOS_Sleep(2000);
+    EXPECT_NEAR(outputAfter(45), 5, 0.001);
+    EXPECT_GT(outputAfter(40), 20) << "now it changes";
+}
+
 TEST_F(Publications, TheQueueOfReceivedValuesRefusesWhatItCannotHold) {
     const Datagram data(501);
     const auto queue = [&](std::uint32_t vcr, std::size_t length) {

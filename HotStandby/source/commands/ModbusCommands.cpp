@@ -125,6 +125,7 @@ std::uint32_t appliedSettings; ///< their CRC
 
 class PairedControls final : public ModbusControls {
 public:
+    bool hasPresentData() const override { return isActive() || RedCL.ucCAPhase != PHASE_INITIAL; }
     bool RedundDeviceIsSynchronized() const override { return redund::isSynchronised(); }
     bool RedundSendModbusForwardWrite(Bytes request) override { return tcp.forward(request); }
     bool RedSerialForwardWrite(Bytes frame) override { return serial.forward(frame); }

@@ -17,6 +17,7 @@
 #include <1131/Mirrored.h>
 #include <APShell/Alerts.h>
 #include <APShell/Mirrored.h>
+#include <blocks/FBAccess.h>
 #include <blocks/Mirrored.h>
 #include <bsp/KeptLayout.h>
 #include <rackio/Downloads.h>
@@ -105,6 +106,7 @@ void mirrorTakesOver() {
     TransfAppInit(TransferPhase::Mirroring);
     blocks::publishResource();
     blocks::ClearIOBeforeMakeActive();
+    blocks::FBResume(); // what their copies remember may be a minute old
 }
 
 // --- the comparison ------------------------------------------------------------------------------

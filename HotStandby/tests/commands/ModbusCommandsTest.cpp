@@ -205,6 +205,17 @@ TEST_F(ModbusCommandsTest, TheBadConditionFollowsTheTraffic) {
     EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::ComesFromPartner);
 }
 
+TEST_F(ModbusCommandsTest, OnlyAStandbyThatHasLostItsPartnerHasOldData) {
+    serveAs(STANDBY_RED);
+    EXPECT_TRUE(modbusControls().hasPresentData());
+    RedGoToStateSynchronizing();
+    EXPECT_TRUE(modbusControls().hasPresentData());
+    RedGoToStateSyncCableFail();
+    EXPECT_FALSE(modbusControls().hasPresentData());
+    SetRedundRole(ACTIVE_RED);
+    EXPECT_TRUE(modbusControls().hasPresentData());
+}
+
 TEST_F(ModbusCommandsTest, AStandbyAnswersNineteenPollsWithoutEthernet) {
     serveAs(STANDBY_RED);
     modbusControls().RedCheckSlaveCommunication(0);

@@ -13,6 +13,8 @@
 #include <blocks/FBAccess.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/Types.h>
+#include <blocks/names/Control.h>
+#include <blocks/names/Device.h>
 #include <bsp/KeptMemory.h>
 #include <rackio/Clients.h>
 #include <rackio/ModuleBus.h>
@@ -167,6 +169,34 @@ TEST_F(PairTakeOver, TheStandbyLeavesTheBusToALivingActiveOnly) {
     partner.tell(DIAG_ANALYSIS);
     EXPECT_FALSE(hasTheBus());
     EXPECT_TRUE(rack->failLineUp());
+}
+
+TEST_F(PairTakeOver, AControllerTakesWhatItsCopyHasMissedForNoStep) {
+    using namespace blocks;
+    synchroniseAs(ACTIVE_RED);
+    const std::uint8_t pid = FBInstantiate(kPidBlock.ddItem).value();
+    const auto write = [pid](ParameterName name, std::uint8_t subindex, const auto& value) {
+        ASSERT_EQ(writeParameter(pid, kPidBlock.indexOf(name), subindex, value), WRITE_DONE);
+    };
+    const auto outputAt = [&](float level) {
+        write(names::IN, SUB_WHOLE, FloatStatus{GOOD, level});
+        FbkApExecuteFunctionBlock(pid);
+        befloat out = 0;
+        readParameter(pid, kPidBlock.indexOf(names::OUT), 2, out);
+        return out.get();
+    };
+    write(names::GAIN, SUB_WHOLE, befloat{1});
+    write(names::RATE, SUB_WHOLE, befloat{10});
+    write(names::SP, 2, befloat{50});
+    write(names::BKCAL_IN, SUB_WHOLE, FloatStatus{GOOD_CASCADE, 0});
+    write(names::MODE_BLK, 1, bits8{AUTO});
+    FbkApExecuteFunctionBlock(0); // puts the resource into service
+    for (int i = 0; i < 3; ++i)   // until it is in Auto
+        outputAt(50);
+    RedGoToStateSyncStandby();
+    RedGoToStateSyncActive();
+    EXPECT_NEAR(outputAt(45), 5, 0.001);
+    EXPECT_GT(outputAt(40), 20) << "now it changes";
 }
 
 // --- the cables go -------------------------------------------------------------------------------

@@ -16,6 +16,9 @@ class ModbusControls {
 public:
     virtual ~ModbusControls() = default;
 
+    /// False in a STANDBY that has lost its partner: its data stand still, and may be days old.
+    virtual bool hasPresentData() const { return true; }
+
     // --- writes go to the partner too ------------------------------------------------------------
 
     virtual bool RedundDeviceIsSynchronized() const { return false; }

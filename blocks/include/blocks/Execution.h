@@ -13,8 +13,8 @@
 //     after          in every mode, before errors are reported (an output block writes its channel)
 //
 //     powerUp        rebuilds at a warm start what must not survive a restart
-//     resumed        at a warm start, and when the schedule goes on after a stop: what has passed
-//                    meanwhile was no single step
+//     resumed        when the blocks go on after a break, which is a restart, a stopped schedule or
+//                    a take-over: what has passed meanwhile was no single step
 //     remove         releases what the block holds
 //     rebind         names its rack points anew, after a take-over
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new

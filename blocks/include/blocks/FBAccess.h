@@ -75,7 +75,7 @@ std::uint64_t fingerprintOfParameters();
 std::uint64_t fingerprintOf(const Parameter& parameter);
 /// Warm start. False when an instance could not start and was dropped.
 bool FBPowerUp();
-/// Before the schedule goes on after a stop.
+/// When the blocks go on after a break, and when values come that still were from before it.
 void FBResume();
 /// Gives every parameter of every block its default; the block headers stay.
 void FBDefault();
