@@ -121,7 +121,7 @@ bool awaitsTraffic;              ///< none has come since the last apply
 RedTimer ModTCPSlave;
 
 RedTimer sincePartnersApply;
-std::uint32_t appliedSettings; ///< their CRC
+std::uint32_t appliedSettings; ///< the CRC of those with which the slave runs
 
 class PairedControls final : public ModbusControls {
 public:
@@ -156,6 +156,7 @@ public:
     void RedIncrementLocalOnApply_Rev() override { ++RedCL.ucOnApplyRev; }
     void RedUpdateLocalOnApply_Rev() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
     void RedResetModbusControlsAfterOnApply() override {
+        appliedSettings = blocks::crcOfModbusSettings();
         ucWriteMbcfOnApply += !isActive();
         SwitchOverTimer.start();
         setBadCondition(BAD_MODBUS, true);
@@ -220,7 +221,6 @@ void followPartnersApply() {
              blocks::crcOfModbusSettings() == appliedSettings)
         return;
     applyModbus();
-    appliedSettings = blocks::crcOfModbusSettings();
 }
 
 void RedCheckSlaveModbus() {
