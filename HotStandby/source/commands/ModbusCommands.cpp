@@ -153,7 +153,11 @@ public:
     void RedSetUsingModbusSerialAndTCP() override { ucRedUsingSerial = ucRedUsingTCP = true; }
     void RedSetRedCheckCommSby(std::uint8_t seconds) override { ucRedCheckCommSby = seconds; }
     bool RedIfLocalStateNotActive() const override { return !isActive(); }
-    void RedIncrementLocalOnApply_Rev() override { ++RedCL.ucOnApplyRev; }
+    /// 0 is for a module that has applied nothing since its start.
+    void RedIncrementLocalOnApply_Rev() override {
+        if (++RedCL.ucOnApplyRev == 0)
+            ++RedCL.ucOnApplyRev;
+    }
     void RedUpdateLocalOnApply_Rev() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
     void RedResetModbusControlsAfterOnApply() override {
         appliedSettings = blocks::crcOfModbusSettings();

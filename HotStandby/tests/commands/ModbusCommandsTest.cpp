@@ -194,6 +194,14 @@ TEST_F(ModbusCommandsTest, SettingsThatArriveWhileTheSlaveStartsAreAppliedToo) {
     EXPECT_EQ(applied, (std::vector{1, 2}));
 }
 
+TEST_F(ModbusCommandsTest, NoApplyLooksLikeNoneToAStandbyThatStarts) {
+    serveAs(ACTIVE_RED);
+    for (int apply = 1; apply <= 256; ++apply) {
+        modbusControls().RedIncrementLocalOnApply_Rev();
+        ASSERT_NE(RedCL.ucOnApplyRev, 0) << apply;
+    }
+}
+
 TEST_F(ModbusCommandsTest, AnUpdatedPairStartsItsSlaveAgain) {
     serveAs(ACTIVE_RED);
     EXPECT_EQ(modbusControls().RedIsPowerUpOnApplyNecessary(), PowerUpApply::ComesFromPartner);
