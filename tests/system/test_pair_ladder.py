@@ -118,9 +118,11 @@ class ModbusMasterOfAPair(PairTest):
         confirmed = 0
         for value in range(value + 1, value + 300):
             before = history(self.first)
-            written = self.write(standby if value % 3 == 0 else active, value)
+            # What was refused as the partner was slow may still be done, but not behind its repetition.
+            master = standby if value % 3 == 0 else active
+            wait_for(lambda: self.write(master, value), "a confirmed write")
             seen = {self.values(standby) for _ in range(10)}
-            if written and before[-1][1] == "Synchronized" and history(self.first) == before:
+            if before[-1][1] == "Synchronized" and history(self.first) == before:
                 confirmed += 1
                 self.assertEqual(seen, {(value, value)})
         self.assertGreater(confirmed, 100)

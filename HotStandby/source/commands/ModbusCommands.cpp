@@ -121,7 +121,7 @@ bool awaitsTraffic;              ///< none has come since the last apply
 RedTimer ModTCPSlave;
 
 RedTimer sincePartnersApply;
-std::uint32_t appliedSettings; ///< their CRC
+std::uint32_t appliedSettings; ///< the CRC of those with which the slave runs
 
 class PairedControls final : public ModbusControls {
 public:
@@ -154,9 +154,14 @@ public:
     void RedSetUsingModbusSerialAndTCP() override { ucRedUsingSerial = ucRedUsingTCP = true; }
     void RedSetRedCheckCommSby(std::uint8_t seconds) override { ucRedCheckCommSby = seconds; }
     bool RedIfLocalStateNotActive() const override { return !isActive(); }
-    void RedIncrementLocalOnApply_Rev() override { ++RedCL.ucOnApplyRev; }
+    /// 0 is for a module that has applied nothing since its start.
+    void RedIncrementLocalOnApply_Rev() override {
+        if (++RedCL.ucOnApplyRev == 0)
+            ++RedCL.ucOnApplyRev;
+    }
     void RedUpdateLocalOnApply_Rev() override { RedCL.ucOnApplyRev = RedCR.ucOnApplyRev; }
     void RedResetModbusControlsAfterOnApply() override {
+        appliedSettings = blocks::crcOfModbusSettings();
         ucWriteMbcfOnApply += !isActive();
         SwitchOverTimer.start();
         setBadCondition(BAD_MODBUS, true);
@@ -221,7 +226,6 @@ void followPartnersApply() {
              blocks::crcOfModbusSettings() == appliedSettings)
         return;
     applyModbus();
-    appliedSettings = blocks::crcOfModbusSettings();
 }
 
 void RedCheckSlaveModbus() {

@@ -15,7 +15,8 @@ namespace {
 constexpr std::string_view COIL_10_ON = "0007000000060105000aff00";
 constexpr std::string_view LS0_IS_5 = "0110000000020400050000"; ///< as on the line
 
-std::vector<int> applied; ///< the slave address of each apply
+std::vector<int> applied;             ///< the slave address of each apply
+RtosSemaphore* slaveStarts = nullptr; ///< put by each, if there is one
 
 class ModbusCommandsTest : public LadderPairTest {
 protected:
@@ -31,7 +32,10 @@ protected:
         blocks::FBFirstTime();
         CreateModbusServices(StartKind::Cold);
         blocks::modbusSide.MbcfOnApply = [](std::uint8_t, const blocks::MbcfStatic& record) {
+            modbusControls().RedResetModbusControlsAfterOnApply();
             applied.push_back(record.deviceAddress);
+            if (slaveStarts)
+                RTOS_PutSem(slaveStarts);
         };
         const std::uint8_t slot = blocks::FBInstantiate(blocks::kMbcfBlock.ddItem).value();
         return static_cast<blocks::MbcfStatic&>(blocks::blockAt(slot).staticArea);
@@ -173,6 +177,29 @@ TEST_F(ModbusCommandsTest, AStandbyFollowsAnApplyAndTheSettingsThatLagBehindIt) 
     RTOS_Sleep(1000);
     EXPECT_EQ(applied.size(), 3) << "the partner has not applied it either";
     EXPECT_TRUE(modbusControls().RedAbleToAnswerSerialSlave());
+}
+
+TEST_F(ModbusCommandsTest, SettingsThatArriveWhileTheSlaveStartsAreAppliedToo) {
+    serveAs(STANDBY_RED);
+    blocks::MbcfStatic& block = mirroredBlock();
+    slaveStarts = RTOS_CreateSemaphore("SlaveStarts", 0);
+    const auto copySettings = [](std::uintptr_t place) {
+        RTOS_GetSem(slaveStarts);
+        reinterpret_cast<blocks::MbcfStatic*>(place)->deviceAddress = 2;
+    };
+    RTOS_CreateThread(copySettings, reinterpret_cast<std::uintptr_t>(&block), "Redund RxEth1 Link",
+                      16000, 0, 7);
+    RedCR.ucOnApplyRev = 1;
+    RTOS_Sleep(1000);
+    EXPECT_EQ(applied, (std::vector{1, 2}));
+}
+
+TEST_F(ModbusCommandsTest, NoApplyLooksLikeNoneToAStandbyThatStarts) {
+    serveAs(ACTIVE_RED);
+    for (int apply = 1; apply <= 256; ++apply) {
+        modbusControls().RedIncrementLocalOnApply_Rev();
+        ASSERT_NE(RedCL.ucOnApplyRev, 0) << apply;
+    }
 }
 
 TEST_F(ModbusCommandsTest, AnUpdatedPairStartsItsSlaveAgain) {
