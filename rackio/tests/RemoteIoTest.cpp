@@ -88,18 +88,30 @@ TEST_F(RemoteIoTest, ACardGetsItsCommandsAndThenItsOutputs) {
 
 TEST_F(RemoteIoTest, AnOutputStaysOnWhileOneCardIsThere) {
     useOutputs();
+    useAnalog();
     outputs[0].bits = 0x01;
-    scan(20);
-    for (const unsigned card : {0, 1}) {
-        ASSERT_EQ(rack->card(1, 1, card), CardState::Active);
-        rack->setCard(1, 1, card, false);
-        for (int i = 0; i < 5; ++i, scan()) {
-            EXPECT_TRUE(on(1100));
-            EXPECT_EQ(badPoints(outputs), 0);
+    analogOut.value[0] = 1950;
+    scan(40);
+    for (const ScanType type : {OutScanMirror, LadFreeze, LadStop}) {
+        clients.ladderOutScan = type;
+        if (type != OutScanMirror)
+            analogOut.value[0] = 3900; // computed, and not put out
+        scan(20);
+        for (const unsigned card : {0, 1}) {
+            ASSERT_EQ(rack->card(1, 1, card), CardState::Active);
+            for (const unsigned pair : {1, 3})
+                rack->setCard(1, pair, card, false);
+            for (int i = 0; i < 5; ++i, scan()) {
+                EXPECT_TRUE(on(1100));
+                EXPECT_EQ(static_cast<int>(*rack->get(1300, Unit::Milliampere)), 10);
+                EXPECT_EQ(badPoints(outputs), 0);
+            }
+            for (const unsigned pair : {1, 3})
+                rack->setCard(1, pair, card, true);
+            scan(20);
+            for (const unsigned pair : {1, 3})
+                EXPECT_EQ(rack->card(1, pair, card), CardState::Passive);
         }
-        rack->setCard(1, 1, card, true);
-        scan(10);
-        EXPECT_EQ(rack->card(1, 1, card), CardState::Passive);
     }
     rack->remove(1, 1);
     scan();

@@ -395,9 +395,18 @@ private:
     const std::uint8_t _place; ///< in the tables of the cards
 };
 
-/// A card that nobody uses now leaves the mailbox to the others.
+/// A new card whose partner works.
+bool isSpare(std::uint8_t rack, std::uint8_t slot) {
+    const std::uint8_t other = slot ^ 1;
+    return IOR_CheckModuleReady(rack, slot) && !IOR_CheckStatusModule(rack, slot) &&
+           IOR_CheckModuleReady(rack, other) && IOR_CheckStatusModule(rack, other);
+}
+
+/// A card that nobody uses now leaves the mailbox to the others. But a spare one for outputs is
+/// started: they rest, and would go off with the other card.
 void serve(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot) {
-    if (clients)
+    const bool hasOutputs = module.direction == IO_OUTPUT && module.ladder;
+    if (clients || (hasOutputs && isSpare(rack, slot)))
         Card(clients, module, rack, slot).step();
     else if (getModuleState(rack, slot).state == iIORSendRes)
         resetModuleState(rack, slot);
