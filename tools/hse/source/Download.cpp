@@ -94,7 +94,7 @@ private:
     // --- the announcement ------------------------------------------------------------------------
 
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
-    /// is prepared beside the present one.
+    /// is prepared beside the present one. What has been read before has to hold still.
     void announce() {
         if (std::exchange(_isAnnounced, true))
             return;
@@ -104,6 +104,9 @@ private:
             _isAnnounced = false;
             throw;
         }
+        if (!_wiring.isUpToDate())
+            throw Failure("the ladder has just got other block lines: download the file again, "
+                          "with the names that they have now");
     }
     void endAnnouncement() {
         if (_isAnnounced)

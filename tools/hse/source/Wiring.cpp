@@ -82,6 +82,20 @@ void Wiring::refresh() {
     _sessions = readList(_session, hse::CONFIGURED_SESSIONS, &hse::SSessionEpEntry::kind);
 }
 
+bool Wiring::isUpToDate() const {
+    const auto isAsRead = [this](const Block& block) {
+        return block.declared == _application.readBlock(block.index).declared &&
+               std::ranges::all_of(_links, [&](const auto& link) {
+                   const auto& [index, read] = link;
+                   return !(block.has(read.localIndex) || block.has(inputOf(read))) ||
+                          sameBytes(read, _session.read<LinkObject>(application(index)));
+               });
+    };
+    return std::ranges::all_of(_application.blocks(), [&](const Block& block) {
+        return block.declared.empty() || isAsRead(block);
+    });
+}
+
 // --- what there is -------------------------------------------------------------------------------
 
 const Wiring::Links::value_type* Wiring::presentFor(const LinkObject& link) const {

@@ -58,6 +58,9 @@ public:
            std::function<void()> announce);
     /// Reads what there is. A module that has been silent may have lost what it was told last.
     void refresh();
+    /// Whether the 1131 block still has the inputs, outputs and links that were read: the ladder
+    /// can give it others at any time but during an announced download.
+    bool isUpToDate() const;
 
     /// The source of an input now: the link that ends there, or null.
     const LinkObject* sourceOf(std::uint32_t input) const;
