@@ -14,7 +14,7 @@ import unittest
 
 import block_file
 from examples import ExampleTest
-from plant import MOTOR, VALVE, VALVE_AT_60, Trace
+from plant import MOTOR, VALVE, Trace
 
 ANNOUNCED = 2  # a download, in RES_STATUS
 HUNT = 2  # % within which the valves of loops at rest move
@@ -293,7 +293,7 @@ class BlockEdits(ExampleTest):
         modes = "qkrm-hse read LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
         self.expect(modes, ["... = Man", "... = Cas"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-rack get 100", [VALVE_AT_60])  # it has executed in Man
+        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
         return file

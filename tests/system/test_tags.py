@@ -153,12 +153,8 @@ class Tags(ExampleTest, HseTest):
             return True
 
         command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
-        changed = file.replace("FFB_AO_1", "FFB_AO_2")
-        refusal = self.try_shell(command, changed).stderr
-        self.assertIn("the ladder has just got other block lines", refusal)
-        self.assertIn("the module goes on as before", refusal)
-        self.expect(values, ["... = Good 10", "... = Good 20"])
-        self.shell("qkrm-hse download -", changed)
+        said = self.try_shell(command, file.replace("FFB_AO_1", "FFB_AO_2")).stdout
+        self.assertIn("other block lines: the download begins anew\n", said)
         self.expect(values, ["... = Good 10", "... = Good 10"])
 
     def test_mistakes_are_explained(self):

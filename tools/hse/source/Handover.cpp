@@ -461,13 +461,12 @@ void Handover::releaseControllers(bool isLast) {
     };
     await(HANDSHAKE * period() + (isLast ? RACK_START : RACK_START.zero()),
           [&] { return std::ranges::all_of(_controllers, canBegin); });
-    for (const Block& one : _controllers) {
-        const bool begins = canBegin(one);
-        if (!begins && isLast)
-            tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
-        if (begins || isLast)
+    for (const Block& one : _controllers)
+        if (const bool begins = canBegin(one); begins || isLast) {
+            if (!begins)
+                tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
             release(one);
-    }
+        }
 }
 
 } // namespace hsehost

@@ -6,8 +6,8 @@
 //
 // The controllers upstream leave Auto for that. Where their options let the setpoint follow the
 // measured value meanwhile, they wait too, in Man: so they begin again when they have been given
-// their setpoint, and not before. What a block returns to stands in its note, for whichever
-// download comes to it.
+// their setpoint (`releaseToAuto`), and not before. What a block returns to stands in its note, for
+// whichever download comes to it.
 #pragma once
 
 #include "Settings.h"
