@@ -83,16 +83,15 @@ void Wiring::refresh() {
 }
 
 bool Wiring::isUpToDate() const {
-    const auto isAsRead = [this](const Block& block) {
-        return block.declared == _application.readBlock(block.index).declared &&
-               std::ranges::all_of(_links, [&](const auto& link) {
-                   const auto& [index, read] = link;
-                   return !(block.has(read.localIndex) || block.has(inputOf(read))) ||
-                          sameBytes(read, _session.read<LinkObject>(application(index)));
-               });
-    };
-    return std::ranges::all_of(_application.blocks(), [&](const Block& block) {
-        return block.declared.empty() || isAsRead(block);
+    return std::ranges::all_of(_application.blocks(), [this](const Block& block) {
+        const auto isAsRead = [&](const auto& link) {
+            const auto& [index, read] = link;
+            return !(block.has(read.localIndex) || block.has(inputOf(read))) ||
+                   sameBytes(read, _session.read<LinkObject>(application(index)));
+        };
+        return block.declared.empty() ||
+               (block.declared == _application.readBlock(block.index).declared &&
+                std::ranges::all_of(_links, isAsRead));
     });
 }
 

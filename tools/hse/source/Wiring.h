@@ -72,8 +72,7 @@ public:
     std::size_t linksOf(const Block& block) const;
 
     /// Every other link but those that end in a leaving block, which needs them for as long as it
-    /// runs. Of several that end together one is wanted: other hosts can make such, and so does a
-    /// ladder whose 1131 block gets other indexes in the middle of a download.
+    /// runs. Of several that end together, as other hosts can make them, one is wanted.
     std::vector<std::uint32_t> unwanted(const std::vector<Wire>& wires,
                                         const std::vector<Block>& leaving) const;
     /// Removes the unwanted ones. Running blocks miss them: there must be no way back any more.
