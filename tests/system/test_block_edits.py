@@ -259,6 +259,8 @@ class BlockEdits(ExampleTest):
         """Every line is in force or named, and the same file again changes nothing."""
         differing = block_file.differing(self, text)
         differing.pop("FIC.SP.VALUE", None)  # it is in a cascade
+        for tag in re.findall(r"(?m)^(\w+)\.BKCAL_IN loses its source", said):
+            differing.pop(f"{tag}.SP.VALUE", None)  # an earlier edit may let it follow PV without a valve
         self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
         tags = re.findall(r"(?m)^block (\w+)", text)
         revisions = f"qkrm-hse read 302 {' '.join(f'{tag}.ST_REV' for tag in tags)}"
