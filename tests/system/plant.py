@@ -141,7 +141,7 @@ class PlantTest(PairTest):
         self.shell(f"qkrm-hse write LIC.SP.VALUE={level} LIC.MODE_BLK.TARGET=Man")
         self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Man"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
 
     def value(self, line):

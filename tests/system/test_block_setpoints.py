@@ -17,7 +17,7 @@ OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
 REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").replace("Cas+Auto", "Cas")
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
-RESET = (2100 + 24).to_bytes(4, "big")  # of the controller, which is in the sixth slot
+MODE, SETPOINT, RESET = ((2100 + i).to_bytes(4, "big") for i in (5, 8, 24))  # in the sixth slot
 AUTO, CAS, MAN_AND_CAS = b"\x10", b"\x20", b"\x28"
 
 
@@ -99,7 +99,7 @@ class BlockSetpoints(ExampleTest):
             if to_module and broken.is_write(datagram):
                 returns |= waits and datagram[20:21] == AUTO
                 waits |= datagram[20:21] == broken.CAS_AND_AUTO
-            elif to_module and returns and not is_changed:
+            elif to_module and returns and not is_changed and datagram[12:16] != SETPOINT:
                 is_changed = True
                 self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
                 self.shell("qkrm-hse write LIC.SP.VALUE=45")
@@ -108,6 +108,51 @@ class BlockSetpoints(ExampleTest):
         self.download(Relay(self, passes=passes), WITH_LAG)
         self.assertTrue(is_changed)
         self.assert_goes_on(45)
+
+    def test_an_operator_changes_it_before_old_blocks_are_removed(self):
+        """That may take long. The last schedule is the one without them."""
+        self.start_loop(LOOP)
+        self.shell("qkrm-hse download -", WITH_LAG)
+        self.set_point()
+        activations = 0
+
+        def passes(datagram, to_module):
+            nonlocal activations
+            if to_module and broken.is_write(datagram) and datagram[12:16] == broken.SCHEDULE_ACTIVATION:
+                activations += 1
+                if activations == 2:
+                    self.shell("qkrm-hse write LIC.SP.VALUE=45")
+            return True
+
+        self.download(Relay(self, passes=passes), LOOP)
+        self.assertEqual(activations, 2)
+        self.assert_goes_on(45)
+
+    def test_no_valve_moves_though_the_controller_executes_between_two_writes(self):
+        """Its setpoint is the measured value again when Auto comes so late, once or always."""
+        self.start_loop(LOOP)
+        self.set_point()
+        waits, times, is_late = False, 0, False
+
+        def passes(datagram, to_module):
+            nonlocal waits, times, is_late
+            if to_module and broken.is_write(datagram):
+                is_return = waits and datagram[12:16] == MODE and datagram[20:21] == AUTO
+                waits |= datagram[20:21] == MAN_AND_CAS
+                if (is_return and times > 0) or is_late:
+                    time.sleep(0.5)
+                times -= is_return
+                is_late = is_return and times >= 0  # also the write behind it
+            return True
+
+        relay = Relay(self, passes=passes)
+        for file, late, setpoint in (WITH_LAG, 1, "70"), (LOOP, 9, "49.9..."):
+            with self.subTest(late=late):
+                waits, times, trace = False, late, Trace(self, wait=False)
+                said = self.download(relay, file)
+                self.assertEqual("LIC begins at the measured value" in said, late > 1)
+                self.assert_goes_on(setpoint)
+                self.assert_rests(trace)
 
     def test_an_operator_takes_the_controller_while_it_waits(self):
         self.start_loop(LOOP)

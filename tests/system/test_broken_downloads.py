@@ -9,7 +9,7 @@ import unittest
 
 from examples import ExampleTest
 from hse_peer import WRITE, WRITE_ELEMENT
-from plant import VALVE, VALVE_AT_60, Trace
+from plant import VALVE, Trace
 from relay import Relay
 
 LOOP = """device TANK 7
@@ -101,7 +101,7 @@ class BrokenDownloads(ExampleTest):
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
         self.expect(modes, ["... = Man", "... = Cas"])
         self.shell("qkrm-hse write LIC.OUT.VALUE=60")
-        self.expect("qkrm-rack get 100", [VALVE_AT_60])
+        self.expect("qkrm-hse read LIC.BKCAL_IN.VALUE", ["... = 60"])  # it has executed in Man
         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
         self.expect(modes, ["... = Auto", "... = Cas"])
 

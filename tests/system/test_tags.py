@@ -10,8 +10,11 @@ import unittest
 
 from examples import ExampleTest, section
 from hse_peer import BLOCK_VFD, HseTest
+from relay import Relay
+from test_broken_downloads import is_write
 
 ACTION, INSTANTIATE, LADDER_BLOCK = 1100, 1, 0x00020695
+RES_STATUS = (1244).to_bytes(4, "big")
 
 PROJECT = """
 project TAGGED
@@ -122,6 +125,37 @@ class Tags(ExampleTest, HseTest):
             trace.wait()
             written = pathlib.Path(output.name).read_text()
         self.assertLessEqual(len(set(re.findall(r"module 0.1  byte  . <- 0x..", written))), 2)
+
+    def test_a_download_links_no_output_that_the_ladder_has_just_exchanged(self):
+        """It knows the links of before, and holds the ladder's downloads back from then on."""
+        lines, rest = "block AO FS0\nblock AO FS1\n", "FS0 = 10\nFS1 = 20\n_END"
+        file = """
+            device P 7
+            macrocycle 200
+            block LOGIC 1131 at 0
+              MODE_BLK.TARGET = Auto
+            block A ADT at 20
+              MODE_BLK.TARGET = Auto
+            link LOGIC.FFB_AO_1 A.IN_1
+            link LOGIC.FFB_AO_2 A.IN_2"""
+        self.shell("qkrm-host download - && qkrm-host run", lines + rest)
+        self.shell("qkrm-hse download -", file)
+        values = "qkrm-hse read A.OUT_1 A.OUT_2"
+        self.expect(values, ["... = Good 10", "... = Good 20"])
+        is_exchanged = False
+
+        def passes(datagram, to_module):
+            nonlocal is_exchanged
+            if is_write(datagram) and datagram[12:16] == RES_STATUS and not is_exchanged:
+                is_exchanged = True
+                exchanged = "block AO FS1\nblock AO FS0\n"
+                self.assertEqual(self.try_shell("qkrm-host download -", exchanged + rest).returncode, 0)
+            return True
+
+        command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+        said = self.try_shell(command, file.replace("FFB_AO_1", "FFB_AO_2")).stdout
+        self.assertIn("other block lines: the download begins anew\n", said)
+        self.expect(values, ["... = Good 10", "... = Good 10"])
 
     def test_mistakes_are_explained(self):
         for line, reason in {

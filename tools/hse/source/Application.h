@@ -73,6 +73,7 @@ public:
     explicit Application(Session& session) : _session(session) { refresh(); }
 
     void refresh();
+    Block readBlock(std::uint16_t index) const;
 
     const std::vector<Block>& blocks() const { return _blocks; }
     const Block& resource() const { return _blocks.front(); }
@@ -99,7 +100,6 @@ public:
     void remove(const Block& block);
 
 private:
-    Block readBlock(std::uint16_t index) const;
     std::vector<std::uint16_t> readDirectory() const;
     std::vector<std::uint16_t> tryToReadDirectory() const;
 

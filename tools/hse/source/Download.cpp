@@ -42,6 +42,11 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
+/// The ladder has changed what the download had read before the announcement.
+struct Outdated : Failure {
+    Outdated() : Failure("the ladder has just got other block lines") {}
+};
+
 class Download {
 public:
     Download(const Device& device, const Strategy& strategy, std::vector<Source> sources)
@@ -94,7 +99,7 @@ private:
     // --- the announcement ------------------------------------------------------------------------
 
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
-    /// is prepared beside the present one.
+    /// is prepared beside the present one. What has been read before has to hold still.
     void announce() {
         if (std::exchange(_isAnnounced, true))
             return;
@@ -104,6 +109,8 @@ private:
             _isAnnounced = false;
             throw;
         }
+        if (!_wiring.isUpToDate())
+            throw Outdated();
     }
     void endAnnouncement() {
         if (_isAnnounced)
@@ -723,14 +730,19 @@ private:
 void download(const Address& module, const Strategy& strategy) {
     const Device before = identify(module);
     checkAddressee(before, strategy.tag);
-    std::vector<Source> sources = findSources(module, strategy);
+    const std::vector<Source> sources = findSources(module, strategy);
     Device device;
     std::optional<Download> download;
     tools::holdSignals();
     try {
         device = assign(module, strategy.tag, strategy.deviceIndex);
-        download.emplace(device, strategy, std::move(sources));
-        download->prepare();
+        for (bool isReady = false; !isReady;)
+            try {
+                download.emplace(device, strategy, sources).prepare();
+                isReady = true;
+            } catch (const Outdated&) {
+                tell(Outdated().text + ": the download begins anew");
+            }
     } catch (const Failure&) {
         download.reset();
         restoreAssignment(before);

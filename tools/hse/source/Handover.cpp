@@ -298,7 +298,8 @@ bool Handover::hold(const Place& place, std::uint8_t mode) {
     if (readModes(_site.session, block).target != mode)
         return false;
     _site.notes.set(block, place.isNew ? State::HalfMade : State::Waiting, mode,
-                    mode == AUTO ? _site.session.read<be32>(block.objectOf("SP.VALUE")) : be32{});
+                    mode == AUTO ? _site.session.read<befloat>(block.objectOf("SP.VALUE"))
+                                 : befloat{});
     try {
         writeTarget(_site.session, block, waitingModeOf(mode));
         return true;
@@ -383,19 +384,37 @@ bool Handover::losesSetpoint(const Place& place) const {
 
 // --- the return ----------------------------------------------------------------------------------
 
-/// In Auto, a controller goes by the setpoint that it has in its first execution.
 void Handover::release(const Block& block) {
     if (_site.notes.isWaiting(block)) {
-        const std::uint8_t mode = _site.notes.returnOf(block);
-        const auto giveSetpoint = [&] {
-            if (mode == AUTO)
-                _site.session.write(block.objectOf("SP.VALUE"), _site.notes.setpointOf(block));
-        };
-        giveSetpoint();
-        writeTarget(_site.session, block, mode);
-        giveSetpoint(); // the block may have executed in between
+        if (const std::uint8_t mode = _site.notes.returnOf(block); mode == AUTO)
+            releaseToAuto(block);
+        else
+            writeTarget(_site.session, block, mode);
     }
     _site.notes.set(block, State::Settled);
+}
+
+/// A controller begins with the setpoint of its first execution in Auto: with another one its
+/// output jumps. One more in Man, behind the write, takes the setpoint away, which also tells when
+/// there is the most time for the next try.
+void Handover::releaseToAuto(const Block& block) {
+    const auto valueOf = [&](const char* name) {
+        return _site.session.read<befloat>(block.objectOf(name)).get();
+    };
+    const befloat setpoint = std::min(
+        std::max(_site.notes.setpointOf(block).get(), valueOf("SP_LO_LIM")), valueOf("SP_HI_LIM"));
+    const auto isLost = [&] { return valueOf("SP.VALUE") != setpoint; };
+    for (int tries = 5;; --tries) {
+        _site.session.write(block.objectOf("SP.VALUE"), setpoint);
+        writeTarget(_site.session, block, AUTO);
+        if (!isLost())
+            return;
+        if (tries == 1)
+            return tell(block.tag + " begins at the measured value: write its setpoint again");
+        writeTarget(_site.session, block, waitingModeOf(AUTO));
+        _site.session.write(block.objectOf("SP.VALUE"), setpoint);
+        await(2 * period(), isLost);
+    }
 }
 
 /// A block returns when those that it drives have: until then it tells its own driver little of
@@ -431,20 +450,23 @@ void Handover::release() {
         if (std::ranges::any_of(_waiting, &Waiting::isHeld))
             await(HANDSHAKE * period(), [&] { return std::ranges::all_of(next, isBack); });
     }
+    if (!_waiting.empty())
+        releaseControllers(false);
 }
 
-void Handover::releaseControllers() {
+void Handover::releaseControllers(bool isLast) {
     const auto canBegin = [this](const Block& one) {
-        return readModes(_site.session, one).actual == MAN &&
-               !isBad(_site.session.read(one.objectOf("IN")));
+        return !_site.notes.isWaiting(one) || (readModes(_site.session, one).actual == MAN &&
+                                               !isBad(_site.session.read(one.objectOf("IN"))));
     };
-    await(HANDSHAKE * period() + RACK_START,
+    await(HANDSHAKE * period() + (isLast ? RACK_START : RACK_START.zero()),
           [&] { return std::ranges::all_of(_controllers, canBegin); });
-    for (const Block& one : _controllers) {
-        if (_site.notes.isWaiting(one) && !canBegin(one))
-            tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
-        release(one);
-    }
+    for (const Block& one : _controllers)
+        if (const bool begins = canBegin(one); begins || isLast) {
+            if (!begins)
+                tell(one.tag + " cannot begin yet: its setpoint follows the measured value");
+            release(one);
+        }
 }
 
 } // namespace hsehost

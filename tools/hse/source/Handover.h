@@ -6,8 +6,8 @@
 //
 // The controllers upstream leave Auto for that. Where their options let the setpoint follow the
 // measured value meanwhile, they wait too, in Man: so they begin again when they have been given
-// their setpoint, and not before. What a block returns to stands in its note, for whichever
-// download comes to it.
+// their setpoint (`releaseToAuto`), and not before. What a block returns to stands in its note, for
+// whichever download comes to it.
 #pragma once
 
 #include "Settings.h"
@@ -47,10 +47,10 @@ public:
     bool hasFilters() const { return !_filters.empty(); }
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
-    /// Lets all return to Cas that no person has given another mode meanwhile.
+    /// Lets all return that no person has given another mode meanwhile.
     void release();
-    /// Comes last: where the rack is new, it has no values before the announced download ends.
-    void releaseControllers();
+    /// The last ones have no measured value before the announced download ends, as the rack is new.
+    void releaseControllers(bool isLast = true);
 
 private:
     /// A value of a new block that it has been given.
@@ -90,6 +90,7 @@ private:
     bool hold(const Place& place, std::uint8_t mode);
     std::vector<Waiting*> nextToReturn();
     void release(const Block& block);
+    void releaseToAuto(const Block& block);
     std::chrono::milliseconds period() const {
         return std::chrono::milliseconds(_strategy.macrocycle);
     }

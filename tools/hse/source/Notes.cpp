@@ -71,17 +71,17 @@ State Notes::stateOf(const Block& block) const {
     return static_cast<State>(noteOf(block).sum);
 }
 
-void Notes::set(const Block& block, State state, std::uint8_t mode, be32 setpoint) {
+void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoint) {
     Note next = noteOf(block);
     next.sum = static_cast<std::uint32_t>(state);
-    next.number = setpoint;
+    next.number = std::bit_cast<std::uint32_t>(setpoint);
     next.mode = mode;
     note(block, next);
 }
 
 void Notes::changeSetpoint(const Block& block, Bytes value) {
-    if (value.size() >= sizeof(be32) && isWaiting(block))
-        set(block, stateOf(block), returnOf(block), answered<be32>(value.last(sizeof(be32))));
+    if (value.size() >= sizeof(befloat) && isWaiting(block))
+        set(block, stateOf(block), returnOf(block), answered<befloat>(value.last(sizeof(befloat))));
 }
 
 bool Notes::isWaiting(const Block& block) const {

@@ -30,8 +30,10 @@ public:
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits.
-    be32 setpointOf(const Block& block) const { return noteOf(block).number; }
-    void set(const Block& block, State state, std::uint8_t mode = 0, be32 setpoint = {});
+    befloat setpointOf(const Block& block) const {
+        return std::bit_cast<float>(noteOf(block).number);
+    }
+    void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
     /// A controller that waits does not keep it by itself.
     void changeSetpoint(const Block& block, Bytes value);
     /// Whether a block waits, and no person has given it another mode meanwhile.

@@ -59,7 +59,7 @@ void rest(const Site& site, const Block& block) {
         return;
     site.announce();
     const bool waits = site.notes.isWaiting(block);
-    const be32 setpoint = site.notes.setpointOf(block);
+    const befloat setpoint = site.notes.setpointOf(block);
     site.notes.set(block, State::Resting, lastingTargetOf(site, block));
     site.stopBlocks();
     site.journal.writeTarget(block, blocks::OOS);

@@ -82,6 +82,19 @@ void Wiring::refresh() {
     _sessions = readList(_session, hse::CONFIGURED_SESSIONS, &hse::SSessionEpEntry::kind);
 }
 
+bool Wiring::isUpToDate() const {
+    return std::ranges::all_of(_application.blocks(), [this](const Block& block) {
+        const auto isAsRead = [&](const auto& link) {
+            const auto& [index, read] = link;
+            return !(block.has(read.localIndex) || block.has(inputOf(read))) ||
+                   sameBytes(read, _session.read<LinkObject>(application(index)));
+        };
+        return block.declared.empty() ||
+               (block.declared == _application.readBlock(block.index).declared &&
+                std::ranges::all_of(_links, isAsRead));
+    });
+}
+
 // --- what there is -------------------------------------------------------------------------------
 
 const Wiring::Links::value_type* Wiring::presentFor(const LinkObject& link) const {

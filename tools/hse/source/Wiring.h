@@ -58,6 +58,9 @@ public:
            std::function<void()> announce);
     /// Reads what there is. A module that has been silent may have lost what it was told last.
     void refresh();
+    /// Whether the 1131 block still has the inputs, outputs and links that were read: the ladder
+    /// can give it others at any time but during an announced download.
+    bool isUpToDate() const;
 
     /// The source of an input now: the link that ends there, or null.
     const LinkObject* sourceOf(std::uint32_t input) const;
@@ -69,8 +72,7 @@ public:
     std::size_t linksOf(const Block& block) const;
 
     /// Every other link but those that end in a leaving block, which needs them for as long as it
-    /// runs. Of several that end together one is wanted: other hosts can make such, and so does a
-    /// ladder whose 1131 block gets other indexes in the middle of a download.
+    /// runs. Of several that end together, as other hosts can make them, one is wanted.
     std::vector<std::uint32_t> unwanted(const std::vector<Wire>& wires,
                                         const std::vector<Block>& leaving) const;
     /// Removes the unwanted ones. Running blocks miss them: there must be no way back any more.
