@@ -55,6 +55,7 @@ link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+RES_STATUS = (1244).to_bytes(4, "big")
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
 DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "ALERT_KEY": 1,
@@ -147,6 +148,22 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, WITH_LAG)
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
+
+    def test_a_repeated_download_announces_itself_anew(self):
+        """The module ends an announcement after two minutes. That of the tool that died is as old as
+        that is ago."""
+        self.start_loop()
+        self.shell("qkrm-hse write 1200.RES_STATUS=2")
+        self.expect("qkrm-hse read 1200.RES_STATUS", ["... = 0x0002"])
+        written = []
+
+        def passes(datagram, to_module):
+            if to_module and is_write(datagram):
+                written.append(datagram[12:16])
+            return True
+
+        self.download(Relay(self, passes=passes), WITH_LAG)
+        self.assertEqual((written[0], written.count(written[0])), (RES_STATUS, 2))
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""

@@ -11,10 +11,9 @@ import unittest
 from examples import ExampleTest, section
 from hse_peer import BLOCK_VFD, HseTest
 from relay import Relay
-from test_broken_downloads import is_write
+from test_broken_downloads import RES_STATUS, is_write
 
 ACTION, INSTANTIATE, LADDER_BLOCK = 1100, 1, 0x00020695
-RES_STATUS = (1244).to_bytes(4, "big")
 
 PROJECT = """
 project TAGGED
@@ -127,7 +126,8 @@ class Tags(ExampleTest, HseTest):
         self.assertLessEqual(len(set(re.findall(r"module 0.1  byte  . <- 0x..", written))), 2)
 
     def test_a_download_links_no_output_that_the_ladder_has_just_exchanged(self):
-        """It knows the links of before, and holds the ladder's downloads back from then on."""
+        """It knows the links of before, and holds the ladder's downloads back from then on: a second
+        one has to wait."""
         lines, rest = "block AO FS0\nblock AO FS1\n", "FS0 = 10\nFS1 = 20\n_END"
         file = """
             device P 7
@@ -142,20 +142,36 @@ class Tags(ExampleTest, HseTest):
         self.shell("qkrm-hse download -", file)
         values = "qkrm-hse read A.OUT_1 A.OUT_2"
         self.expect(values, ["... = Good 10", "... = Good 20"])
-        is_exchanged = False
+        exchanged = "block AO FS1\nblock AO FS0\n"
+        projects = [lines + rest, exchanged + rest]
 
         def passes(datagram, to_module):
-            nonlocal is_exchanged
-            if is_write(datagram) and datagram[12:16] == RES_STATUS and not is_exchanged:
-                is_exchanged = True
-                exchanged = "block AO FS1\nblock AO FS0\n"
-                self.assertEqual(self.try_shell("qkrm-host download -", exchanged + rest).returncode, 0)
+            if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
+                self.try_shell("timeout -s KILL 3 qkrm-host download -", projects.pop())
             return True
 
         command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
         said = self.try_shell(command, file.replace("FFB_AO_1", "FFB_AO_2")).stdout
-        self.assertIn("other block lines: the download begins anew\n", said)
+        self.assertEqual(said.count("other block lines: the download begins anew\n"), 1)
         self.expect(values, ["... = Good 10", "... = Good 10"])
+
+    def test_a_download_of_blocks_ends_though_the_ladder_takes_a_published_value_away(self):
+        """What carried the value is left to the blocks' next download, and all that it changes."""
+        lines, rest = ["block AO FS0\n", "block AO FS1\n"], "_END"
+        file = "device P 7\nmacrocycle 200\nblock LOGIC 1131 at 0\n  MODE_BLK.TARGET = Auto\n"
+        self.shell("qkrm-host download -", "".join(lines) + rest)
+        self.shell("qkrm-hse download -", file + "publish LOGIC.FFB_AO_1\n")
+        self.assertIn("FFB_AO_1", self.try_shell("qkrm-host download -", lines[1] + rest).stderr)
+        projects = ["".join(lines) + rest]
+
+        def passes(datagram, to_module):
+            if is_write(datagram) and datagram[12:16] == RES_STATUS and projects:
+                self.try_shell("qkrm-host download -", projects.pop())
+            return True
+
+        relay = Relay(self, passes=passes)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", file)
+        self.assertEqual((result.returncode, projects), (0, []), result.stderr)
 
     def test_mistakes_are_explained(self):
         for line, reason in {

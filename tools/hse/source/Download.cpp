@@ -56,6 +56,8 @@ public:
           _wiring(_session, _application, _journal, [this] { announce(); }),
           _schedule(_session, _wiring),
           _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
+        if (_isAnnounced) // the module ends it by itself after a time, which begins anew
+            writeStatus(blocks::DOWNLOADING);
         for (const Strategy::Block& wanted : strategy.blocks)
             _places.push_back({.wanted = &wanted});
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
@@ -128,7 +130,7 @@ private:
         planWires();
         // Else locked blocks would refuse these when there is no way back any more.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
-            !_wiring.unwanted(_wires, _others).empty())
+            !_wiring.unwanted(_wires, _others).empty() || _wiring.hasUnused())
             announce();
         compareSettings();
         _handover.begin(_wires);
@@ -175,12 +177,14 @@ private:
         _wiring.refresh();
     }
 
-    /// The plant goes on with what it has had.
+    /// The plant goes on with what it has had. The next try finds the announcement, so that the
+    /// ladder cannot outdate it too.
     void takeBack(Failure& failure) {
+        const bool beginsAnew = dynamic_cast<const Outdated*>(&failure) != nullptr;
         try {
             if (isSilence(failure))
                 awaitModule();
-            while (!isTakenBack())
+            while (!isTakenBack(beginsAnew))
                 awaitModule();
             const bool hasPlant = !std::ranges::all_of(_application.blocks(), &Block::isPermanent);
             const bool stands = hasPlant && !_schedule.runs();
@@ -190,14 +194,16 @@ private:
         } catch (const Failure&) { // the first failure is the one to tell
             failure.status = UNFINISHED;
             failure.text += UNKNOWN;
+            throw Failure(failure); // nothing begins anew
         }
     }
 
     /// False when the module has fallen silent.
-    bool isTakenBack() {
-        return isAnswered([this] {
+    bool isTakenBack(bool beginsAnew) {
+        return isAnswered([=, this] {
             _isComplete = _journal.takeBack() && !_hasDeleted;
-            endAnnouncement();
+            if (!beginsAnew)
+                endAnnouncement();
             if (!_hasDeleted)
                 _schedule.resume();
             _handover.release();

@@ -211,21 +211,29 @@ void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& 
     }
 }
 
+bool Wiring::needsVcr(std::uint32_t index) const {
+    return std::ranges::any_of(_links, [index](const auto& link) {
+        return link.second.service > LinkService::Local && link.second.vcr == index;
+    });
+}
+
+bool Wiring::needsSession(std::uint32_t index) const {
+    return std::ranges::any_of(
+        _vcrs, [index](const auto& vcr) { return vcr.second.RelatedSession == index; });
+}
+
+bool Wiring::hasUnused() const {
+    return std::ranges::any_of(_vcrs, [this](auto& vcr) { return !needsVcr(vcr.first); }) ||
+           std::ranges::any_of(_sessions, [this](auto& one) { return !needsSession(one.first); });
+}
+
 void Wiring::dropUnused() {
-    const auto drop = [&](auto& entries, auto isUsed) {
-        for (const auto& [index, entry] : std::map(entries))
-            if (!isUsed(index))
-                change(entries, index, {});
-    };
-    drop(_vcrs, [&](std::uint32_t vcr) {
-        return std::ranges::any_of(_links, [&](const auto& link) {
-            return link.second.service > LinkService::Local && link.second.vcr == vcr;
-        });
-    });
-    drop(_sessions, [&](std::uint32_t session) {
-        return std::ranges::any_of(
-            _vcrs, [&](const auto& vcr) { return vcr.second.RelatedSession == session; });
-    });
+    for (const auto& [index, vcr] : std::map(_vcrs))
+        if (!needsVcr(index))
+            change(_vcrs, index, {});
+    for (const auto& [index, session] : std::map(_sessions))
+        if (!needsSession(index))
+            change(_sessions, index, {});
 }
 
 /// Has the entry in its list, in the present one's place where there is one, and answers where.
