@@ -155,21 +155,40 @@ class BlockSetpoints(ExampleTest):
                 self.assert_rests(trace)
 
     def test_an_operator_takes_the_controller_while_it_waits(self):
+        """For its valve, or as it has lost its setpoint on its return: Auto came too late."""
         self.start_loop(LOOP)
+        for file, time_to_take in (WITH_LAG, 1), (LOOP, 2):
+            with self.subTest(time_to_take=time_to_take):
+                self.set_point()
+                times, is_taken = 0, False
+
+                def passes(datagram, to_module):
+                    nonlocal times, is_taken
+                    if to_module and times == time_to_take and not is_taken:
+                        is_taken = True
+                        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+                    if to_module and broken.is_write(datagram) and datagram[12:16] == MODE:
+                        times += datagram[20:21] == MAN_AND_CAS
+                        if datagram[20:21] == AUTO:
+                            time.sleep(0.5)
+                    return True
+
+                self.download(Relay(self, passes=passes), file)
+                self.assertTrue(is_taken)
+                modes = "qkrm-hse read LIC.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL"
+                self.expect(modes, ["... = Man", "... = Cas"])
+                self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Auto")
+                self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
+
+    def test_it_outlives_a_refused_file_that_wants_its_valve_for_another_channel(self):
+        """The valve has given up its channel by then, and the file has another block in its place."""
+        second = "block SECOND AO at 140\n  CHANNEL = 101\n  MODE_BLK.TARGET = Cas+Auto\n"
+        file = LOOP.replace("link", second + "link", 1)
+        self.start_loop(file)
         self.set_point()
-        waits = is_taken = False
-
-        def passes(datagram, to_module):
-            nonlocal waits, is_taken
-            if to_module and waits and not is_taken:
-                is_taken = True
-                self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
-            waits |= to_module and broken.is_write(datagram) and datagram[20:21] == MAN_AND_CAS
-            return True
-
-        self.download(Relay(self, passes=passes), WITH_LAG)
-        self.assertTrue(is_taken)
-        self.expect("qkrm-hse read LIC.MODE_BLK.TARGET LV.MODE_BLK.ACTUAL", ["... = Man", "... = Cas"])
+        result = self.try_shell("qkrm-hse download -", file.replace("CHANNEL = 100", "CHANNEL = 101"))
+        self.assertIn("the module goes on as before", result.stderr)
+        self.assert_goes_on()
 
     def test_a_controller_that_may_not_be_in_man_is_named(self):
         self.start_loop(LOOP)

@@ -332,14 +332,18 @@ void Handover::holdControllers() {
 
 /// Those of the module's own links: the file may have others, and other blocks.
 void Handover::holdFormerControllers() {
-    std::vector<Block> leaving, others = _site.application.blocks();
-    for (const Place& place : _places)
-        if (place.isNew || rests(place)) {
-            std::erase_if(others,
-                          [&](const Block& one) { return one.index == place.block->index; });
-            if (!place.isNew)
-                leaving.push_back(*place.block);
-        }
+    const auto hasRested = [this](const Block& block) { // as another one wanted its channel
+        const auto [target, actual] = readModes(_site.session, block);
+        return actual == OOS && target != OOS;
+    };
+    std::vector<Block> leaving, others;
+    for (const Block& block : _site.application.blocks()) {
+        const auto place = std::ranges::find(_places, block.index,
+                                             [](const Place& one) { return one.block->index; });
+        const bool isOfFile = place != _places.end();
+        if (!isOfFile || !place->isNew)
+            ((isOfFile ? rests(*place) : hasRested(block)) ? leaving : others).push_back(block);
+    }
     for (std::size_t i = 0; i < leaving.size(); ++i) {
         const Block block = leaving[i];
         const auto isUpstream = [&](const Block& one) { return isToldBy(one, block); };
@@ -414,6 +418,8 @@ void Handover::releaseToAuto(const Block& block) {
         writeTarget(_site.session, block, waitingModeOf(AUTO));
         _site.session.write(block.objectOf("SP.VALUE"), setpoint);
         await(2 * period(), isLost);
+        if (!_site.notes.isWaiting(block))
+            return; // a person has given it another mode
     }
 }
 
