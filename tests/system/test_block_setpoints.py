@@ -14,6 +14,7 @@ from relay import Relay
 LOOP = broken.LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x0A")
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", broken.LAG)
 OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
+OTHER_TYPE = WITH_LAG.replace("LIC PID", "LIC EPID")
 REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").replace("Cas+Auto", "Cas")
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
@@ -72,9 +73,11 @@ class BlockSetpoints(ExampleTest):
             (WITH_LAG, None, OTHER_OPTION),
             (WITH_LAG, REFUSED, WITH_LAG),
             (WITH_LAG, OPTION_REFUSED, WITH_LAG),
+            (OTHER_TYPE, None, OTHER_TYPE),
+            (OTHER_TYPE, None, LOOP),
         ]
         for torn, refused, file in cases:
-            for writes in 9, 14, 19:
+            for writes in (28, 34) if torn == OTHER_TYPE else (9, 14, 19):
                 with self.subTest(torn=torn, refused=refused, file=file, writes=writes):
                     left = writes
                     tool = self.start_download(torn, relay)

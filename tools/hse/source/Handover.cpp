@@ -286,6 +286,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
 /// The controllers first, before their setpoints can move.
 void Handover::hold() {
     holdControllers();
+    holdLeavingControllers();
     for (Waiting& one : _waiting)
         one.isHeld = hold(_places[one.place], CAS | AUTO);
 }
@@ -327,6 +328,21 @@ void Handover::holdControllers() {
         const Place& place = _places[leaving[i]];
         if ((_site.notes.isWaiting(*place.block) || losesSetpoint(place)) && hold(place, AUTO))
             _controllers.push_back(*place.block);
+    }
+}
+
+/// One that another takes the place of waits too, until it is removed: if the tool dies before
+/// that, the next download finds its setpoint in its note.
+void Handover::holdLeavingControllers() {
+    for (const Block& block : _site.application.blocks()) {
+        const Place leaving{.wanted = nullptr, .block = block};
+        const auto isHere = [&](const Place& one) { return one.block->index == block.index; };
+        const auto isBehind = [&](const Waiting& one) {
+            return isToldBy(block, *_places[one.place].block);
+        };
+        if (std::ranges::none_of(_places, isHere) && std::ranges::any_of(_waiting, isBehind) &&
+            losesSetpoint(leaving))
+            hold(leaving, AUTO);
     }
 }
 

@@ -85,6 +85,7 @@ private:
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void holdControllers();
+    void holdLeavingControllers();
     bool isToldBy(const Block& upper, const Block& lower) const;
     bool losesSetpoint(const Place& place) const;
     bool hold(const Place& place, std::uint8_t mode);

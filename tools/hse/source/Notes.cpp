@@ -149,8 +149,10 @@ void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t 
     else
         next = {.sum = static_cast<std::uint32_t>(State::Settled)};
     next.target = blocks::InvBitString(target);
-    note(block, next);
+    // First the lines: those of a block that is no new one any more would count as new without
+    // them.
     noteLines(block, lines, lines.offset ? *lines.offset + 1 : 0);
+    note(block, next);
 }
 
 void Notes::forgetOthers(const Block& block, Strategy::Block lines,

@@ -52,6 +52,17 @@ std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     return rests || site.notes.isWaiting(block) ? site.notes.returnOf(block) : target;
 }
 
+/// What the block has, or will have again: a controller that waits shows another setpoint.
+Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
+    Buffer value = site.session.read(block.objectOf(item));
+    if (item.parameter->name == blocks::names::SP && value.size() >= sizeof(befloat) &&
+        site.notes.isWaiting(block) && site.notes.returnOf(block) == blocks::AUTO) {
+        const befloat setpoint = site.notes.setpointOf(block);
+        std::ranges::copy(bytesOf(setpoint), value.end() - sizeof setpoint);
+    }
+    return value;
+}
+
 } // namespace
 
 void rest(const Site& site, const Block& block) {
@@ -95,7 +106,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
 Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     if (_isNew)
         return Duty::Write;
-    const Buffer present = _site.session.read(_block.objectOf(setting.item));
+    const Buffer present = lastingValueOf(_site, _block, setting.item);
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
     if (!isKnown)
@@ -113,7 +124,7 @@ bool Settings::wantsRest(const Setting& setting) const {
 
 /// The plant changes inputs and outputs all the time.
 void Settings::tellDifference(const Setting& setting) const {
-    const Buffer present = _site.session.read(_block.objectOf(setting.item));
+    const Buffer present = lastingValueOf(_site, _block, setting.item);
     if (setting.item.parameter->role == blocks::Role::None && !isInForce(setting, present))
         tell(fullNameOf(setting.item) + " stays " + textOf(setting.item, present) +
              ", the file has " + textOf(setting.item, overlaid(present, setting.value)));
@@ -342,7 +353,7 @@ void Settings::succeed(const Block& before) {
             !known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
             parameter->name != setting.item.parameter->name || isBinding(setting.item))
             continue;
-        const Buffer present = _site.session.read(before.objectOf(setting.item));
+        const Buffer present = lastingValueOf(_site, before, setting.item);
         if (overlaid(present, setting.value) == present)
             continue;
         try {
