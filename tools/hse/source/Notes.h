@@ -66,6 +66,8 @@ public:
 private:
     Note noteOf(const Block& block) const;
     void note(const Block& block, const Note& note);
+    /// The check sums of the lines that are noted.
+    std::vector<std::uint32_t> linesOf(const Block& block) const;
     void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
 
     Session& _session;
