@@ -288,7 +288,7 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
 /// Whether the module may take the value now, as blocks have made way for it.
 bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     if (refusal.is(blocks::WRITE_BAD_INDEX) && isBinding(setting.item))
-        return _site.makeWay(_block, answered<be16>(setting.value));
+        return freeChannel(_site, _block, answered<be16>(setting.value));
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
     if (runsFormula(_site.session, _block)) {
