@@ -233,8 +233,9 @@ private:
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
-        std::ranges::stable_partition(_others,
-                                      [this](const Block& block) { return !isHalfMade(block); });
+        std::ranges::stable_partition(_others, [this](const Block& block) {
+            return _notes.stateOf(block) != State::HalfMade;
+        });
         std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
             if (drivesOutputs(*block.type))
@@ -280,15 +281,13 @@ private:
                });
     }
 
-    bool isHalfMade(const Block& block) const { return _notes.stateOf(block) == State::HalfMade; }
-
     /// What a download that was broken off has made, and nothing follows yet, has values of that
     /// time. It is made again.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
             return isOf(place, link.output) && !isThere(link);
         };
-        if (!place.block || !isHalfMade(*place.block) ||
+        if (!place.block || _notes.stateOf(*place.block) != State::HalfMade ||
             std::ranges::none_of(_strategy.links, isUnused))
             return false;
         remove(*place.block);

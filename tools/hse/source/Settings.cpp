@@ -147,8 +147,8 @@ void Settings::write() {
     prepare();
     // A value may set others as well, whose lines came before. They are written again.
     constexpr int PASSES = 4;
-    for (int pass = 0; pass < PASSES; ++pass) {
-        bool hasWritten = false;
+    bool hasWritten = true;
+    for (int pass = 0; pass < PASSES && std::exchange(hasWritten, false); ++pass)
         for (const auto& [setting, duty] : _lines) {
             const Item& item = setting.item;
             const bool isDue = pass > 0
@@ -157,9 +157,6 @@ void Settings::write() {
             if (isDue && !startsFormula(item) && !appliesModbus(item))
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
-        if (!hasWritten)
-            break;
-    }
     writeOrders();
     if (!_needsRest)
         tellEffects();
