@@ -70,10 +70,6 @@ bool isFilter(const blocks::BlockType& type) {
            onlyAnalog(type, blocks::Role::Output) != 0;
 }
 
-std::uint32_t Handover::indexOf(const Strategy::End& end) const {
-    return _places[end.block].block->objectOf(end.item).index;
-}
-
 // --- new blocks ----------------------------------------------------------------------------------
 
 const Handover::FirstValue* Handover::firstValueOf(std::uint32_t index) const {

@@ -394,10 +394,6 @@ void Settings::writeModes() {
             forLine(setting.line, [&] { writeMode(setting); });
 }
 
-std::string Settings::fullNameOf(const Item& item) const {
-    return _wanted.tag + "." + nameOf(item);
-}
-
 /// Another block may write the same parameter, and has done so by now.
 void Settings::tellOthers() {
     tellEffects();

@@ -82,7 +82,7 @@ private:
     void tellEffects();
     void tellDifference(const Setting& setting) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
-    std::string fullNameOf(const Item& item) const;
+    std::string fullNameOf(const Item& item) const { return _wanted.tag + "." + nameOf(item); }
 
     const Site& _site;
     const Strategy::Block& _wanted;
