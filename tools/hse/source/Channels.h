@@ -19,8 +19,8 @@ std::optional<std::uint16_t> channelIn(const Strategy::Block& block);
 /// The module that an HC block's lines have in the channel's slot, if they say so.
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 
-/// Has blocks give up their channels that overlap with a wanted one, unless they are to keep them.
-/// Answers whether there was one.
+/// Has the other blocks whose channels overlap with a wanted one give them up, out of service, but
+/// for those that are to keep them. Answers whether there was one.
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted);
 
 /// A module that is declared anew takes along the channels of its blocks, and what these had set
