@@ -71,10 +71,6 @@ void Notes::note(const Block& block, const Note& note) {
     _links.note(block.index, note);
 }
 
-State Notes::stateOf(const Block& block) const {
-    return static_cast<State>(noteOf(block).sum);
-}
-
 void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoint) {
     Note next = noteOf(block);
     next.sum = static_cast<std::uint32_t>(state);

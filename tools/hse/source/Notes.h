@@ -26,7 +26,7 @@ class Notes {
 public:
     Notes(Session& session, Wiring& links, const Block& resource);
 
-    State stateOf(const Block& block) const;
+    State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum); }
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits.
