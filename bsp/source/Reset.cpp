@@ -23,6 +23,7 @@ namespace {
 
 char** programArguments;
 bool ends = false;
+std::atomic<bool> isToldToEnd{false};
 
 /// The C library calls it with main's arguments before main.
 [[gnu::constructor]] void rememberStart(int, char** arguments, char**) {
@@ -36,6 +37,17 @@ void say(const char* text) {
         return; // nobody listens
 }
 
+/// Who was told to end does not begin anew instead, as when a slow disk keeps the processor for
+/// longer than the watchdog allows.
+void leaveToEnd() {
+    constexpr unsigned LONGEST_END = 10;
+    if (!isToldToEnd)
+        return;
+    for (unsigned seconds = LONGEST_END; seconds > 0;)
+        seconds = sleep(seconds);
+    _exit(EXIT_SUCCESS);
+}
+
 [[noreturn]] void restart() {
     // The new program inherits what the calling thread has: its cores, its signal mask, open files.
     sched_setaffinity(0, sizeof(cpu_set_t), &kernel::allCores());
@@ -44,6 +56,7 @@ void say(const char* text) {
     sigprocmask(SIG_SETMASK, &noSignals, nullptr);
     bsp::giveOutputBack();
     close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC);
+    leaveToEnd();
     execve("/proc/self/exe", programArguments, environ);
     say("The program cannot be started again.\n");
     _exit(EXIT_FAILURE);
@@ -63,6 +76,7 @@ void bsp::resetModule(ResetCause cause) {
     if (ends) {
         say("The module resets.\n");
         finishOutput();
+        leaveToEnd();
         _exit(RESET_EXIT_CODE);
     }
     restart();
@@ -110,6 +124,7 @@ void crash(int signal, siginfo_t* info, void* context) {
 }
 
 void end(int) {
+    isToldToEnd = true;
     if (!kernel::hasProcessor()) // which the writer needs
         bsp::disk::writeLast();
     bsp::finishOutput();

@@ -2,6 +2,7 @@
 
 #include <bsp/Guard.h>
 #include <bsp/Kernel.h>
+#include <bsp/Output.h>
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 #include <bsp/Watchdog.h>
@@ -159,6 +160,25 @@ TEST(SignalDeathTest, TerminationEndsTheProgramCleanly) {
             },
             ExitedWithCode(0), "");
     }
+}
+
+TEST(SignalDeathTest, AResetGivesWayToAnEnd) {
+    EXPECT_EXIT(
+        {
+            int unread[2];
+            pipe2(unread, O_NONBLOCK);
+            while (write(unread[1], "", 1) == 1)
+                ;
+            dup2(unread[1], STDOUT_FILENO);
+            bsp::handleHostSignals(nullptr);
+            bsp::endOnReset();
+            bsp::decoupleOutput();
+            write(STDOUT_FILENO, "", 1); // for which both wait
+            std::thread([] { bsp::resetModule(); }).detach();
+            std::this_thread::sleep_for(50ms);
+            raise(SIGTERM);
+        },
+        ExitedWithCode(0), "resets");
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which report crashes

@@ -7,8 +7,6 @@ EDITS in the environment makes the random test as long as one likes (docs/endura
 import os
 import random
 import re
-import subprocess
-import time
 import unittest
 
 import block_file
@@ -98,23 +96,6 @@ class BlockLines(ExampleTest):
         self.shell("qkrm-hse write 1200.RESTART=3 LIC.MODE_BLK.TARGET=Man")
         self.download(PLANT)
         self.expect(f"qkrm-hse read {values}", [f"... = {value}" for value in expected])
-
-    def test_the_last_file_comes_back_after_a_download_that_broke_off(self):
-        edited = PLANT.replace("GAIN = 1", "GAIN = 3").replace("TOTAL_SP = 200", "TOTAL_SP = 300")
-        self.shell("qkrm-hse write LIC.RESET=7")
-        tool = subprocess.Popen(
-            "exec qkrm-hse download -", stdin=subprocess.PIPE, stdout=subprocess.PIPE, **self.options()
-        )
-        tool.stdin.write(edited)
-        tool.stdin.close()
-        while "BATCH.TOTAL_SP" not in tool.stdout.readline():
-            self.assertIsNone(tool.poll())
-        time.sleep(random.random() / 10)
-        tool.kill()
-        tool.wait()
-        tool.stdout.close()
-        self.download(PLANT)
-        self.assertEqual(self.read("LIC.GAIN LIC.RESET BATCH.TOTAL_SP"), ["1", "7", "200"])
 
     def test_a_value_that_a_block_does_not_take_is_refused(self):
         for line, slips in NOT_TAKEN.items():

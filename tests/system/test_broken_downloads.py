@@ -123,8 +123,9 @@ class BrokenDownloads(ExampleTest):
             values = [word & 0xFFF for word in words if word >> 12 == valve]
             self.assertLess(max(values) - min(values), STEPS, f"valve {valve}: {values}")
 
-    def test_new_blocks_of_a_tool_that_died_begin_anew(self):
-        self.start_loop()
+    def dying_tool(self):
+        """A way to the module, and a download on it that dies after so many writes: it answers whether
+        it did."""
         tool, left = None, None  # the writes that it may make
 
         def passes(datagram, to_module):
@@ -135,15 +136,25 @@ class BrokenDownloads(ExampleTest):
                     tool.kill()
             return left is None or left >= 0
 
+        def download(text, writes):
+            nonlocal tool, left
+            command = f"exec qkrm-hse --module={relay.address} download - >/dev/null 2>&1"
+            tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
+            left = writes
+            tool.communicate(text)
+            left = None
+            return tool.returncode != 0
+
         relay = Relay(self, passes=passes)
+        return relay, download
+
+    def test_new_blocks_of_a_tool_that_died_begin_anew(self):
+        self.start_loop()
+        relay, download_and_die = self.dying_tool()
         for writes in 3, 6, 12, 20, 30:
             with self.subTest(writes=writes):
                 trace = Trace(self, wait=False)
-                command = f"exec qkrm-hse --module={relay.address} download - >/dev/null 2>&1"
-                tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
-                left = writes
-                tool.communicate(WITH_LAG)
-                left = None
+                download_and_die(WITH_LAG, writes)
                 time.sleep(1)
                 self.download(relay, WITH_LAG)
                 self.assert_rests(trace)
@@ -164,6 +175,30 @@ class BrokenDownloads(ExampleTest):
 
         self.download(Relay(self, passes=passes), WITH_LAG)
         self.assertEqual((written[0], written.count(written[0])), (RES_STATUS, 2))
+
+    def test_the_file_before_comes_back_wherever_a_download_has_died(self):
+        """With what an operator had changed of it."""
+        file = """
+            device PLANT 1
+            macrocycle 100
+            block LIC PID at 10
+              GAIN = 1
+              RESET = 5
+              BAL_TIME = 4
+              RATE = 6
+              ALERT_KEY = 3
+              SP.VALUE = 60
+              MODE_BLK.TARGET = Auto"""
+        relay, download_and_die = self.dying_tool()
+        self.download(relay, file)
+        self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8")
+        writes = 0
+        while download_and_die(file.replace("GAIN = 1", "GAIN = 3"), writes):
+            self.download(relay, file)
+            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE")
+            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8"], f"{writes} writes")
+            writes += 1
+        self.assertGreater(writes, 5)
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""

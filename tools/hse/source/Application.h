@@ -3,13 +3,12 @@
 
 #include "Notation.h"
 #include "Session.h"
+#include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
 
 #include <map>
 
 namespace hsehost {
-
-inline constexpr std::uint32_t TICKS_PER_MS = 32; ///< of all times in the dictionaries
 
 /// Names a change to what the module has, before it is made. Whoever closes the output does not end
 /// the work with it.

@@ -54,13 +54,12 @@ std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
                                            : std::optional(answered<be16>(channel->value).get());
 }
 
-bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted,
-                 const std::function<bool(const Block& block, std::uint16_t channel)>& keeps) {
+bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
     bool isFreed = false;
     for (const Block& block : site.application.blocks()) {
         const auto [place, channel] = bindingOf(site.session, block);
         if (block.index == wanting.index || channel == 0 || !mayOverlap(channel, wanted) ||
-            keeps(block, channel))
+            site.keepsChannel(block, channel))
             continue;
         rest(site, block);
         site.journal.write(block, {place, std::nullopt}, joined(be16(0)));

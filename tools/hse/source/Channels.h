@@ -19,10 +19,9 @@ std::optional<std::uint16_t> channelIn(const Strategy::Block& block);
 /// The module that an HC block's lines have in the channel's slot, if they say so.
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 
-/// Has the blocks out of service give up their channels that overlap with a wanted one.
-/// `keeps` tells whether a block keeps the one that it has. Answers whether there was one.
-bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted,
-                 const std::function<bool(const Block& block, std::uint16_t channel)>& keeps);
+/// Has the other blocks whose channels overlap with a wanted one give them up, out of service, but
+/// for those that are to keep them. Answers whether there was one.
+bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted);
 
 /// A module that is declared anew takes along the channels of its blocks, and what these had set
 /// there. Has the journal keep that, and answers whether there are such blocks.

@@ -78,12 +78,11 @@ public:
     void finish() {
         _journal.forget();
         try {
-            // When the module has fallen silent, a step begins anew.
-            for (const auto step :
-                 {&Download::holdCascades, &Download::startBlocks, &Download::changeSources,
-                  &Download::cleanUp, &Download::startControllers})
-                while (!isAnswered([&] { (this->*step)(); }))
-                    awaitModule();
+            complete([this] { _handover.hold(); });
+            complete([this] { startBlocks(); });
+            complete([this] { changeSources(); });
+            complete([this] { cleanUp(); });
+            complete([this] { _handover.releaseControllers(); });
         } catch (Failure& failure) {
             failure.status = UNFINISHED;
             failure.text += isSilence(failure) ? UNKNOWN
@@ -177,19 +176,38 @@ private:
         _wiring.refresh();
     }
 
+    /// Does a step, which begins anew when the module has fallen silent.
+    template <typename Step>
+    void complete(Step step) {
+        for (;;)
+            try {
+                return step();
+            } catch (const Silence&) {
+                awaitModule();
+            }
+    }
+
     /// The plant goes on with what it has had. The next try finds the announcement, so that the
     /// ladder cannot outdate it too.
     void takeBack(Failure& failure) {
         const bool beginsAnew = dynamic_cast<const Outdated*>(&failure) != nullptr;
+        bool isComplete = false;
         try {
             if (isSilence(failure))
                 awaitModule();
-            while (!isTakenBack(beginsAnew))
-                awaitModule();
+            complete([&] {
+                isComplete = _journal.takeBack() && !_hasDeleted;
+                if (!beginsAnew)
+                    endAnnouncement();
+                if (!_hasDeleted)
+                    _schedule.resume();
+                _handover.release();
+                _handover.releaseControllers();
+            });
             const bool hasPlant = !std::ranges::all_of(_application.blocks(), &Block::isPermanent);
             const bool stands = hasPlant && !_schedule.runs();
-            failure.text += stands ? STANDSTILL : _isComplete ? AS_BEFORE : INCOMPLETE;
-            if (stands || !_isComplete)
+            failure.text += stands ? STANDSTILL : isComplete ? AS_BEFORE : INCOMPLETE;
+            if (stands || !isComplete)
                 failure.status = UNFINISHED;
         } catch (const Failure&) { // the first failure is the one to tell
             failure.status = UNFINISHED;
@@ -198,52 +216,32 @@ private:
         }
     }
 
-    /// False when the module has fallen silent.
-    bool isTakenBack(bool beginsAnew) {
-        return isAnswered([=, this] {
-            _isComplete = _journal.takeBack() && !_hasDeleted;
-            if (!beginsAnew)
-                endAnnouncement();
-            if (!_hasDeleted)
-                _schedule.resume();
-            _handover.release();
-            _handover.releaseControllers();
-        });
-    }
-
-    template <typename Work>
-    static bool isAnswered(Work work) {
-        try {
-            work();
-            return true;
-        } catch (const Silence&) {
-            return false;
-        }
-    }
     static bool isSilence(const Failure& failure) {
         return dynamic_cast<const Silence*>(&failure) != nullptr;
     }
 
     // --- blocks ----------------------------------------------------------------------------------
 
-    /// Gives a block of the file the first one of those that are left.
+    /// Gives a block of the file the first one of those that are left. Answers whether it got one.
     template <typename IsIt>
-    void find(Place& place, IsIt isIt) {
+    bool find(Place& place, IsIt isIt) {
         const auto block = std::ranges::find_if(_others, [&](const Block& other) {
             return !place.block && other.type == place.wanted->type && isIt(other);
         });
         if (block == _others.end())
-            return;
+            return false;
         place.block = *block;
         _others.erase(block);
+        return true;
     }
 
     /// What drives the plant is known by its channel, another block by its tag, and one that a
     /// module has only once by its type.
     void findBlocks() {
         _others = _application.blocks();
-        std::ranges::stable_partition(_others,
-                                      [this](const Block& block) { return !isHalfMade(block); });
+        std::ranges::stable_partition(_others, [this](const Block& block) {
+            return _notes.stateOf(block) != State::HalfMade;
+        });
         std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
             if (drivesOutputs(*block.type))
@@ -268,6 +266,10 @@ private:
         _journal.forget();
     }
 
+    bool isOf(const Place& place, const Strategy::End& end) const {
+        return &_places[end.block] == &place;
+    }
+
     /// Whether the module has the link, between blocks that are known by now.
     bool isThere(const Strategy::Link& link) const {
         if (!_places[link.output.block].block || !_places[link.input.block].block)
@@ -281,21 +283,17 @@ private:
     bool isMoved(const Place& place) const {
         return place.block && isFilter(*place.block->type) && _wiring.linksOf(*place.block) != 0 &&
                std::ranges::none_of(_strategy.links, [&](const Strategy::Link& link) {
-                   return (&_places[link.output.block] == &place ||
-                           &_places[link.input.block] == &place) &&
-                          isThere(link);
+                   return (isOf(place, link.output) || isOf(place, link.input)) && isThere(link);
                });
     }
-
-    bool isHalfMade(const Block& block) const { return _notes.stateOf(block) == State::HalfMade; }
 
     /// What a download that was broken off has made, and nothing follows yet, has values of that
     /// time. It is made again.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
-            return &_places[link.output.block] == &place && !isThere(link);
+            return isOf(place, link.output) && !isThere(link);
         };
-        if (!place.block || !isHalfMade(*place.block) ||
+        if (!place.block || _notes.stateOf(*place.block) != State::HalfMade ||
             std::ranges::none_of(_strategy.links, isUnused))
             return false;
         remove(*place.block);
@@ -305,75 +303,65 @@ private:
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
     void findRenamed() {
-        for (bool isSure = true;;) {
-            bool hasFound = false;
-            for (std::size_t i = 0; i < _places.size() && (isSure || !hasFound); ++i) {
-                const auto isIt = [&](const Block& block) { return isRenamed(i, block); };
-                const auto candidates = _places[i].block ? 0 : std::ranges::count_if(_others, isIt);
-                if (candidates == 0 || (isSure && candidates > 1))
-                    continue;
-                find(_places[i], isIt);
-                hasFound = true;
-            }
-            if (!isSure && !hasFound)
-                return;
-            isSure = hasFound;
-        }
+        const auto findFirst = [this](Place& place) {
+            return find(place, [&](const Block& block) { return isRenamed(place, block); });
+        };
+        do
+            findOnly(std::bind_front(&Download::isRenamed, this), std::ssize(_places));
+        while (std::ranges::any_of(_places, findFirst));
     }
 
     /// A block may get another tag and other lines or links at once. What stays tells which one it
     /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
-        findOnly([this](std::size_t i, const Block& block) {
-            return _notes.offsetOf(block) && hasLinesOf(i, block);
+        findOnly([this](const Place& place, const Block& block) {
+            return _notes.offsetOf(block) && hasLinesOf(place, block);
         });
         _mayDiffer = true;
-        findOnly([this](std::size_t i, const Block& block) { return isRenamed(i, block); });
+        findOnly(std::bind_front(&Download::isRenamed, this));
     }
 
-    /// Gives blocks of the file those that nothing but one of them can be.
+    /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
     template <typename CanBe>
-    void findOnly(CanBe canBe) {
+    void findOnly(CanBe canBe, std::ptrdiff_t rivals = 1) {
         for (bool hasFound = true; std::exchange(hasFound, false);)
-            for (std::size_t i = 0; i < _places.size(); ++i) {
-                const auto isIt = [&](const Block& block) { return canBe(i, block); };
-                if (_places[i].block || std::ranges::count_if(_others, isIt) != 1)
+            for (Place& place : _places) {
+                const auto isIt = [&](const Block& block) { return canBe(place, block); };
+                if (place.block || std::ranges::count_if(_others, isIt) != 1)
                     continue;
                 const Block& block = *std::ranges::find_if(_others, isIt);
-                std::size_t claims = 0;
-                for (std::size_t other = 0; other < _places.size(); ++other)
-                    claims += !_places[other].block && canBe(other, block);
-                if (claims > 1)
-                    continue;
-                find(_places[i], isIt);
-                hasFound = true;
+                const auto claims = [&](const Place& other) {
+                    return !other.block && canBe(other, block);
+                };
+                if (std::ranges::count_if(_places, claims) <= rivals)
+                    hasFound |= find(place, isIt);
             }
     }
 
     /// Whether a block can be one of the file that has other values by now, and another tag.
-    bool hasLinesOf(std::size_t number, const Block& block) const {
-        const Strategy::Block& wanted = *_places[number].wanted;
-        return block.type == wanted.type && (_mayDiffer || _notes.hadAll(block, wanted));
+    bool hasLinesOf(const Place& place, const Block& block) const {
+        return block.type == place.wanted->type &&
+               (_mayDiffer || _notes.hadAll(block, *place.wanted));
     }
 
     /// Whether the module has the block under another tag, with the same lines and links.
-    bool isRenamed(std::size_t number, const Block& block) const {
+    bool isRenamed(const Place& place, const Block& block) const {
         const std::size_t links = _wiring.linksOf(block);
-        return links != 0 && hasLinesOf(number, block) && links == countLinks(number, block);
+        return links != 0 && hasLinesOf(place, block) && links == countLinks(place, block);
     }
 
     /// How many of the links that the file gives to one of its blocks are there, if it is this one.
     /// Its neighbours may have other tags too.
-    std::size_t countLinks(std::size_t number, const Block& block) const {
+    std::size_t countLinks(const Place& place, const Block& block) const {
         const auto indexesOf = [&](const Strategy::End& end) {
             std::vector<std::uint32_t> indexes;
             const std::optional<Block>& known =
-                end.block == number ? std::optional(block) : _places[end.block].block;
+                isOf(place, end) ? std::optional(block) : _places[end.block].block;
             if (known)
                 indexes.push_back(known->objectOf(end.item).index);
             else
                 for (const Block& other : _others)
-                    if (hasLinesOf(end.block, other))
+                    if (hasLinesOf(_places[end.block], other))
                         indexes.push_back(other.objectOf(end.item).index);
             return indexes;
         };
@@ -383,19 +371,18 @@ private:
         };
         std::size_t count = 0;
         for (const auto& [line, output, input] : _strategy.links)
-            if (output.block == number || input.block == number)
+            if (isOf(place, output) || isOf(place, input))
                 count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
                     const LinkObject* const source = feeds(LinkService::Local, index);
                     return source &&
                            std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
                 });
         for (const auto& [line, output] : _strategy.publications)
-            count +=
-                output.block == number && _wiring.carrierOf({.localIndex = indexesOf(output)[0],
-                                                             .service = LinkService::Publisher})
-                                                  .FdaAddress != 0;
+            count += isOf(place, output) && _wiring.carrierOf({.localIndex = indexesOf(output)[0],
+                                                               .service = LinkService::Publisher})
+                                                    .FdaAddress != 0;
         for (const Strategy::Subscription& subscription : _strategy.subscriptions)
-            count += subscription.input.block == number &&
+            count += isOf(place, subscription.input) &&
                      feeds(LinkService::Subscriber, indexesOf(subscription.input)[0]);
         return count;
     }
@@ -663,8 +650,6 @@ private:
             tell(block.tag + " is in no schedule any more and goes out of service");
     }
 
-    void holdCascades() { _handover.hold(); }
-
     void startBlocks() {
         _schedule.run();
         if (_handover.hasFilters() || std::ranges::any_of(_wires, &Wire::isLate))
@@ -698,8 +683,6 @@ private:
         endAnnouncement();
     }
 
-    void startControllers() { _handover.releaseControllers(); }
-
     const Strategy& _strategy;
     const std::vector<Source> _sources; ///< of the strategy's subscriptions
     Session _session;
@@ -715,14 +698,9 @@ private:
                      .journal = _journal,
                      .announce = [this] { announce(); },
                      .stopBlocks = [this] { stopBlocks(); },
-                     .makeWay =
-                         [this](const Block& wanting, std::uint16_t channel) {
-                             return freeChannel(_site, wanting, channel,
-                                                std::bind_front(&Download::keepsChannel, this));
-                         }};
+                     .keepsChannel = std::bind_front(&Download::keepsChannel, this)};
     bool _isAnnounced;        ///< also by a download that was broken off
     bool _hasDeleted = false; ///< before all was tried
-    bool _isComplete = false; ///< all has been taken back
     const Published _published = _wiring.published();
     std::vector<Place> _places; ///< of the strategy's blocks
     Handover _handover{_site, _strategy, _places};

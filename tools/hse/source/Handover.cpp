@@ -20,19 +20,12 @@ constexpr std::chrono::seconds RACK_START(5);
 constexpr std::uint32_t VALUE = 2;
 
 bool isBad(Bytes value) {
-    constexpr unsigned QUALITY_SHIFT = 6;
-    return value[0] >> QUALITY_SHIFT == 0;
+    return (value[0] & blocks::QUALITY) == 0;
 }
 
 /// Whether a block follows the one behind it while that does not follow.
 bool holdsOutput(const blocks::BlockType& type) {
     return type.indexOf(BKCAL_IN) != 0 || type.indexOf(BKCAL_IN_1) != 0;
-}
-
-/// The relative index of the input from which a block in Cas takes its setpoint, or 0. A discrete
-/// one has no handshake: the block can follow another source at once, and has to obey.
-std::uint16_t cascadeInputOf(const blocks::BlockType& type) {
-    return type.indexOf(CAS_IN);
 }
 
 /// The inputs that tell a block where the one behind it is.
@@ -75,10 +68,6 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 bool isFilter(const blocks::BlockType& type) {
     return onlyAnalog(type, blocks::Role::Input) != 0 &&
            onlyAnalog(type, blocks::Role::Output) != 0;
-}
-
-std::uint32_t Handover::indexOf(const Strategy::End& end) const {
-    return _places[end.block].block->objectOf(end.item).index;
 }
 
 // --- new blocks ----------------------------------------------------------------------------------
@@ -216,9 +205,8 @@ bool Handover::isAtEnd(const Block& block) const {
     const std::uint16_t scale = block.type->indexOf(PV_SCALE);
     if (scale == 0)
         return false;
-    const auto ends = _site.session.read<std::array<befloat, 2>>(application(block.index + scale));
-    const float value = _site.session.read<befloat>(block.objectOf("SP.VALUE"));
-    const float fraction = (value - ends[1]) / (ends[0] - ends[1]);
+    const auto ends = _site.session.read<blocks::Scale>(application(block.index + scale));
+    const float fraction = ends.fraction(_site.session.read<befloat>(block.objectOf("SP.VALUE")));
     constexpr float NEAR = 0.001f;
     return !(fraction > NEAR && fraction < 1 - NEAR);
 }
@@ -249,7 +237,8 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
 
 /// Those wait whose cascade gets another source on its way, those below a controller that rests,
 /// and those that wait since a download that was broken off. With them, the new ones wait that the
-/// same block drives: it has to begin where the plant is.
+/// same block drives: it has to begin where the plant is. A discrete cascade has no handshake: its
+/// block can follow another source at once, and has to obey.
 void Handover::plan(const std::vector<Wire>& wires) {
     const auto isFedAnew = [&](std::uint32_t input) {
         return std::ranges::any_of(wires, [input](const Wire& wire) {
@@ -260,7 +249,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
     for (const bool isBeside : {false, true})
         for (std::size_t i = 0; i < _places.size(); ++i) {
             const auto& [wanted, block, isNew, before, settings] = _places[i];
-            const std::uint16_t input = cascadeInputOf(*block->type);
+            const std::uint16_t input = block->type->indexOf(CAS_IN);
             if (input == 0 || std::ranges::count(_waiting, i, &Waiting::place) > 0)
                 continue;
             const bool isWaiting =

@@ -72,7 +72,9 @@ private:
         std::set<std::size_t> drivers; ///< begin where the block is
     };
 
-    std::uint32_t indexOf(const Strategy::End& end) const;
+    std::uint32_t indexOf(const Strategy::End& end) const {
+        return _places[end.block].block->objectOf(end.item).index;
+    }
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     const FirstValue* firstValueOf(std::uint32_t index) const;

@@ -31,10 +31,6 @@ void Journal::keep(const Block& block) {
             }
 }
 
-void Journal::keep(const Block& block, const Object& place, const Object& effect) {
-    remember(block, place, effect, true);
-}
-
 void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
     Value& remembered = remember(block, variable.object, variable.object, false);
     variable.write(_session, value);

@@ -23,7 +23,9 @@ public:
     /// there, or to another block that changes it.
     void keep(const Block& block);
     /// Remembers one value, which also comes back when what it has set elsewhere has changed.
-    void keep(const Block& block, const Object& place, const Object& effect);
+    void keep(const Block& block, const Object& place, const Object& effect) {
+        remember(block, place, effect, true);
+    }
     /// Writes a value, and remembers the one before it. Taking it back leaves what another host has
     /// written since, and lets a block that wants that go out of service for it.
     void write(const Block& block, const Variable& variable, const Buffer& value);

@@ -27,20 +27,16 @@ static_assert(blocks::names::LONGEST_MEANING + sizeof INDENT - 1 == WIDTH);
 
 /// Prints them behind the beginning of a line, and goes on in lines of their own.
 void printList(std::string line, const std::vector<std::string>& words) {
-    bool isFirst = true;
-    for (const std::string& word : words) {
-        if (!isFirst)
-            line += ",";
-        if (!isFirst && line.size() + word.size() + 2 > WIDTH) {
-            std::cout << line << '\n';
-            line = INDENT + word;
-        } else {
-            line += (isFirst ? "" : " ") + word;
-        }
-        isFirst = false;
+    if (words.empty())
+        return;
+    line += words[0];
+    for (const std::string& word : std::span(words).subspan(1)) {
+        const bool fits = line.size() + word.size() + 3 <= WIDTH;
+        if (!fits)
+            std::cout << line << ",\n";
+        line = fits ? line + ", " + word : INDENT + word;
     }
-    if (!isFirst)
-        std::cout << line << '\n';
+    std::cout << line << '\n';
 }
 
 void listParameter(const std::string& index, const std::string& name, const Parameter& parameter,

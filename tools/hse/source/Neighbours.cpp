@@ -64,8 +64,7 @@ void admit(Session& session, Journal& journal, const std::vector<Source>& source
 void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Published& before,
                    const Published& now) {
     for (const Device& other : findDevices(device.address))
-        if (!other.tag().empty() && other.tag() != device.tag() &&
-            other.identity.redundancyState != hse::D3_SECONDARY)
+        if (!other.tag().empty() && other.tag() != device.tag() && !isStandby(other))
             try {
                 Session session(other);
                 const Application subscriber(session);

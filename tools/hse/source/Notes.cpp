@@ -42,6 +42,10 @@ Sums sumsIn(const Note& note) {
             (note.number >> 16 & 0xFF) | note.target << 8 | note.mode << 16};
 }
 
+std::uint8_t notesFor(std::size_t lines) {
+    return static_cast<std::uint8_t>((lines + Sums{}.size() - 1) / Sums{}.size());
+}
+
 std::uint32_t placeOfLines(const Block& block) {
     return block.objectOf("ST_REV").index;
 }
@@ -65,10 +69,6 @@ Note Notes::noteOf(const Block& block) const {
 void Notes::note(const Block& block, const Note& note) {
     _ofBlocks[block.index] = note;
     _links.note(block.index, note);
-}
-
-State Notes::stateOf(const Block& block) const {
-    return static_cast<State>(noteOf(block).sum);
 }
 
 void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoint) {
@@ -95,22 +95,24 @@ bool Notes::isInWaitingMode(const Block& block) const {
 
 // --- lines ---------------------------------------------------------------------------------------
 
+std::vector<std::uint32_t> Notes::linesOf(const Block& block) const {
+    std::vector<std::uint32_t> lines;
+    for (std::uint32_t place = placeOfLines(block) + 1; block.has(place); ++place)
+        if (const Note note = _links.noteOf(place); note.isOfLines())
+            std::ranges::copy(sumsIn(note), std::back_inserter(lines));
+    std::erase(lines, 0);
+    return lines;
+}
+
 std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
     std::vector<bool> known(lines.settings.size());
     const Note whole = _links.noteOf(placeOfLines(block));
     if (_isForgetting || whole == Note{})
         return known;
-    std::set<std::uint32_t> sums;
-    std::size_t notes = 0;
-    for (std::uint32_t place = placeOfLines(block) + 1; block.has(place); ++place)
-        if (const Note note = _links.noteOf(place); note.isOfLines()) {
-            ++notes;
-            const Sums all = sumsIn(note);
-            sums.insert(all.begin(), all.end());
-        }
-    const bool isSure = whole.sum != checkSumOf(lines) && notes >= whole.target;
+    const std::vector<std::uint32_t> noted = linesOf(block);
+    const bool isSure = whole.sum != checkSumOf(lines) && notesFor(noted.size()) >= whole.target;
     for (std::size_t i = 0; i < known.size(); ++i)
-        known[i] = !isSure || sums.contains(shortSumOf(lines.settings[i]));
+        known[i] = !isSure || std::ranges::count(noted, shortSumOf(lines.settings[i])) > 0;
     return known;
 }
 
@@ -128,18 +130,23 @@ std::uint8_t Notes::targetOf(const Block& block) const {
     return _isForgetting ? std::uint8_t{0} : blocks::InvBitString(noteOf(block).target);
 }
 
+/// A download may end between any two messages. A line that was noted and still is must not be
+/// missing then: so lines that move to the front are written from there, and others from the back.
 void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start) {
-    const std::size_t count = lines.settings.size(), each = Sums{}.size();
+    const std::size_t count = lines.settings.size();
     std::uint32_t place = placeOfLines(block);
-    _links.note(place, {.sum = checkSumOf(lines),
-                        .number = start,
-                        .target = static_cast<std::uint8_t>((count + each - 1) / each)});
-    for (std::size_t first = 0; block.has(++place); first += each) {
+    std::vector<std::pair<std::uint32_t, Note>> notes{
+        {place, {.sum = checkSumOf(lines), .number = start, .target = notesFor(count)}}};
+    for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
-        for (std::size_t i = first; i < std::min(first + each, count); ++i)
+        for (std::size_t i = first; i < std::min(first + sums.size(), count); ++i)
             sums[i - first] = shortSumOf(lines.settings[i]);
-        _links.note(place, sums == Sums{} ? Note{} : noteWith(sums));
+        notes.emplace_back(place, sums == Sums{} ? Note{} : noteWith(sums));
     }
+    if (count > linesOf(block).size())
+        std::ranges::reverse(notes);
+    for (const auto& [index, note] : notes)
+        _links.note(index, note);
 }
 
 void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {

@@ -26,7 +26,7 @@ class Notes {
 public:
     Notes(Session& session, Wiring& links, const Block& resource);
 
-    State stateOf(const Block& block) const;
+    State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum); }
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits.
@@ -66,6 +66,8 @@ public:
 private:
     Note noteOf(const Block& block) const;
     void note(const Block& block, const Note& note);
+    /// The check sums of the lines that are noted.
+    std::vector<std::uint32_t> linesOf(const Block& block) const;
     void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
 
     Session& _session;

@@ -66,9 +66,8 @@ struct Refused {
 
     /// Whether an analog module has a signal in the units of the scale.
     static bool carries(const Buffer& scale) {
-        constexpr std::uint16_t MILLIAMPERES = 1211, VOLTS = 1240;
         const std::uint16_t units = answered<blocks::Scale>(scale).units;
-        return units == MILLIAMPERES || units == VOLTS;
+        return units == MILLIAMPERE || units == VOLT;
     }
 
     /// The module that the HC block declares in the channel's slot.

@@ -86,10 +86,6 @@ FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
     return result;
 }
 
-bool Sample::takes(std::uint16_t relativeIndex, Bytes value) {
-    return write(relativeIndex, value) == WRITE_DONE;
-}
-
 /// The ends of the numbers around a value that it takes, so far as they are taken without a gap.
 std::optional<Sample::Limits> Sample::findLimits(std::uint16_t relativeIndex) {
     const Order order = *orderOf(*_block.type.find(relativeIndex)->type);

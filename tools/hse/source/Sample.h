@@ -40,7 +40,9 @@ private:
     std::string rangeOnScale(std::uint16_t relativeIndex, const Limits& limits);
     std::string rangesOfByte(std::uint16_t relativeIndex);
     blocks::FBWriteResult write(std::uint16_t relativeIndex, Bytes value);
-    bool takes(std::uint16_t relativeIndex, Bytes value);
+    bool takes(std::uint16_t relativeIndex, Bytes value) {
+        return write(relativeIndex, value) == blocks::WRITE_DONE;
+    }
 
     const processor::Visitor _processor{"sample", 1}; ///< for rules that look at other blocks
     Buffer _static, _dynamic;

@@ -48,10 +48,6 @@ void Schedule::stop() {
     _session.pause(std::min(std::chrono::milliseconds(present.word / TICKS_PER_MS), LONGEST));
 }
 
-void Schedule::resume() {
-    activate(_present.activeVersion);
-}
-
 void Schedule::run() {
     activate(_next);
     _present.activeVersion = static_cast<std::uint16_t>(_next); // there is no way back

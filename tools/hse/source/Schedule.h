@@ -22,7 +22,7 @@ public:
     /// When it returns, no block executes any more. They keep what they have.
     void stop();
     /// Lets the schedule go on that ran before.
-    void resume();
+    void resume() { activate(_present.activeVersion); }
     bool runs() const { return _running.value_or(0) != 0; }
 
 private:

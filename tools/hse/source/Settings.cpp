@@ -158,8 +158,8 @@ void Settings::write() {
     prepare();
     // A value may set others as well, whose lines came before. They are written again.
     constexpr int PASSES = 4;
-    for (int pass = 0; pass < PASSES; ++pass) {
-        bool hasWritten = false;
+    bool hasWritten = true;
+    for (int pass = 0; pass < PASSES && std::exchange(hasWritten, false); ++pass)
         for (const auto& [setting, duty] : _lines) {
             const Item& item = setting.item;
             const bool isDue = pass > 0
@@ -168,9 +168,6 @@ void Settings::write() {
             if (isDue && !startsFormula(item) && !appliesModbus(item))
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
-        if (!hasWritten)
-            break;
-    }
     writeOrders();
     if (!_needsRest)
         tellEffects();
@@ -299,7 +296,7 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
 /// Whether the module may take the value now, as blocks have made way for it.
 bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     if (refusal.is(blocks::WRITE_BAD_INDEX) && isBinding(setting.item))
-        return _site.makeWay(_block, answered<be16>(setting.value));
+        return freeChannel(_site, _block, answered<be16>(setting.value));
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
     if (runsFormula(_site.session, _block)) {
@@ -406,10 +403,6 @@ void Settings::writeModes() {
     for (const Setting& setting : _wanted.settings)
         if (isMode(setting.item))
             forLine(setting.line, [&] { writeMode(setting); });
-}
-
-std::string Settings::fullNameOf(const Item& item) const {
-    return _wanted.tag + "." + nameOf(item);
 }
 
 /// Another block may write the same parameter, and has done so by now.

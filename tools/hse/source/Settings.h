@@ -20,8 +20,8 @@ struct Site {
     std::function<void()> announce;
     /// Comes before a block goes out of service for a change, so that no other one sees it there.
     std::function<void()> stopBlocks;
-    /// Has the blocks give up a channel that do not keep it. Answers whether there was one.
-    std::function<bool(const Block& block, std::uint16_t channel)> makeWay;
+    /// Whether a block is to keep the channel that it has.
+    std::function<bool(const Block& block, std::uint16_t channel)> keepsChannel;
 };
 
 /// Takes a block out of service until its settings are complete.
@@ -82,7 +82,7 @@ private:
     void tellEffects();
     void tellDifference(const Setting& setting) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
-    std::string fullNameOf(const Item& item) const;
+    std::string fullNameOf(const Item& item) const { return _wanted.tag + "." + nameOf(item); }
 
     const Site& _site;
     const Strategy::Block& _wanted;

@@ -53,107 +53,9 @@ bool isOrder(const Item& item) {
     return std::ranges::count(ORDERS, item.parameter->name) > 0;
 }
 
-class Parser {
-public:
-    Strategy parse(const std::string& text);
-
-private:
-    struct Statement {
-        std::string_view form; ///< words in brackets may be left out
-        void (Parser::*take)(const Words& words);
-        bool joins; ///< names blocks, which may come later in the file
-    };
-    static const Statement STATEMENTS[6];
-
-    static const Statement& statementOf(const Words& words);
-    void takeLine(const std::string& line, bool joining);
-    void takeSetting(const std::string& name, const std::string& value);
-    void takeDevice(const Words& words);
-    void takeMacrocycle(const Words& words);
-    void takeBlock(const Words& words);
-    void takeLink(const Words& words);
-    void takePublication(const Words& words);
-    void takeSubscription(const Words& words);
-    Strategy::End parseEnd(const std::string& name, Role role);
-    void checkRoomForVcr() const;
-    void checkSchedule() const;
-    std::optional<std::uint8_t> declaredType(const IOChannel& channel) const;
-    void checkChannels() const;
-
-    Strategy _strategy;
-    std::vector<Strategy::End> _fedInputs;
-    int _line = 0, _macrocycleLine = 0;
-};
-
-const Parser::Statement Parser::STATEMENTS[] = {
-    {"device TAG INDEX", &Parser::takeDevice, false},
-    {"macrocycle MS", &Parser::takeMacrocycle, false},
-    {"block TAG TYPE [at MS]", &Parser::takeBlock, false},
-    {"link BLOCK.OUTPUT BLOCK.INPUT", &Parser::takeLink, true},
-    {"publish BLOCK.OUTPUT", &Parser::takePublication, true},
-    {"subscribe BLOCK.INPUT DEVICE/BLOCK.OUTPUT [stale EXECUTIONS]", &Parser::takeSubscription,
-     true},
-};
-
 Words wordsOf(std::string_view text) {
     std::istringstream in{std::string(text)};
     return {std::istream_iterator<std::string>(in), {}};
-}
-
-const Parser::Statement& Parser::statementOf(const Words& words) {
-    for (const Statement& statement : STATEMENTS) {
-        const Words form = wordsOf(statement.form);
-        if (form[0] != words[0])
-            continue;
-        const std::size_t needed =
-            wordsOf(statement.form.substr(0, statement.form.find('['))).size();
-        if (words.size() != needed &&
-            (words.size() != form.size() || words[needed] != form[needed].substr(1)))
-            throw Failure("write it so: " + std::string(statement.form));
-        return statement;
-    }
-    throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
-}
-
-void Parser::takeLine(const std::string& line, bool joining) {
-    if (const auto equals = line.find('='); equals != line.npos) {
-        if (!joining)
-            takeSetting(std::string(bsp::trimmed(line.substr(0, equals))),
-                        std::string(bsp::trimmed(line.substr(equals + 1))));
-    } else if (const Words words = wordsOf(line); !words.empty()) {
-        if (const Statement& statement = statementOf(words); statement.joins == joining)
-            (this->*statement.take)(words);
-    }
-}
-
-void Parser::takeSetting(const std::string& name, const std::string& value) {
-    if (_strategy.blocks.empty())
-        throw Failure("a parameter stands behind the line of its block");
-    Strategy::Block& block = _strategy.blocks.back();
-    const Item item = parseItem(*block.type, name);
-    if (item.parameter->write == blocks::rules::readOnly)
-        throw Failure(name + " can only be read");
-    if (isOrder(item))
-        throw Failure(name + " is an order, and no setting: \"qkrm-hse write\" gives it");
-    for (const Strategy::Setting& other : block.settings)
-        if (overlap(item, other.item))
-            throw Failure(name + " has its value in line " + std::to_string(other.line) +
-                          " already");
-    block.settings.push_back({_line, item, parseValue(item, value)});
-}
-
-void Parser::takeDevice(const Words& words) {
-    if (!_strategy.tag.empty())
-        throw Failure("a file is for one device");
-    _strategy.tag = parseTag(words[1]);
-    _strategy.deviceIndex = static_cast<std::uint16_t>(parseNumber(words[2], 1, LAST_DEVICE_INDEX));
-}
-
-void Parser::takeMacrocycle(const Words& words) {
-    if (_macrocycleLine != 0)
-        throw Failure("line " + std::to_string(_macrocycleLine) + " tells the macrocycle already");
-    _macrocycleLine = _line;
-    _strategy.macrocycle = parseNumber(words[1], 1, LONGEST_MACROCYCLE);
 }
 
 /// How many blocks the module has then. The file may name those that every module has.
@@ -165,125 +67,205 @@ std::size_t countBlocks(const std::vector<Strategy::Block>& wanted) {
     return count;
 }
 
-void Parser::takeBlock(const Words& words) {
-    std::vector<Strategy::Block>& all = _strategy.blocks;
-    Strategy::Block block{_line, parseTag(words[1]), &parseType(words[2])};
-    if (words.size() > 3)
-        block.offset = parseNumber(words[4], 0, LONGEST_MACROCYCLE);
-    if (std::ranges::count(all, block.tag, &Strategy::Block::tag) > 0)
-        throw Failure("there is a block " + block.tag + " already");
-    all.push_back(block);
-    if (std::ranges::count(all, block.type, &Strategy::Block::type) > block.type->maximum ||
-        countBlocks(all) > blocks::BLOCK_SLOTS)
-        throw Failure("a module has no room for another " + words[2] + " block");
-}
-
-Strategy::End Parser::parseEnd(const std::string& name, Role role) {
-    const std::string tag = name.substr(0, name.find('.'));
-    const auto block = std::ranges::find(_strategy.blocks, tag, &Strategy::Block::tag);
-    if (block == _strategy.blocks.end() || tag == name)
-        throw Failure("\"" + name + "\" is no parameter of a block in this file");
-    const Item item = parseItem(*block->type, name.substr(tag.size() + 1));
-    if (item.parameter->role != role || item.element != 0)
-        throw Failure(name + (role == Role::Input ? " is no input" : " is no output"));
-    const Strategy::End end{static_cast<std::size_t>(block - _strategy.blocks.begin()), item};
-    if (role == Role::Input) {
-        if (std::ranges::count(_fedInputs, end) > 0)
-            throw Failure(name + " has a source already");
-        _fedInputs.push_back(end);
+class Parser {
+public:
+    Strategy parse(const std::string& text) {
+        for (const bool joining : {false, true})
+            tools::forEachLine(text, [&](const std::string& line, int number) {
+                _line = number;
+                takeLine(line, joining);
+            });
+        if (_strategy.tag.empty())
+            throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
+        checkSchedule();
+        checkChannels();
+        return _strategy;
     }
-    return end;
-}
 
-void Parser::takeLink(const Words& words) {
-    const Strategy::Link link{_line, parseEnd(words[1], Role::Output),
-                              parseEnd(words[2], Role::Input)};
-    checkFit(*link.output.item.parameter, *link.input.item.parameter);
-    _strategy.links.push_back(link);
-}
+private:
+    struct Statement {
+        std::string_view form; ///< words in brackets may be left out
+        void (Parser::*take)(const Words& words);
+        bool joins; ///< names blocks, which may come later in the file
+    };
 
-/// Each value between modules takes a VCR, and the alerts take one.
-void Parser::checkRoomForVcr() const {
-    if (_strategy.publications.size() + _strategy.subscriptions.size() + 1 >=
-        hse::CONFIGURED_VCRS.capacity)
-        throw Failure("a module has no room for more published and subscribed values");
-}
-
-void Parser::takePublication(const Words& words) {
-    checkRoomForVcr();
-    const Strategy::End output = parseEnd(words[1], Role::Output);
-    if (std::ranges::count(_strategy.publications, output, &Strategy::Publication::output) > 0)
-        throw Failure(words[1] + " is published already");
-    _strategy.publications.push_back({_line, output});
-}
-
-void Parser::takeSubscription(const Words& words) {
-    checkRoomForVcr();
-    const std::size_t slash = words[2].find('/');
-    if (slash == std::string::npos || words[2].substr(0, slash) == _strategy.tag)
-        throw Failure("name another module's output, as DEVICE/BLOCK.OUTPUT");
-    const auto staleLimit = static_cast<std::uint8_t>(
-        words.size() > 3 ? parseNumber(words[4], 0, UINT8_MAX) : USUAL_STALE_LIMIT);
-    _strategy.subscriptions.push_back({_line, parseEnd(words[1], Role::Input),
-                                       words[2].substr(0, slash), words[2].substr(slash + 1),
-                                       staleLimit});
-}
-
-/// A module starts no block before the one before it has had its execution time, and drops in
-/// silence what then lies beyond the macrocycle.
-void Parser::checkSchedule() const {
-    std::multimap<std::uint32_t, const Strategy::Block*> starts;
-    for (const Strategy::Block& block : _strategy.blocks)
-        if (block.offset)
-            starts.emplace(*block.offset * TICKS_PER_MS, &block);
-    std::uint32_t free = 0;
-    for (const auto& [offset, block] : starts) {
-        const std::uint32_t start = std::max(offset, free);
-        if (start >= _strategy.macrocycle * TICKS_PER_MS)
-            throw Failure(tools::atLine(
-                block->line, start == offset ? "the macrocycle is over by then"
-                                             : "the blocks before this one fill the macrocycle"));
-        free = start + block->type->executionTime;
-    }
-}
-
-/// The module that the file has in the channel's slot, if it says so. Without an HC block there is
-/// none: the module drops the block that the file does not name, and all channels with it.
-std::optional<std::uint8_t> Parser::declaredType(const IOChannel& channel) const {
-    const auto declaring = std::ranges::find(
-        _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
-    return declaring == _strategy.blocks.end() ? std::optional<std::uint8_t>(IO_NONE)
-                                               : typeIn(*declaring, channel);
-}
-
-/// Modules in the wrong order would stop the plant before a block refuses its channel.
-void Parser::checkChannels() const {
-    for (const Strategy::Block& block : _strategy.blocks)
-        for (const auto& [line, item, value] : block.settings) {
-            if (!isBinding(item) || answered<be16>(value) == 0)
+    const Statement& statementOf(const Words& words) {
+        for (const Statement& statement : STATEMENTS) {
+            const Words form = wordsOf(statement.form);
+            if (form[0] != words[0])
                 continue;
-            const IOChannel channel(answered<be16>(value));
-            const auto type = declaredType(channel);
-            const bool isPoint = item.parameter->name == blocks::names::CHANNEL;
-            if (type && (isPoint ? !isHartType(*type) : *type == IO_NONE))
-                if (const std::string misfit = misfitOf(*block.type, channel, *type);
-                    !misfit.empty())
-                    throw Failure(tools::atLine(line, misfit));
+            const std::size_t needed =
+                wordsOf(statement.form.substr(0, statement.form.find('['))).size();
+            if (words.size() != needed &&
+                (words.size() != form.size() || words[needed] != form[needed].substr(1)))
+                throw Failure("write it so: " + std::string(statement.form));
+            return statement;
         }
-}
+        throw Failure("\"" + words[0] + "\" begins no line; \"qkrm-hse --help\" shows a file");
+    }
 
-Strategy Parser::parse(const std::string& text) {
-    for (const bool joining : {false, true})
-        tools::forEachLine(text, [&](const std::string& line, int number) {
-            _line = number;
-            takeLine(line, joining);
-        });
-    if (_strategy.tag.empty())
-        throw Failure("a line must name the module: " + std::string(STATEMENTS[0].form));
-    checkSchedule();
-    checkChannels();
-    return _strategy;
-}
+    void takeLine(const std::string& line, bool joining) {
+        if (const auto equals = line.find('='); equals != line.npos) {
+            if (!joining)
+                takeSetting(std::string(bsp::trimmed(line.substr(0, equals))),
+                            std::string(bsp::trimmed(line.substr(equals + 1))));
+        } else if (const Words words = wordsOf(line); !words.empty()) {
+            if (const Statement& statement = statementOf(words); statement.joins == joining)
+                (this->*statement.take)(words);
+        }
+    }
+
+    void takeSetting(const std::string& name, const std::string& value) {
+        if (_strategy.blocks.empty())
+            throw Failure("a parameter stands behind the line of its block");
+        Strategy::Block& block = _strategy.blocks.back();
+        const Item item = parseItem(*block.type, name);
+        if (item.parameter->write == blocks::rules::readOnly)
+            throw Failure(name + " can only be read");
+        if (isOrder(item))
+            throw Failure(name + " is an order, and no setting: \"qkrm-hse write\" gives it");
+        for (const Strategy::Setting& other : block.settings)
+            if (overlap(item, other.item))
+                throw Failure(name + " has its value in line " + std::to_string(other.line) +
+                              " already");
+        block.settings.push_back({_line, item, parseValue(item, value)});
+    }
+
+    void takeDevice(const Words& words) {
+        if (!_strategy.tag.empty())
+            throw Failure("a file is for one device");
+        _strategy.tag = parseTag(words[1]);
+        _strategy.deviceIndex =
+            static_cast<std::uint16_t>(parseNumber(words[2], 1, LAST_DEVICE_INDEX));
+    }
+
+    void takeMacrocycle(const Words& words) {
+        if (_macrocycleLine != 0)
+            throw Failure("line " + std::to_string(_macrocycleLine) +
+                          " tells the macrocycle already");
+        _macrocycleLine = _line;
+        _strategy.macrocycle = parseNumber(words[1], 1, LONGEST_MACROCYCLE);
+    }
+
+    void takeBlock(const Words& words) {
+        std::vector<Strategy::Block>& all = _strategy.blocks;
+        Strategy::Block block{_line, parseTag(words[1]), &parseType(words[2])};
+        if (words.size() > 3)
+            block.offset = parseNumber(words[4], 0, LONGEST_MACROCYCLE);
+        if (std::ranges::count(all, block.tag, &Strategy::Block::tag) > 0)
+            throw Failure("there is a block " + block.tag + " already");
+        all.push_back(block);
+        if (std::ranges::count(all, block.type, &Strategy::Block::type) > block.type->maximum ||
+            countBlocks(all) > blocks::BLOCK_SLOTS)
+            throw Failure("a module has no room for another " + words[2] + " block");
+    }
+
+    Strategy::End parseEnd(const std::string& name, Role role) {
+        const std::string tag = name.substr(0, name.find('.'));
+        const auto block = std::ranges::find(_strategy.blocks, tag, &Strategy::Block::tag);
+        if (block == _strategy.blocks.end() || tag == name)
+            throw Failure("\"" + name + "\" is no parameter of a block in this file");
+        const Item item = parseItem(*block->type, name.substr(tag.size() + 1));
+        if (item.parameter->role != role || item.element != 0)
+            throw Failure(name + (role == Role::Input ? " is no input" : " is no output"));
+        const Strategy::End end{static_cast<std::size_t>(block - _strategy.blocks.begin()), item};
+        if (std::ranges::count(_strategy.links, end, &Strategy::Link::input) > 0 ||
+            std::ranges::count(_strategy.subscriptions, end, &Strategy::Subscription::input) > 0)
+            throw Failure(name + " has a source already");
+        return end;
+    }
+
+    void takeLink(const Words& words) {
+        const Strategy::Link link{_line, parseEnd(words[1], Role::Output),
+                                  parseEnd(words[2], Role::Input)};
+        checkFit(*link.output.item.parameter, *link.input.item.parameter);
+        _strategy.links.push_back(link);
+    }
+
+    /// Each value between modules takes a VCR, and the alerts take one.
+    void checkRoomForVcr() const {
+        if (_strategy.publications.size() + _strategy.subscriptions.size() + 1 >=
+            hse::CONFIGURED_VCRS.capacity)
+            throw Failure("a module has no room for more published and subscribed values");
+    }
+
+    void takePublication(const Words& words) {
+        checkRoomForVcr();
+        const Strategy::End output = parseEnd(words[1], Role::Output);
+        if (std::ranges::count(_strategy.publications, output, &Strategy::Publication::output) > 0)
+            throw Failure(words[1] + " is published already");
+        _strategy.publications.push_back({_line, output});
+    }
+
+    void takeSubscription(const Words& words) {
+        checkRoomForVcr();
+        const std::size_t slash = words[2].find('/');
+        if (slash == std::string::npos || words[2].substr(0, slash) == _strategy.tag)
+            throw Failure("name another module's output, as DEVICE/BLOCK.OUTPUT");
+        const auto staleLimit = static_cast<std::uint8_t>(
+            words.size() > 3 ? parseNumber(words[4], 0, UINT8_MAX) : USUAL_STALE_LIMIT);
+        _strategy.subscriptions.push_back({_line, parseEnd(words[1], Role::Input),
+                                           words[2].substr(0, slash), words[2].substr(slash + 1),
+                                           staleLimit});
+    }
+
+    /// A module starts no block before the one before it has had its execution time, and drops in
+    /// silence what then lies beyond the macrocycle.
+    void checkSchedule() const {
+        std::multimap<std::uint32_t, const Strategy::Block*> starts;
+        for (const Strategy::Block& block : _strategy.blocks)
+            if (block.offset)
+                starts.emplace(*block.offset * TICKS_PER_MS, &block);
+        std::uint32_t free = 0;
+        for (const auto& [offset, block] : starts) {
+            const std::uint32_t start = std::max(offset, free);
+            if (start >= _strategy.macrocycle * TICKS_PER_MS)
+                throw Failure(tools::atLine(
+                    block->line, start == offset
+                                     ? "the macrocycle is over by then"
+                                     : "the blocks before this one fill the macrocycle"));
+            free = start + block->type->executionTime;
+        }
+    }
+
+    /// The module that the file has in the channel's slot, if it says so. Without an HC block there
+    /// is none: the module drops the block that the file does not name, and all channels with it.
+    std::optional<std::uint8_t> declaredType(const IOChannel& channel) const {
+        const auto declaring = std::ranges::find(
+            _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
+        return declaring == _strategy.blocks.end() ? std::optional<std::uint8_t>(IO_NONE)
+                                                   : typeIn(*declaring, channel);
+    }
+
+    /// Modules in the wrong order would stop the plant before a block refuses its channel.
+    void checkChannels() const {
+        for (const Strategy::Block& block : _strategy.blocks)
+            for (const auto& [line, item, value] : block.settings) {
+                if (!isBinding(item) || answered<be16>(value) == 0)
+                    continue;
+                const IOChannel channel(answered<be16>(value));
+                const auto type = declaredType(channel);
+                const bool isPoint = item.parameter->name == blocks::names::CHANNEL;
+                if (type && (isPoint ? !isHartType(*type) : *type == IO_NONE))
+                    if (const std::string misfit = misfitOf(*block.type, channel, *type);
+                        !misfit.empty())
+                        throw Failure(tools::atLine(line, misfit));
+            }
+    }
+
+    static constexpr Statement STATEMENTS[] = {
+        {"device TAG INDEX", &Parser::takeDevice, false},
+        {"macrocycle MS", &Parser::takeMacrocycle, false},
+        {"block TAG TYPE [at MS]", &Parser::takeBlock, false},
+        {"link BLOCK.OUTPUT BLOCK.INPUT", &Parser::takeLink, true},
+        {"publish BLOCK.OUTPUT", &Parser::takePublication, true},
+        {"subscribe BLOCK.INPUT DEVICE/BLOCK.OUTPUT [stale EXECUTIONS]", &Parser::takeSubscription,
+         true},
+    };
+
+    Strategy _strategy;
+    int _line = 0, _macrocycleLine = 0;
+};
 
 } // namespace
 

@@ -7,7 +7,6 @@
 #include "Refusals.h"
 #include <HseNma/NmibRecords.h>
 #include <Redund/PairStatus.h>
-#include <blocks/LadderBlock.h>
 #include <blocks/names/Device.h>
 #include <rackio/IoTypes.h>
 #include <tools/TextFile.h>

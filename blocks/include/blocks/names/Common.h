@@ -13,7 +13,7 @@ PARAMETER_NAME(ALARM_SUM, 0x0098,
 PARAMETER_NAME(ALERT_KEY, 0x0099, "number of the plant unit, by which hosts sort alarms");
 PARAMETER_NAME(BAL_TIME, 0x00A1,
                "s over which the output moves from where it was to what is computed");
-PARAMETER_NAME(BIAS, 0x00A2, "added to the result, in the unit of the output");
+PARAMETER_NAME(BIAS, 0x00A2, "added to the output, in its unit");
 PARAMETER_NAME(BKCAL_HYS, 0x00A4,
                "% of the output's scale; kept for hosts, the block does not use it");
 PARAMETER_NAME(BKCAL_IN, 0x00A5,
@@ -28,7 +28,8 @@ PARAMETER_NAME(BUMPLESS_TYPE, 0x00AD,
 PARAMETER_NAME(BYPASS, 0x00AE,
                "on: the setpoint goes straight to the output; needs option bypass-enable");
 PARAMETER_NAME(CAS_IN, 0x00AF, "setpoint from another block, used in Cas");
-PARAMETER_NAME(CAS_IN_D, 0x00B0, "setpoint from another block, used in Cas");
+PARAMETER_NAME(CAS_IN_D, 0x00B0,
+               "setpoint from another block, used in Cas; not linked, no output at all");
 PARAMETER_NAME(CHANNEL, 0x00B1,
                "point of the rack: rack x 1000 + slot x 100 + group x 10 + point; 0 none");
 PARAMETER_NAME(COLLECTION_DIRECTORY, 0x1000,
@@ -101,8 +102,9 @@ PARAMETER_NAME(FSAFE_VAL_D, 0x00DD, SAME_AS(FSAFE_VAL));
 PARAMETER_NAME(GAIN, 0x00E0, "factor of the input");
 PARAMETER_NAME(GRANT_DENY, 0x00E1, "what a host has been granted or denied: for hosts alone");
 PARAMETER_NAME(HI_ALM, 0x00E6, "the value is above HI_LIM");
-PARAMETER_NAME(HI_BIAS, 0x1027, "added to the setpoint's share in the high limit");
-PARAMETER_NAME(HI_GAIN, 0x1028, "factor of the setpoint in the high limit");
+PARAMETER_NAME(HI_BIAS, 0x1027,
+               "HI_LIMX is PSP x HI_GAIN + HI_BIAS + EXPAND_UP, while PSP is linked");
+PARAMETER_NAME(HI_GAIN, 0x1028, "factor of PSP in the high limits");
 PARAMETER_NAME(HI_HI_ALM, 0x00E7, "the value is above HI_HI_LIM");
 PARAMETER_NAME(HI_HI_LIM, 0x00E8, "value above which the alarm comes; inf never");
 PARAMETER_NAME(HI_HI_PRI, 0x00E9, SAME_AS(DISC_PRI));
@@ -145,15 +147,16 @@ PARAMETER_NAME(IN_D16, 0x1048, SAME_AS(IN_D1));
 PARAMETER_NAME(IO_OPTS, 0x00F4, "how the block treats its point");
 PARAMETER_NAME(LOW_CUT, 0x010A, "OUT is 0 below this value, with the option low-cutoff");
 PARAMETER_NAME(LO_ALM, 0x0104, "the value is below LO_LIM");
-PARAMETER_NAME(LO_BIAS, 0x1049, "added to the setpoint's share in the low limit");
-PARAMETER_NAME(LO_GAIN, 0x104A, "factor of the setpoint in the low limit");
+PARAMETER_NAME(LO_BIAS, 0x1049,
+               "LO_LIMX is PSP x LO_GAIN - LO_BIAS - EXPAND_DN, while PSP is linked");
+PARAMETER_NAME(LO_GAIN, 0x104A, "factor of PSP in the low limits");
 PARAMETER_NAME(LO_LIM, 0x0105, "value below which the alarm comes; -inf never");
 PARAMETER_NAME(LO_LO_ALM, 0x0106, "the value is below LO_LO_LIM");
 PARAMETER_NAME(LO_LO_LIM, 0x0107, SAME_AS(LO_LIM));
 PARAMETER_NAME(LO_LO_PRI, 0x0108, SAME_AS(DISC_PRI));
 PARAMETER_NAME(LO_PRI, 0x0109, SAME_AS(DISC_PRI));
 PARAMETER_NAME(L_TYPE, 0x010B,
-               "direct: OUT is the signal in its unit; indirect: converted to OUT_SCALE");
+               "direct: OUT is in XD_SCALE's unit; else it is converted to OUT_SCALE");
 PARAMETER_NAME(MANUFAC_ID, 0x010E, "the maker's number");
 PARAMETER_NAME(MODE_BLK, 0x0116,
                "TARGET: the mode you want, OOS in a new block; ACTUAL: what is possible");
@@ -205,7 +208,7 @@ PARAMETER_NAME(OUT_RANGE, 0x106D,
 PARAMETER_NAME(OUT_SCALE, 0x012F, "range and unit of the output: at 100 %, at 0 %, unit, decimals");
 PARAMETER_NAME(OUT_STATE, 0x0130, "number of a text that hosts show for the values of OUT_D");
 PARAMETER_NAME(PRE_OUT, 0x106E, "what OUT is in Auto, computed in Man too");
-PARAMETER_NAME(PRE_OUT_ALM, 0x0136, "OUT_ALM before it is turned round");
+PARAMETER_NAME(PRE_OUT_ALM, 0x0136, "OUT_ALM before it is inverted, computed in Man too");
 PARAMETER_NAME(PV, 0x013A, "the measured value, filtered");
 PARAMETER_NAME(PV_D, 0x0139, "the measured state");
 PARAMETER_NAME(PV_FTIME, 0x013B, "s: time constant of the filter on the measured value; 0 none");
