@@ -26,6 +26,7 @@ class BlockSetpoints(ExampleTest):
     start_loop = broken.BrokenDownloads.start_loop
     assert_rests = broken.BrokenDownloads.assert_rests
     download = broken.BrokenDownloads.download
+    dying_tool = broken.BrokenDownloads.dying_tool
 
     def set_point(self, value=70):
         self.shell(f"qkrm-hse write LIC.SP.VALUE={value}")
@@ -33,12 +34,6 @@ class BlockSetpoints(ExampleTest):
 
     def assert_goes_on(self, setpoint=70):
         self.expect(STATE, [f"... = {setpoint}", "... = Auto", "... = Cas"])
-
-    def start_download(self, text, relay):
-        command = f"qkrm-hse --module={relay.address} download - 2>&1 <<END\n{text}END"
-        tool = self.background(command, subprocess.PIPE)
-        self.addCleanup(tool.stdout.close)
-        return tool
 
     def test_a_new_controller_begins_with_that_of_the_file(self):
         """The rack has no values before the download has ended."""
@@ -56,17 +51,7 @@ class BlockSetpoints(ExampleTest):
                 self.assertIn("the module goes on as before", result.stderr)
                 self.assert_goes_on()
 
-        tool, left = None, None  # the writes that it may make
-
-        def passes(datagram, to_module):
-            nonlocal left
-            if left is not None and to_module and broken.is_write(datagram):
-                left -= 1
-                if left < 0:
-                    tool.kill()
-            return left is None or left >= 0
-
-        relay = Relay(self, passes=passes)
+        relay, download_and_die = self.dying_tool()
         cases = [
             (WITH_LAG, None, WITH_LAG),
             (OTHER_OPTION, None, OTHER_OPTION),
@@ -79,10 +64,7 @@ class BlockSetpoints(ExampleTest):
         for torn, refused, file in cases:
             for writes in (28, 34) if torn == OTHER_TYPE else (9, 14, 19):
                 with self.subTest(torn=torn, refused=refused, file=file, writes=writes):
-                    left = writes
-                    tool = self.start_download(torn, relay)
-                    tool.wait()
-                    left = None
+                    download_and_die(torn, writes)
                     time.sleep(1)
                     if refused:
                         command = f"qkrm-hse --module={relay.address} download -"
@@ -242,7 +224,10 @@ class BlockSetpoints(ExampleTest):
                 tool.send_signal(signal.SIGINT)  # it would wait for longer
             return not is_dead
 
-        tool = self.start_download(broken.WITH_LAG, Relay(self, passes=passes))
+        relay = Relay(self, passes=passes)
+        command = f"qkrm-hse --module={relay.address} download - 2>&1 <<END\n{broken.WITH_LAG}END"
+        tool = self.background(command, subprocess.PIPE)
+        self.addCleanup(tool.stdout.close)
         self.assertIn("the blocks may stand still", tool.stdout.read())
         self.assertEqual(tool.wait(), 2)
 

@@ -114,12 +114,16 @@ class FirstScans(ExampleTest):
             self.shell("qkrm-host stop; qkrm-host run")
             self.shows("off")
 
-    def test_a_stop_before_the_very_first_run(self):
+    def runs_first_on_a_closed_contact(self, orders):
+        """A scan that takes it for open would set the latch."""
         self.shell(f"qkrm-rack set {self.start} on")
         self.load(f"LDNC {self.start}\nORM 10300\nSTM 10300")
-        self.shell("qkrm-host stop; qkrm-host run")
+        self.shell(orders)
         self.expect(f"qkrm-rack get {self.motor}", ["on"])
         self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+
+    def test_a_stop_before_the_very_first_run(self):
+        self.runs_first_on_a_closed_contact("qkrm-host stop; qkrm-host run")
 
     def test_a_button_that_was_released_during_a_download(self):
         self.load()
@@ -250,11 +254,7 @@ class RemoteModules(FirstScans):
         self.shell("qkrm-rack plug 0.0 16DI_IOR; qkrm-rack plug 0.2 16DO_IOR")
 
     def test_the_very_first_run(self):
-        self.shell(f"qkrm-rack set {self.start} on")
-        self.load(f"LDNC {self.start}\nORM 10300\nSTM 10300")
-        self.shell("qkrm-host run")
-        self.expect(f"qkrm-rack get {self.motor}", ["on"])
-        self.assertEqual(self.shell("qkrm-host read B10300"), "B10300 = 0\n")
+        self.runs_first_on_a_closed_contact("qkrm-host run")
 
 
 class RemoteModulesBesideBlocks(RemoteModules):
