@@ -82,7 +82,7 @@ DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "STRATEGY": 4,
     "TAG_DESC": "pump",
 }
-MAN, CAS_AND_AUTO = b"\x08", b"\x30"  # modes
+MAN, CAS_AND_AUTO = b"\x28", b"\x30"  # modes
 CHANNEL_OF_INPUT = b"\x00\x01"
 STEPS = 10  # of the converter, within which a valve at rest moves
 

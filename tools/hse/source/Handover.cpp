@@ -3,6 +3,7 @@
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
+#include <ranges>
 #include <thread>
 
 namespace hsehost {
@@ -172,20 +173,28 @@ bool Handover::isStarting(const Place& place) const {
 void Handover::startFilters() {
     for (const auto& [object, value] : _filters)
         _site.session.write(object, value);
-    for (auto& [block, output, value, isInMan] : _firstValues) {
-        if (output.index != block->index + onlyAnalog(*block->type, blocks::Role::Output) ||
-            onlyAnalog(*block->type, blocks::Role::Input) == 0 ||
-            (!isInMan && readModes(_site.session, *block).target != AUTO))
-            continue;
-        isInMan = true; // also when the module falls silent before it is back
-        try {
-            writeTarget(_site.session, *block, MAN);
-            _site.session.write(output, value);
-        } catch (const Refusal&) { // it may not be in Man
-        }
-        writeTarget(_site.session, *block, AUTO);
-        isInMan = false;
+    for (const auto& [block, output, value] : _firstValues)
+        if (isFilter(*block->type) &&
+            output.index == block->index + onlyAnalog(*block->type, blocks::Role::Output))
+            restart(*block, value);
+}
+
+/// Has a filter go on from a value, which it takes in Man. Its note tells so, for whichever
+/// download finds it there.
+void Handover::restart(const Block& filter, Bytes value) {
+    const bool isNew = _site.notes.stateOf(filter) == State::HalfMade;
+    if (!_site.notes.isWaiting(filter) && readModes(_site.session, filter).target != AUTO)
+        return;
+    _site.notes.set(filter, isNew ? State::HalfMade : State::Waiting, AUTO);
+    try {
+        writeTarget(_site.session, filter, waitingModeOf(AUTO));
+        _site.session.write(
+            application(filter.index + onlyAnalog(*filter.type, blocks::Role::Output), VALUE),
+            value);
+    } catch (const Refusal&) { // it may not be in Man
     }
+    writeTarget(_site.session, filter, AUTO);
+    _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
@@ -200,15 +209,26 @@ void Handover::awaitFirstValues() {
 
 // --- cascades ------------------------------------------------------------------------------------
 
-/// By the setpoint, in the units of PV_SCALE. Other blocks have no ends.
-bool Handover::isAtEnd(const Block& block) const {
-    const std::uint16_t scale = block.type->indexOf(PV_SCALE);
-    if (scale == 0)
-        return false;
-    const auto ends = _site.session.read<blocks::Scale>(application(block.index + scale));
-    const float fraction = ends.fraction(_site.session.read<befloat>(block.objectOf("SP.VALUE")));
-    constexpr float NEAR = 0.001f;
-    return !(fraction > NEAR && fraction < 1 - NEAR);
+/// Whether a block stands where its splitter leaves it while the other one moves. From there the
+/// splitter does not find the setpoint that it has had.
+bool Handover::isLeftBySplitter(std::size_t place) const {
+    return std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
+        const Block& splitter = *_places[link.input.block].block;
+        const std::uint16_t ends = splitter.type->indexOf(OUT_ARRAY);
+        if (link.output.block != place || !isBackCalculation(link.input.item) || ends == 0)
+            return false;
+        const auto [from1, to1, from2, to2] =
+            _site.session.read<std::array<befloat, 4>>(application(splitter.index + ends));
+        const float position =
+            _site.session.read<befloat>(_places[place].block->objectOf("SP.VALUE"));
+        const auto isAt = [position](float end, float span) {
+            constexpr float NEAR = 0.01f;
+            return std::abs(position - end) <= NEAR * std::abs(span);
+        };
+        return link.input.item.parameter->name == BKCAL_IN_2
+                   ? isAt(from2, to2 - from2)
+                   : isAt(to1, to1 - from1) || isAt(std::min(from1, to1), to1 - from1);
+    });
 }
 
 /// A controller that was out of service for a setting has to begin anew too, or its output jumps.
@@ -220,7 +240,7 @@ bool Handover::rests(const Place& place) const {
 
 /// It also leads through blocks that only compute.
 Handover::Way Handover::wayTo(std::uint32_t input) const {
-    Way way{{input}, {}};
+    Way way{{input}, {}, {}};
     std::set<std::size_t> passed;
     for (std::size_t i = 0; i < way.inputs.size(); ++i)
         for (const auto& [line, output, fed] : _strategy.links)
@@ -228,52 +248,76 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
                 continue;
             else if (holdsOutput(*_places[output.block].block->type))
                 way.drivers.insert(output.block);
-            else if (passed.insert(output.block).second)
+            else if (passed.insert(output.block).second) {
+                if (isFilter(*_places[output.block].block->type))
+                    way.filters.push_back(output.block);
                 for (const Strategy::Link& link : _strategy.links)
                     if (link.input.block == output.block)
                         way.inputs.push_back(indexOf(link.input));
+            }
     return way;
 }
 
 /// Those wait whose cascade gets another source on its way, those below a controller that rests,
 /// and those that wait since a download that was broken off. With them, the new ones wait that the
-/// same block drives: it has to begin where the plant is. A discrete cascade has no handshake: its
-/// block can follow another source at once, and has to obey.
+/// same block drives: it has to begin where the plant is. It waits too if nothing else keeps it in
+/// Cas. A discrete cascade has no handshake: its block can follow another source at once, and has
+/// to obey.
 void Handover::plan(const std::vector<Wire>& wires) {
+    std::vector<Way> ways;
+    for (const Place& place : _places) {
+        const std::uint16_t input = place.block->type->indexOf(CAS_IN);
+        ways.push_back(input == 0 ? Way{} : wayTo(place.block->index + input));
+    }
+    const auto all = std::views::iota(std::size_t{0}, _places.size());
+    const auto isWaiting = [&](std::size_t i) { // since that download
+        const Block& block = *_places[i].block;
+        return _site.notes.isWaiting(block) && _site.notes.returnOf(block) == (CAS | AUTO);
+    };
+    const auto isInCas = [&](std::size_t i) {
+        return _places[i].before.actual == CAS || isWaiting(i);
+    };
+    const auto isFree = [&](std::size_t i) {
+        return std::ranges::count(_waiting, i, &Waiting::place) == 0;
+    };
+    const auto add = [&](std::size_t i) {
+        if (!ways[i].inputs.empty() && isFree(i))
+            _waiting.push_back({i, ways[i], !isInCas(i) || isLeftBySplitter(i)});
+    };
+
     const auto isFedAnew = [&](std::uint32_t input) {
         return std::ranges::any_of(wires, [input](const Wire& wire) {
             return wire.isLate && inputOf(wire.link) == input;
         });
     };
-    std::set<std::size_t> drivers;
-    for (const bool isBeside : {false, true})
-        for (std::size_t i = 0; i < _places.size(); ++i) {
-            const auto& [wanted, block, isNew, before, settings] = _places[i];
-            const std::uint16_t input = block->type->indexOf(CAS_IN);
-            if (input == 0 || std::ranges::count(_waiting, i, &Waiting::place) > 0)
-                continue;
-            const bool isWaiting =
-                _site.notes.isWaiting(*block) && _site.notes.returnOf(*block) == (CAS | AUTO);
-            const Way way = wayTo(block->index + input);
-            const auto drives = [&](std::size_t driver) { return drivers.contains(driver); };
-            const auto hasRestingDriver = [&](const Strategy::Link& answer) {
-                return answer.output.block == i && isBackCalculation(answer.input.item) &&
-                       rests(_places[answer.input.block]);
+    for (const std::size_t i : all) {
+        const auto hasRestingDriver = [&](const Strategy::Link& answer) {
+            return answer.output.block == i && isBackCalculation(answer.input.item) &&
+                   rests(_places[answer.input.block]);
+        };
+        if (std::ranges::any_of(ways[i].inputs, isFedAnew) ||
+            std::ranges::any_of(_strategy.links, hasRestingDriver) || isWaiting(i))
+            add(i);
+    }
+    for (std::size_t next = 0; next < _waiting.size(); ++next)
+        for (const std::size_t driver : std::set(_waiting[next].way.drivers)) {
+            const auto isDriven = [&](std::size_t i) { return ways[i].drivers.contains(driver); };
+            for (const std::size_t i : all)
+                if (isDriven(i) && _places[i].isNew)
+                    add(i);
+            const auto keepsCas = [&](std::size_t i) {
+                return isDriven(i) && isFree(i) && isInCas(i);
             };
-            if (isBeside
-                    ? !isNew || std::ranges::none_of(way.drivers, drives)
-                    : std::ranges::none_of(way.inputs, isFedAnew) &&
-                          std::ranges::none_of(_strategy.links, hasRestingDriver) && !isWaiting)
-                continue;
-            const bool hasFollowed = before.actual == CAS || isWaiting;
-            _waiting.push_back({i, way.drivers, isNew || !hasFollowed || isAtEnd(*block)});
-            if (!isBeside)
-                drivers.insert(way.drivers.begin(), way.drivers.end());
+            if (isInCas(driver) && std::ranges::none_of(all, keepsCas))
+                add(driver);
         }
 }
 
 /// The controllers first, before their setpoints can move.
 void Handover::hold() {
+    for (const Place& place : _places) // a download has ended while the filter took a value
+        if (isFilter(*place.block->type) && _site.notes.isWaiting(*place.block))
+            release(*place.block);
     holdControllers();
     holdLeavingControllers();
     for (Waiting& one : _waiting)
@@ -395,7 +439,8 @@ bool Handover::losesSetpoint(const Place& place) const {
 
 void Handover::release(const Block& block) {
     if (_site.notes.isWaiting(block)) {
-        if (const std::uint8_t mode = _site.notes.returnOf(block); mode == AUTO)
+        if (const std::uint8_t mode = _site.notes.returnOf(block);
+            mode == AUTO && !isFilter(*block.type))
             releaseToAuto(block);
         else
             writeTarget(_site.session, block, mode);
@@ -434,7 +479,7 @@ void Handover::releaseToAuto(const Block& block) {
 std::vector<Handover::Waiting*> Handover::nextToReturn() {
     const auto drives = [this](std::size_t place) {
         return std::ranges::any_of(_waiting, [place](const Waiting& other) {
-            return other.isHeld && other.drivers.contains(place);
+            return other.isHeld && other.way.drivers.contains(place);
         });
     };
     std::vector<Waiting*> next;
@@ -446,6 +491,32 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
     return next;
 }
 
+/// The blocks between a driver and the one that is to return come to where that is, as the driver
+/// does. A filter would still have a value of before, and move the block away. Answers whether they
+/// are there.
+bool Handover::bringAlong(Waiting& one) {
+    const Block& block = *_places[one.place].block;
+    const auto valueAt = [this](std::uint32_t index) {
+        return _site.session.read<befloat>(application(index, VALUE)).get();
+    };
+    const auto isThere = [&](std::uint32_t index) {
+        const float position = valueAt(block.objectOf("SP").index);
+        return std::abs(valueAt(index) - position) <= 0.001f * std::max(1.0f, std::abs(position));
+    };
+    if (one.way.drivers.empty() || one.way.inputs.size() == 1)
+        return true;
+    std::erase_if(one.way.filters, [&](std::size_t place) {
+        const Block& filter = *_places[place].block;
+        const std::uint32_t input = filter.index + onlyAnalog(*filter.type, blocks::Role::Input);
+        if (!isThere(input))
+            return false;
+        if (!isThere(filter.index + onlyAnalog(*filter.type, blocks::Role::Output)))
+            restart(filter, joined(befloat(valueAt(input))));
+        return true;
+    });
+    return isThere(one.way.inputs[0]);
+}
+
 void Handover::release() {
     const auto isBack = [this](const Waiting* one) {
         return readModes(_site.session, *_places[one->place].block).actual == CAS;
@@ -454,6 +525,10 @@ void Handover::release() {
     if (!_controllers.empty() || std::ranges::any_of(_waiting, &Waiting::isHeld))
         _site.session.pause(4 * period());
     for (auto next = nextToReturn(); !next.empty(); next = nextToReturn()) {
+        await(HANDSHAKE * period(), [&] {
+            return std::ranges::count_if(next, [this](Waiting* one) { return bringAlong(*one); }) ==
+                   std::ssize(next);
+        });
         for (Waiting* const one : next) {
             release(*_places[one->place].block);
             one->isHeld = false;

@@ -4,6 +4,9 @@
 // stays and has the blocks upstream follow it. It returns when the new source has values: then the
 // handshake of the cascade begins where it is.
 //
+// Who leaves Cas by that waits too. So a cascade returns block by block, from the valves up, and
+// what lies between two blocks, such as a lag, is brought to where the lower one is (`bringAlong`).
+//
 // The controllers upstream leave Auto for that. Where their options let the setpoint follow the
 // measured value meanwhile, they wait too, in Man: so they begin again when they have been given
 // their setpoint (`releaseToAuto`), and not before. What a block returns to stands in its note, for
@@ -58,18 +61,18 @@ private:
         const Block* block;
         Object place;
         Buffer value;
-        bool isInMan = false; ///< to take it once more
-    };
-    struct Waiting {
-        std::size_t place;
-        std::set<std::size_t> drivers; ///< begin where the block is
-        bool isLast;                   ///< to return
-        bool isHeld = false;
     };
     /// On which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
-        std::set<std::size_t> drivers; ///< begin where the block is
+        std::set<std::size_t> drivers;    ///< begin where the block is
+        std::vector<std::size_t> filters; ///< that are not where the block is
+    };
+    struct Waiting {
+        std::size_t place;
+        Way way;
+        bool isLast; ///< to return
+        bool isHeld = false;
     };
 
     std::uint32_t indexOf(const Strategy::End& end) const {
@@ -83,7 +86,9 @@ private:
     void give(std::uint32_t source, const Block& block, std::uint32_t place);
     bool isStarting(const Place& place) const;
     void startFilters();
-    bool isAtEnd(const Block& block) const;
+    void restart(const Block& filter, Bytes value);
+    bool bringAlong(Waiting& one);
+    bool isLeftBySplitter(std::size_t place) const;
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void holdControllers();
