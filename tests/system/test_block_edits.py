@@ -1,7 +1,8 @@
 """Ordinary edits of a running plant's block file: a download moves no output that its file does not
 ask to move, also when it is broken off and repeated.
 
-EDITS in the environment makes the random test as long as one likes (docs/endurance.md).
+EDITS in the environment makes the random tests as long as one likes, and SEED repeats one
+(docs/endurance.md).
 """
 
 import itertools
@@ -15,8 +16,11 @@ import unittest
 import block_file
 from examples import ExampleTest
 from plant import MOTOR, VALVE, Trace
+from relay import Relay
+from test_broken_downloads import is_write
 
 ANNOUNCED = 2  # a download, in RES_STATUS
+MAN_AND_CAS = b"\x28"  # the mode in which blocks wait that are in Auto else
 HUNT = 2  # % within which the valves of loops at rest move
 
 
@@ -51,6 +55,7 @@ def block(line, *settings):
 
 
 LOWER = block("LOWER SISEL at 95", "SELECT_TYPE = 2")
+SPLIT = block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto")
 BLOCKS = "".join(
     [
         block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO", "IO_TYPE_R1 = 8Temp"),
@@ -59,7 +64,7 @@ BLOCKS = "".join(
         valve("LV", 100, 130),
         transmitter("TT", 2, 5),  # a temperature: one controller for two valves
         controller("TIC", 65, 60, 3),
-        block("SPLIT SSPLT at 90", "OUT_ARRAY = 100 0 0 100").replace("Auto", "Cas+Auto"),
+        SPLIT,
         valve("COOLING", 101, 135),
         valve("HEATING", 102, 140),
         transmitter("QT", 5, 10),  # a quality, by way of a flow, unless the pressure is too high
@@ -107,6 +112,24 @@ TIMER.OUT_D MOTOR.CAS_IN_D
 FT.OUT BATCH.IN_1
 """
 PLANT = f"device TANK 7\nmacrocycle 200{BLOCKS}\n" + re.sub(r"(?m)^(?=\w)", "link ", LINKS)
+SPLITTER_AT = 0, 5, 45, 50, 55, 60, 95, 100  # where one of its valves or both are at an end
+
+# Two controllers, the splitter and its valves.
+CASCADE = "".join(
+    [
+        "device TANK 7\nmacrocycle 200",
+        block("RACK HC", "IO_TYPE_R0 = 8AI 4AO 16DI 16DO"),
+        transmitter("QT", 5, 0),
+        transmitter("FT", 4, 5),
+        controller("QIC", 55, 50, 0),
+        controller("FIC", 70, 50, 0, "Cas+Auto"),
+        SPLIT,
+        valve("COOLING", 101, 135),
+        valve("HEATING", 102, 140),
+        "\nlink FIC.OUT SPLIT.CAS_IN\nlink SPLIT.BKCAL_OUT FIC.BKCAL_IN\n",
+        *re.findall(r"(?m)^link (?:QT|FT.OUT F|QIC|FIC.B|SPLIT.O|COOLING|HEATING).*\n", PLANT),
+    ]
+).replace("GAIN", "CONTROL_OPTS = 0\n  GAIN")
 
 FILTERS = {
     "SLLAG": "LAG_TIME = 5",
@@ -120,15 +143,20 @@ FIRST_INPUT = {"TF": "IN_1", "PRED": "IN_1", "SISEL": "IN_1", "ADT": "IN_1"}
 FIRST_OUTPUT = {"ADT": "OUT_1"}
 
 
-def between(output, input):
-    """One more block in a link."""
-    type = random.choice(list(FILTERS))
+def between(output, input, type=None):
+    """One more block in a link, of any type if none is given."""
+    type = type or random.choice(list(FILTERS))
     start = 50 if output.endswith("T.OUT") else 100
-    tag = f"AFTER_{output.split('.')[0]}"
+    tag = f"AFTER_{output.replace('.OUT', '')}"
     new = block(f"{tag} {type} at {start}", FILTERS[type])
     first = f"link {output} {tag}.{FIRST_INPUT.get(type, 'IN')}"
     second = f"link {tag}.{FIRST_OUTPUT.get(type, 'OUT')} {input}"
     return [(f"link {output} {input}\n", f"{new}\n{first}\n{second}\n")]
+
+
+def with_options(tag, value):
+    """Of a controller in CASCADE."""
+    return [(re.compile(rf"(?<=block {tag} PID at ..\n  CONTROL_OPTS = )0"), value)]
 
 
 def other_type(*types):
@@ -172,6 +200,9 @@ EDITS = {
     "a block behind a transmitter": lambda: between("LT.OUT", "LIC.IN"),
     "a block before a valve": lambda: between("LIC.OUT", "LV.CAS_IN"),
     "a block before a splitter": lambda: between("TIC.OUT", "SPLIT.CAS_IN"),
+    "a block behind a splitter": lambda: between("SPLIT.OUT_1", "COOLING.CAS_IN"),
+    "another block behind a splitter": lambda: between("SPLIT.OUT_2", "HEATING.CAS_IN"),
+    "a block before a slave": lambda: between("QIC.OUT", "FIC.CAS_IN"),
     "another controller": lambda: other_type("PID", "EPID"),
     "another input block": lambda: other_type("AI", "EAI"),
     "another logic block": lambda: [("TIMER STIME", "TIMER DDT"), ("TIMER.OUT_D", "TIMER.OUT_D1")],
@@ -197,6 +228,11 @@ def edited(text, changes):
 
 
 class BlockEdits(ExampleTest):
+    def setUp(self):
+        super().setUp()
+        self.seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
+        random.seed(self.seed)
+
     def start_plant(self):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
@@ -259,6 +295,7 @@ class BlockEdits(ExampleTest):
         """Every line is in force or named, and the same file again changes nothing."""
         differing = block_file.differing(self, text)
         differing.pop("FIC.SP.VALUE", None)  # it is in a cascade
+        differing.pop("TIC.SP.VALUE", None)  # it is in Man, and may follow PV there
         for tag in re.findall(r"(?m)^(\w+)\.BKCAL_IN loses its source", said):
             differing.pop(f"{tag}.SP.VALUE", None)  # an earlier edit may let it follow PV without a valve
         self.assertLessEqual(differing.keys(), set(re.findall("(?m)^(.*) stays ", said)), said)
@@ -270,16 +307,103 @@ class BlockEdits(ExampleTest):
         self.assertEqual(self.shell(revisions), before)
 
     def test_moves_no_output_that_the_file_does_not_ask_for(self):
+        """The second and third edit of a file may come with the first one, or after it."""
         self.start_plant()
-        for _ in range(int(os.environ.get("EDITS", 4))):
-            names, text = random.sample(list(EDITS), random.choice([1, 1, 2])), PLANT
-            if set(names) == NEW_CONTROLLER:
-                names.pop()
+        edits = int(os.environ.get("EDITS", 4))
+        while edits > 0:
+            names, files = random.sample(list(EDITS), random.choice([1, 1, 2, 3])), [PLANT]
+            edits -= len(names)
+            if NEW_CONTROLLER <= set(names):
+                names.remove(min(NEW_CONTROLLER))
             for name in sorted(names, key=list(EDITS).index):  # other tags come last
-                text = edited(text, EDITS[name]()) or text
-            for step, file in ("there", text), ("back", PLANT):
-                with self.subTest(names, step=step, text=text):
+                files.append(edited(files[-1], EDITS[name]()) or files[-1])
+                if random.random() < 0.7:
+                    del files[1:-1]
+            self.shell(f"qkrm-hse write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
+            time.sleep(1)  # until the valves are there
+            for step, file in enumerate([*files[1:], PLANT]):
+                with self.subTest(names, seed=self.seed, step=step, text=file):
                     self.download(file)
+
+    def start_cascade(self, position, change=0):
+        """The measurements stand still away from the setpoints. The slave puts out the position,
+        and its master changes that then."""
+        modes = "qkrm-hse read FIC.MODE_BLK.ACTUAL SPLIT.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Cas", "... = Cas"])
+        self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Man")
+        self.expect(modes, ["... = Man", "... = Cas"])
+        self.shell(f"qkrm-hse write FIC.OUT.VALUE={position}")
+        self.expect("qkrm-hse read FIC.BKCAL_IN.VALUE", [f"... = {position}"])
+        self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Cas+Auto")
+        self.expect(modes, ["... = Cas", "... = Cas"])
+        setpoint = float(self.shell("qkrm-hse read QIC.SP.VALUE").split()[-1])
+        self.shell(f"qkrm-hse write QIC.SP.VALUE={setpoint + change}")
+        time.sleep(1)  # until the valves have followed
+
+    def test_valves_stay_where_they_are_when_lags_and_options_come_at_once(self):
+        self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
+        self.shell("qkrm-hse download -", CASCADE)
+        links = re.findall(r"(?m)^link (\S+) (\S+CAS_IN)$", CASCADE)
+        lags = {input.split(".")[0]: between(output, input, "SLLAG") for output, input in links}
+        old = edited(CASCADE, lags["SPLIT"])
+        for start, *files in (
+            ((45,), old, edited(old, lags["COOLING"] + with_options("FIC", "0x0A")), CASCADE),
+            ((45,), edited(CASCADE, lags["SPLIT"] + lags["COOLING"]), CASCADE),
+            ((100,), edited(CASCADE, lags["COOLING"] + lags["HEATING"]), CASCADE),
+            ((30, 15), edited(CASCADE, lags["FIC"] + with_options("FIC", "0x0A")), CASCADE),
+        ):
+            self.start_cascade(*start)
+            for file in files:
+                with self.subTest(start=start, text=file):
+                    self.download(file)
+
+    def test_a_lag_goes_on_though_the_tool_dies_while_it_takes_a_value(self):
+        """The slave's setpoint follows the measured value while it waits: so has the lag to."""
+        self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
+        lag = between("QIC.OUT", "FIC.CAS_IN", "SLLAG")
+        file = edited(CASCADE, lag + with_options("FIC", "0x0A"))
+        self.shell("qkrm-hse download -", file)
+        self.start_cascade(30, 15)
+        self.await_steady("qkrm-hse read FIC.SP.VALUE", 55, 1)
+        tool = None
+
+        def passes(datagram, to_module):
+            if to_module and is_write(datagram) and datagram[20:21] == MAN_AND_CAS:
+                tool.kill()
+            return True
+
+        relay = Relay(self, passes=passes)
+        file = file.replace("0x0A", "0x0B")
+        command = f"exec qkrm-hse --module={relay.address} download - >/dev/null"
+        tool = subprocess.Popen(command, stdin=subprocess.PIPE, **self.options())
+        tool.communicate(file)
+        modes = "qkrm-hse read AFTER_QIC.MODE_BLK.TARGET FIC.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Cas+Man", "... = Auto"])
+        self.download(file)
+        self.expect(modes, ["... = Auto", "... = Cas"])
+
+    def test_no_valve_moves_when_filters_and_options_come_at_once(self):
+        self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
+        self.shell("qkrm-hse download -", CASCADE)
+        links = re.findall(r"(?m)^link (\S+) (\S+CAS_IN)$", CASCADE)
+        edits = int(os.environ.get("EDITS", 4))
+        for step in itertools.count():
+            if edits <= 0:
+                break
+            if step % 4 == 0:
+                with self.subTest(seed=self.seed, step=step):
+                    self.download(CASCADE)
+                self.start_cascade(random.choice(SPLITTER_AT), random.choice([-15, 0, 15]))
+                filters = [between(*link) for link in links]
+            number = random.randint(1, len(filters))
+            edits -= number
+            changes = sum(random.sample(filters, number), [])
+            for tag in "QIC", "FIC":
+                if value := random.choice([None, "0x0A", "0x0B"]):
+                    changes += with_options(tag, value)
+            file = edited(CASCADE, changes)
+            with self.subTest(seed=self.seed, step=step, text=file):
+                self.download(file)
 
     def start_loop(self):
         """A controller without an integral term, its measurement away from the setpoint and its
