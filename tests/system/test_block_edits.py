@@ -328,14 +328,14 @@ class BlockEdits(ExampleTest):
     def start_cascade(self, position, change=0):
         """The measurements stand still away from the setpoints. The slave puts out the position,
         and its master changes that then."""
-        modes = "qkrm-hse read FIC.MODE_BLK.ACTUAL SPLIT.MODE_BLK.ACTUAL"
-        self.expect(modes, ["... = Cas", "... = Cas"])
+        modes = "qkrm-hse read QIC.MODE_BLK.ACTUAL FIC.MODE_BLK.ACTUAL SPLIT.MODE_BLK.ACTUAL"
+        self.expect(modes, ["... = Auto", "... = Cas", "... = Cas"])
         self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Man")
-        self.expect(modes, ["... = Man", "... = Cas"])
+        self.expect(modes, ["... = IMan", "... = Man", "... = Cas"])
         self.shell(f"qkrm-hse write FIC.OUT.VALUE={position}")
         self.expect("qkrm-hse read FIC.BKCAL_IN.VALUE", [f"... = {position}"])
         self.shell("qkrm-hse write FIC.MODE_BLK.TARGET=Cas+Auto")
-        self.expect(modes, ["... = Cas", "... = Cas"])
+        self.expect(modes, ["... = Auto", "... = Cas", "... = Cas"])
         setpoint = float(self.shell("qkrm-hse read QIC.SP.VALUE").split()[-1])
         self.shell(f"qkrm-hse write QIC.SP.VALUE={setpoint + change}")
         time.sleep(1)  # until the valves have followed
