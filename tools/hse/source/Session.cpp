@@ -3,6 +3,8 @@
 #include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 
+#include <random>
+
 namespace hsehost {
 namespace {
 
@@ -114,6 +116,11 @@ Buffer Session::read(const Object& object) {
 }
 
 void Session::writeBytes(const Object& object, Bytes value) {
+    if (std::exchange(_isToSign, false))
+        try {
+            writeBytes(_signed, _signature);
+        } catch (const Refusal&) { // the blocks are locked
+        }
     ask(object.vfd, object.element ? hse::FMS_WRITE_WITH_SUBINDEX : hse::FMS_WRITE,
         joined(addressOf(object), value));
 }
@@ -131,11 +138,29 @@ void Session::awaitStart() const {
         }
 }
 
+void Session::signAt(const Object& place) {
+    _signed = place;
+    _signatureBefore = read(place);
+    _signature = joined(be32(std::random_device{}()));
+    _isToSign = true;
+}
+
+/// The signature may be lost, with all that came behind it.
 void Session::reopen() {
     awaitStart();
     _vcrs = {};
     close();
-    open();
+    try {
+        open();
+    } catch (const Refusal& refusal) {
+        if (refusal.error != hse::errors::NO_FREE_SESSION)
+            throw Overtaken();
+        throw;
+    }
+    const Buffer present = read(_signed);
+    _isToSign = present != _signature;
+    if (_isToSign && present != _signatureBefore)
+        throw Overtaken();
 }
 
 void Session::restart(const Object& object, Bytes order) {
