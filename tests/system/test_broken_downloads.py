@@ -390,5 +390,28 @@ class BrokenDownloads(ExampleTest):
         trace.stop()
 
 
+class LongDownloads(ExampleTest):
+    settings = {"time": 10}
+
+    def test_the_module_knows_of_a_download_until_its_end(self):
+        """It ends an announcement by itself after two minutes."""
+        states, pauses = [], 28
+
+        def passes(datagram, to_module):
+            nonlocal pauses
+            if to_module and is_write(datagram) and datagram[12:16] == RES_STATUS:
+                states.append(self.shell("qkrm-hse read 1200.RES_STATUS").split()[-1])
+            elif to_module and states and pauses > 0:
+                time.sleep(0.5)
+                pauses -= 1
+            return True
+
+        self.shell("qkrm-hse download -", "device TANK 7\nmacrocycle 200\n")
+        relay = Relay(self, passes=passes)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
+        self.assertEqual(result.returncode, 0, result.stderr)
+        self.assertEqual((states[0], set(states[1:])), ("0x0000", {"0x0002"}))
+
+
 if __name__ == "__main__":
     unittest.main()

@@ -57,8 +57,11 @@ public:
           _schedule(_session, _wiring),
           _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
         _session.signAt(_application.resource().objectOf("TEST_RW.7"));
-        if (_isAnnounced) // the module ends it by itself after a time, which begins anew
-            writeStatus(blocks::DOWNLOADING);
+        _session.regularly = [this] { // the module ends it by itself after two minutes
+            if (_isAnnounced)
+                writeStatus(blocks::DOWNLOADING);
+        };
+        _session.regularly();
         for (const Strategy::Block& wanted : strategy.blocks)
             _places.push_back({.wanted = &wanted});
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;

@@ -93,6 +93,10 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
 
 Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
                     std::chrono::milliseconds interval) {
+    if (const auto now = Clock::now(); now >= _nextCall) {
+        _nextCall = now + std::chrono::seconds(10);
+        regularly();
+    }
     try {
         return _module.ask(service, vcrOf(vfd), parameters, interval).parameters;
     } catch (const Refusal& refusal) {

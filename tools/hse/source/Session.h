@@ -66,6 +66,8 @@ public:
     /// Loads a domain of the management VFD.
     void download(std::uint32_t domain, Bytes contents);
 
+    std::function<void()> regularly = [] {}; ///< is called every 10 s, between messages
+
 private:
     void open();
     void close();
@@ -79,6 +81,7 @@ private:
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};
+    Clock::time_point _nextCall; ///< of `regularly`
     Object _signed{};            ///< where
     Buffer _signature, _signatureBefore;
     bool _isToSign = false;
