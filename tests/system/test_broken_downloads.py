@@ -189,7 +189,36 @@ class BrokenDownloads(ExampleTest):
             return True
 
         self.download(Relay(self, passes=passes), WITH_LAG)
-        self.assertEqual((written[0], written.count(written[0])), (RES_STATUS, 2))
+        self.assertIn(RES_STATUS, written[:2])  # behind the signature
+        self.assertEqual(written.count(RES_STATUS), 2)
+
+    def test_a_download_leaves_what_another_host_has_made_meanwhile(self):
+        """The module restarts, and the other one gets in first: while all could be taken back, and
+        when nothing could any more."""
+        self.start_loop()
+        other = LOOP.replace("GAIN = 1", "GAIN = 64").replace("block LV", "block NEW PID\nblock LV")
+        for service in RES_STATUS, SCHEDULE_ACTIVATION:
+            with self.subTest(service):
+                self.shell("qkrm-hse download -", LOOP)
+                is_due = True
+
+                def passes(datagram, to_module):
+                    nonlocal is_due
+                    is_meant = to_module and is_write(datagram) and datagram[12:16] == service
+                    if not (is_due and is_meant):
+                        return True
+                    is_due = False
+                    self.module.power_off()
+                    self.module.power_on()
+                    self.shell("qkrm-hse download -", other)
+                    return False
+
+                command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+                result = self.try_shell(command, WITH_LAG.replace("GAIN = 1", "GAIN = 2"))
+                self.assertEqual(result.returncode, 2, result.stderr)
+                self.assertIn("another host has configured the module meanwhile", result.stderr)
+                said = self.shell("qkrm-hse download -", other)
+                self.assertRegex(said, r"\AModule .*\n\Z")  # no change
 
     def test_the_file_before_comes_back_wherever_a_download_has_died(self):
         """With what an operator had changed of it."""
@@ -380,6 +409,29 @@ class BrokenDownloads(ExampleTest):
         self.assertIn("LIC.SP.VALUE stays 45, the file has 70\n", said)
         self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         trace.stop()
+
+
+class LongDownloads(ExampleTest):
+    settings = {"time": 10}
+
+    def test_the_module_knows_of_a_download_until_its_end(self):
+        """It ends an announcement by itself after two minutes."""
+        states, pauses = [], 28
+
+        def passes(datagram, to_module):
+            nonlocal pauses
+            if to_module and is_write(datagram) and datagram[12:16] == RES_STATUS:
+                states.append(self.shell("qkrm-hse read 1200.RES_STATUS").split()[-1])
+            elif to_module and states and pauses > 0:
+                time.sleep(0.5)
+                pauses -= 1
+            return True
+
+        self.shell("qkrm-hse download -", "device TANK 7\nmacrocycle 200\n")
+        relay = Relay(self, passes=passes)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
+        self.assertEqual(result.returncode, 0, result.stderr)
+        self.assertEqual((states[0], set(states[1:])), ("0x0000", {"0x0002"}))
 
 
 if __name__ == "__main__":

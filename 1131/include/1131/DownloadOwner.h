@@ -51,6 +51,9 @@ public:
     void noteUse();
     /// A host without a download was refused a block: there is less than it would commit.
     void noteRefusal(const HostLink& link);
+    /// Another host follows the last one, which may repeat the end of its list when it has missed
+    /// the answer. That would now count as a list of its own.
+    void refuseRepetition(DownloadBlock end);
     /// Hands it to thread "Ladder".
     void commit();
     /// The same for one that is in force without the host's commit.
@@ -70,13 +73,13 @@ private:
     /// What a host has to send before something else is taken.
     enum class Debt : std::uint8_t {
         None,
-        NewBlocks, ///< it has nothing to commit
+        NewBlocks, ///< it has nothing to commit, and may repeat an end
         Beginning, ///< its download is lost: the block with which that began, or a session
     };
     struct Debtor {
         HostLink host;
         Debt debt;
-        DownloadBlock first;
+        DownloadBlock first; ///< or that end
         std::uint32_t since; ///< tick
     };
 

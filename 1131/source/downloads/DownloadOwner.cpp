@@ -61,6 +61,9 @@ bool DownloadOwner::admits(const HostLink& link, DownloadBlock block) const {
     if (isOf(link))
         return true;
     const Debtor* debtor = findDebtor(nameOf(link));
+    if (debtor && debtor->debt == Debt::NewBlocks && block.number == LAST_BLOCK &&
+        block == debtor->first)
+        return false;
     return !isUnderWay() &&
            (!debtor || debtor->debt != Debt::Beginning || block.kind == DOWNLOAD_SESSION ||
             block.isTable() || block == debtor->first);
@@ -107,6 +110,13 @@ void DownloadOwner::noteRefusal(const HostLink& link) {
     const HostLink host = nameOf(link);
     if (!isOf(link) && !findDebtor(host))
         note({host, Debt::NewBlocks, {}, HrdwGet1msTickCounter()});
+}
+
+/// For as long as the host may still wait for the answer.
+void DownloadOwner::refuseRepetition(DownloadBlock end) {
+    if (!findDebtor(_owner))
+        note({_owner, Debt::NewBlocks, end,
+              HrdwGet1msTickCounter() - (LONGEST_DEBT_MS - SILENCE_MS)});
 }
 
 void DownloadOwner::commit() {
