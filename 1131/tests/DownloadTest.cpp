@@ -313,6 +313,31 @@ TEST_F(OwnerTest, ARefusedRequestKeepsNobodyOut) {
     EXPECT_EQ(nvol1131.LS[0], 4);
 }
 
+TEST_F(OwnerTest, TheEndOfARefusedListIsNone) {
+    const auto image = [](std::uint8_t block) {
+        const std::uint16_t place = block == LAST_BLOCK ? 0xFFFF : block;
+        return result(COMMAND_PROJECT_IMAGE, wire(le16(place), std::uint8_t{7}), block);
+    };
+    const auto refusedBesideB = [&](auto request) {
+        EXPECT_EQ(from(B, [] { return session("FIRST"); }), LADDER_DONE);
+        EXPECT_EQ(from(A, request), LADDER_FAILED);
+        EXPECT_EQ(from(B, [] { return commit(2); }), LADDER_DONE);
+        sender = A;
+    };
+    refusedBesideB([&] { return image(LAST_BLOCK); });
+    EXPECT_EQ(image(LAST_BLOCK), LADDER_DONE) << "it is whole";
+    refusedBesideB([] { return program(0, "LDM 1"); });
+    EXPECT_EQ(program(LAST_BLOCK, "_END"), LADDER_FAILED) << "the plant would stand still";
+    refusedBesideB([&] { return image(0); });
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(image(LAST_BLOCK), LADDER_FAILED) << "also when it is repeated";
+    EXPECT_EQ(image(0), LADDER_DONE);
+    EXPECT_EQ(image(LAST_BLOCK), LADDER_DONE);
+
+    refusedBesideB([] { return parameters(0, {0}, {3}); });
+    EXPECT_EQ(parameters(LAST_BLOCK, {0}, {4}), LADDER_DONE) << "values mean something alone";
+}
+
 TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), std::uint8_t{0x0F})), LADDER_DONE);
     EXPECT_EQ(from(B, [] { return parameters(255, {0}, {1}); }), LADDER_DONE) << "nobody waits";

@@ -339,8 +339,8 @@ class ToolOfItsOwn(threading.Thread):
             if result != wire.DONE and not (sent > 1 and self.tells_of_repetition(request)):
                 if self.alone:
                     self.complaints.append(f"{request} was refused, and nobody else is there")
-                if request is requests[0] and request[0] != wire.PARAMETERS:
-                    return  # the end of an image would count as a whole one
+                if request[0] == wire.SESSION:
+                    return
         if result == wire.DONE or sent > 1:
             self.test.history.changes.append(
                 History.Change(facts, began, time.monotonic(), result == wire.DONE)

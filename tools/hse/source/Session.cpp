@@ -41,8 +41,7 @@ Session::Session(const Device& device, Use use)
         throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
-    if (use == Use::Configurator)
-        close();
+    close(); // and tell the module how this host counts, so that it knows copies of the next one
     open();
 }
 
