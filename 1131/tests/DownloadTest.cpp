@@ -313,6 +313,31 @@ TEST_F(OwnerTest, ARefusedRequestKeepsNobodyOut) {
     EXPECT_EQ(nvol1131.LS[0], 4);
 }
 
+TEST_F(OwnerTest, TheEndOfARefusedListIsNone) {
+    const auto image = [](std::uint8_t block) {
+        const std::uint16_t place = block == LAST_BLOCK ? 0xFFFF : block;
+        return result(COMMAND_PROJECT_IMAGE, wire(le16(place), std::uint8_t{7}), block);
+    };
+    const auto refusedBesideB = [&](auto request) {
+        EXPECT_EQ(from(B, [] { return session("FIRST"); }), LADDER_DONE);
+        EXPECT_EQ(from(A, request), LADDER_FAILED);
+        EXPECT_EQ(from(B, [] { return commit(2); }), LADDER_DONE);
+        sender = A;
+    };
+    refusedBesideB([&] { return image(LAST_BLOCK); });
+    EXPECT_EQ(image(LAST_BLOCK), LADDER_DONE) << "it is whole";
+    refusedBesideB([] { return program(0, "LDM 1"); });
+    EXPECT_EQ(program(LAST_BLOCK, "_END"), LADDER_FAILED) << "the plant would stand still";
+    refusedBesideB([&] { return image(0); });
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(image(LAST_BLOCK), LADDER_FAILED) << "also when it is repeated";
+    EXPECT_EQ(image(0), LADDER_DONE);
+    EXPECT_EQ(image(LAST_BLOCK), LADDER_DONE);
+
+    refusedBesideB([] { return parameters(0, {0}, {3}); });
+    EXPECT_EQ(parameters(LAST_BLOCK, {0}, {4}), LADDER_DONE) << "values mean something alone";
+}
+
 TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), std::uint8_t{0x0F})), LADDER_DONE);
     EXPECT_EQ(from(B, [] { return parameters(255, {0}, {1}); }), LADDER_DONE) << "nobody waits";
@@ -347,6 +372,25 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
     RTOS_Sleep(100);
     EXPECT_EQ(wire(nvol1131.asTag1131[0].index, nvol1131.asTag1131[1].index),
               wire(be16(7), be16(0)));
+}
+
+TEST_F(OwnerTest, TheEndOfAnImageIsNotRepeatedForAnothers) {
+    const auto image = [](char first, char last) {
+        const std::vector results{
+            result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t(first)), 0),
+            result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), std::uint8_t(last)))};
+        RTOS_Sleep(100);
+        return results == std::vector(2, LADDER_DONE);
+    };
+    const auto end = [] { return result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), 'b')); };
+    EXPECT_TRUE(from(A, [&] { return image('a', 'b'); }));
+    EXPECT_TRUE(from(B, [&] { return image('c', 'd'); }));
+    EXPECT_EQ(from(A, end), LADDER_FAILED);
+    EXPECT_EQ(number(COMMAND_PROJECT_IMAGE_SIZE), 2);
+    EXPECT_TRUE(from(A, [&] { return image('a', 'b'); }));
+    EXPECT_TRUE(from(B, [&] { return image('c', 'd'); }));
+    EXPECT_EQ(from(A, [] { return parameters(255, {0}, {7}); }), LADDER_DONE) << "nothing is lost";
+    EXPECT_EQ(commit(3), LADDER_DONE);
 }
 
 TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {

@@ -9,6 +9,7 @@ import unittest
 
 from examples import ExampleTest
 from hse_peer import WRITE, WRITE_ELEMENT
+from module import wait_for
 from plant import VALVE, Trace
 from relay import Relay
 
@@ -54,6 +55,7 @@ link SPLIT.OUT_2 SECOND.CAS_IN
 link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
+OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 RES_STATUS = (1244).to_bytes(4, "big")
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
@@ -89,6 +91,19 @@ STEPS = 10  # of the converter, within which a valve at rest moves
 
 def is_write(datagram):
     return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
+
+
+class CopyingRelay(Relay):
+    """Brings each request again at once, and once more behind one that follows soon."""
+
+    before, since = (), 0
+
+    def bring(self, way, datagram, port):
+        for _ in range(2):
+            super().bring(way, datagram, port)
+        if time.monotonic() - self.since < 0.02:
+            super().bring(*self.before)
+        self.before, self.since = (way, datagram, port), time.monotonic()
 
 
 class BrokenDownloads(ExampleTest):
@@ -174,7 +189,36 @@ class BrokenDownloads(ExampleTest):
             return True
 
         self.download(Relay(self, passes=passes), WITH_LAG)
-        self.assertEqual((written[0], written.count(written[0])), (RES_STATUS, 2))
+        self.assertIn(RES_STATUS, written[:2])  # behind the signature
+        self.assertEqual(written.count(RES_STATUS), 2)
+
+    def test_a_download_leaves_what_another_host_has_made_meanwhile(self):
+        """The module restarts, and the other one gets in first: while all could be taken back, and
+        when nothing could any more."""
+        self.start_loop()
+        other = LOOP.replace("GAIN = 1", "GAIN = 64").replace("block LV", "block NEW PID\nblock LV")
+        for service in RES_STATUS, SCHEDULE_ACTIVATION:
+            with self.subTest(service):
+                self.shell("qkrm-hse download -", LOOP)
+                is_due = True
+
+                def passes(datagram, to_module):
+                    nonlocal is_due
+                    is_meant = to_module and is_write(datagram) and datagram[12:16] == service
+                    if not (is_due and is_meant):
+                        return True
+                    is_due = False
+                    self.module.power_off()
+                    self.module.power_on()
+                    self.shell("qkrm-hse download -", other)
+                    return False
+
+                command = f"qkrm-hse --module={Relay(self, passes=passes).address} download -"
+                result = self.try_shell(command, WITH_LAG.replace("GAIN = 1", "GAIN = 2"))
+                self.assertEqual(result.returncode, 2, result.stderr)
+                self.assertIn("another host has configured the module meanwhile", result.stderr)
+                said = self.shell("qkrm-hse download -", other)
+                self.assertRegex(said, r"\AModule .*\n\Z")  # no change
 
     def test_the_file_before_comes_back_wherever_a_download_has_died(self):
         """With what an operator had changed of it."""
@@ -202,8 +246,7 @@ class BrokenDownloads(ExampleTest):
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""
-        others = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
-        self.start_loop(LOOP.replace("link", others + "link", 1))
+        self.start_loop(LOOP.replace("link", OTHERS + "link", 1))
         activations, count = [], 0
 
         def passes(datagram, to_module):
@@ -214,13 +257,20 @@ class BrokenDownloads(ExampleTest):
                     activations.append((int.from_bytes(datagram[16:20], "big"), count))
             return True
 
-        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", others + "link", 1)
+        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", OTHERS + "link", 1)
         trace = Trace(self, wait=False)
         self.download(Relay(self, passes=passes), changed)
         self.assert_rests(trace)
         (stop, before), (run, behind) = activations
         self.assertEqual((stop, run > 0), (0, True))
         self.assertLess(behind - before, 40)
+
+    def test_a_network_that_copies_requests_changes_nothing(self):
+        """The schedule of so many blocks comes in several segments."""
+        self.download(CopyingRelay(self), LOOP.replace("link", OTHERS + "link", 1))
+        tags = re.findall(r"block (\S+)", LOOP + OTHERS)
+        modes = "qkrm-hse read " + " ".join(f"{tag}.MODE_BLK.ACTUAL" for tag in tags)
+        wait_for(lambda: "OOS" not in self.shell(modes), "all blocks to run")
 
     def test_a_new_block_works_though_an_answer_is_lost_on_its_way(self):
         """It takes its first value in Man."""
@@ -359,6 +409,29 @@ class BrokenDownloads(ExampleTest):
         self.assertIn("LIC.SP.VALUE stays 45, the file has 70\n", said)
         self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         trace.stop()
+
+
+class LongDownloads(ExampleTest):
+    settings = {"time": 10}
+
+    def test_the_module_knows_of_a_download_until_its_end(self):
+        """It ends an announcement by itself after two minutes."""
+        states, pauses = [], 28
+
+        def passes(datagram, to_module):
+            nonlocal pauses
+            if to_module and is_write(datagram) and datagram[12:16] == RES_STATUS:
+                states.append(self.shell("qkrm-hse read 1200.RES_STATUS").split()[-1])
+            elif to_module and states and pauses > 0:
+                time.sleep(0.5)
+                pauses -= 1
+            return True
+
+        self.shell("qkrm-hse download -", "device TANK 7\nmacrocycle 200\n")
+        relay = Relay(self, passes=passes)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
+        self.assertEqual(result.returncode, 0, result.stderr)
+        self.assertEqual((states[0], set(states[1:])), ("0x0000", {"0x0002"}))
 
 
 if __name__ == "__main__":

@@ -62,23 +62,28 @@ class Host(threading.Thread):
         self.start()
 
     def run(self):
+        """A person repeats what a tool that died has left half done, and others wait for."""
         while not self.stopped:
-            line, text, facts = self.draw_change()
-            began = time.monotonic()
-            self.tool = subprocess.Popen(
-                f"exec {line}", stdin=subprocess.PIPE, stdout=subprocess.PIPE,
-                stderr=subprocess.PIPE, **self.test.options(),
-            )  # fmt: skip
-            _, complaint = self.tool.communicate(text, PATIENCE)
-            confirmed = self.tool.returncode == 0
-            if self.tool.returncode > 0:
-                self.complaints.append(f"{line}: {complaint}")
-            self.test.history.changes.append(
-                History.Change(facts, began, time.monotonic(), confirmed)
-            )
+            change = self.draw_change()
+            while self.make(*change) < 0:
+                pass
+
+    def make(self, line, text, facts):
+        began = time.monotonic()
+        self.tool = subprocess.Popen(
+            f"exec {line}", stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.PIPE,
+            **self.test.options(),
+        )  # fmt: skip
+        _, complaint = self.tool.communicate(text, PATIENCE)
+        result = self.tool.returncode
+        if result > 0:
+            self.complaints.append(f"{line}: {complaint}")
+        self.test.history.changes.append(
+            History.Change(facts, began, time.monotonic(), result == 0)
+        )
+        return result
 
     def die(self):
-        self.stopped = True
         if self.tool:
             self.tool.kill()
 
@@ -191,6 +196,9 @@ class Master(Host):
                 )
                 if answer is None:
                     return
+
+    def die(self):
+        self.stopped = True
 
 
 class SeveralHosts(ExampleTest):

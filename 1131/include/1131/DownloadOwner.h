@@ -23,6 +23,8 @@ struct DownloadBlock {
     bool operator==(const DownloadBlock&) const = default;
     /// Whether it is a whole table, which means something alone.
     bool isTable() const;
+    /// Whether it names data with their values, which need no block before them.
+    bool isOfValues() const;
 };
 
 class DownloadOwner {
@@ -49,8 +51,14 @@ public:
     /// Makes the download the host's. Another's is lost.
     void begin(const HostLink& link, DownloadBlock first);
     void noteUse();
+    /// Whether the block goes on with a list of which the host without a download was refused the
+    /// block before. It may not know, and an end is no list.
+    bool lacksBeginning(const HostLink& link, DownloadBlock block) const;
     /// A host without a download was refused a block: there is less than it would commit.
-    void noteRefusal(const HostLink& link);
+    void noteRefusal(const HostLink& link, DownloadBlock block);
+    /// Another host follows the last one, which may repeat the end of a list when it has missed the
+    /// answer. That has no beginning any more.
+    void expectRepetition(std::uint8_t kind);
     /// Hands it to thread "Ladder".
     void commit();
     /// The same for one that is in force without the host's commit.
@@ -76,7 +84,7 @@ private:
     struct Debtor {
         HostLink host;
         Debt debt;
-        DownloadBlock first;
+        DownloadBlock first; ///< of the lost download; or what was refused
         std::uint32_t since; ///< tick
     };
 

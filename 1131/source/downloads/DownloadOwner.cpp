@@ -22,6 +22,11 @@ bool DownloadBlock::isTable() const {
     return std::ranges::count(TABLES, kind) != 0;
 }
 
+bool DownloadBlock::isOfValues() const {
+    return kind == PARAMETER_BLOCKS || kind == COMMAND_FLOAT_VALUES ||
+           kind == COMMAND_INTERNAL_BOOLS;
+}
+
 std::optional<HostLink> (*linkOfHost)(const HostAddress&) = [](const HostAddress& host) {
     return std::optional(HostLink{host, 0});
 };
@@ -103,10 +108,26 @@ void DownloadOwner::noteUse() {
     _lastUse = HrdwGet1msTickCounter();
 }
 
-void DownloadOwner::noteRefusal(const HostLink& link) {
+bool DownloadOwner::lacksBeginning(const HostLink& link, DownloadBlock block) const {
+    const Debtor* debtor = findDebtor(nameOf(link));
+    return !isOf(link) && debtor && debtor->first.kind == block.kind &&
+           debtor->first.number != LAST_BLOCK && block.number != 0 && !block.isOfValues();
+}
+
+void DownloadOwner::noteRefusal(const HostLink& link, DownloadBlock block) {
     const HostLink host = nameOf(link);
-    if (!isOf(link) && !findDebtor(host))
-        note({host, Debt::NewBlocks, {}, HrdwGet1msTickCounter()});
+    const Debtor* debtor = findDebtor(host);
+    if (!isOf(link) && (!debtor || debtor->debt == Debt::NewBlocks) && !lacksBeginning(link, block))
+        note({host, Debt::NewBlocks, block, HrdwGet1msTickCounter()});
+}
+
+/// For as long as the host may still wait for the answer.
+void DownloadOwner::expectRepetition(std::uint8_t kind) {
+    if (!findDebtor(_owner))
+        note({_owner,
+              Debt::NewBlocks,
+              {kind, 0},
+              HrdwGet1msTickCounter() - (LONGEST_DEBT_MS - SILENCE_MS)});
 }
 
 void DownloadOwner::commit() {

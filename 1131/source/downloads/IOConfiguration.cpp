@@ -172,7 +172,7 @@ HostResult CLadderHW::DownloadConf(const HostLink& link, std::span<const std::ui
         !std::ranges::all_of(inputGroups, ladder::isLocalGroup) ||
         !std::ranges::all_of(outputGroups, ladder::isLocalGroup) || !takesDownloads() ||
         !staged.admits(link, {ladder::DOWNLOAD_SESSION, 0})) {
-        staged.noteRefusal(link);
+        staged.noteRefusal(link, {ladder::DOWNLOAD_SESSION, 0});
         return LADDER_FAILED;
     }
     staged.beginSession(link);

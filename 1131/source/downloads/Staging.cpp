@@ -70,10 +70,7 @@ bool StagedDownload::bringsOnly(IsOne isOne) const {
 
 bool StagedDownload::bringsOnlyValues() const {
     const SExtent &inForce = nvol1131.sVar1131, &extent = *this;
-    return bringsOnly([](std::uint8_t kind) {
-               return kind == PARAMETER_BLOCKS || kind == COMMAND_FLOAT_VALUES ||
-                      kind == COMMAND_INTERNAL_BOOLS;
-           }) &&
+    return bringsOnly([](std::uint8_t kind) { return DownloadBlock{kind, 0}.isOfValues(); }) &&
            std::memcmp(&inForce, &extent, sizeof extent) == 0;
 }
 
@@ -94,6 +91,10 @@ bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
 
 void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
     before = *this;
+    if (state() == DownloadState::None && !had(link) && isWholeAlone())
+        for (const DownloadKind kind : {DownloadKind{COMMAND_PROJECT_IMAGE}, TAG_BLOCKS})
+            if (lists[kind].taken > 1)
+                expectRepetition(kind);
     DownloadOwner::begin(link, first);
     hasSession = declaresModules = declaresBlock = false;
     lists.fill({});

@@ -14,6 +14,7 @@ namespace {
 
 HSE_COUNTER(numOfReceivedDatagrams);
 HSE_COUNTER(numOfMalformedDatagrams);
+HSE_COUNTER(numOfCopiedRequests);
 HSE_COUNTER(numOfMessagesLostForLackOfBuffers);
 HSE_COUNTER(numOfSentDatagrams);
 
@@ -121,7 +122,10 @@ void UdpPort::readable(HseSocket& socket) {
     for (ByteReader in(datagram); in.left() > 0;) {
         const bool first = in.left() == datagram.size();
         received.assign(takePdu(in));
-        deliver(received, first);
+        if (_copies.take(received))
+            ++numOfCopiedRequests;
+        else
+            deliver(received, first);
     }
 }
 

@@ -56,8 +56,12 @@ public:
           _wiring(_session, _application, _journal, [this] { announce(); }),
           _schedule(_session, _wiring),
           _isAnnounced((_session.read<blocks::bits16>(statusObject()) & blocks::DOWNLOADING) != 0) {
-        if (_isAnnounced) // the module ends it by itself after a time, which begins anew
-            writeStatus(blocks::DOWNLOADING);
+        _session.signAt(_application.resource().objectOf("TEST_RW.7"));
+        _session.regularly = [this] { // the module ends it by itself after two minutes
+            if (_isAnnounced)
+                writeStatus(blocks::DOWNLOADING);
+        };
+        _session.regularly();
         for (const Strategy::Block& wanted : strategy.blocks)
             _places.push_back({.wanted = &wanted});
         _wiring.transmitDelay = strategy.publications.size() > FEW_VALUES ? 1 : 0;
@@ -709,12 +713,10 @@ private:
     std::vector<Wire> _wires;
 };
 
-} // namespace
-
-void download(const Address& module, const Strategy& strategy) {
+void downloadAlone(const Address& module, const Strategy& strategy) {
+    checkAddressee(identify(module), strategy.tag);
+    const std::vector<Source> sources = findSources(module, strategy); // takes its time
     const Device before = identify(module);
-    checkAddressee(before, strategy.tag);
-    const std::vector<Source> sources = findSources(module, strategy);
     Device device;
     std::optional<Download> download;
     tools::holdSignals();
@@ -746,6 +748,20 @@ void download(const Address& module, const Strategy& strategy) {
         tools::warn("the other modules cannot be asked: " + failure.text);
     }
     awaitStorage(end);
+}
+
+} // namespace
+
+void download(const Address& module, const Strategy& strategy) {
+    try {
+        downloadAlone(module, strategy);
+    } catch (const Overtaken&) {
+        Failure failure("another host has configured the module meanwhile, or it has lost its "
+                        "memory; this download has changed nothing since: look what the module "
+                        "has, and download the right file");
+        failure.status = UNFINISHED;
+        throw failure;
+    }
 }
 
 void awaitStorage(Clock::time_point confirmed) {

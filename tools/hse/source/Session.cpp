@@ -3,6 +3,8 @@
 #include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 
+#include <random>
+
 namespace hsehost {
 namespace {
 
@@ -39,8 +41,7 @@ Session::Session(const Device& device, Use use)
         throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
-    if (use == Use::Configurator)
-        close();
+    close(); // and tell the module how this host counts, so that it knows copies of the next one
     open();
 }
 
@@ -91,6 +92,10 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
 
 Buffer Session::ask(hse::Vfd vfd, hse::ServiceWord service, Bytes parameters,
                     std::chrono::milliseconds interval) {
+    if (const auto now = Clock::now(); now >= _nextCall) {
+        _nextCall = now + std::chrono::seconds(10);
+        regularly();
+    }
     try {
         return _module.ask(service, vcrOf(vfd), parameters, interval).parameters;
     } catch (const Refusal& refusal) {
@@ -114,6 +119,11 @@ Buffer Session::read(const Object& object) {
 }
 
 void Session::writeBytes(const Object& object, Bytes value) {
+    if (std::exchange(_isToSign, false))
+        try {
+            writeBytes(_signed, _signature);
+        } catch (const Refusal&) { // the blocks are locked
+        }
     ask(object.vfd, object.element ? hse::FMS_WRITE_WITH_SUBINDEX : hse::FMS_WRITE,
         joined(addressOf(object), value));
 }
@@ -131,11 +141,29 @@ void Session::awaitStart() const {
         }
 }
 
+void Session::signAt(const Object& place) {
+    _signed = place;
+    _signatureBefore = read(place);
+    _signature = joined(be32(std::random_device{}()));
+    _isToSign = true;
+}
+
+/// The signature may be lost, with all that came behind it.
 void Session::reopen() {
     awaitStart();
     _vcrs = {};
     close();
-    open();
+    try {
+        open();
+    } catch (const Refusal& refusal) {
+        if (refusal.error != hse::errors::NO_FREE_SESSION)
+            throw Overtaken();
+        throw;
+    }
+    const Buffer present = read(_signed);
+    _isToSign = present != _signature;
+    if (_isToSign && present != _signatureBefore)
+        throw Overtaken();
 }
 
 void Session::restart(const Object& object, Bytes order) {

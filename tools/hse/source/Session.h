@@ -24,6 +24,10 @@ inline Object application(std::uint32_t index, std::uint32_t element = 0) {
     return {hse::FUNCTION_BLOCK_VFD, index, element};
 }
 
+/// Another configurator has been there. This is no Failure, after which one would tidy up: whoever
+/// meets it changes nothing any more.
+struct Overtaken {};
+
 class Session {
 public:
     /// Only a configurator may write to the management VFD.
@@ -32,7 +36,11 @@ public:
     explicit Session(const Device& device, Use use = Use::Operator);
     ~Session();
 
-    /// Waits for a module that has fallen silent, which may have closed the session.
+    /// Has the first change begin with a random number in this object: a signature, by which others
+    /// notice it.
+    void signAt(const Object& place);
+    /// Waits for a module that has fallen silent, which may have closed the session. Is Overtaken
+    /// when another one has signed meanwhile.
     void reopen();
 
     /// Asks for an FMS service, and answers the parameters of the answer. One that changes nothing
@@ -58,6 +66,8 @@ public:
     /// Loads a domain of the management VFD.
     void download(std::uint32_t domain, Bytes contents);
 
+    std::function<void()> regularly = [] {}; ///< is called every 10 s, between messages
+
 private:
     void open();
     void close();
@@ -71,6 +81,10 @@ private:
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};
+    Clock::time_point _nextCall; ///< of `regularly`
+    Object _signed{};            ///< where
+    Buffer _signature, _signatureBefore;
+    bool _isToSign = false;
 };
 
 /// Work that goes on until Ctrl-C, and begins anew when the module has been away. It sets `follows`
