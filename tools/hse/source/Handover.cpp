@@ -71,6 +71,12 @@ bool isFilter(const blocks::BlockType& type) {
            onlyAnalog(type, blocks::Role::Output) != 0;
 }
 
+const Place* Handover::placeOf(const Block& block) const {
+    const auto place =
+        std::ranges::find(_places, block.index, [](const Place& one) { return one.block->index; });
+    return place == _places.end() ? nullptr : &*place;
+}
+
 // --- new blocks ----------------------------------------------------------------------------------
 
 const Handover::FirstValue* Handover::firstValueOf(std::uint32_t index) const {
@@ -319,19 +325,18 @@ void Handover::hold() {
         if (isFilter(*place.block->type) && _site.notes.isWaiting(*place.block))
             release(*place.block);
     holdControllers();
-    holdLeavingControllers();
     for (Waiting& one : _waiting)
-        one.isHeld = hold(_places[one.place], CAS | AUTO);
+        one.isHeld = hold(*_places[one.place].block, CAS | AUTO);
 }
 
 /// Answers whether the block waits to return to the mode.
-bool Handover::hold(const Place& place, std::uint8_t mode) {
-    const Block& block = *place.block;
+bool Handover::hold(const Block& block, std::uint8_t mode) {
     if (_site.notes.isWaiting(block))
         return _site.notes.returnOf(block) == mode;
     if (readModes(_site.session, block).target != mode)
         return false;
-    _site.notes.set(block, place.isNew ? State::HalfMade : State::Waiting, mode,
+    const Place* const place = placeOf(block);
+    _site.notes.set(block, place && place->isNew ? State::HalfMade : State::Waiting, mode,
                     mode == AUTO ? _site.session.read<befloat>(block.objectOf("SP.VALUE"))
                                  : befloat{});
     try {
@@ -345,94 +350,81 @@ bool Handover::hold(const Place& place, std::uint8_t mode) {
     }
 }
 
-/// They are upstream of the others that leave their mode, or begin anew themselves.
+/// They are upstream of the others that leave their mode, or begin anew themselves. One that is to
+/// be removed waits until then: if the tool dies before that, the next download finds its setpoint
+/// in its note.
 void Handover::holdControllers() {
-    std::vector<std::size_t> leaving;
+    std::vector<Block> leaving;
     for (std::size_t i = 0; i < _places.size(); ++i)
-        if (_places[i].isNew || rests(_places[i]) || _site.notes.isWaiting(*_places[i].block) ||
+        if (const Block& block = *_places[i].block;
+            _places[i].isNew || rests(_places[i]) || _site.notes.isWaiting(block) ||
             std::ranges::count(_waiting, i, &Waiting::place) > 0)
-            leaving.push_back(i);
+            leaving.push_back(block);
     _controllers.clear();
-    for (std::size_t i = 0; i < leaving.size(); ++i) {
-        for (const auto& [line, output, input] : _strategy.links)
-            if (output.block == leaving[i] && isBackCalculation(input.item) && !isNew(input) &&
-                std::ranges::count(leaving, input.block) == 0)
-                leaving.push_back(input.block);
-        const Place& place = _places[leaving[i]];
-        if ((_site.notes.isWaiting(*place.block) || losesSetpoint(place)) && hold(place, AUTO))
-            _controllers.push_back(*place.block);
-    }
+    for (const Block& block : withUpstream(leaving, false))
+        if ((_site.notes.isWaiting(block) || losesSetpoint(block)) && hold(block, AUTO) &&
+            placeOf(block))
+            _controllers.push_back(block);
 }
 
-/// One that another takes the place of waits too, until it is removed: if the tool dies before
-/// that, the next download finds its setpoint in its note.
-void Handover::holdLeavingControllers() {
-    for (const Block& block : _site.application.blocks()) {
-        const Place leaving{.wanted = nullptr, .block = block};
-        const auto isHere = [&](const Place& one) { return one.block->index == block.index; };
-        const auto isBehind = [&](const Waiting& one) {
-            return isToldBy(block, *_places[one.place].block);
-        };
-        if (std::ranges::none_of(_places, isHere) && std::ranges::any_of(_waiting, isBehind) &&
-            losesSetpoint(leaving))
-            hold(leaving, AUTO);
-    }
-}
-
-/// Those of the module's own links: the file may have others, and other blocks.
 void Handover::holdFormerControllers() {
     const auto hasRested = [this](const Block& block) { // as another one wanted its channel
         const auto [target, actual] = readModes(_site.session, block);
         return actual == OOS && target != OOS;
     };
-    std::vector<Block> leaving, others;
-    for (const Block& block : _site.application.blocks()) {
-        const auto place = std::ranges::find(_places, block.index,
-                                             [](const Place& one) { return one.block->index; });
-        const bool isOfFile = place != _places.end();
-        if (!isOfFile || !place->isNew)
-            ((isOfFile ? rests(*place) : hasRested(block)) ? leaving : others).push_back(block);
-    }
-    for (std::size_t i = 0; i < leaving.size(); ++i) {
-        const Block block = leaving[i];
-        const auto isUpstream = [&](const Block& one) { return isToldBy(one, block); };
-        std::ranges::copy_if(others, std::back_inserter(leaving), isUpstream);
-        std::erase_if(others, isUpstream);
-        const Place place{.wanted = nullptr, .block = block};
+    std::vector<Block> leaving;
+    for (const Block& block : _site.application.blocks())
+        if (const Place* const place = placeOf(block); place ? rests(*place) : hasRested(block))
+            leaving.push_back(block);
+    for (const Block& block : withUpstream(leaving, true)) {
         // It is there already when the module has fallen silent meanwhile.
         if (std::ranges::count(_controllers, block.index, &Block::index) == 0) {
-            if (_site.notes.isInWaitingMode(block) || !losesSetpoint(place))
+            const Place* const place = placeOf(block);
+            if ((place && place->isNew) || _site.notes.isInWaitingMode(block) ||
+                !losesSetpoint(block))
                 continue;
             _controllers.push_back(block);
         }
-        hold(place, AUTO);
+        hold(block, AUTO);
     }
 }
 
-/// Whether the lower block tells the upper one where it is.
-bool Handover::isToldBy(const Block& upper, const Block& lower) const {
-    return std::ranges::any_of(BACK_CALCULATIONS, [&](blocks::ParameterName name) {
-        const std::uint16_t input = upper.type->indexOf(name);
-        const LinkObject* const source =
-            input == 0 ? nullptr : _site.wiring.sourceOf(upper.index + input);
-        return source && source->service == LinkService::Local && lower.has(source->localIndex);
-    });
+/// With all blocks that these tell where they are. The links are those of the file, and the
+/// module's own for blocks that the file does not have, or when it has been refused.
+std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefused) const {
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> answers; // outputs and inputs
+    for (const auto& [line, output, input] : _strategy.links)
+        if (!isRefused && isBackCalculation(input.item))
+            answers.emplace_back(indexOf(output), indexOf(input));
+    for (const Block& upper : _site.application.blocks())
+        for (const blocks::ParameterName& name : BACK_CALCULATIONS)
+            if (const std::uint16_t input = upper.type->indexOf(name);
+                input != 0 && (isRefused || !placeOf(upper)))
+                if (const LinkObject* const source = _site.wiring.sourceOf(upper.index + input);
+                    source && source->service == LinkService::Local)
+                    answers.emplace_back(source->localIndex, upper.index + input);
+    for (std::size_t i = 0; i < blocks.size(); ++i)
+        for (const auto& [output, input] : answers)
+            if (const Block* const upper = _site.application.owner(input);
+                upper && blocks[i].has(output) &&
+                std::ranges::count(blocks, upper->index, &Block::index) == 0)
+                blocks.push_back(*upper);
+    return blocks;
 }
 
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
 /// it does not follow the controller. A new one begins in Man, with the file's setpoint if any.
-bool Handover::losesSetpoint(const Place& place) const {
+bool Handover::losesSetpoint(const Block& block) const {
     const auto isSetpoint = [](const Strategy::Setting& one) {
         return one.item.parameter->name == SP;
     };
-    const int following =
-        blocks::SP_TRACKS_PV_IN_LO | (place.isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
-    const std::uint16_t options = place.block->type->indexOf(CONTROL_OPTS);
-    return options != 0 &&
-           (!place.isNew || std::ranges::any_of(place.wanted->settings, isSetpoint)) &&
-           !(readModes(_site.session, *place.block).actual & (IMAN | blocks::LO)) &&
-           (_site.session.read<blocks::bits16>(application(place.block->index + options)) &
-            following);
+    const Place* const place = placeOf(block);
+    const bool isNew = place && place->isNew;
+    const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
+    const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
+    return options != 0 && (!isNew || std::ranges::any_of(place->wanted->settings, isSetpoint)) &&
+           !(readModes(_site.session, block).actual & (IMAN | blocks::LO)) &&
+           (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }
 
 // --- the return ----------------------------------------------------------------------------------

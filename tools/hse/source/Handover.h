@@ -78,6 +78,8 @@ private:
     std::uint32_t indexOf(const Strategy::End& end) const {
         return _places[end.block].block->objectOf(end.item).index;
     }
+    /// The block's place in the file, or null.
+    const Place* placeOf(const Block& block) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     const FirstValue* firstValueOf(std::uint32_t index) const;
@@ -92,10 +94,9 @@ private:
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void holdControllers();
-    void holdLeavingControllers();
-    bool isToldBy(const Block& upper, const Block& lower) const;
-    bool losesSetpoint(const Place& place) const;
-    bool hold(const Place& place, std::uint8_t mode);
+    std::vector<Block> withUpstream(std::vector<Block> blocks, bool isRefused) const;
+    bool losesSetpoint(const Block& block) const;
+    bool hold(const Block& block, std::uint8_t mode);
     std::vector<Waiting*> nextToReturn();
     void release(const Block& block);
     void releaseToAuto(const Block& block);
