@@ -136,7 +136,7 @@ private:
             !_wiring.unwanted(_wires, _others).empty() || _wiring.hasUnused())
             announce();
         compareSettings();
-        _handover.begin(_wires);
+        _handover.begin();
         for (const Place& place : _places)
             if (!place.isNew)
                 tellOfStart(place);
@@ -164,7 +164,7 @@ private:
                 place.settings->writeModes();
             else
                 place.settings->prepare();
-        _handover.plan(_wires);
+        _handover.plan();
         writeSettings(needsRest);
         for (Place& place : _places)
             if (needsRest(place))
@@ -656,8 +656,7 @@ private:
 
     void startBlocks() {
         _schedule.run();
-        if (_handover.hasFilters() || std::ranges::any_of(_wires, &Wire::isLate))
-            _handover.awaitFirstValues();
+        _handover.awaitFirstValues();
     }
 
     void changeSources() {
@@ -707,10 +706,10 @@ private:
     bool _hasDeleted = false; ///< before all was tried
     const Published _published = _wiring.published();
     std::vector<Place> _places; ///< of the strategy's blocks
-    Handover _handover{_site, _strategy, _places};
+    std::vector<Wire> _wires;
+    Handover _handover{_site, _strategy, _places, _wires};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
     bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
-    std::vector<Wire> _wires;
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {

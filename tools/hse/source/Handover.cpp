@@ -115,7 +115,7 @@ std::uint32_t Handover::heldAt(const Strategy::End& input) const {
 }
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
-void Handover::begin(std::vector<Wire>& wires) {
+void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
             give(heldAt(input), *_places[output.block].block, indexOf(output));
@@ -129,7 +129,7 @@ void Handover::begin(std::vector<Wire>& wires) {
                 give(indexOf(output), block, block.index + follower);
         }
     } while (_firstValues.size() > known);
-    for (Wire& wire : wires)
+    for (Wire& wire : _wires)
         feedFirst(wire);
 }
 
@@ -205,6 +205,8 @@ void Handover::restart(const Block& filter, Bytes value) {
 
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
+    if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
+        return;
     await(3 * period(), [this] {
         return std::ranges::none_of(_places,
                                     [this](const Place& place) { return isStarting(place); });
@@ -269,7 +271,7 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
 /// same block drives: it has to begin where the plant is. It waits too if nothing else keeps it in
 /// Cas. A discrete cascade has no handshake: its block can follow another source at once, and has
 /// to obey.
-void Handover::plan(const std::vector<Wire>& wires) {
+void Handover::plan() {
     std::vector<Way> ways;
     for (const Place& place : _places) {
         const std::uint16_t input = place.block->type->indexOf(CAS_IN);
@@ -292,7 +294,7 @@ void Handover::plan(const std::vector<Wire>& wires) {
     };
 
     const auto isFedAnew = [&](std::uint32_t input) {
-        return std::ranges::any_of(wires, [input](const Wire& wire) {
+        return std::ranges::any_of(_wires, [input](const Wire& wire) {
             return wire.isLate && inputOf(wire.link) == input;
         });
     };

@@ -31,23 +31,24 @@ bool isFilter(const blocks::BlockType& type);
 
 class Handover {
 public:
-    Handover(const Site& site, const Strategy& strategy, const std::vector<Place>& places)
-        : _site(site), _strategy(strategy), _places(places) {}
+    /// The places and the wires are those of the strategy, when they are known.
+    Handover(const Site& site, const Strategy& strategy, const std::vector<Place>& places,
+             std::vector<Wire>& wires)
+        : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
     /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
     /// as controllers and lags do, what the plant has there. The file's starting values come after.
-    void begin(std::vector<Wire>& wires);
+    void begin();
     /// Lets new blocks take their first values unfiltered.
     void withholdFilters();
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
-    void plan(const std::vector<Wire>& wires);
+    void plan();
     /// Has them wait, and the controllers upstream.
     void hold();
     /// When the download has failed, before blocks go on that have rested: has the controllers wait
     /// that would lose their setpoints. Those that wait since another download go on waiting.
     void holdFormerControllers();
-    bool hasFilters() const { return !_filters.empty(); }
     /// Waits until the new blocks have values, as far as they ever will.
     void awaitFirstValues();
     /// Lets all return that no person has given another mode meanwhile.
@@ -107,6 +108,7 @@ private:
     const Site& _site;
     const Strategy& _strategy;
     const std::vector<Place>& _places;
+    std::vector<Wire>& _wires;
     std::vector<FirstValue> _firstValues;
     std::vector<std::pair<Object, Buffer>> _filters;
     std::vector<Waiting> _waiting;
