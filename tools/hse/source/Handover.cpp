@@ -9,7 +9,7 @@
 namespace hsehost {
 namespace {
 
-using blocks::AUTO, blocks::CAS, blocks::IMAN, blocks::MAN, blocks::OOS;
+using blocks::AUTO, blocks::CAS, blocks::IMAN, blocks::MAN, blocks::OOS, blocks::Role;
 using namespace blocks::names;
 
 /// Macrocycles that the handshake of a cascade takes, through a splitter and a master.
@@ -37,7 +37,7 @@ bool isBackCalculation(const Item& item) {
 }
 
 /// The relative index of a type's only analog input or output; 0 for none or several.
-std::uint16_t onlyAnalog(const blocks::BlockType& type, blocks::Role role) {
+std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     std::uint16_t found = 0;
     for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* parameter = type.find(i); ++i)
         if (parameter->role == role &&
@@ -54,8 +54,13 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, blocks::Role role) {
 std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
     if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
         return std::max(type.indexOf(SP), type.indexOf(SP_D));
-    return input == onlyAnalog(type, blocks::Role::Input) ? onlyAnalog(type, blocks::Role::Output)
-                                                          : std::uint16_t{0};
+    return input == onlyAnalog(type, Role::Input) ? onlyAnalog(type, Role::Output)
+                                                  : std::uint16_t{0};
+}
+
+/// OD index of a filter's only input or output.
+std::uint32_t endOf(const Block& filter, Role role) {
+    return filter.index + onlyAnalog(*filter.type, role);
 }
 
 /// Waits for something, but no longer than that.
@@ -67,8 +72,7 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 } // namespace
 
 bool isFilter(const blocks::BlockType& type) {
-    return onlyAnalog(type, blocks::Role::Input) != 0 &&
-           onlyAnalog(type, blocks::Role::Output) != 0;
+    return onlyAnalog(type, Role::Input) != 0 && onlyAnalog(type, Role::Output) != 0;
 }
 
 const Place* Handover::placeOf(const Block& block) const {
@@ -79,30 +83,23 @@ const Place* Handover::placeOf(const Block& block) const {
 
 // --- new blocks ----------------------------------------------------------------------------------
 
-const Handover::FirstValue* Handover::firstValueOf(std::uint32_t index) const {
-    const auto start = std::ranges::find(_firstValues, index,
-                                         [](const FirstValue& one) { return one.place.index; });
-    return start == _firstValues.end() ? nullptr : &*start;
-}
-
-void Handover::give(std::uint32_t source, const Block& block, std::uint32_t place) {
-    if (firstValueOf(place))
-        return;
-    Buffer value = _site.session.read(application(source));
-    if (isBad(value) && !firstValueOf(source))
-        return;
-    start(block, place, value);
-}
-
-/// With the value of an input or output.
-void Handover::start(const Block& block, std::uint32_t place, Buffer value) {
+/// Has a new block's output or setpoint begin with the value of an input or output.
+void Handover::start(std::uint32_t index, Buffer value) {
     value.erase(value.begin());
-    const FirstValue first{&block, application(place, VALUE), value};
     try {
-        _site.session.write(first.place, value);
-        _firstValues.push_back(first);
+        _site.session.write(application(index, VALUE), value);
+        _firstValues.emplace(index, value);
     } catch (const Refusal&) { // the block computes it by itself
     }
+}
+
+/// The same, unless it has begun already, or nobody knows what the other one has.
+void Handover::startWith(std::uint32_t source, std::uint32_t index) {
+    if (_firstValues.contains(index))
+        return;
+    const Buffer value = _site.session.read(application(source));
+    if (!isBad(value) || _firstValues.contains(source))
+        start(index, value);
 }
 
 /// What an input's block goes by: the input, or while that is bad, what has followed it.
@@ -118,7 +115,7 @@ std::uint32_t Handover::heldAt(const Strategy::End& input) const {
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links)
         if (isNew(output) && !isNew(input))
-            give(heldAt(input), *_places[output.block].block, indexOf(output));
+            startWith(heldAt(input), indexOf(output));
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
@@ -126,7 +123,7 @@ void Handover::begin() {
             const Block& block = *_places[input.block].block;
             const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
             if (isNew(input) && follower != 0)
-                give(indexOf(output), block, block.index + follower);
+                startWith(indexOf(output), block.index + follower);
         }
     } while (_firstValues.size() > known);
     for (Wire& wire : _wires)
@@ -136,21 +133,21 @@ void Handover::begin() {
 /// While its only input fails, a lag goes on from the last good one. A new one gets the value that
 /// it begins with, and the source after its first execution.
 void Handover::feedFirst(Wire& wire) {
-    const std::uint32_t input = inputOf(wire.link);
-    const auto place = std::ranges::find_if(
-        _places, [input](const Place& one) { return one.isNew && one.block->has(input); });
-    if (place == _places.end() || wire.link.service != LinkService::Local)
+    const std::uint32_t input = inputOf(wire.link), source = wire.link.localIndex;
+    const auto place = std::ranges::find_if(_places, [input](const Place& one) {
+        return one.isNew && isFilter(*one.block->type) && endOf(*one.block, Role::Input) == input;
+    });
+    if (place == _places.end() || wire.link.service != LinkService::Local ||
+        _firstValues.contains(source))
         return;
-    const Block& block = *place->block;
-    const std::uint16_t output = onlyAnalog(*block.type, blocks::Role::Output);
-    const Buffer source = _site.session.read(application(wire.link.localIndex));
-    if (output == 0 || input != block.index + onlyAnalog(*block.type, blocks::Role::Input) ||
-        !isBad(source) || firstValueOf(wire.link.localIndex))
+    const Buffer value = _site.session.read(application(source));
+    if (!isBad(value))
         return;
-    if (!firstValueOf(block.index + output))
-        start(block, block.index + output, source);
-    if (const FirstValue* const begun = firstValueOf(block.index + output)) {
-        _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->value));
+    const std::uint32_t output = endOf(*place->block, Role::Output);
+    if (!_firstValues.contains(output))
+        start(output, value);
+    if (const auto begun = _firstValues.find(output); begun != _firstValues.end()) {
+        _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->second));
         wire.isLate = true;
     }
 }
@@ -174,15 +171,15 @@ bool Handover::isStarting(const Place& place) const {
     return target != OOS && (actual == OOS || (actual == MAN && !(target & MAN)));
 }
 
-/// What has computed from its first values began with an input of 0 before them, which a filter
-/// would remember.
+/// What has computed from its first values began with an input of 0 before them if its source is
+/// new too, and a filter would remember that.
 void Handover::startFilters() {
     for (const auto& [object, value] : _filters)
         _site.session.write(object, value);
-    for (const auto& [block, output, value] : _firstValues)
-        if (isFilter(*block->type) &&
-            output.index == block->index + onlyAnalog(*block->type, blocks::Role::Output))
-            restart(*block, value);
+    for (const Place& place : _places)
+        if (const auto begun = _firstValues.find(endOf(*place.block, Role::Output));
+            isFilter(*place.block->type) && begun != _firstValues.end())
+            restart(*place.block, begun->second);
 }
 
 /// Has a filter go on from a value, which it takes in Man. Its note tells so, for whichever
@@ -194,9 +191,7 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Waiting, AUTO);
     try {
         writeTarget(_site.session, filter, waitingModeOf(AUTO));
-        _site.session.write(
-            application(filter.index + onlyAnalog(*filter.type, blocks::Role::Output), VALUE),
-            value);
+        _site.session.write(application(endOf(filter, Role::Output), VALUE), value);
     } catch (const Refusal&) { // it may not be in Man
     }
     writeTarget(_site.session, filter, AUTO);
@@ -308,7 +303,7 @@ void Handover::plan() {
             add(i);
     }
     for (std::size_t next = 0; next < _waiting.size(); ++next)
-        for (const std::size_t driver : std::set(_waiting[next].way.drivers)) {
+        for (const std::size_t driver : ways[_waiting[next].place].drivers) {
             const auto isDriven = [&](std::size_t i) { return ways[i].drivers.contains(driver); };
             for (const std::size_t i : all)
                 if (isDriven(i) && _places[i].isNew)

@@ -57,12 +57,6 @@ public:
     void releaseControllers(bool isLast = true);
 
 private:
-    /// A value of a new block that it has been given.
-    struct FirstValue {
-        const Block* block;
-        Object place;
-        Buffer value;
-    };
     /// On which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
@@ -83,10 +77,9 @@ private:
     const Place* placeOf(const Block& block) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
-    const FirstValue* firstValueOf(std::uint32_t index) const;
+    void start(std::uint32_t index, Buffer value);
+    void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
-    void start(const Block& block, std::uint32_t place, Buffer value);
-    void give(std::uint32_t source, const Block& block, std::uint32_t place);
     bool isStarting(const Place& place) const;
     void startFilters();
     void restart(const Block& filter, Bytes value);
@@ -109,7 +102,7 @@ private:
     const Strategy& _strategy;
     const std::vector<Place>& _places;
     std::vector<Wire>& _wires;
-    std::vector<FirstValue> _firstValues;
+    std::map<std::uint32_t, Buffer> _firstValues; ///< of new blocks, by their OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
