@@ -293,15 +293,11 @@ void Handover::plan() {
             return wire.isLate && inputOf(wire.link) == input;
         });
     };
-    for (const std::size_t i : all) {
-        const auto hasRestingDriver = [&](const Strategy::Link& answer) {
-            return answer.output.block == i && isBackCalculation(answer.input.item) &&
-                   rests(_places[answer.input.block]);
-        };
+    const auto isResting = [this](std::size_t driver) { return rests(_places[driver]); };
+    for (const std::size_t i : all)
         if (std::ranges::any_of(ways[i].inputs, isFedAnew) ||
-            std::ranges::any_of(_strategy.links, hasRestingDriver) || isWaiting(i))
+            std::ranges::any_of(ways[i].drivers, isResting) || isWaiting(i))
             add(i);
-    }
     for (std::size_t next = 0; next < _waiting.size(); ++next)
         for (const std::size_t driver : ways[_waiting[next].place].drivers) {
             const auto isDriven = [&](std::size_t i) { return ways[i].drivers.contains(driver); };
