@@ -448,6 +448,13 @@ class BlockEdits(ExampleTest):
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
         self.download(file)
 
+    def test_a_valve_stays_where_it_is_when_a_filter_comes_behind_a_new_transmitter(self):
+        """It computes before the transmitter's block has its first value."""
+        file = self.start_loop().replace("LT AI", "LT EAI")
+        new = block("NEW TF at 50", "TF_C = 1", "TF_E = 2", "TF_F = 1")
+        links = "link LT.OUT NEW.IN_1\nlink NEW.OUT LIC.IN\n"
+        self.download(file.replace("link LT.OUT LIC.IN\n", f"{new}\n{links}"))
+
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
         self.shell("qkrm-hse write LIC.GAIN=2")

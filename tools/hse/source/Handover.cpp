@@ -506,7 +506,8 @@ void Handover::release() {
     const auto isBack = [this](const Waiting* one) {
         return readModes(_site.session, *_places[one->place].block).actual == CAS;
     };
-    // Until those upstream follow: a block that has rested asks for it in its first execution.
+    // Until those upstream follow: a block that has rested asks for it in its first execution. What
+    // lies between still has its value of before until then, and only seems to be there.
     if (!_controllers.empty() || std::ranges::any_of(_waiting, &Waiting::isHeld))
         _site.session.pause(4 * period());
     for (auto next = nextToReturn(); !next.empty(); next = nextToReturn()) {
