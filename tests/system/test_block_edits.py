@@ -17,7 +17,7 @@ import block_file
 from examples import ExampleTest
 from plant import MOTOR, VALVE, Trace
 from relay import Relay
-from test_broken_downloads import is_write
+from test_broken_downloads import is_write, mode_in
 
 ANNOUNCED = 2  # a download, in RES_STATUS
 MAN_AND_CAS = b"\x28"  # the mode in which blocks wait that are in Auto else
@@ -368,7 +368,7 @@ class BlockEdits(ExampleTest):
         tool = None
 
         def passes(datagram, to_module):
-            if to_module and is_write(datagram) and datagram[20:21] == MAN_AND_CAS:
+            if to_module and is_write(datagram) and mode_in(datagram) == MAN_AND_CAS:
                 tool.kill()
             return True
 

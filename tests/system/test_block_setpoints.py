@@ -82,8 +82,8 @@ class BlockSetpoints(ExampleTest):
         def passes(datagram, to_module):
             nonlocal waits, returns, is_changed
             if to_module and broken.is_write(datagram):
-                returns |= waits and datagram[20:21] == AUTO
-                waits |= datagram[20:21] == broken.CAS_AND_AUTO
+                returns |= waits and broken.mode_in(datagram) == AUTO
+                waits |= broken.mode_in(datagram) == broken.CAS_AND_AUTO
             elif to_module and returns and not is_changed and datagram[12:16] != SETPOINT:
                 is_changed = True
                 self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["... = Auto"])
@@ -122,8 +122,8 @@ class BlockSetpoints(ExampleTest):
         def passes(datagram, to_module):
             nonlocal waits, times, is_late
             if to_module and broken.is_write(datagram):
-                is_return = waits and datagram[12:16] == MODE and datagram[20:21] == AUTO
-                waits |= datagram[20:21] == MAN_AND_CAS
+                is_return = waits and datagram[12:16] == MODE and broken.mode_in(datagram) == AUTO
+                waits |= broken.mode_in(datagram) == MAN_AND_CAS
                 if (is_return and times > 0) or is_late:
                     time.sleep(0.5)
                 times -= is_return
@@ -153,8 +153,8 @@ class BlockSetpoints(ExampleTest):
                         is_taken = True
                         self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
                     if to_module and broken.is_write(datagram) and datagram[12:16] == MODE:
-                        times += datagram[20:21] == MAN_AND_CAS
-                        if datagram[20:21] == AUTO:
+                        times += broken.mode_in(datagram) == MAN_AND_CAS
+                        if broken.mode_in(datagram) == AUTO:
                             time.sleep(0.5)
                     return True
 
@@ -199,7 +199,7 @@ class BlockSetpoints(ExampleTest):
         def passes(datagram, to_module):
             """The module refuses the valve's mode, and falls silent while all is taken back."""
             nonlocal silent_until
-            if to_module and broken.is_write(datagram) and datagram[20:21] == CAS:
+            if to_module and broken.is_write(datagram) and broken.mode_in(datagram) == CAS:
                 self.shell("qkrm-hse write LIC.RESET=77")
                 silent_until = 0
             elif silent_until == 0 and to_module and datagram[12:16] == RESET:

@@ -93,6 +93,12 @@ def is_write(datagram):
     return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
 
 
+def mode_in(datagram):
+    """The target mode that is written, or nothing. The tool's random signature may look like it."""
+    TARGET = (1).to_bytes(4, "big")
+    return datagram[20:21] if datagram[16:20] == TARGET else b""
+
+
 class CopyingRelay(Relay):
     """Brings each request again at once, and once more behind one that follows soon."""
 
@@ -279,7 +285,7 @@ class BrokenDownloads(ExampleTest):
 
         def passes(datagram, to_module):
             nonlocal silent_until
-            if to_module and is_write(datagram) and datagram[20:21] == MAN and not silent_until:
+            if to_module and is_write(datagram) and mode_in(datagram) == MAN and not silent_until:
                 silent_until = time.monotonic() + 11
                 return True
             return not silent_until or time.monotonic() > silent_until
@@ -380,7 +386,7 @@ class BrokenDownloads(ExampleTest):
         self.assert_rests(trace)
 
         def passes(datagram, to_module):
-            if to_module and is_write(datagram) and datagram[20:21] == CAS_AND_AUTO:
+            if to_module and is_write(datagram) and mode_in(datagram) == CAS_AND_AUTO:
                 time.sleep(1)  # meanwhile the block that has returned before begins
             return True
 
