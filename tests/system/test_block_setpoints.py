@@ -182,6 +182,14 @@ class BlockSetpoints(ExampleTest):
         said = self.shell("qkrm-hse download -", WITH_LAG)
         self.assertIn("LIC may not wait in Man: its setpoint follows the measured value", said)
 
+    def test_no_download_waits_for_a_controller_that_loses_its_valve(self):
+        """It stays in IMan, and would never begin."""
+        self.start_loop(LOOP)
+        file = WITH_LAG.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", "")
+        said = self.shell("qkrm-hse download -", file)
+        self.assertIn("LIC.BKCAL_IN loses its source", said)
+        self.assertNotIn("cannot begin", said)
+
     def test_no_valve_sees_its_controller_out_of_service(self):
         """It would go to its fault state. Blocks that stop complete the macrocycle."""
         file = broken.LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x40")
