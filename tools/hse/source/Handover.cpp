@@ -492,27 +492,37 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
 }
 
 /// The blocks between a driver and the one that is to return come to where that is, as the driver
-/// does. A filter would still have a value of before, and move the block away. Answers whether they
-/// are there.
+/// does. A filter would still have a value of before, and move the block away. One before a curve
+/// comes to where the driver is told to be, which is another value. Answers whether they are there.
 bool Handover::bringAlong(Waiting& one) {
     const Block& block = *_places[one.place].block;
     const auto valueAt = [this](std::uint32_t index) {
         return _site.session.read<befloat>(application(index, VALUE)).get();
     };
-    const auto isThere = [&](std::uint32_t index) {
-        const float position = valueAt(block.objectOf("SP").index);
+    const auto isAt = [&](std::uint32_t index, std::uint32_t other) {
+        const float position = valueAt(other);
         return std::abs(valueAt(index) - position) <= 0.001f * std::max(1.0f, std::abs(position));
+    };
+    const auto isThere = [&](std::uint32_t index) {
+        return isAt(index, block.objectOf("SP").index);
+    };
+    const auto isToldTo = [&](std::uint32_t index) {
+        return std::ranges::any_of(one.way.drivers, [&](std::size_t place) {
+            const Block& driver = *_places[place].block;
+            const std::uint16_t told = driver.type->indexOf(BKCAL_IN);
+            return told != 0 && isAt(index, driver.index + told);
+        });
     };
     if (one.way.drivers.empty() || one.way.inputs.size() == 1)
         return true;
     std::erase_if(one.way.filters, [&](std::size_t place) {
         const Block& filter = *_places[place].block;
         const std::uint32_t input = filter.index + onlyAnalog(*filter.type, blocks::Role::Input);
-        if (!isThere(input))
-            return false;
-        if (!isThere(filter.index + onlyAnalog(*filter.type, blocks::Role::Output)))
+        const std::uint32_t output = filter.index + onlyAnalog(*filter.type, blocks::Role::Output);
+        const bool isInputThere = isThere(input);
+        if ((isInputThere || isToldTo(input)) && !isThere(output) && !isAt(output, input))
             restart(filter, joined(befloat(valueAt(input))));
-        return true;
+        return isInputThere;
     });
     return isThere(one.way.inputs[0]);
 }
