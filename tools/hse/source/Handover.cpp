@@ -36,6 +36,11 @@ bool isBackCalculation(const Item& item) {
     return std::ranges::count(BACK_CALCULATIONS, item.parameter->name) > 0;
 }
 
+/// Whether it is a controller that another one can drive.
+bool isSlave(const Block& block) {
+    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(IN) != 0;
+}
+
 /// The relative index of a type's only analog input or output; 0 for none or several.
 std::uint16_t onlyAnalog(const blocks::BlockType& type, blocks::Role role) {
     std::uint16_t found = 0;
@@ -108,6 +113,17 @@ std::uint32_t Handover::heldAt(const Strategy::End& input) const {
                                                                           : index;
 }
 
+/// Whether an output of the running blocks has been the setpoint of a controller.
+bool Handover::wasSetpoint(std::uint32_t output) const {
+    return std::ranges::any_of(_site.application.blocks(), [&](const Block& block) {
+        const LinkObject* const source =
+            isSlave(block) && _site.notes.stateOf(block) != State::HalfMade
+                ? _site.wiring.sourceOf(block.index + block.type->indexOf(CAS_IN))
+                : nullptr;
+        return source && source->service == LinkService::Local && source->localIndex == output;
+    });
+}
+
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin(std::vector<Wire>& wires) {
     for (const auto& [line, output, input] : _strategy.links)
@@ -121,6 +137,9 @@ void Handover::begin(std::vector<Wire>& wires) {
             const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
             if (isNew(input) && follower != 0)
                 give(indexOf(output), block, block.index + follower);
+            if (isNew(input) && input.item.parameter->name == CAS_IN && isSlave(block) &&
+                !wasSetpoint(indexOf(output)))
+                _newSlaves.insert(input.block);
         }
     } while (_firstValues.size() > known);
     for (Wire& wire : wires)
@@ -197,6 +216,16 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
+/// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
+/// at its measured value, and its driver there.
+void Handover::startSlaves() {
+    for (const std::size_t place : std::exchange(_newSlaves, {}))
+        if (const Block& block = *_places[place].block;
+            readModes(_site.session, block).actual == IMAN)
+            _site.session.write(block.objectOf("SP.VALUE"),
+                                _site.session.read(block.objectOf("PV.VALUE")));
+}
+
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
     await(3 * period(), [this] {
@@ -205,6 +234,7 @@ void Handover::awaitFirstValues() {
     });
     _site.session.pause(period());
     startFilters();
+    startSlaves();
 }
 
 // --- cascades ------------------------------------------------------------------------------------

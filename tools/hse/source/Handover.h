@@ -87,6 +87,8 @@ private:
     bool isStarting(const Place& place) const;
     void startFilters();
     void restart(const Block& filter, Bytes value);
+    bool wasSetpoint(std::uint32_t output) const;
+    void startSlaves();
     bool bringAlong(Waiting& one);
     bool isLeftBySplitter(std::size_t place) const;
     bool rests(const Place& place) const;
@@ -108,6 +110,7 @@ private:
     const std::vector<Place>& _places;
     std::vector<FirstValue> _firstValues;
     std::vector<std::pair<Object, Buffer>> _filters;
+    std::set<std::size_t> _newSlaves; ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };
