@@ -468,6 +468,25 @@ class BlockEdits(ExampleTest):
         self.download(file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV_SCALE = 50 0 1349 1"))
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 30"])
 
+    def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
+        """What the controller has sent to the valve is no setpoint for a flow."""
+        self.shell("qkrm-rack set 4 40%")
+        file = self.start_loop()
+        links = "link FT.OUT FIC.IN\nlink LIC.OUT FIC.CAS_IN\nlink FIC.BKCAL_OUT LIC.BKCAL_IN\n"
+        file = re.sub("LIC(.OUT LV)|(LV.BKCAL_OUT )LIC", r"\2FIC\1", file)
+        slave = transmitter("FT", 4, 5) + controller("FIC", 70, 50, 3, "Cas+Auto")
+        self.download(f"{file}{slave}\n{links}")
+
+    def test_a_valve_stays_where_it_is_when_its_curve_comes_with_a_lag(self):
+        """The lag is not where the valve is, but where the curve takes it from."""
+        points = "CURVE_X = 0 80 100", "CURVE_Y = 0 20 100"
+        curve = block("CURVE SCHAR at 110", "SWAP_2 = 2", *points)
+        [(old, lag)] = between("LIC.OUT", "LV.CAS_IN", "SLLAG")
+        file = self.start_loop().replace(old, lag.replace("LV.CAS_IN", "CURVE.IN_1"))
+        file = file.replace("LV.BKCAL_OUT LIC.BKCAL_IN", "LV.BKCAL_OUT CURVE.IN_2")
+        links = "link CURVE.OUT_1 LV.CAS_IN\nlink CURVE.OUT_2 LIC.BKCAL_IN\n"
+        self.download(f"{file}{curve}\n{links}")
+
     def test_a_valve_stays_where_it_is_when_a_lag_comes_behind_a_block_out_of_service(self):
         """The lag goes on from the last good input, and has had none."""
         file = self.start_loop()

@@ -36,6 +36,11 @@ bool isBackCalculation(const Item& item) {
     return std::ranges::count(BACK_CALCULATIONS, item.parameter->name) > 0;
 }
 
+/// Whether it is a controller that another one can drive.
+bool isSlave(const Block& block) {
+    return block.type->indexOf(CAS_IN) != 0 && block.type->indexOf(IN) != 0;
+}
+
 /// The relative index of a type's only analog input or output; 0 for none or several.
 std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     std::uint16_t found = 0;
@@ -111,6 +116,17 @@ std::uint32_t Handover::heldAt(const Strategy::End& input) const {
                                                                           : index;
 }
 
+/// Whether an output of the running blocks has been the setpoint of a controller.
+bool Handover::wasSetpoint(std::uint32_t output) const {
+    return std::ranges::any_of(_site.application.blocks(), [&](const Block& block) {
+        const LinkObject* const source =
+            isSlave(block) && _site.notes.stateOf(block) != State::HalfMade
+                ? _site.wiring.sourceOf(block.index + block.type->indexOf(CAS_IN))
+                : nullptr;
+        return source && source->service == LinkService::Local && source->localIndex == output;
+    });
+}
+
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links)
@@ -124,6 +140,9 @@ void Handover::begin() {
             const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
             if (isNew(input) && follower != 0)
                 startWith(indexOf(output), block.index + follower);
+            if (isNew(input) && input.item.parameter->name == CAS_IN && isSlave(block) &&
+                !wasSetpoint(indexOf(output)))
+                _newSlaves.insert(input.block);
         }
     } while (_firstValues.size() > known);
     for (Wire& wire : _wires)
@@ -198,6 +217,16 @@ void Handover::restart(const Block& filter, Bytes value) {
     _site.notes.set(filter, isNew ? State::HalfMade : State::Settled);
 }
 
+/// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
+/// at its measured value, and its driver there.
+void Handover::startSlaves() {
+    for (const std::size_t place : std::exchange(_newSlaves, {}))
+        if (const Block& block = *_places[place].block;
+            readModes(_site.session, block).actual == IMAN)
+            _site.session.write(block.objectOf("SP.VALUE"),
+                                _site.session.read(block.objectOf("PV.VALUE")));
+}
+
 /// The blocks that the schedule leaves out hold their last values for five macrocycles.
 void Handover::awaitFirstValues() {
     if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
@@ -208,6 +237,7 @@ void Handover::awaitFirstValues() {
     });
     _site.session.pause(period());
     startFilters();
+    startSlaves();
 }
 
 // --- cascades ------------------------------------------------------------------------------------
@@ -477,27 +507,37 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
 }
 
 /// The blocks between a driver and the one that is to return come to where that is, as the driver
-/// does. A filter would still have a value of before, and move the block away. Answers whether they
-/// are there.
+/// does. A filter would still have a value of before, and move the block away. One before a curve
+/// comes to where the driver is told to be, which is another value. Answers whether they are there.
 bool Handover::bringAlong(Waiting& one) {
     const Block& block = *_places[one.place].block;
     const auto valueAt = [this](std::uint32_t index) {
         return _site.session.read<befloat>(application(index, VALUE)).get();
     };
-    const auto isThere = [&](std::uint32_t index) {
-        const float position = valueAt(block.objectOf("SP").index);
+    const auto isAt = [&](std::uint32_t index, std::uint32_t other) {
+        const float position = valueAt(other);
         return std::abs(valueAt(index) - position) <= 0.001f * std::max(1.0f, std::abs(position));
+    };
+    const auto isThere = [&](std::uint32_t index) {
+        return isAt(index, block.objectOf("SP").index);
+    };
+    const auto isToldTo = [&](std::uint32_t index) {
+        return std::ranges::any_of(one.way.drivers, [&](std::size_t place) {
+            const Block& driver = *_places[place].block;
+            const std::uint16_t told = driver.type->indexOf(BKCAL_IN);
+            return told != 0 && isAt(index, driver.index + told);
+        });
     };
     if (one.way.drivers.empty() || one.way.inputs.size() == 1)
         return true;
     std::erase_if(one.way.filters, [&](std::size_t place) {
         const Block& filter = *_places[place].block;
-        const std::uint32_t input = filter.index + onlyAnalog(*filter.type, blocks::Role::Input);
-        if (!isThere(input))
-            return false;
-        if (!isThere(filter.index + onlyAnalog(*filter.type, blocks::Role::Output)))
+        const std::uint32_t input = endOf(filter, Role::Input);
+        const std::uint32_t output = endOf(filter, Role::Output);
+        const bool isInputThere = isThere(input);
+        if ((isInputThere || isToldTo(input)) && !isThere(output) && !isAt(output, input))
             restart(filter, joined(befloat(valueAt(input))));
-        return true;
+        return isInputThere;
     });
     return isThere(one.way.inputs[0]);
 }

@@ -83,6 +83,8 @@ private:
     bool isStarting(const Place& place) const;
     void startFilters();
     void restart(const Block& filter, Bytes value);
+    bool wasSetpoint(std::uint32_t output) const;
+    void startSlaves();
     bool bringAlong(Waiting& one);
     bool isLeftBySplitter(std::size_t place) const;
     bool rests(const Place& place) const;
@@ -104,6 +106,7 @@ private:
     std::vector<Wire>& _wires;
     std::map<std::uint32_t, Buffer> _firstValues; ///< of new blocks, by their OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
+    std::set<std::size_t> _newSlaves; ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };
