@@ -8,7 +8,7 @@ import time
 import unittest
 
 from examples import ExampleTest
-from hse_peer import WRITE, WRITE_ELEMENT
+from hse_peer import BLOCK_VFD, WRITE, WRITE_ELEMENT, Host
 from module import wait_for
 from plant import VALVE, Trace
 from relay import Relay
@@ -57,6 +57,7 @@ link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
 DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
@@ -225,6 +226,28 @@ class BrokenDownloads(ExampleTest):
                 self.assertIn("another host has configured the module meanwhile", result.stderr)
                 said = self.shell("qkrm-hse download -", other)
                 self.assertRegex(said, r"\AModule .*\n\Z")  # no change
+
+    def test_a_download_tells_when_the_module_returns_to_its_defaults(self):
+        """Another host orders that when the blocks are made."""
+        self.start_loop()
+        self.seen = []
+        host = Host(self, self.module).connect(BLOCK_VFD)
+        is_due = True
+
+        def passes(datagram, to_module):
+            nonlocal is_due
+            is_meant = to_module and is_write(datagram) and datagram[12:16] == SCHEDULE_ACTIVATION
+            if is_due and is_meant:
+                is_due = False
+                host.write(RESTART, b"\3").accepted()
+            return True
+
+        relay = Relay(self, passes=passes)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", WITH_LAG)
+        self.assertEqual(result.returncode, 2, result.stderr)
+        self.assertIn("has returned to its defaults meanwhile", result.stderr)
+        self.download(relay, WITH_LAG)
+        self.expect("qkrm-hse read LV.CHANNEL LAG.LAG_TIME", ["... = 100", "... = 20"])
 
     def test_the_file_before_comes_back_wherever_a_download_has_died(self):
         """With what an operator had changed of it."""

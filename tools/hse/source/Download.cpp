@@ -87,6 +87,8 @@ public:
             complete([this] { changeSources(); });
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
+            if (_session.isErased())
+                throw Failure("the module has returned to its defaults meanwhile");
         } catch (Failure& failure) {
             failure.status = UNFINISHED;
             failure.text += isSilence(failure) ? UNKNOWN

@@ -123,6 +123,7 @@ void Session::writeBytes(const Object& object, Bytes value) {
         try {
             writeBytes(_signed, _signature);
         } catch (const Refusal&) { // the blocks are locked
+            _signature = _signatureBefore;
         }
     ask(object.vfd, object.element ? hse::FMS_WRITE_WITH_SUBINDEX : hse::FMS_WRITE,
         joined(addressOf(object), value));
@@ -164,6 +165,10 @@ void Session::reopen() {
     _isToSign = present != _signature;
     if (_isToSign && present != _signatureBefore)
         throw Overtaken();
+}
+
+bool Session::isErased() {
+    return read(_signed) != (_isToSign ? _signatureBefore : _signature);
 }
 
 void Session::restart(const Object& object, Bytes order) {

@@ -42,6 +42,9 @@ public:
     /// Waits for a module that has fallen silent, which may have closed the session. Is Overtaken
     /// when another one has signed meanwhile.
     void reopen();
+    /// Whether the signature is gone, and with it what was written before: the module has returned
+    /// to its defaults.
+    bool isErased();
 
     /// Asks for an FMS service, and answers the parameters of the answer. One that changes nothing
     /// can be asked for again when a datagram is lost.
