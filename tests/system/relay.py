@@ -38,10 +38,7 @@ class Relay(threading.Thread):
             )
         time.sleep(self.delay)
         if self.passes(datagram, True):
-            self.bring(self.hosts[port, host], datagram, port)
-
-    def bring(self, way, datagram, port):
-        way.sendto(datagram, (self.module.address, port))
+            self.hosts[port, host].sendto(datagram, (self.module.address, port))
 
     def take_answer(self, way, entry, host):
         datagram = way.recv(65535)

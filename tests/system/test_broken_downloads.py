@@ -9,7 +9,6 @@ import unittest
 
 from examples import ExampleTest
 from hse_peer import BLOCK_VFD, WRITE, WRITE_ELEMENT, Host
-from module import wait_for
 from plant import VALVE, Trace
 from relay import Relay
 
@@ -55,7 +54,6 @@ link SPLIT.OUT_2 SECOND.CAS_IN
 link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
-OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
@@ -98,19 +96,6 @@ def mode_in(datagram):
     """The target mode that is written, or nothing. The tool's random signature may look like it."""
     TARGET = (1).to_bytes(4, "big")
     return datagram[20:21] if datagram[16:20] == TARGET else b""
-
-
-class CopyingRelay(Relay):
-    """Brings each request again at once, and once more behind one that follows soon."""
-
-    before, since = (), 0
-
-    def bring(self, way, datagram, port):
-        for _ in range(2):
-            super().bring(way, datagram, port)
-        if time.monotonic() - self.since < 0.02:
-            super().bring(*self.before)
-        self.before, self.since = (way, datagram, port), time.monotonic()
 
 
 class BrokenDownloads(ExampleTest):
@@ -275,7 +260,8 @@ class BrokenDownloads(ExampleTest):
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""
-        self.start_loop(LOOP.replace("link", OTHERS + "link", 1))
+        others = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
+        self.start_loop(LOOP.replace("link", others + "link", 1))
         activations, count = [], 0
 
         def passes(datagram, to_module):
@@ -286,20 +272,13 @@ class BrokenDownloads(ExampleTest):
                     activations.append((int.from_bytes(datagram[16:20], "big"), count))
             return True
 
-        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", OTHERS + "link", 1)
+        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", others + "link", 1)
         trace = Trace(self, wait=False)
         self.download(Relay(self, passes=passes), changed)
         self.assert_rests(trace)
         (stop, before), (run, behind) = activations
         self.assertEqual((stop, run > 0), (0, True))
         self.assertLess(behind - before, 40)
-
-    def test_a_network_that_copies_requests_changes_nothing(self):
-        """The schedule of so many blocks comes in several segments."""
-        self.download(CopyingRelay(self), LOOP.replace("link", OTHERS + "link", 1))
-        tags = re.findall(r"block (\S+)", LOOP + OTHERS)
-        modes = "qkrm-hse read " + " ".join(f"{tag}.MODE_BLK.ACTUAL" for tag in tags)
-        wait_for(lambda: "OOS" not in self.shell(modes), "all blocks to run")
 
     def test_a_new_block_works_though_an_answer_is_lost_on_its_way(self):
         """It takes its first value in Man."""

@@ -14,7 +14,6 @@ namespace {
 
 HSE_COUNTER(numOfReceivedDatagrams);
 HSE_COUNTER(numOfMalformedDatagrams);
-HSE_COUNTER(numOfCopiedRequests);
 HSE_COUNTER(numOfMessagesLostForLackOfBuffers);
 HSE_COUNTER(numOfSentDatagrams);
 
@@ -122,10 +121,7 @@ void UdpPort::readable(HseSocket& socket) {
     for (ByteReader in(datagram); in.left() > 0;) {
         const bool first = in.left() == datagram.size();
         received.assign(takePdu(in));
-        if (_copies.take(received))
-            ++numOfCopiedRequests;
-        else
-            deliver(received, first);
+        deliver(received, first);
     }
 }
 

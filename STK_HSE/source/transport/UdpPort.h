@@ -2,7 +2,6 @@
 // on it.
 #pragma once
 
-#include "transport/Copies.h"
 #include "transport/Sockets.h"
 
 #include <vector>
@@ -59,7 +58,6 @@ private:
     const Peer _address;        ///< with IP address 0: the interfaces' own
     const Interface _interface; ///< of a group
     std::array<SocketHandle, 2> _sockets;
-    Copies _copies;
     std::vector<const Claim*> _claims;
 };
 

@@ -23,7 +23,7 @@ void FmsHost::send(std::uint16_t service, std::uint32_t fdaAddress, Bytes params
                    std::uint8_t options) {
     sendRaw(encoded({{.options = options, .service = service, .fdaAddress = fdaAddress},
                      params,
-                     {.invokeId = invokeId}}));
+                     {.invokeId = INVOKE_ID}}));
 }
 
 std::string FmsHost::receive(std::uint32_t ms) {

@@ -44,7 +44,6 @@ public:
     Socket socket;
     Peer address;
     std::uint32_t vcr = 0;
-    std::uint32_t invokeId = INVOKE_ID;
     Received last; ///< what `hear` has heard
 
 private:

@@ -91,24 +91,6 @@ TEST_F(ServerSessionTest, ARepeatedOpenSessionTakesNoSecondEntry) {
     EXPECT_EQ(inUse(AUTOMATIC_SESSIONS), 0u);
 }
 
-TEST_F(ServerSessionTest, TheNetworksCopiesOfAnOrderAreNoOrders) {
-    const auto obeyed = [](FmsHost& from, std::initializer_list<std::uint32_t> invokeIds) {
-        shell.requests.clear();
-        for (const std::uint32_t invokeId : invokeIds) {
-            from.invokeId = invokeId;
-            from.write();
-        }
-        return shell.requests.size();
-    };
-    one.connect();
-    EXPECT_EQ(obeyed(one, {1, 2, 2, 3, 2}), 3u);
-    RTOS_Sleep(100);
-    EXPECT_EQ(obeyed(one, {1, 2, 3}), 3u) << "the host has started again";
-
-    other.connect();
-    EXPECT_EQ(obeyed(other, {INVOKE_ID, INVOKE_ID, 9, 9}), 4u) << "a host that does not count";
-}
-
 TEST_F(ServerSessionTest, OneConfiguratorAtATimeAndTheLastOneIsRemembered) {
     one.connectAsConfigurator();
     EXPECT_EQ(sCurrentNmaConfigurationAccess.address.ipv4, one.address.ip);

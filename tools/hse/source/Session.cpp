@@ -41,7 +41,8 @@ Session::Session(const Device& device, Use use)
         throw Failure("the module at " + bsp::dotted(device.address) +
                       " has no tag yet: download a file first");
     tools::holdSignals();
-    close(); // and tell the module how this host counts, so that it knows copies of the next one
+    if (use == Use::Configurator)
+        close();
     open();
 }
 
