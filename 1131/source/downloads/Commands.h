@@ -72,13 +72,13 @@ HostResult stage(const HostLink& link, DownloadBlock block, Take take) {
 /// count as taken: the tool can send it again.
 template <typename Take>
 HostResult takeBlock(const HostLink& link, DownloadKind kind, std::uint8_t number, Take take) {
-    const bool lacksBeginning = pLadder->staged.lacksBeginning(link, {kind, number});
+    if (pLadder->staged.lacksBeginning(link, {kind, number}))
+        return LADDER_FAILED;
     return stage(link, {kind, number}, [&] {
         BlockList& list = pLadder->staged.lists[kind];
         if (list.isRepeated(number))
             return LADDER_DONE;
-        const std::optional<std::uint16_t> place =
-            lacksBeginning ? std::nullopt : list.placeOf(number);
+        const std::optional<std::uint16_t> place = list.placeOf(number);
         const HostResult result = place ? take(Block{*place}) : LADDER_FAILED;
         if (result == LADDER_DONE)
             list.note(number, *place);

@@ -117,7 +117,7 @@ bool DownloadOwner::lacksBeginning(const HostLink& link, DownloadBlock block) co
 void DownloadOwner::noteRefusal(const HostLink& link, DownloadBlock block) {
     const HostLink host = nameOf(link);
     const Debtor* debtor = findDebtor(host);
-    if (!isOf(link) && (!debtor || debtor->debt == Debt::NewBlocks) && !lacksBeginning(link, block))
+    if (!isOf(link) && (!debtor || debtor->debt == Debt::NewBlocks))
         note({host, Debt::NewBlocks, block, HrdwGet1msTickCounter()});
 }
 

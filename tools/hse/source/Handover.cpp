@@ -129,9 +129,13 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
-    for (const auto& [line, output, input] : _strategy.links)
+    for (const auto& [line, output, input] : _strategy.links) {
         if (isNew(output) && !isNew(input))
             startWith(heldAt(input), indexOf(output));
+        if (isNew(input) && input.item.parameter->name == CAS_IN &&
+            isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
+            _newSlaves.insert(input.block);
+    }
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
@@ -140,9 +144,6 @@ void Handover::begin() {
             const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
             if (isNew(input) && follower != 0)
                 startWith(indexOf(output), block.index + follower);
-            if (isNew(input) && input.item.parameter->name == CAS_IN && isSlave(block) &&
-                !wasSetpoint(indexOf(output)))
-                _newSlaves.insert(input.block);
         }
     } while (_firstValues.size() > known);
     for (Wire& wire : _wires)
