@@ -167,6 +167,12 @@ class BrokenDownloads(ExampleTest):
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
 
+    def test_another_host_gets_in_when_one_has_died(self):
+        self.start_loop()
+        _, download_and_die = self.dying_tool()
+        download_and_die(WITH_LAG, 14)
+        self.shell("qkrm-hse download -", WITH_LAG)
+
     def test_a_repeated_download_announces_itself_anew(self):
         """The module ends an announcement after two minutes. That of the tool that died is as old as
         that is ago."""

@@ -10,6 +10,7 @@ namespace {
 
 constexpr std::chrono::seconds LONGEST_START(30);
 constexpr std::uint16_t CLOSE_TIME = 15; ///< s after which the module gives up a host that died
+constexpr std::chrono::seconds LONGEST_SESSION(CLOSE_TIME * 4 / 3); ///< of one: it looks each third
 
 /// A configurator's session has a port of its own here, one for each module: so the next tool can
 /// close the session of one that was killed.
@@ -55,7 +56,7 @@ Session::~Session() {
 
 /// A module has one configurator. Another one may be done soon, or may have died.
 void Session::open() {
-    const auto end = Clock::now() + std::chrono::seconds(CLOSE_TIME + 2);
+    const auto end = Clock::now() + LONGEST_SESSION + std::chrono::seconds(2);
     for (;;)
         try {
             _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, _use));
