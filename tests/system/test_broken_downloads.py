@@ -57,6 +57,7 @@ WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
+ANNOUNCED = b"\x40\0"  # a download, in RES_STATUS, whose bits begin at the highest
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
 DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "ALERT_KEY": 1,
@@ -426,26 +427,28 @@ class BrokenDownloads(ExampleTest):
 
 
 class LongDownloads(ExampleTest):
-    settings = {"time": 10}
+    settings = {"time": 5}
 
     def test_the_module_knows_of_a_download_until_its_end(self):
         """It ends an announcement by itself after two minutes."""
-        states, pauses = [], 28
+        states, pauses = [], 54
 
         def passes(datagram, to_module):
             nonlocal pauses
             if to_module and is_write(datagram) and datagram[12:16] == RES_STATUS:
-                states.append(self.shell("qkrm-hse read 1200.RES_STATUS").split()[-1])
+                states.append(host.read(int.from_bytes(RES_STATUS, "big")).accepted())
             elif to_module and states and pauses > 0:
                 time.sleep(0.5)
                 pauses -= 1
             return True
 
         self.shell("qkrm-hse download -", "device TANK 7\nmacrocycle 200\n")
+        self.seen = []
+        host = Host(self, self.module).connect(BLOCK_VFD)
         relay = Relay(self, passes=passes)
         result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
         self.assertEqual(result.returncode, 0, result.stderr)
-        self.assertEqual((states[0], set(states[1:])), ("0x0000", {"0x0002"}))
+        self.assertEqual((states[0], set(states[1:])), (b"\0\0", {ANNOUNCED}))
 
 
 if __name__ == "__main__":
