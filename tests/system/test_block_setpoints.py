@@ -74,6 +74,16 @@ class BlockSetpoints(ExampleTest):
                     self.download(relay, LOOP)
                     self.assert_goes_on()
 
+    def test_a_new_controller_keeps_it_though_its_place_is_scheduled_already(self):
+        """By the download that was broken off. The next one is slow."""
+        self.start_loop(LOOP)
+        self.set_point()
+        relay, download_and_die = self.dying_tool()
+        download_and_die(OTHER_TYPE, 34)
+        relay.delay = 0.02
+        self.download(relay, OTHER_TYPE)
+        self.assert_goes_on()
+
     def test_an_operator_changes_it_as_soon_as_the_controller_is_back(self):
         self.start_loop(LOOP)
         self.set_point()

@@ -147,7 +147,7 @@ private:
             writePeriod(*place.block);
         declareModules();
         writeSettings([](const Place& place) { return place.isNew; });
-        _handover.withholdFilters();
+        _handover.prepareStart();
         admit(_session, _journal, _sources);
         writeSettings([](const Place& place) { return !place.settings->needsRest(); });
         for (const Wire& wire : _wires)

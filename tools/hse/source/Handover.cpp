@@ -172,15 +172,19 @@ void Handover::feedFirst(Wire& wire) {
     }
 }
 
-void Handover::withholdFilters() {
-    for (const Place& place : _places)
-        if (const std::uint16_t time = place.block->type->indexOf(PV_FTIME);
-            place.isNew && time != 0) {
-            const Object object = application(place.block->index + time);
+void Handover::prepareStart() {
+    for (const auto& [wanted, block, isNew, before, settings] : _places) {
+        if (!isNew)
+            continue;
+        if (const std::uint16_t time = block->type->indexOf(PV_FTIME)) {
+            const Object object = application(block->index + time);
             const Buffer value = _site.session.read(object);
             _site.session.write(object, Buffer(value.size()));
             _filters.emplace_back(object, value);
         }
+        if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
+            _setpoints[block->index] = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
+    }
 }
 
 /// A block leaves Man in its second execution. Some never do.
@@ -360,9 +364,12 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
     if (readModes(_site.session, block).target != mode)
         return false;
     const Place* const place = placeOf(block);
+    const auto first = _setpoints.find(block.index);
     _site.notes.set(block, place && place->isNew ? State::HalfMade : State::Waiting, mode,
-                    mode == AUTO ? _site.session.read<befloat>(block.objectOf("SP.VALUE"))
-                                 : befloat{});
+                    mode != AUTO ? befloat{}
+                    : first != _setpoints.end()
+                        ? first->second
+                        : _site.session.read<befloat>(block.objectOf("SP.VALUE")));
     try {
         writeTarget(_site.session, block, waitingModeOf(mode));
         return true;
@@ -446,8 +453,9 @@ bool Handover::losesSetpoint(const Block& block) const {
     const bool isNew = place && place->isNew;
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
-    return options != 0 && (!isNew || std::ranges::any_of(place->wanted->settings, isSetpoint)) &&
-           !(readModes(_site.session, block).actual & (IMAN | blocks::LO)) &&
+    return options != 0 &&
+           (isNew ? std::ranges::any_of(place->wanted->settings, isSetpoint)
+                  : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }
 

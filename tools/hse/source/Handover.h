@@ -39,8 +39,10 @@ public:
     /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
     /// as controllers and lags do, what the plant has there. The file's starting values come after.
     void begin();
-    /// Lets new blocks take their first values unfiltered.
-    void withholdFilters();
+    /// When new blocks have their settings, and before they are in service: lets them take their
+    /// first values unfiltered. A new controller may run at once, where a download that was broken
+    /// off has scheduled its place, so its setpoint is remembered.
+    void prepareStart();
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
     void plan();
@@ -106,7 +108,8 @@ private:
     std::vector<Wire>& _wires;
     std::map<std::uint32_t, Buffer> _firstValues; ///< of new blocks, by their OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::set<std::size_t> _newSlaves; ///< whose drivers have had no slave
+    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers, by their indexes
+    std::set<std::size_t> _newSlaves;            ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };
