@@ -1,4 +1,4 @@
-"""A host's way to a module on which messages are slow, lost or the last ones."""
+"""A host's way to a module on which messages are slow, lost, doubled or the last ones."""
 
 import selectors
 import socket
@@ -10,7 +10,8 @@ from module import loopback_addresses
 
 
 class Relay(threading.Thread):
-    """Has an address of its own, at which a host finds the module."""
+    """Has an address of its own, at which a host finds the module. `passes` tells of each message
+    whether it does, or how often."""
 
     def __init__(self, test, delay=0, passes=lambda datagram, to_module: True):
         super().__init__(daemon=True)
@@ -37,12 +38,12 @@ class Relay(threading.Thread):
                 self.address, 0, lambda way: self.take_answer(way, entry, host)
             )
         time.sleep(self.delay)
-        if self.passes(datagram, True):
+        for _ in range(self.passes(datagram, True)):
             self.hosts[port, host].sendto(datagram, (self.module.address, port))
 
     def take_answer(self, way, entry, host):
         datagram = way.recv(65535)
-        if self.passes(datagram, False):
+        for _ in range(self.passes(datagram, False)):
             entry.sendto(datagram, host)
 
     def run(self):

@@ -8,7 +8,8 @@ import time
 import unittest
 
 from examples import ExampleTest
-from hse_peer import BLOCK_VFD, WRITE, WRITE_ELEMENT, Host
+from hse_peer import BLOCK_VFD, OPEN_SESSION, WRITE, WRITE_ELEMENT, Host
+from module import wait_for
 from plant import VALVE, Trace
 from relay import Relay
 
@@ -54,7 +55,9 @@ link SPLIT.OUT_2 SECOND.CAS_IN
 link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
+OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
+MAKE_BLOCK = (1100).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
 ANNOUNCED = b"\x40\0"  # a download, in RES_STATUS, whose bits begin at the highest
@@ -267,8 +270,7 @@ class BrokenDownloads(ExampleTest):
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""
-        others = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
-        self.start_loop(LOOP.replace("link", others + "link", 1))
+        self.start_loop(LOOP.replace("link", OTHERS + "link", 1))
         activations, count = [], 0
 
         def passes(datagram, to_module):
@@ -279,13 +281,27 @@ class BrokenDownloads(ExampleTest):
                     activations.append((int.from_bytes(datagram[16:20], "big"), count))
             return True
 
-        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", others + "link", 1)
+        changed = LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x20").replace("link", OTHERS + "link", 1)
         trace = Trace(self, wait=False)
         self.download(Relay(self, passes=passes), changed)
         self.assert_rests(trace)
         (stop, before), (run, behind) = activations
         self.assertEqual((stop, run > 0), (0, True))
         self.assertLess(behind - before, 40)
+
+    def test_all_blocks_run_though_the_network_doubles_messages(self):
+        """The schedule of so many comes in several segments. Two requests count each time: an Open
+        Session closes the one before, and an order makes another block."""
+
+        def passes(datagram, to_module):
+            is_open = int.from_bytes(datagram[2:4], "big") == OPEN_SESSION
+            is_order = is_write(datagram) and datagram[12:16] == MAKE_BLOCK
+            return 1 if to_module and (is_open or is_order) else 2
+
+        self.download(Relay(self, passes=passes), LOOP.replace("link", OTHERS + "link", 1))
+        tags = re.findall("block (.*?) ", LOOP + OTHERS)
+        modes = "qkrm-hse read " + " ".join(f"{tag}.MODE_BLK.ACTUAL" for tag in tags)
+        wait_for(lambda: "OOS" not in self.shell(modes), "all blocks to run")
 
     def test_a_new_block_works_though_an_answer_is_lost_on_its_way(self):
         """It takes its first value in Man."""

@@ -8,6 +8,7 @@
 #include <APShell/Schedule.h>
 #include <APShell/SoftTimers.h>
 #include <HseNma/NmibImages.h>
+#include <Platform/Crc.h>
 #include <bsp/KeptMemory.h>
 
 using namespace hse;
@@ -25,11 +26,37 @@ constexpr std::uint32_t RECOVERY_TIME = 30000; ///< ms that a download may rest
 constexpr auto DOMAIN_FULL = applicationError(0);
 constexpr auto SAME_VERSION = applicationError(0, 7);
 
+/// By which a segment is known that the network brings twice, at once or behind the next one: it
+/// does not say where in the domain it belongs.
+struct SentSegment {
+    std::uint32_t invokeId;
+    std::uint32_t checkSum;
+
+    explicit SentSegment(const OdRequest& request)
+        : invokeId(request.hostInvokeId),
+          checkSum(crc32_buffer_update(&request.moreFollows, sizeof request.moreFollows,
+                                       crc32_calculate(request.data.data(), request.data.size()))) {
+    }
+    bool operator==(const SentSegment&) const = default;
+};
+
 /// The state of a domain that is not in use, and how much of it has come.
 struct Transfer {
     DomainState state = DomainState::Existent;
     std::size_t offset = 0;
-    std::uint8_t mark = 0; ///< the first byte, held back until the end
+    std::uint8_t mark = 0;                             ///< the first byte, held back until the end
+    std::uint32_t hostInvokeId = 0;                    ///< of the request that began it
+    std::array<std::optional<SentSegment>, 8> taken{}; ///< the last segments, the newest one first
+
+    /// A host that gives all requests one invoke id may send equal segments, and each counts.
+    bool hasTaken(const SentSegment& segment) const {
+        return segment.invokeId != hostInvokeId &&
+               std::ranges::find(taken, std::optional(segment)) != taken.end();
+    }
+    void note(const SentSegment& segment) {
+        std::shift_right(taken.begin(), taken.end(), 1);
+        taken.front() = segment;
+    }
 };
 Transfer transfers[SCHEDULE_DOMAINS];
 
@@ -196,24 +223,30 @@ Refusal takeSegment(std::size_t domain, Bytes segment) {
     return DONE;
 }
 
-Refusal initiate(std::size_t domain, DomainState state) {
+Refusal initiate(std::size_t domain, DomainState state, const OdRequest& request) {
     if (state != DomainState::Existent && state != DomainState::Ready)
         return STATE_CONFLICT;
-    transfers[domain] = {DomainState::Loading};
+    transfers[domain] = {.state = DomainState::Loading, .hostInvokeId = request.hostInvokeId};
     return DONE;
 }
 
 Refusal load(std::size_t domain, DomainState state, const OdRequest& request) {
     if (request.data.size() > LONGEST_SEGMENT)
         return BAD_PARAMETER;
+    Transfer& transfer = transfers[domain];
+    const SentSegment segment(request);
+    if (transfer.hasTaken(segment))
+        return DONE;
     if (state != DomainState::Loading)
         return STATE_CONFLICT;
-    const Refusal refusal = takeSegment(domain, request.data);
-    if (refusal)
-        transfers[domain] = {};
-    else if (!request.moreFollows)
-        transfers[domain].state = DomainState::Complete;
-    return refusal;
+    if (const Refusal refusal = takeSegment(domain, request.data)) {
+        transfer = {};
+        return refusal;
+    }
+    transfer.note(segment);
+    if (!request.moreFollows)
+        transfer.state = DomainState::Complete;
+    return DONE;
 }
 
 Refusal terminate(std::size_t domain, DomainState state) {
@@ -243,7 +276,7 @@ Refusal DomainAccess(const OdRequest& request) {
     if (request.service == OdService::TerminateDownload)
         return terminate(domain, state);
     const Refusal refusal = request.service == OdService::InitiateDownload
-                                ? initiate(domain, state)
+                                ? initiate(domain, state, request)
                                 : load(domain, state, request);
     if (!refusal)
         HrdwSoftTimerSet(timerOf(domain), RECOVERY_TIME, FBDomainRecoverTimeExp);

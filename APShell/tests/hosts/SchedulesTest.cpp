@@ -96,6 +96,41 @@ TEST_F(Schedules, ADownloadThatBreaksOffLeavesNoScheduleAndCanBeRepeated) {
     EXPECT_EQ(state(506), 5);
 }
 
+TEST_F(Schedules, ADownloadWhoseRequestsTheNetworkBringsAgainIsTheSame) {
+    const std::string data = schedule(1, 1000, {FIRST_BLOCK, FIRST_BLOCK, FIRST_BLOCK});
+    const auto send = [&](std::uint32_t number) {
+        management.invokeId = 10 + number;
+        return segment(505, data.substr(40 * number, 40), number < 3);
+    };
+    const auto begin = [&] {
+        management.invokeId = 9;
+        EXPECT_EQ(initiate(505), "ok");
+        EXPECT_EQ(initiate(505), "5/1/0");
+        for (const std::uint32_t number : {0, 0, 1, 0, 1, 2})
+            EXPECT_EQ(send(number), "ok") << number;
+    };
+    begin();
+    ASSERT_EQ(management.write(502, "0000", 1), "ok");
+    begin(); // as a tool does that died and has the same invoke ids again
+    for (const std::uint32_t number : {3, 3, 2})
+        EXPECT_EQ(send(number), "ok") << number;
+    management.invokeId = 14;
+    EXPECT_EQ(terminate(505), DOWNLOADED);
+    EXPECT_EQ(terminate(505), "5/1/0");
+    EXPECT_EQ(send(3), "5/1/0");
+    EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, data.size() + 8), data + "00000000");
+    EXPECT_EQ(activate(1), "ok");
+}
+
+TEST_F(Schedules, AHostWithOneInvokeIdMaySendEqualSegments) {
+    ASSERT_EQ(initiate(505), "ok");
+    for (const std::string part : {"FE0001", "AB", "AB"})
+        ASSERT_EQ(segment(505, part, true), "ok");
+    ASSERT_EQ(segment(505, "AB"), "ok");
+    ASSERT_EQ(terminate(505), DOWNLOADED);
+    EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, 14), "FE0001ABABAB00");
+}
+
 TEST_F(Schedules, TheSameVersionIsRefusedAndVersionZeroDeletes) {
     const std::string data = schedule(1, 1000, {FIRST_BLOCK});
     ASSERT_EQ(download(505, data), DOWNLOADED);
