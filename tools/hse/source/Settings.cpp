@@ -369,20 +369,20 @@ void Settings::succeed(const Block& before) {
 // --- the modes -----------------------------------------------------------------------------------
 
 /// What was set since the last download stays, unless the file's target has changed.
-void Settings::writeMode(const Setting& setting) {
-    Setting next = setting;
+void Settings::writeMode() {
+    Setting next = *_mode;
     std::uint8_t& target = next.value[0];
-    if (&setting == _mode && _inherited)
+    if (_inherited)
         target = blocks::InvBitString(*_inherited);
     if (!_isNew) {
-        const Buffer present = _site.session.read(_block.objectOf(setting.item));
-        if (&setting != _mode || modeIn(setting) == _targetBefore)
+        const Buffer present = _site.session.read(_block.objectOf(next.item));
+        if (modeIn(*_mode) == _targetBefore)
             target = present[0];
         if (next.value.size() > 1)
             next.value[1] = present[1]; // the actual mode is the block's
         if (next.value == present)
             return;
-        tellChange(setting.item, present, next.value);
+        tellChange(next.item, present, next.value);
         _site.notes.forgetTarget(_block);
     }
     send(next);
@@ -400,9 +400,8 @@ void Settings::endRest() {
 void Settings::writeModes() {
     shareTemperature(_site, _block);
     endRest();
-    for (const Setting& setting : _wanted.settings)
-        if (isMode(setting.item))
-            forLine(setting.line, [&] { writeMode(setting); });
+    if (_mode)
+        forLine(_mode->line, [this] { writeMode(); });
 }
 
 /// Another block may write the same parameter, and has done so by now.
