@@ -13,7 +13,7 @@ struct Start {
 
 class Schedule {
 public:
-    Schedule(Session& session, Wiring& notes);
+    Schedule(Session& session, Wiring& wiring);
 
     /// Loads the next schedule beside the one that runs.
     void load(std::uint32_t macrocycle, const std::vector<Start>& starts);
@@ -30,7 +30,7 @@ private:
     void download(Bytes schedule, const std::vector<std::uint16_t>& held);
 
     Session& _session;
-    Wiring& _notes;
+    Wiring& _wiring;
     hse::ScheduleListCharacteristics _present; ///< to which there is a way back
     std::optional<std::uint32_t> _running;     ///< its version; 0 for none
     std::uint32_t _next = 0;
