@@ -20,13 +20,6 @@ std::uint16_t portFor(const Address& module, Session::Use use) {
                : std::uint16_t{0};
 }
 
-Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
-    return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
-                                             .configurationUse = static_cast<std::uint8_t>(use),
-                                             .inactivityCloseTime = CLOSE_TIME,
-                                             .pdTag = tag});
-}
-
 Buffer addressOf(const Object& object) {
     return object.element ? joined(be32(object.index), be32(object.element))
                           : joined(be32(object.index));
@@ -55,10 +48,14 @@ Session::~Session() {
 
 /// A module has one configurator. Another one may be done soon, or may have died.
 void Session::open() {
+    const hse::OpenSessionParameters parameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
+                                                .configurationUse = static_cast<std::uint8_t>(_use),
+                                                .inactivityCloseTime = CLOSE_TIME,
+                                                .pdTag = _tag};
     const auto end = Clock::now() + std::chrono::seconds(CLOSE_TIME + 2);
     for (;;)
         try {
-            _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, _use));
+            _module.ask(hse::FDA_OPEN_SESSION, 0, bytesOf(parameters));
             return;
         } catch (const Refusal& refusal) {
             if (refusal.error != hse::errors::CONFIGURATION_ACCESS_OPEN || Clock::now() > end ||
