@@ -80,7 +80,7 @@ struct Origin {
         const Application blocks(session);
         for (const auto& [index, link] : blocks.readLinks())
             if (link.service == LinkService::Alert)
-                fdaAddresses.insert(blocks.fdaAddressOf(link));
+                fdaAddresses.insert(blocks.carrierOf(link).FdaAddress);
         addresses = addressesOf(device, session);
     }
 

@@ -1,7 +1,6 @@
 #include "Application.h"
 
 #include <APShell/BlockVfd.h>
-#include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/ResourceBlock.h>
@@ -208,10 +207,6 @@ std::map<std::uint32_t, LinkObject> Application::readLinks() const {
             links.emplace(index, link);
     }
     return links;
-}
-
-std::uint32_t Application::fdaAddressOf(const LinkObject& link) const {
-    return _session.read<hse::SHseVcrEntry>(management(link.vcr)).FdaAddress;
 }
 
 Block Application::create(const blocks::BlockType& type) {

@@ -5,6 +5,7 @@
 #include "Session.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
+#include <HseNma/NmibRecords.h>
 
 #include <map>
 
@@ -89,9 +90,11 @@ public:
 
     /// The link objects that are not empty, by their indexes.
     std::map<std::uint32_t, LinkObject> readLinks() const;
-    /// The FDA address under which a link's messages leave. Both modules of a pair use it, whatever
-    /// their own device indexes are.
-    std::uint32_t fdaAddressOf(const LinkObject& link) const;
+    /// The VCR that carries a link. Both modules of a pair use its FDA address, whatever their own
+    /// device indexes are.
+    hse::SHseVcrEntry carrierOf(const LinkObject& link) const {
+        return _session.read<hse::SHseVcrEntry>(management(link.vcr));
+    }
 
     Block create(const blocks::BlockType& type);
     void rename(Block& block, const std::string& tag);

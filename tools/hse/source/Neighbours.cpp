@@ -41,7 +41,7 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
                 if (!output.item || link == links.end())
                     throw Failure(tag + " does not publish " + wanted.output);
                 checkFit(*output.item->parameter, *wanted.input.item.parameter);
-                sources[i] = {addresses, publisher.fdaAddressOf(link->second), index};
+                sources[i] = {addresses, publisher.carrierOf(link->second).FdaAddress, index};
             });
     }
     return sources;
@@ -71,7 +71,8 @@ void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Publis
                 for (const auto& [index, link] : subscriber.readLinks()) {
                     if (link.service != LinkService::Subscriber)
                         continue;
-                    const std::pair value(subscriber.fdaAddressOf(link), link.remoteIndex.get());
+                    const std::pair value(subscriber.carrierOf(link).FdaAddress.get(),
+                                          link.remoteIndex.get());
                     const bool wasHere = value.first >> 16 == deviceIndex || before.contains(value);
                     if (wasHere && !now.contains(value))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +

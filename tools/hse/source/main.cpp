@@ -61,17 +61,16 @@ void showBlock(Session& session, const Block& block) {
         std::printf("  it has not run yet: a block needs a place in the schedule (\"at MS\")\n");
 }
 
-void showLink(Session& session, const Application& blocks, const LinkObject& link) {
+void showLink(const Application& blocks, const LinkObject& link) {
     const std::string local = blocks.nameOf(link.localIndex);
     if (link.service == LinkService::Local) {
         std::printf("link %s %s\n", local.c_str(), blocks.nameOf(link.remoteIndex).c_str());
     } else if (link.service == LinkService::Publisher) {
         std::printf("publish %s\n", local.c_str());
     } else if (link.service == LinkService::Subscriber) {
-        const auto vcr = session.read<hse::SHseVcrEntry>(management(link.vcr));
+        const auto publisher = std::bit_cast<Address>(blocks.carrierOf(link).RemoteAddress.ipv4);
         std::printf("subscribe %s %s/fb:%u stale %u\n", local.c_str(),
-                    bsp::dotted(std::bit_cast<Address>(vcr.RemoteAddress.ipv4)).c_str(),
-                    link.remoteIndex.get(), link.staleCountLimit);
+                    bsp::dotted(publisher).c_str(), link.remoteIndex.get(), link.staleCountLimit);
     }
 }
 
@@ -142,7 +141,7 @@ void show(const Address& module, Arguments) {
                 throw;
         }
     for (const auto& [index, link] : blocks.readLinks())
-        showLink(session, blocks, link);
+        showLink(blocks, link);
     showSchedule(session);
 }
 
