@@ -135,7 +135,7 @@ bool Settings::isInForce(const Setting& setting, const Buffer& present) const {
     if (isMode(setting.item))
         return present[0] == setting.value[0];
     if (startsFormula(setting.item) && setting.value[0] != 0)
-        return runsFormula(_site.session, _block);
+        return runsFormula(_site, _block);
     return appliesModbus(setting.item) || overlaid(present, setting.value) == present;
 }
 
@@ -299,8 +299,8 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
         return freeChannel(_site, _block, answered<be16>(setting.value));
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
-    if (runsFormula(_site.session, _block)) {
-        stopFormula(_site.session, _site.journal, _block);
+    if (runsFormula(_site, _block)) {
+        stopFormula(_site, _block);
         return _hasStopped = true;
     }
     if (readModes(_site.session, _block).target == blocks::OOS)
@@ -323,8 +323,8 @@ void Settings::writeOrders() {
         else if (!isInForce(setting, present))
             tellChange(setting.item, present, setting.value);
     }
-    if (starts && !runsFormula(_site.session, _block))
-        startFormula(_site.session, _site.journal, _block, _wanted);
+    if (starts && !runsFormula(_site, _block))
+        startFormula(_site, _block, _wanted);
 }
 
 void Settings::writeLast() {

@@ -5,7 +5,6 @@
 #include "Download.h"
 #include "Manual.h"
 #include "Refusals.h"
-#include <HseNma/NmibRecords.h>
 #include <Redund/PairStatus.h>
 #include <blocks/names/Device.h>
 #include <rackio/IoTypes.h>
