@@ -82,8 +82,7 @@ void rest(const Site& site, const Block& block) {
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(isNew ? std::uint8_t{0} : site.notes.targetOf(block)),
-      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.notes.had(block, wanted)) {
+      _targetBefore(site.notes.targetOf(block)), _known(site.notes.had(block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (isMode(setting.item))
