@@ -179,7 +179,7 @@ const Block* Application::owner(std::uint32_t index) const {
 
 Variable Application::parseVariable(const std::string& name) const {
     if (const auto object = parseObject(name))
-        return {*object, std::nullopt};
+        return {*object};
     const std::size_t dot = name.find('.');
     if (dot == name.npos)
         throw Failure("name a value as BLOCK.PARAMETER, or an object by its index");

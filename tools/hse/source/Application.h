@@ -21,7 +21,7 @@ inline void tell(const std::string& change) {
 /// What a person can read and write: a block's parameter, or any object as its bytes.
 struct Variable {
     Object object;
-    std::optional<Item> item;
+    std::optional<Item> item = {};
 
     Buffer parse(const std::string& text) const {
         return item ? parseValue(*item, text) : parseHex(text);

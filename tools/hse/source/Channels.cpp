@@ -62,7 +62,7 @@ bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
             site.keepsChannel(block, channel))
             continue;
         rest(site, block);
-        site.journal.write(block, {place, std::nullopt}, joined(be16(0)));
+        site.journal.write(block, {place}, joined(be16(0)));
         isFreed = true;
     }
     return isFreed;

@@ -558,9 +558,9 @@ private:
     /// Blocks do not learn from the schedule how often they run: they reckon with the period in
     /// their header.
     void writePeriod(const Block& block) {
-        const Object period = block.objectOf("BLOCK.PERIOD_OF_EXECUTION");
-        if (!block.type->fixedPeriod && _session.read<be32>(period) != macrocycle())
-            _journal.write(block, {period, std::nullopt}, joined(be32(macrocycle())));
+        const Variable period = block.variable("BLOCK.PERIOD_OF_EXECUTION");
+        if (!block.type->fixedPeriod && _session.read<be32>(period.object) != macrocycle())
+            _journal.write(block, period, joined(be32(macrocycle())));
     }
 
     /// All of them before the first change, which may make others.
