@@ -28,7 +28,7 @@ Buffer addressOf(const Object& object) {
 } // namespace
 
 Session::Session(const Device& device, Use use)
-    : _address(device.address), _tag(device.identity.pdTag), _use(use),
+    : _device(device), _use(use),
       _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
@@ -51,7 +51,7 @@ void Session::open() {
     const hse::OpenSessionParameters parameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
                                                 .configurationUse = static_cast<std::uint8_t>(_use),
                                                 .inactivityCloseTime = CLOSE_TIME,
-                                                .pdTag = _tag};
+                                                .pdTag = _device.identity.pdTag};
     const auto end = Clock::now() + std::chrono::seconds(CLOSE_TIME + 2);
     for (;;)
         try {
@@ -79,7 +79,7 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
         const hse::InitiateParameters initiate{
             .connectOption = vfd == hse::MANAGEMENT_VFD ? hse::ConnectOption::NmaVfd
                                                         : hse::ConnectOption::VfdReference,
-            .pdTag = _tag};
+            .pdTag = _device.identity.pdTag};
         const std::uint32_t vcr =
             _module.ask(hse::FMS_INITIATE, vfd, bytesOf(initiate)).header.fdaAddress;
         std::ranges::replace(_vcrs, vcr, 0u); // it was the other VFD's, and has been closed
@@ -131,7 +131,7 @@ void Session::writeBytes(const Object& object, Bytes value) {
 void Session::awaitStart() const {
     for (const auto end = Clock::now() + LONGEST_START;;)
         try {
-            identify(_address);
+            identify(_device.address);
             return;
         } catch (const ModuleFailure&) {
             if (Clock::now() > end || tools::isInterrupted())
