@@ -34,8 +34,10 @@ struct Refused {
             return reasonOfChannel(answered<be16>(value));
         if (declaresModules(parameter))
             return reasonOfTypes();
-        if (parameter.name == XD_SCALE && item.element == 0 && !carries(value))
-            return "its units are those of the signal: 1211 for mA, 1240 for V";
+        if (parameter.name == XD_SCALE && item.element == 0)
+            if (const std::uint16_t units = answered<blocks::Scale>(value).units;
+                units != MILLIAMPERE && units != VOLT)
+                return "its units are those of the signal: 1211 for mA, 1240 for V";
         return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
     }
 
@@ -62,12 +64,6 @@ struct Refused {
         return full ? "the blocks use " + std::to_string(IO_HART_MODULES) +
                           " HART modules already; take one out of its slot first"
                     : "";
-    }
-
-    /// Whether an analog module has a signal in the units of the scale.
-    static bool carries(const Buffer& scale) {
-        const std::uint16_t units = answered<blocks::Scale>(scale).units;
-        return units == MILLIAMPERE || units == VOLT;
     }
 
     /// The module that the HC block declares in the channel's slot.
