@@ -1,6 +1,6 @@
 #include "Refusals.h"
 
-#include "Wiring.h"
+#include "Channels.h"
 #include <blocks/names/Common.h>
 #include <rackio/ModuleAreas.h>
 
@@ -107,7 +107,7 @@ std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
                      std::uint8_t moduleType) {
     if (moduleType == IO_NONE)
         return "no HC block declares a module in " + slotOf(channel) + "; that comes first";
-    const bool drives = block.indexOf(FSAFE_TIME) != 0;
+    const bool drives = drivesOutputs(block);
     if (getInOutType(moduleType) != (drives ? IO_INPUT : IO_OUTPUT))
         return {};
     return moduleIn(channel, moduleType) + " has only " + (drives ? "inputs" : "outputs");
