@@ -124,13 +124,4 @@ void explain(Refusal& refusal, Session& session, const Variable& variable, const
     }
 }
 
-void writeOrExplain(Session& session, const Variable& variable, const Buffer& value) {
-    try {
-        variable.write(session, value);
-    } catch (Refusal& refusal) {
-        explain(refusal, session, variable, value);
-        throw;
-    }
-}
-
 } // namespace hsehost

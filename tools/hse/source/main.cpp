@@ -199,8 +199,15 @@ void writeValues(const Address& module, Arguments arguments) {
             values.emplace_back(variable, variable.parse(argument.substr(equals + 1)));
         });
     for (std::size_t i = 0; i < values.size(); ++i)
-        tools::about(arguments[i],
-                     [&] { writeOrExplain(session, values[i].first, values[i].second); });
+        tools::about(arguments[i], [&] {
+            const auto& [variable, value] = values[i];
+            try {
+                variable.write(session, value);
+            } catch (Refusal& refusal) {
+                explain(refusal, session, variable, value);
+                throw;
+            }
+        });
     if (manages)
         awaitStorage();
 }
