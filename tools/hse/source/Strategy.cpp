@@ -136,7 +136,7 @@ private:
             throw Failure("a file is for one device");
         _strategy.tag = parseTag(words[1]);
         _strategy.deviceIndex =
-            static_cast<std::uint16_t>(parseNumber(words[2], 1, LAST_DEVICE_INDEX));
+            static_cast<std::uint16_t>(parseNumber(words[2], 1, hse::MAX_DEVICE_INDEX - 1));
     }
 
     void takeMacrocycle(const Words& words) {
