@@ -103,7 +103,6 @@ public:
 
 private:
     std::vector<std::uint16_t> readDirectory() const;
-    std::vector<std::uint16_t> tryToReadDirectory() const;
 
     Session& _session;
     std::vector<Block> _blocks; ///< in the order of their indexes
