@@ -60,7 +60,6 @@ struct Block {
     }
 };
 
-/// A block's target and actual mode.
 struct Modes {
     blocks::bits8 target, actual;
 };
