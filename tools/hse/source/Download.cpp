@@ -407,7 +407,13 @@ private:
     }
 
     void makeBlocks() {
-        _journal.add([this, before = _application.blocks()] { removeAllBut(before); });
+        // Of an answer that was lost, the tool does not know the block.
+        _journal.add([this, before = _application.blocks()] {
+            _application.refresh();
+            for (const Block& block : std::vector(_application.blocks()))
+                if (std::ranges::count(before, block.index, &Block::index) == 0)
+                    _application.remove(block);
+        });
         for (Place& place : _places)
             forLine(place.wanted->line, [&] {
                 place.isNew = !place.block;
@@ -418,14 +424,6 @@ private:
                 _notes.set(block, State::HalfMade);
                 _application.rename(block, place.wanted->tag);
             });
-    }
-
-    /// Of an answer that was lost, the tool does not know the block.
-    void removeAllBut(const std::vector<Block>& before) {
-        _application.refresh();
-        for (const Block& block : std::vector(_application.blocks()))
-            if (std::ranges::count(before, block.index, &Block::index) == 0)
-                _application.remove(block);
     }
 
     void renameBlocks() {
