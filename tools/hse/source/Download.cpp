@@ -628,14 +628,16 @@ private:
     /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
     /// new one may have their channel. Their last values count for five macrocycles.
     void loadSchedule(const std::vector<Block>& leaving) {
-        std::vector<Start> starts;
+        std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
             if (const auto offset = place.wanted->offset)
-                starts.push_back({*offset * TICKS_PER_MS, place.block->index});
+                starts.push_back(
+                    {*offset * TICKS_PER_MS, place.block->index, hse::FUNCTION_BLOCK_VFD});
         for (const Block& block : leaving)
             if (const auto offset = _notes.offsetOf(block);
                 offset && block.type->blockClass != blocks::BlockClass::FBIo)
-                starts.push_back({*offset * TICKS_PER_MS + 1, block.index});
+                starts.push_back(
+                    {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
         _schedule.load(macrocycle(), starts);
     }
 

@@ -8,16 +8,12 @@ namespace hsehost {
 namespace {
 
 /// All behind the head.
-Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
-    Buffer entries;
-    for (const Start& start : starts)
-        entries = joined(entries, hse::ScheduleEntry{.offset = start.offset,
-                                                     .block = start.block,
-                                                     .vfd = hse::FUNCTION_BLOCK_VFD});
-    return joined(be16(0),
-                  hse::ScheduleCycle{.macrocycle = macrocycle,
-                                     .entries = static_cast<std::uint16_t>(starts.size())},
-                  entries);
+Buffer cycleOf(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
+    const auto count = static_cast<std::uint16_t>(starts.size());
+    Buffer cycle = joined(be16(0), hse::ScheduleCycle{.macrocycle = macrocycle, .entries = count});
+    for (const hse::ScheduleEntry& start : starts)
+        cycle = joined(cycle, start);
+    return cycle;
 }
 
 } // namespace
@@ -70,7 +66,7 @@ void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) 
     }
 }
 
-void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) {
+void Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
     const Note wanted{.sum = crc32_calculate(cycle.data(), cycle.size())};
     const Note present = _wiring.noteOf(Note::OF_SCHEDULE);
