@@ -22,10 +22,10 @@ void start(Session& session, const Block& block) {
 int lineOfError(Session& session, const Block& block, const Strategy::Block& wanted) {
     const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
     const std::string name = "EXPRESSION_" + std::to_string(number);
-    const auto line = std::ranges::find_if(wanted.settings, [&](const Strategy::Setting& setting) {
-        return setting.item.parameter->name.text == name;
-    });
-    return line == wanted.settings.end() ? wanted.line : line->line;
+    for (const Strategy::Setting& setting : wanted.settings)
+        if (setting.item.parameter->name.text == name)
+            return setting.line;
+    return wanted.line;
 }
 
 } // namespace
