@@ -80,7 +80,7 @@ struct Origin {
         const Application blocks(session);
         for (const auto& [index, link] : blocks.readLinks())
             if (link.service == LinkService::Alert)
-                fdaAddresses.insert(blocks.fdaAddressOf(link));
+                fdaAddresses.insert(blocks.carrierOf(link).FdaAddress);
         addresses = addressesOf(device, session);
     }
 
@@ -99,12 +99,10 @@ public:
     void showConfirmed() {
         const std::vector<Block> all = _blocks.blocks(); // which may change meanwhile
         for (const Block& block : all)
-            for (std::uint16_t index = 0; index < block.type->numberOfParameters; ++index) {
-                const blocks::Parameter* parameter = block.type->find(index);
-                if (parameter && parameter->alert >= Alert::Lo &&
-                    parameter->alert <= Alert::Write && parameter->alert != Alert::Update)
-                    showIfConfirmed(block, index, *parameter);
-            }
+            for (std::uint16_t i = 0; const auto* parameter = block.type->find(i); ++i)
+                if (parameter->alert >= Alert::Lo && parameter->alert <= Alert::Write &&
+                    parameter->alert != Alert::Update)
+                    showIfConfirmed(block, i, *parameter);
     }
 
     void take(const Message& message) {

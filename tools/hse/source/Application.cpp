@@ -1,7 +1,6 @@
 #include "Application.h"
 
 #include <APShell/BlockVfd.h>
-#include <HseNma/NmibRecords.h>
 #include <HseOd/FmsPdus.h>
 #include <blocks/LadderBlock.h>
 #include <blocks/ResourceBlock.h>
@@ -99,28 +98,25 @@ void Variable::write(Session& session, const Buffer& value) const {
                               : value);
 }
 
-/// The indexes of all blocks, or nothing when the directory has changed meanwhile. It lists them
-/// behind its head, whose third word tells in how many objects it lies.
-std::vector<std::uint16_t> Application::tryToReadDirectory() const {
-    Buffer directory = _session.read(application(shell::FIRST_DIRECTORY_INDEX));
-    const std::uint32_t objects = answered<std::array<be32, 3>>(directory).back();
-    for (std::uint32_t i = 1; i < objects; ++i)
-        directory = joined(directory, _session.read(application(shell::FIRST_DIRECTORY_INDEX + i)));
-    ByteReader in(directory);
-    const auto head = in.take<shell::DirectoryHead>();
-    std::vector<std::uint16_t> indexes;
-    for (const shell::DirectoryEntry& list : head.blocks)
-        for (const shell::DirectoryEntry& block : in.records<shell::DirectoryEntry>(list.count))
-            indexes.push_back(static_cast<std::uint16_t>(block.start));
-    std::ranges::sort(indexes);
-    return in.good() ? indexes : std::vector<std::uint16_t>{};
-}
-
+/// The indexes of all blocks. The directory lists them behind its head, whose third word tells in
+/// how many objects it lies. Another host may make and delete blocks while these are read.
 std::vector<std::uint16_t> Application::readDirectory() const {
-    constexpr int TRIES = 10; // another host may make and delete blocks
-    for (int i = 0; i < TRIES; ++i)
-        if (const std::vector<std::uint16_t> indexes = tryToReadDirectory(); !indexes.empty())
+    for (int tries = 10; tries > 0; --tries) {
+        Buffer directory = _session.read(application(shell::FIRST_DIRECTORY_INDEX));
+        const std::uint32_t objects = answered<std::array<be32, 3>>(directory).back();
+        for (std::uint32_t i = 1; i < objects; ++i)
+            directory =
+                joined(directory, _session.read(application(shell::FIRST_DIRECTORY_INDEX + i)));
+        ByteReader in(directory);
+        const auto head = in.take<shell::DirectoryHead>();
+        std::vector<std::uint16_t> indexes;
+        for (const shell::DirectoryEntry& list : head.blocks)
+            for (const shell::DirectoryEntry& block : in.records<shell::DirectoryEntry>(list.count))
+                indexes.push_back(static_cast<std::uint16_t>(block.start));
+        std::ranges::sort(indexes);
+        if (in.good() && !indexes.empty())
             return indexes;
+    }
     throw Failure("the module's directory is not understood");
 }
 
@@ -180,7 +176,7 @@ const Block* Application::owner(std::uint32_t index) const {
 
 Variable Application::parseVariable(const std::string& name) const {
     if (const auto object = parseObject(name))
-        return {*object, std::nullopt};
+        return {*object};
     const std::size_t dot = name.find('.');
     if (dot == name.npos)
         throw Failure("name a value as BLOCK.PARAMETER, or an object by its index");
@@ -208,10 +204,6 @@ std::map<std::uint32_t, LinkObject> Application::readLinks() const {
             links.emplace(index, link);
     }
     return links;
-}
-
-std::uint32_t Application::fdaAddressOf(const LinkObject& link) const {
-    return _session.read<hse::SHseVcrEntry>(management(link.vcr)).FdaAddress;
 }
 
 Block Application::create(const blocks::BlockType& type) {

@@ -5,6 +5,7 @@
 #include "Session.h"
 #include <APShell/ApplicationTime.h>
 #include <APShell/Links.h>
+#include <HseNma/NmibRecords.h>
 
 #include <map>
 
@@ -20,7 +21,7 @@ inline void tell(const std::string& change) {
 /// What a person can read and write: a block's parameter, or any object as its bytes.
 struct Variable {
     Object object;
-    std::optional<Item> item;
+    std::optional<Item> item = {};
 
     Buffer parse(const std::string& text) const {
         return item ? parseValue(*item, text) : parseHex(text);
@@ -59,7 +60,6 @@ struct Block {
     }
 };
 
-/// A block's target and actual mode.
 struct Modes {
     blocks::bits8 target, actual;
 };
@@ -89,9 +89,11 @@ public:
 
     /// The link objects that are not empty, by their indexes.
     std::map<std::uint32_t, LinkObject> readLinks() const;
-    /// The FDA address under which a link's messages leave. Both modules of a pair use it, whatever
-    /// their own device indexes are.
-    std::uint32_t fdaAddressOf(const LinkObject& link) const;
+    /// The VCR that carries a link. Both modules of a pair use its FDA address, whatever their own
+    /// device indexes are.
+    hse::SHseVcrEntry carrierOf(const LinkObject& link) const {
+        return _session.read<hse::SHseVcrEntry>(management(link.vcr));
+    }
 
     Block create(const blocks::BlockType& type);
     void rename(Block& block, const std::string& tag);
@@ -100,7 +102,6 @@ public:
 
 private:
     std::vector<std::uint16_t> readDirectory() const;
-    std::vector<std::uint16_t> tryToReadDirectory() const;
 
     Session& _session;
     std::vector<Block> _blocks; ///< in the order of their indexes

@@ -48,10 +48,10 @@ bool drivesOutputs(const blocks::BlockType& type) {
 }
 
 std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
-    const auto channel = std::ranges::find_if(
-        block.settings, [](const Strategy::Setting& one) { return isBinding(one.item); });
-    return channel == block.settings.end() ? std::nullopt
-                                           : std::optional(answered<be16>(channel->value).get());
+    for (const Strategy::Setting& setting : block.settings)
+        if (isBinding(setting.item))
+            return answered<be16>(setting.value).get();
+    return std::nullopt;
 }
 
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
@@ -62,7 +62,7 @@ bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
             site.keepsChannel(block, channel))
             continue;
         rest(site, block);
-        site.journal.write(block, {place, std::nullopt}, joined(be16(0)));
+        site.journal.write(block, {place}, joined(be16(0)));
         isFreed = true;
     }
     return isFreed;

@@ -6,8 +6,6 @@
 
 namespace hsehost {
 
-inline constexpr std::uint16_t LAST_DEVICE_INDEX = hse::MAX_DEVICE_INDEX - 1;
-
 struct Device {
     Address address;
     hse::SDevAnnunMsgPar identity;

@@ -248,13 +248,11 @@ private:
         std::ranges::stable_partition(_others, [this](const Block& block) {
             return _notes.stateOf(block) != State::HalfMade;
         });
-        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
-        for (const Block& block : _others)
-            if (drivesOutputs(*block.type))
-                channels.emplace(block.index, channelOf(_session, block));
         for (Place& place : _places)
-            if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
-                find(place, [&](const Block& block) { return channels[block.index] == channel; });
+            if (const auto channel = channelIn(*place.wanted);
+                channel.value_or(0) != 0 && drivesOutputs(*place.wanted->type))
+                find(place,
+                     [&](const Block& block) { return channelOf(_session, block) == channel; });
         for (Place& place : _places)
             find(place, [&](const Block& block) {
                 return block.tag == place.wanted->tag || block.type->maximum == 1;
@@ -409,7 +407,13 @@ private:
     }
 
     void makeBlocks() {
-        _journal.add([this, before = _application.blocks()] { removeAllBut(before); });
+        // Of an answer that was lost, the tool does not know the block.
+        _journal.add([this, before = _application.blocks()] {
+            _application.refresh();
+            for (const Block& block : std::vector(_application.blocks()))
+                if (std::ranges::count(before, block.index, &Block::index) == 0)
+                    _application.remove(block);
+        });
         for (Place& place : _places)
             forLine(place.wanted->line, [&] {
                 place.isNew = !place.block;
@@ -420,14 +424,6 @@ private:
                 _notes.set(block, State::HalfMade);
                 _application.rename(block, place.wanted->tag);
             });
-    }
-
-    /// Of an answer that was lost, the tool does not know the block.
-    void removeAllBut(const std::vector<Block>& before) {
-        _application.refresh();
-        for (const Block& block : std::vector(_application.blocks()))
-            if (std::ranges::count(before, block.index, &Block::index) == 0)
-                _application.remove(block);
     }
 
     void renameBlocks() {
@@ -558,9 +554,9 @@ private:
     /// Blocks do not learn from the schedule how often they run: they reckon with the period in
     /// their header.
     void writePeriod(const Block& block) {
-        const Object period = block.objectOf("BLOCK.PERIOD_OF_EXECUTION");
-        if (!block.type->fixedPeriod && _session.read<be32>(period) != macrocycle())
-            _journal.write(block, {period, std::nullopt}, joined(be32(macrocycle())));
+        const Variable period = block.variable("BLOCK.PERIOD_OF_EXECUTION");
+        if (!block.type->fixedPeriod && _session.read<be32>(period.object) != macrocycle())
+            _journal.write(block, period, joined(be32(macrocycle())));
     }
 
     /// All of them before the first change, which may make others.
@@ -632,14 +628,16 @@ private:
     /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
     /// new one may have their channel. Their last values count for five macrocycles.
     void loadSchedule(const std::vector<Block>& leaving) {
-        std::vector<Start> starts;
+        std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
             if (const auto offset = place.wanted->offset)
-                starts.push_back({*offset * TICKS_PER_MS, place.block->index});
+                starts.push_back(
+                    {*offset * TICKS_PER_MS, place.block->index, hse::FUNCTION_BLOCK_VFD});
         for (const Block& block : leaving)
             if (const auto offset = _notes.offsetOf(block);
                 offset && block.type->blockClass != blocks::BlockClass::FBIo)
-                starts.push_back({*offset * TICKS_PER_MS + 1, block.index});
+                starts.push_back(
+                    {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
         _schedule.load(macrocycle(), starts);
     }
 

@@ -22,10 +22,10 @@ void start(Session& session, const Block& block) {
 int lineOfError(Session& session, const Block& block, const Strategy::Block& wanted) {
     const int number = session.read(block.objectOf("ERROR_LINE")).at(0);
     const std::string name = "EXPRESSION_" + std::to_string(number);
-    const auto line = std::ranges::find_if(wanted.settings, [&](const Strategy::Setting& setting) {
-        return setting.item.parameter->name.text == name;
-    });
-    return line == wanted.settings.end() ? wanted.line : line->line;
+    for (const Strategy::Setting& setting : wanted.settings)
+        if (setting.item.parameter->name.text == name)
+            return setting.line;
+    return wanted.line;
 }
 
 } // namespace
@@ -34,21 +34,21 @@ bool startsFormula(const Item& item) {
     return item.parameter->name == blocks::names::OP_CMD_FMTH;
 }
 
-bool runsFormula(Session& session, const Block& block) {
+bool runsFormula(const Site& site, const Block& block) {
     const std::uint16_t index = block.type->indexOf(blocks::names::OP_CMD_FMTH);
-    return index != 0 && session.read(application(block.index + index)).at(0) == RUNNING;
+    return index != 0 && site.session.read(application(block.index + index)).at(0) == RUNNING;
 }
 
-void stopFormula(Session& session, Journal& journal, const Block& block) {
-    journal.add([&session, block] { start(session, block); });
-    order(session, block, STOP);
+void stopFormula(const Site& site, const Block& block) {
+    site.journal.add([&session = site.session, block] { start(session, block); });
+    order(site.session, block, STOP);
 }
 
-void startFormula(Session& session, Journal& journal, const Block& block,
-                  const Strategy::Block& wanted) {
-    journal.add([&session, block] { order(session, block, STOP); });
+void startFormula(const Site& site, const Block& block, const Strategy::Block& wanted) {
+    Session& session = site.session;
+    site.journal.add([&session, block] { order(session, block, STOP); });
     start(session, block);
-    if (runsFormula(session, block))
+    if (runsFormula(site, block))
         return;
     const auto read = [&](const char* name) { return block.variable(name).read(session); };
     throw Failure(tools::atLine(lineOfError(session, block, wanted),

@@ -2,18 +2,16 @@
 // into use all at once.
 #pragma once
 
-#include "Journal.h"
-#include "Strategy.h"
+#include "Settings.h"
 
 namespace hsehost {
 
 /// Whether the parameter is the command.
 bool startsFormula(const Item& item);
 /// Whether the block is one whose program runs.
-bool runsFormula(Session& session, const Block& block);
-void stopFormula(Session& session, Journal& journal, const Block& block);
+bool runsFormula(const Site& site, const Block& block);
+void stopFormula(const Site& site, const Block& block);
 /// Starts the lines that the block has. Fails, and names the file's line, when they have an error.
-void startFormula(Session& session, Journal& journal, const Block& block,
-                  const Strategy::Block& wanted);
+void startFormula(const Site& site, const Block& block, const Strategy::Block& wanted);
 
 } // namespace hsehost

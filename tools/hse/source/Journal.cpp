@@ -38,7 +38,7 @@ void Journal::write(const Block& block, const Variable& variable, const Buffer& 
 }
 
 void Journal::writeTarget(const Block& block, std::uint8_t mode) {
-    write(block, {block.objectOf("MODE_BLK.TARGET"), std::nullopt}, joined(blocks::bits8{mode}));
+    write(block, block.variable("MODE_BLK.TARGET"), joined(blocks::bits8{mode}));
 }
 
 std::vector<Journal::Change> Journal::settle(const Block& block) {

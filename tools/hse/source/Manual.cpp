@@ -1,11 +1,11 @@
 #include "Manual.h"
 
-#include "Meanings.h"
 #include "Notation.h"
 #include "Sample.h"
 #include "Units.h"
 #include <blocks/LadderBlock.h>
 #include <blocks/Write.h>
+#include <blocks/names/InTypes.h>
 #include <tools/Words.h>
 
 #include <array>
@@ -15,13 +15,44 @@
 
 namespace hsehost {
 
+using namespace blocks::names;
 using blocks::Parameter;
 
 namespace {
 
 constexpr std::size_t WIDTH = 80;
 constexpr char INDENT[] = "      ";
-static_assert(blocks::names::LONGEST_MEANING + sizeof INDENT - 1 == WIDTH);
+static_assert(LONGEST_MEANING + sizeof INDENT - 1 == WIDTH);
+
+// --- meanings ------------------------------------------------------------------------------------
+
+constexpr std::size_t NUMBERS = 0x2000; ///< of parameter names
+
+/// Known through InTypes.h, which includes all names.
+template <std::uint16_t Number>
+constexpr std::string_view generalMeaning() {
+    if constexpr (requires { Meaning<Number>::text; })
+        return Meaning<Number>::text;
+    return {};
+}
+constexpr auto GENERAL = []<std::size_t... Number>(std::index_sequence<Number...>) {
+    return std::array{generalMeaning<Number>()...};
+}(std::make_index_sequence<NUMBERS>{});
+
+/// In some types it is more definite.
+std::string_view meaningIn(const blocks::BlockType& type, blocks::ParameterName name) {
+    const auto* own = std::ranges::find_if(
+        OWN_MEANINGS, [&](const InTypes& row) { return row.concerns(type.mnemonic, name); });
+    return own == std::end(OWN_MEANINGS) ? GENERAL.at(name.number) : own->text;
+}
+
+std::vector<std::string_view> remarksOn(const blocks::BlockType& type, blocks::ParameterName name) {
+    std::vector<std::string_view> lines;
+    for (const InTypes& remark : REMARKS)
+        if (remark.concerns(type.mnemonic, name))
+            lines.push_back(remark.text);
+    return lines;
+}
 
 // --- lines ---------------------------------------------------------------------------------------
 
@@ -92,7 +123,7 @@ void listUnits() {
 
 void listParameters(const blocks::BlockType& type) {
     std::cout << type.mnemonic << ": " << type.purpose << '\n';
-    printIndented(needsOf(type));
+    printIndented(remarksOn(type, BLOCK)); // what a new block needs before it does its work
     if (hasInputs(type))
         printIndented({"an input that no link feeds can be written: VALUE, and STATUS = Good"});
     Sample sample(type);
@@ -101,7 +132,9 @@ void listParameters(const blocks::BlockType& type) {
         const std::vector<std::string> choices = choicesOf(type, index);
         listParameter(std::to_string(index), parameter->name.text, *parameter,
                       factsOf(sample, *parameter, index, !choices.empty()));
-        const std::vector<std::string_view> meanings = meaningsIn(type, parameter->name);
+        std::vector<std::string_view> meanings{meaningIn(type, parameter->name)};
+        if (parameter->name != BLOCK)
+            std::ranges::copy(remarksOn(type, parameter->name), std::back_inserter(meanings));
         const bool isSaid = std::ranges::any_of(last, [&](const auto& lines) {
             return std::ranges::all_of(
                 meanings, [&](auto line) { return std::ranges::count(lines, line) != 0; });
@@ -115,7 +148,7 @@ void listParameters(const blocks::BlockType& type) {
     if (type.blockClass == blocks::BlockClass::FlexFB)
         for (const Parameter& kind : blocks::ladderParameterKinds()) {
             listParameter("...", kind.name.text + std::string("_1"), kind);
-            printIndented({meaningOf(kind.name)});
+            printIndented({meaningIn(type, kind.name)});
         }
 }
 

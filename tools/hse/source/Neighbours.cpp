@@ -9,11 +9,10 @@ using tools::forLine;
 std::array<Address, 2> addressesOf(const Device& device, Session& session) {
     const auto both =
         session.read<std::array<hse::IpField, 2>>(management(hse::od::LOCAL_IP_ADDRESSES));
-    const auto other = std::ranges::find_if(both, [&](const hse::IpField& one) {
-        return one.ipv4 != 0 && one != fieldOf(device.address);
-    });
-    return {device.address,
-            other == both.end() ? device.address : std::bit_cast<Address>(other->ipv4)};
+    for (const hse::IpField& one : both)
+        if (one.ipv4 != 0 && one != fieldOf(device.address))
+            return {device.address, std::bit_cast<Address>(one.ipv4)};
+    return {device.address, device.address};
 }
 
 std::vector<Source> findSources(const Address& module, const Strategy& strategy) {
@@ -33,15 +32,14 @@ std::vector<Source> findSources(const Address& module, const Strategy& strategy)
                 const Strategy::Subscription& wanted = strategy.subscriptions[i];
                 const Variable output = publisher.parseVariable(wanted.output);
                 const std::uint32_t index = output.object.index;
-                const auto publishes = [&](const auto& link) {
-                    return link.second.service == LinkService::Publisher &&
-                           link.second.localIndex == index;
-                };
-                const auto link = std::ranges::find_if(links, publishes);
-                if (!output.item || link == links.end())
-                    throw Failure(tag + " does not publish " + wanted.output);
-                checkFit(*output.item->parameter, *wanted.input.item.parameter);
-                sources[i] = {addresses, publisher.fdaAddressOf(link->second), index};
+                for (const auto& [place, link] : links)
+                    if (output.item && link.service == LinkService::Publisher &&
+                        link.localIndex == index) {
+                        checkFit(*output.item->parameter, *wanted.input.item.parameter);
+                        sources[i] = {addresses, publisher.carrierOf(link).FdaAddress, index};
+                        return;
+                    }
+                throw Failure(tag + " does not publish " + wanted.output);
             });
     }
     return sources;
@@ -71,7 +69,8 @@ void tellWhoMisses(const Device& device, std::uint16_t deviceIndex, const Publis
                 for (const auto& [index, link] : subscriber.readLinks()) {
                     if (link.service != LinkService::Subscriber)
                         continue;
-                    const std::pair value(subscriber.fdaAddressOf(link), link.remoteIndex.get());
+                    const std::pair value(subscriber.carrierOf(link).FdaAddress.get(),
+                                          link.remoteIndex.get());
                     const bool wasHere = value.first >> 16 == deviceIndex || before.contains(value);
                     if (wasHere && !now.contains(value))
                         tell(other.tag() + "/" + subscriber.nameOf(link.localIndex) +

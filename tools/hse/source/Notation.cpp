@@ -132,9 +132,10 @@ const char* wordsOfElement(const Parameter& parameter, std::size_t number) {
     if (parameter.type->index == INDEX_OF<AlarmSummary>)
         return wordsFor(parameter);
     const std::string name = nameOfElement(*parameter.type, number);
-    const auto* element =
-        std::ranges::find_if(WORDS, [&](const auto& w) { return w.first == name; });
-    return element == std::end(WORDS) ? nullptr : element->second;
+    for (const auto& [element, words] : WORDS)
+        if (element == name)
+            return words;
+    return nullptr;
 }
 
 std::vector<Field> fieldsOf(const Item& item) {

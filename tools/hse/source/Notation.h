@@ -10,7 +10,6 @@ namespace hsehost {
 /// The types of which a block can be made.
 std::vector<const blocks::BlockType*> blockTypes();
 const blocks::BlockType& parseType(std::string_view mnemonic);
-/// Whether its blocks have inputs.
 bool hasInputs(const blocks::BlockType& type);
 
 /// A parameter of a block type, or one of its elements.

@@ -54,21 +54,21 @@ std::uint32_t placeOfLines(const Block& block) {
 
 /// The mark is a value that the module loses when all blocks return to their defaults. The notes,
 /// and the links beside them, outlive that.
-Notes::Notes(Session& session, Wiring& links, const Block& resource)
-    : _session(session), _links(links), _markPlace(resource.objectOf("TEST_RW.5")),
+Notes::Notes(Session& session, Wiring& wiring, const Block& resource)
+    : _session(session), _wiring(wiring), _markPlace(resource.objectOf("TEST_RW.5")),
       _isMarked(session.read(_markPlace).at(0) != 0),
-      _isForgetting(!_isMarked && links.noteOf(Note::OF_MARK) != Note{}) {}
+      _isForgetting(!_isMarked && wiring.noteOf(Note::OF_MARK) != Note{}) {}
 
 // --- states --------------------------------------------------------------------------------------
 
 Note Notes::noteOf(const Block& block) const {
     const auto known = _ofBlocks.find(block.index);
-    return known == _ofBlocks.end() ? _links.noteOf(block.index) : known->second;
+    return known == _ofBlocks.end() ? _wiring.noteOf(block.index) : known->second;
 }
 
 void Notes::note(const Block& block, const Note& note) {
     _ofBlocks[block.index] = note;
-    _links.note(block.index, note);
+    _wiring.note(block.index, note);
 }
 
 void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoint) {
@@ -98,7 +98,7 @@ bool Notes::isInWaitingMode(const Block& block) const {
 std::vector<std::uint32_t> Notes::linesOf(const Block& block) const {
     std::vector<std::uint32_t> lines;
     for (std::uint32_t place = placeOfLines(block) + 1; block.has(place); ++place)
-        if (const Note note = _links.noteOf(place); note.isOfLines())
+        if (const Note note = _wiring.noteOf(place); note.isOfLines())
             std::ranges::copy(sumsIn(note), std::back_inserter(lines));
     std::erase(lines, 0);
     return lines;
@@ -106,7 +106,7 @@ std::vector<std::uint32_t> Notes::linesOf(const Block& block) const {
 
 std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) const {
     std::vector<bool> known(lines.settings.size());
-    const Note whole = _links.noteOf(placeOfLines(block));
+    const Note whole = _wiring.noteOf(placeOfLines(block));
     if (_isForgetting || whole == Note{})
         return known;
     const std::vector<std::uint32_t> noted = linesOf(block);
@@ -117,12 +117,12 @@ std::vector<bool> Notes::had(const Block& block, const Strategy::Block& lines) c
 }
 
 bool Notes::hadAll(const Block& block, const Strategy::Block& lines) const {
-    const Note all = _links.noteOf(placeOfLines(block));
+    const Note all = _wiring.noteOf(placeOfLines(block));
     return all == Note{} || all.sum == checkSumOf(lines);
 }
 
 std::optional<std::uint32_t> Notes::offsetOf(const Block& block) const {
-    const std::uint32_t next = _links.noteOf(placeOfLines(block)).number;
+    const std::uint32_t next = _wiring.noteOf(placeOfLines(block)).number;
     return next == 0 ? std::nullopt : std::optional(next - 1);
 }
 
@@ -146,7 +146,7 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
     if (count > linesOf(block).size())
         std::ranges::reverse(notes);
     for (const auto& [index, note] : notes)
-        _links.note(index, note);
+        _wiring.note(index, note);
 }
 
 void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
@@ -166,7 +166,7 @@ void Notes::forgetOthers(const Block& block, Strategy::Block lines,
                          const std::vector<bool>& known) {
     std::size_t i = 0;
     std::erase_if(lines.settings, [&](const Strategy::Setting&) { return !known[i++]; });
-    noteLines(block, lines, _links.noteOf(placeOfLines(block)).number);
+    noteLines(block, lines, _wiring.noteOf(placeOfLines(block)).number);
 }
 
 void Notes::forgetTarget(const Block& block) {
@@ -180,7 +180,7 @@ void Notes::mark() {
         return;
     try {
         _session.write(_markPlace, std::uint8_t{1});
-        _links.note(Note::OF_MARK, {.sum = 1});
+        _wiring.note(Note::OF_MARK, {.sum = 1});
     } catch (const Refusal&) { // the blocks are locked: the next download tries again
     }
     _isMarked = true;

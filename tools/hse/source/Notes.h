@@ -24,7 +24,7 @@ constexpr std::uint8_t waitingModeOf(std::uint8_t mode) {
 
 class Notes {
 public:
-    Notes(Session& session, Wiring& links, const Block& resource);
+    Notes(Session& session, Wiring& wiring, const Block& resource);
 
     State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum); }
     /// The target mode to which a block returns that rests or waits.
@@ -71,7 +71,7 @@ private:
     void noteLines(const Block& block, const Strategy::Block& lines, std::uint32_t start);
 
     Session& _session;
-    Wiring& _links;
+    Wiring& _wiring;
     const Object _markPlace;
     bool _isMarked;     ///< the module's values are those that a download has left, or later ones
     bool _isForgetting; ///< it has had such values, and has lost them

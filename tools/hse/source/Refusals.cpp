@@ -1,6 +1,6 @@
 #include "Refusals.h"
 
-#include "Wiring.h"
+#include "Channels.h"
 #include <blocks/names/Common.h>
 #include <rackio/ModuleAreas.h>
 
@@ -34,8 +34,10 @@ struct Refused {
             return reasonOfChannel(answered<be16>(value));
         if (declaresModules(parameter))
             return reasonOfTypes();
-        if (parameter.name == XD_SCALE && item.element == 0 && !carries(value))
-            return "its units are those of the signal: 1211 for mA, 1240 for V";
+        if (parameter.name == XD_SCALE && item.element == 0)
+            if (const std::uint16_t units = answered<blocks::Scale>(value).units;
+                units != MILLIAMPERE && units != VOLT)
+                return "its units are those of the signal: 1211 for mA, 1240 for V";
         return parameter.role == blocks::Role::Input && isLinked() ? "a link feeds the input" : "";
     }
 
@@ -62,12 +64,6 @@ struct Refused {
         return full ? "the blocks use " + std::to_string(IO_HART_MODULES) +
                           " HART modules already; take one out of its slot first"
                     : "";
-    }
-
-    /// Whether an analog module has a signal in the units of the scale.
-    static bool carries(const Buffer& scale) {
-        const std::uint16_t units = answered<blocks::Scale>(scale).units;
-        return units == MILLIAMPERE || units == VOLT;
     }
 
     /// The module that the HC block declares in the channel's slot.
@@ -111,7 +107,7 @@ std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
                      std::uint8_t moduleType) {
     if (moduleType == IO_NONE)
         return "no HC block declares a module in " + slotOf(channel) + "; that comes first";
-    const bool drives = block.indexOf(FSAFE_TIME) != 0;
+    const bool drives = drivesOutputs(block);
     if (getInOutType(moduleType) != (drives ? IO_INPUT : IO_OUTPUT))
         return {};
     return moduleIn(channel, moduleType) + " has only " + (drives ? "inputs" : "outputs");
@@ -125,15 +121,6 @@ void explain(Refusal& refusal, Session& session, const Variable& variable, const
         if (const Block* block = application.owner(variable.object.index))
             refusal.explain(Refused{session, application, *block, variable, value}.reason());
     } catch (const Failure&) { // the refusal is what counts
-    }
-}
-
-void writeOrExplain(Session& session, const Variable& variable, const Buffer& value) {
-    try {
-        variable.write(session, value);
-    } catch (Refusal& refusal) {
-        explain(refusal, session, variable, value);
-        throw;
     }
 }
 

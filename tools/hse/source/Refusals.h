@@ -12,7 +12,5 @@ std::string misfitOf(const blocks::BlockType& block, const IOChannel& channel,
                      std::uint8_t moduleType);
 /// Has the refusal of a value say why, as far as the module shows it.
 void explain(Refusal& refusal, Session& session, const Variable& variable, const Buffer& value);
-/// Writes the value; a refusal says why.
-void writeOrExplain(Session& session, const Variable& variable, const Buffer& value);
 
 } // namespace hsehost

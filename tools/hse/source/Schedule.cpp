@@ -8,22 +8,18 @@ namespace hsehost {
 namespace {
 
 /// All behind the head.
-Buffer cycleOf(std::uint32_t macrocycle, const std::vector<Start>& starts) {
-    Buffer entries;
-    for (const Start& start : starts)
-        entries = joined(entries, hse::ScheduleEntry{.offset = start.offset,
-                                                     .block = start.block,
-                                                     .vfd = hse::FUNCTION_BLOCK_VFD});
-    return joined(be16(0),
-                  hse::ScheduleCycle{.macrocycle = macrocycle,
-                                     .entries = static_cast<std::uint16_t>(starts.size())},
-                  entries);
+Buffer cycleOf(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
+    const auto count = static_cast<std::uint16_t>(starts.size());
+    Buffer cycle = joined(be16(0), hse::ScheduleCycle{.macrocycle = macrocycle, .entries = count});
+    for (const hse::ScheduleEntry& start : starts)
+        cycle = joined(cycle, start);
+    return cycle;
 }
 
 } // namespace
 
-Schedule::Schedule(Session& session, Wiring& notes)
-    : _session(session), _notes(notes),
+Schedule::Schedule(Session& session, Wiring& wiring)
+    : _session(session), _wiring(wiring),
       _present(session.read<hse::ScheduleListCharacteristics>(management(hse::od::SCHEDULE_LIST))),
       _running(_present.activeVersion) {}
 
@@ -70,10 +66,10 @@ void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) 
     }
 }
 
-void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) {
+void Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
     const Note wanted{.sum = crc32_calculate(cycle.data(), cycle.size())};
-    const Note present = _notes.noteOf(Note::OF_SCHEDULE);
+    const Note present = _wiring.noteOf(Note::OF_SCHEDULE);
     std::vector<std::uint16_t> held; // the versions of the module's schedules
     for (std::uint32_t i = 0; i < hse::SCHEDULE_DOMAINS; ++i) {
         const auto schedule = _session.read<hse::ScheduleDescriptor>(
@@ -94,7 +90,7 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<Start>& starts) 
                                  .version = static_cast<std::uint16_t>(_next),
                                  .word = macrocycle};
     // First the note: it must never tell of another schedule than the one that is loaded.
-    _notes.note(Note::OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
+    _wiring.note(Note::OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
     download(joined(head, cycle), held);
 }
 

@@ -5,18 +5,12 @@
 
 namespace hsehost {
 
-/// When a block starts in the macrocycle.
-struct Start {
-    std::uint32_t offset; ///< 1/32 ms
-    std::uint32_t block;  ///< OD index
-};
-
 class Schedule {
 public:
-    Schedule(Session& session, Wiring& notes);
+    Schedule(Session& session, Wiring& wiring);
 
     /// Loads the next schedule beside the one that runs.
-    void load(std::uint32_t macrocycle, const std::vector<Start>& starts);
+    void load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts);
     /// Lets the loaded one run, unless it does.
     void run();
     /// When it returns, no block executes any more. They keep what they have.
@@ -30,7 +24,7 @@ private:
     void download(Bytes schedule, const std::vector<std::uint16_t>& held);
 
     Session& _session;
-    Wiring& _notes;
+    Wiring& _wiring;
     hse::ScheduleListCharacteristics _present; ///< to which there is a way back
     std::optional<std::uint32_t> _running;     ///< its version; 0 for none
     std::uint32_t _next = 0;

@@ -21,13 +21,6 @@ std::uint16_t portFor(const Address& module, Session::Use use) {
                : std::uint16_t{0};
 }
 
-Buffer openSessionParameters(const hse::Tag& tag, Session::Use use) {
-    return joined(hse::OpenSessionParameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
-                                             .configurationUse = static_cast<std::uint8_t>(use),
-                                             .inactivityCloseTime = CLOSE_TIME,
-                                             .pdTag = tag});
-}
-
 Buffer addressOf(const Object& object) {
     return object.element ? joined(be32(object.index), be32(object.element))
                           : joined(be32(object.index));
@@ -36,7 +29,7 @@ Buffer addressOf(const Object& object) {
 } // namespace
 
 Session::Session(const Device& device, Use use)
-    : _address(device.address), _tag(device.identity.pdTag), _use(use),
+    : _device(device), _use(use),
       _module(Endpoint::to(device.address, hse::FMS_PORT, portFor(device.address, use))) {
     if (device.tag().empty())
         throw Failure("the module at " + bsp::dotted(device.address) +
@@ -56,10 +49,14 @@ Session::~Session() {
 
 /// A module has one configurator. Another one may be done soon, or may have died.
 void Session::open() {
+    const hse::OpenSessionParameters parameters{.maxBufferSize = hse::MAX_MESSAGE_LENGTH,
+                                                .configurationUse = static_cast<std::uint8_t>(_use),
+                                                .inactivityCloseTime = CLOSE_TIME,
+                                                .pdTag = _device.identity.pdTag};
     const auto end = Clock::now() + LONGEST_SESSION + std::chrono::seconds(2);
     for (;;)
         try {
-            _module.ask(hse::FDA_OPEN_SESSION, 0, openSessionParameters(_tag, _use));
+            _module.ask(hse::FDA_OPEN_SESSION, 0, bytesOf(parameters));
             return;
         } catch (const Refusal& refusal) {
             if (refusal.error != hse::errors::CONFIGURATION_ACCESS_OPEN || Clock::now() > end ||
@@ -83,7 +80,7 @@ std::uint32_t Session::vcrOf(hse::Vfd vfd) {
         const hse::InitiateParameters initiate{
             .connectOption = vfd == hse::MANAGEMENT_VFD ? hse::ConnectOption::NmaVfd
                                                         : hse::ConnectOption::VfdReference,
-            .pdTag = _tag};
+            .pdTag = _device.identity.pdTag};
         const std::uint32_t vcr =
             _module.ask(hse::FMS_INITIATE, vfd, bytesOf(initiate)).header.fdaAddress;
         std::ranges::replace(_vcrs, vcr, 0u); // it was the other VFD's, and has been closed
@@ -135,7 +132,7 @@ void Session::writeBytes(const Object& object, Bytes value) {
 void Session::awaitStart() const {
     for (const auto end = Clock::now() + LONGEST_START;;)
         try {
-            identify(_address);
+            identify(_device.address);
             return;
         } catch (const ModuleFailure&) {
             if (Clock::now() > end || tools::isInterrupted())

@@ -78,8 +78,7 @@ private:
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 
-    const Address _address;
-    const hse::Tag _tag;
+    const Device _device;
     const Use _use;
     Endpoint _module;
     /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.

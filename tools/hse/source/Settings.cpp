@@ -82,8 +82,7 @@ void rest(const Site& site, const Block& block) {
 
 Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(isNew ? std::uint8_t{0} : site.notes.targetOf(block)),
-      _known(isNew ? std::vector<bool>(wanted.settings.size()) : site.notes.had(block, wanted)) {
+      _targetBefore(site.notes.targetOf(block)), _known(site.notes.had(block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (isMode(setting.item))
@@ -135,7 +134,7 @@ bool Settings::isInForce(const Setting& setting, const Buffer& present) const {
     if (isMode(setting.item))
         return present[0] == setting.value[0];
     if (startsFormula(setting.item) && setting.value[0] != 0)
-        return runsFormula(_site.session, _block);
+        return runsFormula(_site, _block);
     return appliesModbus(setting.item) || overlaid(present, setting.value) == present;
 }
 
@@ -299,8 +298,8 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
         return freeChannel(_site, _block, answered<be16>(setting.value));
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
-    if (runsFormula(_site.session, _block)) {
-        stopFormula(_site.session, _site.journal, _block);
+    if (runsFormula(_site, _block)) {
+        stopFormula(_site, _block);
         return _hasStopped = true;
     }
     if (readModes(_site.session, _block).target == blocks::OOS)
@@ -323,8 +322,8 @@ void Settings::writeOrders() {
         else if (!isInForce(setting, present))
             tellChange(setting.item, present, setting.value);
     }
-    if (starts && !runsFormula(_site.session, _block))
-        startFormula(_site.session, _site.journal, _block, _wanted);
+    if (starts && !runsFormula(_site, _block))
+        startFormula(_site, _block, _wanted);
 }
 
 void Settings::writeLast() {
@@ -369,20 +368,20 @@ void Settings::succeed(const Block& before) {
 // --- the modes -----------------------------------------------------------------------------------
 
 /// What was set since the last download stays, unless the file's target has changed.
-void Settings::writeMode(const Setting& setting) {
-    Setting next = setting;
+void Settings::writeMode() {
+    Setting next = *_mode;
     std::uint8_t& target = next.value[0];
-    if (&setting == _mode && _inherited)
+    if (_inherited)
         target = blocks::InvBitString(*_inherited);
     if (!_isNew) {
-        const Buffer present = _site.session.read(_block.objectOf(setting.item));
-        if (&setting != _mode || modeIn(setting) == _targetBefore)
+        const Buffer present = _site.session.read(_block.objectOf(next.item));
+        if (modeIn(*_mode) == _targetBefore)
             target = present[0];
         if (next.value.size() > 1)
             next.value[1] = present[1]; // the actual mode is the block's
         if (next.value == present)
             return;
-        tellChange(setting.item, present, next.value);
+        tellChange(next.item, present, next.value);
         _site.notes.forgetTarget(_block);
     }
     send(next);
@@ -400,9 +399,8 @@ void Settings::endRest() {
 void Settings::writeModes() {
     shareTemperature(_site, _block);
     endRest();
-    for (const Setting& setting : _wanted.settings)
-        if (isMode(setting.item))
-            forLine(setting.line, [&] { writeMode(setting); });
+    if (_mode)
+        forLine(_mode->line, [this] { writeMode(); });
 }
 
 /// Another block may write the same parameter, and has done so by now.

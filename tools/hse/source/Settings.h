@@ -77,7 +77,7 @@ private:
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
     void keepPosition();
     void writeOrders();
-    void writeMode(const Setting& setting);
+    void writeMode();
     void endRest();
     void tellEffects();
     void tellDifference(const Setting& setting) const;
@@ -90,8 +90,8 @@ private:
     const bool _isNew;
     const std::uint8_t _targetBefore; ///< in the last file
     const std::vector<bool> _known;   ///< which lines the last file had
-    std::vector<Line> _lines;         ///< all but the modes
-    const Setting* _mode = nullptr;   ///< the line that gives the target mode last
+    std::vector<Line> _lines;         ///< all but that of the mode
+    const Setting* _mode = nullptr;   ///< the line with the target mode, if any
     bool _needsRest = false;
     bool _isWritten = false;
     bool _isKept = false;                   ///< by the journal, and its changes are not told yet

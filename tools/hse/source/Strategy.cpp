@@ -136,7 +136,7 @@ private:
             throw Failure("a file is for one device");
         _strategy.tag = parseTag(words[1]);
         _strategy.deviceIndex =
-            static_cast<std::uint16_t>(parseNumber(words[2], 1, LAST_DEVICE_INDEX));
+            static_cast<std::uint16_t>(parseNumber(words[2], 1, hse::MAX_DEVICE_INDEX - 1));
     }
 
     void takeMacrocycle(const Words& words) {
@@ -231,10 +231,10 @@ private:
     /// The module that the file has in the channel's slot, if it says so. Without an HC block there
     /// is none: the module drops the block that the file does not name, and all channels with it.
     std::optional<std::uint8_t> declaredType(const IOChannel& channel) const {
-        const auto declaring = std::ranges::find(
-            _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
-        return declaring == _strategy.blocks.end() ? std::optional<std::uint8_t>(IO_NONE)
-                                                   : typeIn(*declaring, channel);
+        for (const Strategy::Block& block : _strategy.blocks)
+            if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
+                return typeIn(block, channel);
+        return IO_NONE;
     }
 
     /// Modules in the wrong order would stop the plant before a block refuses its channel.

@@ -143,22 +143,20 @@ std::size_t Wiring::linksOf(const Block& block) const {
 
 // --- changes -------------------------------------------------------------------------------------
 
-template <typename Entry>
-void Wiring::store(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
-    _session.write((std::is_same_v<Entry, LinkObject> ? application : management)(index, 0), entry);
-    if (sameBytes(entry, {}))
-        entries.erase(index);
-    else
-        entries[index] = entry;
-}
-
 /// An empty entry removes the present one.
 template <typename Entry>
 void Wiring::write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
-    const auto present = entries.find(index);
-    const Entry before = present == entries.end() ? Entry{} : present->second;
-    _journal.add([=, this, &entries] { store(entries, index, before); });
-    store(entries, index, entry);
+    const auto store = [this, &entries, index](const Entry& next) {
+        const bool isLink = std::is_same_v<Entry, LinkObject>;
+        _session.write(isLink ? application(index) : management(index), next);
+        if (sameBytes(next, {}))
+            entries.erase(index);
+        else
+            entries[index] = next;
+    };
+    const Entry before = entries.contains(index) ? entries.at(index) : Entry{};
+    _journal.add([store, before] { store(before); });
+    store(entry);
 }
 
 /// The same for what is no note.

@@ -103,8 +103,6 @@ private:
     /// The link that ends where that one does, or null.
     const Links::value_type* presentFor(const LinkObject& link) const;
     template <typename Entry>
-    void store(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
-    template <typename Entry>
     void write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);
     template <typename Entry>
     void change(Entries<Entry>& entries, std::uint32_t index, const Entry& entry);

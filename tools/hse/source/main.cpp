@@ -5,7 +5,6 @@
 #include "Download.h"
 #include "Manual.h"
 #include "Refusals.h"
-#include <HseNma/NmibRecords.h>
 #include <Redund/PairStatus.h>
 #include <blocks/names/Device.h>
 #include <rackio/IoTypes.h>
@@ -61,17 +60,16 @@ void showBlock(Session& session, const Block& block) {
         std::printf("  it has not run yet: a block needs a place in the schedule (\"at MS\")\n");
 }
 
-void showLink(Session& session, const Application& blocks, const LinkObject& link) {
+void showLink(const Application& blocks, const LinkObject& link) {
     const std::string local = blocks.nameOf(link.localIndex);
     if (link.service == LinkService::Local) {
         std::printf("link %s %s\n", local.c_str(), blocks.nameOf(link.remoteIndex).c_str());
     } else if (link.service == LinkService::Publisher) {
         std::printf("publish %s\n", local.c_str());
     } else if (link.service == LinkService::Subscriber) {
-        const auto vcr = session.read<hse::SHseVcrEntry>(management(link.vcr));
+        const auto publisher = std::bit_cast<Address>(blocks.carrierOf(link).RemoteAddress.ipv4);
         std::printf("subscribe %s %s/fb:%u stale %u\n", local.c_str(),
-                    bsp::dotted(std::bit_cast<Address>(vcr.RemoteAddress.ipv4)).c_str(),
-                    link.remoteIndex.get(), link.staleCountLimit);
+                    bsp::dotted(publisher).c_str(), link.remoteIndex.get(), link.staleCountLimit);
     }
 }
 
@@ -142,7 +140,7 @@ void show(const Address& module, Arguments) {
                 throw;
         }
     for (const auto& [index, link] : blocks.readLinks())
-        showLink(session, blocks, link);
+        showLink(blocks, link);
     showSchedule(session);
 }
 
@@ -201,8 +199,15 @@ void writeValues(const Address& module, Arguments arguments) {
             values.emplace_back(variable, variable.parse(argument.substr(equals + 1)));
         });
     for (std::size_t i = 0; i < values.size(); ++i)
-        tools::about(arguments[i],
-                     [&] { writeOrExplain(session, values[i].first, values[i].second); });
+        tools::about(arguments[i], [&] {
+            const auto& [variable, value] = values[i];
+            try {
+                variable.write(session, value);
+            } catch (Refusal& refusal) {
+                explain(refusal, session, variable, value);
+                throw;
+            }
+        });
     if (manages)
         awaitStorage();
 }
