@@ -6,6 +6,7 @@ import tempfile
 import time
 import unittest
 
+import hse_peer as hse
 from module import wait_for
 from pair import STANDBY, PairTest, history, shows
 from plant import example
@@ -121,13 +122,16 @@ class Blocks(PairTest):
 
     def test_download_to_the_active_reaches_the_standby_and_is_kept_there(self):
         self.start_pair()
+        self.seen = []
+        host = hse.Host(self, self.first)  # by the time that a tool has started, nothing is lacking
         for download, text in (
             ("qkrm-hse download -", "device TANK 3\nblock A PID at 0\npublish A.OUT"),
             (LEVEL, ""),
         ):
             self.shell(download, text)
             shows(self.second, STANDBY, "Synchronizing")
-            self.assertIn("STANDBY lacks something", self.try_shell("qkrm-hse switch-over").stderr)
+            switch_over = host.assign(index=host.identify().index, redundancy=10)
+            self.assertEqual(switch_over.error, (5, 4, 25))
             refused = self.try_shell(self.on(self.second, "download -"), text or "device TANK 7")
             self.assertIn("it is the STANDBY of its pair", refused.stderr)
             self.assertEqual(refused.stdout, "")
@@ -141,6 +145,7 @@ class Blocks(PairTest):
         self.assertEqual(history(self.second), seen, "two more cycles find no difference")
 
         self.second.power_off()
+        self.assertIn("there is no partner", self.try_shell("qkrm-hse switch-over").stderr)
         self.first.power_off()
         self.second.power_on()
         self.module = self.second

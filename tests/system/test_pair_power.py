@@ -183,8 +183,8 @@ class SharedRack(Power):
         self.assertEqual(self.shell(f"qkrm-rack get {self.motor}"), "on\n")
 
     def test_stop_button_waits_for_no_block_after_a_take_over(self):
-        """The lamp is in the motor's module, and its block runs every two minutes."""
-        self.start_writing("""macrocycle 120000
+        """The lamp is in the motor's module, and its block runs every ten minutes."""
+        self.start_writing("""macrocycle 600000
             block RACK HC
               IO_TYPE_R0 = 8AI 4AO 16DI 16DO
               MODE_BLK.TARGET = Auto
@@ -198,7 +198,7 @@ class SharedRack(Power):
         shows(self.second, ACTIVE, "Stand Alone")
         start = time.monotonic()
         self.press(self.stop_button, "off")
-        self.assertLess(time.monotonic() - start, 120 / self.speed)
+        self.assertLess(time.monotonic() - start, 600 / self.speed)
 
     def test_a_change_of_roles_starts_and_stops_no_pump_of_blocks(self):
         """So many blocks go round in 17 s. Before the change they all go once more."""

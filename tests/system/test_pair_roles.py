@@ -4,6 +4,7 @@ import os
 import random
 import re
 import signal
+import subprocess
 import time
 import unittest
 
@@ -75,6 +76,26 @@ class Roles(PairTest):
             result = self.try_shell(line)
             self.assertEqual(result.returncode, 1, line)
             self.assertIn(answer, result.stderr)
+
+    def test_end_of_a_cable_that_was_killed_is_no_strangers_terminal(self):
+        """Its modules go on to look for it, while others get the names of its terminals."""
+        cable = self.background(f"qkrm-cable lay {self.directory}/killed", subprocess.PIPE)
+        with cable.stdout:
+            cable.stdout.readline()
+        ends = [f"{self.directory}/killed/{n}" for n in (1, 2)]
+        names = []
+        for end in ends:
+            line = os.open(end, os.O_RDWR | os.O_NOCTTY)
+            names.append(os.ttyname(line))
+            os.close(line)
+        cable.kill()
+        cable.wait()
+        while not all(map(os.path.exists, names)):
+            for terminal in os.openpty():
+                self.addCleanup(os.close, terminal)
+        for end in ends:
+            with self.assertRaises(OSError):
+                os.open(end, os.O_RDWR | os.O_NOCTTY)
 
 
 class EqualNumbers(PairTest):

@@ -16,7 +16,10 @@ constexpr std::size_t BURST = 256; ///< bytes that are carried together
 /// Nothing tells when a module opens its end.
 constexpr milliseconds LOOK_AGAIN = 10ms;
 
-/// Answers the master of a new terminal, which the link names.
+/// Answers the master of a new terminal, to which the link leads. When this program is gone, the
+/// system gives the terminal's own name to others, and modules that still look for their cable
+/// would speak on a stranger's line. So the link leads through this process, and without it to
+/// nothing.
 int makeTerminal(const std::filesystem::path& link) {
     const int master = posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK);
     termios raw;
@@ -25,8 +28,10 @@ int makeTerminal(const std::filesystem::path& link) {
     cfmakeraw(&raw); // or it would echo
     tcsetattr(master, TCSANOW, &raw);
     close(open(ptsname(master), O_RDWR | O_NOCTTY)); // only then it tells that it is closed
+    const int place = open(ptsname(master), O_PATH); // which does not open it
+    const std::string way = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(place);
     unlink(link.c_str());
-    if (symlink(ptsname(master), link.c_str()) != 0)
+    if (symlink(way.c_str(), link.c_str()) != 0)
         tools::failBy(link);
     return master;
 }
@@ -58,7 +63,7 @@ SerialCable::SerialCable(const std::filesystem::path& directory, double factor)
 }
 
 SerialCable::~SerialCable() {
-    // The system gives the terminals' names to others.
+    // A later process can have this one's number.
     for (std::size_t end = 0; end < _ends.size(); ++end) {
         unlink((_directory / ENDS[end]).c_str());
         close(_ends[end].master);
