@@ -54,6 +54,19 @@ link SPLIT.OUT_2 SECOND.CAS_IN
 link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
+FILTERS = """block TF TF at 20
+  TF_C = 1
+  TF_E = 2
+  TF_F = 1
+  MODE_BLK.TARGET = Auto
+block LAG SLLAG at 30
+  LAG_TIME = 5
+  MODE_BLK.TARGET = Auto
+link LT.OUT TF.IN_1
+link TF.OUT LAG.IN
+link LAG.OUT LIC.IN
+"""
+OTHER_INPUT = LOOP.replace("LT AI", "LT EAI").replace("link LT.OUT LIC.IN\n", FILTERS)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
@@ -158,12 +171,15 @@ class BrokenDownloads(ExampleTest):
     def test_new_blocks_of_a_tool_that_died_begin_anew(self):
         self.start_loop()
         relay, download_and_die = self.dying_tool()
-        for writes in 3, 6, 12, 20, 30:
-            with self.subTest(writes=writes):
+        cases = [(WITH_LAG, writes) for writes in (3, 6, 12, 20, 30)]
+        for file, writes in *cases, (OTHER_INPUT, 40):
+            with self.subTest(file=file, writes=writes):
                 trace = Trace(self, wait=False)
-                download_and_die(WITH_LAG, writes)
+                download_and_die(file, writes)
                 time.sleep(1)
-                self.download(relay, WITH_LAG)
+                if file == OTHER_INPUT:  # the old one has given up its channel
+                    self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+                self.download(relay, file)
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
 
