@@ -255,6 +255,12 @@ class BrokenDownloads(ExampleTest):
         file = """
             device PLANT 1
             macrocycle 100
+            block RACK HC
+              IO_TYPE_R0 = 8AI
+              MODE_BLK.TARGET = Auto
+            block LT AI at 0
+              CHANNEL = 1
+              MODE_BLK.TARGET = Auto
             block LIC PID at 10
               GAIN = 1
               RESET = 5
@@ -267,10 +273,11 @@ class BrokenDownloads(ExampleTest):
         self.download(relay, file)
         self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8")
         writes = 0
-        while download_and_die(file.replace("GAIN = 1", "GAIN = 3"), writes):
+        other = file.replace("GAIN = 1", "GAIN = 3").replace("LT AI", "LT EAI")
+        while download_and_die(other, writes):
             self.download(relay, file)
-            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE")
-            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8"], f"{writes} writes")
+            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL")
+            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8", "1"], f"{writes} writes")
             writes += 1
         self.assertGreater(writes, 5)
 
