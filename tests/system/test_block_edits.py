@@ -274,10 +274,10 @@ class BlockEdits(ExampleTest):
                 values.setdefault(f"valve {word >> 12}", []).append((milliampere - 4) / 0.16)
         return values
 
-    def download(self, text, may_be_torn=True):
+    def download(self, text):
         trace = Trace(self, wait=False)
         time.sleep(0.5)
-        if may_be_torn and random.random() < 0.3:
+        if random.random() < 0.3:
             self.tear(text)
         said = self.shell("qkrm-hse download -", text)
         status = self.shell("qkrm-hse read 1200.RES_STATUS").split()[2]
@@ -448,13 +448,14 @@ class BlockEdits(ExampleTest):
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
         self.download(file)
 
-    def test_a_valve_stays_where_it_is_when_a_filter_comes_behind_a_new_transmitter(self):
-        """It computes before the transmitter's block has its first value. If the tool dies in some
-        moments of this, the valve still moves with the next download."""
-        file = self.start_loop().replace("LT AI", "LT EAI")
-        new = block("NEW TF at 50", "TF_C = 1", "TF_E = 2", "TF_F = 1")
-        links = "link LT.OUT NEW.IN_1\nlink NEW.OUT LIC.IN\n"
-        self.download(file.replace("link LT.OUT LIC.IN\n", f"{new}\n{links}"), may_be_torn=False)
+    def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
+        """They compute before the transmitter's block has its first value."""
+        file = self.start_loop()
+        [(old, first)] = between("LT.OUT", "LIC.IN", "TF")
+        [(link, second)] = between("AFTER_LT.OUT", "LIC.IN", "SLLAG")
+        for filters in first, first.replace(link, second):
+            self.download(file.replace("LT AI", "LT EAI").replace(old, filters))
+            self.download(file)
 
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")

@@ -56,6 +56,19 @@ link SECOND.BKCAL_OUT SPLIT.BKCAL_IN_2
 """
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", LAG)
 OTHERS = "".join(f"block OTHER{i} PID at {i // 4}\n  MODE_BLK.TARGET = Auto\n" for i in range(40))
+FILTERS = """block TF TF at 20
+  TF_C = 1
+  TF_E = 2
+  TF_F = 1
+  MODE_BLK.TARGET = Auto
+block LAG SLLAG at 30
+  LAG_TIME = 5
+  MODE_BLK.TARGET = Auto
+link LT.OUT TF.IN_1
+link TF.OUT LAG.IN
+link LAG.OUT LIC.IN
+"""
+OTHER_INPUT = LOOP.replace("LT AI", "LT EAI").replace("link LT.OUT LIC.IN\n", FILTERS)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 MAKE_BLOCK = (1100).to_bytes(4, "big")
 RESTART = 1216
@@ -162,12 +175,15 @@ class BrokenDownloads(ExampleTest):
     def test_new_blocks_of_a_tool_that_died_begin_anew(self):
         self.start_loop()
         relay, download_and_die = self.dying_tool()
-        for writes in 3, 6, 12, 20, 30:
-            with self.subTest(writes=writes):
+        cases = [(WITH_LAG, writes) for writes in (3, 6, 12, 20, 30)]
+        for file, writes in *cases, (OTHER_INPUT, 40):
+            with self.subTest(file=file, writes=writes):
                 trace = Trace(self, wait=False)
-                download_and_die(WITH_LAG, writes)
+                download_and_die(file, writes)
                 time.sleep(1)
-                self.download(relay, WITH_LAG)
+                if file == OTHER_INPUT:  # the old one has given up its channel
+                    self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+                self.download(relay, file)
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
 
@@ -249,6 +265,12 @@ class BrokenDownloads(ExampleTest):
         file = """
             device PLANT 1
             macrocycle 100
+            block RACK HC
+              IO_TYPE_R0 = 8AI
+              MODE_BLK.TARGET = Auto
+            block LT AI at 0
+              CHANNEL = 1
+              MODE_BLK.TARGET = Auto
             block LIC PID at 10
               GAIN = 1
               RESET = 5
@@ -261,10 +283,11 @@ class BrokenDownloads(ExampleTest):
         self.download(relay, file)
         self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8")
         writes = 0
-        while download_and_die(file.replace("GAIN = 1", "GAIN = 3"), writes):
+        other = file.replace("GAIN = 1", "GAIN = 3").replace("LT AI", "LT EAI")
+        while download_and_die(other, writes):
             self.download(relay, file)
-            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE")
-            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8"], f"{writes} writes")
+            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL")
+            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8", "1"], f"{writes} writes")
             writes += 1
         self.assertGreater(writes, 5)
 

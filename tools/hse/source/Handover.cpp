@@ -164,7 +164,8 @@ void Handover::feedFirst(Wire& wire) {
     if (!isBad(value))
         return;
     const std::uint32_t output = endOf(*place->block, Role::Output);
-    if (!_firstValues.contains(output))
+    const Place* const before = placeOf(*_site.application.owner(source));
+    if (!_firstValues.contains(output) && !(before && before->isNew))
         start(output, value);
     if (const auto begun = _firstValues.find(output); begun != _firstValues.end()) {
         _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->second));
@@ -196,14 +197,30 @@ bool Handover::isStarting(const Place& place) const {
 }
 
 /// What has computed from its first values began with an input of 0 before them if its source is
-/// new too, and a filter would remember that.
+/// new too, and a filter would remember that. One whose first value nobody knew begins at its
+/// input, when those before it have begun.
 void Handover::startFilters() {
     for (const auto& [object, value] : _filters)
         _site.session.write(object, value);
-    for (const Place& place : _places)
-        if (const auto begun = _firstValues.find(endOf(*place.block, Role::Output));
-            isFilter(*place.block->type) && begun != _firstValues.end())
-            restart(*place.block, begun->second);
+    std::map<std::size_t, std::vector<Block>> unknown; // by how many filters are before them
+    for (const Place& place : _places) {
+        const Block& block = *place.block;
+        if (!place.isNew || !isFilter(*block.type))
+            continue;
+        if (const auto begun = _firstValues.find(endOf(block, Role::Output));
+            begun != _firstValues.end())
+            restart(block, begun->second);
+        else
+            unknown[wayTo(endOf(block, Role::Input)).filters.size()].push_back(block);
+    }
+    for (const auto& [before, filters] : unknown) {
+        if (before > 0)
+            _site.session.pause(2 * period());
+        for (const Block& filter : filters)
+            if (const Buffer input = _site.session.read(application(endOf(filter, Role::Input)));
+                !isBad(input))
+                restart(filter, Bytes(input).subspan(1));
+    }
 }
 
 /// Has a filter go on from a value, which it takes in Man. Its note tells so, for whichever

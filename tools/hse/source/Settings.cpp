@@ -108,10 +108,17 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     const Buffer present = lastingValueOf(_site, _block, setting.item);
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
-    if (!isKnown)
+    if (!isKnown || hasGivenUp(setting, present))
         return isOneWay(setting, present) ? Duty::Last : Duty::Write;
     tellDifference(setting);
     return Duty::Leave;
+}
+
+/// Whether a download that was broken off has taken the channel for another block. Its note may be
+/// gone by then, as the block was to go too.
+bool Settings::hasGivenUp(const Setting& setting, const Buffer& present) const {
+    return isBinding(setting.item) && answered<be16>(present) == 0 &&
+           _site.notes.stateOf(_block) != State::Settled;
 }
 
 /// By the block's own rules.
