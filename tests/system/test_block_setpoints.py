@@ -127,6 +127,7 @@ class BlockSetpoints(ExampleTest):
         """Its setpoint is the measured value again when Auto comes so late, once or always."""
         self.start_loop(LOOP)
         self.set_point()
+        time.sleep(1)  # until the valve has followed
         waits, times, is_late = False, 0, False
 
         def passes(datagram, to_module):

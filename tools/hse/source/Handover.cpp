@@ -164,8 +164,8 @@ void Handover::feedFirst(Wire& wire) {
     if (!isBad(value))
         return;
     const std::uint32_t output = endOf(*place->block, Role::Output);
-    const Place* const before = placeOf(*_site.application.owner(source));
-    if (!_firstValues.contains(output) && !(before && before->isNew))
+    const bool hasHadNone = placeOf(*_site.application.owner(source))->isNew;
+    if (!hasHadNone && !_firstValues.contains(output))
         start(output, value);
     if (const auto begun = _firstValues.find(output); begun != _firstValues.end()) {
         _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->second));
