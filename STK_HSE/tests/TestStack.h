@@ -39,11 +39,10 @@ inline Datagram encoded(const Pdu& pdu) {
 inline constexpr std::uint32_t INVOKE_ID = 7;
 
 /// A message with an invoke id.
-inline Datagram request(std::uint16_t service, Bytes params = {}, std::uint32_t fdaAddress = 0,
-                        std::uint32_t invokeId = INVOKE_ID) {
+inline Datagram request(std::uint16_t service, Bytes params = {}, std::uint32_t fdaAddress = 0) {
     return encoded({{.options = WITH_INVOKE_ID, .service = service, .fdaAddress = fdaAddress},
                     params,
-                    {.invokeId = invokeId}});
+                    {.invokeId = INVOKE_ID}});
 }
 
 /// The fuzzer's next datagram. Mostly its header has the right length, so that it gets further.

@@ -8,7 +8,6 @@
 #include <APShell/Schedule.h>
 #include <APShell/SoftTimers.h>
 #include <HseNma/NmibImages.h>
-#include <Platform/Crc.h>
 #include <bsp/KeptMemory.h>
 
 using namespace hse;
@@ -26,37 +25,11 @@ constexpr std::uint32_t RECOVERY_TIME = 30000; ///< ms that a download may rest
 constexpr auto DOMAIN_FULL = applicationError(0);
 constexpr auto SAME_VERSION = applicationError(0, 7);
 
-/// By which a segment is known that the network brings twice, at once or behind the next one: it
-/// does not say where in the domain it belongs.
-struct SentSegment {
-    std::uint32_t invokeId;
-    std::uint32_t checkSum;
-
-    explicit SentSegment(const OdRequest& request)
-        : invokeId(request.hostInvokeId),
-          checkSum(crc32_buffer_update(&request.moreFollows, sizeof request.moreFollows,
-                                       crc32_calculate(request.data.data(), request.data.size()))) {
-    }
-    bool operator==(const SentSegment&) const = default;
-};
-
 /// The state of a domain that is not in use, and how much of it has come.
 struct Transfer {
     DomainState state = DomainState::Existent;
     std::size_t offset = 0;
-    std::uint8_t mark = 0;                             ///< the first byte, held back until the end
-    std::uint32_t hostInvokeId = 0;                    ///< of the request that began it
-    std::array<std::optional<SentSegment>, 8> taken{}; ///< the last segments, the newest one first
-
-    /// A host that gives all requests one invoke id may send equal segments, and each counts.
-    bool hasTaken(const SentSegment& segment) const {
-        return segment.invokeId != hostInvokeId &&
-               std::ranges::find(taken, std::optional(segment)) != taken.end();
-    }
-    void note(const SentSegment& segment) {
-        std::shift_right(taken.begin(), taken.end(), 1);
-        taken.front() = segment;
-    }
+    std::uint8_t mark = 0; ///< the first byte, held back until the end
 };
 Transfer transfers[SCHEDULE_DOMAINS];
 
@@ -201,6 +174,18 @@ void FBDomainRecoverTimeExp(std::uint8_t timer) {
         transfer = {};
 }
 
+/// Whether a segment has come before, as the network can bring one twice. It does not say where it
+/// belongs, but behind two zeros it holds starts, and a schedule has each once. Zeros may fill the
+/// rest of a domain, and the first byte of all is the mark.
+bool hasCome(std::size_t domain, Bytes segment) {
+    constexpr std::size_t LONG_ENOUGH = 2 * sizeof(ScheduleEntry); // for a whole start in it
+    const Bytes taken = Bytes(aaucFbDomain[domain]).first(transfers[domain].offset);
+    return segment.size() >= LONG_ENOUGH && taken.size() >= segment.size() &&
+           std::ranges::count(segment, 0) < std::ssize(segment) &&
+           !std::ranges::search_n(taken.subspan(sizeof(ScheduleHead)), 2, 0).empty() &&
+           !std::ranges::search(taken, segment.subspan(1)).empty();
+}
+
 Refusal takeSegment(std::size_t domain, Bytes segment) {
     std::size_t& offset = transfers[domain].offset;
     if (offset == 0 && !segment.empty()) {
@@ -223,30 +208,26 @@ Refusal takeSegment(std::size_t domain, Bytes segment) {
     return DONE;
 }
 
-Refusal initiate(std::size_t domain, DomainState state, const OdRequest& request) {
+Refusal initiate(std::size_t domain, DomainState state) {
     if (state != DomainState::Existent && state != DomainState::Ready)
         return STATE_CONFLICT;
-    transfers[domain] = {.state = DomainState::Loading, .hostInvokeId = request.hostInvokeId};
+    transfers[domain] = {DomainState::Loading};
     return DONE;
 }
 
 Refusal load(std::size_t domain, DomainState state, const OdRequest& request) {
     if (request.data.size() > LONGEST_SEGMENT)
         return BAD_PARAMETER;
-    Transfer& transfer = transfers[domain];
-    const SentSegment segment(request);
-    if (transfer.hasTaken(segment))
-        return DONE;
     if (state != DomainState::Loading)
         return STATE_CONFLICT;
-    if (const Refusal refusal = takeSegment(domain, request.data)) {
-        transfer = {};
-        return refusal;
-    }
-    transfer.note(segment);
-    if (!request.moreFollows)
-        transfer.state = DomainState::Complete;
-    return DONE;
+    if (request.moreFollows && hasCome(domain, request.data))
+        return DONE;
+    const Refusal refusal = takeSegment(domain, request.data);
+    if (refusal)
+        transfers[domain] = {};
+    else if (!request.moreFollows)
+        transfers[domain].state = DomainState::Complete;
+    return refusal;
 }
 
 Refusal terminate(std::size_t domain, DomainState state) {
@@ -276,7 +257,7 @@ Refusal DomainAccess(const OdRequest& request) {
     if (request.service == OdService::TerminateDownload)
         return terminate(domain, state);
     const Refusal refusal = request.service == OdService::InitiateDownload
-                                ? initiate(domain, state, request)
+                                ? initiate(domain, state)
                                 : load(domain, state, request);
     if (!refusal)
         HrdwSoftTimerSet(timerOf(domain), RECOVERY_TIME, FBDomainRecoverTimeExp);

@@ -17,7 +17,7 @@ std::string words(std::initializer_list<std::uint32_t> values) {
 }
 
 Received VfdOfHost::exchange(std::uint16_t service, const std::string& parameters) {
-    return host.ask(request(service, hex(parameters), vcr, invokeId), FMS_PORT);
+    return host.ask(request(service, hex(parameters), vcr), FMS_PORT);
 }
 
 std::string VfdOfHost::ask(std::uint16_t service, const std::string& parameters) {

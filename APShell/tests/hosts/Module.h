@@ -25,7 +25,6 @@ std::string words(std::initializer_list<std::uint32_t> values);
 struct VfdOfHost {
     Host& host;
     std::uint32_t vcr = 0;
-    std::uint32_t invokeId = INVOKE_ID; ///< of its requests
 
     Received exchange(std::uint16_t service, const std::string& parameters);
     std::string ask(std::uint16_t service, const std::string& parameters);

@@ -97,38 +97,29 @@ TEST_F(Schedules, ADownloadThatBreaksOffLeavesNoScheduleAndCanBeRepeated) {
 }
 
 TEST_F(Schedules, ADownloadWhoseRequestsTheNetworkBringsAgainIsTheSame) {
-    const std::string data = schedule(1, 1000, {FIRST_BLOCK, FIRST_BLOCK, FIRST_BLOCK});
-    const auto send = [&](std::uint32_t number) {
-        management.invokeId = 10 + number;
-        return segment(505, data.substr(40 * number, 40), number < 3);
+    const std::string data = schedule(1, 1000, std::vector<std::uint16_t>(7, FIRST_BLOCK));
+    const auto send = [&](std::size_t number) {
+        return segment(505, data.substr(80 * number, 80), number < 3);
     };
-    const auto begin = [&] {
-        management.invokeId = 9;
-        EXPECT_EQ(initiate(505), "ok");
-        EXPECT_EQ(initiate(505), "5/1/0");
-        for (const std::uint32_t number : {0, 0, 1, 0, 1, 2})
-            EXPECT_EQ(send(number), "ok") << number;
-    };
-    begin();
-    ASSERT_EQ(management.write(502, "0000", 1), "ok");
-    begin(); // as a tool does that died and has the same invoke ids again
-    for (const std::uint32_t number : {3, 3, 2})
+    ASSERT_EQ(initiate(505), "ok");
+    EXPECT_EQ(initiate(505), "5/1/0");
+    for (const std::size_t number : {0, 0, 1, 0, 1, 2, 0, 3})
         EXPECT_EQ(send(number), "ok") << number;
-    management.invokeId = 14;
+    EXPECT_EQ(send(3), "5/1/0");
     EXPECT_EQ(terminate(505), DOWNLOADED);
     EXPECT_EQ(terminate(505), "5/1/0");
-    EXPECT_EQ(send(3), "5/1/0");
     EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, data.size() + 8), data + "00000000");
     EXPECT_EQ(activate(1), "ok");
 }
 
-TEST_F(Schedules, AHostWithOneInvokeIdMaySendEqualSegments) {
+TEST_F(Schedules, EqualPartsOfStartsAndZerosCount) {
+    const std::string zeros(80, '0');
     ASSERT_EQ(initiate(505), "ok");
-    for (const std::string part : {"FE0001", "AB", "AB"})
+    for (const std::string part : {"FE0001", "AB", "AB", zeros.c_str(), zeros.c_str()})
         ASSERT_EQ(segment(505, part, true), "ok");
     ASSERT_EQ(segment(505, "AB"), "ok");
     ASSERT_EQ(terminate(505), DOWNLOADED);
-    EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, 14), "FE0001ABABAB00");
+    EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, 172), "FE0001ABAB" + zeros + zeros + "AB");
 }
 
 TEST_F(Schedules, TheSameVersionIsRefusedAndVersionZeroDeletes) {

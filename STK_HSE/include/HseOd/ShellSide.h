@@ -38,8 +38,7 @@ enum class OdService : std::uint8_t {
 /// A host's confirmed request. Index and subindex are as it sent them.
 struct OdRequest {
     OdService service;
-    std::uint32_t invokeId = 0;     ///< the object server's own; the answer names it
-    std::uint32_t hostInvokeId = 0; ///< the one that the host gave it
+    std::uint32_t invokeId = 0; ///< the object server's own; the answer names it
     Vfd vfd = MANAGEMENT_VFD;
     std::uint32_t index = 0;
     std::uint32_t subindex = 0;    ///< 0: the whole object

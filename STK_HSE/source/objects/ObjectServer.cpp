@@ -85,8 +85,7 @@ const SCommonError* parse(const CMessage& message, std::uint32_t vfd, OdRequest&
     if (vfd >= VFDS)
         return &errors::UNKNOWN_VFD;
     ByteReader in(message.params());
-    request = {
-        .service = served->service, .hostInvokeId = message.trailer.invokeId, .vfd = Vfd{vfd}};
+    request = {.service = served->service, .vfd = Vfd{vfd}};
     served->take(in, request);
     request.data = in.rest();
     if (!in.good())
