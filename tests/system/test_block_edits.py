@@ -481,6 +481,18 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-hse write LIC.GAIN=2")
         self.assertEqual(self.shell("qkrm-hse download -", file).count("LIC.GAIN stays 2"), 1)
 
+    def test_a_controller_of_another_type_keeps_what_the_file_leaves_to_operators(self):
+        file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loop())
+        values = "qkrm-hse read LIC.GAIN LIC.RESET LIC.SP.VALUE LIC.SP_HI_LIM LIC.MODE_BLK.TARGET"
+        self.shell("qkrm-hse write LIC.RESET=70000 LIC.SP_HI_LIM=95")
+        before = self.shell(values)
+        for options in "0", "0x0A":  # with these its setpoint follows the measured value in Man
+            for type in "PID", "EPID":
+                with self.subTest(options=options, type=type):
+                    line = f"block LIC {type} at 60\n  CONTROL_OPTS = {options}"
+                    self.download(file.replace("block LIC PID at 60", line))
+                    self.assertEqual(self.shell(values), before)
+
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
 

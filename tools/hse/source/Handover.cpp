@@ -499,17 +499,19 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
 }
 
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
-/// it does not follow the controller. A new one begins in Man, with the file's setpoint if any.
+/// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
     const auto isSetpoint = [](const Strategy::Setting& one) {
         return one.item.parameter->name == SP;
     };
     const Place* const place = placeOf(block);
     const bool isNew = place && place->isNew;
+    const auto first = _setpoints.find(block.index);
+    const bool hasFirst = first != _setpoints.end() && first->second != 0;
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? std::ranges::any_of(place->wanted->settings, isSetpoint)
+           (isNew ? hasFirst || std::ranges::any_of(place->wanted->settings, isSetpoint)
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }
