@@ -457,10 +457,41 @@ class BlockEdits(ExampleTest):
             self.download(file.replace("LT AI", "LT EAI").replace(old, filters))
             self.download(file)
 
+    def test_a_valve_stays_where_it_is_when_filters_come_while_the_measurement_fails(self):
+        """They go on from the last one when it returns. Some hold it as good till then."""
+        file = self.start_loop()
+        for type in "SLLAG", "TF", "PRED":
+            [(old, first)] = between("LT.OUT", "LIC.IN", type)
+            [(link, second)] = between("AFTER_LT.OUT", "LIC.IN", type)
+            for input, filters in ("AI", first), ("EAI", first.replace(link, second)):
+                with self.subTest(type=type, input=input):
+                    self.shell("qkrm-rack silence 0.0 on")
+                    self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+                    self.download(file.replace("LT AI", f"LT {input}").replace(old, filters))
+                    self.shell("qkrm-rack silence 0.0 off")
+                    state = "qkrm-hse read LT.OUT.STATUS LIC.IN.STATUS LIC.MODE_BLK.ACTUAL"
+                    self.expect(state, ["... = Good", "... = Good", "... = Auto"])
+                    time.sleep(1)
+                    position = float(self.shell("qkrm-hse read LV.SP.VALUE").split()[-1])
+                    self.assertAlmostEqual(position, 60, delta=HUNT)
+                    self.download(file)
+
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
         self.shell("qkrm-hse write LIC.GAIN=2")
         self.assertEqual(self.shell("qkrm-hse download -", file).count("LIC.GAIN stays 2"), 1)
+
+    def test_a_controller_of_another_type_keeps_what_the_file_leaves_to_operators(self):
+        file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loop())
+        values = "qkrm-hse read LIC.GAIN LIC.RESET LIC.SP.VALUE LIC.SP_HI_LIM LIC.MODE_BLK.TARGET"
+        self.shell("qkrm-hse write LIC.RESET=70000 LIC.SP_HI_LIM=95")
+        before = self.shell(values)
+        for options in "0", "0x0A":  # with these its setpoint follows the measured value in Man
+            for type in "PID", "EPID":
+                with self.subTest(options=options, type=type):
+                    line = f"block LIC {type} at 60\n  CONTROL_OPTS = {options}"
+                    self.download(file.replace("block LIC PID at 60", line))
+                    self.assertEqual(self.shell(values), before)
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))

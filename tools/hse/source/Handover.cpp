@@ -54,13 +54,24 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     return found;
 }
 
+/// Whether it is a dead time. Its inputs are a measurement and what else tells of that.
+bool isDeadTime(const blocks::BlockType& type) {
+    return type.indexOf(PRED_SELECTOR) != 0;
+}
+
 /// The relative index of what has the input's value when the block is at rest, or 0: its setpoint,
 /// or its only output behind its only input.
 std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
     if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
         return std::max(type.indexOf(SP), type.indexOf(SP_D));
-    return input == onlyAnalog(type, Role::Input) ? onlyAnalog(type, Role::Output)
-                                                  : std::uint16_t{0};
+    const bool isFollowed = isDeadTime(type) ? input != type.indexOf(DELAY_TIME)
+                                             : input == onlyAnalog(type, Role::Input);
+    return isFollowed ? onlyAnalog(type, Role::Output) : std::uint16_t{0};
+}
+
+/// Whether a block's output is its measurement, sooner or later.
+bool handsOn(const blocks::BlockType& type) {
+    return isFilter(type) || isDeadTime(type);
 }
 
 /// OD index of a filter's only input or output.
@@ -89,21 +100,26 @@ const Place* Handover::placeOf(const Block& block) const {
 // --- new blocks ----------------------------------------------------------------------------------
 
 /// Has a new block's output or setpoint begin with the value of an input or output.
-void Handover::start(std::uint32_t index, Buffer value) {
-    value.erase(value.begin());
+void Handover::start(std::uint32_t index, const Buffer& value) {
     try {
-        _site.session.write(application(index, VALUE), value);
+        _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
         _firstValues.emplace(index, value);
     } catch (const Refusal&) { // the block computes it by itself
     }
 }
 
-/// The same, unless it has begun already, or nobody knows what the other one has.
+/// The same, unless it has begun already, or nobody knows what the other one has. What hands on a
+/// measurement begins with the last one also when that has failed: else it would hold 0 until the
+/// measurement is back, some types as a good value.
 void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     if (_firstValues.contains(index))
         return;
-    const Buffer value = _site.session.read(application(source));
-    if (!isBad(value) || _firstValues.contains(source))
+    const auto begun = _firstValues.find(source);
+    const Place* const place = placeOf(*_site.application.owner(source));
+    const bool isKnown = begun != _firstValues.end() || !(place && place->isNew);
+    const Buffer value =
+        begun != _firstValues.end() ? begun->second : _site.session.read(application(source));
+    if (!isBad(value) || (isKnown && handsOn(*_site.application.owner(index)->type)))
         start(index, value);
 }
 
@@ -145,6 +161,17 @@ void Handover::begin() {
             if (isNew(input) && follower != 0)
                 startWith(indexOf(output), block.index + follower);
         }
+        if (_firstValues.size() > known)
+            continue;
+        // Several may hand on a measurement that has failed, one to the other.
+        for (const auto& [line, output, input] : _strategy.links) {
+            const Block& block = *_places[input.block].block;
+            const auto begun =
+                _firstValues.find(block.index + followerOf(*block.type, input.item.relativeIndex));
+            if (isNew(output) && begun != _firstValues.end() && isBad(begun->second) &&
+                handsOn(*_places[output.block].block->type))
+                startWith(begun->first, indexOf(output));
+        }
     } while (_firstValues.size() > known);
     for (Wire& wire : _wires)
         feedFirst(wire);
@@ -160,17 +187,13 @@ void Handover::feedFirst(Wire& wire) {
     if (place == _places.end() || wire.link.service != LinkService::Local ||
         _firstValues.contains(source))
         return;
-    const Buffer value = _site.session.read(application(source));
-    if (!isBad(value))
+    const auto begun = _firstValues.find(endOf(*place->block, Role::Output));
+    if (begun == _firstValues.end() || !isBad(_site.session.read(application(source))))
         return;
-    const std::uint32_t output = endOf(*place->block, Role::Output);
-    const bool hasHadNone = placeOf(*_site.application.owner(source))->isNew;
-    if (!hasHadNone && !_firstValues.contains(output))
-        start(output, value);
-    if (const auto begun = _firstValues.find(output); begun != _firstValues.end()) {
-        _site.session.write(application(input), joined(std::uint8_t{blocks::GOOD}, begun->second));
-        wire.isLate = true;
-    }
+    Buffer value = begun->second;
+    value[0] = blocks::GOOD;
+    _site.session.write(application(input), value);
+    wire.isLate = true;
 }
 
 void Handover::prepareStart() {
@@ -197,8 +220,8 @@ bool Handover::isStarting(const Place& place) const {
 }
 
 /// What has computed from its first values began with an input of 0 before them if its source is
-/// new too, and a filter would remember that. One whose first value nobody knew begins at its
-/// input, when those before it have begun.
+/// new too, and a filter would remember that. One whose first value nobody knew, or only that of
+/// a measurement that had failed, begins at its input, when those before it have begun.
 void Handover::startFilters() {
     for (const auto& [object, value] : _filters)
         _site.session.write(object, value);
@@ -208,19 +231,34 @@ void Handover::startFilters() {
         if (!place.isNew || !isFilter(*block.type))
             continue;
         if (const auto begun = _firstValues.find(endOf(block, Role::Output));
-            begun != _firstValues.end())
-            restart(block, begun->second);
+            begun != _firstValues.end() && !isBad(begun->second))
+            restart(block, Bytes(begun->second).subspan(1));
         else
             unknown[wayTo(endOf(block, Role::Input)).filters.size()].push_back(block);
     }
     for (const auto& [before, filters] : unknown) {
-        if (before > 0)
+        bool isBehind = before > 0;
+        for (const Block& filter : filters)
+            isBehind |= feedAgain(endOf(filter, Role::Input));
+        if (isBehind)
             _site.session.pause(2 * period());
         for (const Block& filter : filters)
             if (const Buffer input = _site.session.read(application(endOf(filter, Role::Input)));
                 !isBad(input))
                 restart(filter, Bytes(input).subspan(1));
     }
+}
+
+/// Gives an input that has its first value the one that the source has by now, if any.
+bool Handover::feedAgain(std::uint32_t input) {
+    for (const Wire& wire : _wires)
+        if (wire.isLate && inputOf(wire.link) == input)
+            if (const Buffer value = _site.session.read(application(wire.link.localIndex));
+                !isBad(value)) {
+                _site.session.write(application(input), value);
+                return true;
+            }
+    return false;
 }
 
 /// Has a filter go on from a value, which it takes in Man. Its note tells so, for whichever
@@ -461,17 +499,19 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
 }
 
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
-/// it does not follow the controller. A new one begins in Man, with the file's setpoint if any.
+/// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
     const auto isSetpoint = [](const Strategy::Setting& one) {
         return one.item.parameter->name == SP;
     };
     const Place* const place = placeOf(block);
     const bool isNew = place && place->isNew;
+    const auto first = _setpoints.find(block.index);
+    const bool hasFirst = first != _setpoints.end() && first->second != 0;
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? std::ranges::any_of(place->wanted->settings, isSetpoint)
+           (isNew ? hasFirst || std::ranges::any_of(place->wanted->settings, isSetpoint)
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }

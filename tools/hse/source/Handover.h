@@ -79,11 +79,12 @@ private:
     const Place* placeOf(const Block& block) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
-    void start(std::uint32_t index, Buffer value);
+    void start(std::uint32_t index, const Buffer& value);
     void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
     bool isStarting(const Place& place) const;
     void startFilters();
+    bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
     bool wasSetpoint(std::uint32_t output) const;
     void startSlaves();
@@ -106,7 +107,7 @@ private:
     const Strategy& _strategy;
     const std::vector<Place>& _places;
     std::vector<Wire>& _wires;
-    std::map<std::uint32_t, Buffer> _firstValues; ///< of new blocks, by their OD indexes
+    std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
     std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers, by their indexes
     std::set<std::size_t> _newSlaves;            ///< whose drivers have had no slave

@@ -8,6 +8,7 @@
 #include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
+#include <blocks/names/Control.h>
 #include <blocks/names/Transfer.h>
 #include <tools/TextFile.h>
 
@@ -367,9 +368,38 @@ void Settings::succeed(const Block& before) {
         line.duty = Duty::Leave;
         tellDifference(setting);
     }
+    succeedUnnamed(before);
     const std::uint8_t target = lastingTargetOf(_site, before);
     if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
         _inherited = target;
+}
+
+/// What the file leaves to operators, a controller's setpoint too, stays as in any other block.
+void Settings::succeedUnnamed(const Block& before) {
+    constexpr std::uint8_t VALUE = 2;
+    const auto isController = [](const Block& block) {
+        return block.type->indexOf(blocks::names::CONTROL_OPTS) != 0;
+    };
+    const bool keepsSetpoint = isController(before) && isController(_block);
+    for (std::uint16_t i = 1; const blocks::Parameter* const parameter = _block.type->find(i);
+         ++i) {
+        const bool isSetpoint = keepsSetpoint && parameter->name == blocks::names::SP;
+        const Item item{parameter, i, isSetpoint ? VALUE : std::uint8_t{0}};
+        const std::uint16_t index = before.type->indexOf(parameter->name);
+        const blocks::Parameter* const former = before.type->find(index);
+        const auto isNamed = [i](const Setting& one) { return one.item.relativeIndex == i; };
+        if (!(isSetpoint || isSettled(item)) || isMode(item) || isBinding(item) || index == 0 ||
+            !former || former->type != parameter->type ||
+            std::ranges::any_of(_wanted.settings, isNamed))
+            continue;
+        const Buffer value = lastingValueOf(_site, before, {former, index, item.element});
+        if (value == _site.session.read(_block.objectOf(item)))
+            continue;
+        try {
+            _site.session.write(_block.objectOf(item), value);
+        } catch (const Refusal&) { // the types differ there
+        }
+    }
 }
 
 // --- the modes -----------------------------------------------------------------------------------

@@ -79,6 +79,7 @@ private:
     void keepPosition();
     void writeOrders();
     void writeMode();
+    void succeedUnnamed(const Block& before);
     void endRest();
     void tellEffects();
     void tellDifference(const Setting& setting) const;
