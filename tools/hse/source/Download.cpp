@@ -248,11 +248,13 @@ private:
         std::ranges::stable_partition(_others, [this](const Block& block) {
             return _notes.stateOf(block) != State::HalfMade;
         });
+        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
+        for (const Block& block : _others)
+            if (drivesOutputs(*block.type))
+                channels.emplace(block.index, channelOf(_session, block));
         for (Place& place : _places)
-            if (const auto channel = channelIn(*place.wanted);
-                channel.value_or(0) != 0 && drivesOutputs(*place.wanted->type))
-                find(place,
-                     [&](const Block& block) { return channelOf(_session, block) == channel; });
+            if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
+                find(place, [&](const Block& block) { return channels[block.index] == channel; });
         for (Place& place : _places)
             find(place, [&](const Block& block) {
                 return block.tag == place.wanted->tag || block.type->maximum == 1;
