@@ -1,7 +1,8 @@
 """An engineer's slips in a block file that he downloads to a running plant, which operators have
 tuned: the plant is as it was afterwards, or as the file says, and the tool tells which.
 
-SLIPS in the environment makes the random test as long as one likes (docs/endurance.md).
+SLIPS in the environment makes the random test as long as one likes (docs/endurance.md), and SLIP
+names the only one to make.
 """
 
 import fcntl
@@ -69,7 +70,10 @@ TAKEN = {
     "another macrocycle": ([("macrocycle 200", "macrocycle 500")], "200 ms becomes 500 ms"),
     "a value for others": ([("link SPARE.OUT", "publish SPARE.OUT\nlink SPARE.OUT")], ""),
     "another start": ([("PID at 20", "PID at 25")], "LIC: at 20 becomes at 25"),
-    "a block out of the schedule": ([("SPARE PID at 100", "SPARE PID")], "SPARE is in no schedule"),
+    "a block out of the schedule": (  # the module needs up to ten macrocycles to see it
+        [("SPARE PID at 100", "SPARE PID"), ("macrocycle 200", "macrocycle 1000")],
+        "SPARE is in no schedule",
+    ),
     "exchanged channels": (
         [("CHANNEL = 100", "CHANNEL = X"), ("CHANNEL = 101", "CHANNEL = 100"), ("= X", "= 101")],
         "LV is now called HAND",
@@ -173,7 +177,7 @@ class Slips(ExampleTest):
         self.start_plant()
         for _ in range(int(os.environ.get("SLIPS", 3))):
             self.shell(f"qkrm-hse write LIC.GAIN={random.choice([1.5, 1.7])}")  # the file says 2
-            slip = random.choice([*REFUSED, *TAKEN])
+            slip = os.environ.get("SLIP") or random.choice([*REFUSED, *TAKEN])
             with self.subTest(slip=slip):
                 if slip in REFUSED:
                     self.assert_is_as_it_was(edited(REFUSED[slip]))

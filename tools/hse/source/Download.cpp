@@ -139,10 +139,10 @@ private:
             announce();
         compareSettings();
         _handover.begin();
-        for (const Place& place : _places)
-            if (!place.isNew)
-                tellOfStart(place);
-        loadSchedule(_others);
+        if (loadSchedule(_others))
+            for (const Place& place : _places)
+                if (!place.isNew)
+                    tellOfStart(place);
         for (const Place& place : _places)
             writePeriod(*place.block);
         declareModules();
@@ -628,8 +628,9 @@ private:
     // --- the start -------------------------------------------------------------------------------
 
     /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
-    /// new one may have their channel. Their last values count for five macrocycles.
-    void loadSchedule(const std::vector<Block>& leaving) {
+    /// new one may have their channel. Their last values count for five macrocycles. Answers
+    /// whether it is another one.
+    bool loadSchedule(const std::vector<Block>& leaving) {
         std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
             if (const auto offset = place.wanted->offset)
@@ -640,7 +641,7 @@ private:
                 offset && block.type->blockClass != blocks::BlockClass::FBIo)
                 starts.push_back(
                     {*offset * TICKS_PER_MS + 1, block.index, hse::FUNCTION_BLOCK_VFD});
-        _schedule.load(macrocycle(), starts);
+        return _schedule.load(macrocycle(), starts);
     }
 
     /// Names the change of a block's place in the schedule.

@@ -66,7 +66,7 @@ void Schedule::download(Bytes schedule, const std::vector<std::uint16_t>& held) 
     }
 }
 
-void Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
+bool Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
     const Buffer cycle = cycleOf(macrocycle, starts);
     const Note wanted{.sum = crc32_calculate(cycle.data(), cycle.size())};
     const Note present = _wiring.noteOf(Note::OF_SCHEDULE);
@@ -81,7 +81,7 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEnt
     }
     _next = present.number;
     if (present.sum == wanted.sum && _next != 0 && std::ranges::count(held, _next) > 0)
-        return;
+        return _next != _running;
 
     const std::uint16_t highest = std::ranges::max(held);
     _next = highest == UINT16_MAX ? 1 : highest + 1;
@@ -92,6 +92,7 @@ void Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEnt
     // First the note: it must never tell of another schedule than the one that is loaded.
     _wiring.note(Note::OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
     download(joined(head, cycle), held);
+    return true;
 }
 
 } // namespace hsehost

@@ -9,8 +9,8 @@ class Schedule {
 public:
     Schedule(Session& session, Wiring& wiring);
 
-    /// Loads the next schedule beside the one that runs.
-    void load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts);
+    /// Loads the next schedule beside the one that runs. Answers whether it is another one.
+    bool load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts);
     /// Lets the loaded one run, unless it does.
     void run();
     /// When it returns, no block executes any more. They keep what they have.
