@@ -59,6 +59,7 @@ class Module:
             "interface_b": address_b,
             "hse_group": "239" + self.address.removeprefix("127"),
             "snmp_trap_address": self.address,
+            "sync_port": 5000,  # the standard one is among those that any program gets by chance
             "login_user": USER,
             "login_password": PASSWORD,
         } | settings

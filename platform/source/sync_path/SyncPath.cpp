@@ -20,7 +20,11 @@ constexpr std::uint32_t PAUSE_AFTER_ERROR_MS = 10;
 settings::Path syncLine("sync-line", "",
                         "the serial line to the other module of a hot-standby pair; without it the "
                         "module is alone");
-Service service({.name = "Sync path", .type = Socket::Datagram, .port = 50000, .optional = true});
+Service service({.name = "Sync path",
+                 .type = Socket::Datagram,
+                 .port = 50000,
+                 .setting = "sync-port",
+                 .optional = true});
 
 class BoardSyncPath final : public SyncPath {
 public:
