@@ -86,6 +86,7 @@ int main(int, char** arguments) {
     processor::Visitor visitor("Module", 16);
     attachDirectory(arguments[1]);
     useTestAddresses();
+    settings::set("hse-group", bsp::dotted(testGroup()));
     start();
     check();
     Socket host;

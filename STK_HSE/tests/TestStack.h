@@ -11,6 +11,7 @@
 #include <HseNma/NmibImages.h>
 #include <HseOd/Smib.h>
 #include <HseSmk/SmPdus.h>
+#include <OwnAddress.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <Redund/Redundancy.h>
@@ -21,7 +22,6 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <unistd.h>
 #include <vector>
 
 namespace hse::test {
@@ -56,10 +56,10 @@ inline Datagram fuzzed(Fuzzer& fuzzer) {
 
 /// The addresses of this test: 0 and 1 are the module's interfaces, 2 and 3 its peers'.
 inline std::uint32_t ownAddress(std::uint32_t which) {
-    return 127u << 24 | (1u << 23 | static_cast<std::uint32_t>(getpid()) % (1u << 21) << 2) | which;
+    return bsp::numberOf(testAddress(static_cast<int>(which)));
 }
 inline std::uint32_t ownGroup() {
-    return 239u << 24 | (ownAddress(0) & 0xFFFFFF);
+    return bsp::numberOf(testGroup());
 }
 
 inline SocketAddress addressOf(Peer peer) {
@@ -155,8 +155,7 @@ inline SSetAssignReqMsgPar assignment() {
 class StackTest : public testing::Test {
 protected:
     StackTest() {
-        settings::set("interface-a", dotted(ownAddress(0)));
-        settings::set("interface-b", dotted(ownAddress(1)));
+        useTestAddresses();
         settings::set("hse-group", dotted(ownGroup()));
         AssemblyDeviceID();
         odUpdatePdTag(BLANK_TAG);

@@ -29,7 +29,7 @@ protected:
         setenv("QKRM_INTERFACE_A", address.c_str(), 1);
         setenv("QKRM_INTERFACE_B", bsp::dotted(testAddress(1)).c_str(), 1);
         setenv("QKRM_SNMP_TRAP_ADDRESS", address.c_str(), 1);
-        setenv("QKRM_HSE_GROUP", ("239" + address.substr(3)).c_str(), 1);
+        setenv("QKRM_HSE_GROUP", bsp::dotted(testGroup()).c_str(), 1);
         setenv("QKRM_LOGIN_PASSWORD", PASSWORD, 1);
         EXPECT_EQ(settings::load(), "");
         shell("qkrm-rack furnish");

@@ -1,12 +1,13 @@
+#include <OwnAddress.h>
 #include <Platform/FloodProtection.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <bsp/Clock.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <gtest/gtest.h>
 #include <string>
-#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -195,10 +196,9 @@ namespace {
 
 /// A datagram socket at a loopback address that no other test has, so that its port stays free.
 struct Place : Socket {
-    SocketAddress address{
-        {127, 11, static_cast<std::uint8_t>(getpid() >> 8), static_cast<std::uint8_t>(getpid())},
-        0};
+    SocketAddress address{};
     Place() {
+        std::ranges::copy(testAddress(0), address.ip);
         EXPECT_TRUE(open());
         address = local();
     }

@@ -2,12 +2,12 @@
 
 #include <Platform/SyncPath.h>
 
+#include <OwnAddress.h>
 #include <Platform/Hardware.h>
 #include <Platform/HostInterface.h>
 #include <Platform/Rtos.h>
 #include <Platform/Socket.h>
 #include <SoftAssertions.h>
-#include <bsp/IpAddress.h>
 #include <bsp/KeptMemory.h>
 #include <bsp/Settings.h>
 
@@ -20,19 +20,17 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
+constexpr std::uint16_t PORT = 5000; ///< no program gets it by chance
+
 class SyncPathTest : public testing::Test {
 protected:
     SyncPathTest() {
         unlockpt(cable);
         settings::set("sync-line", ptsname(cable));
-        settings::set("interface-a", bsp::dotted(address(1)));
-        settings::set("interface-b", bsp::dotted(address(2)));
+        settings::set("sync-port", std::to_string(PORT));
+        useTestAddresses();
     }
 
-    static SyncPath::Address address(std::uint8_t last) {
-        return {127, static_cast<std::uint8_t>(getpid() >> 8), static_cast<std::uint8_t>(getpid()),
-                static_cast<std::uint8_t>(200 + last)};
-    }
     static void awaitBytes(int descriptor) {
         pollfd awaited{descriptor, POLLIN, 0};
         ASSERT_EQ(poll(&awaited, 1, 60000), 1);
@@ -85,15 +83,15 @@ TEST_F(SyncPathTest, TheSerialLineCarriesSlipAtItsSpeed) {
 TEST_F(SyncPathTest, EthernetCarriesThePartnersDatagramsWhileThePlugIsIn) {
     ASSERT_TRUE(path.open());
     Socket partner, stranger;
-    partner.create(50000, Socket::Datagram, address(3).data());
-    stranger.create(50000, Socket::Datagram, address(4).data());
-    SocketAddress own{{}, 50000}, sender;
-    std::ranges::copy(address(2), own.ip);
+    partner.create(PORT, Socket::Datagram, testAddress(2).data());
+    stranger.create(PORT, Socket::Datagram, testAddress(3).data());
+    SocketAddress own{{}, PORT}, sender;
+    std::ranges::copy(testAddress(1), own.ip);
     const auto send = [&](Socket& from, std::uint8_t byte) { from.sendto(&byte, 1, own); };
 
     send(partner, 1);
     EXPECT_EQ(receive(SYNC_PATH_ETH2), Bytes{});
-    path.setPartner(SYNC_PATH_ETH2, address(3));
+    path.setPartner(SYNC_PATH_ETH2, testAddress(2));
     send(stranger, 2);
     send(partner, 3);
     EXPECT_EQ(receive(SYNC_PATH_ETH2), Bytes{});
@@ -108,7 +106,7 @@ TEST_F(SyncPathTest, EthernetCarriesThePartnersDatagramsWhileThePlugIsIn) {
     std::uint8_t byte = 9;
     EXPECT_EQ(partner.recvfrom(&byte, 1, sender), 1);
     EXPECT_EQ(byte, 0);
-    EXPECT_TRUE(std::ranges::equal(sender.ip, address(2)));
+    EXPECT_TRUE(std::ranges::equal(sender.ip, testAddress(1)));
 }
 
 } // namespace

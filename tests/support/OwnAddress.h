@@ -6,10 +6,17 @@
 
 #include <unistd.h>
 
-/// 0 and 1 are for the module's interfaces, the next ones for its peers.
+/// 0 and 1 are for the module's interfaces, the next ones for its peers. System tests have theirs
+/// below 127.128.0.0, and qkrm-host from 127.200.0.0 on.
 inline bsp::IpAddress testAddress(int number) {
-    constexpr int FIRST_NETWORK = 130;
-    return bsp::addressFrom(127 << 24 | (FIRST_NETWORK + number) << 16 | (getpid() & 0xFFFF));
+    constexpr int FIRST = 127 << 24 | 128 << 16, EACH = 8, PROCESSES = 1 << 19;
+    return bsp::addressFrom(FIRST + getpid() % PROCESSES * EACH + number);
+}
+
+/// Of the module and its peers.
+inline bsp::IpAddress testGroup() {
+    const auto [_, b, c, d] = testAddress(0);
+    return {239, b, c, d};
 }
 
 inline void useTestAddresses() {
