@@ -57,15 +57,6 @@ namespace {
 constexpr std::uint32_t SECOND = 32000;
 constexpr std::uint32_t MACROCYCLE = 7 * SECOND;
 
-/// The same directory in the process that is killed and in the one that follows it.
-std::string stateDirectory() {
-    if (!std::getenv("TEST_STATE")) {
-        char path[] = "/tmp/qkrm-test-XXXXXX";
-        setenv("TEST_STATE", mkdtemp(path), 1);
-    }
-    return std::getenv("TEST_STATE");
-}
-
 /// A module whose clock is set and whose schedule runs when it loses its power.
 void liveAndDie(const std::string& directory) {
     bsp::attachKeptMemory(directory.c_str());
@@ -86,7 +77,7 @@ void liveAndDie(const std::string& directory) {
 } // namespace
 
 TEST(Restart, ScheduleLinksAndTimeGoOnAfterAPowerLoss) {
-    const std::string directory = stateDirectory();
+    const std::string directory = sharedStateDirectory();
     EXPECT_EXIT(liveAndDie(directory), testing::KilledBySignal(SIGKILL), "");
 
     bsp::attachKeptMemory(directory.c_str());

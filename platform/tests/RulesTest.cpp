@@ -17,7 +17,6 @@
 #include <bsp/Processor.h>
 #include <bsp/Reset.h>
 
-#include <filesystem>
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>
 #include <thread>
@@ -106,10 +105,8 @@ TEST(RulesDeathTest, ABrokenRuleEndsTheProgramAndIsNamed) {
         EXPECT_EXIT(mistake(), testing::ExitedWithCode(EXIT_FAILURE), named);
 }
 
-/// The directory is the same one in the process of the death test.
 TEST(RulesDeathTest, ARunningModuleRecordsABrokenRuleAndResets) {
-    const std::string directory = testing::TempDir() + "qkrm-test-rules";
-    std::filesystem::remove_all(directory);
+    const std::string directory = sharedStateDirectory();
     EXPECT_EXIT(
         {
             bsp::attachKeptMemory(directory.c_str());

@@ -2,10 +2,20 @@
 #pragma once
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
+
+/// One that is the same in the process of a death test, which starts the program afresh.
+inline std::string sharedStateDirectory() {
+    if (!std::getenv("TEST_STATE")) {
+        char path[] = "/tmp/qkrm-test-XXXXXX";
+        setenv("TEST_STATE", mkdtemp(path), 1);
+    }
+    return std::getenv("TEST_STATE");
+}
 
 /// With the memory that the machine keeps for its files.
 inline void removeStateDirectory(const std::string& directory) {
