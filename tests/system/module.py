@@ -4,6 +4,7 @@ Every module gets a state directory, two loopback addresses and a group of its o
 number of tests can run side by side on the standard ports.
 """
 
+import contextlib
 import os
 import pathlib
 import random
@@ -25,9 +26,14 @@ signal.signal(signal.SIGTERM, signal.default_int_handler)
 
 
 def loopback_addresses():
-    """Two neighbouring addresses that no other test uses."""
-    first = 2 * random.SystemRandom().randrange(1 << 16, 1 << 22)
-    return [f"127.{n >> 16}.{n >> 8 & 255}.{n & 255}" for n in (first, first + 1)]
+    """Two neighbouring addresses that no other test uses: this process has bound their name."""
+    while True:
+        first = 2 * random.SystemRandom().randrange(1 << 16, 1 << 22)
+        pair = [f"127.{n >> 16}.{n >> 8 & 255}.{n & 255}" for n in (first, first + 1)]
+        with socket.socket(socket.AF_UNIX) as claim, contextlib.suppress(OSError):
+            claim.bind(f"\0qkrm-test-{pair[0]}")
+            claim.detach()  # it stays open until the process ends
+            return pair
 
 
 def wait_for(condition, what):
