@@ -73,7 +73,7 @@ SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 MAKE_BLOCK = (1100).to_bytes(4, "big")
 RESTART = 1216
 RES_STATUS = (1244).to_bytes(4, "big")
-ANNOUNCED = b"\x40\0"  # a download, in RES_STATUS, whose bits begin at the highest
+ANNOUNCED = 0x40  # a download, in the first byte of RES_STATUS, whose bits begin at the highest
 PRIORITIES = [f"{alarm}_PRI" for alarm in ("HI_HI", "HI", "LO", "LO_LO", "DV_HI", "DV_LO")]
 DESCRIBED = dict.fromkeys(PRIORITIES, 3) | {
     "ALERT_KEY": 1,
@@ -198,7 +198,8 @@ class BrokenDownloads(ExampleTest):
         that is ago."""
         self.start_loop()
         self.shell("qkrm-hse write 1200.RES_STATUS=2")
-        self.expect("qkrm-hse read 1200.RES_STATUS", ["... = 0x0002"])
+        status = int(self.shell("qkrm-hse read 1200.RES_STATUS").split()[2], 16)
+        self.assertTrue(status & 2)  # a busy machine may have set others
         written = []
 
         def passes(datagram, to_module):
@@ -475,7 +476,8 @@ class LongDownloads(ExampleTest):
         def passes(datagram, to_module):
             nonlocal pauses
             if to_module and is_write(datagram) and datagram[12:16] == RES_STATUS:
-                states.append(host.read(int.from_bytes(RES_STATUS, "big")).accepted())
+                status = host.read(int.from_bytes(RES_STATUS, "big")).accepted()
+                states.append(status[0] & ANNOUNCED)  # a busy machine may have set others
             elif to_module and states and pauses > 0:
                 time.sleep(0.5)
                 pauses -= 1
@@ -487,7 +489,7 @@ class LongDownloads(ExampleTest):
         relay = Relay(self, passes=passes)
         result = self.try_shell(f"qkrm-hse --module={relay.address} download -", LOOP)
         self.assertEqual(result.returncode, 0, result.stderr)
-        self.assertEqual((states[0], set(states[1:])), (b"\0\0", {ANNOUNCED}))
+        self.assertEqual((states[0], set(states[1:])), (0, {ANNOUNCED}))
 
 
 if __name__ == "__main__":

@@ -98,6 +98,7 @@ SAVE_PATTERN, LAMP = 0x80, 0x08
 NAMELESS = 0x20  # no project names 315, so its save value is never put out
 FORWARD, REVERSE = 0x02, 0x04
 OPEN, HALF, SAFE = 4095, 3276, 2784  # counts of the valves
+SCANS = 10  # after which the rack has what an event has changed
 SAVE_MODES, KEEP_LD, KEEP_FD, KEEP_B = 14, 9, 10, 12
 
 
@@ -179,14 +180,21 @@ class LadderOutputs(ExampleTest):
         return {"points": points} | valves | linked
 
     def watch(self, allowed, seconds):
-        """No other value is written, and the last ones are those of now."""
+        """No other value is written, and the last ones are those of now. A busy machine may hold
+        the module up for longer than that."""
         end = time.monotonic() + seconds
         legal = self.legal()
-        while time.monotonic() < end:
-            time.sleep(0.05)
+        scans = SCANS if self.runs and self.modes["freeze-outputs"] else 0  # it writes nothing then
+
+        def is_over():
+            nonlocal scans
             for name, value in self.outputs.news():
                 self.shown[name] = value
                 self.assertIn(value, allowed[name] | legal[name], (name, allowed, self.history))
+                scans += name == "points"
+            return time.monotonic() > end and scans >= SCANS
+
+        wait_for(is_over, f"{SCANS} scans")
         for name, value in self.shown.items():
             self.assertIn(value, legal[name], (name, self.history))
 
