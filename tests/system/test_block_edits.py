@@ -476,6 +476,11 @@ class BlockEdits(ExampleTest):
                     self.assertAlmostEqual(position, 60, delta=HUNT)
                     self.download(file)
 
+    def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
+        file = self.start_loop()
+        self.shell("qkrm-hse write LT.PV_FTIME=20")
+        self.download(file.replace("LT AI", "LT EAI"))
+
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
         self.shell("qkrm-hse write LIC.GAIN=2")
@@ -492,6 +497,32 @@ class BlockEdits(ExampleTest):
                     line = f"block LIC {type} at 60\n  CONTROL_OPTS = {options}"
                     self.download(file.replace("block LIC PID at 60", line))
                     self.assertEqual(self.shell(values), before)
+
+    def test_what_an_operator_has_set_stays_where_it_depends_on_more_of_that(self):
+        """The setpoint lies beyond the limit of a new block, an input has no link, and BIAS is at
+        another place in the other type."""
+        file = self.start_loop()
+        lines = r"EPID\1\n  PV_SCALE = 500 0 1342 1\n  BIAS = 5"
+        file = re.sub("(?<=LIC )PID( at .*)", lines, file)
+        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-hse write LIC.SP_HI_LIM=500 LIC.SP.VALUE=300 LIC.BIAS=7")
+        self.shell("qkrm-hse write 'LIC.TRK_VAL=Good 40'")
+        values = "qkrm-hse read LIC.SP.VALUE LIC.SP_HI_LIM LIC.BIAS LIC.TRK_VAL"
+        before = self.shell(values)
+        said = self.shell("qkrm-hse download -", file.replace("EPID", "APID"))
+        self.assertEqual(self.shell(values), before)
+        self.assertIn("LIC.SP.VALUE stays 300, the file has 70\n", said)
+        self.assertIn("LIC.BIAS stays 7, the file has 5\n", said)
+
+    def test_two_controllers_that_exchange_their_types_keep_their_gains(self):
+        """Their lines are the same: the file leaves the gains to operators."""
+        file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loops())
+        file = file.replace("FIC PID", "FIC EPID")
+        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-hse write LIC.GAIN=2 FIC.GAIN=5")
+        types = {"LIC PID": "LIC EPID", "FIC EPID": "FIC PID"}
+        self.download(re.sub("|".join(types), lambda found: types[found[0]], file))
+        self.expect("qkrm-hse read LIC.GAIN FIC.GAIN", ["... = 2", "... = 5"])
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))
