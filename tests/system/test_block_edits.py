@@ -476,10 +476,53 @@ class BlockEdits(ExampleTest):
                     self.assertAlmostEqual(position, 60, delta=HUNT)
                     self.download(file)
 
+    def test_a_valve_stays_where_it_is_when_a_lag_comes_between_curves(self):
+        """Nobody knows where the lag begins, and the curve behind it runs behind the controller."""
+        blocks = block("LAG SLLAG at 62", "LAG_TIME = 20")
+        for tag, start in ("FIRST", 50), ("LAST", 62):
+            points = "CURVE_X = -100 200", "CURVE_Y = -100 200"
+            blocks += block(f"{tag} SCHAR at {start}", *points)
+        links = "link LT.OUT FIRST.IN_1\nlink FIRST.OUT_1 LAG.IN\n"
+        links += "link LAG.OUT LAST.IN_1\nlink LAST.OUT_1 LIC.IN\n"
+        self.download(self.start_loop().replace("link LT.OUT LIC.IN\n", f"{blocks}\n{links}"))
+
     def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
         file = self.start_loop()
         self.shell("qkrm-hse write LT.PV_FTIME=20")
         self.download(file.replace("LT AI", "LT EAI"))
+
+    def fail_and_change(self, cause, end, file):
+        """The measurement returns when the file is in force."""
+        trace = Trace(self, wait=False)
+        self.shell(cause)
+        self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+        self.shell("qkrm-hse download -", file)
+        self.shell(end)
+        state = "qkrm-hse read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.expect(state, ["... = Good", "... = Auto", "... = Cas"])
+        time.sleep(2)
+        trace.stop()
+        for name, values in self.outputs(trace).items():
+            self.assertLessEqual(max(values) - min(values), HUNT, f"{name}: {values}")
+
+    def test_a_valve_stays_where_it_is_when_its_loop_is_new_while_the_measurement_fails(self):
+        file = self.start_loop()
+        silence = "qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off"
+        mode = "qkrm-hse write LT.MODE_BLK.TARGET="
+        new = file.replace("LT AI", "LT EAI").replace("LIC PID", "LIC EPID")
+        with self.subTest("lag"):
+            self.fail_and_change(*silence, edited(new, between("LT.OUT", "LIC.IN", "SLLAG")))
+        self.download(file)
+        with self.subTest("out of service"):  # the operator's mode stays
+            self.fail_and_change(f"{mode}OOS", f"{mode}Auto", new)
+
+    def test_a_lag_goes_on_from_what_the_controller_has_measured(self):
+        """An arithmetic block puts out another value while its input fails."""
+        file = self.start_loop()
+        old = edited(file, between("LT.OUT", "LIC.IN", "SARTH"))
+        self.download(old)
+        lag = edited(file, between("LT.OUT", "LIC.IN", "SLLAG"))
+        self.fail_and_change("qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off", lag)
 
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
