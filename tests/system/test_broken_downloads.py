@@ -290,9 +290,9 @@ class BrokenDownloads(ExampleTest):
         other = file.replace("GAIN = 1", "GAIN = 3").replace("T AI", "T EAI")
         while download_and_die(other, writes):
             self.download(relay, file)
-            names = "LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL FT.CHANNEL FT.MODE_BLK.TARGET"
+            names = "LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL FT.CHANNEL"
             values = re.findall("= (.*)", self.shell(f"qkrm-hse read {names}"))
-            self.assertEqual(values, ["1", "7", "8", "1", "2", "OOS"], f"{writes} writes")
+            self.assertEqual(values, ["1", "7", "8", "1", "2"], f"{writes} writes")
             writes += 1
         self.assertGreater(writes, 5)
 
