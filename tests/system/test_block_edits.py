@@ -476,6 +476,54 @@ class BlockEdits(ExampleTest):
                     self.assertAlmostEqual(position, 60, delta=HUNT)
                     self.download(file)
 
+    def test_a_valve_stays_where_it_is_when_a_lag_comes_between_curves(self):
+        """Nobody knows where the lag begins, and the curve behind it runs behind the controller."""
+        blocks = block("LAG SLLAG at 62", "LAG_TIME = 20")
+        for tag, start in ("FIRST", 50), ("LAST", 62):
+            points = "CURVE_X = -100 200", "CURVE_Y = -100 200"
+            blocks += block(f"{tag} SCHAR at {start}", *points)
+        links = "link LT.OUT FIRST.IN_1\nlink FIRST.OUT_1 LAG.IN\n"
+        links += "link LAG.OUT LAST.IN_1\nlink LAST.OUT_1 LIC.IN\n"
+        self.download(self.start_loop().replace("link LT.OUT LIC.IN\n", f"{blocks}\n{links}"))
+
+    def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
+        file = self.start_loop()
+        self.shell("qkrm-hse write LT.PV_FTIME=20")
+        self.download(file.replace("LT AI", "LT EAI"))
+
+    def fail_and_change(self, cause, end, file):
+        """The measurement returns when the file is in force."""
+        trace = Trace(self, wait=False)
+        self.shell(cause)
+        self.expect("qkrm-hse read LIC.IN.STATUS", ["... = Bad..."])
+        self.shell("qkrm-hse download -", file)
+        self.shell(end)
+        state = "qkrm-hse read LIC.IN.STATUS LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
+        self.expect(state, ["... = Good", "... = Auto", "... = Cas"])
+        time.sleep(2)
+        trace.stop()
+        for name, values in self.outputs(trace).items():
+            self.assertLessEqual(max(values) - min(values), HUNT, f"{name}: {values}")
+
+    def test_a_valve_stays_where_it_is_when_its_loop_is_new_while_the_measurement_fails(self):
+        file = self.start_loop()
+        silence = "qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off"
+        mode = "qkrm-hse write LT.MODE_BLK.TARGET="
+        new = file.replace("LT AI", "LT EAI").replace("LIC PID", "LIC EPID")
+        with self.subTest("lag"):
+            self.fail_and_change(*silence, edited(new, between("LT.OUT", "LIC.IN", "SLLAG")))
+        self.download(file)
+        with self.subTest("out of service"):  # the operator's mode stays
+            self.fail_and_change(f"{mode}OOS", f"{mode}Auto", new)
+
+    def test_a_lag_goes_on_from_what_the_controller_has_measured(self):
+        """An arithmetic block puts out another value while its input fails."""
+        file = self.start_loop()
+        old = edited(file, between("LT.OUT", "LIC.IN", "SARTH"))
+        self.download(old)
+        lag = edited(file, between("LT.OUT", "LIC.IN", "SLLAG"))
+        self.fail_and_change("qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off", lag)
+
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")
         self.shell("qkrm-hse write LIC.GAIN=2")
@@ -492,6 +540,32 @@ class BlockEdits(ExampleTest):
                     line = f"block LIC {type} at 60\n  CONTROL_OPTS = {options}"
                     self.download(file.replace("block LIC PID at 60", line))
                     self.assertEqual(self.shell(values), before)
+
+    def test_what_an_operator_has_set_stays_where_it_depends_on_more_of_that(self):
+        """The setpoint lies beyond the limit of a new block, an input has no link, and BIAS is at
+        another place in the other type."""
+        file = self.start_loop()
+        lines = r"EPID\1\n  PV_SCALE = 500 0 1342 1\n  BIAS = 5"
+        file = re.sub("(?<=LIC )PID( at .*)", lines, file)
+        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-hse write LIC.SP_HI_LIM=500 LIC.SP.VALUE=300 LIC.BIAS=7")
+        self.shell("qkrm-hse write 'LIC.TRK_VAL=Good 40'")
+        values = "qkrm-hse read LIC.SP.VALUE LIC.SP_HI_LIM LIC.BIAS LIC.TRK_VAL"
+        before = self.shell(values)
+        said = self.shell("qkrm-hse download -", file.replace("EPID", "APID"))
+        self.assertEqual(self.shell(values), before)
+        self.assertIn("LIC.SP.VALUE stays 300, the file has 70\n", said)
+        self.assertIn("LIC.BIAS stays 7, the file has 5\n", said)
+
+    def test_two_controllers_that_exchange_their_types_keep_their_gains(self):
+        """Their lines are the same: the file leaves the gains to operators."""
+        file = re.sub(r"\n  (GAIN|SP.VALUE) = .*", "", self.start_loops())
+        file = file.replace("FIC PID", "FIC EPID")
+        self.shell("qkrm-hse download -", file)
+        self.shell("qkrm-hse write LIC.GAIN=2 FIC.GAIN=5")
+        types = {"LIC PID": "LIC EPID", "FIC EPID": "FIC PID"}
+        self.download(re.sub("|".join(types), lambda found: types[found[0]], file))
+        self.expect("qkrm-hse read LIC.GAIN FIC.GAIN", ["... = 2", "... = 5"])
 
     def test_a_controller_continues_where_it_was_when_it_acts_the_other_way(self):
         self.download(self.start_loop().replace("GAIN", "CONTROL_OPTS = 0x20\n  GAIN"))

@@ -1,6 +1,7 @@
 """A block download over a way that is slow, loses messages or ends: whatever it leaves half done, the
 plant goes on as it was, and the same file again completes it."""
 
+import itertools
 import re
 import struct
 import subprocess
@@ -272,6 +273,9 @@ class BrokenDownloads(ExampleTest):
             block LT AI at 0
               CHANNEL = 1
               MODE_BLK.TARGET = Auto
+            block FT AI at 5
+              CHANNEL = 2
+              MODE_BLK.TARGET = Auto
             block LIC PID at 10
               GAIN = 1
               RESET = 5
@@ -282,15 +286,37 @@ class BrokenDownloads(ExampleTest):
               MODE_BLK.TARGET = Auto"""
         relay, download_and_die = self.dying_tool()
         self.download(relay, file)
-        self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8")
+        self.shell("qkrm-hse write LIC.RESET=7 LIC.RATE=8 FT.MODE_BLK.TARGET=OOS")
         writes = 0
-        other = file.replace("GAIN = 1", "GAIN = 3").replace("LT AI", "LT EAI")
+        other = file.replace("GAIN = 1", "GAIN = 3").replace("T AI", "T EAI")
         while download_and_die(other, writes):
             self.download(relay, file)
-            values = self.shell("qkrm-hse read LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL")
-            self.assertEqual(re.findall("= (.*)", values), ["1", "7", "8", "1"], f"{writes} writes")
+            names = "LIC.GAIN LIC.RESET LIC.RATE LT.CHANNEL FT.CHANNEL"
+            values = re.findall("= (.*)", self.shell(f"qkrm-hse read {names}"))
+            self.assertEqual(values, ["1", "7", "8", "1", "2"], f"{writes} writes")
             writes += 1
         self.assertGreater(writes, 5)
+
+    def test_a_block_of_another_type_keeps_its_settings_wherever_a_download_has_died(self):
+        """Nothing follows it. The same file comes next."""
+        file = """
+            device PLANT 1
+            macrocycle 100
+            block LIC PID at 10
+              GAIN = 1
+              MODE_BLK.TARGET = Auto"""
+        relay, download_and_die = self.dying_tool()
+        for writes in itertools.count(0, 3):
+            self.download(relay, file)
+            self.shell("qkrm-hse write LIC.GAIN=3 LIC.RATE=8 LIC.PV_FTIME=2 LIC.SP.VALUE=33")
+            has_died = download_and_die(file.replace("PID", "EPID"), writes)
+            self.download(relay, file.replace("PID", "EPID"))
+            names = "LIC.GAIN LIC.RATE LIC.PV_FTIME LIC.SP.VALUE"
+            values = re.findall("= (.*)", self.shell(f"qkrm-hse read {names}"))
+            self.assertEqual(values, ["3", "8", "2", "33"], f"{writes} writes")
+            if not has_died:
+                break
+        self.assertGreater(writes, 15)
 
     def test_all_blocks_stand_still_only_for_the_option_of_one(self):
         """Each message may take 10 ms."""

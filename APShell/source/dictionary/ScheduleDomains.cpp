@@ -175,15 +175,19 @@ void FBDomainRecoverTimeExp(std::uint8_t timer) {
 }
 
 /// Whether a segment has come before, as the network can bring one twice. It does not say where it
-/// belongs, but behind two zeros it holds starts, and a schedule has each once. Zeros may fill the
-/// rest of a domain, and the first byte of all is the mark.
+/// belongs, but the first one tells of itself by the version, and behind two zeros there are
+/// starts: a schedule has each once. Zeros may fill the rest of a domain, and the first byte of all
+/// is the mark.
 bool hasCome(std::size_t domain, Bytes segment) {
     constexpr std::size_t LONG_ENOUGH = 2 * sizeof(ScheduleEntry); // for a whole start in it
     const Bytes taken = Bytes(aaucFbDomain[domain]).first(transfers[domain].offset);
-    return segment.size() >= LONG_ENOUGH && taken.size() >= segment.size() &&
-           std::ranges::count(segment, 0) < std::ssize(segment) &&
-           !std::ranges::search_n(taken.subspan(sizeof(ScheduleHead)), 2, 0).empty() &&
-           !std::ranges::search(taken, segment.subspan(1)).empty();
+    if (segment.size() < LONG_ENOUGH || taken.size() < segment.size() ||
+        std::ranges::count(segment, 0) == std::ssize(segment))
+        return false;
+    const Bytes behindMark = segment.subspan(1);
+    return std::ranges::equal(taken.subspan(1, behindMark.size()), behindMark) ||
+           (!std::ranges::search_n(taken.subspan(sizeof(ScheduleHead)), 2, 0).empty() &&
+            !std::ranges::search(taken, behindMark).empty());
 }
 
 Refusal takeSegment(std::size_t domain, Bytes segment) {

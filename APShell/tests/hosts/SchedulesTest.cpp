@@ -112,6 +112,17 @@ TEST_F(Schedules, ADownloadWhoseRequestsTheNetworkBringsAgainIsTheSame) {
     EXPECT_EQ(activate(1), "ok");
 }
 
+TEST_F(Schedules, TheFirstRequestCountsOnceThoughItsVariablePartGoesOn) {
+    const std::string first = digitsOf(ScheduleHead{SCHEDULE_MARK, 1}) + std::string(60, '1');
+    ASSERT_EQ(initiate(505), "ok");
+    for (const std::string& part : {first, first, std::string(80, '1'), std::string(80, '1')})
+        ASSERT_EQ(segment(505, part, true), "ok");
+    ASSERT_EQ(segment(505, "0000"), "ok");
+    ASSERT_EQ(terminate(505), DOWNLOADED);
+    EXPECT_EQ(digits(shell::aaucFbDomain[0]).substr(0, 244),
+              first + std::string(160, '1') + "0000");
+}
+
 TEST_F(Schedules, EqualPartsOfStartsAndZerosCount) {
     const std::string zeros(80, '0');
     ASSERT_EQ(initiate(505), "ok");

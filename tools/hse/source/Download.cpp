@@ -147,6 +147,7 @@ private:
             writePeriod(*place.block);
         declareModules();
         writeSettings([](const Place& place) { return place.isNew; });
+        succeedOthers();
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         writeSettings([](const Place& place) { return !place.settings->needsRest(); });
@@ -294,13 +295,14 @@ private:
     }
 
     /// What a download that was broken off has made, and nothing follows yet, has values of that
-    /// time. It is made again.
+    /// time. It is made again, as is what had not got all yet of the block whose place it takes.
     bool isGivenUp(Place& place) {
         const auto isUnused = [&](const Strategy::Link& link) {
             return isOf(place, link.output) && !isThere(link);
         };
+        const bool isHeir = std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0;
         if (!place.block || _notes.stateOf(*place.block) != State::HalfMade ||
-            std::ranges::none_of(_strategy.links, isUnused))
+            (!isHeir && std::ranges::none_of(_strategy.links, isUnused)))
             return false;
         remove(*place.block);
         place.block.reset();
@@ -321,10 +323,19 @@ private:
     /// is, where no other can be meant: a new one in its place would move what it drives.
     void findChanged() {
         findOnly([this](const Place& place, const Block& block) {
-            return _notes.offsetOf(block) && hasLinesOf(place, block);
+            return _notes.offsetOf(block) && hasLinesOf(place, block) &&
+                   !getsOtherType(place.wanted->tag) && !getsOtherType(block.tag);
         });
         _mayDiffer = true;
         findOnly(std::bind_front(&Download::isRenamed, this));
+    }
+
+    /// Whether the block of that tag is of another type in the file.
+    bool getsOtherType(const std::string& tag) const {
+        return std::ranges::count(_others, tag, &Block::tag) != 0 &&
+               std::ranges::any_of(_places, [&](const Place& place) {
+                   return !place.block && place.wanted->tag == tag;
+               });
     }
 
     /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
@@ -609,12 +620,15 @@ private:
     template <typename IsDue>
     void writeSettings(IsDue isDue) {
         for (Place& place : _places)
-            if (isDue(place)) {
+            if (isDue(place))
                 place.settings->write();
-                const auto before = std::ranges::find(_others, place.wanted->tag, &Block::tag);
-                if (place.isNew && before != _others.end())
-                    place.settings->succeed(*before);
-            }
+    }
+
+    void succeedOthers() {
+        for (Place& place : _places)
+            if (const auto before = std::ranges::find(_others, place.wanted->tag, &Block::tag);
+                place.isNew && before != _others.end())
+                place.settings->succeed(*before);
     }
 
     /// Whether a block has its channel also by the file.

@@ -123,13 +123,32 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
         start(index, value);
 }
 
-/// What an input's block goes by: the input, or while that is bad, what has followed it.
-std::uint32_t Handover::heldAt(const Strategy::End& input) const {
-    const Block& block = *_places[input.block].block;
-    const std::uint32_t index = indexOf(input);
-    const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
-    return follower != 0 && isBad(_site.session.read(application(index))) ? block.index + follower
-                                                                          : index;
+/// The controller of another type whose place a new one takes, or null.
+const Block* Handover::formerOf(const Place& place) const {
+    const auto& blocks = _site.application.blocks();
+    const auto former = std::ranges::find_if(blocks, [&](const Block& one) {
+        return one.tag == place.wanted->tag && isSlave(one) && !placeOf(one);
+    });
+    return former == blocks.end() || !isSlave(*place.block) ? nullptr : &*former;
+}
+
+/// What an input's block goes by: the input, or while that is bad, what has followed it. A new
+/// controller goes by what the one before it has. None where nobody knows.
+std::optional<std::uint32_t> Handover::heldAt(const Strategy::End& input) const {
+    const Place& place = _places[input.block];
+    const Block* const block = place.isNew ? formerOf(place) : &*place.block;
+    if (!block)
+        return std::nullopt;
+    const blocks::ParameterName& name = input.item.parameter->name;
+    const std::uint32_t index = place.isNew ? block->objectOf(name.text).index : indexOf(input);
+    if (!isBad(_site.session.read(application(index))))
+        return index;
+    if (isSlave(*block) && name == IN) { // one that began with a bad input has measured nothing yet
+        const Object measured = block->objectOf("PV.VALUE");
+        return _site.session.read<befloat>(measured) != 0 ? measured.index : index;
+    }
+    const std::uint16_t follower = followerOf(*block->type, input.item.relativeIndex);
+    return follower != 0 ? block->index + follower : index;
 }
 
 /// Whether an output of the running blocks has been the setpoint of a controller.
@@ -146,8 +165,9 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links) {
-        if (isNew(output) && !isNew(input))
-            startWith(heldAt(input), indexOf(output));
+        if (isNew(output))
+            if (const auto held = heldAt(input))
+                startWith(*held, indexOf(output));
         if (isNew(input) && input.item.parameter->name == CAS_IN &&
             isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
             _newSlaves.insert(input.block);
@@ -247,6 +267,8 @@ void Handover::startFilters() {
                 !isBad(input))
                 restart(filter, Bytes(input).subspan(1));
     }
+    if (!unknown.empty()) // new ones behind them have what came before that
+        _site.session.pause(3 * period());
 }
 
 /// Gives an input that has its first value the one that the source has by now, if any.

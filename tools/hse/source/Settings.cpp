@@ -19,6 +19,9 @@ namespace {
 
 using tools::forLine;
 
+/// So often are values written that change or bound each other.
+constexpr int PASSES = 4;
+
 /// The target mode, alone or with the others.
 bool isMode(const Item& item) {
     constexpr std::uint8_t TARGET = 1;
@@ -46,6 +49,16 @@ std::uint8_t modeIn(const Strategy::Setting& setting) {
     return answered<blocks::bits8>(setting.value);
 }
 
+/// The same parameter of another type, if that has it in the same form.
+std::optional<Item> itemIn(const blocks::BlockType& type, Item item) {
+    item.relativeIndex = type.indexOf(item.parameter->name);
+    const blocks::Parameter* const parameter = type.find(item.relativeIndex);
+    if (item.relativeIndex == 0 || !parameter || parameter->type != item.parameter->type)
+        return std::nullopt;
+    item.parameter = parameter;
+    return item;
+}
+
 /// The block's target mode, or that to which it returns from a download.
 std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     const std::uint8_t target = readModes(site.session, block).target;
@@ -66,9 +79,13 @@ Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
 
 } // namespace
 
+/// One that rests already may lose its channel too: the next download has to know.
 void rest(const Site& site, const Block& block) {
-    if (readModes(site.session, block).target == blocks::OOS)
+    if (readModes(site.session, block).target == blocks::OOS) {
+        if (site.notes.stateOf(block) == State::Settled)
+            site.notes.set(block, State::Resting, blocks::OOS);
         return;
+    }
     site.announce();
     const bool waits = site.notes.isWaiting(block);
     const befloat setpoint = site.notes.setpointOf(block);
@@ -164,7 +181,6 @@ void Settings::write() {
         return;
     prepare();
     // A value may set others as well, whose lines came before. They are written again.
-    constexpr int PASSES = 4;
     bool hasWritten = true;
     for (int pass = 0; pass < PASSES && std::exchange(hasWritten, false); ++pass)
         for (const auto& [setting, duty] : _lines) {
@@ -347,59 +363,83 @@ void Settings::writeLast() {
     endRest();
 }
 
-/// Of the lines that were the old block's too.
+/// The file's lines, and what it leaves to operators, a controller's setpoint too, stay as in any
+/// other block.
 void Settings::succeed(const Block& before) {
-    const std::vector<bool> known = _site.notes.had(before, _wanted);
-    for (Line& line : _lines) {
-        const Setting& setting = line.setting;
-        const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
-        if (line.duty == Duty::Leave || // since an earlier call
-            !known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
-            parameter->name != setting.item.parameter->name || isBinding(setting.item))
-            continue;
-        const Buffer present = lastingValueOf(_site, before, setting.item);
-        if (overlaid(present, setting.value) == present)
-            continue;
-        try {
-            _site.session.write(_block.objectOf(setting.item), present);
-        } catch (const Refusal&) { // the types differ there: the file's value stays
-            continue;
+    std::vector<Legacy> legacies = legaciesOfLines(before);
+    std::ranges::move(legaciesBesideLines(before), std::back_inserter(legacies));
+    // One may bound another, as SP_HI_LIM does SP. They are written again.
+    bool hasWritten = true;
+    for (int pass = 0; pass < PASSES && std::exchange(hasWritten, false); ++pass)
+        for (const auto& [item, value, line] : legacies) {
+            const Object object = _block.objectOf(item);
+            if (_site.session.read(object) == value)
+                continue;
+            try {
+                _site.session.write(object, value);
+            } catch (const Refusal&) { // the types differ there: the file's value stays
+                continue;
+            }
+            hasWritten = true;
+            if (line)
+                line->duty = Duty::Leave;
         }
-        line.duty = Duty::Leave;
-        tellDifference(setting);
-    }
-    succeedUnnamed(before);
+    for (const Legacy& one : legacies)
+        if (one.line && one.line->duty == Duty::Leave)
+            tellDifference(one.line->setting);
     const std::uint8_t target = lastingTargetOf(_site, before);
     if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
         _inherited = target;
 }
 
-/// What the file leaves to operators, a controller's setpoint too, stays as in any other block.
-void Settings::succeedUnnamed(const Block& before) {
+/// Of the lines that were the old block's too.
+std::vector<Settings::Legacy> Settings::legaciesOfLines(const Block& before) {
+    Strategy::Block lines = _wanted;
+    for (Setting& setting : lines.settings)
+        setting.item = itemIn(*before.type, setting.item).value_or(setting.item);
+    const std::vector<bool> known = _site.notes.had(before, lines);
+    std::vector<Legacy> legacies;
+    for (Line& line : _lines) {
+        const Setting& setting = line.setting;
+        const std::optional<Item> former = itemIn(*before.type, setting.item);
+        if (!known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !former ||
+            isBinding(setting.item))
+            continue;
+        if (const Buffer present = lastingValueOf(_site, before, *former);
+            overlaid(present, setting.value) != present)
+            legacies.push_back({setting.item, present, &line});
+    }
+    return legacies;
+}
+
+/// Also inputs that have no source, which operators write, and the output of a transmitter: out of
+/// service or in Man the new one would have 0 there.
+std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before) const {
     constexpr std::uint8_t VALUE = 2;
-    const auto isController = [](const Block& block) {
-        return block.type->indexOf(blocks::names::CONTROL_OPTS) != 0;
-    };
-    const bool keepsSetpoint = isController(before) && isController(_block);
+    const auto both = [&](auto&& is) { return is(*before.type) && is(*_block.type); };
+    const bool areControllers =
+        both([](auto& type) { return type.indexOf(blocks::names::CONTROL_OPTS) != 0; });
+    const bool areTransmitters = both([](auto& type) {
+        return type.indexOf(blocks::names::CHANNEL) != 0 &&
+               type.indexOf(blocks::names::CAS_IN) == 0;
+    });
+    std::vector<Legacy> legacies;
     for (std::uint16_t i = 1; const blocks::Parameter* const parameter = _block.type->find(i);
          ++i) {
-        const bool isSetpoint = keepsSetpoint && parameter->name == blocks::names::SP;
-        const Item item{parameter, i, isSetpoint ? VALUE : std::uint8_t{0}};
-        const std::uint16_t index = before.type->indexOf(parameter->name);
-        const blocks::Parameter* const former = before.type->find(index);
+        const bool isValue = (areControllers && parameter->name == blocks::names::SP) ||
+                             (areTransmitters && parameter->name == blocks::names::OUT);
+        const Item item{parameter, i, isValue ? VALUE : std::uint8_t{0}};
+        const std::optional<Item> former = itemIn(*before.type, item);
         const auto isNamed = [i](const Setting& one) { return one.item.relativeIndex == i; };
-        if (!(isSetpoint || isSettled(item)) || isMode(item) || isBinding(item) || index == 0 ||
-            !former || former->type != parameter->type ||
+        if (!former || isMode(item) || isBinding(item) ||
             std::ranges::any_of(_wanted.settings, isNamed))
             continue;
-        const Buffer value = lastingValueOf(_site, before, {former, index, item.element});
-        if (value == _site.session.read(_block.objectOf(item)))
-            continue;
-        try {
-            _site.session.write(_block.objectOf(item), value);
-        } catch (const Refusal&) { // the types differ there
-        }
+        const bool isWrittenInput = parameter->role == blocks::Role::Input &&
+                                    !_site.wiring.sourceOf(before.objectOf(*former).index);
+        if (isValue || isSettled(item) || isWrittenInput)
+            legacies.push_back({item, lastingValueOf(_site, before, *former), nullptr});
     }
+    return legacies;
 }
 
 // --- the modes -----------------------------------------------------------------------------------

@@ -65,6 +65,12 @@ private:
         const Setting& setting;
         Duty duty;
     };
+    /// What the block of another type has had there.
+    struct Legacy {
+        Item item;
+        Buffer value;
+        Line* line; ///< or null
+    };
 
     Duty dutyFor(const Setting& setting, bool isKnown) const;
     bool hasGivenUp(const Setting& setting, const Buffer& present) const;
@@ -79,7 +85,8 @@ private:
     void keepPosition();
     void writeOrders();
     void writeMode();
-    void succeedUnnamed(const Block& before);
+    std::vector<Legacy> legaciesOfLines(const Block& before);
+    std::vector<Legacy> legaciesBesideLines(const Block& before) const;
     void endRest();
     void tellEffects();
     void tellDifference(const Setting& setting) const;
