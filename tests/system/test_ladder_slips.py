@@ -226,13 +226,17 @@ class Plant(ExampleTest):
         self.assertNotIn("FS20", told)
         self.assertEqual(self.shell("qkrm-host read FS20 LS6"), "FS20 = 75\nLS6 = 4\n")
 
-    def test_a_download_that_has_to_wait_is_not_called_done(self):
+
+class WaitingDownload(ExampleTest):
+    """At normal speed, as the module takes a download of its blocks for ended after two minutes."""
+
+    def test_it_is_not_called_done(self):
         self.shell("qkrm-host download -", FILE)
         self.shell("qkrm-hse download -", "device PLANT 7")
         self.shell("qkrm-hse write 1200.RES_STATUS=2")  # the blocks are being downloaded
-        code, last = self.download(FILE.replace("FS20 = 50", "FS20 = 5"))
-        self.assertEqual(code, 1, last)
-        self.assertIn("goes on as before, and takes this over by itself", last)
+        result = self.try_shell("qkrm-host download -", FILE.replace("FS20 = 50", "FS20 = 5"))
+        self.assertEqual(result.returncode, 1, result.stderr)
+        self.assertIn("goes on as before, and takes this over by itself", result.stderr)
         self.assertEqual(self.shell("qkrm-host read FS20"), "FS20 = 50\n")
         self.shell("qkrm-hse write 1200.RES_STATUS=0")
         self.expect("qkrm-host read FS20", ["FS20 = 5"])
