@@ -188,6 +188,18 @@ class BrokenDownloads(ExampleTest):
                 self.assert_rests(trace)
                 self.download(relay, LOOP)
 
+    def test_a_valve_stays_where_it_is_though_the_tool_dies_behind_its_new_scale(self):
+        self.start_loop()
+        relay, download_and_die = self.dying_tool()
+        for units, writes in enumerate((8, 9, 10, 11), 1):
+            with self.subTest(writes=writes):
+                scale = f"CHANNEL = 100\n  PV_SCALE = {100 / (units + 1)} 0 1349 1"
+                file = LOOP.replace("CHANNEL = 100", scale)
+                trace = Trace(self, wait=False)
+                self.assertTrue(download_and_die(file, writes))
+                self.download(relay, file)
+                self.assert_rests(trace)
+
     def test_another_host_gets_in_when_one_has_died(self):
         self.start_loop()
         _, download_and_die = self.dying_tool()

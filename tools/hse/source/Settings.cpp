@@ -77,6 +77,17 @@ Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     return value;
 }
 
+/// Where a valve's setpoint lies between the ends of its scale. 0 is for other blocks; the lower
+/// end is -0.
+float positionOf(const Site& site, const Block& block) {
+    if (block.type->indexOf(blocks::names::XD_SCALE) == 0 ||
+        block.type->indexOf(blocks::names::SP) == 0)
+        return 0;
+    const float position = site.session.read<blocks::Scale>(block.objectOf("PV_SCALE"))
+                               .fraction(site.session.read<befloat>(block.objectOf("SP.VALUE")));
+    return position == 0 ? -0.0f : position;
+}
+
 } // namespace
 
 /// One that rests already may lose its channel too: the next download has to know.
@@ -89,8 +100,8 @@ void rest(const Site& site, const Block& block) {
     site.announce();
     const bool waits = site.notes.isWaiting(block);
     const befloat setpoint = site.notes.setpointOf(block);
-    site.notes.set(block, State::Resting, lastingTargetOf(site, block));
     site.stopBlocks();
+    site.notes.set(block, State::Resting, lastingTargetOf(site, block), positionOf(site, block));
     site.journal.writeTarget(block, blocks::OOS);
     if (waits && site.notes.returnOf(block) == blocks::AUTO) // out of service it keeps that
         site.session.write(block.objectOf("SP.VALUE"), setpoint);
@@ -212,26 +223,15 @@ void Settings::tellEffects() {
     }
 }
 
-/// A setpoint is in the units of PV_SCALE. With another scale, a valve goes on from its output,
-/// which has stayed as it was: also when the download that wrote the scale was broken off.
+/// With another scale, whichever download has written it, a valve gets another setpoint.
 void Settings::keepPosition() {
-    const auto writes = [this](blocks::ParameterName name) {
-        return std::ranges::any_of(_lines, [&](const Line& line) {
-            return line.duty == Duty::Write && line.setting.item.parameter->name == name;
-        });
-    };
-    if (_block.type->indexOf(blocks::names::XD_SCALE) == 0 || !writes(blocks::names::PV_SCALE) ||
-        writes(blocks::names::SP))
+    const float position = _site.notes.setpointOf(_block);
+    const bool isKnown = std::isfinite(position) && (position != 0 || std::signbit(position));
+    if (!isKnown || positionOf(_site, _block) == position)
         return;
-    Session& session = _site.session;
-    const auto output = session.read<blocks::Scale>(_block.objectOf("XD_SCALE"));
-    const auto scale = session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
-    const auto options = session.read<blocks::bits16>(_block.objectOf("IO_OPTS"));
-    const float position = output.fraction(session.read<befloat>(_block.objectOf("OUT.VALUE")));
-    const befloat next =
-        scale.value(options & blocks::IoOptions::INCREASE_TO_CLOSE ? 1 - position : position);
-    if (std::isfinite(next))
-        _site.journal.write(_block, _block.variable("SP.VALUE"), joined(next));
+    const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
+    _site.journal.write(_block, _block.variable("SP.VALUE"),
+                        joined(befloat(scale.value(position))));
 }
 
 /// A new block has had no value that anybody knows.
