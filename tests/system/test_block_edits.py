@@ -448,6 +448,21 @@ class BlockEdits(ExampleTest):
         self.download(exchange.sub(lambda at: at[1] + other[at[2]], file))
         self.download(file)
 
+    def test_valves_stay_where_they_are_when_controllers_change_places_and_a_lag_comes(self):
+        """Each is known by its type, and has had the other loop's measurement."""
+        file = self.start_loops().replace("LIC PID", "LIC EPID")
+        self.download(file)
+        [(old, lag)] = between("LT.OUT", "LIC.IN", "SLLAG")
+        file = file.replace("LIC EPID", "LIC PID").replace("FIC PID", "FIC EPID")
+        self.download(file.replace(old, lag))
+
+    def test_valves_stay_where_they_are_when_transmitters_change_types_and_followers(self):
+        """No running one goes to the other's channel: its valve would have that measurement."""
+        file = self.start_loops()
+        for loop, other in ("LF", "FL"):
+            [(old, passing)] = between(f"{loop}T.OUT", f"{loop}IC.IN", "ADT")
+            self.download(file.replace(f"{other}T AI", f"{other}T EAI").replace(old, passing))
+
     def test_a_valve_stays_where_it_is_when_filters_come_behind_a_new_transmitter(self):
         """They compute before the transmitter's block has its first value."""
         file = self.start_loop()

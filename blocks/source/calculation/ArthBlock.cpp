@@ -135,7 +135,8 @@ FloatStatus blended(const ArthStatic& s, const FloatStatus& high, const FloatSta
     if (high.value >= top)
         return high;
     const float g = (high.value - bottom) / (top - bottom);
-    return {g < 0.5f ? low.status : high.status, g * high.value + (1 - g) * low.value};
+    const bool isSpoilt = hasLow && high.status < UNCERTAIN; // by what IN has had
+    return {g < 0.5f && !isSpoilt ? low.status : high.status, g * high.value + (1 - g) * low.value};
 }
 
 struct Limited {

@@ -149,13 +149,14 @@ int round_pred(float samples) {
     return static_cast<int>(std::ceil(std::min<double>(samples, DelayLine::LENGTH - 1) - 0.5));
 }
 
-/// Takes a sample if it is time for one.
-bool sample(PredDynamic& d, float sampleTime, float dt) {
+/// Takes a sample if it is time for one. What a failed input shows is none.
+bool sample(const PredStatic& s, PredDynamic& d, float sampleTime, float dt) {
     const float left = std::min<float>(d.untilSample, sampleTime);
     const bool due = left <= dt;
     d.untilSample = due ? left + sampleTime - dt : left - dt;
+    const bool isMeasured = s.selector > PREDICTOR || trueStatus(d.in2) >= UNCERTAIN;
     if (due)
-        d.line.put(d.in2.value);
+        d.line.put(isMeasured ? d.in2.value.get() : NAN);
     return due;
 }
 
@@ -177,7 +178,7 @@ void Pred::run(Run& run) {
     PredDynamic& d = run.d;
     const float dt = run.dt();
     const float sampleTime = spacing(run);
-    const bool sampled = sample(d, sampleTime, dt);
+    const bool sampled = sample(s, d, sampleTime, dt);
     if (s.mode.actual != AUTO) {
         d.out.status = manualStatus();
         return;

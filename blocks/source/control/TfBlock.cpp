@@ -155,13 +155,15 @@ double balanced(Tf::Run& run, double value) {
     return left > dt ? d.history.y1 + (value - d.history.y1) * dt / left : value;
 }
 
+/// While the input fails, the last one goes on.
 void step(Tf::Run& run) {
     const Coefficients& k = run.s.coefficients;
     History& h = run.d.history;
     FloatStatus& out = run.d.out;
     if (static_cast<float>(h.y1) != out.value) // set by hand, or kept while out of service
         h.y1 = out.value.get();
-    const double x = run.d.in.value;
+    const bool fails = out.status < UNCERTAIN && run.d.lastMode == AUTO;
+    const double x = fails ? h.x1.get() : run.d.in.value.get();
     const double y =
         balanced(run, k.a1 * h.y1 + k.a2 * h.y2 + k.b0 * x + k.b1 * h.x1 + k.b2 * h.x2);
     if (std::isnan(y)) { // the function itself is none: its output waits for a better one

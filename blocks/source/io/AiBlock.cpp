@@ -177,7 +177,7 @@ FBWriteResult Ai::linearisation(BlockWrite& write) {
     const auto before = units();
     const FBWriteResult result = Rule(write);
     const FloatStatus reading = selected(run);
-    if (units() != before && isUsable(reading.status))
+    if (units() != before && (isUsable(reading.status) || isSensorFault(reading.status)))
         run.d.pv.value = linearised(run.s, reading.value);
     return result;
 }
@@ -214,14 +214,21 @@ void sumAlarms(Ai::Run& run) {
 void Ai::run(Run& run) {
     AiStatic& s = run.s;
     AiDynamic& d = run.d;
-    const float value = selected(run).value;
+    const auto [status, value] = selected(run);
     d.fieldVal.value = static_cast<float>(s.xdScale.fraction(value) * 100.0);
-    d.pv.value = filtered(d.pv.value, linearised(s, value), s.pvFtime, run.dt());
+    // While the point fails, PV keeps what was measured for the filter. OUT goes with the point all
+    // the same: a broken sensor may raise an alarm.
+    const bool keepsPv = status < UNCERTAIN && s.pvFtime > 0;
+    const float shown =
+        filtered(keepsPv ? d.out.value : d.pv.value, linearised(s, value), s.pvFtime, run.dt());
+    if (!keepsPv)
+        d.pv.value = shown;
     if (s.mode.actual == MAN) {
         d.out.status = manualStatus(s.statusOpts);
     } else {
         publish(run);
         publishLimits(run);
+        d.out.value = shown;
     }
     checkLimits(s, d, d.out.value, s.outScale);
     sumAlarms(run);

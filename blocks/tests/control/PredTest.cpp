@@ -91,6 +91,20 @@ TEST_F(Pred, NeedsOnlyTheInputsThatItUses) {
     expectCourse(OUT, {40, 40, 40, 41});
 }
 
+TEST_F(Pred, RemembersNothingThatAFailedInputShows) {
+    const std::uint8_t DELAY = 1, PREDICTOR = 2, PREDICTOR_WITHOUT_STATUSES = 3;
+    for (const auto& [selector, expected] :
+         {std::pair(DELAY, 40.0f), {PREDICTOR, 40.0f}, {PREDICTOR_WITHOUT_STATUSES, 80.0f}}) {
+        choose(PRED_SELECTOR, selector);
+        block.start();
+        block.execute(10);
+        feed(IN_2, 0, BAD_SENSOR_FAILURE);
+        block.execute(5);
+        feed(IN_2, 40);
+        expectCourse(OUT, {expected, expected, expected, 40});
+    }
+}
+
 TEST_F(Pred, HasItsViews) {
     EXPECT_EQ(views(), "1 5 6 7 8 9 10 | 1 14 15 16 | 1 5 6 7 8 9 10 | 1 3 4 14 15 16");
 }

@@ -86,6 +86,25 @@ TEST_F(Tf, WaitsOutWhatIsNoNumber) {
     expectCourse(OUT, {0.950f}, 1e-3f);
 }
 
+TEST_F(Tf, GoesOnWithTheLastMeasurementWhileTheInputFails) {
+    startStep({0, 0, 1, 0, 1, 1}, 1);
+    expectCourse(OUT, {0, 0.632f}, 1e-3f);
+    feed(IN_1, -25, BAD_SENSOR_FAILURE);
+    expectCourse(OUT, {0.865f, 0.950f}, 1e-3f);
+    EXPECT_EQ(status(OUT), BAD_SENSOR_FAILURE);
+    feed(IN_1, 1);
+    expectCourse(OUT, {0.982f}, 1e-3f);
+    EXPECT_EQ(status(OUT), GOOD);
+
+    block.start(MAN); // a new one has only what the input shows
+    setValue(OUT, 3);
+    feed(IN_1, 3, BAD_SENSOR_FAILURE);
+    block.mode().target = AUTO;
+    block.execute(20);
+    feed(IN_1, 3);
+    expectCourse(OUT, {3}, 1e-3f);
+}
+
 TEST_F(Tf, HasItsViews) {
     EXPECT_EQ(views(), "1 5 6 7 8 18 | 1 9 10 11 12 13 14 16 | 1 5 6 7 8 18 | "
                        "1 3 4 9 10 11 12 13 14 16");

@@ -107,6 +107,32 @@ TEST_F(Ai, FiltersAndCutsOffNearZero) {
     EXPECT_FLOAT_EQ(outAt(8.0f), 50.0f);
 }
 
+TEST_F(Ai, FiltersOnFromTheLastMeasurementAfterAFailure) {
+    EXPECT_EQ(block.write(L_TYPE, std::uint8_t{2}), WRITE_DONE);
+    block.at<befloat>(PV_FTIME) = 1; // the period: half way at each execution
+    block.at<befloat>(HI_LIM) = 90;
+    block.at<AlarmSummary>(ALARM_SUM).disabled = 0;
+    block.start();
+    point.analog.value = 12;
+    block.execute(30);
+    EXPECT_NEAR(out().value, 50, 1e-3);
+
+    point.analog = {BAD_SENSOR_FAILURE, 20.0f};
+    EXPECT_NEAR(outAt(20), 75, 1e-3);
+    block.execute(10);
+    EXPECT_TRUE(block.at<AlarmSummary>(ALARM_SUM).current & HI_ALARM) << "by a broken sensor";
+    point.analog.status = GOOD;
+    EXPECT_NEAR(outAt(12), 50, 1e-3);
+
+    // What was measured in other units is nothing to go on from.
+    point.analog = {BAD_DEVICE_FAILURE, 12.0f};
+    block.start(OOS);
+    EXPECT_EQ(block.write(OUT_SCALE, Scale{10.0f, 0.0f, 1342, 2}), WRITE_DONE);
+    block.start();
+    point.analog.status = GOOD;
+    EXPECT_NEAR(outAt(12), 5, 1e-3);
+}
+
 TEST_F(Ai, NeedsAChannelAndShowsItsFaults) {
     block.start();
     EXPECT_EQ(block.errors(), 0);

@@ -249,13 +249,13 @@ private:
         std::ranges::stable_partition(_others, [this](const Block& block) {
             return _notes.stateOf(block) != State::HalfMade;
         });
-        std::map<std::uint16_t, std::uint16_t> channels; // by the blocks
         for (const Block& block : _others)
-            if (drivesOutputs(*block.type))
-                channels.emplace(block.index, channelOf(_session, block));
+            _channels[block.index] = channelOf(_session, block);
         for (Place& place : _places)
             if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
-                find(place, [&](const Block& block) { return channels[block.index] == channel; });
+                find(place, [&](const Block& block) {
+                    return drivesOutputs(*block.type) && _channels[block.index] == channel;
+                });
         for (Place& place : _places)
             find(place, [&](const Block& block) {
                 return block.tag == place.wanted->tag || block.type->maximum == 1;
@@ -355,10 +355,20 @@ private:
             }
     }
 
+    /// Whether another block of the file gets the block's point of the rack. At a new one it would
+    /// bring what it drives the measurement of another loop.
+    bool isReplaced(const Place& place, const Block& block) const {
+        const auto channel = _channels.find(block.index);
+        return channel != _channels.end() && channel->second != 0 &&
+               std::ranges::any_of(_places, [&](const Place& other) {
+                   return &other != &place && channelIn(*other.wanted) == channel->second;
+               });
+    }
+
     /// Whether a block can be one of the file that has other values by now, and another tag.
     bool hasLinesOf(const Place& place, const Block& block) const {
         return block.type == place.wanted->type &&
-               (_mayDiffer || _notes.hadAll(block, *place.wanted));
+               (_notes.hadAll(block, *place.wanted) || (_mayDiffer && !isReplaced(place, block)));
     }
 
     /// Whether the module has the block under another tag, with the same lines and links.
@@ -726,7 +736,8 @@ private:
     std::vector<Wire> _wires;
     Handover _handover{_site, _strategy, _places, _wires};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
-    bool _mayDiffer = false;    ///< a block is looked for whatever its lines were
+    std::map<std::uint16_t, std::uint16_t> _channels; ///< in the rack, by the blocks' indexes
+    bool _mayDiffer = false; ///< a block is looked for whatever its lines were
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {

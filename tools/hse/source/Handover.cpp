@@ -162,10 +162,21 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
     });
 }
 
+/// Whether it is the measurement of a controller that goes to another valve. What that has had is
+/// another loop's.
+bool Handover::isOfOtherLoop(const Strategy::End& input) const {
+    const Block& block = *_places[input.block].block;
+    const std::uint16_t told = block.type->indexOf(BKCAL_IN);
+    return input.item.parameter->name == IN && told != 0 &&
+           std::ranges::any_of(_wires, [&](const Wire& wire) {
+               return wire.isLate && inputOf(wire.link) == block.index + told;
+           });
+}
+
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links) {
-        if (isNew(output))
+        if (isNew(output) && (isNew(input) || !isOfOtherLoop(input)))
             if (const auto held = heldAt(input))
                 startWith(*held, indexOf(output));
         if (isNew(input) && input.item.parameter->name == CAS_IN &&

@@ -88,6 +88,7 @@ private:
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
     bool wasSetpoint(std::uint32_t output) const;
+    bool isOfOtherLoop(const Strategy::End& input) const;
     void startSlaves();
     bool bringAlong(Waiting& one);
     bool isLeftBySplitter(std::size_t place) const;
