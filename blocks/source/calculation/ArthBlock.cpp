@@ -135,8 +135,7 @@ FloatStatus blended(const ArthStatic& s, const FloatStatus& high, const FloatSta
     if (high.value >= top)
         return high;
     const float g = (high.value - bottom) / (top - bottom);
-    const bool isSpoilt = hasLow && high.status < UNCERTAIN; // by what IN has had
-    return {g < 0.5f && !isSpoilt ? low.status : high.status, g * high.value + (1 - g) * low.value};
+    return {g < 0.5f ? low.status : high.status, g * high.value + (1 - g) * low.value};
 }
 
 struct Limited {

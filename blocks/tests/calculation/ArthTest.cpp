@@ -66,9 +66,6 @@ TEST_F(Arth, BlendsTwoTransmitters) {
         {{0x10, NAN}, {0x84, 90.0f}, {0x84, 90.0f}},
         {{0x80, 60.0f}, {0x40, NAN}, {0x80, 60.0f}},
         {{0x80, 100.0f}, {0x84, INFINITE}, {0x80, 100.0f}},
-        {{0x10, 60.0f}, {0x84, 110.0f}, {0x10, 100.0f}}, // IN has failed, and is part of it
-        {{0x10, 60.0f}, {0x1C, 50.0f}, {0x1C, 52.0f}},
-        {{0x40, 60.0f}, {0x84, 110.0f}, {0x84, 100.0f}},
     };
     for (const auto& [high, low, pv] : cases) {
         feed(IN, high.value, high.status);
