@@ -79,6 +79,10 @@ std::uint32_t endOf(const Block& filter, Role role) {
     return filter.index + onlyAnalog(*filter.type, role);
 }
 
+bool isSetpoint(const Strategy::Setting& line) {
+    return line.item.parameter->name == SP;
+}
+
 /// Waits for something, but no longer than that.
 void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo) {
     for (const auto end = Clock::now() + patience; Clock::now() < end && !isSo();)
@@ -207,7 +211,9 @@ void Handover::prepareStart() {
             _filters.emplace_back(object, value);
         }
         if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
-            _setpoints[block->index] = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
+            if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
+                first != 0 || std::ranges::any_of(wanted->settings, isSetpoint))
+                _setpoints.emplace(block->index, first);
     }
 }
 
@@ -501,17 +507,12 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
 /// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
-    const auto isSetpoint = [](const Strategy::Setting& one) {
-        return one.item.parameter->name == SP;
-    };
     const Place* const place = placeOf(block);
     const bool isNew = place && place->isNew;
-    const auto first = _setpoints.find(block.index);
-    const bool hasFirst = first != _setpoints.end() && first->second != 0;
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? hasFirst || std::ranges::any_of(place->wanted->settings, isSetpoint)
+           (isNew ? _setpoints.contains(block.index)
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }

@@ -109,7 +109,7 @@ private:
     std::vector<Wire>& _wires;
     std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers, by their indexes
+    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers that have one
     std::set<std::size_t> _newSlaves;            ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
