@@ -565,7 +565,9 @@ private:
     void compareSettings() {
         for (auto& [wanted, block, isNew, before, settings] : _places) {
             before = readModes(_session, *block);
-            settings.emplace(_site, *wanted, *block, isNew);
+            const auto former = std::ranges::find(_others, wanted->tag, &Block::tag);
+            settings.emplace(_site, *wanted, *block, isNew,
+                             isNew && former != _others.end() ? &*former : nullptr);
         }
     }
 
@@ -609,12 +611,8 @@ private:
     template <typename IsDue>
     void writeSettings(IsDue isDue) {
         for (Place& place : _places)
-            if (isDue(place)) {
+            if (isDue(place))
                 place.settings->write();
-                const auto before = std::ranges::find(_others, place.wanted->tag, &Block::tag);
-                if (place.isNew && before != _others.end())
-                    place.settings->succeed(*before);
-            }
     }
 
     /// Whether a block has its channel also by the file.

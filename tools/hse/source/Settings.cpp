@@ -81,9 +81,11 @@ void rest(const Site& site, const Block& block) {
 
 // --- the comparison ------------------------------------------------------------------------------
 
-Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
-    : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(site.notes.targetOf(block)), _known(site.notes.had(block, wanted)) {
+Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
+                   const Block* former)
+    : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
+      _targetBefore(site.notes.targetOf(former ? *former : block)),
+      _known(site.notes.had(former ? *former : block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (isMode(setting.item))
@@ -176,6 +178,8 @@ void Settings::write() {
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
     writeOrders();
+    if (_former)
+        succeed(*_former);
     if (!_needsRest)
         tellEffects();
 }
@@ -347,30 +351,33 @@ void Settings::writeLast() {
     endRest();
 }
 
-/// Of the lines that were the old block's too.
+/// Answers whether the block takes the value: the types may differ there.
+bool Settings::inherit(const Item& item, const Buffer& value) {
+    try {
+        _site.session.write(_block.objectOf(item), value);
+        return true;
+    } catch (const Refusal&) {
+        return false;
+    }
+}
+
+/// What a person has set in the block before it stays, in the lines that were its own too.
 void Settings::succeed(const Block& before) {
-    const std::vector<bool> known = _site.notes.had(before, _wanted);
     for (Line& line : _lines) {
         const Setting& setting = line.setting;
         const blocks::Parameter* const parameter = before.type->find(setting.item.relativeIndex);
-        if (line.duty == Duty::Leave || // since an earlier call
-            !known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
+        if (!_known[static_cast<std::size_t>(&setting - _wanted.settings.data())] || !parameter ||
             parameter->name != setting.item.parameter->name || isBinding(setting.item))
             continue;
         const Buffer present = lastingValueOf(_site, before, setting.item);
-        if (overlaid(present, setting.value) == present)
+        if (overlaid(present, setting.value) == present || !inherit(setting.item, present))
             continue;
-        try {
-            _site.session.write(_block.objectOf(setting.item), present);
-        } catch (const Refusal&) { // the types differ there: the file's value stays
-            continue;
-        }
         line.duty = Duty::Leave;
         tellDifference(setting);
     }
     succeedUnnamed(before);
     const std::uint8_t target = lastingTargetOf(_site, before);
-    if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
+    if (_mode && modeIn(*_mode) == _targetBefore && !(target & ~_block.type->modes))
         _inherited = target;
 }
 
@@ -393,12 +400,8 @@ void Settings::succeedUnnamed(const Block& before) {
             std::ranges::any_of(_wanted.settings, isNamed))
             continue;
         const Buffer value = lastingValueOf(_site, before, {former, index, item.element});
-        if (value == _site.session.read(_block.objectOf(item)))
-            continue;
-        try {
-            _site.session.write(_block.objectOf(item), value);
-        } catch (const Refusal&) { // the types differ there
-        }
+        if (value != _site.session.read(_block.objectOf(item)))
+            inherit(item, value);
     }
 }
 
