@@ -39,26 +39,17 @@ hse::SessionKind sessionKindOf(hse::VcrKind kind) {
                                                    : hse::SessionKind::ReportSource;
 }
 
-LinkObject linkOf(std::uint32_t place, const Note& note) {
-    return {.localIndex = place,
-            .linkId = static_cast<std::uint16_t>(note.number >> 16),
-            .vcr = static_cast<std::uint16_t>(note.number),
-            .remoteIndex = note.sum,
-            .service = LinkService::None,
-            .staleCountLimit = note.target,
-            .reserved = note.mode};
-}
-
-Note noteIn(const LinkObject& link) {
-    return {.sum = link.remoteIndex,
-            .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
-            .target = link.staleCountLimit,
-            .mode = static_cast<std::uint8_t>(link.reserved)};
-}
+/// A link object with a note.
+struct PlacedNote {
+    be32 place;
+    Note note;
+};
 
 /// Notes about single lines give way to all others, and these to links.
 int weightOf(const LinkObject& link) {
-    return link.service != LinkService::None ? 2 : noteIn(link).isOfLines() ? 0 : 1;
+    if (link.service != LinkService::None)
+        return 2;
+    return std::bit_cast<PlacedNote>(link).note.isOfLines() ? 0 : 1;
 }
 
 } // namespace
@@ -314,14 +305,14 @@ void Wiring::removeAllOf(const Block& block) {
 // --- notes ---------------------------------------------------------------------------------------
 
 Note Wiring::noteOf(std::uint32_t place) const {
-    const auto* const note = presentFor(linkOf(place, {}));
-    return note ? noteIn(note->second) : Note{};
+    const auto* const link = presentFor({.localIndex = place});
+    return link ? std::bit_cast<PlacedNote>(link->second).note : Note{};
 }
 
 void Wiring::note(std::uint32_t place, const Note& note) {
     if (noteOf(place) == note)
         return;
-    const LinkObject link = linkOf(place, note);
+    const auto link = std::bit_cast<LinkObject>(PlacedNote{place, note});
     if (const auto index = findObject(link))
         write(_links, *index, note == Note{} ? LinkObject{} : link);
 }

@@ -42,9 +42,11 @@ struct Note {
     /// refuse another one.
     static constexpr std::uint32_t OF_LINES = 1 << 24;
 
-    std::uint32_t sum = 0;
-    std::uint32_t number = 0;
+    be32 number = 0;
+    be32 sum = 0;
+    LinkService none = LinkService::None;
     std::uint8_t target = 0;
+    std::uint8_t unused = 0;
     std::uint8_t mode = 0;
 
     bool isOfLines() const { return number / OF_LINES == 1; } ///< so does no setpoint begin
