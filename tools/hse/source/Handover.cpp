@@ -221,8 +221,9 @@ void Handover::prepareStart() {
 bool Handover::isStarting(const Place& place) const {
     if (!place.isNew || !place.block->isScheduled())
         return false;
-    const auto [target, actual] = readModes(_site.session, *place.block);
-    return target != OOS && (actual == OOS || (actual == MAN && !(target & MAN)));
+    const blocks::ModeBlock mode = readModes(_site.session, *place.block);
+    return mode.target != OOS &&
+           (mode.actual == OOS || (mode.actual == MAN && !(mode.target & MAN)));
 }
 
 /// What has computed from its first values began with an input of 0 before them if its source is
@@ -461,8 +462,8 @@ void Handover::holdControllers() {
 
 void Handover::holdFormerControllers() {
     const auto hasRested = [this](const Block& block) { // as another one wanted its channel
-        const auto [target, actual] = readModes(_site.session, block);
-        return actual == OOS && target != OOS;
+        const blocks::ModeBlock mode = readModes(_site.session, block);
+        return mode.actual == OOS && mode.target != OOS;
     };
     std::vector<Block> leaving;
     for (const Block& block : _site.application.blocks())

@@ -22,7 +22,7 @@ struct Place {
     const Strategy::Block* wanted;
     std::optional<Block> block = {};
     bool isNew = false;
-    Modes before{}; ///< of one that is not new
+    blocks::ModeBlock before{}; ///< of one that is not new
     std::optional<Settings> settings = {};
 };
 
