@@ -133,9 +133,10 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
+        _wiring.dropUnused(); // of a download that was broken off
         // Else locked blocks would refuse these when there is no way back any more.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
-            !_wiring.unwanted(_wires, _others).empty() || _wiring.hasUnused())
+            !_wiring.unwanted(_wires, _others).empty())
             announce();
         compareSettings();
         _handover.begin();

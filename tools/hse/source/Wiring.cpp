@@ -200,28 +200,18 @@ void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& 
     }
 }
 
-bool Wiring::needsVcr(std::uint32_t index) const {
-    return std::ranges::any_of(_links, [index](const auto& link) {
-        return link.second.service > LinkService::Local && link.second.vcr == index;
-    });
-}
-
-bool Wiring::needsSession(std::uint32_t index) const {
-    return std::ranges::any_of(
-        _vcrs, [index](const auto& vcr) { return vcr.second.RelatedSession == index; });
-}
-
-bool Wiring::hasUnused() const {
-    return std::ranges::any_of(_vcrs, [this](auto& vcr) { return !needsVcr(vcr.first); }) ||
-           std::ranges::any_of(_sessions, [this](auto& one) { return !needsSession(one.first); });
-}
-
 void Wiring::dropUnused() {
+    std::set<std::uint32_t> vcrs, sessions; // in use
+    for (const auto& [index, link] : _links)
+        if (link.service > LinkService::Local)
+            vcrs.insert(link.vcr);
     for (const auto& [index, vcr] : std::map(_vcrs))
-        if (!needsVcr(index))
+        if (vcrs.contains(index))
+            sessions.insert(vcr.RelatedSession);
+        else
             change(_vcrs, index, {});
     for (const auto& [index, session] : std::map(_sessions))
-        if (!needsSession(index))
+        if (!sessions.contains(index))
             change(_sessions, index, {});
 }
 

@@ -85,9 +85,7 @@ public:
     /// Removes the links and the notes of a block. The module would give them to the next one in
     /// its slot.
     void removeAllOf(const Block& block);
-    /// Whether there are VCRs or sessions that nothing needs any more.
-    bool hasUnused() const;
-    /// Removes them.
+    /// Removes the VCRs and sessions that nothing needs any more.
     void dropUnused();
 
     /// By the OD index of the block or the parameter.
@@ -113,8 +111,6 @@ private:
                         const Entry& wanted);
     std::optional<std::uint32_t> findObject(const LinkObject& wanted) const;
     std::uint32_t sessionFor(hse::VcrKind kind);
-    bool needsVcr(std::uint32_t index) const;
-    bool needsSession(std::uint32_t index) const;
 
     Session& _session;
     const Application& _application;
