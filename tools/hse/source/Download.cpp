@@ -230,10 +230,10 @@ private:
     // --- blocks ----------------------------------------------------------------------------------
 
     /// Gives a block of the file the first one of those that are left. Answers whether it got one.
-    template <typename IsIt>
-    bool find(Place& place, IsIt isIt) {
+    template <typename CanBe>
+    bool find(Place& place, CanBe canBe) {
         const auto block = std::ranges::find_if(_others, [&](const Block& other) {
-            return !place.block && other.type == place.wanted->type && isIt(other);
+            return !place.block && other.type == place.wanted->type && canBe(place, other);
         });
         if (block == _others.end())
             return false;
@@ -255,19 +255,20 @@ private:
                 channels.emplace(block.index, channelOf(_session, block));
         for (Place& place : _places)
             if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
-                find(place, [&](const Block& block) { return channels[block.index] == channel; });
+                find(place, [&](const Place&, const Block& block) {
+                    return channels[block.index] == channel;
+                });
         for (Place& place : _places)
-            find(place, [&](const Block& block) {
-                return block.tag == place.wanted->tag || block.type->maximum == 1;
+            find(place, [](const Place& one, const Block& block) {
+                return block.tag == one.wanted->tag || block.type->maximum == 1;
             });
         findRenamed();
-        findChanged();
         for (Place& place : _places)
             if (isMoved(place)) {
                 _others.push_back(*place.block);
                 place.block.reset();
             }
-        std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
+        std::erase_if(_others, std::mem_fn(&Block::isPermanent));
         while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
             ;
         _journal.forget();
@@ -310,22 +311,17 @@ private:
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
     void findRenamed() {
-        const auto findFirst = [this](Place& place) {
-            return find(place, [&](const Block& block) { return isRenamed(place, block); });
-        };
+        const auto isIt = std::bind_front(&Download::isRenamed, this);
         do
-            findOnly(std::bind_front(&Download::isRenamed, this), std::ssize(_places));
-        while (std::ranges::any_of(_places, findFirst));
-    }
-
-    /// A block may get another tag and other lines or links at once. What stays tells which one it
-    /// is, where no other can be meant: a new one in its place would move what it drives.
-    void findChanged() {
+            findOnly(isIt, std::ssize(_places));
+        while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
+        // A block may get another tag and other lines or links at once. What stays tells which one
+        // it is, where no other can be meant: a new one in its place would move what it drives.
         findOnly([this](const Place& place, const Block& block) {
             return _notes.offsetOf(block) && hasLinesOf(place, block);
         });
         _mayDiffer = true;
-        findOnly(std::bind_front(&Download::isRenamed, this));
+        findOnly(isIt);
     }
 
     /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
@@ -341,7 +337,7 @@ private:
                     return !other.block && canBe(other, block);
                 };
                 if (std::ranges::count_if(_places, claims) <= rivals)
-                    hasFound |= find(place, isIt);
+                    hasFound |= find(place, canBe);
             }
     }
 
