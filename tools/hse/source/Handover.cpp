@@ -154,7 +154,7 @@ void Handover::begin() {
             startWith(heldAt(input), indexOf(output));
         if (isNew(input) && input.item.parameter->name == CAS_IN &&
             isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
-            _newSlaves.insert(input.block);
+            _newSlaves.insert(&_places[input.block]);
     }
     std::size_t known;
     do { // new ones may follow one another
@@ -287,9 +287,8 @@ void Handover::restart(const Block& filter, Bytes value) {
 /// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
 /// at its measured value, and its driver there.
 void Handover::startSlaves() {
-    for (const std::size_t place : std::exchange(_newSlaves, {}))
-        if (const Block& block = *_places[place].block;
-            readModes(_site.session, block).actual == IMAN)
+    for (const Place* const place : std::exchange(_newSlaves, {}))
+        if (const Block& block = *place->block; readModes(_site.session, block).actual == IMAN)
             _site.session.write(block.objectOf("SP.VALUE"),
                                 _site.session.read(block.objectOf("PV.VALUE")));
 }
@@ -311,16 +310,16 @@ void Handover::awaitFirstValues() {
 
 /// Whether a block stands where its splitter leaves it while the other one moves. From there the
 /// splitter does not find the setpoint that it has had.
-bool Handover::isLeftBySplitter(std::size_t place) const {
+bool Handover::isLeftBySplitter(const Place& place) const {
     return std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
         const Block& splitter = *_places[link.input.block].block;
         const std::uint16_t ends = splitter.type->indexOf(OUT_ARRAY);
-        if (link.output.block != place || !isBackCalculation(link.input.item) || ends == 0)
+        if (&_places[link.output.block] != &place || !isBackCalculation(link.input.item) ||
+            ends == 0)
             return false;
         const auto [from1, to1, from2, to2] =
             _site.session.read<std::array<befloat, 4>>(application(splitter.index + ends));
-        const float position =
-            _site.session.read<befloat>(_places[place].block->objectOf("SP.VALUE"));
+        const float position = _site.session.read<befloat>(place.block->objectOf("SP.VALUE"));
         const auto isAt = [position](float end, float span) {
             constexpr float NEAR = 0.01f;
             return std::abs(position - end) <= NEAR * std::abs(span);
@@ -343,18 +342,20 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
     Way way{{input}, {}, {}};
     std::set<std::size_t> passed;
     for (std::size_t i = 0; i < way.inputs.size(); ++i)
-        for (const auto& [line, output, fed] : _strategy.links)
+        for (const auto& [line, output, fed] : _strategy.links) {
+            const Place& place = _places[output.block];
             if (indexOf(fed) != way.inputs[i])
                 continue;
-            else if (holdsOutput(*_places[output.block].block->type))
-                way.drivers.insert(output.block);
+            else if (holdsOutput(*place.block->type))
+                way.drivers.insert(&place);
             else if (passed.insert(output.block).second) {
-                if (isFilter(*_places[output.block].block->type))
-                    way.filters.push_back(output.block);
+                if (isFilter(*place.block->type))
+                    way.filters.push_back(&*place.block);
                 for (const Strategy::Link& link : _strategy.links)
                     if (link.input.block == output.block)
                         way.inputs.push_back(indexOf(link.input));
             }
+        }
     return way;
 }
 
@@ -364,47 +365,45 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
 /// Cas. A discrete cascade has no handshake: its block can follow another source at once, and has
 /// to obey.
 void Handover::plan() {
-    std::vector<Way> ways;
-    for (const Place& place : _places) {
-        const std::uint16_t input = place.block->type->indexOf(CAS_IN);
-        ways.push_back(input == 0 ? Way{} : wayTo(place.block->index + input));
-    }
-    const auto all = std::views::iota(std::size_t{0}, _places.size());
-    const auto isWaiting = [&](std::size_t i) { // since that download
-        const Block& block = *_places[i].block;
-        return _site.notes.isWaiting(block) && _site.notes.returnOf(block) == (CAS | AUTO);
+    std::map<const Place*, Way> ways;
+    for (const Place& place : _places)
+        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
+            ways.emplace(&place, wayTo(place.block->index + input));
+    const auto isWaiting = [this](const Place* place) { // since that download
+        return _site.notes.isWaiting(*place->block) &&
+               _site.notes.returnOf(*place->block) == (CAS | AUTO);
     };
-    const auto isInCas = [&](std::size_t i) {
-        return _places[i].before.actual == CAS || isWaiting(i);
+    const auto isInCas = [&](const Place* place) {
+        return place->before.actual == CAS || isWaiting(place);
     };
-    const auto isFree = [&](std::size_t i) {
-        return std::ranges::count(_waiting, i, &Waiting::place) == 0;
+    const auto isFree = [this](const Place* place) {
+        return std::ranges::count(_waiting, place, &Waiting::place) == 0;
     };
-    const auto add = [&](std::size_t i) {
-        if (!ways[i].inputs.empty() && isFree(i))
-            _waiting.push_back({i, ways[i], !isInCas(i) || isLeftBySplitter(i)});
+    const auto add = [&](const Place* place) {
+        if (const auto way = ways.find(place); way != ways.end() && isFree(place))
+            _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
-    const auto isFedAnew = [&](std::uint32_t input) {
+    const auto isFedAnew = [this](std::uint32_t input) {
         return std::ranges::any_of(_wires, [input](const Wire& wire) {
             return wire.isLate && inputOf(wire.link) == input;
         });
     };
-    const auto isResting = [this](std::size_t driver) { return rests(_places[driver]); };
-    for (const std::size_t i : all)
-        if (std::ranges::any_of(ways[i].inputs, isFedAnew) ||
-            std::ranges::any_of(ways[i].drivers, isResting) || isWaiting(i))
-            add(i);
+    const auto isResting = [this](const Place* driver) { return rests(*driver); };
+    for (const auto& [place, way] : ways)
+        if (std::ranges::any_of(way.inputs, isFedAnew) ||
+            std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
+            add(place);
     for (std::size_t next = 0; next < _waiting.size(); ++next)
-        for (const std::size_t driver : ways[_waiting[next].place].drivers) {
-            const auto isDriven = [&](std::size_t i) { return ways[i].drivers.contains(driver); };
-            for (const std::size_t i : all)
-                if (isDriven(i) && _places[i].isNew)
-                    add(i);
-            const auto keepsCas = [&](std::size_t i) {
-                return isDriven(i) && isFree(i) && isInCas(i);
-            };
-            if (isInCas(driver) && std::ranges::none_of(all, keepsCas))
+        for (const Place* const driver : ways[_waiting[next].place].drivers) {
+            bool keepsCas = false;
+            for (const auto& [place, way] : ways)
+                if (way.drivers.contains(driver)) {
+                    if (place->isNew)
+                        add(place);
+                    keepsCas |= isFree(place) && isInCas(place);
+                }
+            if (isInCas(driver) && !keepsCas)
                 add(driver);
         }
 }
@@ -416,7 +415,7 @@ void Handover::hold() {
             release(*place.block);
     holdControllers();
     for (Waiting& one : _waiting)
-        one.isHeld = hold(*_places[one.place].block, CAS | AUTO);
+        one.isHeld = hold(*one.place->block, CAS | AUTO);
 }
 
 /// Answers whether the block waits to return to the mode.
@@ -448,11 +447,10 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
 /// in its note.
 void Handover::holdControllers() {
     std::vector<Block> leaving;
-    for (std::size_t i = 0; i < _places.size(); ++i)
-        if (const Block& block = *_places[i].block;
-            _places[i].isNew || rests(_places[i]) || _site.notes.isWaiting(block) ||
-            std::ranges::count(_waiting, i, &Waiting::place) > 0)
-            leaving.push_back(block);
+    for (const Place& place : _places)
+        if (place.isNew || rests(place) || _site.notes.isWaiting(*place.block) ||
+            std::ranges::count(_waiting, &place, &Waiting::place) > 0)
+            leaving.push_back(*place.block);
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
         if ((_site.notes.isWaiting(block) || losesSetpoint(block)) && hold(block, AUTO) &&
@@ -560,7 +558,7 @@ void Handover::releaseToAuto(const Block& block) {
 /// where they are. One that shares a setpoint out begins at the first that asks. So those that have
 /// followed none come last, and those at an end of their scale.
 std::vector<Handover::Waiting*> Handover::nextToReturn() {
-    const auto drives = [this](std::size_t place) {
+    const auto drives = [this](const Place* place) {
         return std::ranges::any_of(_waiting, [place](const Waiting& other) {
             return other.isHeld && other.way.drivers.contains(place);
         });
@@ -578,7 +576,7 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
 /// does. A filter would still have a value of before, and move the block away. One before a curve
 /// comes to where the driver is told to be, which is another value. Answers whether they are there.
 bool Handover::bringAlong(Waiting& one) {
-    const Block& block = *_places[one.place].block;
+    const Block& block = *one.place->block;
     const auto valueAt = [this](std::uint32_t index) {
         return _site.session.read<befloat>(application(index, VALUE)).get();
     };
@@ -590,21 +588,20 @@ bool Handover::bringAlong(Waiting& one) {
         return isAt(index, block.objectOf("SP").index);
     };
     const auto isToldTo = [&](std::uint32_t index) {
-        return std::ranges::any_of(one.way.drivers, [&](std::size_t place) {
-            const Block& driver = *_places[place].block;
+        return std::ranges::any_of(one.way.drivers, [&](const Place* place) {
+            const Block& driver = *place->block;
             const std::uint16_t told = driver.type->indexOf(BKCAL_IN);
             return told != 0 && isAt(index, driver.index + told);
         });
     };
     if (one.way.drivers.empty() || one.way.inputs.size() == 1)
         return true;
-    std::erase_if(one.way.filters, [&](std::size_t place) {
-        const Block& filter = *_places[place].block;
-        const std::uint32_t input = endOf(filter, Role::Input);
-        const std::uint32_t output = endOf(filter, Role::Output);
+    std::erase_if(one.way.filters, [&](const Block* filter) {
+        const std::uint32_t input = endOf(*filter, Role::Input);
+        const std::uint32_t output = endOf(*filter, Role::Output);
         const bool isInputThere = isThere(input);
         if ((isInputThere || isToldTo(input)) && !isThere(output) && !isAt(output, input))
-            restart(filter, joined(befloat(valueAt(input))));
+            restart(*filter, joined(befloat(valueAt(input))));
         return isInputThere;
     });
     return isThere(one.way.inputs[0]);
@@ -612,7 +609,7 @@ bool Handover::bringAlong(Waiting& one) {
 
 void Handover::release() {
     const auto isBack = [this](const Waiting* one) {
-        return readModes(_site.session, *_places[one->place].block).actual == CAS;
+        return readModes(_site.session, *one->place->block).actual == CAS;
     };
     // Until those upstream follow: a block that has rested asks for it in its first execution. What
     // lies between still has its value of before until then, and only seems to be there.
@@ -624,7 +621,7 @@ void Handover::release() {
                    std::ssize(next);
         });
         for (Waiting* const one : next) {
-            release(*_places[one->place].block);
+            release(*one->place->block);
             one->isHeld = false;
         }
         if (std::ranges::any_of(_waiting, &Waiting::isHeld))

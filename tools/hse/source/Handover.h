@@ -62,11 +62,11 @@ private:
     /// On which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
-        std::set<std::size_t> drivers;    ///< begin where the block is
-        std::vector<std::size_t> filters; ///< that are not where the block is
+        std::set<const Place*> drivers;    ///< begin where the block is
+        std::vector<const Block*> filters; ///< that are not where the block is
     };
     struct Waiting {
-        std::size_t place;
+        const Place* place;
         Way way;
         bool isLast; ///< to return
         bool isHeld = false;
@@ -89,7 +89,7 @@ private:
     bool wasSetpoint(std::uint32_t output) const;
     void startSlaves();
     bool bringAlong(Waiting& one);
-    bool isLeftBySplitter(std::size_t place) const;
+    bool isLeftBySplitter(const Place& place) const;
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void holdControllers();
@@ -110,7 +110,7 @@ private:
     std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
     std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers that have one
-    std::set<std::size_t> _newSlaves;            ///< whose drivers have had no slave
+    std::set<const Place*> _newSlaves;           ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };
