@@ -103,18 +103,10 @@ const Place* Handover::placeOf(const Block& block) const {
 
 // --- new blocks ----------------------------------------------------------------------------------
 
-/// Has a new block's output or setpoint begin with the value of an input or output.
-void Handover::start(std::uint32_t index, const Buffer& value) {
-    try {
-        _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
-        _firstValues.emplace(index, value);
-    } catch (const Refusal&) { // the block computes it by itself
-    }
-}
-
-/// The same, unless it has begun already, or nobody knows what the other one has. What hands on a
-/// measurement begins with the last one also when that has failed: else it would hold 0 until the
-/// measurement is back, some types as a good value.
+/// Has a new block's output or setpoint begin with the value of an input or output, unless it has
+/// begun already, or nobody knows what the other one has. What hands on a measurement begins with
+/// the last one also when that has failed: else it would hold 0 until the measurement is back, some
+/// types as a good value.
 void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     if (_firstValues.contains(index))
         return;
@@ -123,8 +115,13 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     const bool isKnown = begun != _firstValues.end() || !(place && place->isNew);
     const Buffer value =
         begun != _firstValues.end() ? begun->second : _site.session.read(application(source));
-    if (!isBad(value) || (isKnown && handsOn(*_site.application.owner(index)->type)))
-        start(index, value);
+    if (isBad(value) && !(isKnown && handsOn(*_site.application.owner(index)->type)))
+        return;
+    try {
+        _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
+        _firstValues.emplace(index, value);
+    } catch (const Refusal&) { // the block computes it by itself
+    }
 }
 
 /// What an input's block goes by: the input, or while that is bad, what has followed it.
@@ -217,15 +214,6 @@ void Handover::prepareStart() {
     }
 }
 
-/// A block leaves Man in its second execution. Some never do.
-bool Handover::isStarting(const Place& place) const {
-    if (!place.isNew || !place.block->isScheduled())
-        return false;
-    const blocks::ModeBlock mode = readModes(_site.session, *place.block);
-    return mode.target != OOS &&
-           (mode.actual == OOS || (mode.actual == MAN && !(mode.target & MAN)));
-}
-
 /// What has computed from its first values began with an input of 0 before them if its source is
 /// new too, and a filter would remember that. One whose first value nobody knew, or only that of
 /// a measurement that had failed, begins at its input, when those before it have begun.
@@ -297,10 +285,14 @@ void Handover::startSlaves() {
 void Handover::awaitFirstValues() {
     if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
-    await(3 * period(), [this] {
-        return std::ranges::none_of(_places,
-                                    [this](const Place& place) { return isStarting(place); });
-    });
+    const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
+        if (!place.isNew || !place.block->isScheduled())
+            return false;
+        const blocks::ModeBlock mode = readModes(_site.session, *place.block);
+        return mode.target != OOS &&
+               (mode.actual == OOS || (mode.actual == MAN && !(mode.target & MAN)));
+    };
+    await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
     startSlaves();

@@ -79,10 +79,8 @@ private:
     const Place* placeOf(const Block& block) const;
     std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
-    void start(std::uint32_t index, const Buffer& value);
     void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
-    bool isStarting(const Place& place) const;
     void startFilters();
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
