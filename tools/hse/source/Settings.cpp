@@ -99,8 +99,12 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     keepTemperature(site, block);
     if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
         tellDifference(*_mode);
-    _needsRest = std::ranges::any_of(_lines, [this](const Line& line) {
-        return line.duty == Duty::Write && wantsRest(line.setting);
+    _needsRest = std::ranges::any_of(_lines, [&](const Line& line) {
+        const Item& item = line.setting.item;
+        if (line.duty != Duty::Write || !isSettled(item))
+            return false;
+        const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
+        return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     });
 }
 
@@ -111,24 +115,14 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     const Buffer present = lastingValueOf(_site, _block, setting.item);
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
-    if (!isKnown || hasGivenUp(setting, present))
+    // A download that was broken off may have taken the channel for another block. Its note may be
+    // gone by then, as the block was to go too.
+    const bool hasGivenUp = isBinding(setting.item) && answered<be16>(present) == 0 &&
+                            _site.notes.stateOf(_block) != State::Settled;
+    if (!isKnown || hasGivenUp)
         return isOneWay(setting, present) ? Duty::Last : Duty::Write;
     tellDifference(setting);
     return Duty::Leave;
-}
-
-/// Whether a download that was broken off has taken the channel for another block. Its note may be
-/// gone by then, as the block was to go too.
-bool Settings::hasGivenUp(const Setting& setting, const Buffer& present) const {
-    return isBinding(setting.item) && answered<be16>(present) == 0 &&
-           _site.notes.stateOf(_block) != State::Settled;
-}
-
-/// By the block's own rules.
-bool Settings::wantsRest(const Setting& setting) const {
-    const std::uint8_t mode = blocks::singleMode(readModes(_site.session, _block).target);
-    return isSettled(setting.item) && mode != blocks::OOS &&
-           !Sample(*_block.type).isWrittenIn(setting.item.relativeIndex, mode);
 }
 
 /// The plant changes inputs and outputs all the time.

@@ -65,8 +65,6 @@ private:
     };
 
     Duty dutyFor(const Setting& setting, bool isKnown) const;
-    bool hasGivenUp(const Setting& setting, const Buffer& present) const;
-    bool wantsRest(const Setting& setting) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
     bool write(const Setting& setting, bool isAgain);
