@@ -83,7 +83,10 @@ public:
         _journal.forget();
         try {
             complete([this] { _handover.hold(); });
-            complete([this] { startBlocks(); });
+            complete([this] {
+                _schedule.run();
+                _handover.awaitFirstValues();
+            });
             complete([this] { changeSources(); });
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
@@ -368,15 +371,11 @@ private:
                         indexes.push_back(other.objectOf(end.item).index);
             return indexes;
         };
-        const auto feeds = [&](LinkService service, std::uint32_t input) {
-            const LinkObject* const source = _wiring.sourceOf(input);
-            return source && source->service == service ? source : nullptr;
-        };
         std::size_t count = 0;
         for (const auto& [line, output, input] : _strategy.links)
             if (isOf(place, output) || isOf(place, input))
                 count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
-                    const LinkObject* const source = feeds(LinkService::Local, index);
+                    const LinkObject* const source = _wiring.sourceOf(index);
                     return source &&
                            std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
                 });
@@ -385,8 +384,10 @@ private:
                                                                .service = LinkService::Publisher})
                                                     .FdaAddress != 0;
         for (const Strategy::Subscription& subscription : _strategy.subscriptions)
-            count += isOf(place, subscription.input) &&
-                     feeds(LinkService::Subscriber, indexesOf(subscription.input)[0]);
+            if (isOf(place, subscription.input)) {
+                const auto* const source = _wiring.sourceOf(indexesOf(subscription.input)[0]);
+                count += source && source->service == LinkService::Subscriber;
+            }
         return count;
     }
 
@@ -650,11 +651,6 @@ private:
                  std::to_string(*offset));
         else if (!offset && runs)
             tell(block.tag + " is in no schedule any more and goes out of service");
-    }
-
-    void startBlocks() {
-        _schedule.run();
-        _handover.awaitFirstValues();
     }
 
     void changeSources() {
