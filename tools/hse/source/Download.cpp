@@ -19,7 +19,6 @@
 #include "Handover.h"
 #include "Neighbours.h"
 #include "Schedule.h"
-#include "Temperatures.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
 #include <blocks/ResourceBlock.h>

@@ -4,7 +4,6 @@
 #include "Formula.h"
 #include "Refusals.h"
 #include "Sample.h"
-#include "Temperatures.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
