@@ -1,10 +1,7 @@
 #include "Strategy.h"
 
-#include "Application.h"
 #include "Channels.h"
-#include "Devices.h"
 #include "Refusals.h"
-#include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
@@ -13,7 +10,6 @@
 #include <tools/TextFile.h>
 
 #include <iterator>
-#include <map>
 
 namespace hsehost {
 namespace {
