@@ -108,12 +108,9 @@ hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
 
 bool Wiring::has(const Wire& wire) const {
     const LinkObject* const present = sourceOf(inputOf(wire.link));
-    if (!present || present->service != wire.link.service)
-        return false;
-    if (present->service == LinkService::Local)
-        return present->localIndex == wire.link.localIndex;
-    const hse::SHseVcrEntry vcr = carrierOf(wire.link);
-    return present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
+    const hse::SHseVcrEntry vcr = carrierOf(wire.link); // an empty one within the module
+    return present && present->localIndex == wire.link.localIndex &&
+           present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
            vcr.RemoteAddress == wire.vcr.RemoteAddress;
 }
 
