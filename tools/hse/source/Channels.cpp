@@ -28,12 +28,6 @@ Binding bindingOf(Session& session, const Block& block) {
     return {};
 }
 
-/// Blocks with one point, with some or with a whole group are not told apart here.
-bool mayOverlap(std::uint16_t one, std::uint16_t other) {
-    const IOChannel a(one), b(other);
-    return a.rack == b.rack && a.slot == b.slot && a.group == b.group;
-}
-
 /// The scale of an AI block, and the range of its point.
 struct Point {
     Object scale, range;
@@ -43,17 +37,14 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
     constexpr std::uint8_t POINTS = 8;
     const std::uint16_t channel =
         input.type->indexOf(XD_SCALE) == 0 ? std::uint16_t{0} : channelOf(site.session, input);
-    const IOChannel point(channel);
-    if (channel == 0 || point.point >= POINTS)
+    const std::uint8_t point = IOChannel(channel).point;
+    if (channel == 0 || point >= POINTS)
         return std::nullopt;
-    for (const Block& block : site.application.blocks()) {
-        if (!measuresTemperatures(*block.type))
-            continue;
-        const IOChannel module(channelOf(site.session, block));
-        if (point.rack == module.rack && point.slot == module.slot)
+    for (const Block& block : site.application.blocks())
+        if (measuresTemperatures(*block.type) &&
+            shareModule(channel, channelOf(site.session, block)))
             return Point{input.objectOf("XD_SCALE"),
-                         block.objectOf("VALUE_RANGE_" + std::to_string(point.point))};
-    }
+                         block.objectOf("VALUE_RANGE_" + std::to_string(point))};
     return std::nullopt;
 }
 
@@ -80,10 +71,12 @@ std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
 }
 
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
+    // Blocks with one point, with some or with a whole group are not told apart here.
+    const auto groupOf = [](std::uint16_t channel) { return channel / 10; };
     bool isFreed = false;
     for (const Block& block : site.application.blocks()) {
         const auto [place, channel] = bindingOf(site.session, block);
-        if (block.index == wanting.index || channel == 0 || !mayOverlap(channel, wanted) ||
+        if (block.index == wanting.index || channel == 0 || groupOf(channel) != groupOf(wanted) ||
             site.keepsChannel(block, channel))
             continue;
         rest(site, block);

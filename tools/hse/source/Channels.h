@@ -16,6 +16,11 @@ std::uint16_t channelOf(Session& session, const Block& block);
 /// The channel that the file gives to a block, if it names one.
 std::optional<std::uint16_t> channelIn(const Strategy::Block& block);
 
+/// Whether two channels are points of one module. Their last digits are the group and the point.
+constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {
+    return one / 100 == other / 100;
+}
+
 /// The module that an HC block's lines have in the channel's slot, if they say so.
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 

@@ -597,11 +597,10 @@ private:
 
     /// A sensor that changes takes the units along of the block that reads it.
     bool isChangedAtRest(const Place& place) const {
-        const IOChannel channel(channelIn(*place.wanted).value_or(0));
+        const std::uint16_t channel = channelIn(*place.wanted).value_or(0);
         return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
-                   const IOChannel sensors(channelIn(*other.wanted).value_or(0));
                    return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
-                          sensors.rack == channel.rack && sensors.slot == channel.slot;
+                          shareModule(channel, channelIn(*other.wanted).value_or(0));
                });
     }
 
