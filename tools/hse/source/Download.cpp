@@ -41,10 +41,7 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
-/// The ladder has changed what the download had read before the announcement.
-struct Outdated : Failure {
-    Outdated() : Failure("the ladder has just got other block lines") {}
-};
+constexpr char OUTDATED[] = "the ladder has just got other block lines";
 
 class Download {
 public:
@@ -67,14 +64,17 @@ public:
     }
 
     /// Makes all changes that the module may refuse. After a failure the module goes on as before,
-    /// or the failure says how it was left.
-    void prepare() {
+    /// or the failure says how it was left. Answers false when the download has to begin anew, as
+    /// the ladder has changed what was read before the announcement.
+    bool prepare() {
         try {
             change();
         } catch (Failure& failure) {
             takeBack(failure);
-            throw;
+            if (!_isOutdated)
+                throw;
         }
+        return !_isOutdated;
     }
 
     /// Makes the rest, from which there is no way back.
@@ -118,8 +118,9 @@ private:
             _isAnnounced = false;
             throw;
         }
-        if (!_wiring.isUpToDate())
-            throw Outdated();
+        _isOutdated = !_wiring.isUpToDate();
+        if (_isOutdated)
+            throw Failure(OUTDATED);
     }
     void endAnnouncement() {
         if (_isAnnounced)
@@ -199,14 +200,13 @@ private:
     /// The plant goes on with what it has had. The next try finds the announcement, so that the
     /// ladder cannot outdate it too.
     void takeBack(Failure& failure) {
-        const bool beginsAnew = dynamic_cast<const Outdated*>(&failure) != nullptr;
         bool isComplete = false;
         try {
             if (isSilence(failure))
                 awaitModule();
             complete([&] {
                 isComplete = _journal.takeBack() && !_hasDeleted;
-                if (!beginsAnew)
+                if (!_isOutdated)
                     endAnnouncement();
                 if (!_hasDeleted)
                     _schedule.resume();
@@ -221,7 +221,7 @@ private:
         } catch (const Failure&) { // the first failure is the one to tell
             failure.status = UNFINISHED;
             failure.text += UNKNOWN;
-            throw Failure(failure); // nothing begins anew
+            throw failure; // nothing begins anew
         }
     }
 
@@ -694,7 +694,8 @@ private:
                      .announce = [this] { announce(); },
                      .stopBlocks = [this] { stopBlocks(); },
                      .keepsChannel = std::bind_front(&Download::keepsChannel, this)};
-    bool _isAnnounced;        ///< also by a download that was broken off
+    bool _isAnnounced; ///< also by a download that was broken off
+    bool _isOutdated = false;
     bool _hasDeleted = false; ///< before all was tried
     const Published _published = _wiring.published();
     std::vector<Place> _places; ///< of the strategy's blocks
@@ -713,13 +714,8 @@ void downloadAlone(const Address& module, const Strategy& strategy) {
     tools::holdSignals();
     try {
         device = assign(module, strategy.tag, strategy.deviceIndex);
-        for (bool isReady = false; !isReady;)
-            try {
-                download.emplace(device, strategy, sources).prepare();
-                isReady = true;
-            } catch (const Outdated&) {
-                tell(Outdated().text + ": the download begins anew");
-            }
+        while (!download.emplace(device, strategy, sources).prepare())
+            tell(OUTDATED + std::string(": the download begins anew"));
     } catch (const Failure&) {
         download.reset();
         restoreAssignment(before);
