@@ -59,14 +59,18 @@ bool isDeadTime(const blocks::BlockType& type) {
     return type.indexOf(PRED_SELECTOR) != 0;
 }
 
-/// The relative index of what has the input's value when the block is at rest, or 0: its setpoint,
-/// or its only output behind its only input.
-std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
+/// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
+/// output behind its only input.
+std::uint32_t followerOf(const Block& block, const Item& item) {
+    const blocks::BlockType& type = *block.type;
+    const std::uint16_t input = item.relativeIndex;
+    std::uint16_t follower = 0;
     if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
-        return std::max(type.indexOf(SP), type.indexOf(SP_D));
-    const bool isFollowed = isDeadTime(type) ? input != type.indexOf(DELAY_TIME)
-                                             : input == onlyAnalog(type, Role::Input);
-    return isFollowed ? onlyAnalog(type, Role::Output) : std::uint16_t{0};
+        follower = std::max(type.indexOf(SP), type.indexOf(SP_D));
+    else if (isDeadTime(type) ? input != type.indexOf(DELAY_TIME)
+                              : input == onlyAnalog(type, Role::Input))
+        follower = onlyAnalog(type, Role::Output);
+    return follower != 0 ? block.index + follower : 0;
 }
 
 /// Whether a block's output is its measurement, sooner or later.
@@ -124,51 +128,43 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     }
 }
 
-/// What an input's block goes by: the input, or while that is bad, what has followed it.
-std::uint32_t Handover::heldAt(const Strategy::End& input) const {
-    const Block& block = *_places[input.block].block;
-    const std::uint32_t index = indexOf(input);
-    const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
-    return follower != 0 && isBad(_site.session.read(application(index))) ? block.index + follower
-                                                                          : index;
-}
-
 /// Whether an output of the running blocks has been the setpoint of a controller.
 bool Handover::wasSetpoint(std::uint32_t output) const {
     return std::ranges::any_of(_site.application.blocks(), [&](const Block& block) {
-        const LinkObject* const source =
-            isSlave(block) && _site.notes.stateOf(block) != State::HalfMade
-                ? _site.wiring.sourceOf(block.index + block.type->indexOf(CAS_IN))
-                : nullptr;
-        return source && source->service == LinkService::Local && source->localIndex == output;
+        if (!isSlave(block) || _site.notes.stateOf(block) == State::HalfMade)
+            return false;
+        const auto* const source = _site.wiring.sourceOf(block.objectOf("CAS_IN").index);
+        return source && source->localIndex == output;
     });
 }
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
 void Handover::begin() {
     for (const auto& [line, output, input] : _strategy.links) {
-        if (isNew(output) && !isNew(input))
-            startWith(heldAt(input), indexOf(output));
-        if (isNew(input) && input.item.parameter->name == CAS_IN &&
-            isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
+        const Block& block = *_places[input.block].block;
+        if (isNew(output) && !isNew(input)) {
+            const std::uint32_t index = indexOf(input), follower = followerOf(block, input.item);
+            const bool isHeld = follower != 0 && isBad(_site.session.read(application(index)));
+            startWith(isHeld ? follower : index, indexOf(output));
+        }
+        if (isNew(input) && input.item.parameter->name == CAS_IN && isSlave(block) &&
+            !wasSetpoint(indexOf(output)))
             _newSlaves.insert(&_places[input.block]);
     }
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
         for (const auto& [line, output, input] : _strategy.links) {
-            const Block& block = *_places[input.block].block;
-            const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
+            const std::uint32_t follower = followerOf(*_places[input.block].block, input.item);
             if (isNew(input) && follower != 0)
-                startWith(indexOf(output), block.index + follower);
+                startWith(indexOf(output), follower);
         }
         if (_firstValues.size() > known)
             continue;
         // Several may hand on a measurement that has failed, one to the other.
         for (const auto& [line, output, input] : _strategy.links) {
-            const Block& block = *_places[input.block].block;
             const auto begun =
-                _firstValues.find(block.index + followerOf(*block.type, input.item.relativeIndex));
+                _firstValues.find(followerOf(*_places[input.block].block, input.item));
             if (isNew(output) && begun != _firstValues.end() && isBad(begun->second) &&
                 handsOn(*_places[output.block].block->type))
                 startWith(begun->first, indexOf(output));
@@ -483,8 +479,7 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
         for (const blocks::ParameterName& name : BACK_CALCULATIONS)
             if (const std::uint16_t input = upper.type->indexOf(name);
                 input != 0 && (isRefused || !placeOf(upper)))
-                if (const LinkObject* const source = _site.wiring.sourceOf(upper.index + input);
-                    source && source->service == LinkService::Local)
+                if (const auto* const source = _site.wiring.sourceOf(upper.index + input))
                     answers.emplace_back(source->localIndex, upper.index + input);
     for (std::size_t i = 0; i < blocks.size(); ++i)
         for (const auto& [output, input] : answers)

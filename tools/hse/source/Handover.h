@@ -77,7 +77,6 @@ private:
     }
     /// The block's place in the file, or null.
     const Place* placeOf(const Block& block) const;
-    std::uint32_t heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
