@@ -271,8 +271,7 @@ private:
                 place.block.reset();
             }
         std::erase_if(_others, std::mem_fn(&Block::isPermanent));
-        while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
-            ;
+        giveUpUnused();
         _journal.forget();
     }
 
@@ -299,16 +298,17 @@ private:
 
     /// What a download that was broken off has made, and nothing follows yet, has values of that
     /// time. It is made again.
-    bool isGivenUp(Place& place) {
-        const auto isUnused = [&](const Strategy::Link& link) {
-            return isOf(place, link.output) && !isThere(link);
-        };
-        if (!place.block || _notes.stateOf(*place.block) != State::HalfMade ||
-            std::ranges::none_of(_strategy.links, isUnused))
-            return false;
-        remove(*place.block);
-        place.block.reset();
-        return true;
+    void giveUpUnused() {
+        const auto unused = std::ranges::find_if(_strategy.links, [this](const auto& link) {
+            const std::optional<Block>& block = _places[link.output.block].block;
+            return block && _notes.stateOf(*block) == State::HalfMade && !isThere(link);
+        });
+        if (unused == _strategy.links.end())
+            return;
+        std::optional<Block>& block = _places[unused->output.block].block;
+        remove(*block);
+        block.reset();
+        giveUpUnused(); // nothing follows those before it any more
     }
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
