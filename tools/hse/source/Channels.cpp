@@ -63,13 +63,6 @@ bool drivesOutputs(const blocks::BlockType& type) {
     return type.indexOf(CHANNEL) != 0 && hasInputs(type);
 }
 
-std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
-    for (const Strategy::Setting& setting : block.settings)
-        if (isBinding(setting.item))
-            return answered<be16>(setting.value).get();
-    return std::nullopt;
-}
-
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
     // Blocks with one point, with some or with a whole group are not told apart here.
     const auto groupOf = [](std::uint16_t channel) { return channel / 10; };

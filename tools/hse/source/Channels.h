@@ -13,8 +13,6 @@ bool isBinding(const Item& item);
 bool drivesOutputs(const blocks::BlockType& type);
 /// The channel that a block has in the module, or 0.
 std::uint16_t channelOf(Session& session, const Block& block);
-/// The channel that the file gives to a block, if it names one.
-std::optional<std::uint16_t> channelIn(const Strategy::Block& block);
 
 /// Whether two channels are points of one module. Their last digits are the group and the point.
 constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {

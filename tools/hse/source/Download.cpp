@@ -256,7 +256,7 @@ private:
             if (drivesOutputs(*block.type))
                 channels.emplace(block.index, channelOf(_session, block));
         for (Place& place : _places)
-            if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
+            if (const auto channel = place.wanted->channel; channel.value_or(0) != 0)
                 find(place, [&](const Place&, const Block& block) {
                     return channels[block.index] == channel;
                 });
@@ -597,10 +597,10 @@ private:
 
     /// A sensor that changes takes the units along of the block that reads it.
     bool isChangedAtRest(const Place& place) const {
-        const std::uint16_t channel = channelIn(*place.wanted).value_or(0);
+        const std::uint16_t channel = place.wanted->channel.value_or(0);
         return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
                    return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
-                          shareModule(channel, channelIn(*other.wanted).value_or(0));
+                          shareModule(channel, other.wanted->channel.value_or(0));
                });
     }
 
@@ -615,7 +615,7 @@ private:
     bool keepsChannel(const Block& block, std::uint16_t channel) const {
         return std::ranges::any_of(_places, [&](const Place& place) {
             return place.block && place.block->index == block.index &&
-                   channelIn(*place.wanted).value_or(channel) == channel;
+                   place.wanted->channel.value_or(channel) == channel;
         });
     }
 

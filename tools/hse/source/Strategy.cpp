@@ -125,6 +125,8 @@ private:
                 throw Failure(name + " has its value in line " + std::to_string(other.line) +
                               " already");
         block.settings.push_back({_line, item, parseValue(item, value)});
+        if (isBinding(item))
+            block.channel = answered<be16>(block.settings.back().value);
     }
 
     void takeDevice(const Words& words) {

@@ -25,6 +25,7 @@ struct Strategy {
         const blocks::BlockType* type;
         std::optional<std::uint32_t> offset; ///< ms; a block without one is not in the schedule
         std::vector<Setting> settings;
+        std::optional<std::uint16_t> channel; ///< that they give it
     };
     /// An input or an output.
     struct End {
