@@ -1,16 +1,17 @@
-// How a running plant gets new blocks and links without a jump.
+// How a running plant gets new blocks and links without a jump. What happens to whom:
 //
-// New blocks begin where the plant is. A block in Cas whose source changes waits in Auto, where it
-// stays and has the blocks upstream follow it. It returns when the new source has values: then the
-// handshake of the cascade begins where it is.
+//     a new block      begins where the plant is: its output with what the block behind it goes by,
+//                      and what it computes from with what it is to follow (`begin`)
+//     a valve, slave   in Cas whose source changes waits in Auto where it is, and has the blocks
+//                      upstream follow it. It returns when the new source has values: then the
+//                      handshake of the cascade begins where it is (`plan`, `release`)
+//     its driver       leaves Cas by that, and waits too: a cascade returns from the valves up
+//     a filter         between two of them is brought to where the lower one is (`bringAlong`)
+//     a controller     above them leaves Auto. Where its options let the setpoint follow the
+//                      measured value meanwhile, it waits in Man, and begins again when it has been
+//                      given its setpoint, and not before (`releaseToAuto`)
 //
-// Who leaves Cas by that waits too. So a cascade returns block by block, from the valves up, and
-// what lies between two blocks, such as a lag, is brought to where the lower one is (`bringAlong`).
-//
-// The controllers upstream leave Auto for that. Where their options let the setpoint follow the
-// measured value meanwhile, they wait too, in Man: so they begin again when they have been given
-// their setpoint (`releaseToAuto`), and not before. What a block returns to stands in its note, for
-// whichever download comes to it.
+// What a block returns to stands in its note, for whichever download comes to it.
 #pragma once
 
 #include "Settings.h"
