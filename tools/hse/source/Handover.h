@@ -37,8 +37,7 @@ public:
              std::vector<Wire>& wires)
         : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
-    /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
-    /// as controllers and lags do, what the plant has there. The file's starting values come after.
+    /// Before any change to the running blocks, and before the file's starting values.
     void begin();
     /// When new blocks have their settings, and before they are in service: lets them take their
     /// first values unfiltered. A new controller may run at once, where a download that was broken
