@@ -7,7 +7,6 @@
 
 #include <ctime>
 #include <iomanip>
-#include <set>
 #include <sstream>
 
 namespace hsehost {
@@ -37,41 +36,6 @@ std::string textOfDiscrete(Alert kind, unsigned value, unsigned subcode) {
                                 : "value " + std::to_string(value) + ", " + number;
 }
 
-/// The parameter that an alert is about, and what it says.
-struct Report {
-    std::uint32_t relativeIndex;
-    std::string text;
-};
-
-template <typename Alarm>
-Report reportOfAlarm(const Alarm& alarm, const std::string& text) {
-    const bool isClear =
-        blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared;
-    return {alarm.relativeIndex, (isClear ? "clear, " : "active, ") + text};
-}
-
-Report reportOf(std::uint32_t object, Bytes alert) {
-    switch (object - ALERT_OBJECTS.first) {
-    case ANALOG_ALERT: {
-        const auto alarm = answered<AnalogAlert>(alert);
-        return reportOfAlarm(alarm, textOfValue(alarm.value));
-    }
-    case DISCRETE_ALERT: {
-        const auto alarm = answered<DiscreteAlert>(alert);
-        return reportOfAlarm(
-            alarm, textOfDiscrete(Alert{alarm.head.standardType}, alarm.value, alarm.subcode));
-    }
-    case UPDATE_ALERT: {
-        const auto event = answered<UpdateAlert>(alert);
-        return {event.relativeIndex, "changed, revision " + std::to_string(event.staticRevision)};
-    }
-    default: {
-        const auto alarm = answered<DeviceStatusAlert>(alert);
-        return reportOfAlarm(alarm, "subcode " + std::to_string(alarm.subcode));
-    }
-    }
-}
-
 /// From where a module's alerts come.
 struct Origin {
     /// Asks in a session of its own, which gives the management VFD's VCR back to the other hosts.
@@ -97,8 +61,7 @@ public:
 
     /// Those that a host has confirmed already. The module still repeats the others.
     void showConfirmed() {
-        const std::vector<Block> all = _blocks.blocks(); // which may change meanwhile
-        for (const Block& block : all)
+        for (const Block& block : std::vector(_blocks.blocks())) // they may change meanwhile
             for (std::uint16_t i = 0; const auto* parameter = block.type->find(i); ++i)
                 if (parameter->alert >= Alert::Lo && parameter->alert <= Alert::Write &&
                     parameter->alert != Alert::Update)
@@ -109,10 +72,8 @@ public:
         if (message.header.service != hse::FMS_EVENT_NOTIFICATION || !isOfModule(message))
             return;
         const auto event = answered<hse::EventParameters>(message.parameters);
-        const Bytes alert = Bytes(message.parameters).subspan(sizeof event);
-        const auto head = answered<AlertHead>(alert);
-        const Report report = reportOf(event.index, alert);
-        show(head.block + report.relativeIndex, head.timeStamp, head.priority, report.text);
+        showAlert(event.index - ALERT_OBJECTS.first,
+                  Bytes(message.parameters).subspan(sizeof event));
         try {
             _session.ask(hse::FUNCTION_BLOCK_VFD, hse::FMS_ACKNOWLEDGE_EVENT_NOTIFICATION,
                          bytesOf(event));
@@ -153,6 +114,32 @@ private:
                                     : textOfDiscrete(parameter.alert,
                                                      answered<blocks::DiscreteAlarm>(value).value,
                                                      alarm.code)));
+    }
+
+    void showAlert(std::uint32_t kind, Bytes alert) {
+        const auto show = [this](const auto& one, const std::string& text) {
+            const AlertHead& head = one.head;
+            this->show(head.block + one.relativeIndex, head.timeStamp, head.priority, text);
+        };
+        const auto showAlarm = [&](const auto& alarm, const std::string& text) {
+            const bool isClear =
+                blocks::AlertMessage{alarm.head.messageType} == blocks::AlertMessage::Cleared;
+            show(alarm, (isClear ? "clear, " : "active, ") + text);
+        };
+        if (kind == ANALOG_ALERT) {
+            const auto alarm = answered<AnalogAlert>(alert);
+            showAlarm(alarm, textOfValue(alarm.value));
+        } else if (kind == DISCRETE_ALERT) {
+            const auto alarm = answered<DiscreteAlert>(alert);
+            showAlarm(alarm,
+                      textOfDiscrete(Alert{alarm.head.standardType}, alarm.value, alarm.subcode));
+        } else if (kind == UPDATE_ALERT) {
+            const auto event = answered<UpdateAlert>(alert);
+            show(event, "changed, revision " + std::to_string(event.staticRevision));
+        } else {
+            const auto alarm = answered<DeviceStatusAlert>(alert);
+            showAlarm(alarm, "subcode " + std::to_string(alarm.subcode));
+        }
     }
 
     /// Blocks may have been made, renamed or deleted meanwhile.

@@ -76,8 +76,8 @@ Object Block::objectOf(const Item& item) const {
         item.element);
 }
 
-Modes readModes(Session& session, const Block& block) {
-    return session.read<Modes>(block.objectOf("MODE_BLK"));
+blocks::ModeBlock readModes(Session& session, const Block& block) {
+    return session.read<blocks::ModeBlock>(block.objectOf("MODE_BLK"));
 }
 
 void writeTarget(Session& session, const Block& block, std::uint8_t mode) {

@@ -60,10 +60,7 @@ struct Block {
     }
 };
 
-struct Modes {
-    blocks::bits8 target, actual;
-};
-Modes readModes(Session& session, const Block& block);
+blocks::ModeBlock readModes(Session& session, const Block& block);
 void writeTarget(Session& session, const Block& block, std::uint8_t mode);
 
 class Application {

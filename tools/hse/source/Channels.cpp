@@ -2,11 +2,13 @@
 
 #include <blocks/RackPoint.h>
 #include <blocks/names/Io.h>
+#include <rackio/Temperature.h>
 
 namespace hsehost {
 namespace {
 
 using namespace blocks::names;
+using blocks::Scale;
 
 struct Binding {
     Object place;
@@ -26,10 +28,24 @@ Binding bindingOf(Session& session, const Block& block) {
     return {};
 }
 
-/// Blocks with one point, with some or with a whole group are not told apart here.
-bool mayOverlap(std::uint16_t one, std::uint16_t other) {
-    const IOChannel a(one), b(other);
-    return a.rack == b.rack && a.slot == b.slot && a.group == b.group;
+/// The scale of an AI block, and the range of its point.
+struct Point {
+    Object scale, range;
+};
+
+std::optional<Point> pointOf(const Site& site, const Block& input) {
+    constexpr std::uint8_t POINTS = 8;
+    const std::uint16_t channel =
+        input.type->indexOf(XD_SCALE) == 0 ? std::uint16_t{0} : channelOf(site.session, input);
+    const std::uint8_t point = IOChannel(channel).point;
+    if (channel == 0 || point >= POINTS)
+        return std::nullopt;
+    for (const Block& block : site.application.blocks())
+        if (measuresTemperatures(*block.type) &&
+            shareModule(channel, channelOf(site.session, block)))
+            return Point{input.objectOf("XD_SCALE"),
+                         block.objectOf("VALUE_RANGE_" + std::to_string(point))};
+    return std::nullopt;
 }
 
 } // namespace
@@ -47,18 +63,13 @@ bool drivesOutputs(const blocks::BlockType& type) {
     return type.indexOf(CHANNEL) != 0 && hasInputs(type);
 }
 
-std::optional<std::uint16_t> channelIn(const Strategy::Block& block) {
-    for (const Strategy::Setting& setting : block.settings)
-        if (isBinding(setting.item))
-            return answered<be16>(setting.value).get();
-    return std::nullopt;
-}
-
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
+    // Blocks with one point, with some or with a whole group are not told apart here.
+    const auto groupOf = [](std::uint16_t channel) { return channel / 10; };
     bool isFreed = false;
     for (const Block& block : site.application.blocks()) {
         const auto [place, channel] = bindingOf(site.session, block);
-        if (block.index == wanting.index || channel == 0 || !mayOverlap(channel, wanted) ||
+        if (block.index == wanting.index || channel == 0 || groupOf(channel) != groupOf(wanted) ||
             site.keepsChannel(block, channel))
             continue;
         rest(site, block);
@@ -91,6 +102,39 @@ bool keepModules(const Site& site, const Block& declaring, const Strategy::Block
         hasBlocks = true;
     }
     return hasBlocks;
+}
+
+// --- temperatures --------------------------------------------------------------------------------
+
+bool measuresTemperatures(const blocks::BlockType& type) {
+    return type.indexOf(VALUE_RANGE_0) != 0;
+}
+
+void keepTemperature(const Site& site, const Block& input) {
+    if (const std::optional<Point> point = pointOf(site, input))
+        site.journal.keep(input, point->scale, point->range);
+}
+
+/// Of units that no sensor has, the module knows nothing, and the point keeps its own.
+void shareTemperature(const Site& site, const Block& input) {
+    const std::optional<Point> point = pointOf(site, input);
+    if (!point)
+        return;
+    const auto scale = site.session.read<Scale>(point->scale);
+    const auto range = site.session.read<Scale>(point->range);
+    if (scale.units == range.units || ConvertTempUnit(scale.units) == 0)
+        return;
+    const Item item = parseItem(*input.type, "XD_SCALE");
+    tell(site.application.nameOf(point->range.index) + ": " + textOf(item, bytesOf(range)) +
+         " becomes " + textOf(item, bytesOf(scale)));
+    try {
+        rest(site, input);
+        site.session.write(point->scale, scale);
+    } catch (Refusal& refusal) {
+        refusal.explain("the sensor does not measure in the units, or the range, of " + input.tag +
+                        ".XD_SCALE");
+        throw;
+    }
 }
 
 } // namespace hsehost

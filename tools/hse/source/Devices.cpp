@@ -117,7 +117,14 @@ void tellRivals(const Device& device) {
 void switchOver(const Device& device) {
     if (device.identity.redundancyState != hse::D3_PRIMARY || device.tag().empty())
         throw Failure("only the ACTIVE module of a pair that has a tag can switch over");
-    setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
+    try {
+        setAssignment(device, device.tag(), device.identity.deviceIndex, hse::D3_SECONDARY);
+    } catch (Refusal& refusal) {
+        refusal.explain("the STANDBY lacks something yet, the roles have just changed, or there is "
+                        "no partner. It has all about a minute after the last change; \"show\" "
+                        "tells the pair's state");
+        throw;
+    }
 }
 
 } // namespace hsehost

@@ -19,7 +19,6 @@
 #include "Handover.h"
 #include "Neighbours.h"
 #include "Schedule.h"
-#include "Temperatures.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
 #include <blocks/ResourceBlock.h>
@@ -42,10 +41,7 @@ constexpr char STANDSTILL[] = "; ALL BLOCKS STAND STILL until a file has been do
 constexpr char UNKNOWN[] = "; the blocks may stand still: download the file again as soon as the "
                            "module answers";
 
-/// The ladder has changed what the download had read before the announcement.
-struct Outdated : Failure {
-    Outdated() : Failure("the ladder has just got other block lines") {}
-};
+constexpr char OUTDATED[] = "the ladder has just got other block lines";
 
 class Download {
 public:
@@ -68,14 +64,17 @@ public:
     }
 
     /// Makes all changes that the module may refuse. After a failure the module goes on as before,
-    /// or the failure says how it was left.
-    void prepare() {
+    /// or the failure says how it was left. Answers false when the download has to begin anew, as
+    /// the ladder has changed what was read before the announcement.
+    bool prepare() {
         try {
             change();
         } catch (Failure& failure) {
             takeBack(failure);
-            throw;
+            if (!_isOutdated)
+                throw;
         }
+        return !_isOutdated;
     }
 
     /// Makes the rest, from which there is no way back.
@@ -83,7 +82,10 @@ public:
         _journal.forget();
         try {
             complete([this] { _handover.hold(); });
-            complete([this] { startBlocks(); });
+            complete([this] {
+                _schedule.run();
+                _handover.awaitFirstValues();
+            });
             complete([this] { changeSources(); });
             complete([this] { cleanUp(); });
             complete([this] { _handover.releaseControllers(); });
@@ -116,8 +118,9 @@ private:
             _isAnnounced = false;
             throw;
         }
-        if (!_wiring.isUpToDate())
-            throw Outdated();
+        _isOutdated = !_wiring.isUpToDate();
+        if (_isOutdated)
+            throw Failure(OUTDATED);
     }
     void endAnnouncement() {
         if (_isAnnounced)
@@ -133,9 +136,10 @@ private:
         findBlocks();
         makeBlocks();
         planWires();
+        _wiring.dropUnused(); // of a download that was broken off
         // Else locked blocks would refuse these when there is no way back any more.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
-            !_wiring.unwanted(_wires, _others).empty() || _wiring.hasUnused())
+            !_wiring.unwanted(_wires, _others).empty())
             announce();
         compareSettings();
         _handover.begin();
@@ -147,7 +151,6 @@ private:
             writePeriod(*place.block);
         declareModules();
         writeSettings([](const Place& place) { return place.isNew; });
-        succeedOthers();
         _handover.prepareStart();
         admit(_session, _journal, _sources);
         writeSettings([](const Place& place) { return !place.settings->needsRest(); });
@@ -197,14 +200,13 @@ private:
     /// The plant goes on with what it has had. The next try finds the announcement, so that the
     /// ladder cannot outdate it too.
     void takeBack(Failure& failure) {
-        const bool beginsAnew = dynamic_cast<const Outdated*>(&failure) != nullptr;
         bool isComplete = false;
         try {
             if (isSilence(failure))
                 awaitModule();
             complete([&] {
                 isComplete = _journal.takeBack() && !_hasDeleted;
-                if (!beginsAnew)
+                if (!_isOutdated)
                     endAnnouncement();
                 if (!_hasDeleted)
                     _schedule.resume();
@@ -219,7 +221,7 @@ private:
         } catch (const Failure&) { // the first failure is the one to tell
             failure.status = UNFINISHED;
             failure.text += UNKNOWN;
-            throw Failure(failure); // nothing begins anew
+            throw failure; // nothing begins anew
         }
     }
 
@@ -230,10 +232,10 @@ private:
     // --- blocks ----------------------------------------------------------------------------------
 
     /// Gives a block of the file the first one of those that are left. Answers whether it got one.
-    template <typename IsIt>
-    bool find(Place& place, IsIt isIt) {
+    template <typename CanBe>
+    bool find(Place& place, CanBe canBe) {
         const auto block = std::ranges::find_if(_others, [&](const Block& other) {
-            return !place.block && other.type == place.wanted->type && isIt(other);
+            return !place.block && other.type == place.wanted->type && canBe(place, other);
         });
         if (block == _others.end())
             return false;
@@ -252,24 +254,22 @@ private:
         for (const Block& block : _others)
             _channels[block.index] = channelOf(_session, block);
         for (Place& place : _places)
-            if (const auto channel = channelIn(*place.wanted); channel.value_or(0) != 0)
-                find(place, [&](const Block& block) {
+            if (const auto channel = place.wanted->channel; channel.value_or(0) != 0)
+                find(place, [&](const Place&, const Block& block) {
                     return drivesOutputs(*block.type) && _channels[block.index] == channel;
                 });
         for (Place& place : _places)
-            find(place, [&](const Block& block) {
-                return block.tag == place.wanted->tag || block.type->maximum == 1;
+            find(place, [](const Place& one, const Block& block) {
+                return block.tag == one.wanted->tag || block.type->maximum == 1;
             });
         findRenamed();
-        findChanged();
         for (Place& place : _places)
             if (isMoved(place)) {
                 _others.push_back(*place.block);
                 place.block.reset();
             }
-        std::erase_if(_others, [](const Block& block) { return block.isPermanent(); });
-        while (std::ranges::any_of(_places, [this](Place& place) { return isGivenUp(place); }))
-            ;
+        std::erase_if(_others, std::mem_fn(&Block::isPermanent));
+        giveUpUnused();
         _journal.forget();
     }
 
@@ -296,38 +296,41 @@ private:
 
     /// What a download that was broken off has made, and nothing follows yet, has values of that
     /// time. It is made again, as is what had not got all yet of the block whose place it takes.
-    bool isGivenUp(Place& place) {
-        const auto isUnused = [&](const Strategy::Link& link) {
-            return isOf(place, link.output) && !isThere(link);
+    void giveUpUnused() {
+        const auto isHalfMade = [this](const Place& place) {
+            return place.block && _notes.stateOf(*place.block) == State::HalfMade;
         };
-        const bool isHeir = std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0;
-        if (!place.block || _notes.stateOf(*place.block) != State::HalfMade ||
-            (!isHeir && std::ranges::none_of(_strategy.links, isUnused)))
-            return false;
-        remove(*place.block);
-        place.block.reset();
-        return true;
+        auto unused = std::ranges::find_if(_places, [&](const Place& place) {
+            return isHalfMade(place) &&
+                   std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0;
+        });
+        if (unused == _places.end()) {
+            const auto link = std::ranges::find_if(_strategy.links, [&](const auto& one) {
+                return isHalfMade(_places[one.output.block]) && !isThere(one);
+            });
+            if (link == _strategy.links.end())
+                return;
+            unused = _places.begin() + static_cast<std::ptrdiff_t>(link->output.block);
+        }
+        remove(*unused->block);
+        unused->block.reset();
+        giveUpUnused(); // nothing follows those before it any more
     }
 
     /// Begins with those of which only one can be meant, as they tell which their neighbours are.
     void findRenamed() {
-        const auto findFirst = [this](Place& place) {
-            return find(place, [&](const Block& block) { return isRenamed(place, block); });
-        };
+        const auto isIt = std::bind_front(&Download::isRenamed, this);
         do
-            findOnly(std::bind_front(&Download::isRenamed, this), std::ssize(_places));
-        while (std::ranges::any_of(_places, findFirst));
-    }
-
-    /// A block may get another tag and other lines or links at once. What stays tells which one it
-    /// is, where no other can be meant: a new one in its place would move what it drives.
-    void findChanged() {
+            findOnly(isIt, std::ssize(_places));
+        while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
+        // A block may get another tag and other lines or links at once. What stays tells which one
+        // it is, where no other can be meant: a new one in its place would move what it drives.
         findOnly([this](const Place& place, const Block& block) {
             return _notes.offsetOf(block) && hasLinesOf(place, block) &&
                    !getsOtherType(place.wanted->tag) && !getsOtherType(block.tag);
         });
         _mayDiffer = true;
-        findOnly(std::bind_front(&Download::isRenamed, this));
+        findOnly(isIt);
     }
 
     /// Whether the block of that tag is of another type in the file.
@@ -351,7 +354,7 @@ private:
                     return !other.block && canBe(other, block);
                 };
                 if (std::ranges::count_if(_places, claims) <= rivals)
-                    hasFound |= find(place, isIt);
+                    hasFound |= find(place, canBe);
             }
     }
 
@@ -361,7 +364,7 @@ private:
         const auto channel = _channels.find(block.index);
         return channel != _channels.end() && channel->second != 0 &&
                std::ranges::any_of(_places, [&](const Place& other) {
-                   return &other != &place && channelIn(*other.wanted) == channel->second;
+                   return &other != &place && other.wanted->channel == channel->second;
                });
     }
 
@@ -392,15 +395,11 @@ private:
                         indexes.push_back(other.objectOf(end.item).index);
             return indexes;
         };
-        const auto feeds = [&](LinkService service, std::uint32_t input) {
-            const LinkObject* const source = _wiring.sourceOf(input);
-            return source && source->service == service ? source : nullptr;
-        };
         std::size_t count = 0;
         for (const auto& [line, output, input] : _strategy.links)
             if (isOf(place, output) || isOf(place, input))
                 count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
-                    const LinkObject* const source = feeds(LinkService::Local, index);
+                    const LinkObject* const source = _wiring.sourceOf(index);
                     return source &&
                            std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
                 });
@@ -409,8 +408,10 @@ private:
                                                                .service = LinkService::Publisher})
                                                     .FdaAddress != 0;
         for (const Strategy::Subscription& subscription : _strategy.subscriptions)
-            count += isOf(place, subscription.input) &&
-                     feeds(LinkService::Subscriber, indexesOf(subscription.input)[0]);
+            if (isOf(place, subscription.input)) {
+                const auto* const source = _wiring.sourceOf(indexesOf(subscription.input)[0]);
+                count += source && source->service == LinkService::Subscriber;
+            }
         return count;
     }
 
@@ -586,7 +587,9 @@ private:
     void compareSettings() {
         for (auto& [wanted, block, isNew, before, settings] : _places) {
             before = readModes(_session, *block);
-            settings.emplace(_site, *wanted, *block, isNew);
+            const auto former = std::ranges::find(_others, wanted->tag, &Block::tag);
+            settings.emplace(_site, *wanted, *block, isNew,
+                             isNew && former != _others.end() ? &*former : nullptr);
         }
     }
 
@@ -619,11 +622,10 @@ private:
 
     /// A sensor that changes takes the units along of the block that reads it.
     bool isChangedAtRest(const Place& place) const {
-        const IOChannel channel(channelIn(*place.wanted).value_or(0));
+        const std::uint16_t channel = place.wanted->channel.value_or(0);
         return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
-                   const IOChannel sensors(channelIn(*other.wanted).value_or(0));
                    return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
-                          sensors.rack == channel.rack && sensors.slot == channel.slot;
+                          shareModule(channel, other.wanted->channel.value_or(0));
                });
     }
 
@@ -634,18 +636,11 @@ private:
                 place.settings->write();
     }
 
-    void succeedOthers() {
-        for (Place& place : _places)
-            if (const auto before = std::ranges::find(_others, place.wanted->tag, &Block::tag);
-                place.isNew && before != _others.end())
-                place.settings->succeed(*before);
-    }
-
     /// Whether a block has its channel also by the file.
     bool keepsChannel(const Block& block, std::uint16_t channel) const {
         return std::ranges::any_of(_places, [&](const Place& place) {
             return place.block && place.block->index == block.index &&
-                   channelIn(*place.wanted).value_or(channel) == channel;
+                   place.wanted->channel.value_or(channel) == channel;
         });
     }
 
@@ -679,11 +674,6 @@ private:
                  std::to_string(*offset));
         else if (!offset && runs)
             tell(block.tag + " is in no schedule any more and goes out of service");
-    }
-
-    void startBlocks() {
-        _schedule.run();
-        _handover.awaitFirstValues();
     }
 
     void changeSources() {
@@ -729,7 +719,8 @@ private:
                      .announce = [this] { announce(); },
                      .stopBlocks = [this] { stopBlocks(); },
                      .keepsChannel = std::bind_front(&Download::keepsChannel, this)};
-    bool _isAnnounced;        ///< also by a download that was broken off
+    bool _isAnnounced; ///< also by a download that was broken off
+    bool _isOutdated = false;
     bool _hasDeleted = false; ///< before all was tried
     const Published _published = _wiring.published();
     std::vector<Place> _places; ///< of the strategy's blocks
@@ -749,13 +740,8 @@ void downloadAlone(const Address& module, const Strategy& strategy) {
     tools::holdSignals();
     try {
         device = assign(module, strategy.tag, strategy.deviceIndex);
-        for (bool isReady = false; !isReady;)
-            try {
-                download.emplace(device, strategy, sources).prepare();
-                isReady = true;
-            } catch (const Outdated&) {
-                tell(Outdated().text + ": the download begins anew");
-            }
+        while (!download.emplace(device, strategy, sources).prepare())
+            tell(OUTDATED + std::string(": the download begins anew"));
     } catch (const Failure&) {
         download.reset();
         restoreAssignment(before);

@@ -59,14 +59,18 @@ bool isDeadTime(const blocks::BlockType& type) {
     return type.indexOf(PRED_SELECTOR) != 0;
 }
 
-/// The relative index of what has the input's value when the block is at rest, or 0: its setpoint,
-/// or its only output behind its only input.
-std::uint16_t followerOf(const blocks::BlockType& type, std::uint16_t input) {
+/// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
+/// output behind its only input.
+std::uint32_t followerOf(const Block& block, const Item& item) {
+    const blocks::BlockType& type = *block.type;
+    const std::uint16_t input = item.relativeIndex;
+    std::uint16_t follower = 0;
     if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
-        return std::max(type.indexOf(SP), type.indexOf(SP_D));
-    const bool isFollowed = isDeadTime(type) ? input != type.indexOf(DELAY_TIME)
-                                             : input == onlyAnalog(type, Role::Input);
-    return isFollowed ? onlyAnalog(type, Role::Output) : std::uint16_t{0};
+        follower = std::max(type.indexOf(SP), type.indexOf(SP_D));
+    else if (isDeadTime(type) ? input != type.indexOf(DELAY_TIME)
+                              : input == onlyAnalog(type, Role::Input))
+        follower = onlyAnalog(type, Role::Output);
+    return follower != 0 ? block.index + follower : 0;
 }
 
 /// Whether a block's output is its measurement, sooner or later.
@@ -77,6 +81,10 @@ bool handsOn(const blocks::BlockType& type) {
 /// OD index of a filter's only input or output.
 std::uint32_t endOf(const Block& filter, Role role) {
     return filter.index + onlyAnalog(*filter.type, role);
+}
+
+bool isSetpoint(const Strategy::Setting& line) {
+    return line.item.parameter->name == SP;
 }
 
 /// Waits for something, but no longer than that.
@@ -99,18 +107,10 @@ const Place* Handover::placeOf(const Block& block) const {
 
 // --- new blocks ----------------------------------------------------------------------------------
 
-/// Has a new block's output or setpoint begin with the value of an input or output.
-void Handover::start(std::uint32_t index, const Buffer& value) {
-    try {
-        _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
-        _firstValues.emplace(index, value);
-    } catch (const Refusal&) { // the block computes it by itself
-    }
-}
-
-/// The same, unless it has begun already, or nobody knows what the other one has. What hands on a
-/// measurement begins with the last one also when that has failed: else it would hold 0 until the
-/// measurement is back, some types as a good value.
+/// Has a new block's output or setpoint begin with the value of an input or output, unless it has
+/// begun already, or nobody knows what the other one has. What hands on a measurement begins with
+/// the last one also when that has failed: else it would hold 0 until the measurement is back, some
+/// types as a good value.
 void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     if (_firstValues.contains(index))
         return;
@@ -119,8 +119,13 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     const bool isKnown = begun != _firstValues.end() || !(place && place->isNew);
     const Buffer value =
         begun != _firstValues.end() ? begun->second : _site.session.read(application(source));
-    if (!isBad(value) || (isKnown && handsOn(*_site.application.owner(index)->type)))
-        start(index, value);
+    if (isBad(value) && !(isKnown && handsOn(*_site.application.owner(index)->type)))
+        return;
+    try {
+        _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
+        _firstValues.emplace(index, value);
+    } catch (const Refusal&) { // the block computes it by itself
+    }
 }
 
 /// The controller of another type whose place a new one takes, or null.
@@ -147,18 +152,17 @@ std::optional<std::uint32_t> Handover::heldAt(const Strategy::End& input) const 
         const Object measured = block->objectOf("PV.VALUE");
         return _site.session.read<befloat>(measured) != 0 ? measured.index : index;
     }
-    const std::uint16_t follower = followerOf(*block->type, input.item.relativeIndex);
-    return follower != 0 ? block->index + follower : index;
+    const std::uint32_t follower = followerOf(*block, input.item);
+    return follower != 0 ? follower : index;
 }
 
 /// Whether an output of the running blocks has been the setpoint of a controller.
 bool Handover::wasSetpoint(std::uint32_t output) const {
     return std::ranges::any_of(_site.application.blocks(), [&](const Block& block) {
-        const LinkObject* const source =
-            isSlave(block) && _site.notes.stateOf(block) != State::HalfMade
-                ? _site.wiring.sourceOf(block.index + block.type->indexOf(CAS_IN))
-                : nullptr;
-        return source && source->service == LinkService::Local && source->localIndex == output;
+        if (!isSlave(block) || _site.notes.stateOf(block) == State::HalfMade)
+            return false;
+        const auto* const source = _site.wiring.sourceOf(block.objectOf("CAS_IN").index);
+        return source && source->localIndex == output;
     });
 }
 
@@ -181,24 +185,22 @@ void Handover::begin() {
                 startWith(*held, indexOf(output));
         if (isNew(input) && input.item.parameter->name == CAS_IN &&
             isSlave(*_places[input.block].block) && !wasSetpoint(indexOf(output)))
-            _newSlaves.insert(input.block);
+            _newSlaves.insert(&_places[input.block]);
     }
     std::size_t known;
     do { // new ones may follow one another
         known = _firstValues.size();
         for (const auto& [line, output, input] : _strategy.links) {
-            const Block& block = *_places[input.block].block;
-            const std::uint16_t follower = followerOf(*block.type, input.item.relativeIndex);
+            const std::uint32_t follower = followerOf(*_places[input.block].block, input.item);
             if (isNew(input) && follower != 0)
-                startWith(indexOf(output), block.index + follower);
+                startWith(indexOf(output), follower);
         }
         if (_firstValues.size() > known)
             continue;
         // Several may hand on a measurement that has failed, one to the other.
         for (const auto& [line, output, input] : _strategy.links) {
-            const Block& block = *_places[input.block].block;
             const auto begun =
-                _firstValues.find(block.index + followerOf(*block.type, input.item.relativeIndex));
+                _firstValues.find(followerOf(*_places[input.block].block, input.item));
             if (isNew(output) && begun != _firstValues.end() && isBad(begun->second) &&
                 handsOn(*_places[output.block].block->type))
                 startWith(begun->first, indexOf(output));
@@ -238,16 +240,10 @@ void Handover::prepareStart() {
             _filters.emplace_back(object, value);
         }
         if (block->type->indexOf(CONTROL_OPTS) != 0 && block->type->indexOf(SP) != 0)
-            _setpoints[block->index] = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
+            if (const auto first = _site.session.read<befloat>(block->objectOf("SP.VALUE"));
+                first != 0 || std::ranges::any_of(wanted->settings, isSetpoint))
+                _setpoints.emplace(block->index, first);
     }
-}
-
-/// A block leaves Man in its second execution. Some never do.
-bool Handover::isStarting(const Place& place) const {
-    if (!place.isNew || !place.block->isScheduled())
-        return false;
-    const auto [target, actual] = readModes(_site.session, *place.block);
-    return target != OOS && (actual == OOS || (actual == MAN && !(target & MAN)));
 }
 
 /// What has computed from its first values began with an input of 0 before them if its source is
@@ -313,9 +309,8 @@ void Handover::restart(const Block& filter, Bytes value) {
 /// What drives a new slave has put out a valve's position before: no setpoint. So the slave begins
 /// at its measured value, and its driver there.
 void Handover::startSlaves() {
-    for (const std::size_t place : std::exchange(_newSlaves, {}))
-        if (const Block& block = *_places[place].block;
-            readModes(_site.session, block).actual == IMAN)
+    for (const Place* const place : std::exchange(_newSlaves, {}))
+        if (const Block& block = *place->block; readModes(_site.session, block).actual == IMAN)
             _site.session.write(block.objectOf("SP.VALUE"),
                                 _site.session.read(block.objectOf("PV.VALUE")));
 }
@@ -324,10 +319,14 @@ void Handover::startSlaves() {
 void Handover::awaitFirstValues() {
     if (_filters.empty() && std::ranges::none_of(_wires, &Wire::isLate))
         return;
-    await(3 * period(), [this] {
-        return std::ranges::none_of(_places,
-                                    [this](const Place& place) { return isStarting(place); });
-    });
+    const auto isStarting = [this](const Place& place) { // it leaves Man in its second execution
+        if (!place.isNew || !place.block->isScheduled())
+            return false;
+        const blocks::ModeBlock mode = readModes(_site.session, *place.block);
+        return mode.target != OOS &&
+               (mode.actual == OOS || (mode.actual == MAN && !(mode.target & MAN)));
+    };
+    await(3 * period(), [&] { return std::ranges::none_of(_places, isStarting); }); // some never do
     _site.session.pause(period());
     startFilters();
     startSlaves();
@@ -337,16 +336,16 @@ void Handover::awaitFirstValues() {
 
 /// Whether a block stands where its splitter leaves it while the other one moves. From there the
 /// splitter does not find the setpoint that it has had.
-bool Handover::isLeftBySplitter(std::size_t place) const {
+bool Handover::isLeftBySplitter(const Place& place) const {
     return std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
         const Block& splitter = *_places[link.input.block].block;
         const std::uint16_t ends = splitter.type->indexOf(OUT_ARRAY);
-        if (link.output.block != place || !isBackCalculation(link.input.item) || ends == 0)
+        if (&_places[link.output.block] != &place || !isBackCalculation(link.input.item) ||
+            ends == 0)
             return false;
         const auto [from1, to1, from2, to2] =
             _site.session.read<std::array<befloat, 4>>(application(splitter.index + ends));
-        const float position =
-            _site.session.read<befloat>(_places[place].block->objectOf("SP.VALUE"));
+        const float position = _site.session.read<befloat>(place.block->objectOf("SP.VALUE"));
         const auto isAt = [position](float end, float span) {
             constexpr float NEAR = 0.01f;
             return std::abs(position - end) <= NEAR * std::abs(span);
@@ -369,18 +368,20 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
     Way way{{input}, {}, {}};
     std::set<std::size_t> passed;
     for (std::size_t i = 0; i < way.inputs.size(); ++i)
-        for (const auto& [line, output, fed] : _strategy.links)
+        for (const auto& [line, output, fed] : _strategy.links) {
+            const Place& place = _places[output.block];
             if (indexOf(fed) != way.inputs[i])
                 continue;
-            else if (holdsOutput(*_places[output.block].block->type))
-                way.drivers.insert(output.block);
+            else if (holdsOutput(*place.block->type))
+                way.drivers.insert(&place);
             else if (passed.insert(output.block).second) {
-                if (isFilter(*_places[output.block].block->type))
-                    way.filters.push_back(output.block);
+                if (isFilter(*place.block->type))
+                    way.filters.push_back(&*place.block);
                 for (const Strategy::Link& link : _strategy.links)
                     if (link.input.block == output.block)
                         way.inputs.push_back(indexOf(link.input));
             }
+        }
     return way;
 }
 
@@ -390,47 +391,45 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
 /// Cas. A discrete cascade has no handshake: its block can follow another source at once, and has
 /// to obey.
 void Handover::plan() {
-    std::vector<Way> ways;
-    for (const Place& place : _places) {
-        const std::uint16_t input = place.block->type->indexOf(CAS_IN);
-        ways.push_back(input == 0 ? Way{} : wayTo(place.block->index + input));
-    }
-    const auto all = std::views::iota(std::size_t{0}, _places.size());
-    const auto isWaiting = [&](std::size_t i) { // since that download
-        const Block& block = *_places[i].block;
-        return _site.notes.isWaiting(block) && _site.notes.returnOf(block) == (CAS | AUTO);
+    std::map<const Place*, Way> ways;
+    for (const Place& place : _places)
+        if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
+            ways.emplace(&place, wayTo(place.block->index + input));
+    const auto isWaiting = [this](const Place* place) { // since that download
+        return _site.notes.isWaiting(*place->block) &&
+               _site.notes.returnOf(*place->block) == (CAS | AUTO);
     };
-    const auto isInCas = [&](std::size_t i) {
-        return _places[i].before.actual == CAS || isWaiting(i);
+    const auto isInCas = [&](const Place* place) {
+        return place->before.actual == CAS || isWaiting(place);
     };
-    const auto isFree = [&](std::size_t i) {
-        return std::ranges::count(_waiting, i, &Waiting::place) == 0;
+    const auto isFree = [this](const Place* place) {
+        return std::ranges::count(_waiting, place, &Waiting::place) == 0;
     };
-    const auto add = [&](std::size_t i) {
-        if (!ways[i].inputs.empty() && isFree(i))
-            _waiting.push_back({i, ways[i], !isInCas(i) || isLeftBySplitter(i)});
+    const auto add = [&](const Place* place) {
+        if (const auto way = ways.find(place); way != ways.end() && isFree(place))
+            _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
-    const auto isFedAnew = [&](std::uint32_t input) {
+    const auto isFedAnew = [this](std::uint32_t input) {
         return std::ranges::any_of(_wires, [input](const Wire& wire) {
             return wire.isLate && inputOf(wire.link) == input;
         });
     };
-    const auto isResting = [this](std::size_t driver) { return rests(_places[driver]); };
-    for (const std::size_t i : all)
-        if (std::ranges::any_of(ways[i].inputs, isFedAnew) ||
-            std::ranges::any_of(ways[i].drivers, isResting) || isWaiting(i))
-            add(i);
+    const auto isResting = [this](const Place* driver) { return rests(*driver); };
+    for (const auto& [place, way] : ways)
+        if (std::ranges::any_of(way.inputs, isFedAnew) ||
+            std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
+            add(place);
     for (std::size_t next = 0; next < _waiting.size(); ++next)
-        for (const std::size_t driver : ways[_waiting[next].place].drivers) {
-            const auto isDriven = [&](std::size_t i) { return ways[i].drivers.contains(driver); };
-            for (const std::size_t i : all)
-                if (isDriven(i) && _places[i].isNew)
-                    add(i);
-            const auto keepsCas = [&](std::size_t i) {
-                return isDriven(i) && isFree(i) && isInCas(i);
-            };
-            if (isInCas(driver) && std::ranges::none_of(all, keepsCas))
+        for (const Place* const driver : ways[_waiting[next].place].drivers) {
+            bool keepsCas = false;
+            for (const auto& [place, way] : ways)
+                if (way.drivers.contains(driver)) {
+                    if (place->isNew)
+                        add(place);
+                    keepsCas |= isFree(place) && isInCas(place);
+                }
+            if (isInCas(driver) && !keepsCas)
                 add(driver);
         }
 }
@@ -442,7 +441,7 @@ void Handover::hold() {
             release(*place.block);
     holdControllers();
     for (Waiting& one : _waiting)
-        one.isHeld = hold(*_places[one.place].block, CAS | AUTO);
+        one.isHeld = hold(*one.place->block, CAS | AUTO);
 }
 
 /// Answers whether the block waits to return to the mode.
@@ -474,11 +473,10 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
 /// in its note.
 void Handover::holdControllers() {
     std::vector<Block> leaving;
-    for (std::size_t i = 0; i < _places.size(); ++i)
-        if (const Block& block = *_places[i].block;
-            _places[i].isNew || rests(_places[i]) || _site.notes.isWaiting(block) ||
-            std::ranges::count(_waiting, i, &Waiting::place) > 0)
-            leaving.push_back(block);
+    for (const Place& place : _places)
+        if (place.isNew || rests(place) || _site.notes.isWaiting(*place.block) ||
+            std::ranges::count(_waiting, &place, &Waiting::place) > 0)
+            leaving.push_back(*place.block);
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
         if ((_site.notes.isWaiting(block) || losesSetpoint(block)) && hold(block, AUTO) &&
@@ -488,8 +486,8 @@ void Handover::holdControllers() {
 
 void Handover::holdFormerControllers() {
     const auto hasRested = [this](const Block& block) { // as another one wanted its channel
-        const auto [target, actual] = readModes(_site.session, block);
-        return actual == OOS && target != OOS;
+        const blocks::ModeBlock mode = readModes(_site.session, block);
+        return mode.actual == OOS && mode.target != OOS;
     };
     std::vector<Block> leaving;
     for (const Block& block : _site.application.blocks())
@@ -519,8 +517,7 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
         for (const blocks::ParameterName& name : BACK_CALCULATIONS)
             if (const std::uint16_t input = upper.type->indexOf(name);
                 input != 0 && (isRefused || !placeOf(upper)))
-                if (const LinkObject* const source = _site.wiring.sourceOf(upper.index + input);
-                    source && source->service == LinkService::Local)
+                if (const auto* const source = _site.wiring.sourceOf(upper.index + input))
                     answers.emplace_back(source->localIndex, upper.index + input);
     for (std::size_t i = 0; i < blocks.size(); ++i)
         for (const auto& [output, input] : answers)
@@ -534,17 +531,12 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
 /// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
-    const auto isSetpoint = [](const Strategy::Setting& one) {
-        return one.item.parameter->name == SP;
-    };
     const Place* const place = placeOf(block);
     const bool isNew = place && place->isNew;
-    const auto first = _setpoints.find(block.index);
-    const bool hasFirst = first != _setpoints.end() && first->second != 0;
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&
-           (isNew ? hasFirst || std::ranges::any_of(place->wanted->settings, isSetpoint)
+           (isNew ? _setpoints.contains(block.index)
                   : !(readModes(_site.session, block).actual & (IMAN | blocks::LO))) &&
            (_site.session.read<blocks::bits16>(application(block.index + options)) & following);
 }
@@ -591,7 +583,7 @@ void Handover::releaseToAuto(const Block& block) {
 /// where they are. One that shares a setpoint out begins at the first that asks. So those that have
 /// followed none come last, and those at an end of their scale.
 std::vector<Handover::Waiting*> Handover::nextToReturn() {
-    const auto drives = [this](std::size_t place) {
+    const auto drives = [this](const Place* place) {
         return std::ranges::any_of(_waiting, [place](const Waiting& other) {
             return other.isHeld && other.way.drivers.contains(place);
         });
@@ -609,7 +601,7 @@ std::vector<Handover::Waiting*> Handover::nextToReturn() {
 /// does. A filter would still have a value of before, and move the block away. One before a curve
 /// comes to where the driver is told to be, which is another value. Answers whether they are there.
 bool Handover::bringAlong(Waiting& one) {
-    const Block& block = *_places[one.place].block;
+    const Block& block = *one.place->block;
     const auto valueAt = [this](std::uint32_t index) {
         return _site.session.read<befloat>(application(index, VALUE)).get();
     };
@@ -621,21 +613,20 @@ bool Handover::bringAlong(Waiting& one) {
         return isAt(index, block.objectOf("SP").index);
     };
     const auto isToldTo = [&](std::uint32_t index) {
-        return std::ranges::any_of(one.way.drivers, [&](std::size_t place) {
-            const Block& driver = *_places[place].block;
+        return std::ranges::any_of(one.way.drivers, [&](const Place* place) {
+            const Block& driver = *place->block;
             const std::uint16_t told = driver.type->indexOf(BKCAL_IN);
             return told != 0 && isAt(index, driver.index + told);
         });
     };
     if (one.way.drivers.empty() || one.way.inputs.size() == 1)
         return true;
-    std::erase_if(one.way.filters, [&](std::size_t place) {
-        const Block& filter = *_places[place].block;
-        const std::uint32_t input = endOf(filter, Role::Input);
-        const std::uint32_t output = endOf(filter, Role::Output);
+    std::erase_if(one.way.filters, [&](const Block* filter) {
+        const std::uint32_t input = endOf(*filter, Role::Input);
+        const std::uint32_t output = endOf(*filter, Role::Output);
         const bool isInputThere = isThere(input);
         if ((isInputThere || isToldTo(input)) && !isThere(output) && !isAt(output, input))
-            restart(filter, joined(befloat(valueAt(input))));
+            restart(*filter, joined(befloat(valueAt(input))));
         return isInputThere;
     });
     return isThere(one.way.inputs[0]);
@@ -643,7 +634,7 @@ bool Handover::bringAlong(Waiting& one) {
 
 void Handover::release() {
     const auto isBack = [this](const Waiting* one) {
-        return readModes(_site.session, *_places[one->place].block).actual == CAS;
+        return readModes(_site.session, *one->place->block).actual == CAS;
     };
     // Until those upstream follow: a block that has rested asks for it in its first execution. What
     // lies between still has its value of before until then, and only seems to be there.
@@ -655,7 +646,7 @@ void Handover::release() {
                    std::ssize(next);
         });
         for (Waiting* const one : next) {
-            release(*_places[one->place].block);
+            release(*one->place->block);
             one->isHeld = false;
         }
         if (std::ranges::any_of(_waiting, &Waiting::isHeld))

@@ -1,16 +1,17 @@
-// How a running plant gets new blocks and links without a jump.
+// How a running plant gets new blocks and links without a jump. What happens to whom:
 //
-// New blocks begin where the plant is. A block in Cas whose source changes waits in Auto, where it
-// stays and has the blocks upstream follow it. It returns when the new source has values: then the
-// handshake of the cascade begins where it is.
+//     a new block      begins where the plant is: its output with what the block behind it goes by,
+//                      and what it computes from with what it is to follow (`begin`)
+//     a valve, slave   in Cas whose source changes waits in Auto where it is, and has the blocks
+//                      upstream follow it. It returns when the new source has values: then the
+//                      handshake of the cascade begins where it is (`plan`, `release`)
+//     its driver       leaves Cas by that, and waits too: a cascade returns from the valves up
+//     a filter         between two of them is brought to where the lower one is (`bringAlong`)
+//     a controller     above them leaves Auto. Where its options let the setpoint follow the
+//                      measured value meanwhile, it waits in Man, and begins again when it has been
+//                      given its setpoint, and not before (`releaseToAuto`)
 //
-// Who leaves Cas by that waits too. So a cascade returns block by block, from the valves up, and
-// what lies between two blocks, such as a lag, is brought to where the lower one is (`bringAlong`).
-//
-// The controllers upstream leave Auto for that. Where their options let the setpoint follow the
-// measured value meanwhile, they wait too, in Man: so they begin again when they have been given
-// their setpoint (`releaseToAuto`), and not before. What a block returns to stands in its note, for
-// whichever download comes to it.
+// What a block returns to stands in its note, for whichever download comes to it.
 #pragma once
 
 #include "Settings.h"
@@ -22,7 +23,7 @@ struct Place {
     const Strategy::Block* wanted;
     std::optional<Block> block = {};
     bool isNew = false;
-    Modes before{}; ///< of one that is not new
+    blocks::ModeBlock before{}; ///< of one that is not new
     std::optional<Settings> settings = {};
 };
 
@@ -36,8 +37,7 @@ public:
              std::vector<Wire>& wires)
         : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
-    /// Before any change to the running blocks. Gives new ones that go on from a value of theirs,
-    /// as controllers and lags do, what the plant has there. The file's starting values come after.
+    /// Before any change to the running blocks, and before the file's starting values.
     void begin();
     /// When new blocks have their settings, and before they are in service: lets them take their
     /// first values unfiltered. A new controller may run at once, where a download that was broken
@@ -62,11 +62,11 @@ private:
     /// On which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
-        std::set<std::size_t> drivers;    ///< begin where the block is
-        std::vector<std::size_t> filters; ///< that are not where the block is
+        std::set<const Place*> drivers;    ///< begin where the block is
+        std::vector<const Block*> filters; ///< that are not where the block is
     };
     struct Waiting {
-        std::size_t place;
+        const Place* place;
         Way way;
         bool isLast; ///< to return
         bool isHeld = false;
@@ -80,10 +80,8 @@ private:
     const Block* formerOf(const Place& place) const;
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
-    void start(std::uint32_t index, const Buffer& value);
     void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
-    bool isStarting(const Place& place) const;
     void startFilters();
     bool feedAgain(std::uint32_t input);
     void restart(const Block& filter, Bytes value);
@@ -91,7 +89,7 @@ private:
     bool isOfOtherLoop(const Strategy::End& input) const;
     void startSlaves();
     bool bringAlong(Waiting& one);
-    bool isLeftBySplitter(std::size_t place) const;
+    bool isLeftBySplitter(const Place& place) const;
     bool rests(const Place& place) const;
     Way wayTo(std::uint32_t input) const;
     void holdControllers();
@@ -111,8 +109,8 @@ private:
     std::vector<Wire>& _wires;
     std::map<std::uint32_t, Buffer> _firstValues; ///< with statuses, of new blocks, by OD indexes
     std::vector<std::pair<Object, Buffer>> _filters;
-    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers, by their indexes
-    std::set<std::size_t> _newSlaves;            ///< whose drivers have had no slave
+    std::map<std::uint32_t, befloat> _setpoints; ///< of new controllers that have one
+    std::set<const Place*> _newSlaves;           ///< whose drivers have had no slave
     std::vector<Waiting> _waiting;
     std::vector<Block> _controllers; ///< that wait, and return with this download
 };

@@ -4,14 +4,11 @@
 #include "Sample.h"
 #include "Units.h"
 #include <blocks/LadderBlock.h>
-#include <blocks/Write.h>
 #include <blocks/names/InTypes.h>
 #include <tools/Words.h>
 
-#include <array>
 #include <iomanip>
 #include <iostream>
-#include <sstream>
 
 namespace hsehost {
 

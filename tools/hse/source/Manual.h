@@ -5,9 +5,7 @@
 
 namespace hsehost {
 
-/// Prints the types of which a block can be made.
 void listTypes();
-/// Prints the units with the numbers by which UNITS_INDEX names them.
 void listUnits();
 /// Prints a type's parameters: what each does, what it begins with, and what it takes.
 void listParameters(const blocks::BlockType& type);

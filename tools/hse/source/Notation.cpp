@@ -3,7 +3,6 @@
 #include "Sample.h"
 #include "Units.h"
 #include <blocks/LadderBlock.h>
-#include <blocks/Write.h>
 #include <blocks/names/Logic.h>
 #include <bsp/Text.h>
 #include <rackio/IoTypes.h>
@@ -11,7 +10,6 @@
 
 #include <cmath>
 #include <iomanip>
-#include <sstream>
 
 namespace hsehost {
 

@@ -31,8 +31,8 @@ std::uint32_t shortSumOf(const Strategy::Setting& setting) {
 using Sums = std::array<std::uint32_t, 3>;
 
 Note noteWith(const Sums& sums) {
-    return {.sum = sums[0] | sums[1] << SUM_BITS,
-            .number = Note::OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
+    return {.number = Note::OF_LINES | (sums[2] & 0xFF) << 16 | sums[1] >> 8,
+            .sum = sums[0] | sums[1] << SUM_BITS,
             .target = static_cast<std::uint8_t>(sums[2] >> 8),
             .mode = static_cast<std::uint8_t>(sums[2] >> 16)};
 }
@@ -138,7 +138,7 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
     const std::size_t count = lines.settings.size();
     std::uint32_t place = placeOfLines(block);
     std::vector<std::pair<std::uint32_t, Note>> notes{
-        {place, {.sum = checkSumOf(lines), .number = start, .target = notesFor(count)}}};
+        {place, {.number = start, .sum = checkSumOf(lines), .target = notesFor(count)}}};
     for (std::size_t first = 0; block.has(++place); first += Sums{}.size()) {
         Sums sums{};
         for (std::size_t i = first; i < std::min(first + sums.size(), count); ++i)

@@ -26,13 +26,13 @@ class Notes {
 public:
     Notes(Session& session, Wiring& wiring, const Block& resource);
 
-    State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum); }
+    State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum.get()); }
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits. Of a valve that rests, the part of its scale, or
     /// 0 when the file has given it another one meanwhile.
     befloat setpointOf(const Block& block) const {
-        return std::bit_cast<float>(noteOf(block).number);
+        return std::bit_cast<befloat>(noteOf(block).number);
     }
     void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
     /// By the file. A controller that waits does not keep it by itself.

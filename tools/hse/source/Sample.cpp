@@ -10,51 +10,40 @@ using namespace blocks;
 
 namespace {
 
-/// The numbers of a simple type in their order, as integers without a gap.
-struct Order {
-    std::int64_t least, greatest;
-    bool isFloat;
+/// The numbers of a simple type.
+struct Numbers {
+    double least, greatest;
+    bool areFloats;
     std::size_t size;
 
-    /// Floats lie in the order of their bits, those below zero backwards.
-    double number(std::int64_t place) const {
-        if (!isFloat)
-            return static_cast<double>(place);
-        const auto bits = static_cast<std::uint32_t>(place < 0 ? -place : place);
-        const float magnitude = std::bit_cast<float>(bits);
-        return place < 0 ? -magnitude : magnitude;
+    double nearest(double value) const {
+        return areFloats ? static_cast<float>(value) : std::trunc(value);
     }
-    Buffer bytes(std::int64_t place) const {
-        const be32 value = isFloat ? std::bit_cast<std::uint32_t>(static_cast<float>(number(place)))
-                                   : static_cast<std::uint32_t>(place);
+    Buffer bytes(double number) const {
+        const be32 value = areFloats
+                               ? std::bit_cast<std::uint32_t>(static_cast<float>(number))
+                               : static_cast<std::uint32_t>(static_cast<std::int64_t>(number));
         const Bytes all = bytesOf(value);
         return {all.end() - static_cast<std::ptrdiff_t>(size), all.end()};
     }
-    std::int64_t place(double number) const {
-        if (!isFloat)
-            return static_cast<std::int64_t>(number);
-        const auto bits = std::int64_t{std::bit_cast<std::uint32_t>(std::abs(float(number)))};
-        return number < 0 ? -bits : bits;
-    }
 };
 
-std::optional<Order> orderOf(const DataType& type) {
+std::optional<Numbers> numbersOf(const DataType& type) {
     if (type.code != ObjectCode::Simple || type.size > sizeof(be32))
         return std::nullopt;
-    const std::int64_t values = std::int64_t{1} << 8 * type.size;
+    const auto values = static_cast<double>(std::int64_t{1} << 8 * type.size);
+    constexpr double GREATEST = std::numeric_limits<float>::max();
     switch (type.index) {
-    case TYPE_FLOAT: {
-        constexpr std::int64_t GREATEST = std::bit_cast<std::uint32_t>(3.4028235e38f);
-        return Order{-GREATEST, GREATEST, true, type.size};
-    }
+    case TYPE_FLOAT:
+        return Numbers{-GREATEST, GREATEST, true, type.size};
     case TYPE_UNSIGNED8:
     case TYPE_UNSIGNED16:
     case TYPE_UNSIGNED32:
-        return Order{0, values - 1, false, type.size};
+        return Numbers{0, values - 1, false, type.size};
     case TYPE_INTEGER8:
     case TYPE_INTEGER16:
     case TYPE_INTEGER32:
-        return Order{-values / 2, values / 2 - 1, false, type.size};
+        return Numbers{-values / 2, values / 2 - 1, false, type.size};
     default:
         return std::nullopt;
     }
@@ -88,27 +77,24 @@ FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
 
 /// The ends of the numbers around a value that it takes, so far as they are taken without a gap.
 std::optional<Sample::Limits> Sample::findLimits(std::uint16_t relativeIndex) {
-    const Order order = *orderOf(*_block.type.find(relativeIndex)->type);
-    const auto takes = [&](std::int64_t place) {
-        return this->takes(relativeIndex, order.bytes(place));
+    const Numbers numbers = *numbersOf(*_block.type.find(relativeIndex)->type);
+    const auto takes = [&](double number) {
+        return this->takes(relativeIndex, numbers.bytes(number));
     };
-    std::int64_t taken = 0;
-    for (const double guess : {0.0, 1.0, 50.0, 1000.0})
-        if (taken = order.place(guess); takes(taken))
-            break;
-    if (!takes(taken))
+    constexpr double GUESSES[] = {0, 1, 50, 1000};
+    const double* const taken = std::ranges::find_if(GUESSES, takes);
+    if (taken == std::end(GUESSES))
         return std::nullopt;
-    const auto last = [&](std::int64_t end) {
-        std::int64_t good = taken, bad = end;
+    const auto last = [&](double end) {
+        double good = *taken, bad = end;
         if (takes(end))
             return end;
-        while (std::abs(bad - good) > 1) {
-            const std::int64_t middle = good + (bad - good) / 2;
+        for (double middle;
+             middle = numbers.nearest(good + (bad - good) / 2), middle != good && middle != bad;)
             (takes(middle) ? good : bad) = middle;
-        }
         return good;
     };
-    return Limits{order.number(last(order.least)), order.number(last(order.greatest))};
+    return Limits{last(numbers.least), last(numbers.greatest)};
 }
 
 /// What the limits are on a scale with which they move.
@@ -166,10 +152,10 @@ std::string Sample::rangesOfByte(std::uint16_t relativeIndex) {
 
 std::string Sample::range(std::uint16_t relativeIndex) {
     const Parameter& parameter = *_block.type.find(relativeIndex);
-    const std::optional<Order> order = orderOf(*parameter.type);
-    if (!order || parameter.write == rules::readOnly)
+    const std::optional<Numbers> numbers = numbersOf(*parameter.type);
+    if (!numbers || parameter.write == rules::readOnly)
         return "";
-    if (order->size == 1 && order->least == 0)
+    if (numbers->size == 1 && numbers->least == 0)
         return rangesOfByte(relativeIndex);
     const std::optional<Limits> limits = findLimits(relativeIndex);
     if (!limits || limits->low == limits->high) // a single one depends on more than this block
@@ -181,12 +167,11 @@ std::string Sample::range(std::uint16_t relativeIndex) {
         const double rounded = std::round(limit * DECIMALS) / DECIMALS;
         std::ostringstream text;
         text.precision(7);
-        text << (takes(relativeIndex, order->bytes(order->place(rounded))) ? taken : beyond)
-             << rounded;
+        text << (takes(relativeIndex, numbers->bytes(rounded)) ? taken : beyond) << rounded;
         return text.str();
     };
-    const bool hasLow = limits->low > order->number(order->least);
-    const bool hasHigh = limits->high < order->number(order->greatest);
+    const bool hasLow = limits->low > numbers->least;
+    const bool hasHigh = limits->high < numbers->greatest;
     return hasHigh  ? end(limits->low, "", "above ") + " to " + end(limits->high, "", "below ")
            : hasLow ? end(limits->low, "from ", "above ")
                     : "";

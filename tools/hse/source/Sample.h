@@ -4,7 +4,6 @@
 
 #include "Requests.h"
 #include <blocks/BlockType.h>
-#include <blocks/Write.h>
 #include <bsp/Processor.h>
 
 #include <optional>

@@ -90,7 +90,7 @@ bool Schedule::load(std::uint32_t macrocycle, const std::vector<hse::ScheduleEnt
                                  .version = static_cast<std::uint16_t>(_next),
                                  .word = macrocycle};
     // First the note: it must never tell of another schedule than the one that is loaded.
-    _wiring.note(Note::OF_SCHEDULE, {.sum = wanted.sum, .number = _next});
+    _wiring.note(Note::OF_SCHEDULE, {.number = _next, .sum = wanted.sum});
     download(joined(head, cycle), held);
     return true;
 }

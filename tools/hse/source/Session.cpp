@@ -199,11 +199,11 @@ void Session::download(std::uint32_t domain, Bytes contents) {
 
 void followModule(const Address& module,
                   const std::function<void(const Device& device, bool& follows)>& work) {
-    for (bool hasFollowed = false;;) {
+    bool hasFollowed = false;
+    do {
         bool follows = false;
         try {
-            work(identify(module), follows);
-            return;
+            return work(identify(module), follows);
         } catch (const ModuleFailure& failure) {
             if (follows)
                 tools::warn(failure.what() + std::string("; this goes on when it is back"));
@@ -211,9 +211,7 @@ void followModule(const Address& module,
                 throw;
             hasFollowed = true;
         }
-        if (!tools::pause(std::chrono::seconds(1)))
-            return;
-    }
+    } while (tools::pause(std::chrono::seconds(1)));
 }
 
 } // namespace hsehost

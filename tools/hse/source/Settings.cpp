@@ -4,7 +4,6 @@
 #include "Formula.h"
 #include "Refusals.h"
 #include "Sample.h"
-#include "Temperatures.h"
 #include <blocks/ModeCalc.h>
 #include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
@@ -109,9 +108,11 @@ void rest(const Site& site, const Block& block) {
 
 // --- the comparison ------------------------------------------------------------------------------
 
-Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew)
-    : _site(site), _wanted(wanted), _block(block), _isNew(isNew),
-      _targetBefore(site.notes.targetOf(block)), _known(site.notes.had(block, wanted)) {
+Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
+                   const Block* former)
+    : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
+      _targetBefore(site.notes.targetOf(former ? *former : block)),
+      _known(site.notes.had(block, wanted)) {
     for (std::size_t i = 0; i < _known.size(); ++i) {
         const Setting& setting = wanted.settings[i];
         if (isMode(setting.item))
@@ -125,8 +126,12 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     keepTemperature(site, block);
     if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
         tellDifference(*_mode);
-    _needsRest = std::ranges::any_of(_lines, [this](const Line& line) {
-        return line.duty == Duty::Write && wantsRest(line.setting);
+    _needsRest = std::ranges::any_of(_lines, [&](const Line& line) {
+        const Item& item = line.setting.item;
+        if (line.duty != Duty::Write || !isSettled(item))
+            return false;
+        const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
+        return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     });
 }
 
@@ -137,24 +142,14 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     const Buffer present = lastingValueOf(_site, _block, setting.item);
     if (isInForce(setting, present))
         return isSettled(setting.item) ? Duty::Keep : Duty::Leave;
-    if (!isKnown || hasGivenUp(setting, present))
+    // A download that was broken off may have taken the channel for another block. Its note may be
+    // gone by then, as the block was to go too.
+    const bool hasGivenUp = isBinding(setting.item) && answered<be16>(present) == 0 &&
+                            _site.notes.stateOf(_block) != State::Settled;
+    if (!isKnown || hasGivenUp)
         return isOneWay(setting, present) ? Duty::Last : Duty::Write;
     tellDifference(setting);
     return Duty::Leave;
-}
-
-/// Whether a download that was broken off has taken the channel for another block. Its note may be
-/// gone by then, as the block was to go too.
-bool Settings::hasGivenUp(const Setting& setting, const Buffer& present) const {
-    return isBinding(setting.item) && answered<be16>(present) == 0 &&
-           _site.notes.stateOf(_block) != State::Settled;
-}
-
-/// By the block's own rules.
-bool Settings::wantsRest(const Setting& setting) const {
-    const std::uint8_t mode = blocks::singleMode(readModes(_site.session, _block).target);
-    return isSettled(setting.item) && mode != blocks::OOS &&
-           !Sample(*_block.type).isWrittenIn(setting.item.relativeIndex, mode);
 }
 
 /// The plant changes inputs and outputs all the time.
@@ -203,6 +198,8 @@ void Settings::write() {
                 forLine(setting.line, [&] { hasWritten |= write(setting, pass > 0); });
         }
     writeOrders();
+    if (_former)
+        succeed(*_former);
     if (!_needsRest)
         tellEffects();
 }
@@ -388,7 +385,7 @@ void Settings::succeed(const Block& before) {
         if (one.line && one.line->duty == Duty::Leave)
             tellDifference(one.line->setting);
     const std::uint8_t target = lastingTargetOf(_site, before);
-    if (_mode && modeIn(*_mode) == _site.notes.targetOf(before) && !(target & ~_block.type->modes))
+    if (_mode && modeIn(*_mode) == _targetBefore && !(target & ~_block.type->modes))
         _inherited = target;
 }
 

@@ -30,8 +30,9 @@ void rest(const Site& site, const Block& block);
 class Settings {
 public:
     /// Compares the lines with the block, before the download changes anything. Of a new block, all
-    /// lines are sent.
-    Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew);
+    /// lines are sent; `former` is the one of another type whose place it takes, or null.
+    Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
+             const Block* former);
 
     /// Whether the block has to go out of service for a line, for which all blocks wait.
     bool needsRest() const { return _needsRest; }
@@ -40,9 +41,6 @@ public:
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
     /// and goes back with its mode.
     void write();
-    /// Behind `write`, in a new block that takes the place of one of another type: what a person
-    /// has set there stays here too.
-    void succeed(const Block& before);
     void writeModes();
     /// Writes what cannot be taken back, when nothing else can be refused any more.
     void writeLast();
@@ -73,8 +71,6 @@ private:
     };
 
     Duty dutyFor(const Setting& setting, bool isKnown) const;
-    bool hasGivenUp(const Setting& setting, const Buffer& present) const;
-    bool wantsRest(const Setting& setting) const;
     bool isInForce(const Setting& setting, const Buffer& present) const;
     bool isOneWay(const Setting& setting, const Buffer& present) const;
     bool write(const Setting& setting, bool isAgain);
@@ -85,6 +81,7 @@ private:
     void keepPosition();
     void writeOrders();
     void writeMode();
+    void succeed(const Block& before);
     std::vector<Legacy> legaciesOfLines(const Block& before);
     std::vector<Legacy> legaciesBesideLines(const Block& before) const;
     void endRest();
@@ -97,6 +94,7 @@ private:
     const Strategy::Block& _wanted;
     const Block _block;
     const bool _isNew;
+    const Block* const _former;
     const std::uint8_t _targetBefore; ///< in the last file
     const std::vector<bool> _known;   ///< which lines the last file had
     std::vector<Line> _lines;         ///< all but that of the mode

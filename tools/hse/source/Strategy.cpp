@@ -1,10 +1,7 @@
 #include "Strategy.h"
 
-#include "Application.h"
 #include "Channels.h"
-#include "Devices.h"
 #include "Refusals.h"
-#include <HseNma/NmibRecords.h>
 #include <blocks/Instances.h>
 #include <blocks/names/Calculation.h>
 #include <blocks/names/Common.h>
@@ -13,7 +10,6 @@
 #include <tools/TextFile.h>
 
 #include <iterator>
-#include <map>
 
 namespace hsehost {
 namespace {
@@ -129,6 +125,8 @@ private:
                 throw Failure(name + " has its value in line " + std::to_string(other.line) +
                               " already");
         block.settings.push_back({_line, item, parseValue(item, value)});
+        if (isBinding(item))
+            block.channel = answered<be16>(block.settings.back().value);
     }
 
     void takeDevice(const Words& words) {
@@ -228,23 +226,19 @@ private:
         }
     }
 
-    /// The module that the file has in the channel's slot, if it says so. Without an HC block there
-    /// is none: the module drops the block that the file does not name, and all channels with it.
-    std::optional<std::uint8_t> declaredType(const IOChannel& channel) const {
-        for (const Strategy::Block& block : _strategy.blocks)
-            if (block.type == blocks::FunctionInfoAccess(blocks::HC_TYPE))
-                return typeIn(block, channel);
-        return IO_NONE;
-    }
-
-    /// Modules in the wrong order would stop the plant before a block refuses its channel.
+    /// Modules in the wrong order would stop the plant before a block refuses its channel. Without
+    /// an HC block there are none: the module drops the block that the file does not name, and all
+    /// channels with it.
     void checkChannels() const {
+        const auto rack = std::ranges::find(
+            _strategy.blocks, blocks::FunctionInfoAccess(blocks::HC_TYPE), &Strategy::Block::type);
         for (const Strategy::Block& block : _strategy.blocks)
             for (const auto& [line, item, value] : block.settings) {
                 if (!isBinding(item) || answered<be16>(value) == 0)
                     continue;
                 const IOChannel channel(answered<be16>(value));
-                const auto type = declaredType(channel);
+                const auto type = rack == _strategy.blocks.end() ? std::optional(IO_NONE)
+                                                                 : typeIn(*rack, channel);
                 const bool isPoint = item.parameter->name == blocks::names::CHANNEL;
                 if (type && (isPoint ? !isHartType(*type) : *type == IO_NONE))
                     if (const std::string misfit = misfitOf(*block.type, channel, *type);

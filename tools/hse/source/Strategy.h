@@ -1,12 +1,4 @@
-// What a module's blocks are to do, as a text file tells it:
-//
-//     device TANK 7           # tag, device index
-//     macrocycle 1000         # ms
-//     block LT AI at 0        # ms into the macrocycle
-//       CHANNEL = 1
-//     link LT.OUT LIC.IN
-//     publish LT.OUT
-//     subscribe LIC.IN TANK/LT.OUT stale 3
+// What a module's blocks are to do, as a text file tells it (docs/files.md).
 #pragma once
 
 #include "Notation.h"
@@ -25,6 +17,7 @@ struct Strategy {
         const blocks::BlockType* type;
         std::optional<std::uint32_t> offset; ///< ms; a block without one is not in the schedule
         std::vector<Setting> settings;
+        std::optional<std::uint16_t> channel; ///< that they give it
     };
     /// An input or an output.
     struct End {

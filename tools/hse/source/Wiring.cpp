@@ -39,26 +39,17 @@ hse::SessionKind sessionKindOf(hse::VcrKind kind) {
                                                    : hse::SessionKind::ReportSource;
 }
 
-LinkObject linkOf(std::uint32_t place, const Note& note) {
-    return {.localIndex = place,
-            .linkId = static_cast<std::uint16_t>(note.number >> 16),
-            .vcr = static_cast<std::uint16_t>(note.number),
-            .remoteIndex = note.sum,
-            .service = LinkService::None,
-            .staleCountLimit = note.target,
-            .reserved = note.mode};
-}
-
-Note noteIn(const LinkObject& link) {
-    return {.sum = link.remoteIndex,
-            .number = static_cast<std::uint32_t>(link.linkId) << 16 | link.vcr,
-            .target = link.staleCountLimit,
-            .mode = static_cast<std::uint8_t>(link.reserved)};
-}
+/// A link object with a note.
+struct PlacedNote {
+    be32 place;
+    Note note;
+};
 
 /// Notes about single lines give way to all others, and these to links.
 int weightOf(const LinkObject& link) {
-    return link.service != LinkService::None ? 2 : noteIn(link).isOfLines() ? 0 : 1;
+    if (link.service != LinkService::None)
+        return 2;
+    return std::bit_cast<PlacedNote>(link).note.isOfLines() ? 0 : 1;
 }
 
 } // namespace
@@ -117,12 +108,9 @@ hse::SHseVcrEntry Wiring::carrierOf(const LinkObject& link) const {
 
 bool Wiring::has(const Wire& wire) const {
     const LinkObject* const present = sourceOf(inputOf(wire.link));
-    if (!present || present->service != wire.link.service)
-        return false;
-    if (present->service == LinkService::Local)
-        return present->localIndex == wire.link.localIndex;
-    const hse::SHseVcrEntry vcr = carrierOf(wire.link);
-    return present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
+    const hse::SHseVcrEntry vcr = carrierOf(wire.link); // an empty one within the module
+    return present && present->localIndex == wire.link.localIndex &&
+           present->remoteIndex == wire.link.remoteIndex && vcr.FdaAddress == wire.vcr.FdaAddress &&
            vcr.RemoteAddress == wire.vcr.RemoteAddress;
 }
 
@@ -209,28 +197,18 @@ void Wiring::keepOnly(const std::vector<Wire>& wires, const std::vector<Block>& 
     }
 }
 
-bool Wiring::needsVcr(std::uint32_t index) const {
-    return std::ranges::any_of(_links, [index](const auto& link) {
-        return link.second.service > LinkService::Local && link.second.vcr == index;
-    });
-}
-
-bool Wiring::needsSession(std::uint32_t index) const {
-    return std::ranges::any_of(
-        _vcrs, [index](const auto& vcr) { return vcr.second.RelatedSession == index; });
-}
-
-bool Wiring::hasUnused() const {
-    return std::ranges::any_of(_vcrs, [this](auto& vcr) { return !needsVcr(vcr.first); }) ||
-           std::ranges::any_of(_sessions, [this](auto& one) { return !needsSession(one.first); });
-}
-
 void Wiring::dropUnused() {
+    std::set<std::uint32_t> vcrs, sessions; // in use
+    for (const auto& [index, link] : _links)
+        if (link.service > LinkService::Local)
+            vcrs.insert(link.vcr);
     for (const auto& [index, vcr] : std::map(_vcrs))
-        if (!needsVcr(index))
+        if (vcrs.contains(index))
+            sessions.insert(vcr.RelatedSession);
+        else
             change(_vcrs, index, {});
     for (const auto& [index, session] : std::map(_sessions))
-        if (!needsSession(index))
+        if (!sessions.contains(index))
             change(_sessions, index, {});
 }
 
@@ -314,14 +292,14 @@ void Wiring::removeAllOf(const Block& block) {
 // --- notes ---------------------------------------------------------------------------------------
 
 Note Wiring::noteOf(std::uint32_t place) const {
-    const auto* const note = presentFor(linkOf(place, {}));
-    return note ? noteIn(note->second) : Note{};
+    const auto* const link = presentFor({.localIndex = place});
+    return link ? std::bit_cast<PlacedNote>(link->second).note : Note{};
 }
 
 void Wiring::note(std::uint32_t place, const Note& note) {
     if (noteOf(place) == note)
         return;
-    const LinkObject link = linkOf(place, note);
+    const auto link = std::bit_cast<LinkObject>(PlacedNote{place, note});
     if (const auto index = findObject(link))
         write(_links, *index, note == Note{} ? LinkObject{} : link);
 }

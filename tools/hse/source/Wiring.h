@@ -42,9 +42,11 @@ struct Note {
     /// refuse another one.
     static constexpr std::uint32_t OF_LINES = 1 << 24;
 
-    std::uint32_t sum = 0;
-    std::uint32_t number = 0;
+    be32 number = 0;
+    be32 sum = 0;
+    LinkService none = LinkService::None;
     std::uint8_t target = 0;
+    std::uint8_t unused = 0;
     std::uint8_t mode = 0;
 
     bool isOfLines() const { return number / OF_LINES == 1; } ///< so does no setpoint begin
@@ -83,9 +85,7 @@ public:
     /// Removes the links and the notes of a block. The module would give them to the next one in
     /// its slot.
     void removeAllOf(const Block& block);
-    /// Whether there are VCRs or sessions that nothing needs any more.
-    bool hasUnused() const;
-    /// Removes them.
+    /// Removes the VCRs and sessions that nothing needs any more.
     void dropUnused();
 
     /// By the OD index of the block or the parameter.
@@ -111,8 +111,6 @@ private:
                         const Entry& wanted);
     std::optional<std::uint32_t> findObject(const LinkObject& wanted) const;
     std::uint32_t sessionFor(hse::VcrKind kind);
-    bool needsVcr(std::uint32_t index) const;
-    bool needsSession(std::uint32_t index) const;
 
     Session& _session;
     const Application& _application;

@@ -237,17 +237,6 @@ void clear(const Address& module, Arguments) {
     awaitStorage();
 }
 
-void changeRoles(const Address& module, Arguments) {
-    try {
-        switchOver(identify(module));
-    } catch (Refusal& refusal) {
-        refusal.explain("the STANDBY lacks something yet, the roles have just changed, or there is "
-                        "no partner. It has all about a minute after the last change; \"show\" "
-                        "tells the pair's state");
-        throw;
-    }
-}
-
 // --- commands ------------------------------------------------------------------------------------
 
 constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMANDS[] = {
@@ -277,7 +266,8 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
     {"clear", "", 0, 0, clear,
      "Takes tag and index from the module; its schedule stops. The blocks stay.\n"
      "The next file can give it another tag."},
-    {"switch-over", "", 0, 0, changeRoles,
+    {"switch-over", "", 0, 0,
+     [](const Address& module, Arguments) { switchOver(identify(module)); },
      "Asks the ACTIVE module of a synchronised pair to change roles with its\n"
      "partner."},
 };
