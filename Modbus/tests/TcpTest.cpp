@@ -10,6 +10,14 @@ struct TcpTest : SlaveTest {
     TcpTest() { startSlave(); }
 };
 
+/// The slave has taken each before the next one comes: time would pass for one that has to wait.
+std::list<Master> served(int count) {
+    std::list<Master> masters;
+    while (count-- > 0)
+        EXPECT_TRUE(masters.emplace_back().isServed());
+    return masters;
+}
+
 TEST_F(TcpTest, RequestsAreFramedByTheirHeaders) {
     Master master;
     for (const std::uint8_t byte : READ_LS0) {
@@ -85,7 +93,7 @@ TEST_F(TcpTest, AHostThatTakesAllPlacesLosesItsOwn) {
     ASSERT_TRUE(seldom.create(0, Socket::Stream, OTHER_HOST));
     ASSERT_TRUE(seldom.connect(slaveAt(0)));
     seldom.setReceiveTimeout(1000);
-    std::list<Master> idle(300);
+    std::list<Master> idle = served(300);
     seldom.send(READ_LS0.data(), READ_LS0.size());
     Bytes answer(LS0_IS_100000.size());
     seldom.recv(answer.data(), answer.size());
@@ -99,7 +107,7 @@ TEST_F(TcpTest, AWriteThatWaitsForThePartnerKeepsItsConnection) {
     Master writing;
     writing.tell(hex("0001 0000 0006 01 06 0001 0001"));
     RTOS_Sleep(1);
-    std::list<Master> others(200);
+    std::list<Master> others = served(200);
     EXPECT_EQ(writing.hear(), hex("0001 0000 0006 01 06 0001 0001"));
     pair.synchronised = false;
     EXPECT_TRUE(others.back().isServed());
