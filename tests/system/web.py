@@ -83,6 +83,13 @@ class Browser:
 
     def __init__(self):
         self.folder = tempfile.mkdtemp(prefix="qkrm-browser-")
+        while not (port := self.start_driver()):  # another program was quicker at it
+            self.driver.communicate()
+        self.port = int(port[1])
+        self.session = "/session"
+
+    def start_driver(self):
+        """Answers the port that it has found, if it could take it."""
         self.driver = subprocess.Popen(
             ["chromedriver", "--port=0"],
             stdout=subprocess.PIPE,
@@ -91,8 +98,7 @@ class Browser:
             start_new_session=True,
         )
         started = (re.search(r"successfully on port (\d+)", line) for line in self.driver.stdout)
-        self.port = int(next(filter(None, started))[1])
-        self.session = "/session"
+        return next(filter(None, started), None)
 
     def start(self, *reachable):
         """Addresses that are not loopback are for tests in a network namespace of their own."""
