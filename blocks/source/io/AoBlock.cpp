@@ -30,8 +30,11 @@ using AoBlock = BlockOf<AoStatic, AoDynamic>;
 // --- writes --------------------------------------------------------------------------------------
 
 FBWriteResult writeSetpoint(BlockWrite& write) {
-    const AoBlock ao{write.block};
-    return rules::valueRecord(write, AUTO, ao.s.spLoLim, ao.s.spHiLim);
+    AoBlock ao{write.block};
+    const FBWriteResult result = rules::valueRecord(write, AUTO, ao.s.spLoLim, ao.s.spHiLim);
+    if (result == WRITE_DONE && (ao.s.mode.target & OOS)) // it may not execute there
+        ao.d.ramp.start(ao.d.sp.value);
+    return result;
 }
 
 FBWriteResult writeXdScale(BlockWrite& write) {

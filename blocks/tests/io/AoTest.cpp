@@ -71,6 +71,19 @@ TEST_F(Ao, RampsTheWrittenSetpointWithinItsLimits) {
     EXPECT_FLOAT_EQ(block.at<FloatStatus>(PV).value, 25.0f);
 }
 
+TEST_F(Ao, BeginsAtASetpointWrittenOutOfServiceThoughItNeverExecutedThere) {
+    block.at<befloat>(SP_RATE_UP) = block.at<befloat>(SP_RATE_DN) = 1.0f;
+    EXPECT_EQ(block.write(SP, 2, befloat{50.0f}), WRITE_DONE);
+    block.start(AUTO);
+    EXPECT_FLOAT_EQ(current(), 12.0f);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{OOS}), WRITE_DONE);
+    EXPECT_EQ(block.write(PV_SCALE, Scale{50.0f, 0.0f, 1349, 1}), WRITE_DONE);
+    EXPECT_EQ(block.write(SP, 2, befloat{25.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{AUTO}), WRITE_DONE);
+    block.execute(2);
+    EXPECT_FLOAT_EQ(current(), 12.0f);
+}
+
 TEST_F(Ao, FollowsItsCascade) {
     startCascade(75.0f);
     EXPECT_EQ(answer(), GOOD_CASCADE);
