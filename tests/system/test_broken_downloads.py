@@ -200,6 +200,32 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, file)
                 self.assert_rests(trace)
 
+    def test_a_valve_has_the_last_setpoint_that_it_was_given_though_the_tool_dies(self):
+        """By the file, with a new scale within which it would else keep its place, or by an operator
+        while it is still out of service."""
+        self.start_loop()
+        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
+        relay, download_and_die = self.dying_tool()
+        for units, writes in enumerate(range(8, 14), 1):
+            with self.subTest(writes=writes):
+                lines = f"PV_SCALE = {100 / (units + 1)} 0 1349 1\n  SP.VALUE = {units}"
+                file = LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  {lines}")
+                self.assertTrue(download_and_die(file, writes))
+                self.download(relay, file)
+                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {units}"])
+
+        def with_options(options):
+            return LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  IO_OPTS = {options}")
+
+        for writes in 8, 9:
+            with self.subTest(operator=writes):
+                self.download(relay, with_options(0))
+                self.assertTrue(download_and_die(with_options(0x40), writes))
+                self.shell(f"qkrm-hse write LV.SP.VALUE={writes}")
+                self.download(relay, with_options(0x40))
+                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {writes}"])
+
     def test_another_host_gets_in_when_one_has_died(self):
         self.start_loop()
         _, download_and_die = self.dying_tool()

@@ -80,9 +80,7 @@ void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoi
 }
 
 void Notes::changeSetpoint(const Block& block, Bytes value) {
-    if (stateOf(block) == State::Resting)
-        set(block, State::Resting, returnOf(block));
-    else if (value.size() >= sizeof(befloat) && isWaiting(block))
+    if (value.size() >= sizeof(befloat) && isWaiting(block))
         set(block, stateOf(block), returnOf(block), answered<befloat>(value.last(sizeof(befloat))));
 }
 

@@ -30,12 +30,12 @@ public:
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits. Of a valve that rests, the part of its scale, or
-    /// 0 when the file has given it another one meanwhile.
+    /// 0 when the file gives it another one.
     befloat setpointOf(const Block& block) const {
         return std::bit_cast<befloat>(noteOf(block).number);
     }
     void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
-    /// By the file. A controller that waits does not keep it by itself.
+    /// A controller that waits does not keep it by itself.
     void changeSetpoint(const Block& block, Bytes value);
     /// Whether a block waits, and no person has given it another mode meanwhile.
     bool isWaiting(const Block& block) const;

@@ -220,11 +220,17 @@ void Settings::tellEffects() {
     }
 }
 
-/// With another scale, whichever download has written it, a valve gets another setpoint.
+/// With another scale, a valve gets another setpoint: also when a download has written the scale
+/// that was broken off.
 void Settings::keepPosition() {
+    const auto isNewScale = [this](const Setting& one) {
+        return one.item.parameter->name == blocks::names::PV_SCALE &&
+               !_known[static_cast<std::size_t>(&one - _wanted.settings.data())];
+    };
     const float position = _site.notes.setpointOf(_block);
-    const bool isKnown = std::isfinite(position) && (position != 0 || std::signbit(position));
-    if (!isKnown || positionOf(_site, _block) == position)
+    const bool isNoted = std::isfinite(position) && (position != 0 || std::signbit(position));
+    if (!isNoted || std::ranges::none_of(_wanted.settings, isNewScale) ||
+        positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
     _site.journal.write(_block, _block.variable("SP.VALUE"),
@@ -271,13 +277,16 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
 /// Answers whether the block was to have the value.
 bool Settings::send(const Setting& setting) {
     const Variable variable = _block.variable(setting.item);
+    const bool isSetpoint = setting.item.parameter->name == blocks::names::SP;
+    if (isSetpoint && _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
+        _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block));
     for (;;)
         try {
             if (_isNew && !isBinding(setting.item))
                 variable.write(_site.session, setting.value);
             else
                 _site.journal.write(_block, variable, setting.value);
-            if (setting.item.parameter->name == blocks::names::SP)
+            if (isSetpoint)
                 _site.notes.changeSetpoint(_block, setting.value);
             return true;
         } catch (Refusal& refusal) {
