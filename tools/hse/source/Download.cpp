@@ -297,21 +297,15 @@ private:
     /// What a download that was broken off has made, and nothing follows yet, has values of that
     /// time. It is made again, as is what had not got all yet of the block whose place it takes.
     void giveUpUnused() {
-        const auto isHalfMade = [this](const Place& place) {
-            return place.block && _notes.stateOf(*place.block) == State::HalfMade;
-        };
-        auto unused = std::ranges::find_if(_places, [&](const Place& place) {
-            return isHalfMade(place) &&
-                   std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0;
+        const auto unused = std::ranges::find_if(_places, [this](const Place& place) {
+            return place.block && _notes.stateOf(*place.block) == State::HalfMade &&
+                   (std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0 ||
+                    std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
+                        return isOf(place, link.output) && !isThere(link);
+                    }));
         });
-        if (unused == _places.end()) {
-            const auto link = std::ranges::find_if(_strategy.links, [&](const auto& one) {
-                return isHalfMade(_places[one.output.block]) && !isThere(one);
-            });
-            if (link == _strategy.links.end())
-                return;
-            unused = _places.begin() + static_cast<std::ptrdiff_t>(link->output.block);
-        }
+        if (unused == _places.end())
+            return;
         remove(*unused->block);
         unused->block.reset();
         giveUpUnused(); // nothing follows those before it any more
@@ -585,11 +579,12 @@ private:
 
     /// All of them before the first change, which may make others.
     void compareSettings() {
-        for (auto& [wanted, block, isNew, before, settings] : _places) {
-            before = readModes(_session, *block);
-            const auto former = std::ranges::find(_others, wanted->tag, &Block::tag);
-            settings.emplace(_site, *wanted, *block, isNew,
-                             isNew && former != _others.end() ? &*former : nullptr);
+        for (Place& place : _places) {
+            place.before = readModes(_session, *place.block);
+            const auto former = std::ranges::find(_others, place.wanted->tag, &Block::tag);
+            if (place.isNew && former != _others.end())
+                place.former = &*former;
+            place.settings.emplace(_site, *place.wanted, *place.block, place.isNew, place.former);
         }
     }
 

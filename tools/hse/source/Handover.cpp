@@ -128,21 +128,12 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     }
 }
 
-/// The controller of another type whose place a new one takes, or null.
-const Block* Handover::formerOf(const Place& place) const {
-    const auto& blocks = _site.application.blocks();
-    const auto former = std::ranges::find_if(blocks, [&](const Block& one) {
-        return one.tag == place.wanted->tag && isSlave(one) && !placeOf(one);
-    });
-    return former == blocks.end() || !isSlave(*place.block) ? nullptr : &*former;
-}
-
 /// What an input's block goes by: the input, or while that is bad, what has followed it. A new
 /// controller goes by what the one before it has. None where nobody knows.
 std::optional<std::uint32_t> Handover::heldAt(const Strategy::End& input) const {
     const Place& place = _places[input.block];
-    const Block* const block = place.isNew ? formerOf(place) : &*place.block;
-    if (!block)
+    const Block* const block = place.isNew ? place.former : &*place.block;
+    if (!block || (place.isNew && !(isSlave(*block) && isSlave(*place.block))))
         return std::nullopt;
     const blocks::ParameterName& name = input.item.parameter->name;
     const std::uint32_t index = place.isNew ? block->objectOf(name.text).index : indexOf(input);
@@ -230,7 +221,7 @@ void Handover::feedFirst(Wire& wire) {
 }
 
 void Handover::prepareStart() {
-    for (const auto& [wanted, block, isNew, before, settings] : _places) {
+    for (const auto& [wanted, block, isNew, former, before, settings] : _places) {
         if (!isNew)
             continue;
         if (const std::uint16_t time = block->type->indexOf(PV_FTIME)) {

@@ -23,7 +23,8 @@ struct Place {
     const Strategy::Block* wanted;
     std::optional<Block> block = {};
     bool isNew = false;
-    blocks::ModeBlock before{}; ///< of one that is not new
+    const Block* former = nullptr; ///< of another type, whose place a new one takes; or null
+    blocks::ModeBlock before{};    ///< of one that is not new
     std::optional<Settings> settings = {};
 };
 
@@ -77,7 +78,6 @@ private:
     }
     /// The block's place in the file, or null.
     const Place* placeOf(const Block& block) const;
-    const Block* formerOf(const Place& place) const;
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void startWith(std::uint32_t source, std::uint32_t index);
