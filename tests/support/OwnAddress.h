@@ -4,12 +4,14 @@
 #include <bsp/IpAddress.h>
 #include <bsp/Settings.h>
 
+#include <cassert>
 #include <unistd.h>
 
 /// 0 and 1 are for the module's interfaces, the next ones for its peers. System tests have theirs
 /// below 127.128.0.0, and qkrm-host from 127.200.0.0 on.
 inline bsp::IpAddress testAddress(int number) {
-    constexpr int FIRST = 127 << 24 | 128 << 16, EACH = 8, PROCESSES = 1 << 19;
+    constexpr int FIRST = 127 << 24 | 128 << 16, EACH = 32, PROCESSES = 1 << 17;
+    assert(number < EACH);
     return bsp::addressFrom(FIRST + getpid() % PROCESSES * EACH + number);
 }
 
