@@ -12,6 +12,7 @@ import shutil
 import signal
 import socket
 import subprocess
+import sys
 import tempfile
 import time
 import unittest
@@ -21,6 +22,10 @@ USER = "tester"
 PASSWORD = "s3cret-1"
 PATIENCE = 120  # seconds; a busy machine and a build with sanitizers have needed 53
 RUNNING = "The module runs."
+
+seed = os.environ.setdefault("SEED", str(random.randrange(1 << 32)))
+random.seed(seed)
+print(f"SEED={seed}", file=sys.stderr, flush=True)  # draws the same again
 
 signal.signal(signal.SIGTERM, signal.default_int_handler)
 

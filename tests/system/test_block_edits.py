@@ -228,11 +228,6 @@ def edited(text, changes):
 
 
 class BlockEdits(ExampleTest):
-    def setUp(self):
-        super().setUp()
-        self.seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
-        random.seed(self.seed)
-
     def start_plant(self):
         self.shell("qkrm-rack plug 1.0 8Temp; qkrm-rack set 1002 45C")
         self.shell("qkrm-rack set 200 on; qkrm-rack set 3 50%")
@@ -322,7 +317,7 @@ class BlockEdits(ExampleTest):
             self.shell(f"qkrm-hse write TIC.OUT.VALUE={random.choice(SPLITTER_AT)}")
             time.sleep(1)  # until the valves are there
             for step, file in enumerate([*files[1:], PLANT]):
-                with self.subTest(names, seed=self.seed, step=step, text=file):
+                with self.subTest(names, step=step, text=file):
                     self.download(file)
 
     def start_cascade(self, position, change=0):
@@ -391,7 +386,7 @@ class BlockEdits(ExampleTest):
             if edits <= 0:
                 break
             if step % 4 == 0:
-                with self.subTest(seed=self.seed, step=step):
+                with self.subTest(step=step):
                     self.download(CASCADE)
                 self.start_cascade(random.choice(SPLITTER_AT), random.choice([-15, 0, 15]))
                 filters = [between(*link) for link in links]
@@ -402,7 +397,7 @@ class BlockEdits(ExampleTest):
                 if value := random.choice([None, "0x0A", "0x0B"]):
                     changes += with_options(tag, value)
             file = edited(CASCADE, changes)
-            with self.subTest(seed=self.seed, step=step, text=file):
+            with self.subTest(step=step, text=file):
                 self.download(file)
 
     def start_loop(self):

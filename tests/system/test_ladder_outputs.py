@@ -146,9 +146,7 @@ class LadderOutputs(ExampleTest):
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def start_plant(self):
-        seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
-        random.seed(seed)
-        self.history = [f"SEED={seed}"]
+        self.history = []
         self.tool = Tool(self.module)
         self.addCleanup(self.tool.close)
         self.joined = JOINED if self.has_blocks else []

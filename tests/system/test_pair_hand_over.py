@@ -33,9 +33,7 @@ class HandOver(PairTest):
 
     def setUp(self):
         super().setUp()
-        seed = int(os.environ.get("SEED", random.randrange(1 << 30)))
-        self.random = random.Random(seed)
-        self.story = [f"SEED={seed}"]
+        self.story = []
         self.outcomes = collections.Counter()
 
     def start_plant(self):
@@ -69,7 +67,7 @@ class HandOver(PairTest):
     # --- what happens meanwhile: each leaves a fact -----------------------------------------------
 
     def write_settings(self, number):
-        count = self.random.choice([1, 20, SETTINGS])
+        count = random.choice([1, 20, SETTINGS])
         values = (f"LS{n}={number}" for n in range(SETTINGS - count, SETTINGS))
         self.tell("qkrm-host", f"write {' '.join(values)}")
         self.facts["settings"] = number
@@ -130,23 +128,23 @@ class HandOver(PairTest):
     def live_through(self, number):
         old = self.module
         self.asked = self.partner_of(old)
-        medium = self.random.choice(list(CABLES))
+        medium = random.choice(list(CABLES))
         self.story.append(f"{medium} cables")
         if CABLES[medium]:
             self.cables(CABLES[medium])
-        self.let_pass(self.random.choice([0, 40, 40]))
+        self.let_pass(random.choice([0, 40, 40]))
         changes = [self.write_settings, self.write_block, self.press_button, self.stop_or_run]
-        drawn = self.random.choices(changes, k=self.random.randrange(1, 4))
-        if self.random.random() < 0.2:
+        drawn = random.choices(changes, k=random.randrange(1, 4))
+        if random.random() < 0.2:
             drawn.append(self.pull_everything)
-        asked = self.random.randrange(len(drawn) + 1)
+        asked = random.randrange(len(drawn) + 1)
         request = None
         for place, change in enumerate([*drawn, None]):
             if place == asked:
                 self.story.append("switch-over")
                 before = len(history(old))
                 request = self.background(f"qkrm-hse --module={old.address} switch-over")
-                self.let_pass(self.random.choice([0, 0, 1, 3]))
+                self.let_pass(random.choice([0, 0, 1, 3]))
             if change:
                 self.story.append(change.__name__)
                 change(number)
@@ -162,7 +160,7 @@ class HandOver(PairTest):
         self.assertEqual(self.read(self.module), self.facts)
         standby = self.partner_of(self.module)
         wait_for(lambda: self.read(standby) == self.facts, f"{self.facts} in the STANDBY too")
-        self.let_pass(self.random.choice([0, 7]))  # the hold-off
+        self.let_pass(random.choice([0, 7]))  # the hold-off
 
     def let_pass(self, seconds):
         """Of the modules' time."""

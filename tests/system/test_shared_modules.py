@@ -228,14 +228,12 @@ class SharedModules(ExampleTest):
         self.assertEqual(self.shown(), expected, history)
 
     def test_neither_harms_the_other(self):
-        seed = os.environ.get("SEED") or str(random.SystemRandom().randrange(1 << 32))
-        random.seed(seed)
         self.model = Model()
         self.plug_second_rack()
         self.shell("qkrm-hse download -", self.blocks())
         self.download_ladder()
         self.shell("qkrm-host run")
-        history = [f"SEED={seed}"]
+        history = []
         self.change_signals()
         self.agrees(history)
         steps = {
