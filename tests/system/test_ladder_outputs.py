@@ -146,7 +146,7 @@ class LadderOutputs(ExampleTest):
         self.assertEqual(result.returncode, 0, result.stderr)
 
     def start_plant(self):
-        self.history = []
+        self.history = ["start"]
         self.tool = Tool(self.module)
         self.addCleanup(self.tool.close)
         self.joined = JOINED if self.has_blocks else []
