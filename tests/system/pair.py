@@ -106,6 +106,13 @@ class PairTest(ExampleTest):
         standby.said(RUNNING)
         self.module = active
 
+    def expect_in_standby(self, line, rows):
+        """For what must outlive the ACTIVE. A busy machine may hold it up on its way there."""
+        tool, command = line.split(" ", 1)
+        standby = self.partner_of(self.module).settings["interface_a"]
+        line = f"{tool} --module={standby} {command}"
+        self.await_rows(line, rows, lambda: self.try_shell(line).stdout)
+
     def settle(self):
         """Waits until the rounds of the comparison have found nothing more to transfer."""
         two_rounds = 70 / self.speed

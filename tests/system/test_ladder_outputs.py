@@ -395,7 +395,8 @@ class InAPair(PairTest, LadderOutputs):
         self.start_plant()
         allowed = self.legal()
         self.stop_or_run()
-        time.sleep(2 / self.speed)
+        self.shell("qkrm-host mode force on")  # forces nothing, and travels with the stop
+        self.expect_in_standby("qkrm-host show", ["...force on"])
         self.module.power_off()
         self.follow_active(self.partner_of(self.module))
         self.watch(allowed, 5)

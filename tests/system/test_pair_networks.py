@@ -39,7 +39,7 @@ class Networks(PairTest):
         ip("link set far-b1 down", "address del 10.2.0.1/24 dev b1")
         time.sleep(60 / self.speed)
         self.shell("qkrm-host write LS0=7")
-        time.sleep(10 / self.speed)
+        self.expect_in_standby("qkrm-host read LS0", ["LS0 = 7"])
         self.first.power_off()
         shows(self.second, ACTIVE, "Stand Alone")
         self.module = self.second
