@@ -1,5 +1,5 @@
-"""The machine loses power at random moments of changes to a module: whatever was confirmed two
-seconds before is there afterwards, and the module goes on as if it had been killed.
+"""The machine loses power at random moments of changes to a module: whatever was confirmed before
+its last two writes to the disk is there afterwards, and it goes on as if it had been killed.
 
 CUTS in the environment makes it as long as one likes (docs/endurance.md).
 """
@@ -16,7 +16,7 @@ import unittest.mock
 
 import disk
 from examples import ExampleTest
-from module import PATIENCE, RUNNING, wait_for
+from module import PATIENCE, RUNNING, wait_for, working_memory
 from pair import PairTest
 from plant import example
 from relay import Relay
@@ -24,8 +24,20 @@ from test_broken_downloads import LOOP, SCHEDULE_ACTIVATION, WITH_LAG
 from test_kills import Checks, project
 from test_output import Terminal, start_unread
 
-SAFE_AFTER = 2  # s
 LOCAL_LINK = b"\x01"  # the service of a link object, before its last seven bytes
+
+
+def reach_disk(*modules):
+    """Waits until the disk has all that the modules have confirmed. A write that is under way may
+    lack the last of it, but not the next one. A busy machine takes longer than the usual 2 s."""
+
+    def written():
+        with open(working_memory(f"{module.settings['state']}/nvram"), "rb") as memory:
+            return memory.read(8)
+
+    for module in 2 * modules:
+        before = written()
+        wait_for(lambda: written() != before, "a write to the disk")
 
 
 class Host(threading.Thread):
@@ -33,8 +45,7 @@ class Host(threading.Thread):
 
     def __init__(self, change, first):
         super().__init__(daemon=True, name=change.__name__)
-        self.change, self.asked = change, first
-        self.confirmed = [(0, first)]
+        self.change, self.asked, self.confirmed = change, first, first
         self.ended = False
         self.failure = None
         self.start()
@@ -44,15 +55,10 @@ class Host(threading.Thread):
             while not self.ended:
                 self.asked += 1
                 self.change(self.asked)
-                self.confirmed.append((time.monotonic(), self.asked))
+                self.confirmed = self.asked
         except (AssertionError, OSError) as failure:
             if not self.ended:
                 self.failure = failure
-
-    def possible(self, cut):
-        """The numbers of which the module must hold one."""
-        safe = max(number for when, number in self.confirmed if when < cut - SAFE_AFTER)
-        return range(safe, self.asked + 1)
 
 
 @disk.needed
@@ -100,7 +106,7 @@ class OnDisk(ExampleTest):
         self.disk.refuse_writes(f"{self.disk.place}/plants/1/nvram")
         time.sleep(random.random() * 2)
         self.disk.work_well()
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
 
 
 class AnyFileSystem:
@@ -110,13 +116,15 @@ class AnyFileSystem:
         numbers = [1, 1, 1]
         for change, number in zip(changes, numbers):
             change(number)
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
         for _ in range(int(os.environ.get("CUTS", 3))):
             hosts = [Host(*one) for one in zip(changes, numbers)]
             for _ in range(random.randrange(3)):
                 self.refuse_some_writes()
-            time.sleep(random.random() * 2 * SAFE_AFTER)
-            cut = time.monotonic()
+            time.sleep(random.random() * 2)
+            safe = [host.confirmed for host in hosts]
+            reach_disk(self.module)
+            time.sleep(random.random())
             self.disk.cut_power()
             for host in hosts:
                 host.ended = True
@@ -127,8 +135,8 @@ class AnyFileSystem:
             self.disk.start_machine()
             self.start_unwatched()
             numbers = self.found()
-            for host, number in zip(hosts, numbers):
-                self.assertIn(number, host.possible(cut), host.name)
+            for host, first, number in zip(hosts, safe, numbers, strict=True):
+                self.assertIn(number, range(first, host.asked + 1), host.name)
 
     def test_a_full_disk_stops_nothing(self):
         if self.may_hold_rack:
@@ -139,12 +147,12 @@ class AnyFileSystem:
         self.shell("qkrm-hse download examples/level.blocks")
         self.disk.fill()
         self.write_parameter(3)
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
         self.module.reset()
         said = self.module.said(RUNNING, times=2)
         self.assertNotIn("cannot be written", said)
         self.write_parameter(4)
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
         self.disk.cut_power()
         self.module.power_off()
         self.disk.start_machine()
@@ -158,7 +166,7 @@ class AnyFileSystem:
                 self.write_parameter(number)
                 self.load_project(number)
                 self.set_address(number)
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
         self.disk.cut_power()
         self.module.power_off()
         self.disk.start_machine()
@@ -208,7 +216,7 @@ class PowerCuts(OnDisk):
     def test_a_disk_that_goes_away_and_returns_has_one_state(self):
         self.shell("qkrm-hse download examples/level.blocks")
         self.write_parameter(3)
-        time.sleep(SAFE_AFTER)
+        reach_disk(self.module)
         self.disk.cut_power()
         self.module.power_off()
         self.disk.go_away_and_return()
@@ -227,7 +235,7 @@ class PowerCuts(OnDisk):
                 is_answered.set()
             runs |= datagram[12:16] == SCHEDULE_ACTIVATION
             if runs and not is_cut and datagram[28:-7] == LOCAL_LINK:
-                time.sleep(SAFE_AFTER)
+                reach_disk(self.module)
                 self.disk.cut_power()
                 is_cut = True
             return True
@@ -271,7 +279,7 @@ class PairOnOneMachine(Checks, PairTest):
         self.start_pair()
         self.shell("qkrm-host download - && qkrm-host run", project(1))
         self.shell("qkrm-host write LS5=7")
-        time.sleep(SAFE_AFTER + random.random())
+        reach_disk(self.first, self.second)
         self.disk.cut_power()
         for module in self.first, self.second:
             module.said("Memory               cannot be written to the disk")
