@@ -1,11 +1,12 @@
 """The objects of both dictionaries, and what blocks publish and report, as another host gets them."""
 
+import re
 import socket
 import struct
-import time
 import unittest
 
 from hse_peer import BLOCK_VFD, MANAGEMENT_VFD, HseTest, Peer, address_field, padded
+from module import wait_for
 
 GET_OD, ACKNOWLEDGE = 0x0C84, 0x0C99
 INITIATE_DOWNLOAD, SEGMENT, TERMINATE_DOWNLOAD = 0x0C9F, 0x0CA0, 0x0CA1
@@ -47,6 +48,18 @@ class ObjectsTest(HseTest):
         self.management.write(1301, vcr).accepted()
         return peer
 
+    def await_save(self):
+        """Waits until the stack's file has all lists. Their own save may be over already: another
+        change brings the next one."""
+        with self.module.console() as console:
+
+            def saves():
+                return int(re.search(r"ConfigurationSaves +(\d+)", console.command("hsestat"))[1])
+
+            before = saves()
+            self.host.assign(repeat_time=3000).accepted()
+            wait_for(lambda: saves() > before, "the save")
+
     def test_every_kind_of_object_is_described_and_read(self):
         samples = (
             (self.management, (0, 21, 90, 130, 256, 300, 350, 500, 505, 700, 1301, 2006)),
@@ -67,7 +80,7 @@ class ObjectsTest(HseTest):
         report = peer.receive()
         self.assertEqual((report.service, report.fda_address), (REPORT, 0x12345))
         self.assertEqual(report.parameters, words(0x6D5) + self.blocks.read(0x6D5).accepted())
-        time.sleep(2)  # the stack saves its lists
+        self.await_save()
 
         self.module.power_off()
         peer.socket.setblocking(False)
