@@ -111,9 +111,9 @@ class BlocksTool(ExampleTest):
         with socket.socket(type=socket.SOCK_DGRAM) as starting:
             starting.bind((loopback_addresses()[0], SM_PORT))
             starting.settimeout(PATIENCE)
-            asked = time.monotonic()
             self.background(f"qkrm-hse --module={starting.getsockname()[0]} show")
-            first, again = starting.recvfrom(1500), starting.recvfrom(1500)
+            first, asked = starting.recvfrom(1500), time.monotonic()
+            again = starting.recvfrom(1500)
             self.assertEqual(first[1], again[1])
             self.assertLess(time.monotonic() - asked, 9, "one tool asks for 10 s")
 

@@ -6,7 +6,7 @@ import time
 import unittest
 import zlib
 
-from module import PATIENCE, RUNNING, ModuleTest, loopback_addresses
+from module import PATIENCE, RUNNING, ModuleTest, loopback_addresses, wait_for
 
 # LDFF 0; STM 10240; _TONr 10240,10241,0,0; _END with a preset of 1000 ms
 DOWNLOAD = {
@@ -73,9 +73,13 @@ class Session(ModuleTest):
                 self.assertEqual(self.ask(tool, bytes.fromhex(request)), "")
         self.assertEqual(self.ask(tool, bytes.fromhex(RUN)), "")
         time.sleep(0.2 / speed)
-        self.assertEqual(self.ask(tool, bytes.fromhex(READ), FUNCTION_BOOLS, 2), "ff00")
-        time.sleep(1.3 / speed)
-        self.assertEqual(self.ask(tool, bytes.fromhex(READ_AGAIN), FUNCTION_BOOLS, 2), "ffff")
+        for request, before, after in (READ, "0000", "ff00"), (READ_AGAIN, "ff00", "ffff"):
+
+            def change():
+                bools = self.ask(tool, bytes.fromhex(request), FUNCTION_BOOLS, 2)
+                return bools != before and bools
+
+            self.assertEqual(wait_for(change, "the timer"), after)
 
     def test_tool_restarts_the_module(self):
         self.module.power_on()
