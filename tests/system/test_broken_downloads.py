@@ -226,6 +226,19 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, with_options(0x40))
                 self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {writes}"])
 
+    def test_a_setpoint_of_the_file_is_no_order_for_a_valve_that_follows_its_controller(self):
+        """Out of service for another line, it would take it, also where the tool dies then."""
+        self.start_loop()
+        relay, download_and_die = self.dying_tool()
+        for writes in 8, 9, 10, 11, 12, 99:
+            with self.subTest(writes=writes):
+                lines = f"IO_OPTS = {0x40 * (1 - writes % 2)}\n  SP.VALUE = {writes}"
+                file = LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  {lines}")
+                trace = Trace(self, wait=False)
+                self.assertEqual(download_and_die(file, writes), writes < 99)
+                self.download(relay, file)
+                self.assert_rests(trace)
+
     def test_another_host_gets_in_when_one_has_died(self):
         self.start_loop()
         _, download_and_die = self.dying_tool()

@@ -65,6 +65,18 @@ std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     return rests || site.notes.isWaiting(block) ? site.notes.returnOf(block) : target;
 }
 
+/// The mode in which the block works, also when a download that was broken off keeps it from that.
+std::uint8_t workingModeOf(const Site& site, const Block& block) {
+    const blocks::ModeBlock mode = readModes(site.session, block);
+    const std::uint8_t target = lastingTargetOf(site, block);
+    if (target == mode.target && mode.actual != blocks::OOS)
+        return mode.actual;
+    const std::uint16_t input = std::max(block.type->indexOf(blocks::names::CAS_IN),
+                                         block.type->indexOf(blocks::names::CAS_IN_D));
+    const bool isDriven = site.wiring.sourceOf(block.index + input) != nullptr;
+    return blocks::singleMode(isDriven ? target : target & ~blocks::CAS);
+}
+
 /// What the block has, or will have again: a controller that waits shows another setpoint.
 Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     Buffer value = site.session.read(block.objectOf(item));
@@ -146,10 +158,18 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     // gone by then, as the block was to go too.
     const bool hasGivenUp = isBinding(setting.item) && answered<be16>(present) == 0 &&
                             _site.notes.stateOf(_block) != State::Settled;
-    if (!isKnown || hasGivenUp)
-        return isOneWay(setting, present) ? Duty::Last : Duty::Write;
-    tellDifference(setting);
-    return Duty::Leave;
+    if (isKnown && !hasGivenUp) {
+        tellDifference(setting);
+        return Duty::Leave;
+    }
+    // Out of service for another line, the block would take what it has from elsewhere in its mode.
+    if (!isSettled(setting.item) &&
+        !Sample(*_block.type)
+             .isWrittenIn(setting.item.relativeIndex, workingModeOf(_site, _block))) {
+        tellLeft(setting.item);
+        return Duty::Leave;
+    }
+    return isOneWay(setting, present) ? Duty::Last : Duty::Write;
 }
 
 /// The plant changes inputs and outputs all the time.
@@ -291,7 +311,7 @@ bool Settings::send(const Setting& setting) {
             return true;
         } catch (Refusal& refusal) {
             if (isLeftToBlock(setting, refusal)) {
-                tell(fullNameOf(setting.item) + " stays: the block gets it elsewhere now");
+                tellLeft(setting.item);
                 return false;
             }
             if (canGiveWay(setting, refusal))
