@@ -542,6 +542,21 @@ class BrokenDownloads(ExampleTest):
         self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         trace.stop()
 
+    def test_a_block_of_another_type_keeps_its_values_in_a_full_module(self):
+        """It has a place beside the old one only when another block goes."""
+        others = "".join(f"block OTHER{i} PID\n" for i in range(93))
+        file = LOOP.replace("link", others + "link", 1)
+        self.start_loop(file)
+        self.shell("qkrm-hse write LIC.BAL_TIME=4 LIC.SP_HI_LIM=95")
+        trace = Trace(self, wait=False)
+        file = file.replace("LIC PID", "LIC EPID")
+        result = self.try_shell("qkrm-hse download -", file)
+        self.assertEqual(result.returncode, 1)
+        self.assertRegex(result.stderr, "leave out a block first.*; the module goes on as before")
+        self.shell("qkrm-hse download -", file.replace("block OTHER0 PID\n", ""))
+        self.expect("qkrm-hse read LIC.BAL_TIME LIC.SP_HI_LIM", ["... = 4", "... = 95"])
+        self.assert_rests(trace)
+
 
 class LongDownloads(ExampleTest):
     settings = {"time": 5}
