@@ -441,6 +441,23 @@ class BrokenDownloads(ExampleTest):
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
 
+    def test_a_refused_file_leaves_a_limit_that_lies_outside_the_scale_of_today(self):
+        """The block would not take it back."""
+        self.start_loop()
+        file = LOOP.replace("GAIN = 1", "OUT_SCALE = 10 0 1342 1\n  GAIN = 1")
+        self.shell("qkrm-hse download -", file)
+        trace = Trace(self, wait=False)
+        for scale, limit in (10, 8), (20, 15):
+            with self.subTest(scale=scale):
+                other = file.replace("SCALE = 10", f"SCALE = {scale}")
+                other = other.replace("GAIN = 1", f"OUT_HI_LIM = {limit}\n  RESET = -5")
+                result = self.try_shell("qkrm-hse download -", other)
+                self.assertIn("the module goes on as before", result.stderr)
+                self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 100"])
+        self.assert_rests(trace)
+        self.shell("qkrm-hse download -", other.replace("-5", "5"))
+        self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 15"])
+
     def test_an_input_is_back_in_service_though_a_message_is_lost(self):
         """The file has another module in its slot. The fourth write of its channel gives it back out
         of service: this one is refused in Auto first, as the file's own has been."""

@@ -281,16 +281,25 @@ bool Settings::write(const Setting& setting, bool isAgain) {
     return true;
 }
 
-/// Whether the block cannot get its present value back: it has begun with it, and takes it from no
-/// host.
+/// Whether the block cannot get its present value back, as it takes it from no host: it has begun
+/// with it, or has had another scale then.
 bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     if (element != 0 || ordinal != 0 || isBinding(setting.item))
         return false;
     Sample sample(*_block.type);
-    return std::ranges::equal(sample.value(relativeIndex), present) &&
-           sample.isOutOfRange(relativeIndex, present) &&
-           !sample.isOutOfRange(relativeIndex, setting.value);
+    const auto isScale = [](const blocks::Parameter& one) {
+        return one.type == &blocks::TypeOf<blocks::Scale>::value;
+    };
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i)
+        if (isScale(*one))
+            sample.set(i,
+                       bytesOf(_site.session.read<blocks::Scale>(application(_block.index + i))));
+    const bool isLost = sample.isOutOfRange(relativeIndex, present);
+    for (const Setting& one : _wanted.settings)
+        if (isScale(*one.item.parameter) && one.item.element == 0)
+            sample.set(one.item.relativeIndex, one.value);
+    return isLost && !sample.isOutOfRange(relativeIndex, setting.value);
 }
 
 /// A new block goes when all is taken back, but only behind the others: these need their channels.
