@@ -88,15 +88,13 @@ Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     return value;
 }
 
-/// Where a valve's setpoint lies between the ends of its scale. 0 is for other blocks; the lower
-/// end is -0.
+/// Where a valve's setpoint lies between the ends of its scale. No number for other blocks.
 float positionOf(const Site& site, const Block& block) {
     if (block.type->indexOf(blocks::names::XD_SCALE) == 0 ||
         block.type->indexOf(blocks::names::SP) == 0)
-        return 0;
-    const float position = site.session.read<blocks::Scale>(block.objectOf("PV_SCALE"))
-                               .fraction(site.session.read<befloat>(block.objectOf("SP.VALUE")));
-    return position == 0 ? -0.0f : position;
+        return NAN;
+    return site.session.read<blocks::Scale>(block.objectOf("PV_SCALE"))
+        .fraction(site.session.read<befloat>(block.objectOf("SP.VALUE")));
 }
 
 } // namespace
@@ -105,7 +103,7 @@ float positionOf(const Site& site, const Block& block) {
 void rest(const Site& site, const Block& block) {
     if (readModes(site.session, block).target == blocks::OOS) {
         if (site.notes.stateOf(block) == State::Settled)
-            site.notes.set(block, State::Resting, blocks::OOS);
+            site.notes.set(block, State::Resting, blocks::OOS, NAN);
         return;
     }
     site.announce();
@@ -248,8 +246,7 @@ void Settings::keepPosition() {
                !_known[static_cast<std::size_t>(&one - _wanted.settings.data())];
     };
     const float position = _site.notes.setpointOf(_block);
-    const bool isNoted = std::isfinite(position) && (position != 0 || std::signbit(position));
-    if (!isNoted || std::ranges::none_of(_wanted.settings, isNewScale) ||
+    if (!std::isfinite(position) || std::ranges::none_of(_wanted.settings, isNewScale) ||
         positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
@@ -308,7 +305,7 @@ bool Settings::send(const Setting& setting) {
     const Variable variable = _block.variable(setting.item);
     const bool isSetpoint = setting.item.parameter->name == blocks::names::SP;
     if (isSetpoint && _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
-        _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block));
+        _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block), NAN);
     for (;;)
         try {
             if (_isNew && !isBinding(setting.item))
