@@ -21,6 +21,7 @@ from test_broken_downloads import is_write, mode_in
 
 ANNOUNCED = 2  # a download, in RES_STATUS
 MAN_AND_CAS = b"\x28"  # the mode in which blocks wait that are in Auto else
+SILENCE = "qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off"  # of all transmitters
 HUNT = 2  # % within which the valves of loops at rest move
 
 
@@ -152,6 +153,16 @@ def between(output, input, type=None):
     first = f"link {output} {tag}.{FIRST_INPUT.get(type, 'IN')}"
     second = f"link {tag}.{FIRST_OUTPUT.get(type, 'OUT')} {input}"
     return [(f"link {output} {input}\n", f"{new}\n{first}\n{second}\n")]
+
+
+def between_curves(type):
+    """Three new blocks behind a transmitter."""
+    blocks = block(f"LAG {type} at 62", FILTERS[type])
+    for tag, start in ("FIRST", 50), ("LAST", 62):
+        blocks += block(f"{tag} SCHAR at {start}", "CURVE_X = -100 200", "CURVE_Y = -100 200")
+    links = f"link LT.OUT FIRST.IN_1\nlink FIRST.OUT_1 LAG.{FIRST_INPUT.get(type, 'IN')}\n"
+    links += "link LAG.OUT LAST.IN_1\nlink LAST.OUT_1 LIC.IN\n"
+    return [("link LT.OUT LIC.IN\n", f"{blocks}\n{links}")]
 
 
 def with_options(tag, value):
@@ -488,13 +499,12 @@ class BlockEdits(ExampleTest):
 
     def test_a_valve_stays_where_it_is_when_a_lag_comes_between_curves(self):
         """Nobody knows where the lag begins, and the curve behind it runs behind the controller."""
-        blocks = block("LAG SLLAG at 62", "LAG_TIME = 20")
-        for tag, start in ("FIRST", 50), ("LAST", 62):
-            points = "CURVE_X = -100 200", "CURVE_Y = -100 200"
-            blocks += block(f"{tag} SCHAR at {start}", *points)
-        links = "link LT.OUT FIRST.IN_1\nlink FIRST.OUT_1 LAG.IN\n"
-        links += "link LAG.OUT LAST.IN_1\nlink LAST.OUT_1 LIC.IN\n"
-        self.download(self.start_loop().replace("link LT.OUT LIC.IN\n", f"{blocks}\n{links}"))
+        file = self.start_loop()
+        self.download(edited(file, between_curves("SLLAG")))
+        for type in "SLLAG", "PRED":
+            with self.subTest("the measurement fails", type=type):
+                self.download(file)
+                self.fail_and_change(*SILENCE, edited(file, between_curves(type)))
 
     def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
         file = self.start_loop()
@@ -517,11 +527,10 @@ class BlockEdits(ExampleTest):
 
     def test_a_valve_stays_where_it_is_when_its_loop_is_new_while_the_measurement_fails(self):
         file = self.start_loop()
-        silence = "qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off"
         mode = "qkrm-hse write LT.MODE_BLK.TARGET="
         new = file.replace("LT AI", "LT EAI").replace("LIC PID", "LIC EPID")
         with self.subTest("lag"):
-            self.fail_and_change(*silence, edited(new, between("LT.OUT", "LIC.IN", "SLLAG")))
+            self.fail_and_change(*SILENCE, edited(new, between("LT.OUT", "LIC.IN", "SLLAG")))
         self.download(file)
         with self.subTest("out of service"):  # the operator's mode stays
             self.fail_and_change(f"{mode}OOS", f"{mode}Auto", new)
@@ -532,7 +541,7 @@ class BlockEdits(ExampleTest):
         old = edited(file, between("LT.OUT", "LIC.IN", "SARTH"))
         self.download(old)
         lag = edited(file, between("LT.OUT", "LIC.IN", "SLLAG"))
-        self.fail_and_change("qkrm-rack silence 0.0 on", "qkrm-rack silence 0.0 off", lag)
+        self.fail_and_change(*SILENCE, lag)
 
     def test_what_stays_in_a_block_of_another_type_is_named_once(self):
         file = self.start_loop().replace("LIC PID", "LIC EPID")

@@ -226,6 +226,19 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, with_options(0x40))
                 self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {writes}"])
 
+    def test_a_setpoint_of_the_file_is_no_order_for_a_valve_that_follows_its_controller(self):
+        """Out of service for another line, it would take it, also where the tool dies then."""
+        self.start_loop()
+        relay, download_and_die = self.dying_tool()
+        for writes in 8, 9, 10, 11, 12, 99:
+            with self.subTest(writes=writes):
+                lines = f"IO_OPTS = {0x40 * (1 - writes % 2)}\n  SP.VALUE = {writes}"
+                file = LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  {lines}")
+                trace = Trace(self, wait=False)
+                self.assertEqual(download_and_die(file, writes), writes < 99)
+                self.download(relay, file)
+                self.assert_rests(trace)
+
     def test_another_host_gets_in_when_one_has_died(self):
         self.start_loop()
         _, download_and_die = self.dying_tool()
@@ -428,6 +441,23 @@ class BrokenDownloads(ExampleTest):
                 self.assertEqual(self.shell(values), before)
                 self.assert_rests(trace)
 
+    def test_a_refused_file_leaves_a_limit_that_lies_outside_the_scale_of_today(self):
+        """The block would not take it back."""
+        self.start_loop()
+        file = LOOP.replace("GAIN = 1", "OUT_SCALE = 10 0 1342 1\n  GAIN = 1")
+        self.shell("qkrm-hse download -", file)
+        trace = Trace(self, wait=False)
+        for scale, limit in (10, 8), (20, 15):
+            with self.subTest(scale=scale):
+                other = file.replace("SCALE = 10", f"SCALE = {scale}")
+                other = other.replace("GAIN = 1", f"OUT_HI_LIM = {limit}\n  RESET = -5")
+                result = self.try_shell("qkrm-hse download -", other)
+                self.assertIn("the module goes on as before", result.stderr)
+                self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 100"])
+        self.assert_rests(trace)
+        self.shell("qkrm-hse download -", other.replace("-5", "5"))
+        self.expect("qkrm-hse read LIC.OUT_HI_LIM", ["... = 15"])
+
     def test_an_input_is_back_in_service_though_a_message_is_lost(self):
         """The file has another module in its slot. The fourth write of its channel gives it back out
         of service: this one is refused in Auto first, as the file's own has been."""
@@ -528,6 +558,21 @@ class BrokenDownloads(ExampleTest):
         self.assertIn("LIC.SP.VALUE stays 45, the file has 70\n", said)
         self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL LIC.MODE_BLK.ACTUAL", ["... = Cas", "... = Auto"])
         trace.stop()
+
+    def test_a_block_of_another_type_keeps_its_values_in_a_full_module(self):
+        """It has a place beside the old one only when another block goes."""
+        others = "".join(f"block OTHER{i} PID\n" for i in range(93))
+        file = LOOP.replace("link", others + "link", 1)
+        self.start_loop(file)
+        self.shell("qkrm-hse write LIC.BAL_TIME=4 LIC.SP_HI_LIM=95")
+        trace = Trace(self, wait=False)
+        file = file.replace("LIC PID", "LIC EPID")
+        result = self.try_shell("qkrm-hse download -", file)
+        self.assertEqual(result.returncode, 1)
+        self.assertRegex(result.stderr, "leave out a block first.*; the module goes on as before")
+        self.shell("qkrm-hse download -", file.replace("block OTHER0 PID\n", ""))
+        self.expect("qkrm-hse read LIC.BAL_TIME LIC.SP_HI_LIM", ["... = 4", "... = 95"])
+        self.assert_rests(trace)
 
 
 class LongDownloads(ExampleTest):

@@ -409,17 +409,32 @@ private:
         return count;
     }
 
+    /// Whether a new block of another type takes the block's place, and its values.
+    bool isSucceeded(const Block& block) const {
+        return std::ranges::any_of(_places, [&](const Place& place) {
+            return (place.isNew || !place.block) && place.wanted->tag == block.tag;
+        });
+    }
+
+    /// Where there is no room beside the blocks that have to go, these go first.
     Block make(const blocks::BlockType& type) {
         announce();
         try {
             return _application.create(type);
-        } catch (const Refusal&) {
-            if (_others.empty())
+        } catch (Refusal& refusal) {
+            const auto isMissing = [](const Place& place) { return !place.block; };
+            const auto unused = std::ranges::stable_partition(
+                _others, std::bind_front(&Download::isSucceeded, this));
+            if (std::ssize(unused) < std::ranges::count_if(_places, isMissing)) {
+                if (!_others.empty())
+                    refusal.explain("no room beside the blocks whose values new ones take over: "
+                                    "change fewer types at once, or leave out a block first");
                 throw;
+            }
+            _schedule.stop();
+            _hasDeleted = true;
+            removeBlocks(_others.size() - unused.size());
         }
-        _schedule.stop(); // there is no room beside them
-        _hasDeleted = true;
-        removeBlocks();
         _journal.forget();
         return _application.create(type);
     }
@@ -459,9 +474,9 @@ private:
         }
     }
 
-    /// The blocks that the file does not name.
-    void removeBlocks() {
-        for (; !_others.empty(); _others.pop_back()) {
+    /// The blocks that the file does not name, but for the first ones.
+    void removeBlocks(std::size_t kept = 0) {
+        for (; _others.size() > kept; _others.pop_back()) {
             const Block& block = _others.back();
             if (!_application.owner(block.index))
                 continue; // the module has done it without an answer

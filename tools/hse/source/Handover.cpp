@@ -61,9 +61,9 @@ bool isDeadTime(const blocks::BlockType& type) {
 
 /// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
 /// output behind its only input.
-std::uint32_t followerOf(const Block& block, const Item& item) {
+std::uint32_t followerOf(const Block& block, std::uint32_t index) {
     const blocks::BlockType& type = *block.type;
-    const std::uint16_t input = item.relativeIndex;
+    const auto input = static_cast<std::uint16_t>(index - block.index);
     std::uint16_t follower = 0;
     if (input == std::max(type.indexOf(CAS_IN), type.indexOf(CAS_IN_D)))
         follower = std::max(type.indexOf(SP), type.indexOf(SP_D));
@@ -143,7 +143,7 @@ std::optional<std::uint32_t> Handover::heldAt(const Strategy::End& input) const 
         const Object measured = block->objectOf("PV.VALUE");
         return _site.session.read<befloat>(measured) != 0 ? measured.index : index;
     }
-    const std::uint32_t follower = followerOf(*block, input.item);
+    const std::uint32_t follower = followerOf(*block, index);
     return follower != 0 ? follower : index;
 }
 
@@ -182,7 +182,7 @@ void Handover::begin() {
     do { // new ones may follow one another
         known = _firstValues.size();
         for (const auto& [line, output, input] : _strategy.links) {
-            const std::uint32_t follower = followerOf(*_places[input.block].block, input.item);
+            const std::uint32_t follower = followerOf(*_places[input.block].block, indexOf(input));
             if (isNew(input) && follower != 0)
                 startWith(indexOf(output), follower);
         }
@@ -191,7 +191,7 @@ void Handover::begin() {
         // Several may hand on a measurement that has failed, one to the other.
         for (const auto& [line, output, input] : _strategy.links) {
             const auto begun =
-                _firstValues.find(followerOf(*_places[input.block].block, input.item));
+                _firstValues.find(followerOf(*_places[input.block].block, indexOf(input)));
             if (isNew(output) && begun != _firstValues.end() && isBad(begun->second) &&
                 handsOn(*_places[output.block].block->type))
                 startWith(begun->first, indexOf(output));
@@ -201,20 +201,27 @@ void Handover::begin() {
         feedFirst(wire);
 }
 
-/// While its only input fails, a lag goes on from the last good one. A new one gets the value that
-/// it begins with, and the source after its first execution.
+/// While its input fails, a lag goes on from the last good one. A new one gets the value that it
+/// begins with, and new blocks before it that which their source has had. The source itself comes
+/// after their first execution.
 void Handover::feedFirst(Wire& wire) {
     const std::uint32_t input = inputOf(wire.link), source = wire.link.localIndex;
-    const auto place = std::ranges::find_if(_places, [input](const Place& one) {
-        return one.isNew && isFilter(*one.block->type) && endOf(*one.block, Role::Input) == input;
-    });
-    if (place == _places.end() || wire.link.service != LinkService::Local ||
-        _firstValues.contains(source))
+    if (wire.link.service != LinkService::Local || _firstValues.contains(source))
         return;
-    const auto begun = _firstValues.find(endOf(*place->block, Role::Output));
-    if (begun == _firstValues.end() || !isBad(_site.session.read(application(source))))
+    const Place& fed = *placeOf(*_site.application.owner(input));
+    const auto begun = _firstValues.find(followerOf(*fed.block, input));
+    const bool hasBegun = begun != _firstValues.end();
+    if (!fed.isNew || (!hasBegun && placeOf(*_site.application.owner(source))->isNew))
         return;
-    Buffer value = begun->second;
+    Buffer value = _site.session.read(application(source));
+    const auto isOnWayToLag = [&](const Strategy::Link& link) {
+        return isNew(link.input) && handsOn(*_places[link.input.block].block->type) &&
+               std::ranges::count(wayTo(indexOf(link.input)).inputs, input) > 0;
+    };
+    if (!isBad(value) || std::ranges::none_of(_strategy.links, isOnWayToLag))
+        return;
+    if (hasBegun)
+        value = begun->second;
     value[0] = blocks::GOOD;
     _site.session.write(application(input), value);
     wire.isLate = true;

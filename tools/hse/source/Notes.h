@@ -30,7 +30,7 @@ public:
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
     /// With which a controller returns that waits. Of a valve that rests, the part of its scale, or
-    /// 0 when the file gives it another one.
+    /// no number when the file gives it another one.
     befloat setpointOf(const Block& block) const {
         return std::bit_cast<befloat>(noteOf(block).number);
     }

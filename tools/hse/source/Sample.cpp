@@ -64,6 +64,10 @@ Bytes Sample::value(std::uint16_t relativeIndex) const {
     return {parameter.place(_block, relativeIndex), parameter.type->size};
 }
 
+void Sample::set(std::uint16_t relativeIndex, Bytes value) {
+    std::ranges::copy(value, _block.type.find(relativeIndex)->place(_block, relativeIndex));
+}
+
 /// Leaves the block as it was.
 FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
     const Buffer statics = _static, dynamics = _dynamic;

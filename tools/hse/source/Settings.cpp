@@ -65,6 +65,18 @@ std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     return rests || site.notes.isWaiting(block) ? site.notes.returnOf(block) : target;
 }
 
+/// The mode in which the block works, also when a download that was broken off keeps it from that.
+std::uint8_t workingModeOf(const Site& site, const Block& block) {
+    const blocks::ModeBlock mode = readModes(site.session, block);
+    const std::uint8_t target = lastingTargetOf(site, block);
+    if (target == mode.target && mode.actual != blocks::OOS)
+        return mode.actual;
+    const std::uint16_t input = std::max(block.type->indexOf(blocks::names::CAS_IN),
+                                         block.type->indexOf(blocks::names::CAS_IN_D));
+    const bool isDriven = site.wiring.sourceOf(block.index + input) != nullptr;
+    return blocks::singleMode(isDriven ? target : target & ~blocks::CAS);
+}
+
 /// What the block has, or will have again: a controller that waits shows another setpoint.
 Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     Buffer value = site.session.read(block.objectOf(item));
@@ -76,15 +88,13 @@ Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     return value;
 }
 
-/// Where a valve's setpoint lies between the ends of its scale. 0 is for other blocks; the lower
-/// end is -0.
+/// Where a valve's setpoint lies between the ends of its scale. No number for other blocks.
 float positionOf(const Site& site, const Block& block) {
     if (block.type->indexOf(blocks::names::XD_SCALE) == 0 ||
         block.type->indexOf(blocks::names::SP) == 0)
-        return 0;
-    const float position = site.session.read<blocks::Scale>(block.objectOf("PV_SCALE"))
-                               .fraction(site.session.read<befloat>(block.objectOf("SP.VALUE")));
-    return position == 0 ? -0.0f : position;
+        return NAN;
+    return site.session.read<blocks::Scale>(block.objectOf("PV_SCALE"))
+        .fraction(site.session.read<befloat>(block.objectOf("SP.VALUE")));
 }
 
 } // namespace
@@ -93,7 +103,7 @@ float positionOf(const Site& site, const Block& block) {
 void rest(const Site& site, const Block& block) {
     if (readModes(site.session, block).target == blocks::OOS) {
         if (site.notes.stateOf(block) == State::Settled)
-            site.notes.set(block, State::Resting, blocks::OOS);
+            site.notes.set(block, State::Resting, blocks::OOS, NAN);
         return;
     }
     site.announce();
@@ -146,10 +156,18 @@ Settings::Duty Settings::dutyFor(const Setting& setting, bool isKnown) const {
     // gone by then, as the block was to go too.
     const bool hasGivenUp = isBinding(setting.item) && answered<be16>(present) == 0 &&
                             _site.notes.stateOf(_block) != State::Settled;
-    if (!isKnown || hasGivenUp)
-        return isOneWay(setting, present) ? Duty::Last : Duty::Write;
-    tellDifference(setting);
-    return Duty::Leave;
+    if (isKnown && !hasGivenUp) {
+        tellDifference(setting);
+        return Duty::Leave;
+    }
+    // Out of service for another line, the block would take what it has from elsewhere in its mode.
+    if (!isSettled(setting.item) &&
+        !Sample(*_block.type)
+             .isWrittenIn(setting.item.relativeIndex, workingModeOf(_site, _block))) {
+        tellLeft(setting.item);
+        return Duty::Leave;
+    }
+    return isOneWay(setting, present) ? Duty::Last : Duty::Write;
 }
 
 /// The plant changes inputs and outputs all the time.
@@ -228,8 +246,7 @@ void Settings::keepPosition() {
                !_known[static_cast<std::size_t>(&one - _wanted.settings.data())];
     };
     const float position = _site.notes.setpointOf(_block);
-    const bool isNoted = std::isfinite(position) && (position != 0 || std::signbit(position));
-    if (!isNoted || std::ranges::none_of(_wanted.settings, isNewScale) ||
+    if (!std::isfinite(position) || std::ranges::none_of(_wanted.settings, isNewScale) ||
         positionOf(_site, _block) == position)
         return;
     const auto scale = _site.session.read<blocks::Scale>(_block.objectOf("PV_SCALE"));
@@ -261,16 +278,25 @@ bool Settings::write(const Setting& setting, bool isAgain) {
     return true;
 }
 
-/// Whether the block cannot get its present value back: it has begun with it, and takes it from no
-/// host.
+/// Whether the block cannot get its present value back, as it takes it from no host: it has begun
+/// with it, or has had another scale then.
 bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     if (element != 0 || ordinal != 0 || isBinding(setting.item))
         return false;
     Sample sample(*_block.type);
-    return std::ranges::equal(sample.value(relativeIndex), present) &&
-           sample.isOutOfRange(relativeIndex, present) &&
-           !sample.isOutOfRange(relativeIndex, setting.value);
+    const auto isScale = [](const blocks::Parameter& one) {
+        return one.type == &blocks::TypeOf<blocks::Scale>::value;
+    };
+    for (std::uint16_t i = blocks::COMMON_PARAMETERS; const auto* one = _block.type->find(i); ++i)
+        if (isScale(*one))
+            sample.set(i,
+                       bytesOf(_site.session.read<blocks::Scale>(application(_block.index + i))));
+    const bool isLost = sample.isOutOfRange(relativeIndex, present);
+    for (const Setting& one : _wanted.settings)
+        if (isScale(*one.item.parameter) && one.item.element == 0)
+            sample.set(one.item.relativeIndex, one.value);
+    return isLost && !sample.isOutOfRange(relativeIndex, setting.value);
 }
 
 /// A new block goes when all is taken back, but only behind the others: these need their channels.
@@ -279,7 +305,7 @@ bool Settings::send(const Setting& setting) {
     const Variable variable = _block.variable(setting.item);
     const bool isSetpoint = setting.item.parameter->name == blocks::names::SP;
     if (isSetpoint && _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
-        _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block));
+        _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block), NAN);
     for (;;)
         try {
             if (_isNew && !isBinding(setting.item))
@@ -291,7 +317,7 @@ bool Settings::send(const Setting& setting) {
             return true;
         } catch (Refusal& refusal) {
             if (isLeftToBlock(setting, refusal)) {
-                tell(fullNameOf(setting.item) + " stays: the block gets it elsewhere now");
+                tellLeft(setting.item);
                 return false;
             }
             if (canGiveWay(setting, refusal))

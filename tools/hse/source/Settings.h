@@ -88,6 +88,9 @@ private:
     void tellEffects();
     void tellDifference(const Setting& setting) const;
     void tellChange(const Item& item, const Buffer& present, const Buffer& next) const;
+    void tellLeft(const Item& item) const {
+        tell(fullNameOf(item) + " stays: the block gets it elsewhere now");
+    }
     std::string fullNameOf(const Item& item) const { return _wanted.tag + "." + nameOf(item); }
 
     const Site& _site;
