@@ -175,7 +175,8 @@ struct RackOutput {
                                         cascadeAccepted, &d.bkcalOut.status);
     }
 
-    /// The setpoint in fault state. It may already follow what the block will follow afterwards.
+    /// The setpoint in fault state. It may already follow what the block will follow afterwards, as
+    /// long as that works.
     static void selectFaultSetpoint(Run& run) {
         auto& d = run.d;
         const std::uint16_t options = run.s.ioOpts;
@@ -186,8 +187,10 @@ struct RackOutput {
             d.sp.value = Core::faultValue(run.s);
         else if (Core::TRACKS_IN_LO && (options & SP_TRACKS_PV_IN_LO))
             d.sp.value = d.pv.value;
-        if ((options & SP_TRACKS_RETAINED_TARGET) && (target & AUTO) && (target & (CAS | RCAS)))
-            d.sp = target & CAS ? d.casIn : d.rcasIn;
+        const auto& followed = target & CAS ? d.casIn : d.rcasIn;
+        if ((options & SP_TRACKS_RETAINED_TARGET) && (target & AUTO) && (target & (CAS | RCAS)) &&
+            followed.status >= UNCERTAIN)
+            d.sp = followed;
         d.bkcalOut.status = d.rcasOut.status = faultStateAnswer(run.s.statusOpts);
     }
 

@@ -371,12 +371,17 @@ void judgeTotal(const IntgStatic& s, IntgDynamic& d) {
         d.out.status = d.pctIncl >= s.uncertLim ? UNCERTAIN : BAD;
 }
 
-/// What the counters have counted in Man is not added. This execution is the first of a period.
+/// What the counters have counted in Man is not added: where one fails, up to its first value. This
+/// execution is the first of a period.
 void startOver(const IntgBlock& intg) {
     IntgDynamic& d = intg.d;
-    for (const std::size_t n : {0, 1})
-        if (isNumber(d.in[n].value))
-            d.readings[n].value = d.in[n].value;
+    for (const std::size_t n : {0, 1}) {
+        const auto [status, value] = d.in[n];
+        if (isNumber(value) && (status >= UNCERTAIN || isAbsent(status)))
+            d.readings[n].value = value;
+        else
+            d.readings[n].taken = false;
+    }
     d.inPeriod = periodOf(intg);
     d.outTrip.value = d.outPtrip.value = 0;
 }

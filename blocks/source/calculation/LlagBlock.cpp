@@ -75,8 +75,8 @@ void Llag::run(Run& run) {
     }
     if (isUsable(trueStatus(d.in), s.statusOpts))
         d.out.status = GOOD;
-    else
-        d.in.value = d.lastUsableIn;
+    else // in Auto; what was put out by hand stays until there is a measurement
+        d.in.value = d.lastMode == AUTO ? d.lastUsableIn : d.out.value;
     if (d.lastMode != AUTO)
         d.lastUsableIn = d.in.value;
     if (d.lastMode == MAN) // a lag starts from the operator's value by itself

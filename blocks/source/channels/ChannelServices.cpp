@@ -147,7 +147,10 @@ HcResult bind(const IOChannel& at, HcChannelType type, std::uint8_t binding) {
 // --- values --------------------------------------------------------------------------------------
 
 HcResult HcConvIn(std::uint16_t channel, std::span<FloatStatus> values) {
-    return convert(channel, values, Direction::In, &IoTypeInfo::readAnalog);
+    const HcResult result = convert(channel, values, Direction::In, &IoTypeInfo::readAnalog);
+    for (FloatStatus& value : values) // a HART device may tell that it has no value
+        value.status = trueStatus(value);
+    return result;
 }
 HcResult HcConvIn(std::uint16_t channel, std::span<DiscreteStatus> values) {
     return convert(channel, values, Direction::In, &IoTypeInfo::readDiscrete);

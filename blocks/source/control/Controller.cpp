@@ -69,7 +69,11 @@ float setpointOfMode(const Controller& controller, Controller::CascadeLimits lim
 
 FBWriteResult writeSetpoint(BlockWrite& write) {
     const Controller controller{write.block};
-    return rules::valueRecord(write, AUTO, controller.s.spLoLim, controller.s.spHiLim);
+    const auto& s = controller.s;
+    const FBWriteResult result = rules::valueRecord(write, AUTO, s.spLoLim, s.spHiLim);
+    if (result == WRITE_DONE && (s.mode.target & OOS)) // it may not execute there
+        controller.d.previousActual = OOS;
+    return result;
 }
 
 void Controller::fillModeInput() const {

@@ -7,6 +7,7 @@
 // last digits, so they and the history are kept in double precision.
 
 #include <blocks/ModeCalc.h>
+#include <blocks/Shell.h>
 #include <blocks/Types.h>
 #include <blocks/names/Control.h>
 
@@ -96,7 +97,7 @@ struct TfDynamic : BlockDynamic {
     FloatStatus out = NO_VALUE;
     History history;
     std::uint8_t functionChanged = 0;
-    befloat balanceTimeLeft = 0.0f;
+    befloat balanceTimeLeft = 0.0f; ///< infinite while the block waits for a measurement
 };
 
 FBWriteResult ofFunction(BlockWrite& write) {
@@ -146,26 +147,43 @@ void recalculate(Tf::Run& run) {
     run.d.functionChanged = 0;
 }
 
-/// After Man, OUT goes a growing part of the way to the function's value, until the time is over.
-double balanced(Tf::Run& run, double value) {
+/// At its beginning OUT goes a growing part of the way to the function's value, until the time is
+/// over.
+double balanced(Tf::Run& run, double value, bool begins) {
     TfDynamic& d = run.d;
     const float whole = run.s.balTime, dt = run.dt();
-    const float left = d.lastMode != AUTO ? whole : std::min(whole, d.balanceTimeLeft.get());
+    const float left = begins ? whole : std::min(whole, d.balanceTimeLeft.get());
     d.balanceTimeLeft = left > dt ? left - dt : 0;
     return left > dt ? d.history.y1 + (value - d.history.y1) * dt / left : value;
 }
 
-/// While the input fails, the last one goes on.
+/// An input that nothing feeds has what hosts write, mostly without a status.
+bool fails(const Tf::Run& run) {
+    const FloatStatus& in = run.d.in;
+    return !isNumber(in.value) ||
+           (in.status < UNCERTAIN && shellSide.isInputFed(run.slot, run.type.indexOf(IN_1)));
+}
+
+/// While the input fails, the last one goes on. Where there is none since the block came to Auto,
+/// OUT stays, and the function begins at rest with the first that comes.
 void step(Tf::Run& run) {
     const Coefficients& k = run.s.coefficients;
+    const float in = run.d.in.value;
     History& h = run.d.history;
     FloatStatus& out = run.d.out;
+    const bool lasts = fails(run), waited = run.d.balanceTimeLeft == INFINITE;
+    const bool begins = run.d.lastMode != AUTO || waited;
+    if (lasts && begins)
+        run.d.balanceTimeLeft = INFINITE;
+    if ((lasts && begins) || !isNumber(in))
+        return;
     if (static_cast<float>(h.y1) != out.value) // set by hand, or kept while out of service
         h.y1 = out.value.get();
-    const bool fails = out.status < UNCERTAIN && run.d.lastMode == AUTO;
-    const double x = fails ? h.x1.get() : run.d.in.value.get();
+    if (waited)
+        h = {h.y1, h.y1, in, in};
+    const double x = lasts ? h.x1.get() : in;
     const double y =
-        balanced(run, k.a1 * h.y1 + k.a2 * h.y2 + k.b0 * x + k.b1 * h.x1 + k.b2 * h.x2);
+        balanced(run, k.a1 * h.y1 + k.a2 * h.y2 + k.b0 * x + k.b1 * h.x1 + k.b2 * h.x2, begins);
     if (std::isnan(y)) { // the function itself is none: its output waits for a better one
         out.status = BAD;
         return;
@@ -187,8 +205,7 @@ void Tf::run(Run& run) {
         return;
     }
     d.out.status = uncertainAsGood(trueStatus(d.in), run.s.statusOpts);
-    if (isNumber(d.in.value))
-        step(run);
+    step(run);
 }
 
 } // namespace

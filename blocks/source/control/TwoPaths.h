@@ -39,10 +39,11 @@ struct TwoPathsDynamic : BlockDynamic {
         putOut(1, bkcalIn[1].value);
     }
 
-    /// Takes the setpoint from CAS_IN in Cas. Otherwise invites the block upstream, if `ready`.
+    /// Takes the setpoint from CAS_IN in Cas, which some blocks do not leave when it fails: its
+    /// value is none then. Otherwise invites the block upstream, if `ready`.
     void takeSetpoint(const ModeBlock& mode, bool ready = true) {
         if (mode.actual == CAS) {
-            sp = {casIn.status, isNumber(casIn.value) ? casIn.value : sp.value};
+            sp = {casIn.status, trueStatus(casIn) >= UNCERTAIN ? casIn.value : sp.value};
             bkcalOut.status = GOOD_CASCADE;
         } else {
             sp.status = GOOD;

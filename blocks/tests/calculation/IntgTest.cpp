@@ -63,6 +63,32 @@ TEST_F(Intg, CountsPulsesFromTheFirstReadingOnAndOverTheRollOver) {
     expectCourse(OUT, {12 - 250000});
 }
 
+TEST_F(Intg, AddsNothingThatAFailedInputShowsWhereItBegins) {
+    set(PULSE_VAL1, 1);
+    begin(6, 2);
+    block.execute();
+    const auto beginFailed = [this] {
+        block.start(MAN);
+        setValue(OUT, 0);
+        feed(IN_1, 9000, BAD_SENSOR_FAILURE);
+        block.mode().target = AUTO;
+    };
+    beginFailed();
+    expectCourse(OUT, {2, 4});
+    beginFailed();
+    feed(IN_1, NAN, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {0});
+    feed(IN_1, 0, BAD_SENSOR_FAILURE);
+    expectCourse(OUT, {2});
+    options(INTEG_OPTS, COUNTER_1);
+    beginFailed();
+    expectCourse(OUT, {0, 0});
+    feed(IN_1, 500);
+    expectCourse(OUT, {0});
+    feed(IN_1, 503);
+    expectCourse(OUT, {3});
+}
+
 TEST_F(Intg, LosesNothingThatIsSmallBesideTheTotal) {
     setValue(OUT, 1e8f);
     begin(6, 0.25f);

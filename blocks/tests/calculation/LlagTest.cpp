@@ -49,6 +49,14 @@ TEST_F(Llag, GoesOnWithTheLastUsableInput) {
     EXPECT_EQ(status(OUT), GOOD);
     feed(IN, NAN);
     expectCourse(OUT, {2.52778f});
+
+    block.start(MAN);
+    setValue(OUT, 50);
+    feed(IN, 99, BAD_SENSOR_FAILURE);
+    block.mode().target = AUTO;
+    expectCourse(OUT, {50, 50});
+    feed(IN, 56);
+    expectCourse(OUT, {51});
 }
 
 TEST_F(Llag, BalancesOnlyWithoutALag) {

@@ -246,6 +246,13 @@ TEST_F(Tbh, ShowsItsDeviceAndServesInputBlocks) {
         EXPECT_EQ(value(slot, name), std::pair(0x80, 21.5f)) << name.text;
     EXPECT_EQ(value(tbh, ANALOG_VALUE), std::pair(0x80, 12.0f));
     EXPECT_EQ(value(loop, OUT), std::pair(0x80, 12.0f));
+    backplane::HartDevice without = device;
+    without.set({.code = 3, .value = NAN, .unit = 1001});
+    plant->setDevice(3118, without);
+    cycle(9, {variable, all});
+    for (const auto& [slot, name] : {std::pair{variable, OUT}, {all, OUT_2}})
+        EXPECT_EQ(value(slot, name).first, BAD) << name.text;
+    plant->setDevice(3118, device);
     EXPECT_EQ(read<befloat>(tbh, HART_URL), 100);
     EXPECT_EQ(read<HartIdentity>(tbh, HART_ACTL_DEV_INFO).manufacturer, device.manufacturer);
     EXPECT_EQ(read<HartBurstControl>(tbh, HART_BURST_CTRL_3).settings[0], 3);

@@ -123,18 +123,20 @@ TEST_F(Osdl, SelectsOneOutput) {
     EXPECT_EQ(value(SP), 20);
 }
 
-TEST_F(Osdl, ASelectorPassesABadCascadeOn) {
+TEST_F(Osdl, ASelectorPassesABadCascadeOnWithoutItsValue) {
     choose(OUT_TYPE, 1);
     options(OSDL_OPTS, 1 << 12);
     block.start(AUTO | CAS);
     signal(OP_SELECT, 1);
-    feed(CAS_IN, 60, BAD_NO_COMMUNICATION);
-    expectOutputs({UNCERTAIN, 50.0f}, {BAD_NO_COMMUNICATION, 60.0f});
+    feed(CAS_IN, 60, BAD_SENSOR_FAILURE);
+    expectOutputs({UNCERTAIN, 50.0f}, {BAD_SENSOR_FAILURE, 50.0f});
     EXPECT_EQ(actual(), CAS);
     block.at<bits16>(OSDL_OPTS) |= IFS_IF_BAD_CAS_IN;
-    expectOutputs({INITIATE_FAULT_STATE, 50.0f}, {INITIATE_FAULT_STATE, 60.0f});
+    expectOutputs({INITIATE_FAULT_STATE, 50.0f}, {INITIATE_FAULT_STATE, 50.0f});
     block.at<bits16>(OSDL_OPTS) |= 1 << 13;
-    expectOutputs({UNCERTAIN, 50.0f}, {INITIATE_FAULT_STATE, 60.0f});
+    expectOutputs({UNCERTAIN, 50.0f}, {INITIATE_FAULT_STATE, 50.0f});
+    block.mode().target = AUTO;
+    expectOutputs({UNCERTAIN, 50.0f}, {GOOD_CASCADE, 50.0f});
 }
 
 TEST_F(Osdl, ChecksItsConfigurationAndHasItsViews) {

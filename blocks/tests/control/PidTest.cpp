@@ -83,6 +83,19 @@ TEST_F(Pid, RampsAWrittenSetpoint) {
     }
 }
 
+TEST_F(Pid, BeginsAtASetpointWrittenOutOfServiceThoughItNeverExecutedThere) {
+    block.at<befloat>(SP_RATE_DN) = 1.0f;
+    block.start();
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{OOS}), WRITE_DONE);
+    EXPECT_EQ(block.write(PV_SCALE, Scale{50.0f, 0.0f, 1349, 1}), WRITE_DONE);
+    EXPECT_EQ(block.write(SP, 2, befloat{25.0f}), WRITE_DONE);
+    EXPECT_EQ(block.write(MODE_BLK, 1, bits8{AUTO}), WRITE_DONE);
+    block.at<FloatStatus>(IN).value = 22.0f;
+    block.execute(2);
+    EXPECT_FLOAT_EQ(block.at<FloatStatus>(SP).value, 25.0f);
+    EXPECT_NEAR(out(), 20.0f, 1e-4);
+}
+
 TEST_F(Pid, FollowsACascadeAndAnswersIt) {
     block.at<FloatStatus>(CAS_IN) = {GOOD_CASCADE, 70.0f};
     block.start(AUTO | CAS);

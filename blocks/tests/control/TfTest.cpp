@@ -1,4 +1,5 @@
 #include "CoreTest.h"
+#include "TestShell.h"
 #include <blocks/names/Control.h>
 
 namespace {
@@ -87,6 +88,7 @@ TEST_F(Tf, WaitsOutWhatIsNoNumber) {
 }
 
 TEST_F(Tf, GoesOnWithTheLastMeasurementWhileTheInputFails) {
+    testShell::inputsLinked = true;
     startStep({0, 0, 1, 0, 1, 1}, 1);
     expectCourse(OUT, {0, 0.632f}, 1e-3f);
     feed(IN_1, -25, BAD_SENSOR_FAILURE);
@@ -95,14 +97,40 @@ TEST_F(Tf, GoesOnWithTheLastMeasurementWhileTheInputFails) {
     feed(IN_1, 1);
     expectCourse(OUT, {0.982f}, 1e-3f);
     EXPECT_EQ(status(OUT), GOOD);
+}
 
-    block.start(MAN); // a new one has only what the input shows
-    setValue(OUT, 3);
-    feed(IN_1, 3, BAD_SENSOR_FAILURE);
-    block.mode().target = AUTO;
-    block.execute(20);
-    feed(IN_1, 3);
-    expectCourse(OUT, {3}, 1e-3f);
+TEST_F(Tf, FollowsAnInputThatIsWrittenWithoutAStatus) {
+    startStep({0, 0, 1, 0, 1, 1}, 1);
+    feed(IN_1, 1, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {0, 0.632f}, 1e-3f);
+    feed(IN_1, 2, BAD_OUT_OF_SERVICE);
+    expectCourse(OUT, {0.865f, 1.582f}, 1e-3f);
+    EXPECT_EQ(status(OUT), BAD_OUT_OF_SERVICE);
+}
+
+TEST_F(Tf, KeepsTheOperatorsValueUntilTheInputWorks) {
+    testShell::inputsLinked = true;
+    startStep({0, 0, 1, 0, 1, 1}, 1);
+    for (const FloatStatus failed : {FloatStatus{BAD_SENSOR_FAILURE, 1000.0f}, {GOOD, NAN}})
+        for (const std::uint8_t before : {MAN, OOS}) {
+            block.start(before);
+            setValue(OUT, 3);
+            feed(IN_1, failed.value, failed.status);
+            block.start();
+            expectCourse(OUT, {3, 3});
+            EXPECT_LT(status(OUT), UNCERTAIN);
+            feed(IN_1, 3);
+            expectCourse(OUT, {3, 3});
+            EXPECT_EQ(status(OUT), GOOD);
+        }
+    set(TF_BAL_TIME, 4);
+    block.start(MAN);
+    setValue(OUT, 50);
+    feed(IN_1, NAN);
+    block.start();
+    feed(IN_1, 10);
+    set(TF_E, 1e-3f); // OUT would be there at once
+    expectCourse(OUT, {40, 30, 20, 10});
 }
 
 TEST_F(Tf, HasItsViews) {

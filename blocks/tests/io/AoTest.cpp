@@ -156,6 +156,7 @@ TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
         {"bad", BAD_DEVICE_FAILURE, FAULT_TO_VALUE, 8.0f},
         {"also when the setpoint follows the input", BAD_NO_COMMUNICATION,
          FAULT_TO_VALUE | RETAINED_TARGET, 8.0f},
+        {"bad, holds", BAD_SENSOR_FAILURE, RETAINED_TARGET, 16.0f},
     };
     block.at<befloat>(FSAFE_TIME) = 2.0f;
     block.at<befloat>(FSAFE_VAL) = 25.0f;
@@ -165,6 +166,8 @@ TEST_F(Ao, GoesToFaultStateWhenItsCascadeFailsForTooLong) {
         block.at<bits16>(IO_OPTS) = one.options;
         block.at<bits16>(STATUS_OPTS) = 1 << 4;
         casIn().status = one.status;
+        if (one.status < UNCERTAIN)
+            casIn().value = 99.0f;
         block.execute();
         block.execute();
         EXPECT_NE(block.mode().actual, LO);
