@@ -167,14 +167,6 @@ float linearised(const AiStatic& s, float value) {
     return (s.ioOpts & LOW_CUTOFF) && result < s.lowCut ? 0.0f : result;
 }
 
-/// The point's value at which the output has the given one.
-float transduced(const AiStatic& s, float value) {
-    if (s.lType != INDIRECT && s.lType != INDIRECT_SQUARE_ROOT)
-        return value;
-    const float fraction = s.outScale.fraction(value);
-    return s.xdScale.value(s.lType == INDIRECT ? fraction : fraction * fraction);
-}
-
 template <FBWriteResult (*Rule)(BlockWrite&)>
 FBWriteResult Ai::linearisation(BlockWrite& write) {
     const Run run{write.block};
@@ -183,13 +175,10 @@ FBWriteResult Ai::linearisation(BlockWrite& write) {
         return std::tuple<int, float, float>(s.lType, scale.eu0, scale.eu100);
     };
     const auto before = units();
-    FloatStatus& pv = run.d.pv;
-    const float measured = transduced(run.s, pv.value);
     const FBWriteResult result = Rule(write);
     const FloatStatus reading = selected(run);
-    const bool works = trueStatus(reading) >= UNCERTAIN;
-    if (units() != before && (works || pv.status != NO_VALUE.status))
-        pv.value = linearised(run.s, works ? reading.value.get() : measured);
+    if (units() != before && (reading.status >= UNCERTAIN || isSensorFault(reading.status)))
+        run.d.pv.value = linearised(run.s, reading.value);
     return result;
 }
 
@@ -225,14 +214,14 @@ void sumAlarms(Ai::Run& run) {
 void Ai::run(Run& run) {
     AiStatic& s = run.s;
     AiDynamic& d = run.d;
-    const FloatStatus reading = selected(run);
-    d.fieldVal.value = static_cast<float>(s.xdScale.fraction(reading.value) * 100.0);
-    // While the point fails, PV keeps what was measured. OUT goes with the point all the same: a
-    // broken sensor may raise an alarm.
-    const bool fails = trueStatus(reading) < UNCERTAIN;
-    const float shown = filtered(fails ? d.out.value : d.pv.value, linearised(s, reading.value),
-                                 s.pvFtime, run.dt());
-    if (!fails)
+    const auto [status, value] = selected(run);
+    d.fieldVal.value = static_cast<float>(s.xdScale.fraction(value) * 100.0);
+    // While the point fails, PV keeps what was measured for the filter. OUT goes with the point all
+    // the same: a broken sensor may raise an alarm.
+    const bool keepsPv = status < UNCERTAIN && s.pvFtime > 0;
+    const float shown =
+        filtered(keepsPv ? d.out.value : d.pv.value, linearised(s, value), s.pvFtime, run.dt());
+    if (!keepsPv)
         d.pv.value = shown;
     if (s.mode.actual == MAN) {
         d.out.status = manualStatus(s.statusOpts);

@@ -124,16 +124,9 @@ TEST_F(Ai, FiltersOnFromTheLastMeasurementAfterAFailure) {
     point.analog.status = GOOD;
     EXPECT_NEAR(outAt(12), 50, 1e-3);
 
-    // The same where the filter is switched on, or the output gets other units, meanwhile.
-    block.at<befloat>(PV_FTIME) = 0;
-    EXPECT_NEAR(outAt(12), 50, 1e-3);
-    point.analog.status = BAD_SENSOR_FAILURE;
-    EXPECT_NEAR(outAt(20), 100, 1e-3);
-    block.at<befloat>(PV_FTIME) = 1;
-    point.analog.status = GOOD;
-    EXPECT_NEAR(outAt(12), 50, 1e-3);
-    for (float scale = 100; const std::uint8_t status : {BAD, BAD_DEVICE_FAILURE, UNCERTAIN}) {
-        point.analog = {status, status == UNCERTAIN ? 12.0f : 20.0f};
+    // What was measured in other units is nothing to go on from.
+    for (float scale = 100; const std::uint8_t status : {BAD_DEVICE_FAILURE, UNCERTAIN}) {
+        point.analog = {status, 12.0f};
         block.start(OOS);
         EXPECT_EQ(block.write(OUT_SCALE, Scale{scale /= 10, 0.0f, 1342, 2}), WRITE_DONE);
         block.start();
