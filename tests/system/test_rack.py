@@ -6,7 +6,7 @@ import time
 import unittest
 
 from examples import ExampleTest, section
-from module import PATIENCE, RUNNING, ModuleTest
+from module import PATIENCE, RUNNING, ModuleTest, wait_for
 from pair import ACTIVE, PairTest, shows
 from plant import Trace
 
@@ -112,19 +112,23 @@ class RemoteModulesOfAPair(PairTest):
         self.shell("qkrm-host download - && qkrm-host run", project)
         self.expect("qkrm-rack get 205", ["on"])
         trace = Trace(self, wait=False)
+
+        def window():
+            return [w for w in trace.read() if (w.module, w.offset) == ("0.3", 0)]
+
         self.join(self.second)
         self.second.reset()
         self.second.said(RUNNING, times=2)
         self.synchronised(active=self.first)
         self.shell("qkrm-hse switch-over")
         self.synchronised(active=self.second)
+        wait_for(lambda: 2 in {w.controller for w in window()}, "an output of the new ACTIVE")
         self.second.power_off()
         shows(self.first, ACTIVE, "Stand Alone")
         self.expect("qkrm-rack get 205", ["on"])
         trace.stop()
-        window = [w for w in trace.writes if (w.module, w.offset) == ("0.3", 0)]
-        self.assertEqual({w.controller for w in window}, {1, 2})
-        self.assertEqual([w for w in window if w.value != 1 << 5], [])
+        self.assertEqual({w.controller for w in window()}, {1, 2})
+        self.assertEqual([w for w in window() if w.value != 1 << 5], [])
 
 
 if __name__ == "__main__":
