@@ -200,6 +200,19 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, file)
                 self.assert_rests(trace)
 
+    def test_a_setpoint_of_the_file_is_one_on_the_files_scale(self):
+        """Wherever its line stands, and within the file's limits."""
+        self.start_loop()
+        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
+        for setpoint, scale, *limit in (5, 10), (150, 200, 200), (20, 100, 90):
+            with self.subTest(scale=scale):
+                lines = [f"SP.VALUE = {setpoint}", f"PV_SCALE = {scale} 0 1349 1"]
+                lines += [f"SP_HI_LIM = {value}" for value in limit]
+                file = LOOP.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
+                self.shell("qkrm-hse download -", file)
+                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {setpoint}"])
+
     def test_a_valve_has_the_last_setpoint_that_it_was_given_though_the_tool_dies(self):
         """By the file, with a new scale within which it would else keep its place, or by an operator
         while it is still out of service."""

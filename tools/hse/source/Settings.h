@@ -79,6 +79,7 @@ private:
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
     void keepPosition();
+    void setAgain();
     void writeOrders();
     void writeMode();
     void succeed(const Block& before);
