@@ -430,6 +430,13 @@ void Handover::plan() {
             if (isInCas(driver) && !keepsCas)
                 add(driver);
         }
+
+    for (const Place& place : _places)
+        if (const std::uint8_t mode = place.before.actual;
+            (mode == AUTO && place.settings->needsRest()) ||
+            ((mode == CAS || mode == blocks::RCAS) &&
+             (place.settings->needsRest() || !isFree(&place))))
+            place.settings->requireRoom();
 }
 
 /// The controllers first, before their setpoints can move.

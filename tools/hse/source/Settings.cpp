@@ -240,6 +240,35 @@ void Settings::tellEffects() {
     }
 }
 
+void Settings::requireRoom() const {
+    const float position = positionOf(_site, _block);
+    const auto isSetpoint = [](const Line& line) {
+        return line.duty != Duty::Leave && line.setting.item.parameter->name == blocks::names::SP;
+    };
+    if (std::isnan(position) || std::ranges::any_of(_lines, isSetpoint))
+        return;
+    const auto nextOf = [this](const Item& item) { // with the file's lines
+        Buffer value = _site.session.read(_block.objectOf(item));
+        for (const auto& [setting, duty] : _lines)
+            if (setting.item.relativeIndex == item.relativeIndex && duty != Duty::Leave)
+                std::ranges::copy(setting.value,
+                                  value.begin() +
+                                      item.parameter->type->range(setting.item.element).offset);
+        return value;
+    };
+    const auto scale = answered<blocks::Scale>(nextOf(parseItem(*_block.type, "PV_SCALE")));
+    const befloat setpoint = scale.value(std::clamp(position, 0.0f, 1.0f)); // it moves no further
+    for (const float sign : {-1.0f, 1.0f}) {
+        const Item item = parseItem(*_block.type, sign < 0 ? "SP_LO_LIM" : "SP_HI_LIM");
+        const Buffer limit = nextOf(item);
+        constexpr float NEAR = 0.001f;
+        if (sign * (setpoint - answered<befloat>(limit)) > NEAR * std::abs(scale.span()))
+            throw Failure(_wanted.tag + " would move from " + textOf(item, joined(setpoint)) +
+                          " to its " + nameOf(item) + " of " + textOf(item, limit) +
+                          ", which holds in Auto: change that too");
+    }
+}
+
 /// With another scale, a valve gets another setpoint: also when a download has written the scale
 /// that was broken off.
 void Settings::keepPosition() {
