@@ -503,8 +503,10 @@ class BlockEdits(ExampleTest):
         self.download(edited(file, between_curves("SLLAG")))
         for type in "SLLAG", "PRED":
             with self.subTest("the measurement fails", type=type):
-                self.download(file)
-                self.fail_and_change(*SILENCE, edited(file, between_curves(type)))
+                for input in "AI", "EAI":
+                    self.download(file)
+                    new = edited(file, between_curves(type)).replace("LT AI", f"LT {input}")
+                    self.fail_and_change(*SILENCE, new)
 
     def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
         file = self.start_loop()

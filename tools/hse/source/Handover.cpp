@@ -211,9 +211,19 @@ void Handover::feedFirst(Wire& wire) {
     const Place& fed = *placeOf(*_site.application.owner(input));
     const auto begun = _firstValues.find(followerOf(*fed.block, input));
     const bool hasBegun = begun != _firstValues.end();
-    if (!fed.isNew || (!hasBegun && placeOf(*_site.application.owner(source))->isNew))
+    const Place& giver = *placeOf(*_site.application.owner(source));
+    std::uint32_t measured = source;
+    if (!hasBegun && giver.isNew) { // one of another type has measured before
+        const auto output = static_cast<std::uint16_t>(source - giver.block->index);
+        const std::uint16_t before =
+            giver.former ? giver.former->type->indexOf(giver.block->type->find(output)->name) : 0;
+        if (before == 0)
+            return;
+        measured = giver.former->index + before;
+    }
+    if (!fed.isNew)
         return;
-    Buffer value = _site.session.read(application(source));
+    Buffer value = _site.session.read(application(measured));
     const auto isOnWayToLag = [&](const Strategy::Link& link) {
         return isNew(link.input) && handsOn(*_places[link.input.block].block->type) &&
                std::ranges::count(wayTo(indexOf(link.input)).inputs, input) > 0;
