@@ -537,6 +537,12 @@ class BlockEdits(ExampleTest):
         with self.subTest("out of service"):  # the operator's mode stays
             self.fail_and_change(f"{mode}OOS", f"{mode}Auto", new)
 
+    def test_a_valve_stays_where_it_is_when_its_dead_time_goes_to_the_measurement(self):
+        """While that fails, it would go on with what the valve was sent."""
+        file = self.start_loop()
+        self.download(edited(file, between("LIC.OUT", "LV.CAS_IN", "PRED")))
+        self.fail_and_change(*SILENCE, edited(file, between("LT.OUT", "LIC.IN", "PRED")))
+
     def test_a_lag_goes_on_from_what_the_controller_has_measured(self):
         """An arithmetic block puts out another value while its input fails."""
         file = self.start_loop()

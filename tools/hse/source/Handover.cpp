@@ -54,11 +54,6 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     return found;
 }
 
-/// Whether it is a dead time. Its inputs are a measurement and what else tells of that.
-bool isDeadTime(const blocks::BlockType& type) {
-    return type.indexOf(PRED_SELECTOR) != 0;
-}
-
 /// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
 /// output behind its only input.
 std::uint32_t followerOf(const Block& block, std::uint32_t index) {
@@ -94,6 +89,10 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 }
 
 } // namespace
+
+bool isDeadTime(const blocks::BlockType& type) {
+    return type.indexOf(PRED_SELECTOR) != 0;
+}
 
 bool isFilter(const blocks::BlockType& type) {
     return onlyAnalog(type, Role::Input) != 0 && onlyAnalog(type, Role::Output) != 0;
