@@ -503,8 +503,10 @@ class BlockEdits(ExampleTest):
         self.download(edited(file, between_curves("SLLAG")))
         for type in "SLLAG", "PRED":
             with self.subTest("the measurement fails", type=type):
-                self.download(file)
-                self.fail_and_change(*SILENCE, edited(file, between_curves(type)))
+                for input in "AI", "EAI":
+                    self.download(file)
+                    new = edited(file, between_curves(type)).replace("LT AI", f"LT {input}")
+                    self.fail_and_change(*SILENCE, new)
 
     def test_a_valve_stays_where_it_is_when_an_operator_has_given_its_transmitter_a_filter(self):
         file = self.start_loop()
@@ -534,6 +536,12 @@ class BlockEdits(ExampleTest):
         self.download(file)
         with self.subTest("out of service"):  # the operator's mode stays
             self.fail_and_change(f"{mode}OOS", f"{mode}Auto", new)
+
+    def test_a_valve_stays_where_it_is_when_its_dead_time_goes_to_the_measurement(self):
+        """While that fails, it would go on with what the valve was sent."""
+        file = self.start_loop()
+        self.download(edited(file, between("LIC.OUT", "LV.CAS_IN", "PRED")))
+        self.fail_and_change(*SILENCE, edited(file, between("LT.OUT", "LIC.IN", "PRED")))
 
     def test_a_lag_goes_on_from_what_the_controller_has_measured(self):
         """An arithmetic block puts out another value while its input fails."""

@@ -200,6 +200,49 @@ class BrokenDownloads(ExampleTest):
                 self.download(relay, file)
                 self.assert_rests(trace)
 
+    def test_a_valve_stays_where_it_is_though_its_limits_in_auto_are_narrower(self):
+        """In Cas it has none, but it passes Auto when its cascade or itself is changed."""
+        self.start_loop()
+        self.shell("qkrm-hse write LV.SP_HI_LIM=50")
+
+        def with_lines(file, *lines):
+            return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
+
+        trace = Trace(self, wait=False)
+        options = "IO_OPTS = 0x40"
+        other_driver = LOOP.replace("GAIN", "CONTROL_OPTS = 0x0200\n  GAIN")
+        for file in WITH_LAG, with_lines(LOOP, options), other_driver:
+            with self.subTest(file=file):
+                result = self.try_shell("qkrm-hse download -", file)
+                self.assertEqual(result.returncode, 1, result.stdout)
+                moved = "LV would move from 60 to its SP_HI_LIM of 50"
+                self.assertRegex(result.stderr, f"{moved}.*the module goes on as before")
+        self.shell("qkrm-hse download -", with_lines(WITH_LAG, options, "SP_HI_LIM = 70"))
+        self.assert_rests(trace)
+
+        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
+        trace = Trace(self, wait=False)
+        scale = "PV_SCALE = {0} 0 1349 1".format
+        result = self.try_shell("qkrm-hse download -", with_lines(LOOP, scale(200)))
+        self.assertIn("LV would move from 120 to its SP_HI_LIM", result.stderr)
+        for lines in [scale(10)], [scale(200), "SP_HI_LIM = 200"]:  # the limit was off the scale
+            self.shell("qkrm-hse download -", with_lines(LOOP, *lines))
+        self.assert_rests(trace)
+        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 120"])
+
+    def test_a_setpoint_of_the_file_is_one_on_the_files_scale(self):
+        """Wherever its line stands, and within the file's limits."""
+        self.start_loop()
+        self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
+        self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", ["... = Auto"])
+        for setpoint, scale, *limit in (5, 10), (150, 200, 200), (20, 100, 90):
+            with self.subTest(scale=scale):
+                lines = [f"SP.VALUE = {setpoint}", f"PV_SCALE = {scale} 0 1349 1"]
+                lines += [f"SP_HI_LIM = {value}" for value in limit]
+                file = LOOP.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
+                self.shell("qkrm-hse download -", file)
+                self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {setpoint}"])
+
     def test_a_valve_has_the_last_setpoint_that_it_was_given_though_the_tool_dies(self):
         """By the file, with a new scale within which it would else keep its place, or by an operator
         while it is still out of service."""

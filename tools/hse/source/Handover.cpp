@@ -54,11 +54,6 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     return found;
 }
 
-/// Whether it is a dead time. Its inputs are a measurement and what else tells of that.
-bool isDeadTime(const blocks::BlockType& type) {
-    return type.indexOf(PRED_SELECTOR) != 0;
-}
-
 /// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
 /// output behind its only input.
 std::uint32_t followerOf(const Block& block, std::uint32_t index) {
@@ -94,6 +89,10 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 }
 
 } // namespace
+
+bool isDeadTime(const blocks::BlockType& type) {
+    return type.indexOf(PRED_SELECTOR) != 0;
+}
 
 bool isFilter(const blocks::BlockType& type) {
     return onlyAnalog(type, Role::Input) != 0 && onlyAnalog(type, Role::Output) != 0;
@@ -211,9 +210,19 @@ void Handover::feedFirst(Wire& wire) {
     const Place& fed = *placeOf(*_site.application.owner(input));
     const auto begun = _firstValues.find(followerOf(*fed.block, input));
     const bool hasBegun = begun != _firstValues.end();
-    if (!fed.isNew || (!hasBegun && placeOf(*_site.application.owner(source))->isNew))
+    const Place& giver = *placeOf(*_site.application.owner(source));
+    std::uint32_t measured = source;
+    if (!hasBegun && giver.isNew) { // one of another type has measured before
+        const auto output = static_cast<std::uint16_t>(source - giver.block->index);
+        const std::uint16_t before =
+            giver.former ? giver.former->type->indexOf(giver.block->type->find(output)->name) : 0;
+        if (before == 0)
+            return;
+        measured = giver.former->index + before;
+    }
+    if (!fed.isNew)
         return;
-    Buffer value = _site.session.read(application(source));
+    Buffer value = _site.session.read(application(measured));
     const auto isOnWayToLag = [&](const Strategy::Link& link) {
         return isNew(link.input) && handsOn(*_places[link.input.block].block->type) &&
                std::ranges::count(wayTo(indexOf(link.input)).inputs, input) > 0;
@@ -430,6 +439,13 @@ void Handover::plan() {
             if (isInCas(driver) && !keepsCas)
                 add(driver);
         }
+
+    for (const Place& place : _places)
+        if (const std::uint8_t mode = place.before.actual;
+            (mode == AUTO && place.settings->needsRest()) ||
+            ((mode == CAS || mode == blocks::RCAS) &&
+             (place.settings->needsRest() || !isFree(&place))))
+            place.settings->requireRoom();
 }
 
 /// The controllers first, before their setpoints can move.

@@ -123,14 +123,16 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
     : _site(site), _wanted(wanted), _block(block), _isNew(isNew), _former(former),
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
-    for (std::size_t i = 0; i < _known.size(); ++i) {
-        const Setting& setting = wanted.settings[i];
-        if (isMode(setting.item))
-            _mode = &setting;
-        else
-            forLine(setting.line,
-                    [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
-    }
+    // The setpoint comes last: it is one on the new scale, and within the new limits.
+    for (const bool isSetpoint : {false, true})
+        for (std::size_t i = 0; i < _known.size(); ++i) {
+            const Setting& setting = wanted.settings[i];
+            if (isMode(setting.item))
+                _mode = &setting;
+            else if ((setting.item.parameter->name == blocks::names::SP) == isSetpoint)
+                forLine(setting.line,
+                        [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
+        }
     if (isNew)
         return;
     keepTemperature(site, block);
@@ -235,6 +237,35 @@ void Settings::tellEffects() {
         if (_block.has(place.index) && item.parameter && isSettled(item) && !isMode(item) &&
             std::ranges::none_of(_lines, isOfLine))
             tellChange(item, before, after);
+    }
+}
+
+void Settings::requireRoom() const {
+    const float position = positionOf(_site, _block);
+    const auto isSetpoint = [](const Line& line) {
+        return line.duty != Duty::Leave && line.setting.item.parameter->name == blocks::names::SP;
+    };
+    if (std::isnan(position) || std::ranges::any_of(_lines, isSetpoint))
+        return;
+    const auto nextOf = [this](const Item& item) { // with the file's lines
+        Buffer value = _site.session.read(_block.objectOf(item));
+        for (const auto& [setting, duty] : _lines)
+            if (setting.item.relativeIndex == item.relativeIndex && duty != Duty::Leave)
+                std::ranges::copy(setting.value,
+                                  value.begin() +
+                                      item.parameter->type->range(setting.item.element).offset);
+        return value;
+    };
+    const auto scale = answered<blocks::Scale>(nextOf(parseItem(*_block.type, "PV_SCALE")));
+    const befloat setpoint = scale.value(std::clamp(position, 0.0f, 1.0f)); // it moves no further
+    for (const float sign : {-1.0f, 1.0f}) {
+        const Item item = parseItem(*_block.type, sign < 0 ? "SP_LO_LIM" : "SP_HI_LIM");
+        const Buffer limit = nextOf(item);
+        constexpr float NEAR = 0.001f;
+        if (sign * (setpoint - answered<befloat>(limit)) > NEAR * std::abs(scale.span()))
+            throw Failure(_wanted.tag + " would move from " + textOf(item, joined(setpoint)) +
+                          " to its " + nameOf(item) + " of " + textOf(item, limit) +
+                          ", which holds in Auto: change that too");
     }
 }
 
@@ -382,13 +413,28 @@ void Settings::writeOrders() {
         startFormula(_site, _block, _wanted);
 }
 
+/// A limit that has come last may have bounded the setpoint.
+void Settings::setAgain() {
+    const std::uint8_t target = readModes(_site.session, _block).target;
+    if (target != blocks::OOS)
+        _site.journal.writeTarget(_block, blocks::OOS);
+    keepPosition();
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && setting.item.parameter->name == blocks::names::SP)
+            forLine(setting.line, [&] { write(setting, true); });
+    if (target != blocks::OOS)
+        _site.journal.writeTarget(_block, target);
+}
+
 void Settings::writeLast() {
-    bool applies = _hasChanged;
+    bool applies = _hasChanged, isLate = false;
     for (Line& line : _lines) {
         applies |= line.duty == Duty::Write && appliesModbus(line.setting.item);
         if (line.duty == Duty::Last)
-            forLine(line.setting.line, [&] { write(line.setting, true); });
+            forLine(line.setting.line, [&] { isLate |= write(line.setting, true); });
     }
+    if (isLate && _site.notes.stateOf(_block) == State::Resting)
+        setAgain();
     const std::uint16_t order = _block.type->indexOf(blocks::names::ON_APPLY);
     if (order != 0 && applies && !_isNew) // a new one does it by itself
         _site.session.write(application(_block.index + order), std::uint8_t{1});

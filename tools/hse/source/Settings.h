@@ -36,6 +36,9 @@ public:
 
     /// Whether the block has to go out of service for a line, for which all blocks wait.
     bool needsRest() const { return _needsRest; }
+    /// Of a valve that is to go on in Auto, if only until its cascade is whole again. Auto has
+    /// limits, which may move it: the download is refused then.
+    void requireRoom() const;
     /// Comes before `write`, and reads what would take long while the blocks wait.
     void prepare();
     /// Writes all but the modes, once. A block that takes a value only out of service is put there,
@@ -79,6 +82,7 @@ private:
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
     void keepPosition();
+    void setAgain();
     void writeOrders();
     void writeMode();
     void succeed(const Block& before);
