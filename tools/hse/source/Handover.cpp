@@ -208,6 +208,8 @@ void Handover::feedFirst(Wire& wire) {
     if (wire.link.service != LinkService::Local || _firstValues.contains(source))
         return;
     const Place& fed = *placeOf(*_site.application.owner(input));
+    if (!fed.isNew)
+        return;
     const auto begun = _firstValues.find(followerOf(*fed.block, input));
     const bool hasBegun = begun != _firstValues.end();
     const Place& giver = *placeOf(*_site.application.owner(source));
@@ -220,8 +222,6 @@ void Handover::feedFirst(Wire& wire) {
             return;
         measured = giver.former->index + before;
     }
-    if (!fed.isNew)
-        return;
     Buffer value = _site.session.read(application(measured));
     const auto isOnWayToLag = [&](const Strategy::Link& link) {
         return isNew(link.input) && handsOn(*_places[link.input.block].block->type) &&
