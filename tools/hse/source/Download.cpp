@@ -288,8 +288,7 @@ private:
     /// A filter that has other neighbours on both sides would lead them from where it has been. A
     /// new one begins where they are.
     bool isMoved(const Place& place) const {
-        return place.block && (isFilter(*place.block->type) || isDeadTime(*place.block->type)) &&
-               _wiring.linksOf(*place.block) != 0 &&
+        return place.block && handsOn(*place.block->type) && _wiring.linksOf(*place.block) != 0 &&
                std::ranges::none_of(_strategy.links, [&](const Strategy::Link& link) {
                    return (isOf(place, link.output) || isOf(place, link.input)) && isThere(link);
                });

@@ -54,6 +54,16 @@ std::uint16_t onlyAnalog(const blocks::BlockType& type, Role role) {
     return found;
 }
 
+/// Whether a block follows its only input with its only output.
+bool isFilter(const blocks::BlockType& type) {
+    return onlyAnalog(type, Role::Input) != 0 && onlyAnalog(type, Role::Output) != 0;
+}
+
+/// Whether it is a dead time. Its inputs are a measurement and what else tells of that.
+bool isDeadTime(const blocks::BlockType& type) {
+    return type.indexOf(PRED_SELECTOR) != 0;
+}
+
 /// OD index of what has an input's value when its block is at rest, or 0: its setpoint, or its only
 /// output behind its only input.
 std::uint32_t followerOf(const Block& block, std::uint32_t index) {
@@ -66,11 +76,6 @@ std::uint32_t followerOf(const Block& block, std::uint32_t index) {
                               : input == onlyAnalog(type, Role::Input))
         follower = onlyAnalog(type, Role::Output);
     return follower != 0 ? block.index + follower : 0;
-}
-
-/// Whether a block's output is its measurement, sooner or later.
-bool handsOn(const blocks::BlockType& type) {
-    return isFilter(type) || isDeadTime(type);
 }
 
 /// OD index of a filter's only input or output.
@@ -90,12 +95,8 @@ void await(std::chrono::milliseconds patience, const std::function<bool()>& isSo
 
 } // namespace
 
-bool isDeadTime(const blocks::BlockType& type) {
-    return type.indexOf(PRED_SELECTOR) != 0;
-}
-
-bool isFilter(const blocks::BlockType& type) {
-    return onlyAnalog(type, Role::Input) != 0 && onlyAnalog(type, Role::Output) != 0;
+bool handsOn(const blocks::BlockType& type) {
+    return isFilter(type) || isDeadTime(type);
 }
 
 const Place* Handover::placeOf(const Block& block) const {

@@ -28,10 +28,8 @@ struct Place {
     std::optional<Settings> settings = {};
 };
 
-/// Whether a block follows its only input with its only output.
-bool isFilter(const blocks::BlockType& type);
-/// Whether it is a dead time. Its inputs are a measurement and what else tells of that.
-bool isDeadTime(const blocks::BlockType& type);
+/// Whether a block's output is its measurement, sooner or later.
+bool handsOn(const blocks::BlockType& type);
 
 class Handover {
 public:
