@@ -99,9 +99,9 @@ bool handsOn(const blocks::BlockType& type) {
     return isFilter(type) || isDeadTime(type);
 }
 
-const Place* Handover::placeOf(const Block& block) const {
+const Place* Handover::placeOf(std::uint32_t index) const {
     const auto place =
-        std::ranges::find(_places, block.index, [](const Place& one) { return one.block->index; });
+        std::ranges::find_if(_places, [index](const Place& one) { return one.block->has(index); });
     return place == _places.end() ? nullptr : &*place;
 }
 
@@ -115,11 +115,10 @@ void Handover::startWith(std::uint32_t source, std::uint32_t index) {
     if (_firstValues.contains(index))
         return;
     const auto begun = _firstValues.find(source);
-    const Place* const place = placeOf(*_site.application.owner(source));
-    const bool isKnown = begun != _firstValues.end() || !(place && place->isNew);
+    const bool isKnown = begun != _firstValues.end() || !isNew(source);
     const Buffer value =
         begun != _firstValues.end() ? begun->second : _site.session.read(application(source));
-    if (isBad(value) && !(isKnown && handsOn(*_site.application.owner(index)->type)))
+    if (isBad(value) && !(isKnown && handsOn(*placeOf(index)->block->type)))
         return;
     try {
         _site.session.write(application(index, VALUE), Bytes(value).subspan(1));
@@ -208,12 +207,12 @@ void Handover::feedFirst(Wire& wire) {
     const std::uint32_t input = inputOf(wire.link), source = wire.link.localIndex;
     if (wire.link.service != LinkService::Local || _firstValues.contains(source))
         return;
-    const Place& fed = *placeOf(*_site.application.owner(input));
+    const Place& fed = *placeOf(input);
     if (!fed.isNew)
         return;
     const auto begun = _firstValues.find(followerOf(*fed.block, input));
     const bool hasBegun = begun != _firstValues.end();
-    const Place& giver = *placeOf(*_site.application.owner(source));
+    const Place& giver = *placeOf(source);
     std::uint32_t measured = source;
     if (!hasBegun && giver.isNew) { // one of another type has measured before
         const auto output = static_cast<std::uint16_t>(source - giver.block->index);
@@ -465,9 +464,8 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
         return _site.notes.returnOf(block) == mode;
     if (readModes(_site.session, block).target != mode)
         return false;
-    const Place* const place = placeOf(block);
     const auto first = _setpoints.find(block.index);
-    _site.notes.set(block, place && place->isNew ? State::HalfMade : State::Waiting, mode,
+    _site.notes.set(block, isNew(block.index) ? State::HalfMade : State::Waiting, mode,
                     mode != AUTO ? befloat{}
                     : first != _setpoints.end()
                         ? first->second
@@ -495,7 +493,7 @@ void Handover::holdControllers() {
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
         if ((_site.notes.isWaiting(block) || losesSetpoint(block)) && hold(block, AUTO) &&
-            placeOf(block))
+            placeOf(block.index))
             _controllers.push_back(block);
 }
 
@@ -506,14 +504,13 @@ void Handover::holdFormerControllers() {
     };
     std::vector<Block> leaving;
     for (const Block& block : _site.application.blocks())
-        if (const Place* const place = placeOf(block); place ? rests(*place) : hasRested(block))
+        if (const Place* const place = placeOf(block.index);
+            place ? rests(*place) : hasRested(block))
             leaving.push_back(block);
     for (const Block& block : withUpstream(leaving, true)) {
         // It is there already when the module has fallen silent meanwhile.
         if (std::ranges::count(_controllers, block.index, &Block::index) == 0) {
-            const Place* const place = placeOf(block);
-            if ((place && place->isNew) || _site.notes.isInWaitingMode(block) ||
-                !losesSetpoint(block))
+            if (isNew(block.index) || _site.notes.isInWaitingMode(block) || !losesSetpoint(block))
                 continue;
             _controllers.push_back(block);
         }
@@ -531,7 +528,7 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
     for (const Block& upper : _site.application.blocks())
         for (const blocks::ParameterName& name : BACK_CALCULATIONS)
             if (const std::uint16_t input = upper.type->indexOf(name);
-                input != 0 && (isRefused || !placeOf(upper)))
+                input != 0 && (isRefused || !placeOf(upper.index)))
                 if (const auto* const source = _site.wiring.sourceOf(upper.index + input))
                     answers.emplace_back(source->localIndex, upper.index + input);
     for (std::size_t i = 0; i < blocks.size(); ++i)
@@ -546,8 +543,7 @@ std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefu
 /// Whether it is a controller whose own setpoint follows the measured value while the block behind
 /// it does not follow the controller. A new one begins in Man, with its first setpoint if any.
 bool Handover::losesSetpoint(const Block& block) const {
-    const Place* const place = placeOf(block);
-    const bool isNew = place && place->isNew;
+    const bool isNew = this->isNew(block.index);
     const int following = blocks::SP_TRACKS_PV_IN_LO | (isNew ? blocks::SP_TRACKS_PV_IN_MAN : 0);
     const std::uint16_t options = block.type->indexOf(CONTROL_OPTS);
     return options != 0 &&

@@ -76,8 +76,12 @@ private:
     std::uint32_t indexOf(const Strategy::End& end) const {
         return _places[end.block].block->objectOf(end.item).index;
     }
-    /// The block's place in the file, or null.
-    const Place* placeOf(const Block& block) const;
+    /// The place in the file of the block that has the OD index, or null.
+    const Place* placeOf(std::uint32_t index) const;
+    bool isNew(std::uint32_t index) const {
+        const Place* const place = placeOf(index);
+        return place && place->isNew;
+    }
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
     void startWith(std::uint32_t source, std::uint32_t index);
