@@ -105,6 +105,12 @@ const Place* Handover::placeOf(std::uint32_t index) const {
     return place == _places.end() ? nullptr : &*place;
 }
 
+/// Whether an input gets another source.
+bool Handover::isFedAnew(std::uint32_t input) const {
+    return std::ranges::any_of(
+        _wires, [input](const Wire& wire) { return wire.isLate && inputOf(wire.link) == input; });
+}
+
 // --- new blocks ----------------------------------------------------------------------------------
 
 /// Has a new block's output or setpoint begin with the value of an input or output, unless it has
@@ -161,10 +167,7 @@ bool Handover::wasSetpoint(std::uint32_t output) const {
 bool Handover::isOfOtherLoop(const Strategy::End& input) const {
     const Block& block = *_places[input.block].block;
     const std::uint16_t told = block.type->indexOf(BKCAL_IN);
-    return input.item.parameter->name == IN && told != 0 &&
-           std::ranges::any_of(_wires, [&](const Wire& wire) {
-               return wire.isLate && inputOf(wire.link) == block.index + told;
-           });
+    return input.item.parameter->name == IN && told != 0 && isFedAnew(block.index + told);
 }
 
 /// An output begins with what the block behind it has had, and else with what it is to follow.
@@ -417,14 +420,9 @@ void Handover::plan() {
             _waiting.push_back({place, way->second, !isInCas(place) || isLeftBySplitter(*place)});
     };
 
-    const auto isFedAnew = [this](std::uint32_t input) {
-        return std::ranges::any_of(_wires, [input](const Wire& wire) {
-            return wire.isLate && inputOf(wire.link) == input;
-        });
-    };
     const auto isResting = [this](const Place* driver) { return rests(*driver); };
     for (const auto& [place, way] : ways)
-        if (std::ranges::any_of(way.inputs, isFedAnew) ||
+        if (std::ranges::any_of(way.inputs, std::bind_front(&Handover::isFedAnew, this)) ||
             std::ranges::any_of(way.drivers, isResting) || isWaiting(place))
             add(place);
     for (std::size_t next = 0; next < _waiting.size(); ++next)

@@ -84,6 +84,7 @@ private:
     }
     std::optional<std::uint32_t> heldAt(const Strategy::End& input) const;
     bool isNew(const Strategy::End& end) const { return _places[end.block].isNew; }
+    bool isFedAnew(std::uint32_t input) const;
     void startWith(std::uint32_t source, std::uint32_t index);
     void feedFirst(Wire& wire);
     void startFilters();
