@@ -304,7 +304,7 @@ bool Handover::feedAgain(std::uint32_t input) {
 /// download finds it there.
 void Handover::restart(const Block& filter, Bytes value) {
     const bool isNew = _site.notes.stateOf(filter) == State::HalfMade;
-    if (!_site.notes.isWaiting(filter) && readModes(_site.session, filter).target != AUTO)
+    if (!_site.notes.waitsFor(filter) && readModes(_site.session, filter).target != AUTO)
         return;
     _site.notes.set(filter, isNew ? State::HalfMade : State::Waiting, AUTO);
     try {
@@ -406,8 +406,7 @@ void Handover::plan() {
         if (const std::uint16_t input = place.block->type->indexOf(CAS_IN))
             ways.emplace(&place, wayTo(place.block->index + input));
     const auto isWaiting = [this](const Place* place) { // since that download
-        return _site.notes.isWaiting(*place->block) &&
-               _site.notes.returnOf(*place->block) == (CAS | AUTO);
+        return _site.notes.waitsFor(*place->block) == (CAS | AUTO);
     };
     const auto isInCas = [&](const Place* place) {
         return place->before.actual == CAS || isWaiting(place);
@@ -449,7 +448,7 @@ void Handover::plan() {
 /// The controllers first, before their setpoints can move.
 void Handover::hold() {
     for (const Place& place : _places) // a download has ended while the filter took a value
-        if (isFilter(*place.block->type) && _site.notes.isWaiting(*place.block))
+        if (isFilter(*place.block->type) && _site.notes.waitsFor(*place.block))
             release(*place.block);
     holdControllers();
     for (Waiting& one : _waiting)
@@ -458,8 +457,8 @@ void Handover::hold() {
 
 /// Answers whether the block waits to return to the mode.
 bool Handover::hold(const Block& block, std::uint8_t mode) {
-    if (_site.notes.isWaiting(block))
-        return _site.notes.returnOf(block) == mode;
+    if (const std::uint8_t awaited = _site.notes.waitsFor(block))
+        return awaited == mode;
     if (readModes(_site.session, block).target != mode)
         return false;
     const auto first = _setpoints.find(block.index);
@@ -485,12 +484,12 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
 void Handover::holdControllers() {
     std::vector<Block> leaving;
     for (const Place& place : _places)
-        if (place.isNew || rests(place) || _site.notes.isWaiting(*place.block) ||
+        if (place.isNew || rests(place) || _site.notes.waitsFor(*place.block) ||
             std::ranges::count(_waiting, &place, &Waiting::place) > 0)
             leaving.push_back(*place.block);
     _controllers.clear();
     for (const Block& block : withUpstream(leaving, false))
-        if ((_site.notes.isWaiting(block) || losesSetpoint(block)) && hold(block, AUTO) &&
+        if ((_site.notes.waitsFor(block) || losesSetpoint(block)) && hold(block, AUTO) &&
             placeOf(block.index))
             _controllers.push_back(block);
 }
@@ -553,13 +552,11 @@ bool Handover::losesSetpoint(const Block& block) const {
 // --- the return ----------------------------------------------------------------------------------
 
 void Handover::release(const Block& block) {
-    if (_site.notes.isWaiting(block)) {
-        if (const std::uint8_t mode = _site.notes.returnOf(block);
-            mode == AUTO && !isFilter(*block.type))
-            releaseToAuto(block);
-        else
-            writeTarget(_site.session, block, mode);
-    }
+    const std::uint8_t mode = _site.notes.waitsFor(block);
+    if (mode == AUTO && !isFilter(*block.type))
+        releaseToAuto(block);
+    else if (mode != 0)
+        writeTarget(_site.session, block, mode);
     _site.notes.set(block, State::Settled);
 }
 
@@ -583,7 +580,7 @@ void Handover::releaseToAuto(const Block& block) {
         writeTarget(_site.session, block, waitingModeOf(AUTO));
         _site.session.write(block.objectOf("SP.VALUE"), setpoint);
         await(2 * period(), isLost);
-        if (!_site.notes.isWaiting(block))
+        if (!_site.notes.waitsFor(block))
             return; // a person has given it another mode
     }
 }
@@ -667,8 +664,8 @@ void Handover::release() {
 
 void Handover::releaseControllers(bool isLast) {
     const auto canBegin = [this](const Block& one) {
-        return !_site.notes.isWaiting(one) || (readModes(_site.session, one).actual == MAN &&
-                                               !isBad(_site.session.read(one.objectOf("IN"))));
+        return !_site.notes.waitsFor(one) || (readModes(_site.session, one).actual == MAN &&
+                                              !isBad(_site.session.read(one.objectOf("IN"))));
     };
     await(HANDSHAKE * period() + (isLast ? RACK_START : RACK_START.zero()),
           [&] { return std::ranges::all_of(_controllers, canBegin); });

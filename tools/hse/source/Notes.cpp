@@ -80,12 +80,13 @@ void Notes::set(const Block& block, State state, std::uint8_t mode, float setpoi
 }
 
 void Notes::changeSetpoint(const Block& block, Bytes value) {
-    if (value.size() >= sizeof(befloat) && isWaiting(block))
-        set(block, stateOf(block), returnOf(block), answered<befloat>(value.last(sizeof(befloat))));
+    if (const std::uint8_t mode = waitsFor(block); mode != 0 && value.size() >= sizeof(befloat))
+        set(block, stateOf(block), mode, answered<befloat>(value.last(sizeof(befloat))));
 }
 
-bool Notes::isWaiting(const Block& block) const {
-    return stateOf(block) != State::Resting && isInWaitingMode(block);
+std::uint8_t Notes::waitsFor(const Block& block) const {
+    const bool waits = stateOf(block) != State::Resting && isInWaitingMode(block);
+    return waits ? returnOf(block) : std::uint8_t{0};
 }
 
 bool Notes::isInWaitingMode(const Block& block) const {
@@ -151,7 +152,7 @@ void Notes::noteLines(const Block& block, const Strategy::Block& lines, std::uin
 
 void Notes::take(const Block& block, const Strategy::Block& lines, std::uint8_t target) {
     Note next = noteOf(block);
-    if (isWaiting(block))
+    if (waitsFor(block))
         next.sum = static_cast<std::uint32_t>(State::Waiting);
     else
         next = {.sum = static_cast<std::uint32_t>(State::Settled)};

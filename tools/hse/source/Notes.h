@@ -37,8 +37,8 @@ public:
     void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
     /// A controller that waits does not keep it by itself.
     void changeSetpoint(const Block& block, Bytes value);
-    /// Whether a block waits, and no person has given it another mode meanwhile.
-    bool isWaiting(const Block& block) const;
+    /// The mode for which a block waits, or 0; also when a person has given it another meanwhile.
+    std::uint8_t waitsFor(const Block& block) const;
     /// The same of one that has rested, when its mode has been taken back.
     bool isInWaitingMode(const Block& block) const;
 

@@ -62,7 +62,7 @@ std::optional<Item> itemIn(const blocks::BlockType& type, Item item) {
 std::uint8_t lastingTargetOf(const Site& site, const Block& block) {
     const std::uint8_t target = readModes(site.session, block).target;
     const bool rests = target == blocks::OOS && site.notes.stateOf(block) == State::Resting;
-    return rests || site.notes.isWaiting(block) ? site.notes.returnOf(block) : target;
+    return rests || site.notes.waitsFor(block) ? site.notes.returnOf(block) : target;
 }
 
 /// The mode in which the block works, also when a download that was broken off keeps it from that.
@@ -81,7 +81,7 @@ std::uint8_t workingModeOf(const Site& site, const Block& block) {
 Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     Buffer value = site.session.read(block.objectOf(item));
     if (item.parameter->name == blocks::names::SP && value.size() >= sizeof(befloat) &&
-        site.notes.isWaiting(block) && site.notes.returnOf(block) == blocks::AUTO) {
+        site.notes.waitsFor(block) == blocks::AUTO) {
         const befloat setpoint = site.notes.setpointOf(block);
         std::ranges::copy(bytesOf(setpoint), value.end() - sizeof setpoint);
     }
@@ -107,12 +107,12 @@ void rest(const Site& site, const Block& block) {
         return;
     }
     site.announce();
-    const bool waits = site.notes.isWaiting(block);
+    const bool waitsForAuto = site.notes.waitsFor(block) == blocks::AUTO;
     const befloat setpoint = site.notes.setpointOf(block);
     site.stopBlocks();
     site.notes.set(block, State::Resting, lastingTargetOf(site, block), positionOf(site, block));
     site.journal.writeTarget(block, blocks::OOS);
-    if (waits && site.notes.returnOf(block) == blocks::AUTO) // out of service it keeps that
+    if (waitsForAuto) // out of service it keeps that
         site.session.write(block.objectOf("SP.VALUE"), setpoint);
 }
 
