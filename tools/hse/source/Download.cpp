@@ -355,10 +355,9 @@ private:
     /// Whether another block of the file gets the block's point of the rack. At a new one it would
     /// bring what it drives the measurement of another loop.
     bool isReplaced(const Place& place, const Block& block) const {
-        const auto channel = _channels.find(block.index);
-        return channel != _channels.end() && channel->second != 0 &&
-               std::ranges::any_of(_places, [&](const Place& other) {
-                   return &other != &place && other.wanted->channel == channel->second;
+        const std::uint16_t channel = _channels.at(block.index);
+        return channel != 0 && std::ranges::any_of(_places, [&](const Place& other) {
+                   return &other != &place && other.wanted->channel == channel;
                });
     }
 
