@@ -320,19 +320,11 @@ private:
         // A block may get another tag and other lines or links at once. What stays tells which one
         // it is, where no other can be meant: a new one in its place would move what it drives.
         findOnly([this](const Place& place, const Block& block) {
-            return _notes.offsetOf(block) && hasLinesOf(place, block) &&
-                   !getsOtherType(place.wanted->tag) && !getsOtherType(block.tag);
+            return _notes.offsetOf(block) && hasLinesOf(place, block) && !isSucceeded(block) &&
+                   std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0;
         });
         _mayDiffer = true;
         findOnly(isIt);
-    }
-
-    /// Whether the block of that tag is of another type in the file.
-    bool getsOtherType(const std::string& tag) const {
-        return std::ranges::count(_others, tag, &Block::tag) != 0 &&
-               std::ranges::any_of(_places, [&](const Place& place) {
-                   return !place.block && place.wanted->tag == tag;
-               });
     }
 
     /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
