@@ -439,9 +439,8 @@ void Handover::plan() {
 
     for (const Place& place : _places)
         if (const std::uint8_t mode = place.before.actual;
-            (mode == AUTO && place.settings->needsRest()) ||
-            ((mode == CAS || mode == blocks::RCAS) &&
-             (place.settings->needsRest() || !isFree(&place))))
+            (mode & (AUTO | CAS | blocks::RCAS)) &&
+            (place.settings->needsRest() || (mode != AUTO && !isFree(&place))))
             place.settings->requireRoom();
 }
 
