@@ -150,10 +150,14 @@ private:
         for (const Place& place : _places)
             writePeriod(*place.block);
         declareModules();
-        writeSettings([](const Place& place) { return place.isNew; });
+        for (Place& place : _places)
+            if (place.isNew)
+                place.settings->write();
         _handover.prepareStart();
         admit(_session, _journal, _sources);
-        writeSettings([](const Place& place) { return !place.settings->needsRest(); });
+        for (Place& place : _places)
+            if (!place.settings->needsRest())
+                place.settings->write();
         for (const Wire& wire : _wires)
             if (!wire.isLate)
                 put(wire);
@@ -164,16 +168,16 @@ private:
 
     /// What is left to do in a block that has to go out of service is done while all stand still.
     void changeAtRest() {
-        const auto needsRest = [this](const Place& place) { return isChangedAtRest(place); };
         for (Place& place : _places)
-            if (!needsRest(place))
-                place.settings->writeModes();
-            else
+            if (isChangedAtRest(place))
                 place.settings->prepare();
+            else
+                place.settings->writeModes();
         _handover.plan();
-        writeSettings(needsRest);
         for (Place& place : _places)
-            if (needsRest(place))
+            place.settings->write();
+        for (Place& place : _places)
+            if (isChangedAtRest(place))
                 place.settings->writeModes();
         for (Place& place : _places)
             place.settings->writeLast();
@@ -628,13 +632,6 @@ private:
                    return measuresTemperatures(*other.block->type) && other.settings->needsRest() &&
                           shareModule(channel, other.wanted->channel.value_or(0));
                });
-    }
-
-    template <typename IsDue>
-    void writeSettings(IsDue isDue) {
-        for (Place& place : _places)
-            if (isDue(place))
-                place.settings->write();
     }
 
     /// Whether a block has its channel also by the file.
