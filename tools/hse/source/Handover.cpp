@@ -3,7 +3,6 @@
 #include <blocks/ModeCalc.h>
 #include <blocks/names/Control.h>
 
-#include <ranges>
 #include <thread>
 
 namespace hsehost {

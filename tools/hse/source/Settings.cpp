@@ -5,7 +5,6 @@
 #include "Refusals.h"
 #include "Sample.h"
 #include <blocks/ModeCalc.h>
-#include <blocks/RackPoint.h>
 #include <blocks/names/Common.h>
 #include <blocks/names/Control.h>
 #include <blocks/names/Transfer.h>
