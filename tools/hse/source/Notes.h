@@ -37,9 +37,10 @@ public:
     void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
     /// A controller that waits does not keep it by itself.
     void changeSetpoint(const Block& block, Bytes value);
-    /// The mode for which a block waits, or 0; also when a person has given it another meanwhile.
+    /// The mode for which a block waits. 0 when it waits for none, or a person has given it another
+    /// one meanwhile.
     std::uint8_t waitsFor(const Block& block) const;
-    /// The same of one that has rested, when its mode has been taken back.
+    /// Whether it has the mode in which blocks wait, also of one that has rested.
     bool isInWaitingMode(const Block& block) const;
 
     /// Answers for each of the lines whether the last file gave it to the block, with the same
