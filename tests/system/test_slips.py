@@ -272,6 +272,10 @@ class Slips(ExampleTest):
             self.module.process.send_signal(signal.SIGSTOP)
             next(line for line in lines if "the module is silent" in line)
             self.module.process.send_signal(signal.SIGCONT)
+            time.sleep(0.01)  # it answers, and falls silent again
+            self.module.process.send_signal(signal.SIGSTOP)
+            time.sleep(12)
+            self.module.process.send_signal(signal.SIGCONT)
             self.assertIn("goes on as before", lines.read().splitlines()[-1])
         self.assertEqual(tool.wait(), 1)
         self.await_state(before)

@@ -185,9 +185,18 @@ private:
 
     void awaitModule() {
         tell("the module is silent: this goes on when it answers");
-        _session.reopen();
-        _application.refresh();
-        _wiring.refresh();
+        for (;;) {
+            _session.awaitStart();
+            try {
+                _session.reopen();
+                _application.refresh();
+                _wiring.refresh();
+                return;
+            } catch (const Silence&) { // it has answered, and restarts all the same
+                if (tools::isInterrupted())
+                    throw;
+            }
+        }
     }
 
     /// Does a step, which begins anew when the module has fallen silent.

@@ -150,7 +150,6 @@ void Session::signAt(const Object& place) {
 
 /// The signature may be lost, with all that came behind it.
 void Session::reopen() {
-    awaitStart();
     _vcrs = {};
     close();
     try {

@@ -39,8 +39,10 @@ public:
     /// Has the first change begin with a random number in this object: a signature, by which others
     /// notice it.
     void signAt(const Object& place);
-    /// Waits for a module that has fallen silent, which may have closed the session. Is Overtaken
-    /// when another one has signed meanwhile.
+    /// Waits until a module answers that restarts or has fallen silent.
+    void awaitStart() const;
+    /// With a module that has been silent, which may have closed the session. Is Overtaken when
+    /// another one has signed meanwhile.
     void reopen();
     /// Whether the signature is gone, and with it what was written before: the module has returned
     /// to its defaults.
@@ -74,7 +76,6 @@ public:
 private:
     void open();
     void close();
-    void awaitStart() const;
     std::uint32_t vcrOf(hse::Vfd vfd);
     void writeBytes(const Object& object, Bytes value);
 
