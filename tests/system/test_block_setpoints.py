@@ -15,7 +15,7 @@ LOOP = broken.LOOP.replace("GAIN = 1", "GAIN = 1\n  CONTROL_OPTS = 0x0A")
 WITH_LAG = LOOP.replace("link LIC.OUT LV.CAS_IN\n", broken.LAG)
 OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
 OTHER_TYPE = WITH_LAG.replace("LIC PID", "LIC EPID")
-REFUSED = LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x10").replace("Cas+Auto", "Cas")
+REFUSED = broken.with_valve("IO_OPTS = 0x10", file=LOOP).replace("Cas+Auto", "Cas")
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
 MODE, SETPOINT, RESET = ((2100 + i).to_bytes(4, "big") for i in (5, 8, 24))  # in the sixth slot
@@ -203,7 +203,7 @@ class BlockSetpoints(ExampleTest):
 
     def test_no_valve_sees_its_controller_out_of_service(self):
         """It would go to its fault state. Blocks that stop complete the macrocycle."""
-        file = broken.LOOP.replace("CHANNEL = 100", "CHANNEL = 100\n  IO_OPTS = 0x40")
+        file = broken.with_valve("IO_OPTS = 0x40")
         file = file.replace("at 60", "at 160").replace("at 130", "at 180")
         self.start_loop(file)
         relay, trace = Relay(self, delay=0.01), Trace(self, wait=False)

@@ -106,6 +106,11 @@ CHANNEL_OF_INPUT = b"\x00\x01"
 STEPS = 10  # of the converter, within which a valve at rest moves
 
 
+def with_valve(*lines, file=LOOP):
+    """The file with these lines for its valve too."""
+    return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
+
+
 def is_write(datagram):
     return int.from_bytes(datagram[2:4], "big") in (WRITE, WRITE_ELEMENT)
 
@@ -193,8 +198,7 @@ class BrokenDownloads(ExampleTest):
         relay, download_and_die = self.dying_tool()
         for units, writes in enumerate((8, 9, 10, 11), 1):
             with self.subTest(writes=writes):
-                scale = f"CHANNEL = 100\n  PV_SCALE = {100 / (units + 1)} 0 1349 1"
-                file = LOOP.replace("CHANNEL = 100", scale)
+                file = with_valve(f"PV_SCALE = {100 / (units + 1)} 0 1349 1")
                 trace = Trace(self, wait=False)
                 self.assertTrue(download_and_die(file, writes))
                 self.download(relay, file)
@@ -204,29 +208,25 @@ class BrokenDownloads(ExampleTest):
         """In Cas it has none, but it passes Auto when its cascade or itself is changed."""
         self.start_loop()
         self.shell("qkrm-hse write LV.SP_HI_LIM=50")
-
-        def with_lines(file, *lines):
-            return file.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
-
         trace = Trace(self, wait=False)
         options = "IO_OPTS = 0x40"
         other_driver = LOOP.replace("GAIN", "CONTROL_OPTS = 0x0200\n  GAIN")
-        for file in WITH_LAG, with_lines(LOOP, options), other_driver:
+        for file in WITH_LAG, with_valve(options), other_driver:
             with self.subTest(file=file):
                 result = self.try_shell("qkrm-hse download -", file)
                 self.assertEqual(result.returncode, 1, result.stdout)
                 moved = "LV would move from 60 to its SP_HI_LIM of 50"
                 self.assertRegex(result.stderr, f"{moved}.*the module goes on as before")
-        self.shell("qkrm-hse download -", with_lines(WITH_LAG, options, "SP_HI_LIM = 70"))
+        self.shell("qkrm-hse download -", with_valve(options, "SP_HI_LIM = 70", file=WITH_LAG))
         self.assert_rests(trace)
 
         self.shell("qkrm-hse write LV.MODE_BLK.TARGET=Auto")
         trace = Trace(self, wait=False)
         scale = "PV_SCALE = {0} 0 1349 1".format
-        result = self.try_shell("qkrm-hse download -", with_lines(LOOP, scale(200)))
+        result = self.try_shell("qkrm-hse download -", with_valve(scale(200)))
         self.assertIn("LV would move from 120 to its SP_HI_LIM", result.stderr)
         for lines in [scale(10)], [scale(200), "SP_HI_LIM = 200"]:  # the limit was off the scale
-            self.shell("qkrm-hse download -", with_lines(LOOP, *lines))
+            self.shell("qkrm-hse download -", with_valve(*lines))
         self.assert_rests(trace)
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 120"])
 
@@ -239,8 +239,7 @@ class BrokenDownloads(ExampleTest):
             with self.subTest(scale=scale):
                 lines = [f"SP.VALUE = {setpoint}", f"PV_SCALE = {scale} 0 1349 1"]
                 lines += [f"SP_HI_LIM = {value}" for value in limit]
-                file = LOOP.replace("CHANNEL = 100", "\n  ".join(["CHANNEL = 100", *lines]))
-                self.shell("qkrm-hse download -", file)
+                self.shell("qkrm-hse download -", with_valve(*lines))
                 self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {setpoint}"])
 
     def test_a_valve_has_the_last_setpoint_that_it_was_given_though_the_tool_dies(self):
@@ -252,21 +251,19 @@ class BrokenDownloads(ExampleTest):
         relay, download_and_die = self.dying_tool()
         for units, writes in enumerate(range(8, 14), 1):
             with self.subTest(writes=writes):
-                lines = f"PV_SCALE = {100 / (units + 1)} 0 1349 1\n  SP.VALUE = {units}"
-                file = LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  {lines}")
+                scale = f"PV_SCALE = {100 / (units + 1)} 0 1349 1"
+                file = with_valve(scale, f"SP.VALUE = {units}")
                 self.assertTrue(download_and_die(file, writes))
                 self.download(relay, file)
                 self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {units}"])
 
-        def with_options(options):
-            return LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  IO_OPTS = {options}")
-
+        before, after = with_valve("IO_OPTS = 0"), with_valve("IO_OPTS = 0x40")
         for writes in 8, 9:
             with self.subTest(operator=writes):
-                self.download(relay, with_options(0))
-                self.assertTrue(download_and_die(with_options(0x40), writes))
+                self.download(relay, before)
+                self.assertTrue(download_and_die(after, writes))
                 self.shell(f"qkrm-hse write LV.SP.VALUE={writes}")
-                self.download(relay, with_options(0x40))
+                self.download(relay, after)
                 self.expect("qkrm-hse read LV.SP.VALUE", [f"... = {writes}"])
 
     def test_a_setpoint_of_the_file_is_no_order_for_a_valve_that_follows_its_controller(self):
@@ -275,8 +272,7 @@ class BrokenDownloads(ExampleTest):
         relay, download_and_die = self.dying_tool()
         for writes in 8, 9, 10, 11, 12, 99:
             with self.subTest(writes=writes):
-                lines = f"IO_OPTS = {0x40 * (1 - writes % 2)}\n  SP.VALUE = {writes}"
-                file = LOOP.replace("CHANNEL = 100", f"CHANNEL = 100\n  {lines}")
+                file = with_valve(f"IO_OPTS = {0x40 * (1 - writes % 2)}", f"SP.VALUE = {writes}")
                 trace = Trace(self, wait=False)
                 self.assertEqual(download_and_die(file, writes), writes < 99)
                 self.download(relay, file)

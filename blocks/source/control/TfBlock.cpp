@@ -173,9 +173,11 @@ void step(Tf::Run& run) {
     FloatStatus& out = run.d.out;
     const bool lasts = fails(run), waited = run.d.balanceTimeLeft == INFINITE;
     const bool begins = run.d.lastMode != AUTO || waited;
-    if (lasts && begins)
+    if (lasts && begins) {
         run.d.balanceTimeLeft = INFINITE;
-    if ((lasts && begins) || !isNumber(in))
+        return;
+    }
+    if (!isNumber(in))
         return;
     if (static_cast<float>(h.y1) != out.value) // set by hand, or kept while out of service
         h.y1 = out.value.get();

@@ -26,6 +26,10 @@ bool isMode(const Item& item) {
     return item.parameter->name == blocks::names::MODE_BLK && item.element <= TARGET;
 }
 
+bool isSetpoint(const Item& item) {
+    return item.parameter->name == blocks::names::SP;
+}
+
 /// By it an MBCF block gives its settings to the Modbus slave, which closes all connections.
 bool appliesModbus(const Item& item) {
     return item.parameter->name == blocks::names::ON_APPLY;
@@ -79,7 +83,7 @@ std::uint8_t workingModeOf(const Site& site, const Block& block) {
 /// What the block has, or will have again: a controller that waits shows another setpoint.
 Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     Buffer value = site.session.read(block.objectOf(item));
-    if (item.parameter->name == blocks::names::SP && value.size() >= sizeof(befloat) &&
+    if (isSetpoint(item) && value.size() >= sizeof(befloat) &&
         site.notes.waitsFor(block) == blocks::AUTO) {
         const befloat setpoint = site.notes.setpointOf(block);
         std::ranges::copy(bytesOf(setpoint), value.end() - sizeof setpoint);
@@ -123,12 +127,12 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
       _targetBefore(site.notes.targetOf(former ? *former : block)),
       _known(site.notes.had(block, wanted)) {
     // The setpoint comes last: it is one on the new scale, and within the new limits.
-    for (const bool isSetpoint : {false, true})
+    for (const bool isLast : {false, true})
         for (std::size_t i = 0; i < _known.size(); ++i) {
             const Setting& setting = wanted.settings[i];
             if (isMode(setting.item))
                 _mode = &setting;
-            else if ((setting.item.parameter->name == blocks::names::SP) == isSetpoint)
+            else if (isSetpoint(setting.item) == isLast)
                 forLine(setting.line,
                         [&] { _lines.push_back({setting, dutyFor(setting, _known[i])}); });
         }
@@ -241,10 +245,10 @@ void Settings::tellEffects() {
 
 void Settings::requireRoom() const {
     const float position = positionOf(_site, _block);
-    const auto isSetpoint = [](const Line& line) {
-        return line.duty != Duty::Leave && line.setting.item.parameter->name == blocks::names::SP;
+    const auto givesSetpoint = [](const Line& line) {
+        return line.duty != Duty::Leave && isSetpoint(line.setting.item);
     };
-    if (std::isnan(position) || std::ranges::any_of(_lines, isSetpoint))
+    if (std::isnan(position) || std::ranges::any_of(_lines, givesSetpoint))
         return;
     const auto nextOf = [this](const Item& item) { // with the file's lines
         Buffer value = _site.session.read(_block.objectOf(item));
@@ -333,8 +337,8 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
 /// Answers whether the block was to have the value.
 bool Settings::send(const Setting& setting) {
     const Variable variable = _block.variable(setting.item);
-    const bool isSetpoint = setting.item.parameter->name == blocks::names::SP;
-    if (isSetpoint && _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
+    if (isSetpoint(setting.item) &&
+        _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
         _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block), NAN);
     for (;;)
         try {
@@ -342,7 +346,7 @@ bool Settings::send(const Setting& setting) {
                 variable.write(_site.session, setting.value);
             else
                 _site.journal.write(_block, variable, setting.value);
-            if (isSetpoint)
+            if (isSetpoint(setting.item))
                 _site.notes.changeSetpoint(_block, setting.value);
             return true;
         } catch (Refusal& refusal) {
@@ -419,7 +423,7 @@ void Settings::setAgain() {
         _site.journal.writeTarget(_block, blocks::OOS);
     keepPosition();
     for (const auto& [setting, duty] : _lines)
-        if (duty == Duty::Write && setting.item.parameter->name == blocks::names::SP)
+        if (duty == Duty::Write && isSetpoint(setting.item))
             forLine(setting.line, [&] { write(setting, true); });
     if (target != blocks::OOS)
         _site.journal.writeTarget(_block, target);
