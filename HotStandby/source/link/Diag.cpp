@@ -32,9 +32,9 @@ void identityFields(const Description& of, auto each) {
 void analysisFields(const Description& of, auto each) {
     const auto& [identity, analysis, status] = of;
     each(analysis.ucCAKind, analysis.ulCAId, status.ucRedState, analysis.ucCAPhase,
-         status.ucSyncStatus, analysis.ucApp, status.ucRedReserved4, Reserved<1>{},
-         analysis.ulAppCrc, analysis.ulLvnCrc, analysis.ulMvcCrc, analysis.ucOnApplyRev,
-         analysis.ucConfConclusion, analysis.ucServConf, Reserved<1>{}, status.ucNoDevLiveListH1,
+         status.ucSyncStatus, analysis.ucApp, status.silentMedia, Reserved<1>{}, analysis.ulAppCrc,
+         analysis.ulLvnCrc, analysis.ulMvcCrc, analysis.ucOnApplyRev, analysis.ucConfConclusion,
+         analysis.ucServConf, Reserved<1>{}, status.ucNoDevLiveListH1,
          analysis.uc1131DownloadComplete, analysis.ucSetLS_FS_Transf, analysis.ucRackType,
          analysis.ucDebugRequest, Reserved<17>{});
 }

@@ -62,7 +62,7 @@ void use(SyncMedium medium) {
 bool works(SyncMedium medium) {
     if (medium == SYNC_PATH_SERIAL)
         return !serialCableHasFailed();
-    const bool partnerHearsNothing = RedRSO.ucRedReserved4 >> medium & 1;
+    const bool partnerHearsNothing = RedRSO.silentMedia >> medium & 1;
     const Ethernet& own = ethernet[medium];
     return own.validated && own.sends && !own.silent() && !partnerHearsNothing;
 }

@@ -56,7 +56,7 @@ bool isPossible() {
 /// A download is not sent here, but by the comparison.
 bool hasSameConfiguration() {
     const std::uint32_t sum = sumOfConfiguration();
-    return sum != 0 && sum == RedRSO.ulRedReserved1;
+    return sum != 0 && sum == RedRSO.configurationSum;
 }
 
 void tellStatus() {
@@ -66,7 +66,7 @@ void tellStatus() {
 
 /// The partner's last answer may be to a question of its own time as the ACTIVE.
 void ask() {
-    RedLSO.ucRedReserved3 = RedRSO.ucRedReserved3 + 1;
+    RedLSO.question = RedRSO.question + 1;
     sumAsked = rest ? std::optional(delivered.sum()) : std::nullopt;
     tellStatus();
 }
@@ -147,7 +147,7 @@ void proceedWithHandOver() {
     if (isOver(*begunAt, isAsked ? LONGEST_FOR_HOST : LONGEST) ||
         (rest && isOver(rest->since, LONGEST_REST)))
         return fail(TIMED_OUT);
-    if (RedRSO.ucRedReserved3 != RedLSO.ucRedReserved3)
+    if (RedRSO.question != RedLSO.question)
         return; // it has not answered yet
     if (!ladderMayRest())
         rest.reset();
@@ -160,7 +160,7 @@ void proceedWithHandOver() {
     const std::uint32_t sum = delivered.sum();
     if (!hasSameConfiguration()) {
         fail(NOT_SYNCHRONISED);
-    } else if (RedRSO.ulRedReserved2 == sum) {
+    } else if (RedRSO.deliverySum == sum) {
         stepDown();
     } else {
         if (sumAsked == sum)
@@ -170,11 +170,11 @@ void proceedWithHandOver() {
 }
 
 void reportDelivery() {
-    if (!isStandby() || RedRSO.ucRedReserved3 == RedLSO.ucRedReserved3)
+    if (!isStandby() || RedRSO.question == RedLSO.question)
         return;
-    RedLSO.ulRedReserved2 = delivered.sum();
-    RedLSO.ulRedReserved1 = sumOfConfiguration();
-    RedLSO.ucRedReserved3 = RedRSO.ucRedReserved3;
+    RedLSO.deliverySum = delivered.sum();
+    RedLSO.configurationSum = sumOfConfiguration();
+    RedLSO.question = RedRSO.question;
     tellStatus();
 }
 

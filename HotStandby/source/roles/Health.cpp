@@ -56,7 +56,7 @@ void watchMedium(SyncMedium medium) {
 }
 
 void watchMedia() {
-    RedLSO.ucRedReserved4 = silentEthernetMedia();
+    RedLSO.silentMedia = silentEthernetMedia();
     if (ETHsCheckDelay.timeout(CHECK_DELAY) && !IsSomeInInitialState())
         ucAbleToCheckEths = true;
     if (localState() == STAND_ALONE)

@@ -107,6 +107,7 @@ enum Past : std::uint8_t {
     PAST_ALONE = 2,   ///< it has acted without one
 };
 
+/// Battery-backed: another name of a member is another layout (bsp/KeptMemory.h).
 struct Identity {
     std::uint32_t ulDevType;    ///< 0: a partner that does not send it
     std::uint8_t ucRdsmVersion; ///< of the state machine
@@ -155,10 +156,10 @@ struct StatusObject {
     std::uint8_t ucNoScannersWithFail = 0;
     std::uint8_t ucEthernetStatus = 0; ///< 1: both links are down
     std::uint8_t ucLiveListStatus = 0;
-    be32 ulRedReserved2 = 0;         ///< the STANDBY's answer: the sum of what has arrived
-    be32 ulRedReserved1 = 0;         ///< and of its configuration
-    std::uint8_t ucRedReserved4 = 0; ///< bit n: hears nothing on Ethernet medium n
-    std::uint8_t ucRedReserved3 = 0; ///< number of the ACTIVE's question, repeated with the answer
+    be32 deliverySum = 0;         ///< the STANDBY's answer: over all that has arrived
+    be32 configurationSum = 0;    ///< and over its configuration
+    std::uint8_t silentMedia = 0; ///< bit n: hears nothing on Ethernet medium n
+    std::uint8_t question = 0;    ///< number of the ACTIVE's question, repeated with the answer
     std::uint8_t ucRedReserved2 = 0;
     std::uint8_t ucRedReserved1 = 0;
 };

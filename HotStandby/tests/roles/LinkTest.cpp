@@ -195,7 +195,7 @@ TEST_F(PairLink, TheBestLivingMediumIsUsedAndTheDeadOnesAreShown) {
 TEST_F(PairLink, AMediumThatCarriesOneDirectionOnlyIsLeft) {
     synchroniseAs(ACTIVE_RED);
     const auto tell = [this](DiagService service, std::uint8_t silentMedia) {
-        partner.status.ucRedReserved4 = silentMedia;
+        partner.status.silentMedia = silentMedia;
         partner.tell(service);
     };
     tell(DIAG_STATUS, 0b01);

@@ -96,11 +96,11 @@ std::vector<ScriptedPartner::Heard> ScriptedPartner::heardOf(FrameClass frameCla
 
 void ScriptedPartner::answerQuestion(const RedSyncFrame& frame, SyncMedium medium) {
     if (frame.ucClass != FrameClass::Diag || frame.ucService != DIAG_STATUS || !isActive() ||
-        RedLSO.ucRedReserved3 == status.ucRedReserved3)
+        RedLSO.question == status.question)
         return;
-    status.ucRedReserved3 = RedLSO.ucRedReserved3;
-    status.ulRedReserved2 = delivered.sum() + lacks;
-    status.ulRedReserved1 = configuration.value_or(sumOfConfiguration());
+    status.question = RedLSO.question;
+    status.deliverySum = delivered.sum() + lacks;
+    status.configurationSum = configuration.value_or(sumOfConfiguration());
     send(packDiag(DIAG_STATUS, {identity, analysis, status}), medium);
 }
 
