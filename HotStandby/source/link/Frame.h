@@ -77,13 +77,13 @@ public:
         replace(frame);
         return true;
     }
-    /// For news of which only the latest counts.
+    /// Puts the frame in, also over one that waits: for news of which only the latest counts.
     void replace(const RedSyncFrame& frame) {
         _frame = frame;
         _full = true;
         ++_fillings;
     }
-    /// Of a full slot.
+    /// The slot must be full.
     const RedSyncFrame& frame() const { return _frame; }
     void free() { _full = false; }
     /// Tells whether the frame is still the one that was seen before a kernel call.

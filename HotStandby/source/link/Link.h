@@ -41,8 +41,8 @@ SyncPath& media();
 
 /// One pass over the slots.
 void RedundSendSyncChannel();
-/// Between two passes: a new status, the writes, and the ladder's dynamic data. During a change of
-/// roles all databases.
+/// Sends what does not wait for the next pass: a new status, the writes, and the ladder's dynamic
+/// data; during a change of roles all databases.
 void sendUrgentFrames();
 /// Waits for one frame on the medium, checks it and hands it on.
 void RedundPullingSyncChannel(SyncMedium medium);
@@ -58,9 +58,9 @@ bool RedCheckEthStatus(SyncMedium medium);
 std::uint8_t silentEthernetMedia();
 /// Keeps to the serial line for 30 s, while that works.
 void RedForceSerial();
-/// Also forgets the partner's addresses.
+/// Does the same, and forgets the partner's addresses.
 void ReinitRedDll();
-/// Takes them from the partner's identity; Ethernet can be used from then on.
+/// Takes the partner's addresses from its identity; Ethernet can be used from then on.
 void SYP_UpdateSyncPathRemoteIPs();
 
 /// Sets the partner's clock.

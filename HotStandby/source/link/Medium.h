@@ -1,5 +1,6 @@
-// Which medium carries the slots' frames: the first that works of Ethernet 1, Ethernet 2 and the
-// serial line. One that has failed comes last for 30 s. For the two halves of the link layer.
+// The choice of the medium that carries the slots' frames: the first that works of Ethernet 1,
+// Ethernet 2 and the serial line. One that has failed comes last for 30 s. Only the link layer's
+// sending and reception use this; Link.h is for the others.
 #pragma once
 
 #include "link/Link.h"

@@ -1,6 +1,6 @@
 // The send pass: every slot has its turn once, but for the two of the databases, which share one
-// while the ladder's data are mirrored over Ethernet. An image of them that lacks a write also goes
-// ahead of it.
+// while the ladder's data are mirrored over Ethernet. An image of these data that lacks a write
+// goes ahead of that write.
 
 #include "ladder/LadderMirror.h"
 #include "link/Medium.h"
