@@ -2,17 +2,17 @@
 //
 // The ACTIVE sends what has changed, without pauses. Then ladder and blocks rest between two
 // macrocycles, the outputs hold, and it sends the last changes and asks its partner what that has
-// got. Is it all, it steps down in that moment; the STANDBY sees two of its kind and takes over. Is
-// it not, or does no answer come, nothing has changed.
+// got. If that is all, it steps down in that moment; the STANDBY sees two of its kind and takes
+// over. If it is not, or no answer comes, nothing has changed.
 #pragma once
 
 namespace redund {
 
 /// A host asks. The stack gets the answer within 5 s.
 void requestHandOver();
-/// In every pass, and between two when something has been sent or has come.
+/// Called in every pass of "Redundancy", and between two when something has been sent or has come.
 void proceedWithHandOver();
-/// The partner must not miss anything: what has changed is urgent, and all the rest waits.
+/// While it lasts the partner must not miss anything: what has changed is urgent, the rest waits.
 bool isHandingOver();
 
 /// On the STANDBY: tells the ACTIVE what has arrived, if that has asked.

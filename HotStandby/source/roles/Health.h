@@ -9,9 +9,9 @@
 
 namespace redund {
 
-/// Once, before the threads run.
+/// Called once, before the threads run.
 void startHealthAnalysis();
-/// In every pass.
+/// Called in every pass of "Redundancy".
 void RedEvaluateInterfaces();
 /// A STANDBY does not take over within 6 s of the last change, so the ACTIVE must not step down.
 bool rolesMayChange();

@@ -52,7 +52,7 @@ bool RdsmVersionAnalysis() {
 
 // --- which role ----------------------------------------------------------------------------------
 
-/// Beside the two roles, and NO_ROLE for a decision that has to wait.
+/// What the rules answer beside the two roles; NO_ROLE is for a decision that has to wait.
 constexpr RedundancyRole CONFLICT{0xFF};
 
 /// Where a module comes from.
@@ -92,7 +92,7 @@ RedundancyRole byPast(const char* scenario) {
     return role;
 }
 
-/// Who has none takes the one that the partner leaves.
+/// A module without a last role takes the opposite of its partner's.
 RedundancyRole byLastRoles(const char* scenario) {
     if (RedL.ucLastRole == RedR.ucLastRole)
         return byPast(scenario);
@@ -113,7 +113,7 @@ RedundancyRole byPartnersRole(const char* scenario) {
     return role;
 }
 
-/// A module that has none waits until the partner has chosen.
+/// A module without a role waits until the partner has chosen.
 RedundancyRole keepRole(const char* scenario) {
     trace(DBG_ROLE_EVS, "%s Keep the same role =%d", scenario, RedLSO.ucRole);
     return RedLSO.ucRole;

@@ -14,7 +14,7 @@ void SetRedundRole(RedundancyRole role);
 
 /// The comparison goes on with the present application.
 void RedGoToStateSynchronizing();
-// The ends of the comparison; from the other one of the two states, a change of role.
+// Each ends the comparison, or, out of the other one's state, changes the role.
 void RedGoToStateSyncActive();
 void RedGoToStateSyncStandby();
 
@@ -27,14 +27,16 @@ void RedGoToStateSyncCableFail();
 
 /// Whether a block of that type may execute now.
 bool canExecute(std::uint8_t blockType);
-// After a take-over the other blocks wait for the first of these two.
+// After a take-over the other blocks wait until the 1131 block has executed, or has let a whole
+// macrocycle pass.
 void ladderBlockHasExecuted();
 void macrocycleBegins();
 
 /// Lets the comparison rest for 8 s and start again, while a configuration is being changed.
 void RedundDisableCheckOfConfiguration();
 
-/// Whether the rack shows another controller module. On a shared rack, one beat of the heartbeat.
+/// Whether the rack shows another controller module. On a shared rack the question is one beat of
+/// the heartbeat.
 bool RedCheckPartnerPresence();
 
 /// The remote-I/O scanners as they were last seen: 1 working, 0 failed.

@@ -1,4 +1,4 @@
-// From power on to a solved role.
+// The redundancy's start-up, from power on to a solved role.
 #pragma once
 
 #include <Platform/NvRam.h>

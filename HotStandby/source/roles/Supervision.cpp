@@ -55,9 +55,10 @@ void superviseRack() {
     }
 }
 
-/// Beyond the silence limit, until the cables have failed. Both together take their 4.5 s of the
-/// machine's time under any time factor: a busy machine holds the partner up no shorter for it, and
-/// a partner that hangs is reset in the meantime (HARDWARE_WATCHDOG).
+/// The passes of silence, beyond its limit, after which the cables have failed. Limit and passes
+/// together take their 4.5 s of the machine's time under any time factor: a busy machine holds the
+/// partner up no shorter for it, and a partner that hangs is reset in the meantime
+/// (HARDWARE_WATCHDOG).
 unsigned silentPasses() {
     constexpr unsigned PASSES = 101, PASSES_BEFORE = FAST_SYNC_TIMEOUT / PASS_PAUSE;
     const double speed = std::max(bsp::timeSpeed(), 1.0);
@@ -84,8 +85,8 @@ bool cannotSeePartner() {
            IOR_GetRemoteStatus() == RemotePartner::Unknown;
 }
 
-/// A STANDBY that may have to take over yet is not synchronised any more; the others tell of the
-/// cable.
+/// A STANDBY that cannot see its partner may have to take over yet, and is only not synchronised
+/// any more. Every other module tells of the cable.
 void endSilence() {
     if (!isStandby() || !cannotSeePartner())
         RedGoToStateSyncCableFail();

@@ -6,12 +6,12 @@
 
 namespace redund {
 
-/// In every pass.
+/// Called in every pass of "Redundancy".
 void RedSynchronismAnalysis();
 
 /// A good frame has come on the serial line.
 void serialCableWorks();
-/// None has come for 8 s.
+/// No good frame has come there for 8 s.
 bool serialCableHasFailed();
 void forgetSerialFailure();
 

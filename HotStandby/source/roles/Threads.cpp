@@ -1,4 +1,4 @@
-// The bodies of the six threads.
+// The bodies of the redundancy's six threads.
 
 #include <HotStandby/HotStandby.h>
 
@@ -139,7 +139,7 @@ void pass() {
         acquireBus();
 }
 
-/// Between two passes.
+/// What "Redundancy" does between two passes.
 void urgentWork() {
     RedTreatMB_FW_Cmds();
     while (isSynchronised() && sDIAGQueueRx[0].full())

@@ -1,4 +1,4 @@
-// The entries into the states.
+// What a module does when it enters a state of the redundancy.
 //
 // A log line lets other threads run, and the blocks and the ladder act as soon as they find the
 // role ACTIVE. So a take-over sets the role when everything else is ready.
@@ -31,7 +31,7 @@ constexpr std::uint16_t IC_CYCLE_LOST = 5000;
 
 /// After a take-over the 1131 block must be the first to execute.
 bool ucTakeOverFFBPending;
-/// A macrocycle has begun since then, so the next one ends that.
+/// A macrocycle has begun since the take-over, so the next one ends ucTakeOverFFBPending.
 bool ladderBlockIsDue;
 
 void tellSmkSynchronised() {
