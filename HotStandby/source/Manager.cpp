@@ -1,4 +1,4 @@
-// The answers that the machinery gives to the subsystems below it, and to those who show it.
+// The answers that the pair's machinery gives to the subsystems below it, and to those who show it.
 
 #include <HotStandby/HotStandby.h>
 

@@ -13,7 +13,7 @@ public:
 
     /// Returns after so many ms. Until then every interruption is answered by a call of `work`.
     void take(std::uint32_t ms, void (*work)());
-    /// From any thread. One that comes in a pass is answered when the pause begins.
+    /// Callable from any thread. What comes in a pass is answered when the pause begins.
     void interrupt();
 
 private:
