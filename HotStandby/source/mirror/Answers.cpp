@@ -62,7 +62,8 @@ void answer() {
 void endRound() {
     trustSettledLink();
     markAllBlocksChanged(); // nobody knows which messages were lost
-    // Their arrival makes the walk start over: earlier, a busy host would keep it from its end.
+    // The version numbers' arrival makes the walk start over: earlier, a busy host would keep it
+    // from its end.
     ucLVN_Pending = std::exchange(versionsDiffer, false);
 }
 

@@ -27,7 +27,8 @@ constexpr std::size_t APPLICATIONS = RED_1131_LAST;
 /// By application, from the first on. Kept: after a restart a STANDBY knows whether it has half an
 /// update.
 NV_REDUNDANCY std::array<Copy, APPLICATIONS> copies;
-/// As they were last found equal, up to the ladder's two programs: every download changes one.
+/// What was compared when each application was last found equal, up to the ladder's two programs:
+/// every download changes one of them.
 std::array<Information, RED_1131_CONFIG + 2> compared;
 
 bool isMirrored(std::uint8_t application) {
@@ -177,9 +178,9 @@ void noteNewLadder() {
     std::ranges::fill(familyOf(RED_1131_CONFIG), Copy::Outdated);
 }
 
-/// One that differs shows that its family belongs to a new download. What this round has already
-/// found equal stays so; in a synchronised pair that may have been before the download. A transfer
-/// that was agreed on before a download of the ladder brings nothing of that.
+/// An application that differs shows that its family belongs to a new download. What this round has
+/// already found equal stays so; in a synchronised pair that may have been before the download. A
+/// transfer that was agreed on before a download of the ladder brings nothing of that.
 void noteTransfer() {
     if (!isMirrored(RedCL.ucApp) || (isActive() && awaitsComparisonOfLadder(RedCL.ucApp)))
         return;
@@ -203,7 +204,7 @@ Information informationOf(std::uint8_t application) {
     return rowOf(application).information(application);
 }
 
-/// The links' goes with the record of every application.
+/// The links' CRC goes with the record of every application.
 bool RedGetAppInfo() {
     const Information crc = informationOf(RedCL.ucApp);
     if (RedCL.ucApp == RED_MVC_LINK_OBJ) {

@@ -28,7 +28,7 @@ bool canTakeOver();
 bool isWhole();
 /// Links and containers are sent when all the rest is there.
 bool onlyLinksMayDiffer();
-/// The ladder's dynamic data go with its layout.
+/// Only then the ladder's dynamic data can be mirrored: it is their layout.
 bool ladderLayoutIsEqual();
 /// A ladder that has been downloaded is compared from its beginning.
 bool awaitsComparisonOfLadder(std::uint8_t application);
@@ -41,12 +41,13 @@ bool standbyLacksProgram();
 /// None while the application is being changed.
 using Information = std::optional<std::uint32_t>;
 Information informationOf(std::uint8_t application);
-/// Puts it into this module's record. False when there is none to be had.
+/// Puts the present application's into this module's record. False when there is none to be had.
 bool RedGetAppInfo();
 /// Whether a download has changed here what the partner had found equal. Links do not count: they
 /// are sent when all the rest is equal.
 bool hasChangedSinceCompared();
-/// Over all that a download changes, for modules that compare it at once. 0 while one is under way.
+/// A sum over all that a download changes, for modules that compare it at once. 0 while one is
+/// under way.
 std::uint32_t sumOfConfiguration();
 
 // --- what happens to a copy ----------------------------------------------------------------------
@@ -55,7 +56,7 @@ std::uint32_t sumOfConfiguration();
 void forgetComparison();
 /// The present application has been compared, with the information in this module's record.
 void noteEqual();
-/// It could not be compared. For a copy that is complete that changes nothing.
+/// The present application could not be compared. For a copy that is complete that changes nothing.
 void noteNotCompared();
 /// A copy becomes complete only by a whole round.
 void noteNewRound();

@@ -40,10 +40,10 @@ bool sentVariablesLast = false;
 /// Blocks to be sent before the variables go again: writes without end must not starve them.
 int blocksOwed = 0;
 std::bitset<BLOCK_SLOTS> staticAreasDue; ///< they go once more, changed or not
-/// Of each block's switches, modes and statuses, as they were sent last.
+/// The CRC of each block's switches, modes and statuses, as they were sent last.
 std::array<std::uint32_t, BLOCK_SLOTS> statesSent;
 std::uint32_t variablesCrc = 0; ///< of those of the series that have gone
-/// Of the settings among them, as the partner has them and as they are on their way.
+/// The CRC of the settings among them, as the partner has them and as they are on their way.
 std::optional<std::uint32_t> settingsSent, settingsUnderWay;
 RedTimer PauseTimer;
 
@@ -77,12 +77,12 @@ std::uint32_t crcOfStates(std::uint8_t slot) {
     return crc;
 }
 
-/// By a host.
+/// A host has written something that the partner lacks.
 bool isWritten(std::uint8_t slot) {
     return sBlockInfoNonStatic[slot].staticChanged != 0;
 }
 
-/// Blocks need not tell what they change in theirs.
+/// Blocks need not tell what they change in their static areas.
 bool hasStaticChange(std::uint8_t slot) {
     return crcOf(areasOf(slot).staticArea) != delivered.blocks[slot].staticArea;
 }
@@ -96,8 +96,8 @@ bool takesTurn(std::uint8_t slot) {
             !IOSIsDownloading(IO_BLOCKS));
 }
 
-/// What a change of roles would lose of the block. Of its numbers the partner may have those of the
-/// last round where the serial line alone is left: there a round takes a minute.
+/// Whether a change of roles would lose something of the block. Of its numbers the partner may have
+/// those of the last round where the serial line alone is left: there a round takes a minute.
 bool isMissed(std::uint8_t slot) {
     const BlockType& type = blockAt(slot).type;
     if (sBlockInfoNonStatic[slot].busy || isWritten(slot) || hasStaticChange(slot))
@@ -214,8 +214,8 @@ void sendFullCopy(ByteWriter& message) {
         beginVariables();
 }
 
-/// A host has been told that it is done, so it must soon outlive this module. The other blocks go
-/// on in every other message, as some hosts write without end.
+/// A host has been told that its write is done, so that must soon outlive this module. The other
+/// blocks go on in every other message, as some hosts write without end.
 std::optional<std::uint8_t> nextWritten() {
     static bool hasJustGone = false;
     hasJustGone = !hasJustGone;
@@ -318,7 +318,8 @@ void TransfAppSender(ByteWriter& message) {
 }
 
 void abandonBlockMessages() {
-    // Before any block, or the partner would take the series for torn and ask for a full copy.
+    // The series begins anew before any block goes, or the partner would take it for torn and ask
+    // for a full copy.
     if (nextVariables || (sentVariablesLast && dataSeg.inProgress()))
         nextVariables = 0;
     if (dataSeg.inProgress())

@@ -59,9 +59,9 @@ extern FullCopy ucConFinished;
 extern bool ucUpdFinished; ///< the message ends its round
 /// What was being sent will not arrive. A series of the variables begins anew.
 void abandonBlockMessages();
-/// Whether a change of roles would lose nothing of them, if all that was sent has arrived.
+/// Whether a change of roles would lose nothing of the blocks, if all that was sent has arrived.
 bool blocksAreDelivered();
-/// Something has not: all goes again.
+/// Something that was sent has not arrived: all goes again.
 void forgetDelivery();
 /// Every block's static area travels again.
 void markAllBlocksChanged();

@@ -28,7 +28,8 @@ bool partnerHasEntered(RedState state);
 void noteFollowed();
 /// Neither module is in a transfer.
 bool isComparing();
-/// At the end of a round.
+/// At the end of a round: a pair that has been settled for 90 s gets the short silence limit on
+/// Ethernet.
 void trustSettledLink();
 
 /// The present application is transferred: UPDATING_SECONDARY or MAINTENANCE.

@@ -1,4 +1,4 @@
-// What the changes of state and role mean for the mirror.
+// What the mirror does when the module changes its state or role.
 
 #include "mirror/Mirror.h"
 
