@@ -22,7 +22,7 @@ void noteHostsWrite(const ladder::Datum& datum);
 
 /// Sends a supervision write that has just been noted. False when it is owed instead.
 bool mirrorWrite(const Write1131& write);
-/// In every pass.
+/// Sends the next write that is owed, in every pass of "Redundancy".
 void sendOwedWrite();
 /// What has just been written in a synchronised pair. The writer empties it before its next kernel
 /// call: it sends the data itself, or makes them owed.

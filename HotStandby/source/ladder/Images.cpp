@@ -42,7 +42,8 @@ std::size_t lengthOf(std::uint8_t service) {
     return length;
 }
 
-/// A full copy may have brought them as that configuration has them, or before another download.
+/// Whether the 1131 block's copy follows the partner's configuration already: a full copy may have
+/// brought it like that, or as it was before another download.
 bool blocksHaveMoved(const SNumIO& partners) {
     return blocksAreNewerThanLadder() && blocks::sFfbNumIO.counts() == partners.counts();
 }

@@ -30,10 +30,11 @@ enum LadderService : std::uint8_t {
 /// The length of the image; 0 for a service that is not the ladder's.
 std::size_t RedGet1131Databases(std::span<std::uint8_t> room, std::uint8_t service);
 /// False, and nothing is changed, when the image has not the length that follows from its service
-/// and the configuration, or holds a count or index beyond its table. Not during a pass.
+/// and the configuration, or holds a count or index beyond its table. Not during a pass of the
+/// ladder.
 bool RedUpdate1131Databases(Bytes image, std::uint8_t service);
 
-/// Of the image of the dynamic data, if it were built now.
+/// The CRC that an image of the dynamic data would have now.
 std::uint32_t crcOfDynamicData();
 /// The scan delta that came with the last image, in ms.
 extern std::int32_t l1131DifRef;

@@ -34,7 +34,7 @@ struct Switches {
     std::bitset<ladder::NUM_CHANNELS + ladder::FIRST_TEMPORARY_BOOL> bits; ///< as a DatumSet's
 };
 std::optional<Switches> switchesSent;
-RedTimer sinceSegment; ///< of them, on the serial line
+RedTimer sinceSegment; ///< of the dynamic data, on the serial line
 
 /// No scan waits for the serial line, where a segment takes 90 ms. The pauses leave room for
 /// others, above all for the writes of Modbus masters.
@@ -191,7 +191,7 @@ bool isMirroringDynamicData() {
 }
 
 bool mirrorDynamicData() {
-    // The scan sleeps between two segments.
+    // The scan sleeps between two segments, so this may have ended meanwhile.
     if (!isMirroringDynamicData())
         return true;
     const bool begins = serviceUnderWay != RED_1131_DYNAMIC;

@@ -33,10 +33,10 @@ void RedTransfer1131Config();
 
 /// The partner has the data's layout, and nothing of its configuration is being transferred.
 bool isMirroringDynamicData();
-/// As Redundancy's RedMake1131CyclicTransfer.
+/// Sends the next part of them. True when that was the last one, or nothing may be sent any more.
 bool mirrorDynamicData();
-/// Not before the last scan of a program that a host has stopped. Of an image that is on the serial
-/// line the partner has nothing yet.
+/// Whether the ladder may rest for a change of roles: not before the last scan of a program that a
+/// host has stopped, and on the serial line not before a whole image has gone.
 bool ladderMayRest();
 /// Whether a change of roles between two scans would lose nothing of the ladder, if all that was
 /// sent has arrived.
@@ -44,9 +44,9 @@ bool ladderIsDelivered();
 /// Sends what is missing for that. Over Ethernet this is an image; over the serial line that would
 /// take seconds, so the bits go that have changed since the last one.
 void sendLastData();
-/// In ms, smoothed; 0 in a pair that is not synchronised.
+/// The ms from one image to the next, smoothed; 0 in a pair that is not synchronised.
 std::uint32_t timeToMirrorDynamicData();
-/// A segment of them waits in sDBDin1131QueueTx.
+/// A segment of the dynamic data waits in sDBDin1131QueueTx.
 bool slotHoldsDynamicData();
 /// An image of the dynamic data has been built, and nothing of it has left. It lacks the writes
 /// that have been made since, so they must not overtake it: the STANDBY would let it undo them.

@@ -165,9 +165,9 @@ void hartValues(std::span<SAnalogHart> modules, Walker& walker) {
         walker.fields(module.channel, module.failures, module.status);
 }
 
-/// With them travels in a spare byte how the program is, marked anew in each image that goes.
-/// Builds that do not know it send back what they once got, and tell it with the configuration
-/// alone.
+/// The modes' second spare byte tells on the way how the program is, marked anew in each image that
+/// goes. Builds that do not know that byte send back what they once got, and tell how the program
+/// is with the configuration alone.
 void modes(Nvol1131& tables, Walker& walker) {
     enum : std::uint8_t { STANDS, RUNS, IS_BEING_STOPPED, STATES = 4 };
     static std::uint8_t mark = 0;
