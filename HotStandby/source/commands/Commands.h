@@ -9,9 +9,9 @@ namespace redund {
 
 // --- the HSE stack -------------------------------------------------------------------------------
 
-/// The stack's request. It gets its answer within 5 s.
+/// Sends the stack's request to the partner. The stack gets its answer within 5 s.
 void sendRequest(PartnerCommand command, Bytes values);
-/// The stack's answer to the partner's request.
+/// Sends the stack's answer to the partner's request.
 void sendAnswer(PartnerCommand command, std::uint32_t result, std::uint32_t reason);
 /// The stack has made the assignment that it had asked the partner for.
 void endAssignment();

@@ -118,7 +118,7 @@ void putLanInformation(ByteReader in) {
     RedundLocalLanPutInfReq(information);
 }
 
-/// One that comes too late is handed on as well.
+/// An answer that comes too late is handed on as well.
 void takeAnswer(std::uint8_t code, ByteReader in) {
     Command* row = std::ranges::find(commands, code, &Command::answer);
     const auto answer = in.take<Answer>();

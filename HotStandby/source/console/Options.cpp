@@ -1,5 +1,5 @@
-// `dred` asks for a numbered option, which the next pass of "Redundancy" runs; what it prints goes
-// to the log stream. A pair needs none of them, and some disturb it.
+// The console's command `dred` asks for a numbered option, which the next pass of "Redundancy"
+// runs; what it prints goes to the log stream. A pair needs none of them, and some disturb it.
 
 #include "console/Options.h"
 

@@ -7,7 +7,7 @@ namespace redund {
 
 /// Registers `dred`, `txsync` and `rxsync`.
 void registerConsoleCommands();
-/// For the next pass. Option 24 acts on the switch; from 100 on an option is the partner's.
+/// Has the next pass run the option. 24 acts on the switch; from 100 on an option is the partner's.
 void askForOption(std::uint8_t option, std::uint8_t debugSwitch);
 /// Runs the option that the console has asked for, if any. In every pass.
 void RedDebug_2();

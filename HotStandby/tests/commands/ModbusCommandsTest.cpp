@@ -1,4 +1,4 @@
-// The Modbus slave in a pair. The cases stand for its threads.
+// The Modbus slave in a pair. The cases take the part of its threads.
 
 #include "LadderPairTest.h"
 

@@ -1,4 +1,4 @@
-// The HSE stack's commands to the partner. The cases stand for the stack.
+// The HSE stack's commands to the partner. The cases take the stack's part.
 
 #include "PairTest.h"
 

@@ -1,4 +1,4 @@
-// Supervision writes between the two modules, and writes against images.
+// How supervision writes reach the other module, also past an image that lacks them.
 
 #include "LadderPairTest.h"
 
