@@ -1,3 +1,6 @@
+// The two areas of the shared configuration (ModuleAreas.h): their start, the questions about what
+// stands in them, and how they change places.
+
 #include "Handlers.h"
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>

@@ -1,3 +1,6 @@
+// How a client declares its modules and claims output points in the shared configuration
+// (ModuleAreas.h).
+
 #include "Handlers.h"
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
