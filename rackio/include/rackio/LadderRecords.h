@@ -126,7 +126,7 @@ struct STemperatureIn {
 };
 static_assert(sizeof(STemperatureIn) == 180 && offsetof(STemperatureIn, value) == 140);
 
-/// Of a pulse channel's sums.
+/// Whether a pulse channel's reader has taken its sums.
 enum PulsesTaken : std::uint8_t {
     PULSES_NEW = 0,
     PULSES_TAKEN = 1,

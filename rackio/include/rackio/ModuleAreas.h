@@ -127,7 +127,7 @@ void IOSDelAllModule(IOClient client);
 /// is refused or has to be waited for, also with an error.
 bool IOSAddMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
-/// Releases what the client has of it, and the errors of these points.
+/// Releases what the client has of the point or group, and the errors of these points.
 void IOSDelMIOPoint(std::uint8_t rack, std::uint8_t slot, std::uint8_t group, std::uint8_t point,
                     IOClient client);
 

@@ -46,7 +46,7 @@ IORResult IOR_PutModuleBytes(std::uint8_t rack, std::uint8_t slot, std::uint8_t 
 
 /// Whether the card is the one that the scanner was configured for.
 bool IOR_CheckModuleReady(std::uint8_t rack, std::uint8_t slot);
-/// Whether it says that it is good.
+/// Whether the card says that it is good.
 bool IOR_CheckStatusModule(std::uint8_t rack, std::uint8_t slot);
 
 // --- the mailbox: one command at a time ----------------------------------------------------------
@@ -79,7 +79,7 @@ IORAnswer IOR_SendModuleCommandRequest(std::uint8_t rack, std::uint8_t slot, std
                                        std::span<const std::uint8_t> data = {});
 IORAnswer IOR_GetModuleCommandResponse(std::uint8_t rack, std::uint8_t slot, std::uint8_t command,
                                        IORResponse& response);
-/// Both of them; leaves no command outstanding.
+/// Request and response in one; leaves no command outstanding.
 IORAnswer IOR_DoSendcmd(std::uint8_t command, std::uint8_t rack, std::uint8_t slot,
                         std::span<const std::uint8_t> data, IORResponse& response);
 /// Gives up the outstanding command, if it is one to that card.
@@ -106,8 +106,8 @@ std::array<bool, IOR_RACKS + 1> IOR_GetLocalScannersStatus();
 /// from 9 on the cards' at rack x 8 + slot; none for another.
 std::optional<std::uint8_t> GetIORStatus(unsigned index);
 
-/// At rack x 64 + pair x 16 + point: 255 good, 3 switched off, 1 or 2 an analog module's own code,
-/// 0 bad or not read.
+/// The points' statuses, at rack x 64 + pair x 16 + point: 255 good, 3 switched off, 1 or 2 an
+/// analog module's own code, 0 bad or not read.
 extern std::array<std::uint8_t, IOR_RACKS * IOR_PAIRS * 16> ucIORPointStatus;
 
 // --- the cards -----------------------------------------------------------------------------------

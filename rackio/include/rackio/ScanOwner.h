@@ -51,7 +51,7 @@ void IOSHcBlockExecutes();
 /// A block has put a value into the image of an output module. In the first macrocycle after a
 /// start it goes out at once: the wires carry what was computed before the start.
 void IOSBlockPutsOut(std::uint8_t rack, std::uint8_t slot);
-/// It is about to be, as the module takes over.
+/// The HC block is about to be executed, as the module takes over.
 void IOSHcBlockIsDue();
 
 /// The partner's clients and scan owner become this module's.

@@ -52,7 +52,7 @@ bool FBTempLimitRange(std::uint8_t sensor, std::uint8_t connection, TempRange& r
 
 // --- commands ------------------------------------------------------------------------------------
 
-/// They give the module the configuration of channels 0 to 3, and 4 to 7.
+/// The commands that give the module the configuration of channels 0 to 3, and 4 to 7.
 inline constexpr std::uint8_t TEMP_DOWNLOAD[2] = {0x60, 0x6F};
 
 using TempCommands = std::span<std::uint8_t, 4>; ///< the oldest first; 0 is a free place
