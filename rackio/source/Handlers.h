@@ -48,7 +48,7 @@ Record* recordOfLadder(IOClients users, const ConfModule& module, std::size_t co
 
 /// Whether the blocks' points keep what they have after a take-over.
 bool blocksOutputsAreHeld();
-/// Counts an execution of the HC block; true when it ends that.
+/// Counts an execution of the HC block; true when it is the last for which they are held.
 bool countHeldExecution();
 
 /// The clients whose outputs stay as the modules have them: frozen, or held after a take-over.
@@ -84,18 +84,19 @@ bool readsForLadder(const ConfModule& module);
 inline constexpr std::uint8_t ALL_INPUT_GROUPS = 0xFF;
 /// The ladder has to read the module in this place. Bit n: it has not used input group n so far.
 void awaitReading(std::size_t place, std::uint8_t newGroups);
-/// Those that it takes now.
+/// The input groups of the module that the ladder takes now, a bit for each.
 std::uint8_t groupsThatLadderTakes(std::size_t place);
 /// Whether the ladder has still to read a module.
 bool ladderIsWaiting();
-/// Whether it has to read this one, which nobody has asked since it began.
+/// Whether the ladder has to read this module, which nobody has asked since it began.
 bool ladderAwaits(const ConfModule& module, std::size_t place);
-/// It has been asked, and will answer in a later scan; or it has been read; or there is none to
-/// come for now.
+/// The module has been asked, and will answer in a later scan; or it has been read; or there is no
+/// reading to come for now.
 void readingIsAsked(std::size_t place);
 void readingIsMade(std::size_t place);
 void readingIsMissing(std::size_t place);
-/// It has answered, and nothing of it is right. After some such answers that is its reading.
+/// The module has answered, and nothing of it is right. After some such answers that is its
+/// reading.
 void readingIsWrong(std::size_t place);
 /// After an exchange with a local module: the ladder does not wait for one that is not there.
 void lookForModule(const ConfModule& module, std::size_t place);

@@ -1,8 +1,8 @@
 // What the two controller modules of a shared rack tell each other through the interface's message
 // box: that they live, and how the racks' power supplies are.
 //
-// The primary alternates between two codes, which two tells the state of the supplies; the other
-// module acts on the code and echoes it.
+// The primary alternates between two codes. Which two they are tells the state of the supplies; the
+// other module acts on the code and echoes it.
 
 #include <rackio/ModuleBus.h>
 

@@ -52,11 +52,11 @@ std::optional<std::size_t> halfOf(const std::uint8_t (&commands)[2], std::uint8_
 
 /// Milliseconds since the values of the module in a slot were taken.
 std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulDeltaRdTemp;
-/// Commands in a row that it has not taken, up to one more than are tolerated.
+/// Commands in a row that the module has not taken, up to one more than are tolerated.
 std::array<std::uint8_t, IO_RACKS * IO_SLOTS> ucUntakenCommands;
 
-/// Milliseconds since it answered a command. One that hangs, and another type in its slot, take
-/// every command and never answer.
+/// Milliseconds since the module answered a command. One that hangs, and another type in its slot,
+/// take every command and never answer.
 std::array<std::uint32_t, IO_RACKS * IO_SLOTS> ulSilence;
 /// What stands in the place of the answer cannot be cleared: another type shows its inputs there.
 std::array<bool, IO_RACKS * IO_SLOTS> isAnotherType;
@@ -106,7 +106,7 @@ private:
         if (_ladder)
             visit(*_ladder);
     }
-    /// Of what a client finds in its inputs.
+    /// For what a client finds in its inputs: frozen ones stay.
     template <typename Visit>
     void forReaders(Visit visit) const {
         if (_blocks)
@@ -161,8 +161,9 @@ private:
             forReaders([](auto& client) { client.failed = IO_FAULT; });
     }
 
-    /// The ladder's values would stand still for as long as the blocks like. Those from before do
-    /// not last as long afterwards as those of a module that has only just fallen silent.
+    /// While the module is being configured it gives no values. Where the blocks do that, the
+    /// ladder's would stand still for as long as they like, and count as failed. Values from before
+    /// do not last as long afterwards as those of a module that has only just fallen silent.
     void suspendValues() const {
         silence() = longestSilence() - TOLERATED * passDuration();
         sinceValues() = INTERVAL_MS;

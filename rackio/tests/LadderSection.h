@@ -1,4 +1,4 @@
-// In the place of the ladder engine's battery-backed section: the records of its modules.
+// Stands in for the ladder engine's battery-backed section: the records of its modules.
 #pragma once
 
 #include <rackio/LadderRecords.h>

@@ -28,7 +28,7 @@ void release(const Command& command) {
         outstanding.reset();
 }
 
-/// What the scanner writes there, or IOR_CMD_RESP_ERROR when that takes too long.
+/// Waits for the scanner to write an answer there; IOR_CMD_RESP_ERROR when that takes too long.
 IORAnswer await(Register answer) {
     constexpr int POLLS = 99;
     for (int poll = 0; poll < POLLS; ++poll) {

@@ -444,7 +444,7 @@ void IOSWrAORed(IOClients clients, ConfModule& module, std::uint8_t rack, std::u
     serve(rests ? 0 : ladderWithRecord(clients, module), module, rack, slot);
 }
 
-/// Those of a frozen ladder stay, once it has begun; those of pairs that nobody uses are off.
+/// The outputs of a frozen ladder stay, once it has begun; those of pairs that nobody uses are off.
 void remote::renewOutputs() {
     const std::array<std::uint8_t, 16> off{};
     for (std::uint8_t place = 0; place < CARDS; place += 2) {
