@@ -259,7 +259,8 @@ extern Nvol1131 nvol1131;
 namespace ladder {
 /// The program has been stopped and its last scan is still due, in which outputs take their save
 /// values. Flag in a spare byte of the modes, with which the partner gets it.
-inline std::uint8_t& isBeingStopped() {
-    return nvol1131.sVar1131up.spare[0];
+inline constexpr std::uint8_t& lastScanIsDue = nvol1131.sVar1131up.spare[0];
+inline bool isBeingStopped() {
+    return lastScanIsDue;
 }
 } // namespace ladder

@@ -157,7 +157,7 @@ void CLadderHW::ChooseMode(RunMode mode) {
     if (runs)
         awaitActivation(); // else the program before would run for one more scan
     nvol1131.sVar1131.ulRun = flag(runs);
-    isBeingStopped() = !runs;
+    lastScanIsDue = !runs;
 }
 
 ladder::RunState CLadderHW::CheckRun() const {

@@ -190,7 +190,7 @@ void CLadderHW::lastScan() {
     saveAnalogOutputs();
     MioScanOut(LadStop);
     clearWorkingData();
-    isBeingStopped() = false;
+    lastScanIsDue = false;
 }
 
 void CLadderHW::followModes() {

@@ -133,7 +133,7 @@ bool RedUpdate1131Databases(Bytes image, std::uint8_t service) {
     if (service == RED_1131_VARIABLES || service == RED_1131_DYNAMIC)
         takeScanDelta(delta);
     if (const bool runs = nvol1131.sVar1131.ulRun; service == RED_1131_VARIABLES && ran != runs)
-        ladder::isBeingStopped() = ran; // until the dynamic data tell what the last scan has left
+        ladder::lastScanIsDue = ran; // until the dynamic data tell what the last scan has left
     if (service == RED_1131_TAGS)
         ladder::tagsReplaced();
     if (service == RED_1131_DYNAMIC)

@@ -190,7 +190,7 @@ void modes(Nvol1131& tables, Walker& walker) {
     if (!isNews)
         return;
     tables.sVar1131.ulRun = state == RUNS ? FLAG_ON : FLAG_OFF;
-    ladder::isBeingStopped() = state == IS_BEING_STOPPED;
+    ladder::lastScanIsDue = state == IS_BEING_STOPPED;
 }
 
 void dynamicData(Nvol1131& tables, Walker& walker) {
