@@ -228,6 +228,9 @@ void IOSWrDO(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint
         identify(ready, rack, slot);
 }
 
+/// With one missing point the module's reading has failed: the blocks read no further, and for the
+/// ladder every point behind it counts as a failure. A good one clears the count first, so only a
+/// module without any good one is failed in the end.
 void IOSRdAI(IOClients clients, ConfModule& module, std::uint8_t rack, std::uint8_t slot,
              std::uint8_t) {
     const IOClients readers = readersOf(clients, module, rack, slot);
