@@ -51,8 +51,8 @@ void makeBackupTheNext() {
 
 bool IOSCheckKept() {
     const auto isArea = [](std::uint8_t number) { return number == 1 || number == 2; };
-    // What a kill in the middle of a registration leaves is sound: a client without its area.
-    const auto isSound = [](const ConfModule& module) {
+    // A kill in the middle of a registration leaves a client without its area.
+    const auto isSoundAfterKill = [](const ConfModule& module) {
         return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
                module.clients <= IO_BOTH &&
                (!module.blocks || fitsType(module.blocks, module.blocksType));
@@ -62,8 +62,8 @@ bool IOSCheckKept() {
                (!isModule(module.type) || fitsType(module.area, module.type));
     };
     return isArea(ucActiveMioArea) && isArea(ucNextMioArea) &&
-           std::ranges::all_of(asConfModule1, isSound) &&
-           std::ranges::all_of(asConfModule2, isSound) &&
+           std::ranges::all_of(asConfModule1, isSoundAfterKill) &&
+           std::ranges::all_of(asConfModule2, isSoundAfterKill) &&
            std::ranges::all_of(sModuleInfo, isDeclared);
 }
 
@@ -182,13 +182,13 @@ void IOSSwapMIOArea() {
 }
 
 bool IOSTakeAreas(const ModuleArea& first, const ModuleArea& second, std::uint8_t active) {
-    const auto isSound = [](const ConfModule& module) {
+    const auto isComplete = [](const ConfModule& module) {
         return module.type < IO_TYPES && module.blocksType < IO_TYPES &&
                module.clients <= IO_BOTH &&
                (fitsType(module.blocks, module.blocksType) || !(module.clients & IO_BLOCKS));
     };
-    if ((active != 1 && active != 2) || !std::ranges::all_of(first, isSound) ||
-        !std::ranges::all_of(second, isSound))
+    if ((active != 1 && active != 2) || !std::ranges::all_of(first, isComplete) ||
+        !std::ranges::all_of(second, isComplete))
         return false;
     asConfModule1 = first;
     asConfModule2 = second;
