@@ -1,5 +1,6 @@
 #include "Channels.h"
 
+#include "Bindings.h"
 #include <blocks/RackPoint.h>
 #include <blocks/names/Io.h>
 #include <rackio/Temperature.h>
@@ -50,17 +51,8 @@ std::optional<Point> pointOf(const Site& site, const Block& input) {
 
 } // namespace
 
-bool isBinding(const Item& item) {
-    return item.parameter->name == CHANNEL || item.parameter->name == RRSGP;
-}
-
 std::uint16_t channelOf(Session& session, const Block& block) {
     return bindingOf(session, block).channel;
-}
-
-/// Only these have inputs beside their channel.
-bool drivesOutputs(const blocks::BlockType& type) {
-    return type.indexOf(CHANNEL) != 0 && hasInputs(type);
 }
 
 bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
@@ -79,16 +71,6 @@ bool freeChannel(const Site& site, const Block& wanting, std::uint16_t wanted) {
     return isFreed;
 }
 
-std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel) {
-    const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
-    for (const auto& [line, item, value] : declaring.settings)
-        if (const std::size_t first = item.element == 0 ? 0 : item.element - 1;
-            item.parameter->name.text == rack && channel.slot >= first &&
-            channel.slot < first + value.size())
-            return value[channel.slot - first];
-    return std::nullopt;
-}
-
 bool keepModules(const Site& site, const Block& declaring, const Strategy::Block& wanted) {
     bool hasBlocks = false;
     for (const Block& block : site.application.blocks()) {
@@ -105,10 +87,6 @@ bool keepModules(const Site& site, const Block& declaring, const Strategy::Block
 }
 
 // --- temperatures --------------------------------------------------------------------------------
-
-bool measuresTemperatures(const blocks::BlockType& type) {
-    return type.indexOf(VALUE_RANGE_0) != 0;
-}
 
 void keepTemperature(const Site& site, const Block& input) {
     if (const std::optional<Point> point = pointOf(site, input))

@@ -2,25 +2,11 @@
 #pragma once
 
 #include "Settings.h"
-#include <rackio/IoTypes.h>
 
 namespace hsehost {
 
-/// Whether the parameter says which point of the rack, or which loop, is the block's.
-bool isBinding(const Item& item);
-
-/// Whether blocks of the type drive outputs of the rack.
-bool drivesOutputs(const blocks::BlockType& type);
 /// The channel that a block has in the module, or 0.
 std::uint16_t channelOf(Session& session, const Block& block);
-
-/// Whether two channels are points of one module. Their last digits are the group and the point.
-constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {
-    return one / 100 == other / 100;
-}
-
-/// The module that an HC block's lines have in the channel's slot, if they say so.
-std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 
 /// Has the other blocks whose channels overlap with a wanted one give them up, out of service, but
 /// for those that are to keep them. Answers whether there was one.
@@ -34,8 +20,6 @@ bool keepModules(const Site& site, const Block& declaring, const Strategy::Block
 // from the XD_SCALE of the AI block that reads the point whenever that is written: but not when the
 // AI block gets its channel, and not when the point gets another sensor, which brings its own.
 
-/// Whether blocks of the type have the sensors of a temperature module.
-bool measuresTemperatures(const blocks::BlockType& type);
 /// Has the journal bring the block's point back to what it is now.
 void keepTemperature(const Site& site, const Block& input);
 /// Has the point measure in the units of the block.

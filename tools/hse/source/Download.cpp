@@ -15,9 +15,11 @@
 
 #include "Download.h"
 
+#include "Bindings.h"
 #include "Channels.h"
 #include "Handover.h"
 #include "Neighbours.h"
+#include "Recognition.h"
 #include "Schedule.h"
 #include <APShell/BlockVfd.h>
 #include <Platform/Crc.h>
@@ -132,6 +134,10 @@ private:
 
     // --- the steps -------------------------------------------------------------------------------
 
+    /// New blocks come first: links and starts need their indexes. What the file is compared with
+    /// is read before a change alters it, and the rack gets its modules before blocks their
+    /// channels. From there on, each step means more to the running blocks than the one before, so
+    /// that most of what the module refuses has cost them nothing.
     void change() {
         findBlocks();
         makeBlocks();
@@ -244,180 +250,13 @@ private:
 
     // --- blocks ----------------------------------------------------------------------------------
 
-    /// Gives a block of the file the first one of those that are left. Answers whether it got one.
-    template <typename CanBe>
-    bool find(Place& place, CanBe canBe) {
-        const auto block = std::ranges::find_if(_others, [&](const Block& other) {
-            return !place.block && other.type == place.wanted->type && canBe(place, other);
-        });
-        if (block == _others.end())
-            return false;
-        place.block = *block;
-        _others.erase(block);
-        return true;
-    }
-
-    /// What drives the plant is known by its channel, another block by its tag, and one that a
-    /// module has only once by its type.
     void findBlocks() {
-        _others = _application.blocks();
-        std::ranges::stable_partition(_others, [this](const Block& block) {
-            return _notes.stateOf(block) != State::HalfMade;
-        });
-        for (const Block& block : _others)
-            _channels[block.index] = channelOf(_session, block);
-        for (Place& place : _places)
-            if (const auto channel = place.wanted->channel; channel.value_or(0) != 0)
-                find(place, [&](const Place&, const Block& block) {
-                    return drivesOutputs(*block.type) && _channels[block.index] == channel;
-                });
-        for (Place& place : _places)
-            find(place, [](const Place& one, const Block& block) {
-                return block.tag == one.wanted->tag || block.type->maximum == 1;
-            });
-        findRenamed();
-        for (Place& place : _places)
-            if (isMoved(place)) {
-                _others.push_back(*place.block);
-                place.block.reset();
-            }
-        std::erase_if(_others, std::mem_fn(&Block::isPermanent));
-        giveUpUnused();
+        _others = recognise(_site, _strategy, _places);
+        while (Place* const place = findOutdated(_site, _strategy, _places, _others)) {
+            remove(*place->block); // what it has followed may be the next one
+            place->block.reset();
+        }
         _journal.forget();
-    }
-
-    bool isOf(const Place& place, const Strategy::End& end) const {
-        return &_places[end.block] == &place;
-    }
-
-    /// Whether the module has the link, between blocks that are known by now.
-    bool isThere(const Strategy::Link& link) const {
-        if (!_places[link.output.block].block || !_places[link.input.block].block)
-            return false;
-        const LinkObject* const source = _wiring.sourceOf(indexOf(link.input));
-        return source && source->localIndex == indexOf(link.output);
-    }
-
-    /// A filter that has other neighbours on both sides would lead them from where it has been. A
-    /// new one begins where they are.
-    bool isMoved(const Place& place) const {
-        return place.block && handsOn(*place.block->type) && _wiring.linksOf(*place.block) != 0 &&
-               std::ranges::none_of(_strategy.links, [&](const Strategy::Link& link) {
-                   return (isOf(place, link.output) || isOf(place, link.input)) && isThere(link);
-               });
-    }
-
-    /// What a download that was broken off has made, and nothing follows yet, has values of that
-    /// time. It is made again, as is what had not got all yet of the block whose place it takes.
-    void giveUpUnused() {
-        const auto unused = std::ranges::find_if(_places, [this](const Place& place) {
-            return place.block && _notes.stateOf(*place.block) == State::HalfMade &&
-                   (std::ranges::count(_others, place.wanted->tag, &Block::tag) != 0 ||
-                    std::ranges::any_of(_strategy.links, [&](const Strategy::Link& link) {
-                        return isOf(place, link.output) && !isThere(link);
-                    }));
-        });
-        if (unused == _places.end())
-            return;
-        remove(*unused->block);
-        unused->block.reset();
-        giveUpUnused(); // nothing follows those before it any more
-    }
-
-    /// Begins with those of which only one can be meant, as they tell which their neighbours are.
-    void findRenamed() {
-        const auto isIt = std::bind_front(&Download::isRenamed, this);
-        do
-            findOnly(isIt, std::ssize(_places));
-        while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
-        // A block may get another tag and other lines or links at once. What stays tells which one
-        // it is, where no other can be meant: a new one in its place would move what it drives.
-        findOnly([this](const Place& place, const Block& block) {
-            return _notes.offsetOf(block) && hasLinesOf(place, block) && !isSucceeded(block) &&
-                   std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0;
-        });
-        _mayDiffer = true;
-        findOnly(isIt);
-    }
-
-    /// Gives blocks of the file the only one that they can be, if no more than `rivals` can be it.
-    template <typename CanBe>
-    void findOnly(CanBe canBe, std::ptrdiff_t rivals = 1) {
-        for (bool hasFound = true; std::exchange(hasFound, false);)
-            for (Place& place : _places) {
-                const auto isIt = [&](const Block& block) { return canBe(place, block); };
-                if (place.block || std::ranges::count_if(_others, isIt) != 1)
-                    continue;
-                const Block& block = *std::ranges::find_if(_others, isIt);
-                const auto claims = [&](const Place& other) {
-                    return !other.block && canBe(other, block);
-                };
-                if (std::ranges::count_if(_places, claims) <= rivals)
-                    hasFound |= find(place, canBe);
-            }
-    }
-
-    /// Whether another block of the file gets the block's point of the rack. At a new one it would
-    /// bring what it drives the measurement of another loop.
-    bool isReplaced(const Place& place, const Block& block) const {
-        const std::uint16_t channel = _channels.at(block.index);
-        return channel != 0 && std::ranges::any_of(_places, [&](const Place& other) {
-                   return &other != &place && other.wanted->channel == channel;
-               });
-    }
-
-    /// Whether a block can be one of the file that has other values by now, and another tag.
-    bool hasLinesOf(const Place& place, const Block& block) const {
-        return block.type == place.wanted->type &&
-               (_notes.hadAll(block, *place.wanted) || (_mayDiffer && !isReplaced(place, block)));
-    }
-
-    /// Whether the module has the block under another tag, with the same lines and links.
-    bool isRenamed(const Place& place, const Block& block) const {
-        const std::size_t links = _wiring.linksOf(block);
-        return links != 0 && hasLinesOf(place, block) && links == countLinks(place, block);
-    }
-
-    /// How many of the links that the file gives to one of its blocks are there, if it is this one.
-    /// Its neighbours may have other tags too.
-    std::size_t countLinks(const Place& place, const Block& block) const {
-        const auto indexesOf = [&](const Strategy::End& end) {
-            std::vector<std::uint32_t> indexes;
-            const std::optional<Block>& known =
-                isOf(place, end) ? std::optional(block) : _places[end.block].block;
-            if (known)
-                indexes.push_back(known->objectOf(end.item).index);
-            else
-                for (const Block& other : _others)
-                    if (hasLinesOf(_places[end.block], other))
-                        indexes.push_back(other.objectOf(end.item).index);
-            return indexes;
-        };
-        std::size_t count = 0;
-        for (const auto& [line, output, input] : _strategy.links)
-            if (isOf(place, output) || isOf(place, input))
-                count += std::ranges::any_of(indexesOf(input), [&](std::uint32_t index) {
-                    const LinkObject* const source = _wiring.sourceOf(index);
-                    return source &&
-                           std::ranges::count(indexesOf(output), source->localIndex.get()) > 0;
-                });
-        for (const auto& [line, output] : _strategy.publications)
-            count += isOf(place, output) && _wiring.carrierOf({.localIndex = indexesOf(output)[0],
-                                                               .service = LinkService::Publisher})
-                                                    .FdaAddress != 0;
-        for (const Strategy::Subscription& subscription : _strategy.subscriptions)
-            if (isOf(place, subscription.input)) {
-                const auto* const source = _wiring.sourceOf(indexesOf(subscription.input)[0]);
-                count += source && source->service == LinkService::Subscriber;
-            }
-        return count;
-    }
-
-    /// Whether a new block of another type takes the block's place, and its values.
-    bool isSucceeded(const Block& block) const {
-        return std::ranges::any_of(_places, [&](const Place& place) {
-            return (place.isNew || !place.block) && place.wanted->tag == block.tag;
-        });
     }
 
     /// Where there is no room beside the blocks that have to go, these go first.
@@ -428,7 +267,7 @@ private:
         } catch (Refusal& refusal) {
             const auto isMissing = [](const Place& place) { return !place.block; };
             const auto unused = std::ranges::stable_partition(
-                _others, std::bind_front(&Download::isSucceeded, this));
+                _others, [this](const Block& block) { return isSucceeded(block, _places); });
             if (std::ssize(unused) < std::ranges::count_if(_places, isMissing)) {
                 if (!_others.empty())
                     refusal.explain("no room beside the blocks whose values new ones take over: "
@@ -734,8 +573,6 @@ private:
     std::vector<Wire> _wires;
     Handover _handover{_site, _strategy, _places, _wires};
     std::vector<Block> _others; ///< the module's other blocks, which have to go
-    std::map<std::uint16_t, std::uint16_t> _channels; ///< in the rack, by the blocks' indexes
-    bool _mayDiffer = false; ///< a block is looked for whatever its lines were
 };
 
 void downloadAlone(const Address& module, const Strategy& strategy) {

@@ -1,6 +1,7 @@
 #include "Refusals.h"
 
-#include "Channels.h"
+#include "Bindings.h"
+#include "Wiring.h"
 #include <blocks/names/Common.h>
 #include <rackio/ModuleAreas.h>
 

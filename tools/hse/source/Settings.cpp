@@ -1,5 +1,6 @@
 #include "Settings.h"
 
+#include "Bindings.h"
 #include "Channels.h"
 #include "Formula.h"
 #include "Refusals.h"

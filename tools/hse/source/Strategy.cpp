@@ -1,6 +1,6 @@
 #include "Strategy.h"
 
-#include "Channels.h"
+#include "Bindings.h"
 #include "Refusals.h"
 #include <blocks/Instances.h>
 #include <blocks/names/Calculation.h>

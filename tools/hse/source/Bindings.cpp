@@ -1,0 +1,32 @@
+#include "Bindings.h"
+
+#include <blocks/names/Io.h>
+
+namespace hsehost {
+
+using namespace blocks::names;
+
+bool isBinding(const Item& item) {
+    return item.parameter->name == CHANNEL || item.parameter->name == RRSGP;
+}
+
+/// Only these have inputs beside their channel.
+bool drivesOutputs(const blocks::BlockType& type) {
+    return type.indexOf(CHANNEL) != 0 && hasInputs(type);
+}
+
+bool measuresTemperatures(const blocks::BlockType& type) {
+    return type.indexOf(VALUE_RANGE_0) != 0;
+}
+
+std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel) {
+    const std::string rack = "IO_TYPE_R" + std::to_string(channel.rack);
+    for (const auto& [line, item, value] : declaring.settings)
+        if (const std::size_t first = item.element == 0 ? 0 : item.element - 1;
+            item.parameter->name.text == rack && channel.slot >= first &&
+            channel.slot < first + value.size())
+            return value[channel.slot - first];
+    return std::nullopt;
+}
+
+} // namespace hsehost

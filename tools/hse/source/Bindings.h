@@ -1,0 +1,26 @@
+// What binds blocks to the rack's modules and points, as far as their types and the lines of a file
+// tell: no module is asked.
+#pragma once
+
+#include "Strategy.h"
+#include <rackio/IoTypes.h>
+
+namespace hsehost {
+
+/// Whether the parameter says which point of the rack, or which loop, is the block's.
+bool isBinding(const Item& item);
+
+/// Whether blocks of the type drive outputs of the rack.
+bool drivesOutputs(const blocks::BlockType& type);
+/// Whether blocks of the type have the sensors of a temperature module.
+bool measuresTemperatures(const blocks::BlockType& type);
+
+/// Whether two channels are points of one module. Their last digits are the group and the point.
+constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {
+    return one / 100 == other / 100;
+}
+
+/// The module that an HC block's lines have in the channel's slot, if they say so.
+std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
+
+} // namespace hsehost

@@ -1,0 +1,32 @@
+// Which block of the module is which one of the file. An operator's values stay in a block that is
+// recognised; in its place a new one would begin anew. The rules, in their order:
+//
+//     by its channel   what drives outputs of the rack, whatever its tag is
+//     by its tag       any other block
+//     by its type      one that a module has only once
+//     by lines, links  one that has got another tag, with the lines and the links of before
+//     by its lines     one that has got other links too
+//     by its links     one that has got other lines too
+//
+// A block that only its lines or only its links tell is taken where no other can be meant.
+#pragma once
+
+#include "Handover.h"
+
+namespace hsehost {
+
+/// Gives the places of the file's blocks those of the module. Answers the blocks that are left, and
+/// have to go.
+std::vector<Block> recognise(const Site& site, const Strategy& strategy,
+                             std::vector<Place>& places);
+
+/// Whether a new block takes the block's place, and its values: it has the tag, and another type.
+bool isSucceeded(const Block& block, const std::vector<Place>& places);
+
+/// A place whose block has values of an earlier time, and has to be made again; or null. A download
+/// that was broken off has made it, and nothing follows it yet, or it has not got all yet of the
+/// block whose place it takes.
+Place* findOutdated(const Site& site, const Strategy& strategy, std::vector<Place>& places,
+                    const std::vector<Block>& others);
+
+} // namespace hsehost
