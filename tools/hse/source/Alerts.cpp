@@ -38,7 +38,8 @@ std::string textOfDiscrete(Alert kind, unsigned value, unsigned subcode) {
 
 /// From where a module's alerts come.
 struct Origin {
-    /// Asks in a session of its own, which gives the management VFD's VCR back to the other hosts.
+    /// Asks the module in a session of its own. When that ends, other hosts can have its VCR for
+    /// the management VFD.
     explicit Origin(const Device& device) {
         Session session(device);
         const Application blocks(session);
@@ -59,7 +60,7 @@ public:
     Alarms(const Device& device, std::map<std::string, std::string>& shown)
         : _device(device), _origin(device), _session(device), _blocks(_session), _shown(shown) {}
 
-    /// Those that a host has confirmed already. The module still repeats the others.
+    /// Prints the alarms that a host has confirmed already. The module still repeats the others.
     void showConfirmed() {
         for (const Block& block : std::vector(_blocks.blocks())) // they may change meanwhile
             for (std::uint16_t i = 0; const auto* parameter = block.type->find(i); ++i)

@@ -1,4 +1,4 @@
-// A module's alarms and events on a person's screen.
+// Shows a module's alarms and events on a person's screen.
 #pragma once
 
 #include "Requests.h"

@@ -1,4 +1,5 @@
-// The blocks that a module has, and their parameters by name.
+// The blocks that a module has, as the tool reads, makes and deletes them, and their parameters by
+// name.
 #pragma once
 
 #include "Notation.h"

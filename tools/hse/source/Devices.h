@@ -1,4 +1,4 @@
-// Modules as system management knows them: finding them, and giving them tag and index.
+// Finds modules in the network, and gives them tag and index, by system management.
 #pragma once
 
 #include "Requests.h"

@@ -394,11 +394,11 @@ Handover::Way Handover::wayTo(std::uint32_t input) const {
     return way;
 }
 
-/// Those wait whose cascade gets another source on its way, those below a controller that rests,
-/// and those that wait since a download that was broken off. With them, the new ones wait that the
-/// same block drives: it has to begin where the plant is. It waits too if nothing else keeps it in
-/// Cas. A discrete cascade has no handshake: its block can follow another source at once, and has
-/// to obey.
+/// A block waits when its cascade gets another source on its way, when it is below a controller
+/// that rests, and when it waits since a download that was broken off. With it wait new blocks with
+/// the same driver, which has to begin where the plant is. The driver waits too if nothing else
+/// keeps it in Cas. A discrete cascade has no handshake: its block can follow another source at
+/// once, and has to obey.
 void Handover::plan() {
     std::map<const Place*, Way> ways;
     for (const Place& place : _places)
@@ -476,9 +476,9 @@ bool Handover::hold(const Block& block, std::uint8_t mode) {
     }
 }
 
-/// They are upstream of the others that leave their mode, or begin anew themselves. One that is to
-/// be removed waits until then: if the tool dies before that, the next download finds its setpoint
-/// in its note.
+/// Has the controllers wait that are upstream of blocks which leave their mode, or that begin anew
+/// themselves. One that is to be removed waits until then: if the tool dies before that, the next
+/// download finds its setpoint in its note.
 void Handover::holdControllers() {
     std::vector<Block> leaving;
     for (const Place& place : _places)
@@ -503,7 +503,7 @@ void Handover::holdFormerControllers() {
             place ? rests(*place) : hasRested(block))
             leaving.push_back(block);
     for (const Block& block : withUpstream(leaving, true)) {
-        // It is there already when the module has fallen silent meanwhile.
+        // A controller is listed already when the module has fallen silent meanwhile.
         if (std::ranges::count(_controllers, block.index, &Block::index) == 0) {
             if (isNew(block.index) || _site.notes.isInWaitingMode(block) || !losesSetpoint(block))
                 continue;
@@ -513,8 +513,8 @@ void Handover::holdFormerControllers() {
     }
 }
 
-/// With all blocks that these tell where they are. The links are those of the file, and the
-/// module's own for blocks that the file does not have, or when it has been refused.
+/// The blocks, and all those above them that they tell where they are. The links are those of the
+/// file, and the module's own for blocks that the file does not have, or when it has been refused.
 std::vector<Block> Handover::withUpstream(std::vector<Block> blocks, bool isRefused) const {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> answers; // outputs and inputs
     for (const auto& [line, output, input] : _strategy.links)

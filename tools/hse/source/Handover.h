@@ -38,7 +38,8 @@ public:
              std::vector<Wire>& wires)
         : _site(site), _strategy(strategy), _places(places), _wires(wires) {}
 
-    /// Before any change to the running blocks, and before the file's starting values.
+    /// Has new blocks begin where the plant is. Comes before any change to the running blocks, and
+    /// before the file's starting values.
     void begin();
     /// When new blocks have their settings, and before they are in service: lets them take their
     /// first values unfiltered. A new controller may run at once, where a download that was broken
@@ -47,7 +48,7 @@ public:
 
     /// Finds the blocks in Cas that have to wait, before the first of all blocks stands still.
     void plan();
-    /// Has them wait, and the controllers upstream.
+    /// Has those blocks wait, and the controllers upstream.
     void hold();
     /// When the download has failed, before blocks go on that have rested: has the controllers wait
     /// that would lose their setpoints. Those that wait since another download go on waiting.
@@ -56,11 +57,12 @@ public:
     void awaitFirstValues();
     /// Lets all return that no person has given another mode meanwhile.
     void release();
-    /// The last ones have no measured value before the announced download ends, as the rack is new.
+    /// Lets the controllers return that have a measured value. With a new rack, some have none
+    /// before the announced download ends: the last call waits for them longer.
     void releaseControllers(bool isLast = true);
 
 private:
-    /// On which a cascade comes to a block.
+    /// The way on which a cascade comes to a block.
     struct Way {
         std::vector<std::uint32_t> inputs;
         std::set<const Place*> drivers;    ///< begin where the block is

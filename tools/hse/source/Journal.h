@@ -1,4 +1,4 @@
-// The way back from what a download has changed.
+// The journal remembers what a download changes in a module, and takes it back when that fails.
 #pragma once
 
 #include "Application.h"
@@ -42,7 +42,7 @@ public:
     /// Takes all changes back, the last one first. Answers whether the module let it. When the
     /// module falls silent, the next call goes on.
     bool takeBack();
-    /// There is no way back any more.
+    /// Forgets all changes, as there is no way back any more.
     void forget() { _steps.clear(); }
 
 private:

@@ -25,7 +25,8 @@ static_assert(LONGEST_MEANING + sizeof INDENT - 1 == WIDTH);
 
 constexpr std::size_t NUMBERS = 0x2000; ///< of parameter names
 
-/// Known through InTypes.h, which includes all names.
+/// What a parameter name means in most types. Each name brings its meaning along, and InTypes.h
+/// includes all names.
 template <std::uint16_t Number>
 constexpr std::string_view generalMeaning() {
     if constexpr (requires { Meaning<Number>::text; })
@@ -36,7 +37,7 @@ constexpr auto GENERAL = []<std::size_t... Number>(std::index_sequence<Number...
     return std::array{generalMeaning<Number>()...};
 }(std::make_index_sequence<NUMBERS>{});
 
-/// In some types it is more definite.
+/// The meaning in one type, which may be more definite than that.
 std::string_view meaningIn(const blocks::BlockType& type, blocks::ParameterName name) {
     const auto* own = std::ranges::find_if(
         OWN_MEANINGS, [&](const InTypes& row) { return row.concerns(type.mnemonic, name); });
@@ -53,7 +54,7 @@ std::vector<std::string_view> remarksOn(const blocks::BlockType& type, blocks::P
 
 // --- lines ---------------------------------------------------------------------------------------
 
-/// Prints them behind the beginning of a line, and goes on in lines of their own.
+/// Prints words behind the beginning of a line, and goes on in further lines.
 void printList(std::string line, const std::vector<std::string>& words) {
     if (words.empty())
         return;

@@ -1,4 +1,4 @@
-// The modules with which a module shares values.
+// Finds the other modules with which a module shares values, and names those that miss one.
 #pragma once
 
 #include "Strategy.h"

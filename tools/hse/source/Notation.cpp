@@ -177,7 +177,7 @@ std::optional<std::uint64_t> placeOf(std::string_view text, const auto& names) {
     return name == std::end(names) ? std::nullopt : std::optional(name - std::begin(names));
 }
 
-/// Of the bits that are set, joined by +.
+/// The words of the bits that are set, joined by +.
 std::string wordsForBits(const char* words, std::uint64_t bits) {
     std::string text;
     forEachWord(words, [&](std::uint64_t bit, const std::string& word) {
@@ -272,7 +272,7 @@ Buffer mirrored(Form form, Buffer bytes) {
     return bytes;
 }
 
-/// A value that has a word, or a bit that has one.
+/// The number that stands for a word: a value, or a bit.
 std::string numberOf(Form form, std::uint64_t value) {
     return form == Form::Bits ? "0x" + hexOf(joined(be16(static_cast<std::uint16_t>(value))))
                               : std::to_string(value);

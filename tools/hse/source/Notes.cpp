@@ -22,7 +22,7 @@ std::uint32_t checkSumOf(const Strategy::Block& lines) {
 constexpr unsigned SUM_BITS = 24;
 constexpr std::uint32_t SUM = (1 << SUM_BITS) - 1;
 
-/// Never 0, which stands for no line.
+/// The check sum of a line in a note. It is never 0, which stands for no line.
 std::uint32_t shortSumOf(const Strategy::Setting& setting) {
     return std::max(extended(0, setting) & SUM, 1u);
 }

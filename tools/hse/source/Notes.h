@@ -29,25 +29,25 @@ public:
     State stateOf(const Block& block) const { return static_cast<State>(noteOf(block).sum.get()); }
     /// The target mode to which a block returns that rests or waits.
     std::uint8_t returnOf(const Block& block) const { return noteOf(block).mode; }
-    /// With which a controller returns that waits. Of a valve that rests, the part of its scale, or
-    /// no number when the file gives it another one.
+    /// The setpoint with which a waiting controller returns. Of a valve that rests it is a part of
+    /// the scale, or no number when the file gives the valve another setpoint.
     befloat setpointOf(const Block& block) const {
         return std::bit_cast<befloat>(noteOf(block).number);
     }
     void set(const Block& block, State state, std::uint8_t mode = 0, float setpoint = 0);
-    /// A controller that waits does not keep it by itself.
+    /// Notes another setpoint for a controller that waits, as the block does not keep it by itself.
     void changeSetpoint(const Block& block, Bytes value);
     /// The mode for which a block waits. 0 when it waits for none, or a person has given it another
     /// one meanwhile.
     std::uint8_t waitsFor(const Block& block) const;
-    /// Whether it has the mode in which blocks wait, also of one that has rested.
+    /// Whether the block has the mode in which it would wait, also after a rest.
     bool isInWaitingMode(const Block& block) const;
 
     /// Answers for each of the lines whether the last file gave it to the block, with the same
     /// value. None did for a module that has returned to its defaults since. What no note tells any
     /// more counts as known: the value is the module's then.
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
-    /// Whether all of them are the same, so far as a note tells.
+    /// Whether the last file gave the block all of the lines, so far as the notes tell.
     bool hadAll(const Block& block, const Strategy::Block& lines) const;
     /// When the last file had the block start in the macrocycle, in ms. None also where no note
     /// tells.

@@ -17,7 +17,7 @@ std::string moduleIn(const IOChannel& channel, std::uint8_t type) {
     return "the " + std::string(IO_TYPE_NAMES[type]) + " module in " + slotOf(channel);
 }
 
-/// The modes above Auto stand beside it in a target.
+/// Why the block refuses a target mode. In a target, the modes above Auto stand beside Auto.
 std::string reasonOfMode(Session& session, const Block& block, const Buffer& value) {
     const Item permittedModes = parseItem(*block.type, "MODE_BLK.PERMITTED");
     const Buffer permitted = session.read(block.objectOf(permittedModes));
@@ -29,7 +29,7 @@ std::string reasonOfMode(Session& session, const Block& block, const Buffer& val
                                  : "these modes do not go together";
 }
 
-/// The racks are written one after the other.
+/// Why an HC block refuses the modules of a rack. The racks are written one after the other.
 std::string reasonOfTypes(Session& session, const Block& block, const Buffer& value) {
     std::ptrdiff_t modules = 0;
     for (const blocks::Parameter& parameter : block.type->parameters)
@@ -64,7 +64,7 @@ std::string reasonOfChannel(Session& session, const Application& all, const Bloc
            " blocks, or another block or the ladder has it";
 }
 
-/// Empty where the module shows none.
+/// Why a block refuses a value; empty where the module shows no reason.
 std::string reasonFor(Session& session, const Application& all, const Variable& variable,
                       const Buffer& value) {
     const Block& block = *all.owner(variable.object.index);

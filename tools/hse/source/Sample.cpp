@@ -68,7 +68,7 @@ void Sample::set(std::uint16_t relativeIndex, Bytes value) {
     std::ranges::copy(value, _block.type.find(relativeIndex)->place(_block, relativeIndex));
 }
 
-/// Leaves the block as it was.
+/// Tries a value, and leaves the block as it was.
 FBWriteResult Sample::write(std::uint16_t relativeIndex, Bytes value) {
     const Buffer statics = _static, dynamics = _dynamic;
     const Parameter& parameter = *_block.type.find(relativeIndex);
@@ -101,7 +101,7 @@ std::optional<Sample::Limits> Sample::findLimits(std::uint16_t relativeIndex) {
     return Limits{last(numbers.least), last(numbers.greatest)};
 }
 
-/// What the limits are on a scale with which they move.
+/// Names the limits by the scale with which they move; empty where they move with none.
 std::string Sample::rangeOnScale(std::uint16_t relativeIndex, const Limits& limits) {
     constexpr double EU_0 = -100, EU_100 = 300;
     constexpr std::pair<Limits, const char*> REACHES[] = {

@@ -17,7 +17,7 @@ public:
 
     /// The bytes with which the parameter begins.
     Bytes value(std::uint16_t relativeIndex) const;
-    /// Whatever a host may write.
+    /// Gives the parameter a value, whatever a host may write.
     void set(std::uint16_t relativeIndex, Bytes value);
     /// What a host may write to a parameter that is one number, such as "0 to 100" or "within
     /// OUT_SCALE". Empty where it takes every number, or where that depends on more than the block.

@@ -7,7 +7,7 @@
 namespace hsehost {
 namespace {
 
-/// All behind the head.
+/// A schedule's bytes behind its head.
 Buffer cycleOf(std::uint32_t macrocycle, const std::vector<hse::ScheduleEntry>& starts) {
     const auto count = static_cast<std::uint16_t>(starts.size());
     Buffer cycle = joined(be16(0), hse::ScheduleCycle{.macrocycle = macrocycle, .entries = count});

@@ -1,4 +1,4 @@
-// A module's block schedule.
+// Loads, starts and stops a module's block schedule.
 #pragma once
 
 #include "Wiring.h"

@@ -128,7 +128,7 @@ void Session::writeBytes(const Object& object, Bytes value) {
         joined(addressOf(object), value));
 }
 
-/// Nobody has the module's ports while it starts.
+/// While a module starts, nobody has its ports, and the system refuses the request at once.
 void Session::awaitStart() const {
     for (const auto end = Clock::now() + LONGEST_START;;)
         try {
@@ -148,7 +148,7 @@ void Session::signAt(const Object& place) {
     _isToSign = true;
 }
 
-/// The signature may be lost, with all that came behind it.
+/// The module may have lost the signature, with all that was written behind it.
 void Session::reopen() {
     _vcrs = {};
     close();

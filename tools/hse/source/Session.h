@@ -41,8 +41,8 @@ public:
     void signAt(const Object& place);
     /// Waits until a module answers that restarts or has fallen silent.
     void awaitStart() const;
-    /// With a module that has been silent, which may have closed the session. Is Overtaken when
-    /// another one has signed meanwhile.
+    /// Opens the session again with a module that has been silent, and may have closed it. Throws
+    /// Overtaken when another configurator has signed meanwhile.
     void reopen();
     /// Whether the signature is gone, and with it what was written before: the module has returned
     /// to its defaults.
@@ -54,7 +54,7 @@ public:
                std::chrono::milliseconds interval = tools::PATIENCE);
     /// Keeps the session open.
     void idle() { ask(hse::FUNCTION_BLOCK_VFD, hse::FDA_IDLE, {}, REPETITION); }
-    /// The same for so long.
+    /// Keeps the session open for so long.
     void pause(std::chrono::milliseconds time);
 
     Buffer read(const Object& object);
@@ -82,10 +82,10 @@ private:
     const Device _device;
     const Use _use;
     Endpoint _module;
-    /// Their FDA addresses. A module has few VCRs, so each is made when it is first needed.
+    /// The FDA addresses of the VCRs. A module has few, so each is made when it is first needed.
     std::array<std::uint32_t, hse::VFDS> _vcrs{};
     Clock::time_point _nextCall; ///< of `regularly`
-    Object _signed{};            ///< where
+    Object _signed{};            ///< has the signature
     Buffer _signature, _signatureBefore;
     bool _isToSign = false;
 };

@@ -35,13 +35,14 @@ std::string parseTag(const std::string& text) {
     return text;
 }
 
-/// Whether both say something about the same value.
+/// Whether two lines set the same value.
 bool overlap(const Item& one, const Item& other) {
     return one.parameter == other.parameter && one.ordinal == other.ordinal &&
            (one.element == other.element || one.element == 0 || other.element == 0);
 }
 
-/// What a block does once and at once, and what a download cannot go on behind.
+/// Whether the parameter is an order, which a block obeys once and at once, or one behind which a
+/// download cannot go on.
 bool isOrder(const Item& item) {
     using namespace blocks::names;
     constexpr std::array ORDERS{RESTART,    RES_STATUS, WRITE_LOCK, SET_FSTATE,
@@ -54,7 +55,7 @@ Words wordsOf(std::string_view text) {
     return {std::istream_iterator<std::string>(in), {}};
 }
 
-/// How many blocks the module has then. The file may name those that every module has.
+/// How many blocks a module has after the download. The file may name those that every module has.
 std::size_t countBlocks(const std::vector<Strategy::Block>& wanted) {
     std::size_t count = 0;
     for (const blocks::BlockType* type : blockTypes())

@@ -131,7 +131,7 @@ std::size_t Wiring::linksOf(const Block& block) const {
 
 // --- changes -------------------------------------------------------------------------------------
 
-/// An empty entry removes the present one.
+/// Writes an entry of one of the module's lists. An empty one removes the present one.
 template <typename Entry>
 void Wiring::write(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
     const auto store = [this, &entries, index](const Entry& next) {
@@ -147,14 +147,15 @@ void Wiring::write(Entries<Entry>& entries, std::uint32_t index, const Entry& en
     store(entry);
 }
 
-/// The same for what is no note.
+/// Writes an entry that is no note: such changes are announced.
 template <typename Entry>
 void Wiring::change(Entries<Entry>& entries, std::uint32_t index, const Entry& entry) {
     _announce();
     write(entries, index, entry);
 }
 
-/// That of the link that ends where that one does, an empty one, or one with a note that gives way.
+/// The link object for a wanted link: that of the link which ends in the same place, an empty one,
+/// or one with a note that gives way.
 std::optional<std::uint32_t> Wiring::findObject(const LinkObject& wanted) const {
     if (const auto* const present = presentFor(wanted))
         return present->first;
@@ -212,7 +213,8 @@ void Wiring::dropUnused() {
             change(_sessions, index, {});
 }
 
-/// Has the entry in its list, in the present one's place where there is one, and answers where.
+/// Puts an entry into its list, in the place of the one that has the index, or in a free one.
+/// Answers the place.
 template <typename Entry>
 std::uint32_t Wiring::place(Entries<Entry>& entries, const hse::NmibList& list, std::uint32_t index,
                             const Entry& wanted) {
