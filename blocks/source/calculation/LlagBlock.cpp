@@ -26,7 +26,7 @@ struct LlagDynamic : BlockDynamic {
     FloatStatus out = NO_VALUE;
     FloatStatus in = NO_VALUE;
     DiscreteStatus follow = NO_DISCRETE_VALUE;
-    befloat lastUsableIn = 0.0f;
+    befloat lastUsableIn = 0.0f; ///< since the block came to Auto; NaN while there is none
     Balance balance;
 };
 
@@ -73,14 +73,22 @@ void Llag::run(Run& run) {
         d.out.status = manualStatus(s.statusOpts);
         return;
     }
-    if (isUsable(trueStatus(d.in), s.statusOpts))
-        d.out.status = GOOD;
-    else // in Auto; what was put out by hand stays until there is a measurement
-        d.in.value = d.lastMode == AUTO ? d.lastUsableIn : d.out.value;
     if (d.lastMode != AUTO)
+        d.lastUsableIn = NAN;
+    const bool begins = std::isnan(d.lastUsableIn);
+    if (isUsable(trueStatus(d.in), s.statusOpts)) {
+        d.out.status = GOOD;
+    } else if (begins) { // what was put out by hand stays until there is a measurement
+        d.in.value = d.out.value;
+        return;
+    } else {
+        d.in.value = d.lastUsableIn;
+    }
+    if (begins) {
         d.lastUsableIn = d.in.value;
-    if (d.lastMode == MAN) // a lag starts from the operator's value by itself
-        d.balance.start(d.out.value, d.in.value, s.lagTime == 0 ? s.balTime.get() : 0);
+        if (d.lastMode != OOS) // a lag starts from the operator's value by itself
+            d.balance.start(d.out.value, d.in.value, s.lagTime == 0 ? s.balTime.get() : 0);
+    }
 
     const bool follows = d.follow.value == 1 && isUsable(d.follow.status, s.statusOpts);
     d.balance.decay(run.dt());

@@ -46,11 +46,14 @@ Program::Course Program::course() const {
 void Program::goOn(const Course& before) {
     const int segment = _d.stepPosn.value;
     const double duration = durationOf(segment), slope = slopeOf(segment);
+    // An operator in Man may have moved the position, and is shown the recipe's value there.
+    const bool isRamp = segment == 1 && (_s.mode.actual & (AUTO | IMAN));
     if (duration == before.duration && _d.slope == before.slope) {
         _d.slope = slope;
-        return;
+        if (!isRamp || value() == before.value)
+            return;
     }
-    if (_d.atBeginning || hasEnded() || !(duration > 0 && std::isfinite(duration)))
+    if (hasEnded() || !(duration > 0 && std::isfinite(duration)))
         return;
     if (!_d.started) {
         _d.slope = slope;

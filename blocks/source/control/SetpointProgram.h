@@ -3,7 +3,7 @@
 // Segment n, from 1, leads from START_VAL[n - 1] to START_VAL[n] in DURATION[n - 1] seconds. The
 // program ends before the first segment without a duration. The first segment may begin at BKCAL_IN
 // instead, and then has a slope or a length of its own. So has a segment whose duration is changed
-// while it runs: OUT goes on from where it is.
+// while it runs, and a first one whose values are: OUT goes on from where it is.
 #pragma once
 
 #include <blocks/LimitAlarms.h>
@@ -78,9 +78,10 @@ public:
         float value;
     };
     Course course() const;
-    /// After a change of the recipe. The profile's new values hold at once; but with a new duration
-    /// OUT goes on from where it is, and arrives at the segment's end when the new time is over. It
-    /// goes no faster than the new segment does.
+    /// After a change of the recipe. The profile's new values hold at once; but with a new
+    /// duration, and in a first segment that has begun, OUT goes on from where it is, and arrives
+    /// at the segment's end when the time is over. A new duration makes it no faster than the new
+    /// segment.
     void goOn(const Course& before);
 
     /// Goes to the beginning, as START_TYPE has it. False, with nothing changed, without a segment.

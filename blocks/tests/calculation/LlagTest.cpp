@@ -59,6 +59,24 @@ TEST_F(Llag, GoesOnWithTheLastUsableInput) {
     expectCourse(OUT, {51});
 }
 
+TEST_F(Llag, BeginsWithTheFirstUsableInputAfterMan) {
+    settle(10, 5, 80);
+    const auto returnBeforeInput = [this] {
+        block.start(MAN);
+        setValue(OUT, 20);
+        feed(IN, 80, BAD_SENSOR_FAILURE);
+        block.mode().target = AUTO;
+        expectCourse(OUT, {20, 20});
+        feed(IN, 80);
+    };
+    returnBeforeInput();
+    expectCourse(OUT, {30, 38.33333f});
+    set(LAG_TIME, 0);
+    set(BAL_TIME, 5);
+    returnBeforeInput();
+    expectCourse(OUT, {32, 44, 56, 68, 80, 80});
+}
+
 TEST_F(Llag, BalancesOnlyWithoutALag) {
     set(BAL_TIME, 5);
     feed(IN, 40);

@@ -288,14 +288,27 @@ TEST_F(Spg, GoesOnFromWhereItIsWithANewDuration) {
     EXPECT_EQ(position(), (Values{3, 7, 13}));
 }
 
-/// The value of the recipe at the position, in the first segment as in all others.
-TEST_F(Spg, FollowsNewValuesOfItsRecipeAtOnce) {
+TEST_F(Spg, FollowsNewValuesOfItsRecipeButGoesOnInTheFirstSegment) {
     command(START_PROGRAM);
     block.execute();
+    accept(START_VAL, 1, befloat{50.0f}); // for the next batch
+    expectCourse(OUT, {50});
     accept(START_VAL, 2, befloat{200.0f});
-    expectCourse(OUT, {100, 150, 200});
+    expectCourse(OUT, {125, 200});
     accept(START_VAL, 3, befloat{400.0f});
     expectCourse(OUT, {300});
+
+    command(RESET_PROGRAM);
+    accept(DURATION, 1, befloat{5.0f});
+    block.start(MAN);
+    EXPECT_EQ(value(PRE_OUT), 50);
+    resume();
+    command(START_PROGRAM);
+    expectCourse(OUT, {80, 110});
+    block.start(MAN);
+    accept(START_VAL, 1, befloat{100.0f});
+    resume();
+    expectCourse(OUT, {160, 180});
 }
 
 TEST_F(Spg, GoesOnFromWhereTheOperatorHasMovedIt) {
