@@ -52,13 +52,14 @@ std::uint8_t newGroups(const ConfModule& before, const ConfModule& next) {
     return static_cast<std::uint8_t>(ALL_INPUT_GROUPS << known);
 }
 
-/// The ladder's new program runs from its next scan on and needs its inputs then, while outputs
-/// wait until the areas change places. With that the remote modules begin anew.
+/// The ladder's new program runs from its next scan on and needs its inputs then, and the discrete
+/// outputs beside them, as it may set a coil only once. Other outputs wait until the areas change
+/// places. With that the remote modules begin anew.
 void takeInputsAhead() {
     const ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
     ModuleArea& active = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < active.size(); ++place) {
-        const ConfModule& next = backup[place];
+        ConfModule next = backup[place];
         ConfModule ahead = active[place];
         if (!readsForLadder(next))
             continue;
@@ -70,9 +71,10 @@ void takeInputsAhead() {
             continue;
         if (!(ahead.clients & IO_BLOCKS))
             ahead = {};
-        setType(ahead, next.type);
-        setClients(ahead, ahead.clients | IO_LADDER);
-        ahead.ladder = next.ladder;
+        for (PointOwner& owner : next.owners)
+            if (owner != IO_LADDER || isHartType(next.type))
+                owner = {};
+        copyClient(next, ahead, IO_LADDER);
         active[place] = ahead;
     }
 }
