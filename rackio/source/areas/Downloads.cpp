@@ -7,6 +7,7 @@
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
+#include <rackio/PowerSupply.h>
 #include <rackio/ScanOwner.h>
 
 #include <array>
@@ -79,6 +80,24 @@ void takeInputsAhead() {
     }
 }
 
+/// Nobody writes the discrete outputs of a module that is in the active area only: what the ladder
+/// has on there goes off. While outputs are frozen, or held off by a failed supply, the module
+/// stays the ladder's, until its next download: they are off when they are released.
+void switchOffModulesLeft() {
+    for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place) {
+        ConfModule& left = IOSgetMIOArea(MioArea::Active)[place];
+        ConfModule& next = IOSgetMIOArea(MioArea::Backup)[place];
+        if (!(usersOf(left) & IO_LADDER) || ksIoServerInfo[left.type].write != IOSWrDO ||
+            ksIoServerInfo[next.type].write == IOSWrDO)
+            continue;
+        left.ladder = {}; // without a record it has nothing on
+        if (!(restingOutputs() & IO_LADDER) && IsRackStatusPS_EnableInOut())
+            scanOutModule(place);
+        else if (next.clients == 0)
+            copyClient(left, next, IO_LADDER);
+    }
+}
+
 /// Whether every download that was started is complete. An HC block that runs has to confirm it.
 /// While it does not run, a download of the ladder is enough, and one of the blocks alone waits.
 bool downloadsComplete() {
@@ -134,8 +153,10 @@ void IOSEndDownload(IOClient client) {
     if (!IOSIsDownloading(client))
         return;
     phaseFor(client) = ConfigPhase::Declared;
-    if (client == IO_LADDER)
+    if (client == IO_LADDER) {
+        switchOffModulesLeft();
         takeInputsAhead();
+    }
 }
 
 void IOSBlocksChangeModules() {
