@@ -148,6 +148,28 @@ TEST_F(ModuleScanTest, AGroupThatLosesItsLastPointGoesOff) {
     }
 }
 
+TEST_F(ModuleScanTest, AModuleThatTheLadderLeavesGoesOffWhenItsOutputsAreNotFrozen) {
+    SPoint* points = &nvol1131.sPoint[0];
+    ucMIOClients = IO_LADDER;
+    for (const ScanType type : {OutScanMirror, LadStop, LadFreeze}) {
+        SCOPED_TRACE(int{type});
+        use(0, ModuleType::DO16, IO_16DO, IO_LADDER, points);
+        IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_LADDER);
+        points[0].bits = points[1].bits = 0x35;
+        IOSMIOScanOut();
+        clients.ladderOutScan = type;
+        IOSIniDownload(IO_LADDER);
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0) & bits(10), 0x35) << "the download may still break off";
+        IOSEndDownload(IO_LADDER);
+        IOSMIOScanIn();
+        EXPECT_EQ(bits(0) | bits(10), type == LadFreeze ? 0x35 : 0);
+        clients.ladderOutScan = OutScanMirror;
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(0) | bits(10), 0);
+    }
+}
+
 TEST_F(ModuleScanTest, NothingMovesWhileThePartnerHasTheBus) {
     start(backplane::Kind::Shared);
     SPoint* points = &nvol1131.sPoint[0];

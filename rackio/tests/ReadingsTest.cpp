@@ -248,4 +248,35 @@ TEST_F(ReadingsTest, NewInputsAreReadBeforeTheOutputsChange) {
     EXPECT_EQ(usersOf(active(0, 1)), IO_BOTH);
 }
 
+/// A program may set a coil in its first scan only. What a block gets is its own from the start,
+/// and a valve waits until the program has computed its value.
+TEST_F(ReadingsTest, DiscreteOutputsBesideNewInputsAreTheLaddersAtOnce) {
+    for (const std::uint8_t slot : {0, 1})
+        rack->plug(0, slot, ModuleType::DI8DO4);
+    rack->plug(0, 2, ModuleType::HART_OUT8);
+    declareForBlocks(0, 1, IO_8DI4DO);
+    IOSHcBlockExecutes();
+    IOSIniDownload(IO_LADDER);
+    for (const std::uint8_t slot : {0, 1}) {
+        IOSSetModule(0, slot, IO_8DI4DO, IO_LADDER, &points[2 * slot]);
+        IOSAddMIOPoint(0, slot, 1, IO_WHOLE_GROUP, IO_LADDER);
+    }
+    IOSAddMIOPoint(0, 1, 1, 3, IO_BLOCKS);
+    IOSSetModule(0, 2, IO_8HARTOUT, IO_LADDER, &hart);
+    IOSAddMIOPoint(0, 2, 0, IO_WHOLE_GROUP, IO_LADDER);
+    IOSEndDownload(IO_LADDER);
+    EXPECT_GT(scansUntilRead(), 0);
+    points[1].bits = points[3].bits = 0x09;
+    hart.channel[0].value[HART_CURRENT] = 12;
+    for (int scans = 0; scans < 3; ++scans) {
+        IOSMIOScanIn();
+        IOSMIOScanOut();
+    }
+    EXPECT_TRUE(getFlagLadderNewDownload());
+    EXPECT_EQ(points[1].bits, 0x09);
+    EXPECT_EQ(points[3].bits, 0x01);
+    EXPECT_EQ(rack->get(10, Unit::Bit), 1);
+    EXPECT_EQ(rack->get(208, Unit::Milliampere), 0);
+}
+
 } // namespace

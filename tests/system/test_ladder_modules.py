@@ -53,6 +53,21 @@ class Modules(ExampleTest):
         self.await_number("qkrm-rack get 101", 10)
         self.assertIn("drops the module in slot 0.1", self.try_shell("qkrm-host download -", "_END").stderr)
 
+    def test_what_a_dropped_module_has_on_goes_off(self):
+        """It stays off when the module comes back. Frozen outputs wait for their release."""
+        latch = "project LATCH\ninputs 20\noutputs 30\nLDC 200; STSC 300\n_END"
+        for frozen in ("off", "on"):
+            self.shell("qkrm-host download - && qkrm-host run", latch)
+            self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), "off\n")
+            self.shell("qkrm-rack set 200 on")
+            self.expect("qkrm-rack get 300", ["on"])
+            self.shell(f"qkrm-rack set 200 off; qkrm-host mode freeze-outputs {frozen}")
+            told = self.try_shell("qkrm-host download -", "project LATCH\ninputs 20\n_END").stderr
+            self.assertIn("its outputs from 300 on go off", told)
+            self.assertEqual(self.shell("sleep 1; qkrm-rack get 300"), f"{frozen}\n")
+            self.shell("qkrm-host mode freeze-outputs off")
+            self.expect("qkrm-rack get 300", ["off"])
+
     def test_temperature_pulse_and_hart_modules(self):
         for slot, type in enumerate(("8Temp", "16Pul", "8HartIn", "8HartOut")):
             self.shell(f"qkrm-rack plug 1.{slot} {type}")

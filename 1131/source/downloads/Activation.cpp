@@ -43,15 +43,15 @@ void clearData(const StagedDownload& staged) {
             nvol1131.sPoint[group].bits = 0;
 }
 
-/// An output that the project does not keep is off. Groups that a stopped one brings back still
-/// have what they had when it dropped them.
+/// An output that the project does not keep is off. Groups that it brings back still have what they
+/// had when it dropped them.
 void dropOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured && !nvol1131.sVar1131.ulRun)
+        if (!point.configured)
             point.bits = 0;
         if (tellsPoints)
             point.bits &= staged.aucRetainPointMask[group];

@@ -7,6 +7,7 @@
 #include "areas/Slot.h"
 #include <bsp/KeptMemory.h>
 #include <bsp/Kernel.h>
+#include <rackio/PowerSupply.h>
 #include <rackio/ScanOwner.h>
 
 #include <array>
@@ -52,13 +53,14 @@ std::uint8_t newGroups(const ConfModule& before, const ConfModule& next) {
     return static_cast<std::uint8_t>(ALL_INPUT_GROUPS << known);
 }
 
-/// The ladder's new program runs from its next scan on and needs its inputs then, while outputs
-/// wait until the areas change places. With that the remote modules begin anew.
+/// The ladder's new program runs from its next scan on and needs its inputs then, and the discrete
+/// outputs beside them, as it may set a coil only once. Other outputs wait until the areas change
+/// places. With that the remote modules begin anew.
 void takeInputsAhead() {
     const ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
     ModuleArea& active = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < active.size(); ++place) {
-        const ConfModule& next = backup[place];
+        ConfModule next = backup[place];
         ConfModule ahead = active[place];
         if (!readsForLadder(next))
             continue;
@@ -70,10 +72,29 @@ void takeInputsAhead() {
             continue;
         if (!(ahead.clients & IO_BLOCKS))
             ahead = {};
-        setType(ahead, next.type);
-        setClients(ahead, ahead.clients | IO_LADDER);
-        ahead.ladder = next.ladder;
+        for (PointOwner& owner : next.owners)
+            if (owner != IO_LADDER || isHartType(next.type))
+                owner = {};
+        copyClient(next, ahead, IO_LADDER);
         active[place] = ahead;
+    }
+}
+
+/// Nobody writes the discrete outputs of a module that is in the active area only: what the ladder
+/// has on there goes off. While outputs are frozen, or held off by a failed supply, the module
+/// stays the ladder's, until its next download: they are off when they are released.
+void switchOffModulesLeft() {
+    for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place) {
+        ConfModule& left = IOSgetMIOArea(MioArea::Active)[place];
+        ConfModule& next = IOSgetMIOArea(MioArea::Backup)[place];
+        if (!(usersOf(left) & IO_LADDER) || ksIoServerInfo[left.type].write != IOSWrDO ||
+            ksIoServerInfo[next.type].write == IOSWrDO)
+            continue;
+        left.ladder = {}; // without a record it has nothing on
+        if (!(restingOutputs() & IO_LADDER) && IsRackStatusPS_EnableInOut())
+            scanOutModule(place);
+        else if (next.clients == 0)
+            copyClient(left, next, IO_LADDER);
     }
 }
 
@@ -132,8 +153,10 @@ void IOSEndDownload(IOClient client) {
     if (!IOSIsDownloading(client))
         return;
     phaseFor(client) = ConfigPhase::Declared;
-    if (client == IO_LADDER)
+    if (client == IO_LADDER) {
+        switchOffModulesLeft();
         takeInputsAhead();
+    }
 }
 
 void IOSBlocksChangeModules() {

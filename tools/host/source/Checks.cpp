@@ -148,8 +148,7 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
     for (const auto& [number, group] : before.groups)
         if (group.output && !project.drives(number))
             tools::warn("the project drops output " + textOfGroup(number) + ": its outputs from " +
-                        std::to_string(number * POINTS) +
-                        " on stay as they are, also after a stop, until the module restarts");
+                        std::to_string(number * POINTS) + " on go off");
     // Local analog outputs whose instruction goes take their safe values.
     for (const auto& [code, module] : before.modules.byCode)
         if (hasOutputs(module) && !project.modules.byCode.contains(code))
