@@ -29,7 +29,7 @@ function(qkrm_check_layers)
         list(APPEND arguments ${subsystem} $<TARGET_FILE:${subsystem}> ,${below},)
     endforeach()
     set(script ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/layers.sh)
-    add_custom_command(OUTPUT layers.checked DEPENDS ${subsystems} ${script}
+    add_custom_command(OUTPUT layers.checked DEPENDS ${subsystems} ${script} VERBATIM
                        COMMAND ${script} ${arguments}
                        COMMAND ${CMAKE_COMMAND} -E touch layers.checked
                        COMMENT "Checking that calls go down")

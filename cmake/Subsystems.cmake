@@ -28,7 +28,8 @@ endfunction()
 # information. A build with sanitizers spares itself those.
 function(qkrm_fingerprint program)
     if(NOT QKRM_SANITIZE)
-        add_custom_command(TARGET ${program} POST_BUILD COMMAND kept-layout $<TARGET_FILE:${program}>)
+        add_custom_command(TARGET ${program} POST_BUILD VERBATIM
+                           COMMAND kept-layout $<TARGET_FILE:${program}>)
         set_property(TARGET ${program} APPEND PROPERTY LINK_DEPENDS $<TARGET_FILE:kept-layout>)
     endif()
 endfunction()

@@ -39,6 +39,7 @@ done
 [[ -e $pair/rack ]] || "$tools/qkrm-rack" --rack="$pair/rack" new shared
 "$tools/qkrm-rack" --rack="$pair/rack" furnish
 
+trap '' TSTP # Ctrl-Z stops no controller, and no cable
 trap exit INT TERM
 exec {laid}< <(exec "$tools/qkrm-cable" lay "$pair/cable" "$time")
 cable=$!

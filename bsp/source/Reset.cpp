@@ -148,8 +148,9 @@ void bsp::handleHostSignals(Trap trap) {
     action.sa_handler = end;
     for (const int signal : {SIGINT, SIGTERM})
         sigaction(signal, &action, nullptr);
-    // A module goes on when nobody reads what it says, or its terminal lets others speak.
-    for (const int signal : {SIGPIPE, SIGTTOU})
+    // A module goes on when nobody reads what it says, its terminal lets others speak, or somebody
+    // presses Ctrl-Z there.
+    for (const int signal : {SIGPIPE, SIGTTOU, SIGTSTP})
         std::signal(signal, SIG_IGN);
     crashTrap = trap;
     if (!trap || !HANDLES_CRASHES)

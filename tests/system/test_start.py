@@ -50,11 +50,16 @@ class Start(ModuleTest):
 
     def test_module_goes_on_when_nobody_reads_what_it_says(self):
         self.module.process = subprocess.Popen(
-            [PROGRAM], env=self.module.environment(), stdout=subprocess.PIPE, text=True
+            [PROGRAM],
+            env=self.module.environment(),
+            stdout=subprocess.PIPE,
+            text=True,
+            process_group=0,
         )
         with self.module.process.stdout as output:
             while RUNNING not in output.readline():
                 pass
+        self.module.process.send_signal(signal.SIGTSTP)  # Ctrl-Z
         with self.module.console() as console:
             console.type("reset")
             console.closed()

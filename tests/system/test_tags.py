@@ -77,6 +77,8 @@ class Tags(ExampleTest, HseTest):
         told = self.try_shell("qkrm-host download -", project).stderr
         self.assertIn(": FFB_AO_1 is now FFB_AO_2, FFB_AO_2 is now FFB_AO_3\n", told)
         self.assertIn("link LOGIC.FFB_AO_2 LIC.IN\n", self.shell("qkrm-hse show"))
+        told = self.try_shell("qkrm-host download -", project.replace("FS9", "FS8")).stderr
+        self.assertRegex(told, r"\A.* carry other data now: FFB_AO_1\n\Z")
         told = self.try_shell("qkrm-host download -", project.replace("block AO FS0 B0", "")).stderr
         self.assertIn("with their links: FFB_AO_2\n", told)
         self.expect("qkrm-hse read LIC.IN", ["LIC.IN = Bad..."])
@@ -116,7 +118,9 @@ class Tags(ExampleTest, HseTest):
         self.await_steady("qkrm-rack get 100", 4, 0.1)
         with tempfile.NamedTemporaryFile() as output:
             trace = self.background("qkrm-rack trace", output)
-            self.shell("qkrm-host download -", project.replace("block DO", "block DI B5\nblock DO"))
+            project = project.replace("block DO", "block DI B5\nblock DO")
+            told = self.try_shell("qkrm-host download -", project).stderr
+            self.assertRegex(told, r"\A.* subscribe to these again: FFB_DO_1, FFB_AO_1\n\Z")
             time.sleep(1)
             self.assertEqual(self.shell("qkrm-hse download -", plant).count("\n"), 1, "no change")
             self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])

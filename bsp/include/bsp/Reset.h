@@ -27,8 +27,8 @@ inline constexpr int RESET_EXIT_CODE = 86;
 using Trap = void (*)(std::int32_t exception, std::uintptr_t pc, const char* what);
 
 /// SIGINT and SIGTERM end the program, with exit code 0, as soon as the disk has what the module
-/// keeps or a second has passed; SIGPIPE and SIGTTOU are ignored. The signals of a crash enter
-/// `trap`, and so does a broken rule (Guard.h). With null, and for the signals in builds with
+/// keeps or a second has passed; SIGPIPE, SIGTTOU and SIGTSTP are ignored. The signals of a crash
+/// enter `trap`, and so does a broken rule (Guard.h). With null, and for the signals in builds with
 /// sanitizers, crashes stay the host's affair.
 ///
 /// Exceptions: 1 undefined instruction, 2 software interrupt, 3 instruction fetch, 4 data access,

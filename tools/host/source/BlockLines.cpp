@@ -93,13 +93,20 @@ void checkRoom(const BlockLines& block) {
         throw Failure("its data pass the end of their area");
 }
 
-/// What the block's hosts call its parameters, in the order of their indexes.
-std::vector<std::string> parameterNames(const BlockLines& block) {
-    std::vector<std::string> names;
+struct NamedParameter {
+    std::string name; ///< by which the block's hosts know it
+    Datum value;
+    bool isOutput;
+};
+/// In the order of their indexes.
+std::vector<NamedParameter> namedParameters(const BlockLines& block) {
+    std::vector<NamedParameter> parameters;
     for (std::size_t kind = 0; kind < block.groups.size(); ++kind)
-        for (std::size_t number = 1; number <= block.groups[kind].size(); ++number)
-            names.push_back("FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(number));
-    return names;
+        for (std::size_t i = 0; i < block.groups[kind].size(); ++i)
+            parameters.push_back(
+                {"FFB_" + std::string(KINDS[kind].name) + "_" + std::to_string(i + 1),
+                 block.groups[kind][i].value, kind % 2 != 0});
+    return parameters;
 }
 
 SNumIO countsOf(const BlockLines& block) {
@@ -203,19 +210,35 @@ void sendBlockTag(Link& link, const BlockLines& block) {
 void tellOfParameters(const BlockLines& before, const BlockLines& block) {
     if (!isDeclared(block))
         return;
-    const auto old = parameterNames(before), now = parameterNames(block);
+    const auto old = namedParameters(before), now = namedParameters(block);
     const auto places = ladder::placesAfter({countsOf(before), locatorsOf(before)},
                                             {countsOf(block), locatorsOf(block)});
-    std::string gone, renamed;
-    for (std::size_t i = 0; i < old.size(); ++i)
-        if (places[i] == blocks::NO_LADDER_PLACE)
-            add(gone, old[i]);
-        else if (now[places[i]] != old[i])
-            add(renamed, old[i] + " is now " + now[places[i]]);
-    if (!gone.empty())
-        tools::warn("the 1131 block loses these, with their links: " + gone);
-    if (!renamed.empty())
-        tools::warn("other names in the 1131 block, for the blocks' file too: " + renamed);
+    std::string gone, exchanged, renamed, moved;
+    for (std::size_t i = 0; i < old.size(); ++i) {
+        if (places[i] == blocks::NO_LADDER_PLACE) {
+            add(gone, old[i].name);
+            continue;
+        }
+        const NamedParameter& present = now[places[i]];
+        if (present.value != old[i].value)
+            add(exchanged, present.name);
+        if (present.name != old[i].name)
+            add(renamed, old[i].name + " is now " + present.name);
+        if (present.isOutput && places[i] != i)
+            add(moved, present.name);
+    }
+    const auto tell = [](const char* what, const std::string& names) {
+        if (!names.empty())
+            tools::warn(what + names);
+    };
+    tell("the 1131 block loses these, with their links: ", gone);
+    tell("these of the 1131 block carry other data now: ", exchanged);
+    tell("other names in the 1131 block; use these names in the blocks' file, and download it "
+         "again: ",
+         renamed);
+    tell("outputs of the 1131 block with another index; download the blocks' files of modules that "
+         "subscribe to these again: ",
+         moved);
 }
 
 } // namespace host

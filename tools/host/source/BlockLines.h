@@ -33,7 +33,8 @@ bool hasBlock(Link& link);
 std::string readBlockTag(Link& link);
 /// Warns when the module has no block to give it to.
 void sendBlockTag(Link& link, const BlockLines& block);
-/// Names the parameters of the 1131 block that the new lines drop, and those with other names now.
+/// Names the parameters of the 1131 block that the new lines drop, those that carry other data or
+/// have other names now, and the outputs that subscribers have to look for again.
 void tellOfParameters(const BlockLines& before, const BlockLines& block);
 
 } // namespace host

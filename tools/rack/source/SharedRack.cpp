@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
@@ -70,6 +71,15 @@ bool takesStores(void* place) {
     return madvise(place, 1, MADV_POPULATE_WRITE) == 0 || errno != EFAULT;
 }
 
+/// Whether no other user has the file open: only then the system leases it. Whoever opens it
+/// meanwhile waits, and causes a signal, which is one that ends nobody.
+bool isAlone(int file) {
+    fcntl(file, F_SETSIG, SIGURG);
+    const bool alone = fcntl(file, F_SETLEASE, F_WRLCK) == 0;
+    fcntl(file, F_SETLEASE, F_UNLCK);
+    return alone;
+}
+
 struct flock positionLock(unsigned index) {
     struct flock lock = {};
     lock.l_type = F_WRLCK;
@@ -108,6 +118,8 @@ std::unique_ptr<Mapping> Mapping::open(const std::string& path, std::string& err
     if (refusesStores)
         wrong = "its disk takes no changes; it may be full";
     const bool usable = place != MAP_FAILED && !refusesStores && prepare(*shared);
+    if (usable && isAlone(file)) // whoever still seems to have the lock is gone
+        makeLock(shared->lock);
     flock(file, LOCK_UN);
     if (!usable) {
         if (place != MAP_FAILED)

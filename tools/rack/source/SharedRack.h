@@ -2,7 +2,9 @@
 //
 // Every user maps the file and holds the lock in it while it looks or changes something. The lock
 // is robust: when its holder dies, the next one gets it, and no change takes more than independent
-// bytes and counters, so whatever the dead one left is a possible state of a rack.
+// bytes and counters, so whatever the dead one left is a possible state of a rack. A full disk can
+// keep the system from marking the death in the file, and a copy may have a lock that was held: so
+// whoever opens the file alone makes the lock anew.
 //
 // A controller module is recognised as running by a lock on a byte of the file that the system
 // takes away with the process. What the module asked for is dropped when somebody next looks.

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <gtest/gtest.h>
@@ -131,6 +132,22 @@ TEST_F(Backplane, SurvivesUsersThatAreKilledAnywhere) {
         EXPECT_NE(rack->set(100, impossible, Unit::Pulses), "");
     EXPECT_EQ(rack->get(100, Unit::Pulses), pulses);
     EXPECT_EQ(rack->plugged(0, 0), ModuleType::DI16);
+}
+
+TEST_F(Backplane, ALockWhoseHolderIsGoneComesBack) {
+    open();
+    Process user([&] {
+        for (const auto own = open();;)
+            own->set(100, 1, Unit::Pulses);
+    });
+    const std::string copy = path + "-copy"; // with the lock held, mostly
+    for (int i = 0; i < 20; ++i) {
+        std::filesystem::copy_file(path, copy, std::filesystem::copy_options::overwrite_existing);
+        const auto rack = Rack::open(copy, error);
+        ASSERT_TRUE(rack) << error;
+        EXPECT_EQ(rack->kind(), Kind::Standard);
+    }
+    std::remove(copy.c_str());
 }
 
 TEST_F(Backplane, RefusesFilesThatAreNoRack) {
