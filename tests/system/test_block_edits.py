@@ -602,6 +602,31 @@ class BlockEdits(ExampleTest):
         self.download(file.replace("CHANNEL = 100", "CHANNEL = 100\n  PV_SCALE = 50 0 1349 1"))
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 30"])
 
+    def test_no_controller_goes_on_with_its_number_in_other_units(self):
+        """Also one that gets another type, and one that another controller drives."""
+        file, metres = self.start_loop(), "4 0 1010 2"
+
+        def with_scale(scale, tag="LIC", type="PID", file=file):
+            return re.sub(f"(?<=block {tag} )PID( at .*)", rf"{type}\1\n  PV_SCALE = {scale}", file)
+
+        def refuse(tag, text):
+            result = self.try_shell("qkrm-hse download -", text)
+            reason = f"{tag} would go on at .* in other units.*the module goes on as before"
+            self.assertRegex(result.stderr, reason)
+
+        refuse("LIC", with_scale(metres))
+        refuse("LIC", with_scale(metres, type="EPID"))
+        in_metres = with_scale(metres).replace("SP.VALUE = 70", "SP.VALUE = 2.8")
+        for text in with_scale("100 0 1349 1"), with_scale("200 0 1349 1"), in_metres:
+            self.download(text)
+        self.shell("qkrm-hse write LIC.MODE_BLK.TARGET=Man")
+        self.download(in_metres.replace(metres, "400 0 1012 0"))
+
+        self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
+        self.shell("qkrm-hse download -", CASCADE)
+        self.start_cascade(45)
+        refuse("FIC", with_scale("10 0 1349 1", "FIC", file=CASCADE))
+
     def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
         """What the controller has sent to the valve is no setpoint for a flow."""
         self.shell("qkrm-rack set 4 40%")

@@ -271,6 +271,21 @@ class BlocksTool(ExampleTest):
             ),
         )
 
+    def test_a_written_value_that_a_block_makes_another_is_named(self):
+        """One that is rounded, an order, and what changes by itself are none."""
+        self.shell("qkrm-hse download -", "device T 1\nblock C PID at 0\nblock M MBCF")
+        for value, said in {
+            "C.SP.VALUE=500": "C.SP.VALUE: the block makes 100 of 500\n",
+            "'C.SP=Good 100'": "",  # at its limit the status is another
+            "C.STATUS_OPTS=8": "C.STATUS_OPTS: the block makes 0x0000 of 0x0008 (propagate-fault-forward)\n",
+            "C.GAIN=0.123456789": "",
+            "'C.MODE_BLK=Auto Auto OOS+Auto Auto'": "",
+            "M.ON_APPLY=1": "",
+            "1200.CLR_FSTATE=2": "",
+        }.items():
+            with self.subTest(value):
+                self.assertEqual(self.shell(f"qkrm-hse write {value}"), said)
+
     def test_show_names_a_block_without_a_schedule_and_a_pulled_module(self):
         self.shell("qkrm-hse download -", "device TANK 7\nblock C PID\nMODE_BLK.TARGET = Man")
         self.assertRegex(self.shell("qkrm-hse show"), r"(?m)^block C .*\n  it has not run yet")

@@ -92,6 +92,10 @@ Buffer lastingValueOf(const Site& site, const Block& block, const Item& item) {
     return value;
 }
 
+bool isController(const blocks::BlockType& type) {
+    return type.indexOf(blocks::names::CONTROL_OPTS) != 0;
+}
+
 /// Where a valve's setpoint lies between the ends of its scale. No number for other blocks.
 float positionOf(const Site& site, const Block& block) {
     if (block.type->indexOf(blocks::names::XD_SCALE) == 0 ||
@@ -139,6 +143,7 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         }
     if (isNew)
         return;
+    requireSetpoint(block);
     keepTemperature(site, block);
     if (_mode && modeIn(*_mode) == _targetBefore && site.notes.stateOf(block) == State::Settled)
         tellDifference(*_mode);
@@ -244,6 +249,38 @@ void Settings::tellEffects() {
     }
 }
 
+/// A parameter's value when the file's lines are in force.
+Buffer Settings::withLines(const Item& item, Buffer value) const {
+    for (const auto& [setting, duty] : _lines)
+        if (setting.item.relativeIndex == item.relativeIndex && duty != Duty::Leave)
+            std::ranges::copy(setting.value,
+                              value.begin() +
+                                  item.parameter->type->range(setting.item.element).offset);
+    return value;
+}
+
+/// A controller keeps its setpoint as a number, which is another place in other units.
+void Settings::requireSetpoint(const Block& before) const {
+    if (!isController(*before.type) || !isController(*_block.type))
+        return;
+    const auto scale = _site.session.read<blocks::Scale>(before.objectOf("PV_SCALE"));
+    const auto next =
+        answered<blocks::Scale>(withLines(parseItem(*_block.type, "PV_SCALE"), joined(scale)));
+    if (next.units == scale.units)
+        return;
+    const Buffer present = _site.session.read(before.objectOf("SP"));
+    const befloat setpoint = answered<blocks::FloatStatus>(present).value;
+    const bool isGiven = withLines(parseItem(*_block.type, "SP"), present) != present;
+    std::uint8_t target = readModes(_site.session, before).target;
+    if (_mode && modeIn(*_mode) != _targetBefore)
+        target |= modeIn(*_mode);
+    if (!isGiven && !(target & (blocks::MAN | blocks::OOS)) &&
+        next.fraction(setpoint) != scale.fraction(setpoint))
+        throw Failure(_wanted.tag + " would go on at " +
+                      textOf(parseItem(*_block.type, "SP.VALUE"), joined(setpoint)) +
+                      " in other units: put it in Man first, or in Auto give it another SP.VALUE");
+}
+
 void Settings::requireRoom() const {
     const float position = positionOf(_site, _block);
     const auto givesSetpoint = [](const Line& line) {
@@ -251,14 +288,8 @@ void Settings::requireRoom() const {
     };
     if (std::isnan(position) || std::ranges::any_of(_lines, givesSetpoint))
         return;
-    const auto nextOf = [this](const Item& item) { // with the file's lines
-        Buffer value = _site.session.read(_block.objectOf(item));
-        for (const auto& [setting, duty] : _lines)
-            if (setting.item.relativeIndex == item.relativeIndex && duty != Duty::Leave)
-                std::ranges::copy(setting.value,
-                                  value.begin() +
-                                      item.parameter->type->range(setting.item.element).offset);
-        return value;
+    const auto nextOf = [this](const Item& item) {
+        return withLines(item, _site.session.read(_block.objectOf(item)));
     };
     const auto scale = answered<blocks::Scale>(nextOf(parseItem(*_block.type, "PV_SCALE")));
     const befloat setpoint = scale.value(std::clamp(position, 0.0f, 1.0f)); // it moves no further
@@ -469,6 +500,7 @@ void Settings::succeed(const Block& before) {
     for (const Legacy& one : legacies)
         if (one.line && one.line->duty == Duty::Leave)
             tellDifference(one.line->setting);
+    requireSetpoint(before);
     const std::uint8_t target = lastingTargetOf(_site, before);
     if (_mode && modeIn(*_mode) == _targetBefore && !(target & ~_block.type->modes))
         _inherited = target;
@@ -499,8 +531,7 @@ std::vector<Settings::Legacy> Settings::legaciesOfLines(const Block& before) {
 std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before) const {
     constexpr std::uint8_t VALUE = 2;
     const auto both = [&](auto&& is) { return is(*before.type) && is(*_block.type); };
-    const bool areControllers =
-        both([](auto& type) { return type.indexOf(blocks::names::CONTROL_OPTS) != 0; });
+    const bool areControllers = both(isController);
     const bool areTransmitters = both([](auto& type) {
         return type.indexOf(blocks::names::CHANNEL) != 0 &&
                type.indexOf(blocks::names::CAS_IN) == 0;

@@ -81,6 +81,8 @@ private:
     void check(const Setting& setting) const;
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
+    Buffer withLines(const Item& item, Buffer value) const;
+    void requireSetpoint(const Block& before) const;
     void keepPosition();
     void setAgain();
     void writeOrders();

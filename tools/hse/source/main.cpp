@@ -6,7 +6,9 @@
 #include "Manual.h"
 #include "Refusals.h"
 #include <Redund/PairStatus.h>
+#include <blocks/names/Common.h>
 #include <blocks/names/Device.h>
+#include <blocks/names/Transfer.h>
 #include <rackio/IoTypes.h>
 #include <tools/TextFile.h>
 #include <tools/UsualModule.h>
@@ -181,6 +183,31 @@ void watchValues(const Address& module, Arguments names) {
     });
 }
 
+/// Says what became of a value of which the block has made another. An order that has been obeyed,
+/// and what the process moves, read otherwise by themselves: beside settings, only what stands at a
+/// limit counts.
+void tellOutcome(Session& session, const Variable& variable, const std::string& name,
+                 const Buffer& value) {
+    using namespace blocks::names;
+    constexpr blocks::ParameterName CHANGING[] = {BLOCK, MODE_BLK, ALARM_SUM, ON_APPLY};
+    if (!variable.item)
+        return;
+    const blocks::Parameter& parameter = *variable.item->parameter;
+    const bool isSetting = parameter.isStatic && std::ranges::count(CHANGING, parameter.name) == 0;
+    const bool hasLimits = parameter.type == &blocks::TypeOf<blocks::FloatStatus>::value &&
+                           value.size() >= sizeof(befloat);
+    if (!isSetting && !hasLimits)
+        return;
+    const Buffer present = session.read(variable.object);
+    const Buffer wanted = overlaid(present, value);
+    const std::size_t size = hasLimits ? sizeof(befloat) : present.size(); // without the status
+    if (std::ranges::equal(Bytes(present).last(size), Bytes(wanted).last(size)))
+        return;
+    if (isSetting || session.read(application(variable.object.index))[0] & blocks::LIMITS)
+        tell(name + ": the block makes " + textOf(*variable.item, present) + " of " +
+             textOf(*variable.item, wanted));
+}
+
 /// Nothing is written unless all of it is understood.
 void writeValues(const Address& module, Arguments arguments) {
     const bool manages = std::ranges::any_of(arguments, [](const char* text) {
@@ -207,6 +234,8 @@ void writeValues(const Address& module, Arguments arguments) {
                 explain(refusal, session, variable, value);
                 throw;
             }
+            const std::string argument = arguments[i];
+            tellOutcome(session, variable, argument.substr(0, argument.find('=')), value);
         });
     if (manages)
         awaitStorage();
@@ -250,7 +279,8 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
      "module goes on as before, and the exit code is 1. It is 2 when that is\n"
      "not so, and the error says what to do."},
     {"read", "NAME...", 1, ANY, readValues, "Prints values."},
-    {"write", "NAME=VALUE...", 1, ANY, writeValues, "Changes values, one after the other."},
+    {"write", "NAME=VALUE...", 1, ANY, writeValues,
+     "Changes values, one after the other, and says where a block makes another."},
     {"watch", "NAME...", 1, ANY, watchValues, "Prints values every second, until Ctrl-C."},
     {"alerts", "", 0, 0, [](const Address& module, Arguments) { showAlerts(module); },
      "Prints the alarms that are active, then alarms and events as they come,\n"
