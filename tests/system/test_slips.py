@@ -86,6 +86,7 @@ TAKEN = {
         [("HAND", "HAND2"), ("= 50", "= 40"), ("link SPARE.OUT HAND2.CAS_IN\n", "")],
         "HAND is now called HAND2",
     ),
+    "a byte order mark": ([("\n\n\ndevice", "\ufeffdevice")], ""),
     "a new line beside a setpoint": ([("SP.VALUE = 60", "SP.VALUE = 60\n  FF_VAL.VALUE = 1")], ""),
 }
 
