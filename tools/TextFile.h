@@ -9,7 +9,7 @@
 
 namespace tools {
 
-/// All of a file; "-" is the standard input.
+/// All of a file, without a byte order mark; "-" is the standard input.
 inline std::string readFile(const std::string& name) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(
         name == "-" ? stdin : std::fopen(name.c_str(), "r"), std::fclose);
@@ -20,7 +20,8 @@ inline std::string readFile(const std::string& name) {
         text += static_cast<char>(letter);
     if (std::ferror(file.get()))
         failBy(name);
-    return text;
+    constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+    return text.starts_with(BYTE_ORDER_MARK) ? text.substr(BYTE_ORDER_MARK.size()) : text;
 }
 
 inline std::string atLine(int number, const std::string& text) {

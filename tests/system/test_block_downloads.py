@@ -274,7 +274,7 @@ class BlockDownloads(ExampleTest):
         self.assert_valves_rest()
 
     def test_a_loop_at_work_feels_no_change_around_it(self):
-        file = example("level.blocks")
+        file = example("level.blocks") + "link LT.OUT LIC.FF_VAL\n"
         self.shell("qkrm-hse download -", file)
         self.background("qkrm-rack simulate 100 1")
         self.await_steady("qkrm-hse read LT.OUT.VALUE", 60, 0.1)
@@ -288,10 +288,15 @@ class BlockDownloads(ExampleTest):
               MODE_BLK.TARGET = Auto
             link LT.OUT FILTER.IN
             link FILTER.OUT LIC.IN"""
+        loop = file[file.index("block LIC") :]
+        tuned = loop.replace("RESET = 2.5", "RESET = 3").replace("LIC", "LC")
+        linked = tuned.replace("LC.FF_VAL", "LC.TRK_VAL").replace("LC", "LIC")
         for old, new, told in (
             ("block LT", "block NEW PID at 60\nblock LT", ""),
             ("LIC", "LC", "LIC is now called LC\n"),
             ("LC", "LIC", "LC is now called LIC\n"),
+            (loop, tuned, "LIC is now called LC\n"),
+            (tuned, linked, "LC is now called LIC\n"),
             ("L_TYPE = 2", "L_TYPE = 2\nIO_OPTS = 0x0400", "LT goes out of service"),
             ("8AI 4AO", "8AI 4AO 16DI", "RACK goes out of service"),
             ("link LT.OUT LIC.IN", filter, "LIC.IN gets another source\n"),

@@ -128,6 +128,10 @@ class BlockLines(ExampleTest):
         self.expect(value, ["TT.OUT = Good 212"])
         self.download(other)
         self.expect(value, ["TT.OUT = Good 212"])
+        self.shell("qkrm-rack plug 1.0 8AI; qkrm-rack set 1000 12mA")
+        current = re.sub(r"block SENSORS.*\n.*\n.*\n", "", PLANT).replace("8Temp", "8AI")
+        self.download(current.replace("212 32 1002 1", "20 4 1211 2"))
+        self.expect(value, ["TT.OUT = Good 11.9..."])
 
     def test_a_refused_file_leaves_nothing_that_cannot_be_taken_back(self):
         key = PLANT.replace("block VOTE SISEL at 30", "block VOTE SISEL at 30\n  MIN_GOOD = 2\n  ALERT_KEY = 7")

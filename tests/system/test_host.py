@@ -43,7 +43,7 @@ class Host(ModuleTest):
         wait_for(lambda: self.module.address in self.host("find"), "the module's answer")
 
     def test_project_lives_in_the_module(self):
-        self.host("download", "-", text=TIMER)
+        self.host("download", "-", text="\ufeff" + TIMER)  # some editors begin a file so
         self.assertRegex(self.host("show"), r"stopped\nProject +DEMO\n")
         self.assertEqual(self.host("read", "B10240"), "B10240 = 0\n")
         self.host("run")

@@ -55,6 +55,10 @@ REFUSED = {
     "another module's file": [("TANK 7", "FEED 7")],
     "no number": [("GAIN = 2", "GAIN = nan")],
     "a line twice": [("GAIN = 2", "GAIN = 2\n  GAIN = 20")],
+    "a setpoint and its limit, with a mistake": [
+        ("SP.VALUE = 60", "SP_HI_LIM = 7\n  SP.VALUE = 7"),
+        ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1"),
+    ],
     "a link lost, with a mistake": [("link LT.OUT LIC.IN\n", ""), ("GAIN = 3", "SP_RATE_UP = -1")],
 }
 # What they take, with a word that names the change.
@@ -82,6 +86,7 @@ TAKEN = {
         [("HAND", "HAND2"), ("= 50", "= 40"), ("link SPARE.OUT HAND2.CAS_IN\n", "")],
         "HAND is now called HAND2",
     ),
+    "a byte order mark": ([("\n\n\ndevice", "\ufeffdevice")], ""),
     "a new line beside a setpoint": ([("SP.VALUE = 60", "SP.VALUE = 60\n  FF_VAL.VALUE = 1")], ""),
 }
 

@@ -539,12 +539,12 @@ private:
             loadSchedule({});
             _schedule.run();
         }
+        for (Place& place : _places) // may have changed values of blocks that have to go
+            place.settings->tellOthers();
         removeBlocks();
         _wiring.dropUnused();
-        for (Place& place : _places) {
-            place.settings->tellOthers();
+        for (Place& place : _places)
             place.settings->note();
-        }
         _notes.mark();
         endAnnouncement();
     }

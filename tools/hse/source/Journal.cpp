@@ -58,23 +58,37 @@ void Journal::returnToService() {
     _outOfService.reset();
 }
 
-void Journal::giveBack(const Value& value) {
+void Journal::giveBack(Value& value) {
     const Buffer present = _session.read(value.effect);
     const bool isOthers =
         value.isKept ? value.isOthers : !value.left.empty() && present != value.left;
     if (isOthers || present == value.effectBefore)
         return;
     try {
-        return _session.write(value.place, value.before);
+        _session.write(value.place, value.before);
     } catch (const Refusal& refusal) {
         if (!refusal.is(blocks::WRITE_WRONG_MODE))
             throw;
+        _stopBlocks();
+        _target = readModes(_session, value.block).target;
+        _outOfService = value.block;
+        hsehost::writeTarget(_session, value.block, blocks::OOS);
+        _session.write(value.place, value.before);
     }
-    _stopBlocks();
-    _target = readModes(_session, value.block).target;
-    _outOfService = value.block;
-    hsehost::writeTarget(_session, value.block, blocks::OOS);
-    _session.write(value.place, value.before);
+    value.left = _session.read(value.effect);
+    value.isDue = value.left != value.effectBefore;
+}
+
+/// A limit that has bounded a value may be as before by now.
+void Journal::giveAgain() {
+    for (Value& value : _values)
+        if (value.isDue) {
+            try {
+                giveBack(value);
+            } catch (const Refusal&) { // others have to come back first
+            }
+            returnToService();
+        }
 }
 
 /// A block may take a value back only when another one is as before. So what is refused is tried
@@ -97,6 +111,7 @@ bool Journal::takeBack() {
                     _isComplete = false;
             }
             returnToService();
+            giveAgain();
         }
     return _isComplete;
 }

@@ -58,10 +58,12 @@ private:
         bool isKept;           ///< with all of the block, and not for its own sake
         Buffer left = {};      ///< of the effect, when the download was done with it
         bool isOthers = false; ///< somebody has changed it since
+        bool isDue = false;    ///< it has been given back, and reads otherwise
     };
 
     Value& remember(const Block& block, const Object& place, const Object& effect, bool isKept);
-    void giveBack(const Value& value);
+    void giveBack(Value& value);
+    void giveAgain();
     void returnToService();
 
     Session& _session;
