@@ -5,6 +5,7 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/ScanThread.h"
 #include <1131/Datum.h>
 #include <Platform/Log.h>
 #include <rackio/Downloads.h>
@@ -169,8 +170,9 @@ void CLadderHW::MioScanOut(ScanType type) {
     }
     // The output modules hold their outputs off until the first scan has written them.
     static bool failRaised = false;
-    if (!failRaised)
-        releaseOutputs();
+    if (failRaised || ladder::scanIsPutOff)
+        return;
+    releaseOutputs();
     failRaised = true;
 }
 
