@@ -6,8 +6,11 @@
 #include <1131/Supervision.h>
 #include <Platform/Hardware.h>
 #include <Redund/Redundancy.h>
+#include <rackio/ModuleAreas.h>
 #include <rackio/ModuleBus.h>
+#include <rackio/ScanOwner.h>
 
+#include <OwnRack.h>
 #include <vector>
 
 using namespace ladder;
@@ -170,6 +173,32 @@ TEST_F(RoleTest, AfterATakeOverTheFlexibleBlockExecutesFirst) {
     typeInLastSlot = 0;
     RTOS_Sleep(100);
     EXPECT_EQ(B[1], BOOL_ON) << "the block was deleted before it has executed";
+}
+
+/// Where both modules restart, nobody has switched them off. The HC block is executed during the
+/// first scan, and drives the module scan from then on.
+TEST_F(RoleTest, OutputsOfBeforeARestartDoNotComeOnAgain) {
+    OwnRack rack;
+    rack->plug(0, 1, backplane::ModuleType::DO16);
+    IMBInit();
+    IMBTryAcquireBus();
+    IMBPutByte(0x01, 0, 1, 0);
+    IOSInitPointerMioAreas(StartKind::Cold);
+    SPoint* const points = nvol1131.sPoint.data();
+    points[2].configured = points[4].configured = points[4].input = FLAG_ON;
+    IOSSetModule(0, 1, IO_16DO, IO_LADDER, &points[2]);
+    IOSSetModule(0, 2, IO_8DI, IO_LADDER, &points[4]); // is missing
+    std::vector<be16> program{OPCODE_YIELD, OPCODE_END};
+    CLadder::Pre_Process_opcode(program, CLadder::activeProgram());
+    pLadder->programReplaced();
+    ucMIOClients = IO_BOTH;
+    pair.is = redund::ACTIVE_RED;
+    for (int ms = 0; ms < 1000 && !rack->failLineUp(); ++ms) {
+        RTOS_Sleep(1);
+        IOSHcBlockExecutes();
+    }
+    EXPECT_TRUE(rack->failLineUp());
+    EXPECT_EQ(rack->get(100, backplane::Unit::Bit), 0);
 }
 
 TEST_F(RoleTest, ABusyPartnerIsAskedTenTimesAndThenLeftAlone) {

@@ -34,9 +34,14 @@ bool isAwaited(const ConfModule& module, std::size_t place) {
 /// What stands in the ladder's record is from before.
 void giveUp(const ConfModule& module, std::size_t place, Reading why) {
     readings[place] = why;
-    auto* ladder = recordOfLadder<STemperatureIn>(IO_LADDER, module);
-    if (module.type == IO_8TEMP && ladder && !ladderInputsAreFrozen())
-        ladder->failed = IO_FAULT;
+    if (ladderInputsAreFrozen())
+        return;
+    auto* temperatures = recordOfLadder<STemperatureIn>(IO_LADDER, module);
+    if (module.type == IO_8TEMP && temperatures)
+        temperatures->failed = IO_FAULT;
+    auto* analog = recordOfLadder<SAnalogIn>(IO_LADDER, module);
+    if (module.type == IO_8AI && analog && analog->bIsThere)
+        analog->bIsThere = 2;
 }
 
 } // namespace

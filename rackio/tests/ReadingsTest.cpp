@@ -107,13 +107,17 @@ TEST_F(ReadingsTest, AMissingModuleIsSoonGivenUp) {
     IOSSetModule(0, 1, IO_8AI, IO_LADDER, &analog);
     IOSSetModule(0, 2, IO_8TEMP, IO_LADDER, &temperature);
     IOSSetModule(0, 3, IO_8HARTIN, IO_LADDER, &hart);
+    declareForBlocks(0, 1, IO_8AI);
     for (const ModuleType other : {ModuleType::None, ModuleType::DO16, ModuleType::DI16}) {
         for (unsigned slot = 0; slot < 4; ++slot)
             rack->plug(0, slot, other);
         temperature.failed = 0;
+        analog.bIsThere = 1;
+        analog.failures = 0;
         IOSLadderBegins();
         EXPECT_LE(scansUntilRead(), 5);
         EXPECT_EQ(temperature.failed, 0xFF) << "a temperature of before";
+        EXPECT_EQ(analog.bIsThere, 2) << "a current of before";
     }
 }
 

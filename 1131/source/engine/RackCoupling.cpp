@@ -5,6 +5,7 @@
 
 #include <1131/LadderHW.h>
 
+#include "engine/ScanThread.h"
 #include <1131/Datum.h>
 #include <Platform/Log.h>
 #include <rackio/Downloads.h>
@@ -160,18 +161,19 @@ void CLadderHW::MioScanIn(ScanType type) {
 }
 
 void CLadderHW::MioScanOut(ScanType type) {
+    // The output modules hold their outputs off until the first scan has written them.
+    static bool failRaised = false;
+    const bool raisesFail = !failRaised && !ladder::scanIsPutOff;
     {
         ConfigurationLock lock;
         ucLadOutScanType = type;
         const bool outputs = nvol1131.sVar1131.ulRun || ladder::isBeingStopped() || type == LadStop;
-        if (outputs && ucCallMIOScan == ScanOwner::Ladder)
+        if (outputs && (raisesFail || ucCallMIOScan == ScanOwner::Ladder))
             IOSMIOScanOut();
     }
-    // The output modules hold their outputs off until the first scan has written them.
-    static bool failRaised = false;
-    if (!failRaised)
+    if (raisesFail)
         releaseOutputs();
-    failRaised = true;
+    failRaised |= raisesFail;
 }
 
 void CLadderHW::WriteIO(std::uint16_t channel, std::uint8_t value) {
