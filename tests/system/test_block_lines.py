@@ -44,6 +44,7 @@ block SUM FMTH at 40
 block MODBUS MBCF at 50
   TIME_TO_RESTART = 0
 """
+SCALES = "PV_SCALE = 500 0 1342 1", "OUT_SCALE = 500 0 1342 1"
 # What a block confirms, and makes something else of.
 NOT_TAKEN = {
     "TIME_TO_RESTART = 0": ("PARITY = 3", "BAUD_RATE = 19200", "MEDIA = 1"),
@@ -103,6 +104,15 @@ class BlockLines(ExampleTest):
                 with self.subTest(slip=slip):
                     self.refuse(PLANT.replace(line, slip), "the block makes")
         self.assertEqual(self.download(PLANT), [])
+
+    def test_a_limit_may_stand_above_its_scale(self):
+        lines = "\n  ".join(["HI_LIM = 450", "OUT_HI_LIM = 450", *SCALES])
+        new = f"block NEW PID\n  {lines}\n"
+        self.download(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {lines}") + new)
+        limits = " ".join(f"{tag}.{name}" for tag in ("LIC", "NEW") for name in ("HI_LIM", "OUT_HI_LIM"))
+        self.assertEqual(self.read(limits), 4 * ["450"])
+        wrong = lines.replace("450", "600", 1)
+        self.refuse(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {wrong}") + new, "line 17: .*out of range")
 
     def test_a_formula_goes_on_until_the_next_one_is_right(self):
         formula = "AO1 = 1 + 2"

@@ -31,6 +31,12 @@ bool isSetpoint(const Item& item) {
     return item.parameter->name == blocks::names::SP;
 }
 
+/// Whether limits of the block lie on that scale.
+bool hasLimits(const Item& item) {
+    return item.parameter->name == blocks::names::PV_SCALE ||
+           item.parameter->name == blocks::names::OUT_SCALE;
+}
+
 /// By it an MBCF block gives its settings to the Modbus slave, which closes all connections.
 bool appliesModbus(const Item& item) {
     return item.parameter->name == blocks::names::ON_APPLY;
@@ -414,10 +420,13 @@ bool Settings::isLeftToBlock(const Setting& setting, const Refusal& refusal) con
              _site.wiring.sourceOf(_block.objectOf(setting.item).index)));
 }
 
-/// Whether the module may take the value now, as blocks have made way for it.
+/// Whether the module may take the value now, as blocks have made way for it, or its scale has
+/// come.
 bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     if (refusal.is(blocks::WRITE_BAD_INDEX) && isBinding(setting.item))
         return freeChannel(_site, _block, answered<be16>(setting.value));
+    if (refusal.is(blocks::WRITE_OUT_OF_RANGE) && !hasLimits(setting.item))
+        return writeScales();
     if (_isNew || !refusal.is(blocks::WRITE_WRONG_MODE))
         return false;
     if (runsFormula(_site, _block)) {
@@ -429,6 +438,15 @@ bool Settings::canGiveWay(const Setting& setting, const Refusal& refusal) {
     tell(_wanted.tag + " goes out of service for it, and all blocks wait");
     rest(_site, _block);
     return true;
+}
+
+/// A limit may stand above its scale in the file. Answers whether the block has got another scale.
+bool Settings::writeScales() {
+    bool hasWritten = false;
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && hasLimits(setting.item))
+            forLine(setting.line, [&] { hasWritten |= write(setting, true); });
+    return hasWritten;
 }
 
 /// A formula that has been stopped for its lines runs again, and one that the file starts.

@@ -81,6 +81,7 @@ private:
     void check(const Setting& setting) const;
     bool isLeftToBlock(const Setting& setting, const Refusal& refusal) const;
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
+    bool writeScales();
     Buffer withLines(const Item& item, Buffer value) const;
     void requireSetpoint(const Block& before) const;
     void keepPosition();
