@@ -44,7 +44,6 @@ block SUM FMTH at 40
 block MODBUS MBCF at 50
   TIME_TO_RESTART = 0
 """
-SCALES = "PV_SCALE = 500 0 1342 1", "OUT_SCALE = 500 0 1342 1"
 # What a block confirms, and makes something else of.
 NOT_TAKEN = {
     "TIME_TO_RESTART = 0": ("PARITY = 3", "BAUD_RATE = 19200", "MEDIA = 1"),
@@ -106,7 +105,8 @@ class BlockLines(ExampleTest):
         self.assertEqual(self.download(PLANT), [])
 
     def test_a_limit_may_stand_above_its_scale(self):
-        lines = "\n  ".join(["HI_LIM = 450", "OUT_HI_LIM = 450", *SCALES])
+        scales = "PV_SCALE = 500 0 1342 1\n  OUT_SCALE = 500 0 1342 1"
+        lines = f"HI_LIM = 450\n  OUT_HI_LIM = 450\n  {scales}"
         new = f"block NEW PID\n  {lines}\n"
         self.download(PLANT.replace("GAIN = 1", f"GAIN = 1\n  {lines}") + new)
         limits = " ".join(f"{tag}.{name}" for tag in ("LIC", "NEW") for name in ("HI_LIM", "OUT_HI_LIM"))

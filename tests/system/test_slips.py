@@ -198,6 +198,10 @@ class Slips(ExampleTest):
                 self.shell("qkrm-hse write HAND.SP.VALUE=31")
                 self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 
+    def test_a_refused_limit_gives_the_setpoint_back(self):
+        self.start_plant()
+        self.assert_is_as_it_was(edited(REFUSED["a setpoint and its limit, with a mistake"]))
+
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")
         for slip in ("RESET = 2.5", "RESET = -5"), ("CHANNEL = 100", "CHANNEL = 104"), module_forgotten:

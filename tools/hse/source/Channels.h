@@ -1,7 +1,7 @@
 // The rack's modules and points between the blocks that have them and those that are to get them.
 #pragma once
 
-#include "Settings.h"
+#include "Site.h"
 
 namespace hsehost {
 

@@ -2,7 +2,7 @@
 // into use all at once.
 #pragma once
 
-#include "Settings.h"
+#include "Site.h"
 
 namespace hsehost {
 

@@ -5,27 +5,9 @@
 // written has to read so afterwards.
 #pragma once
 
-#include "Notes.h"
+#include "Site.h"
 
 namespace hsehost {
-
-/// What the work on a block needs of the download that it belongs to.
-struct Site {
-    Session& session;
-    const Application& application;
-    const Wiring& wiring;
-    Notes& notes;
-    Journal& journal;
-    /// Lets the module prepare another configuration of the rack.
-    std::function<void()> announce;
-    /// Comes before a block goes out of service for a change, so that no other one sees it there.
-    std::function<void()> stopBlocks;
-    /// Whether a block is to keep the channel that it has.
-    std::function<bool(const Block& block, std::uint16_t channel)> keepsChannel;
-};
-
-/// Takes a block out of service until its settings are complete.
-void rest(const Site& site, const Block& block);
 
 class Settings {
 public:
