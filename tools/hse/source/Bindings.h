@@ -15,12 +15,13 @@ bool drivesOutputs(const blocks::BlockType& type);
 /// Whether blocks of the type have the sensors of a temperature module.
 bool measuresTemperatures(const blocks::BlockType& type);
 
-/// Whether two channels are points of one module. Their last digits are the group and the point.
+/// Whether two channels are points of one module. Their last two digits are the group and the
+/// point.
 constexpr bool shareModule(std::uint16_t one, std::uint16_t other) {
     return one / 100 == other / 100;
 }
 
-/// The module that an HC block's lines have in the channel's slot, if they say so.
+/// The module type that an HC block's lines declare for the channel's slot, if any.
 std::optional<std::uint8_t> typeIn(const Strategy::Block& declaring, const IOChannel& channel);
 
 } // namespace hsehost

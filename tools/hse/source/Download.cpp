@@ -110,7 +110,7 @@ private:
     // --- the announcement ------------------------------------------------------------------------
 
     /// An announced download holds the ladder's downloads back, and the rack's next configuration
-    /// is prepared beside the present one. What has been read before has to hold still.
+    /// is prepared beside the present one. Fails when the ladder has changed what was read before.
     void announce() {
         if (std::exchange(_isAnnounced, true))
             return;
@@ -143,7 +143,7 @@ private:
         makeBlocks();
         planWires();
         _wiring.dropUnused(); // of a download that was broken off
-        // Else locked blocks would refuse these when there is no way back any more.
+        // These come when there is no way back any more: locked blocks have to refuse them here.
         if (!_others.empty() || std::ranges::any_of(_wires, &Wire::isLate) ||
             !_wiring.unwanted(_wires, _others).empty())
             announce();
@@ -216,8 +216,8 @@ private:
             }
     }
 
-    /// The plant goes on with what it has had. The next try finds the announcement, so that the
-    /// ladder cannot outdate it too.
+    /// The plant goes on with what it has had. An outdated download leaves its announcement to the
+    /// next try, which the ladder cannot outdate then.
     void takeBack(Failure& failure) {
         bool isComplete = false;
         try {
@@ -283,7 +283,7 @@ private:
     }
 
     void makeBlocks() {
-        // Of an answer that was lost, the tool does not know the block.
+        // When an answer was lost, the tool does not know that there is a new block.
         _journal.add([this, before = _application.blocks()] {
             _application.refresh();
             for (const Block& block : std::vector(_application.blocks()))
@@ -296,7 +296,7 @@ private:
                 if (!place.isNew)
                     return;
                 Block& block = place.block.emplace(make(*place.wanted->type));
-                _wiring.removeAllOf(block); // of the one that was there before
+                _wiring.removeAllOf(block); // what the last block in its slot has left
                 _notes.set(block, State::HalfMade);
                 _application.rename(block, place.wanted->tag);
             });
@@ -435,7 +435,7 @@ private:
             _journal.write(block, period, joined(be32(macrocycle())));
     }
 
-    /// All of them before the first change, which may make others.
+    /// Compares all blocks before the first change, which may alter others.
     void compareSettings() {
         for (Place& place : _places) {
             place.before = readModes(_session, *place.block);
@@ -446,7 +446,7 @@ private:
         }
     }
 
-    /// What was changed before comes back while they run again.
+    /// The journal lets them run again before it takes back what was changed earlier.
     void stopBlocks() {
         if (!_schedule.runs())
             return;
@@ -457,7 +457,8 @@ private:
         _schedule.stop();
     }
 
-    /// Where a module changes that blocks use, they stand still until the next schedule runs.
+    /// When a module that has blocks is declared as another type, all blocks stand still until the
+    /// next schedule runs.
     void declareModules() {
         for (Place& place : _places) {
             if (place.wanted->type != blocks::FunctionInfoAccess(blocks::HC_TYPE))
@@ -473,7 +474,7 @@ private:
         }
     }
 
-    /// A sensor that changes takes the units along of the block that reads it.
+    /// Another sensor brings its own units, so the block that reads it is changed at rest, too.
     bool isChangedAtRest(const Place& place) const {
         const std::uint16_t channel = place.wanted->channel.value_or(0);
         return place.settings->needsRest() || std::ranges::any_of(_places, [&](const Place& other) {
@@ -482,7 +483,7 @@ private:
                });
     }
 
-    /// Whether a block has its channel also by the file.
+    /// Whether the file leaves the block its channel.
     bool keepsChannel(const Block& block, std::uint16_t channel) const {
         return std::ranges::any_of(_places, [&](const Place& place) {
             return place.block && place.block->index == block.index &&
@@ -492,9 +493,9 @@ private:
 
     // --- the start -------------------------------------------------------------------------------
 
-    /// With blocks that have to go, which run on beside the new ones. Those of the rack do not: a
-    /// new one may have their channel. Their last values count for five macrocycles. Answers
-    /// whether it is another one.
+    /// Blocks that have to go run on beside the new ones, but not those of the rack, whose channels
+    /// new ones may have: their last values count for five macrocycles. Answers whether it is
+    /// another schedule.
     bool loadSchedule(const std::vector<Block>& leaving) {
         std::vector<hse::ScheduleEntry> starts;
         for (const Place& place : _places)
@@ -567,7 +568,7 @@ private:
                      .keepsChannel = std::bind_front(&Download::keepsChannel, this)};
     bool _isAnnounced; ///< also by a download that was broken off
     bool _isOutdated = false;
-    bool _hasDeleted = false; ///< before all was tried
+    bool _hasDeleted = false; ///< blocks, which taking back cannot restore
     const Published _published = _wiring.published();
     std::vector<Place> _places; ///< of the strategy's blocks
     std::vector<Wire> _wires;

@@ -2,12 +2,12 @@
 //
 //     a new block      begins where the plant is: its output with what the block behind it goes by,
 //                      and what it computes from with what it is to follow (`begin`)
-//     a valve, slave   in Cas whose source changes waits in Auto where it is, and has the blocks
+//     a valve, slave   in Cas waits in Auto where it is when its source changes, and has the blocks
 //                      upstream follow it. It returns when the new source has values: then the
 //                      handshake of the cascade begins where it is (`plan`, `release`)
 //     its driver       leaves Cas by that, and waits too: a cascade returns from the valves up
 //     a filter         between two of them is brought to where the lower one is (`bringAlong`)
-//     a controller     above them leaves Auto. Where its options let the setpoint follow the
+//     a controller     above them goes to IMan. Where its options let the setpoint follow the
 //                      measured value meanwhile, it waits in Man, and begins again when it has been
 //                      given its setpoint, and not before (`releaseToAuto`)
 //
@@ -18,17 +18,17 @@
 
 namespace hsehost {
 
-/// A block of the file in the module.
+/// A block of the file, and the module's block for it.
 struct Place {
     const Strategy::Block* wanted;
     std::optional<Block> block = {};
     bool isNew = false;
-    const Block* former = nullptr; ///< of another type, whose place a new one takes; or null
+    const Block* former = nullptr; ///< with its tag, whose place a new one takes; or null
     blocks::ModeBlock before{};    ///< of one that is not new
     std::optional<Settings> settings = {};
 };
 
-/// Whether a block's output is its measurement, sooner or later.
+/// Whether blocks of the type pass their input on, at once or later.
 bool handsOn(const blocks::BlockType& type);
 
 class Handover {

@@ -14,13 +14,13 @@ public:
         : _session(session), _stopBlocks(std::move(stopBlocks)) {}
 
     /// Notes how to take back the change that comes next. That also has to work when the change
-    /// was never made, as an answer can be lost. What taking back changes is for good.
+    /// was never made, as an answer can be lost. What is changed while taking back is not noted.
     void add(std::function<void()> takeBack) {
         if (!_isTakingBack)
             _steps.push_back(std::move(takeBack));
     }
-    /// Remembers all that a host can set in a block. Comes before the first value that is written
-    /// there, or to another block that changes it.
+    /// Remembers all that a host can set in a block. Comes before the first write to the block, or
+    /// to another one that changes it.
     void keep(const Block& block);
     /// Remembers one value, which also comes back when what it has set elsewhere has changed.
     void keep(const Block& block, const Object& place, const Object& effect) {
@@ -55,7 +55,7 @@ private:
         Buffer before;
         Object effect; ///< tells whether it is in force: mostly the value itself
         Buffer effectBefore;
-        bool isKept;           ///< with all of the block, and not for its own sake
+        bool isKept;           ///< with the whole block, and not by itself
         Buffer left = {};      ///< of the effect, when the download was done with it
         bool isOthers = false; ///< somebody has changed it since
         bool isDue = false;    ///< it has been given back, and reads otherwise

@@ -44,8 +44,8 @@ public:
     bool isInWaitingMode(const Block& block) const;
 
     /// Answers for each of the lines whether the last file gave it to the block, with the same
-    /// value. None did for a module that has returned to its defaults since. What no note tells any
-    /// more counts as known: the value is the module's then.
+    /// value. After a return to defaults, none counts. What no note tells any more counts as known:
+    /// the value is the module's then.
     std::vector<bool> had(const Block& block, const Strategy::Block& lines) const;
     /// Whether the last file gave the block all of the lines, so far as the notes tell.
     bool hadAll(const Block& block, const Strategy::Block& lines) const;

@@ -8,7 +8,8 @@
 //     by its lines     one that has got other links too
 //     by its links     one that has got other lines too
 //
-// A block that only its lines or only its links tell is taken where no other can be meant.
+// A block that is known by its lines alone, or its links alone, is taken only where no other can be
+// meant. A filter that gets other neighbours on both sides is made anew, whatever its tag is.
 #pragma once
 
 #include "Handover.h"
@@ -20,12 +21,11 @@ namespace hsehost {
 std::vector<Block> recognise(const Site& site, const Strategy& strategy,
                              std::vector<Place>& places);
 
-/// Whether a new block takes the block's place, and its values: it has the tag, and another type.
+/// Whether a new block with its tag takes the block's place, and its values.
 bool isSucceeded(const Block& block, const std::vector<Place>& places);
 
-/// A place whose block has values of an earlier time, and has to be made again; or null. A download
-/// that was broken off has made it, and nothing follows it yet, or it has not got all yet of the
-/// block whose place it takes.
+/// A place whose block a download that was broken off has made, and which has to be made again; or
+/// null. The block that it replaces is still there, or a link from it is missing.
 Place* findOutdated(const Site& site, const Strategy& strategy, std::vector<Place>& places,
                     const std::vector<Block>& others);
 

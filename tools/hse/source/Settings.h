@@ -1,8 +1,8 @@
 // A block's lines in a file, on their way into the block.
 //
 // A line is written when it is new or has changed since the last download. What has been changed in
-// the module meanwhile stays, and is named, as is what the file does not name. What has been
-// written has to read so afterwards.
+// the module meanwhile stays, and is named, as is what the file does not name. A value that has
+// been written has to read back the same.
 #pragma once
 
 #include "Site.h"
@@ -12,14 +12,14 @@ namespace hsehost {
 class Settings {
 public:
     /// Compares the lines with the block, before the download changes anything. Of a new block, all
-    /// lines are sent; `former` is the one of another type whose place it takes, or null.
+    /// lines are sent; `former` is the one with its tag whose place it takes, or null.
     Settings(const Site& site, const Strategy::Block& wanted, const Block& block, bool isNew,
              const Block* former);
 
-    /// Whether the block has to go out of service for a line, for which all blocks wait.
+    /// Whether a line needs the block out of service. All blocks wait for that.
     bool needsRest() const { return _needsRest; }
-    /// Of a valve that is to go on in Auto, if only until its cascade is whole again. Auto has
-    /// limits, which may move it: the download is refused then.
+    /// Refuses the download when Auto's limits would move a valve that is to go on in Auto, if only
+    /// until its cascade is whole again.
     void requireRoom() const;
     /// Comes before `write`, and reads what would take long while the blocks wait.
     void prepare();
