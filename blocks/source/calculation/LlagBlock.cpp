@@ -73,8 +73,10 @@ void Llag::run(Run& run) {
         d.out.status = manualStatus(s.statusOpts);
         return;
     }
-    if (d.lastMode != AUTO)
+    if (d.lastMode != AUTO) {
         d.lastUsableIn = NAN;
+        d.balance = {};
+    }
     const bool begins = std::isnan(d.lastUsableIn);
     if (isUsable(trueStatus(d.in), s.statusOpts)) {
         d.out.status = GOOD;
@@ -86,14 +88,20 @@ void Llag::run(Run& run) {
     }
     if (begins) {
         d.lastUsableIn = d.in.value;
-        if (d.lastMode != OOS) // a lag starts from the operator's value by itself
-            d.balance.start(d.out.value, d.in.value, s.lagTime == 0 ? s.balTime.get() : 0);
+        float time = s.lagTime == 0 ? s.balTime.get() : 0; // a lag starts from OUT by itself
+        if (d.balance.difference != 0)
+            time = std::min(time, d.balance.difference / d.balance.rate);
+        if (d.lastMode != OOS)
+            d.balance.start(d.out.value, d.in.value, time);
     }
 
     const bool follows = d.follow.value == 1 && isUsable(d.follow.status, s.statusOpts);
     d.balance.decay(run.dt());
     d.out.value = (follows ? d.in.value.get() : compensated(s, d, run.dt())) + d.balance.difference;
-    d.lastUsableIn = d.in.value;
+    // A source that comes late may send what it had before, and then what it measures. So the way
+    // back from the operator's value begins with each input, until OUT is there.
+    const bool beginsAgain = begins && d.lastMode == AUTO && d.balance.difference != 0;
+    d.lastUsableIn = beginsAgain ? NAN : d.in.value.get();
 }
 
 } // namespace

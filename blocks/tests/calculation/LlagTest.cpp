@@ -75,6 +75,13 @@ TEST_F(Llag, BeginsWithTheFirstUsableInputAfterMan) {
     set(BAL_TIME, 5);
     returnBeforeInput();
     expectCourse(OUT, {32, 44, 56, 68, 80, 80});
+    returnBeforeInput();
+    feed(IN, 10); // what the source had before
+    expectCourse(OUT, {18});
+    feed(IN, 90);
+    expectCourse(OUT, {36, 54, 72, 90});
+    feed(IN, 95);
+    expectCourse(OUT, {145, 95}); // with its lead
 }
 
 TEST_F(Llag, BalancesOnlyWithoutALag) {
