@@ -1,6 +1,7 @@
 """SNMP managers that others wrote watch the module."""
 
 import itertools
+import shlex
 import socket
 import threading
 import unittest
@@ -157,7 +158,7 @@ class Agent(ModuleTest):
 
 class Plant(ExampleTest):
     def test_the_guide(self):
-        self.places["build/release/QKRM-MIB.txt"] = snmp.MIB
+        self.places["build/release/QKRM-MIB.txt"] = shlex.quote(snmp.MIB)
         self.follow(section("docs/snmp.md", "A first manager"))
 
     def test_modbus_line_is_counted_and_reset(self):

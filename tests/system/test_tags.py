@@ -120,7 +120,7 @@ class Tags(ExampleTest, HseTest):
             trace = self.background("qkrm-rack trace", output)
             project = project.replace("block DO", "block DI B5\nblock DO")
             told = self.try_shell("qkrm-host download -", project).stderr
-            self.assertRegex(told, r"\A.* subscribe to these again: FFB_DO_1, FFB_AO_1\n\Z")
+            self.assertRegex(told, r"\A.* subscribe to these again, .*: FFB_DO_1, FFB_AO_1\n\Z")
             time.sleep(1)
             self.assertEqual(self.shell("qkrm-hse download -", plant).count("\n"), 1, "no change")
             self.expect("qkrm-hse read LIC.MODE_BLK.ACTUAL", ["LIC.MODE_BLK.ACTUAL = LO"])

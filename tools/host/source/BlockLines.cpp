@@ -237,7 +237,7 @@ void tellOfParameters(const BlockLines& before, const BlockLines& block) {
          "again: ",
          renamed);
     tell("outputs of the 1131 block with another index; download the blocks' files of modules that "
-         "subscribe to these again: ",
+         "subscribe to these again, with these names: ",
          moved);
 }
 
