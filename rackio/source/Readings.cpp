@@ -80,7 +80,8 @@ bool IOSLadderWaits() {
 
 bool readsForLadder(const ConfModule& module) {
     const IoServerInfo& info = ksIoServerInfo[module.type];
-    return (usersOf(module) & IO_LADDER) && (info.read || info.readAll) && !info.losesByReading;
+    return (usersOf(module) & IO_LADDER) && module.ladder && (info.read || info.readAll) &&
+           !info.losesByReading;
 }
 
 void awaitReading(std::size_t place, std::uint8_t newGroups) {

@@ -252,6 +252,21 @@ TEST_F(ReadingsTest, NewInputsAreReadBeforeTheOutputsChange) {
     EXPECT_EQ(usersOf(active(0, 1)), IO_BOTH);
 }
 
+/// With frozen outputs the module stays the ladder's, which has no record of it any more.
+TEST_F(ReadingsTest, ALadderAwaitsNoModuleThatItHasLeft) {
+    rack->plug(0, 0, ModuleType::DI8DO4);
+    ucMIOClients = IO_LADDER;
+    IOSSetModule(0, 0, IO_8DI4DO, IO_LADDER, points);
+    clients.ladderOutScan = LadFreeze;
+    IOSIniDownload(IO_LADDER);
+    IOSEndDownload(IO_LADDER);
+    for (int starts = 0; starts < 2; ++starts) {
+        IOSLadderBegins();
+        EXPECT_EQ(scansUntilRead(), 1);
+    }
+    EXPECT_EQ(usersOf(active(0, 0)), IO_LADDER);
+}
+
 /// A program may set a coil in its first scan only. What a block gets is its own from the start,
 /// and a valve waits until the program has computed its value.
 TEST_F(ReadingsTest, DiscreteOutputsBesideNewInputsAreTheLaddersAtOnce) {

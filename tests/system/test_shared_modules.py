@@ -172,8 +172,9 @@ class SharedModules(ExampleTest):
         elif self.model.freezes_at_run:
             self.model.freezes_at_run = False
             self.model.begin()
-        else:  # also with frozen inputs: the total begins anew, and the blocks have gone on reading
-            self.model.read = (self.model.temperature, 0)
+        else:  # also with frozen inputs the total begins anew
+            frozen = self.model.modes["freeze-inputs"]
+            self.model.read = (self.model.read[0] if frozen else self.model.temperature, 0)
         self.shell(f"qkrm-host {'run' if self.model.runs else 'stop'}")
         return f"runs: {self.model.runs}"
 
