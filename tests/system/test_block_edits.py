@@ -15,7 +15,7 @@ import unittest
 
 import block_file
 from examples import ExampleTest
-from plant import MOTOR, VALVE, Trace
+from plant import MOTOR, VALVE, Trace, example
 from relay import Relay
 from test_broken_downloads import is_write, mode_in
 
@@ -625,7 +625,12 @@ class BlockEdits(ExampleTest):
         self.shell("qkrm-rack set 5 50%; qkrm-rack set 4 40%")
         self.shell("qkrm-hse download -", CASCADE)
         self.start_cascade(45)
-        refuse("FIC", with_scale("10 0 1349 1", "FIC", file=CASCADE))
+        flow = "10 0 1349 1"
+        refuse("FIC", with_scale(flow, "FIC", file=CASCADE))
+        ratio = example("ratio.blocks")  # its setpoint is computed all the time
+        self.shell("qkrm-hse download -", ratio)
+        self.expect("qkrm-hse read FIC.MODE_BLK.ACTUAL", ["... = Cas"])
+        self.shell("qkrm-hse download -", with_scale(flow, "FIC", file=ratio))
 
     def test_a_valve_stays_where_it_is_when_its_controller_gets_a_slave(self):
         """What the controller has sent to the valve is no setpoint for a flow."""

@@ -232,7 +232,8 @@ Buffer Settings::withLines(const Item& item, Buffer value) const {
     return value;
 }
 
-/// A controller keeps its setpoint as a number, which is another place in other units.
+/// A controller keeps its setpoint as a number, which is another place in other units. One in Cas
+/// gets its setpoint anew all the time, unless it tells its driver where it is.
 void Settings::requireSetpoint(const Block& before) const {
     if (!isController(*before.type) || !isController(*_block.type))
         return;
@@ -244,10 +245,13 @@ void Settings::requireSetpoint(const Block& before) const {
     const Buffer present = _site.session.read(before.objectOf("SP"));
     const befloat setpoint = answered<blocks::FloatStatus>(present).value;
     const bool isGiven = withLines(parseItem(*_block.type, "SP"), present) != present;
-    std::uint8_t target = readModes(_site.session, before).target;
+    const blocks::ModeBlock mode = readModes(_site.session, before);
+    std::uint8_t target = mode.target;
     if (_mode && modeIn(*_mode) != _targetBefore)
         target |= modeIn(*_mode);
-    if (!isGiven && !(target & (blocks::MAN | blocks::OOS)) &&
+    const bool isFollowing =
+        mode.actual == blocks::CAS && !_site.wiring.hasReader(before.objectOf("BKCAL_OUT").index);
+    if (!isGiven && !isFollowing && !(target & (blocks::MAN | blocks::OOS)) &&
         next.fraction(setpoint) != scale.fraction(setpoint))
         throw Failure(_wanted.tag + " would go on at " +
                       textOf(parseItem(*_block.type, "SP.VALUE"), joined(setpoint)) +

@@ -129,6 +129,12 @@ std::size_t Wiring::linksOf(const Block& block) const {
     });
 }
 
+bool Wiring::hasReader(std::uint32_t output) const {
+    return std::ranges::any_of(_links, [output](const auto& link) {
+        return isOfFiles(link.second) && link.second.localIndex == output;
+    });
+}
+
 // --- changes -------------------------------------------------------------------------------------
 
 /// Writes an entry of one of the module's lists. An empty one removes the present one.

@@ -72,6 +72,8 @@ public:
     bool has(const Wire& wire) const;
     Published published() const;
     std::size_t linksOf(const Block& block) const;
+    /// Whether an output has a link to a block, also one of another module.
+    bool hasReader(std::uint32_t output) const;
 
     /// Every other link but those that end in a leaving block, which needs them for as long as it
     /// runs. Of several that end together, as other hosts can make them, one is wanted.
