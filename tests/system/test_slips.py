@@ -17,6 +17,7 @@ import unittest
 from examples import ExampleTest
 from module import wait_for
 from plant import Trace, example
+from relay import Relay
 
 HUNT = 10  # converter counts within which the valve of a loop at rest moves
 SPARE = """
@@ -201,6 +202,16 @@ class Slips(ExampleTest):
     def test_a_refused_limit_gives_the_setpoint_back(self):
         self.start_plant()
         self.assert_is_as_it_was(edited(REFUSED["a setpoint and its limit, with a mistake"]))
+
+    def test_a_refused_setpoint_turns_back_on_its_way(self):
+        """Its rate takes it there in some seconds, and the way to the module is slow."""
+        self.start_plant()
+        self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP_RATE_DN=5")
+        text = edited([("SP.VALUE = 60", "SP.VALUE = 20"), ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1")])
+        relay = Relay(self, delay=0.02)
+        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
+        self.assertIn("goes on as before", result.stderr)
+        self.assertEqual(self.shell("sleep 2; qkrm-hse read LIC.SP.VALUE"), "LIC.SP.VALUE = 45\n")
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")
