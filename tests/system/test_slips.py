@@ -56,10 +56,6 @@ REFUSED = {
     "another module's file": [("TANK 7", "FEED 7")],
     "no number": [("GAIN = 2", "GAIN = nan")],
     "a line twice": [("GAIN = 2", "GAIN = 2\n  GAIN = 20")],
-    "a setpoint and its limit, with a mistake": [
-        ("SP.VALUE = 60", "SP_HI_LIM = 7\n  SP.VALUE = 7"),
-        ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1"),
-    ],
     "a link lost, with a mistake": [("link LT.OUT LIC.IN\n", ""), ("GAIN = 3", "SP_RATE_UP = -1")],
 }
 # What they take, with a word that names the change.
@@ -199,19 +195,17 @@ class Slips(ExampleTest):
                 self.shell("qkrm-hse write HAND.SP.VALUE=31")
                 self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 
-    def test_a_refused_limit_gives_the_setpoint_back(self):
+    def test_a_refused_setpoint_comes_back(self):
+        """From under a limit, and from its way there. The way to the module is slow."""
         self.start_plant()
-        self.assert_is_as_it_was(edited(REFUSED["a setpoint and its limit, with a mistake"]))
-
-    def test_a_refused_setpoint_turns_back_on_its_way(self):
-        """Its rate takes it there in some seconds, and the way to the module is slow."""
-        self.start_plant()
-        self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP_RATE_DN=5")
-        text = edited([("SP.VALUE = 60", "SP.VALUE = 20"), ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1")])
         relay = Relay(self, delay=0.02)
-        result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
-        self.assertIn("goes on as before", result.stderr)
-        self.assertEqual(self.shell("sleep 2; qkrm-hse read LIC.SP.VALUE"), "LIC.SP.VALUE = 45\n")
+        mistake = ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1")
+        for line in "SP_HI_LIM = 7\n  SP.VALUE = 7", "SP.VALUE = 20":
+            text = edited([("SP.VALUE = 60", line), mistake])
+            result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
+            self.assertIn("goes on as before", result.stderr)
+            self.assertEqual(self.shell("sleep 2; qkrm-hse read LIC.SP.VALUE"), "LIC.SP.VALUE = 45\n")
+            self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP_RATE_DN=5")
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")

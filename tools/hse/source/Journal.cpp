@@ -64,8 +64,8 @@ void Journal::returnToService() {
 /// Whether a setpoint with a rate has not reached yet what was written.
 bool Journal::isOnItsWay(const Value& value, const Buffer& present) const {
     const std::uint16_t setpoint = value.block.type->indexOf(blocks::names::SP);
-    if (setpoint == 0 || value.place.index != value.block.index + setpoint ||
-        present.size() != sizeof(befloat))
+    if (value.block.type->indexOf(blocks::names::SP_RATE_UP) == 0 ||
+        value.place.index != value.block.index + setpoint || present.size() != sizeof(befloat))
         return false;
     const befloat from = answered<befloat>(value.before), to = answered<befloat>(value.written),
                   now = answered<befloat>(present);
