@@ -1,12 +1,11 @@
-// What the work on a block needs of the download that it belongs to, and how a block goes out of
-// service for it.
+// The download as the work on one of its blocks sees it: what they share, and how a block goes out
+// of service for a change.
 #pragma once
 
 #include "Notes.h"
 
 namespace hsehost {
 
-/// The download, as the work on one of its blocks sees it.
 struct Site {
     Session& session;
     const Application& application;

@@ -1,5 +1,5 @@
 // The links of a module's blocks, with the VCRs and sessions that carry those to other modules, and
-// the store of the tool's notes (Notes.h).
+// the tool's notes (Notes.h), which lie among them.
 //
 // What a link is follows from where it ends: an input has one source, and an output is published
 // once. So a link that is wanted takes the place of the one that ends there now, and nothing is
