@@ -14,6 +14,14 @@ protected:
         setValue(OUT, at);
         block.start();
     }
+    /// An operator puts the value out, and returns the block while its input fails.
+    void returnWithoutInput(float output) {
+        block.start(MAN);
+        setValue(OUT, output);
+        feed(IN, 99, BAD_SENSOR_FAILURE);
+        block.mode().target = AUTO;
+        expectCourse(OUT, {output, output});
+    }
 };
 
 TEST_F(Llag, LeadsAndLags) {
@@ -50,32 +58,22 @@ TEST_F(Llag, GoesOnWithTheLastUsableInput) {
     feed(IN, NAN);
     expectCourse(OUT, {2.52778f});
 
-    block.start(MAN);
-    setValue(OUT, 50);
-    feed(IN, 99, BAD_SENSOR_FAILURE);
-    block.mode().target = AUTO;
-    expectCourse(OUT, {50, 50});
+    returnWithoutInput(50);
     feed(IN, 56);
     expectCourse(OUT, {51});
 }
 
 TEST_F(Llag, BeginsWithTheFirstUsableInputAfterMan) {
     settle(10, 5, 80);
-    const auto returnBeforeInput = [this] {
-        block.start(MAN);
-        setValue(OUT, 20);
-        feed(IN, 80, BAD_SENSOR_FAILURE);
-        block.mode().target = AUTO;
-        expectCourse(OUT, {20, 20});
-        feed(IN, 80);
-    };
-    returnBeforeInput();
+    returnWithoutInput(20);
+    feed(IN, 80);
     expectCourse(OUT, {30, 38.33333f});
     set(LAG_TIME, 0);
     set(BAL_TIME, 5);
-    returnBeforeInput();
+    returnWithoutInput(20);
+    feed(IN, 80);
     expectCourse(OUT, {32, 44, 56, 68, 80, 80});
-    returnBeforeInput();
+    returnWithoutInput(20);
     feed(IN, 10); // what the source had before
     expectCourse(OUT, {18});
     feed(IN, 90);

@@ -463,6 +463,12 @@ Buffer overlaid(Buffer present, const Buffer& value) {
     return present;
 }
 
+std::string outcomeOf(const std::string& name, const Item& item, const Buffer& present,
+                      const Buffer& value) {
+    return name + ": the block makes " + textOf(item, present) + " of " +
+           textOf(item, overlaid(present, value));
+}
+
 bool declaresModules(const Parameter& parameter) {
     return std::string_view(parameter.name.text).starts_with("IO_TYPE_R");
 }

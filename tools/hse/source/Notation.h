@@ -33,6 +33,9 @@ Buffer parseValue(const Item& item, const std::string& text);
 std::string textOf(const Item& item, Bytes value);
 /// The present value with the elements that the other one gives.
 Buffer overlaid(Buffer present, const Buffer& value);
+/// What a block has made of a value: "LIC.SP.VALUE: the block makes 100 of 500".
+std::string outcomeOf(const std::string& name, const Item& item, const Buffer& present,
+                      const Buffer& value);
 /// Whether a parameter says which modules a rack has.
 bool declaresModules(const blocks::Parameter& parameter);
 /// What a parameter's value is made of.

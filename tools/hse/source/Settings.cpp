@@ -375,9 +375,8 @@ void Settings::check(const Setting& setting) const {
     const Buffer present = _site.session.read(_block.objectOf(setting.item));
     if (isInForce(setting, present))
         return;
-    const std::string text = fullNameOf(setting.item) + ": the block makes " +
-                             textOf(setting.item, present) + " of " +
-                             textOf(setting.item, overlaid(present, setting.value));
+    const std::string text =
+        outcomeOf(fullNameOf(setting.item), setting.item, present, setting.value);
     if (isSettled(setting.item) && !isPartlyOwn(setting.item))
         throw Failure(text);
     tell(text);

@@ -204,8 +204,7 @@ void tellOutcome(Session& session, const Variable& variable, const std::string& 
     if (std::ranges::equal(Bytes(present).last(size), Bytes(wanted).last(size)))
         return;
     if (isSetting || session.read(application(variable.object.index))[0] & blocks::LIMITS)
-        tell(name + ": the block makes " + textOf(*variable.item, present) + " of " +
-             textOf(*variable.item, wanted));
+        tell(outcomeOf(name, *variable.item, present, value));
 }
 
 /// Nothing is written unless all of it is understood.
