@@ -22,15 +22,15 @@ struct LlagStatic : BlockStatic {
     befloat outageLim = 0.0f;
 };
 
-/// Stand for the last usable input until the block begins. When it comes to Auto without one, it
-/// passes over the first and begins with the next.
+/// A block that comes to Auto without a usable input passes over the first one, and begins with the
+/// next. Until then one of these stands for the last usable input.
 constexpr float NONE_CAME = NAN, ONE_CAME = INFINITE;
 
 struct LlagDynamic : BlockDynamic {
     FloatStatus out = NO_VALUE;
     FloatStatus in = NO_VALUE;
     DiscreteStatus follow = NO_DISCRETE_VALUE;
-    befloat lastUsableIn = 0.0f; ///< or how many came
+    befloat lastUsableIn = 0.0f; ///< or NONE_CAME or ONE_CAME
     Balance balance;
 };
 
