@@ -374,25 +374,6 @@ TEST_F(OwnerTest, TablesThatComeAloneNeedNoCommit) {
               wire(be16(7), be16(0)));
 }
 
-TEST_F(OwnerTest, TheEndOfAnImageIsNotRepeatedForAnothers) {
-    const auto image = [](char first, char last) {
-        const std::vector results{
-            result(COMMAND_PROJECT_IMAGE, wire(le16(0), std::uint8_t(first)), 0),
-            result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), std::uint8_t(last)))};
-        RTOS_Sleep(100);
-        return results == std::vector(2, LADDER_DONE);
-    };
-    const auto end = [] { return result(COMMAND_PROJECT_IMAGE, wire(le16(0xFFFF), 'b')); };
-    EXPECT_TRUE(from(A, [&] { return image('a', 'b'); }));
-    EXPECT_TRUE(from(B, [&] { return image('c', 'd'); }));
-    EXPECT_EQ(from(A, end), LADDER_FAILED);
-    EXPECT_EQ(number(COMMAND_PROJECT_IMAGE_SIZE), 2);
-    EXPECT_TRUE(from(A, [&] { return image('a', 'b'); }));
-    EXPECT_TRUE(from(B, [&] { return image('c', 'd'); }));
-    EXPECT_EQ(from(A, [] { return parameters(255, {0}, {7}); }), LADDER_DONE) << "nothing is lost";
-    EXPECT_EQ(commit(3), LADDER_DONE);
-}
-
 TEST_F(OwnerTest, TablesBehindADownloadThatWasGivenUpAreInForce) {
     const auto savesAndImage = [](std::uint8_t pattern) {
         EXPECT_EQ(result(COMMAND_SAVE_MODES, wire(le16(300), pattern)), LADDER_DONE);

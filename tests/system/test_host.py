@@ -59,9 +59,9 @@ class Host(ModuleTest):
         self.host("download", "-", text=TIMER)
         self.host("run")
         wait_for(lambda: self.host("read", "B10241") == "B10241 = 1\n", "the timer")
-        self.host("write", "LS0=3600000", "FS0=-0.125", "LS1=0800")
+        self.host("write", "LS0=3600000", "FS0=-2.2", "FS1=3e5", "LS1=0800")
         self.assertEqual(self.host("read", "LS0", "LS1"), "LS0 = 3600000\nLS1 = 800\n")
-        self.assertEqual(self.host("read", "FS0", "FS1"), "FS0 = -0.125\nFS1 = 2.5\n")
+        self.assertEqual(self.host("read", "FS0", "FS1"), "FS0 = -2.2\nFS1 = 300000\n")
         self.assertEqual(self.host("read", "B10240"), "B10240 = 1\n", "it goes on")
 
     def test_modes(self):

@@ -56,9 +56,6 @@ public:
     bool lacksBeginning(const HostLink& link, DownloadBlock block) const;
     /// A host without a download was refused a block: there is less than it would commit.
     void noteRefusal(const HostLink& link, DownloadBlock block);
-    /// Another host follows the last one, which may repeat the end of a list when it has missed the
-    /// answer. That has no beginning any more.
-    void expectRepetition(std::uint8_t kind);
     /// Hands it to thread "Ladder".
     void commit();
     /// The same for one that is in force without the host's commit.

@@ -121,15 +121,6 @@ void DownloadOwner::noteRefusal(const HostLink& link, DownloadBlock block) {
         note({host, Debt::NewBlocks, block, HrdwGet1msTickCounter()});
 }
 
-/// For as long as the host may still wait for the answer.
-void DownloadOwner::expectRepetition(std::uint8_t kind) {
-    if (!findDebtor(_owner))
-        note({_owner,
-              Debt::NewBlocks,
-              {kind, 0},
-              HrdwGet1msTickCounter() - (LONGEST_DEBT_MS - SILENCE_MS)});
-}
-
 void DownloadOwner::commit() {
     // The host before may repeat its commit when it has missed the answer. It would be told that
     // its download is in force.

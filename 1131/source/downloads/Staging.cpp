@@ -91,10 +91,6 @@ bool StagedDownload::mayStandAlone(std::uint8_t kind) const {
 
 void StagedDownload::begin(const HostLink& link, DownloadBlock first) {
     before = *this;
-    if (state() == DownloadState::None && !had(link) && isWholeAlone())
-        for (const DownloadKind kind : {DownloadKind{COMMAND_PROJECT_IMAGE}, TAG_BLOCKS})
-            if (lists[kind].taken > 1)
-                expectRepetition(kind);
     DownloadOwner::begin(link, first);
     hasSession = declaresModules = declaresBlock = false;
     lists.fill({});

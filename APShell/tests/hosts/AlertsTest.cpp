@@ -5,6 +5,7 @@
 #include <APShell/Alerts.h>
 #include <APShell/Shell.h>
 #include <OwnRack.h>
+#include <blocks/names/Calculation.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
 #include <rackio/ModuleAreas.h>
@@ -114,6 +115,25 @@ TEST_F(Alerts, TwoOfAKindLeaveOneAfterTheOtherAndLowPrioritiesNever) {
     EXPECT_EQ(analog(), "2 3 95");
     EXPECT_EQ(confirm(last), "ok");
     EXPECT_EQ(analog(30000), "");
+}
+
+TEST_F(Alerts, AnAnalogAlarmBlockNeedsNoReports) {
+    ASSERT_EQ(link(0, LinkService::Alert, ANALOG), "ok");
+    const std::uint16_t saalm = make(blocks::kSaalmBlock);
+    set(saalm, HI_LIM, "428C0000");
+    set(saalm, HI_PRI, "02");
+    set(saalm, OUT_ALM_SUM, "04");
+    set(saalm, ALARM_SUM, "0000", 4);
+    set(saalm, MODE_BLK, digitsOf(blocks::bits8{blocks::AUTO}), 1);
+    set(saalm, IN, "80" + digitsOf(befloat{80}));
+    set(RESOURCE, FEATURE_SEL, "0000");
+    measure(80);
+    ASSERT_EQ(download(od::FIRST_SCHEDULE_DOMAIN + 1, schedule(2, 1000, {PID, saalm})), DOWNLOADED);
+    ASSERT_EQ(management.write(od::SCHEDULE_ACTIVATION, words({2})), "ok");
+    EXPECT_EQ(analog(3000), "2 3 80");
+    EXPECT_EQ(last.substr(16, 8), words({saalm}));
+    EXPECT_EQ(confirm(last), "ok");
+    EXPECT_EQ(heard(30000), "") << "of the controller, and of the blocks' own alarms and events";
 }
 
 TEST_F(Alerts, WhatHappensBeforeTheConfirmationIsToldAfterIt) {

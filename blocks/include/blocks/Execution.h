@@ -49,9 +49,9 @@ struct Run : BlockOf<typename Core::Static, typename Core::Dynamic> {
     std::uint16_t errors = 0; ///< the new BLOCK_ERR
 };
 
-/// Whether hosts are told of alarms or events of that kind.
-inline bool isWanted(Alert kind) {
-    return reportsAlerts() || kind == Alert::DeviceStatus;
+/// Whether hosts are told of the alarm or event.
+inline bool isWanted(const Parameter& alarm) {
+    return reportsAlerts() || !alarm.needsReports;
 }
 
 /// The block's ALARM_SUM, or null.
@@ -186,8 +186,8 @@ bool alarmsRest(const Block& block) {
         if constexpr (isAlarm(*row)) {
             constexpr auto place = std::count_if(std::begin(Core::parameters), row, isAlarm);
             const auto& record = *reinterpret_cast<AlarmHead*>(row->place(block, 0));
-            return !isWanted(row->alert) || (record.state < CLEAR_NOT_REPORTED &&
-                                             block.dynamicArea.toldActive[place].vcr == 0);
+            return !isWanted(*row) || (record.state < CLEAR_NOT_REPORTED &&
+                                       block.dynamicArea.toldActive[place].vcr == 0);
         }
         return true;
     };

@@ -214,7 +214,8 @@ struct Parameter {
     Role role = Role::None;
     Alert alert = Alert::None;
     ParameterName priority = names::BLOCK; ///< the alarm's priority parameter, BLOCK for none
-    const char* words = nullptr;           ///< for its values, as Words.h has them
+    bool needsReports = true;    ///< hosts are told of it only with Reports in FEATURE_SEL
+    const char* words = nullptr; ///< for its values, as Words.h has them
 
     constexpr Parameter as(Role newRole) const {
         Parameter result = *this;
@@ -230,6 +231,12 @@ struct Parameter {
         Parameter result = *this;
         result.alert = kind;
         result.priority = priorityName;
+        return result;
+    }
+    /// Hosts are told by the priority alone, whatever FEATURE_SEL has.
+    constexpr Parameter withoutReports() const {
+        Parameter result = *this;
+        result.needsReports = false;
         return result;
     }
     /// Its values, or their bits, are those of an enumeration, whose words people are told. Names

@@ -65,6 +65,14 @@ constexpr auto limitRows(ParameterName inForce) {
         element<&AalmDynamic::limits, Alarm>(inForce, rules::readOnly, VIEW_1 | VIEW_3)};
 }
 
+/// Hosts are told of these by their priorities alone.
+constexpr auto limitAlarms = [] {
+    auto rows = kLimitAlarms;
+    for (Parameter& row : rows)
+        row = row.withoutReports();
+    return rows;
+}();
+
 struct Aalm {
     using Static = AalmStatic;
     using Dynamic = AalmDynamic;
@@ -99,7 +107,7 @@ struct Aalm {
         limitRows<1>(HI_LIMX),
         limitRows<2>(LO_LIMX),
         limitRows<3>(LO_LO_LIMX),
-        kLimitAlarms,
+        limitAlarms,
         // of EAALM only
         outputRow<&AalmDynamic::outD>(OUT_D),
         parameter<&AalmStatic::invertOpts>(INVERT_OPTS,

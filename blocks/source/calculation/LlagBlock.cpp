@@ -22,11 +22,15 @@ struct LlagStatic : BlockStatic {
     befloat outageLim = 0.0f;
 };
 
+/// A block that comes to Auto without a usable input passes over the first one, and begins with the
+/// next. Until then one of these stands for the last usable input.
+constexpr float NONE_CAME = NAN, ONE_CAME = INFINITE;
+
 struct LlagDynamic : BlockDynamic {
     FloatStatus out = NO_VALUE;
     FloatStatus in = NO_VALUE;
     DiscreteStatus follow = NO_DISCRETE_VALUE;
-    befloat lastUsableIn = 0.0f; ///< since the block came to Auto; NaN while there is none
+    befloat lastUsableIn = 0.0f; ///< or NONE_CAME or ONE_CAME
     Balance balance;
 };
 
@@ -73,35 +77,32 @@ void Llag::run(Run& run) {
         d.out.status = manualStatus(s.statusOpts);
         return;
     }
-    if (d.lastMode != AUTO) {
-        d.lastUsableIn = NAN;
-        d.balance = {};
-    }
-    const bool begins = std::isnan(d.lastUsableIn);
-    if (isUsable(trueStatus(d.in), s.statusOpts)) {
-        d.out.status = GOOD;
-    } else if (begins) { // what was put out by hand stays until there is a measurement
+    const bool measured = isUsable(trueStatus(d.in), s.statusOpts);
+    if (d.lastMode != AUTO)
+        d.lastUsableIn = measured ? ONE_CAME : NONE_CAME;
+    const bool begins = !isNumber(d.lastUsableIn);
+    if (begins && !measured) { // what was put out by hand stays
         d.in.value = d.out.value;
         return;
-    } else {
-        d.in.value = d.lastUsableIn;
     }
+    if (std::isnan(d.lastUsableIn)) { // a source that comes late may send what it had before
+        d.lastUsableIn = ONE_CAME;
+        return;
+    }
+    if (measured)
+        d.out.status = GOOD;
+    else
+        d.in.value = d.lastUsableIn;
     if (begins) {
         d.lastUsableIn = d.in.value;
-        float time = s.lagTime == 0 ? s.balTime.get() : 0; // a lag starts from OUT by itself
-        if (d.balance.difference != 0)
-            time = std::min(time, d.balance.difference / d.balance.rate);
-        if (d.lastMode != OOS)
-            d.balance.start(d.out.value, d.in.value, time);
+        if (d.lastMode != OOS) // a lag starts from the operator's value by itself
+            d.balance.start(d.out.value, d.in.value, s.lagTime == 0 ? s.balTime.get() : 0);
     }
 
     const bool follows = d.follow.value == 1 && isUsable(d.follow.status, s.statusOpts);
     d.balance.decay(run.dt());
     d.out.value = (follows ? d.in.value.get() : compensated(s, d, run.dt())) + d.balance.difference;
-    // A source that comes late may send what it had before, and then what it measures. So the way
-    // back from the operator's value begins with each input, until OUT is there.
-    const bool beginsAgain = begins && d.lastMode == AUTO && d.balance.difference != 0;
-    d.lastUsableIn = beginsAgain ? NAN : d.in.value.get();
+    d.lastUsableIn = d.in.value;
 }
 
 } // namespace

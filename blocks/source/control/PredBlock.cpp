@@ -42,17 +42,6 @@ public:
         return _samples[(_next + LENGTH - 1 - known) % LENGTH];
     }
 
-    /// The same past in samples that lie `factor` times as far apart.
-    void respace(double factor) {
-        if (factor == 1 || !(factor > 0) || !std::isfinite(factor) || _filled == 0)
-            return;
-        const DelayLine old = *this;
-        const double most = (old._filled - 1) / factor;
-        clear();
-        for (int age = static_cast<int>(std::min<double>(most, LENGTH - 1)); age >= 0; --age)
-            put(old.at(static_cast<int>(std::lround(age * factor))));
-    }
-
 private:
     be16 _next = 0;
     be16 _filled = 0;
@@ -88,19 +77,6 @@ FBWriteResult inputOrSetting(BlockWrite& write) {
     return result;
 }
 
-float spacing(const BlockOf<PredStatic, PredDynamic>& pred) {
-    const float sampleTime = pred.s.sampleTime, dt = pred.dt();
-    return sampleTime >= dt ? sampleTime : dt;
-}
-
-FBWriteResult writeSampleTime(BlockWrite& write) {
-    const BlockOf<PredStatic, PredDynamic> pred{write.block};
-    const double before = spacing(pred);
-    const FBWriteResult result = rules::any(write);
-    pred.d.line.respace(spacing(pred) / before);
-    return result;
-}
-
 struct Pred {
     using Static = PredStatic;
     using Dynamic = PredDynamic;
@@ -115,7 +91,7 @@ struct Pred {
         outputRow<&PredDynamic::out>(OUT, rules::floatValue<MAN>),
         parameter<&PredStatic::selector>(PRED_SELECTOR, rules::any).means<Selector>(),
         parameter<&PredStatic::filter>(FILTER, rules::any),
-        parameter<&PredStatic::sampleTime>(SAMPLE_TIME, writeSampleTime),
+        parameter<&PredStatic::sampleTime>(SAMPLE_TIME, rules::any),
         parameter<&PredStatic::statusOpts>(STATUS_OPTS, rules::options<USE_UNCERTAIN_AS_GOOD>,
                                            VIEW_2 | VIEW_4),
         kUnreportedUpdateEvent.in(VIEW_2 | VIEW_4),
@@ -177,7 +153,7 @@ void Pred::run(Run& run) {
     PredStatic& s = run.s;
     PredDynamic& d = run.d;
     const float dt = run.dt();
-    const float sampleTime = spacing(run);
+    const float sampleTime = s.sampleTime >= dt ? s.sampleTime.get() : dt;
     const bool sampled = sample(s, d, sampleTime, dt);
     if (s.mode.actual != AUTO) {
         d.out.status = manualStatus();

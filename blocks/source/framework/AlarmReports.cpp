@@ -41,9 +41,8 @@ std::uint16_t summaryBit(Alert kind) {
 /// An alarm with what its block keeps for it.
 struct Kept {
     explicit Kept(const Alarm& of)
-        : alarm(of), block(blockAt(of.slot)),
-          record(*reinterpret_cast<AlarmHead*>(
-              block.type.find(of.parameter)->place(block, of.parameter))),
+        : alarm(of), block(blockAt(of.slot)), row(*block.type.find(of.parameter)),
+          record(*reinterpret_cast<AlarmHead*>(row.place(block, of.parameter))),
           told(block.dynamicArea.toldActive[of.place]) {}
 
     bool isActive() const { return !isEvent(alarm) && record.state >= ACTIVE_REPORTED; }
@@ -68,6 +67,7 @@ struct Kept {
 
     const Alarm& alarm;
     const Block block;
+    const Parameter& row;
     AlarmHead& record;
     ToldAlarm& told;
 };
@@ -101,9 +101,11 @@ std::uint8_t priorityOf(const Alarm& alarm) {
 
 AlarmReport untold(const Alarm& alarm, std::uint16_t vcr) {
     static_assert(int{UPDATE_NOT_REPORTED} == int{CLEAR_NOT_REPORTED});
-    if (!isWanted(alarm.kind) || !exists(alarm))
+    if (!exists(alarm))
         return {};
     const Kept kept(alarm);
+    if (!isWanted(kept.row))
+        return {};
     const std::uint8_t state = kept.record.state;
     const bool unreported = state == CLEAR_NOT_REPORTED || state == ACTIVE_NOT_REPORTED;
     // Other hosts than those that were told know nothing of the alarm. One that ended without a

@@ -365,7 +365,8 @@ struct Tbh {
         parameter<&TbhDynamic::command>(HART_CMD, writeCommand),
         parameter<&TbhDynamic::response>(HART_RESP, rules::readOnly),
         parameter<&TbhDynamic::indication>(HART_IND, rules::updateEvent)
-            .reports(Alert::DeviceStatus, HART_IND_PRI),
+            .reports(Alert::DeviceStatus, HART_IND_PRI)
+            .withoutReports(),
         shown<communicates>(HART_COM_STAT, 0),
         parameter<&TbhStatic::indicationPriority>(HART_IND_PRI, rules::range<0, 2>, VIEW_4),
         parameter<&TbhStatic::diagnosticsMap>(HART_DIAG_MAP, writeDiagnosticsMap, VIEW_2),

@@ -60,26 +60,25 @@ TEST_F(Llag, GoesOnWithTheLastUsableInput) {
 
     returnWithoutInput(50);
     feed(IN, 56);
-    expectCourse(OUT, {51});
+    expectCourse(OUT, {50, 51});
 }
 
-TEST_F(Llag, BeginsWithTheFirstUsableInputAfterMan) {
+TEST_F(Llag, PassesOverTheFirstInputThatComesLateAfterMan) {
+    const auto returnBehindAnOldValue = [this] {
+        returnWithoutInput(20);
+        feed(IN, 10);
+        expectCourse(OUT, {20});
+        feed(IN, NAN);
+        expectCourse(OUT, {20});
+        feed(IN, 80);
+    };
     settle(10, 5, 80);
-    returnWithoutInput(20);
-    feed(IN, 80);
+    returnBehindAnOldValue();
     expectCourse(OUT, {30, 38.33333f});
     set(LAG_TIME, 0);
     set(BAL_TIME, 5);
-    returnWithoutInput(20);
-    feed(IN, 80);
+    returnBehindAnOldValue();
     expectCourse(OUT, {32, 44, 56, 68, 80, 80});
-    returnWithoutInput(20);
-    feed(IN, 10); // what the source had before
-    expectCourse(OUT, {18});
-    feed(IN, 90);
-    expectCourse(OUT, {36, 54, 72, 90});
-    feed(IN, 95);
-    expectCourse(OUT, {145, 95}); // with its lead
 }
 
 TEST_F(Llag, BalancesOnlyWithoutALag) {

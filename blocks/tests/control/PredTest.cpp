@@ -46,20 +46,6 @@ TEST_F(Pred, SamplesNoFasterThanItRuns) {
     EXPECT_EQ(number(SAMPLE_TIME), 1);
 }
 
-TEST_F(Pred, KeepsItsPastWithAnotherSampleTime) {
-    choose(PRED_SELECTOR, 1);
-    block.start();
-    for (const float sampleTime : {4, 1, 3}) {
-        EXPECT_NEAR(lag(60), 60, 4);
-        set(SAMPLE_TIME, sampleTime);
-        for (int i = 0; i < 100; ++i) {
-            feed(IN_2, value(IN_2) + 1);
-            block.execute();
-            EXPECT_NEAR(value(IN_2) - value(OUT), 60, 5) << sampleTime << " s, after " << i;
-        }
-    }
-}
-
 TEST_F(Pred, PredictsWithoutABumpAfterEveryStart) {
     choose(PRED_SELECTOR, 2);
     set(FILTER, 1);

@@ -3,6 +3,7 @@
 #include <bsp/Text.h>
 
 #include <bit>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -73,8 +74,10 @@ std::string textOf(const Area& area, std::uint32_t value) {
         return value ? "1" : "0";
     if (&area == &LS)
         return std::to_string(static_cast<std::int32_t>(value));
-    char text[32];
-    std::snprintf(text, sizeof text, "%.9g", std::bit_cast<float>(value));
+    // The fewest digits that read back the same, but 300000 instead of 3e+05.
+    char text[32]{};
+    std::to_chars(text, std::end(text), std::bit_cast<float>(value));
+    std::snprintf(text, sizeof text, "%.9g", std::strtod(text, nullptr));
     return text;
 }
 
