@@ -338,13 +338,14 @@ class DroppedOutputs(ExampleTest):
 
     def test_what_the_next_blocks_leave(self):
         self.shell("qkrm-rack set 200 on")
-        for runs in (True, False):
-            with self.subTest(runs=runs):
-                self.load("LDM 5\nSTC 300")
-                self.shell("qkrm-host run")
+        for ladder in ("absent", "run", "stop"):
+            with self.subTest(ladder):
+                if ladder != "absent":
+                    self.load("LDM 5\nSTC 300")
+                    self.shell("qkrm-host run")
                 self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
                 self.expect("qkrm-rack get 300", ["on"])
-                self.shell("" if runs else "qkrm-host stop")
+                self.shell("qkrm-host stop" if ladder == "stop" else "")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
 
