@@ -54,17 +54,20 @@ std::uint8_t newGroups(const ConfModule& before, const ConfModule& next) {
 }
 
 /// The ladder's new program runs from its next scan on and needs its inputs then, and the discrete
-/// outputs beside them, as it may set a coil only once. Other outputs wait until the areas change
-/// places. With that the remote modules begin anew.
+/// outputs beside them and in the modules that it has already, as it may set a coil only once.
+/// Other outputs wait until the areas change places. With that the remote modules begin anew.
 void takeInputsAhead() {
     const ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
     ModuleArea& active = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < active.size(); ++place) {
         ConfModule next = backup[place];
         ConfModule ahead = active[place];
+        const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
+        for (std::size_t i = 0; !isNew && i < std::size(next.owners); ++i)
+            if (ahead.owners[i] == 0 && next.owners[i] == IO_LADDER)
+                active[place].owners[i] = next.owners[i];
         if (!readsForLadder(next))
             continue;
-        const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
         if (isNew || mayTellOtherValues(next))
             awaitReading(place, isNew ? newGroups(ahead, next) : ALL_INPUT_GROUPS);
         const bool isUsed = (ahead.clients & IO_BLOCKS) && ahead.type != next.type;
