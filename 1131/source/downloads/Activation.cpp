@@ -44,14 +44,14 @@ void clearData(const StagedDownload& staged) {
 }
 
 /// An output that the project does not keep is off. Groups that it brings back still have what they
-/// had when it dropped them.
+/// had when it dropped them, and those that were inputs what was read there.
 void dropOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured)
+        if (!point.configured || point.input)
             point.bits = 0;
         if (tellsPoints)
             point.bits &= staged.aucRetainPointMask[group];
