@@ -305,7 +305,9 @@ class DroppedOutputs(ExampleTest):
 
     def load(self, program):
         text = f"project P\noutputs 30 31\n{self.valves}{program}\n_END"
-        self.assertEqual(self.try_shell("qkrm-host download -", text).returncode, 0)
+        result = self.try_shell("qkrm-host download -", text)
+        self.assertEqual(result.returncode, 0)
+        return result.stderr
 
     def test_a_dropped_coil_has_no_save_value(self):
         self.load("LDM 5\nSTC 301\nSTC 302")
@@ -333,8 +335,9 @@ class DroppedOutputs(ExampleTest):
         self.shell("qkrm-host run")
         outputs = "qkrm-rack get 301; qkrm-rack get 101"
         self.expect(outputs, ["on", "11.998 mA"])
-        self.load("LDFF 0\nSTM 0")
-        self.expect(outputs, ["off", "7.9... mA"])
+        told = self.load("LDFF 0\nSTM 0")
+        self.assertIn("no instruction drives the module in slot 0.1 any more: its outputs stay", told)
+        self.expect(outputs, ["off", "11.998 mA"])
 
     def test_what_the_next_blocks_leave(self):
         self.shell("qkrm-rack set 200 on")

@@ -181,7 +181,6 @@ void CLadderHW::activate() {
         nvol1131.ucModuleIdHW.fill(0xFF);
         areModuleIdsOutdated = true;
     }
-    const DrivenAnalogOutputs driven;
     takeProgram();
     const bool keepsData = staged.isOfSameProject();
     if (staged.hasSession)
@@ -220,7 +219,6 @@ void CLadderHW::activate() {
     staged.putInForce();
     if (!keepsData)
         saveAnalogOutputs(); // its modules have not been given anything yet
-    driven.saveThoseLeft();
     followModuleRecords();
     dropLowHalves();
     if (io)
