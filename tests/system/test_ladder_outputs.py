@@ -303,8 +303,8 @@ class DroppedOutputs(ExampleTest):
     outlives_module = False  # a remote rack does
     valves = "module 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
 
-    def load(self, program):
-        text = f"project P\noutputs 30 31\n{self.valves}{program}\n_END"
+    def load(self, program, project="P"):
+        text = f"project {project}\noutputs 30 31\n{self.valves}{program}\n_END"
         result = self.try_shell("qkrm-host download -", text)
         self.assertEqual(result.returncode, 0)
         return result.stderr
@@ -331,13 +331,15 @@ class DroppedOutputs(ExampleTest):
         self.expect(outputs, computed)
 
     def test_what_the_next_program_leaves(self):
-        self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
-        self.shell("qkrm-host run")
         outputs = "qkrm-rack get 301; qkrm-rack get 101"
-        self.expect(outputs, ["on", "11.998 mA"])
-        told = self.load("LDFF 0\nSTM 0")
-        self.assertIn("no instruction drives the module in slot 0.1 any more: its outputs stay", told)
-        self.expect(outputs, ["off", "11.998 mA"])
+        for project in ("P", "ANOTHER"):
+            with self.subTest(project):
+                self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
+                self.shell("qkrm-host run")
+                self.expect(outputs, ["on", "11.998 mA"])
+                told = self.load("LDFF 0\nSTM 0", project)
+                self.assertIn("no instruction drives the module in slot 0.1 any more", told)
+                self.expect(outputs, ["off", "11.998 mA"])
 
     def test_what_the_next_blocks_leave(self):
         self.shell("qkrm-rack set 200 on")

@@ -218,7 +218,7 @@ void CLadderHW::activate() {
     bsp::orderStores();
     staged.putInForce();
     if (!keepsData)
-        saveAnalogOutputs(); // its modules have not been given anything yet
+        saveAnalogOutputs(); // what its program will drive does not go on
     followModuleRecords();
     dropLowHalves();
     if (io)
