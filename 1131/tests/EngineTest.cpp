@@ -138,16 +138,22 @@ TEST_F(EngineTest, OutputsThatAStoppedProjectBringsBackAreOff) {
     pLadder->ChooseMode(RunMode::Run);
     RTOS_Sleep(100);
     EXPECT_TRUE(output(103));
-    StagedDownload& without = startDownload();
-    without.sPoint[2].configured = without.sPoint[3].configured = FLAG_OFF;
-    stage("_END");
-    commit();
-    pLadder->ChooseMode(RunMode::Stop);
-    RTOS_Sleep(100);
-    startDownload();
-    stage("LDFF 0; STC 103; _END");
-    commit();
-    EXPECT_EQ(nvol1131.sPoint[2].bits, 0);
+    for (const bool asInputs : {false, true}) {
+        StagedDownload& without = startDownload();
+        for (const int group : {2, 3}) {
+            without.sPoint[group].configured = asInputs ? FLAG_ON : FLAG_OFF;
+            without.sPoint[group].input = without.sPoint[group].configured;
+        }
+        stage("_END");
+        commit();
+        pLadder->ChooseMode(RunMode::Stop);
+        RTOS_Sleep(100);
+        nvol1131.sPoint[2].bits = 0x08; // as read there
+        startDownload();
+        stage("LDFF 0; STC 103; _END");
+        commit();
+        EXPECT_EQ(nvol1131.sPoint[2].bits, 0) << asInputs;
+    }
 }
 
 TEST_F(EngineTest, TheLastScanOfAStoppedProgramRunsWithItsBoolsOff) {

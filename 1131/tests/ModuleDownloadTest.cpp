@@ -364,38 +364,25 @@ TEST_F(RemoteModulesTest, APairIsDrivenAndMadeToChangeOver) {
     EXPECT_EQ(result(COMMAND_FORCE_FAIL, {9, 4}), LADDER_FAILED) << "no such rack";
 }
 
-TEST_F(RemoteModulesTest, TimersGoOnWhileARunningProgramWaitsForNewModules) {
-    const std::string_view timer = "LDFF 0; STM 10240; _TONr 10240,10241,0,0; _END";
-    const auto counted = [] { return nvol1131.LD[0].get(); };
-    const auto addModules = [](int first) {
-        Bytes modules{8};
-        for (int place = first; place < first + 8; ++place) {
-            formats::RemoteIn module{codeOf(place)};
-            for (auto& channel : module.channel)
-                channel = {1, {0.0f, 100.0f}};
-            modules = modules + wire(module);
-        }
-        EXPECT_EQ(result(COMMAND_REMOTE_ANALOG_IN, modules), LADDER_DONE);
-    };
-    for (unsigned place = 0; place < 16; ++place)
-        rack->plug(place / 4, place % 4, ModuleType::AI8_REMOTE);
-    result(COMMAND_TYPE_OF_RACK, wire(le32(REMOTE_RACK)));
-    run(timer, {1000000});
-    const std::uint32_t start = RTOS_GetTicks(), before = counted();
-    addModules(0);
-    ASSERT_EQ(program(255, timer), LADDER_DONE);
-    ASSERT_EQ(commit(), LADDER_DONE);
-    RTOS_Sleep(2000);
-    EXPECT_NEAR(counted() - before, RTOS_GetTicks() - start, 50);
-
+TEST_F(RemoteModulesTest, TimersStandWhileAProgramWaitsForNewModules) {
+    run("LDFF 0; STM 10240; _TONr 10240,10241,0,0; _END", {1000000});
     pLadder->ChooseMode(RunMode::Stop);
     RTOS_Sleep(100);
-    addModules(8);
+    Bytes modules{8};
+    for (int place = 0; place < 8; ++place) {
+        rack->plug(place / 4, place % 4, ModuleType::AI8_REMOTE);
+        formats::RemoteIn module{codeOf(place)};
+        for (auto& channel : module.channel)
+            channel = {1, {0.0f, 100.0f}};
+        modules = modules + wire(module);
+    }
+    result(COMMAND_TYPE_OF_RACK, wire(le32(REMOTE_RACK)));
+    EXPECT_EQ(result(COMMAND_REMOTE_ANALOG_IN, modules), LADDER_DONE);
     ASSERT_EQ(commit(), LADDER_DONE);
     pLadder->ChooseMode(RunMode::Run);
-    for (int ms = 0; ms < 5000 && counted() == 0; ++ms)
+    for (int ms = 0; ms < 5000 && nvol1131.LD[0] == 0; ++ms)
         RTOS_Sleep(1);
-    EXPECT_NEAR(counted(), 40, 30) << "of a program that begins they do not";
+    EXPECT_NEAR(nvol1131.LD[0].get(), 40, 30);
 }
 
 } // namespace

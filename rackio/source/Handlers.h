@@ -115,6 +115,8 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
+/// Switches off all discrete outputs of the module in a place of the active area, whoever rests.
+void switchOffOutputs(std::size_t place);
 /// The scan by which the HC block begins after a start. It writes the blocks' outputs alone, as the
 /// ladder has computed nothing yet; and even while a supply has failed, as they are off until the
 /// fail line rises.

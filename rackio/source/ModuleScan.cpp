@@ -229,6 +229,17 @@ void scanOutModule(std::size_t place) {
         writeModule(place, IO_BOTH);
 }
 
+void switchOffOutputs(std::size_t place) {
+    ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
+    const ScanHandler clear = [](IOClients, ConfModule&, std::uint8_t rack, std::uint8_t slot,
+                                 std::uint8_t) {
+        for (const std::uint8_t group : {0, 1})
+            IMBPutByte(0, rack, slot, group);
+    };
+    if (isScanned(module))
+        exchange(clear, 0, module, place, 0);
+}
+
 void makeFirstScan() {
     if (usesRemoteIo())
         return; // there the blocks have no modules

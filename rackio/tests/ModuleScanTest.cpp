@@ -170,6 +170,28 @@ TEST_F(ModuleScanTest, AModuleThatTheLadderLeavesGoesOffWhenItsOutputsAreNotFroz
     }
 }
 
+TEST_F(ModuleScanTest, AModuleThatTheBlocksLeaveGoesOff) {
+    clients.ladderOutScan = LadFreeze; // it has nothing there
+    for (const ScanType type : {OutScanMirror, BlockStop}) {
+        SCOPED_TRACE(int{type});
+        use(0, ModuleType::DO16, IO_16DO, IO_BLOCKS);
+        IOSAddMIOPoint(0, 0, 1, IO_WHOLE_GROUP, IO_BLOCKS);
+        image<std::array<ImageDO, 2>>(0, 0)[1].outputs = 0x35;
+        ucBlkOutScanType = OutScanMirror;
+        IOSMIOScanOut();
+        ucBlkOutScanType = type;
+        IOSIniDownload(IO_BLOCKS);
+        declareForBlocks(0, 0, IO_NONE);
+        IOSEndDownload(IO_BLOCKS);
+        IOSMIOScanOut();
+        EXPECT_EQ(bits(10), 0x35) << "another client may still declare it";
+        IOSHcBlockSeesConfiguration();
+        IOSHcBlockSeesConfiguration();
+        IOSMIOScanIn();
+        EXPECT_EQ(bits(10), 0);
+    }
+}
+
 TEST_F(ModuleScanTest, NothingMovesWhileThePartnerHasTheBus) {
     start(backplane::Kind::Shared);
     SPoint* points = &nvol1131.sPoint[0];

@@ -86,27 +86,42 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
     EXPECT_EQ(events(), (Texts{"RACK_PS_FAIL_STATE", "RACK_PS_OK"}));
 }
 
-TEST_F(PowerSupplyTest, WhatTheLadderLeavesDuringAFailureStaysOff) {
+TEST_F(PowerSupplyTest, WhatAClientLeavesDuringAFailureStaysOff) {
     clients.featureSel = FAULTSTATE;
-    ucMIOClients = IO_LADDER;
-    start();
-    rack->plug(0, 0, ModuleType::DO8);
-    IOSSetModule(0, 0, IO_8DO, IO_LADDER, &nvol1131.sPoint[0]);
-    IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
-    nvol1131.sPoint[0].bits = 1;
-    scan(0);
-    scan(0);
-    ASSERT_TRUE(outputIsOn());
-    rack->setSupply(1, Supply::Failed);
-    scan(100);
-    scan(100);
-    IOSIniDownload(IO_LADDER);
-    IOSEndDownload(IO_LADDER);
-    rack->setSupply(1, Supply::Good);
-    for (int i = 0; i < 3; ++i)
-        scan(3000);
-    EXPECT_FALSE(IsRackUnavaiablePS());
-    EXPECT_FALSE(outputIsOn());
+    for (const IOClient client : {IO_LADDER, IO_BLOCKS}) {
+        SCOPED_TRACE(int{client});
+        startWithOutput();
+        ucMIOClients = client;
+        if (client == IO_LADDER) {
+            declareForBlocks(0, 0, IO_NONE);
+            IOSSetModule(0, 0, IO_8DO, IO_LADDER, &nvol1131.sPoint[0]);
+            IOSAddMIOPoint(0, 0, 0, 0, IO_LADDER);
+            nvol1131.sPoint[0].bits = 1;
+            scan(0);
+        }
+        ASSERT_TRUE(outputIsOn());
+        rack->setSupply(1, Supply::Failed);
+        scan(100);
+        scan(100);
+        const auto declareNext = [&](std::uint8_t type) {
+            IOSIniDownload(client);
+            declareForBlocks(0, 0, type);
+            IOSEndDownload(client);
+            IOSHcBlockSeesConfiguration();
+            IOSHcBlockSeesConfiguration();
+        };
+        declareNext(IO_NONE);
+        scan(100);
+        rack->setSupply(1, Supply::Good);
+        for (int i = 0; i < 3; ++i)
+            scan(3000);
+        EXPECT_FALSE(IsRackUnavaiablePS());
+        EXPECT_FALSE(outputIsOn());
+        declareNext(IO_8DI);
+        scan(100);
+        EXPECT_EQ(usersOf(active(0, 0)), IO_BLOCKS) << "the slot is free for another module";
+        declareForBlocks(0, 0, IO_NONE);
+    }
 }
 
 /// What the outputs were before the power loss is in the images of both clients.

@@ -273,7 +273,11 @@ TEST_F(ReadingsTest, DiscreteOutputsBesideNewInputsAreTheLaddersAtOnce) {
     for (const std::uint8_t slot : {0, 1})
         rack->plug(0, slot, ModuleType::DI8DO4);
     rack->plug(0, 2, ModuleType::HART_OUT8);
+    rack->plug(0, 3, ModuleType::DO8);
     declareForBlocks(0, 1, IO_8DI4DO);
+    declareForBlocks(0, 3, IO_8DO);
+    IOSSetModule(0, 3, IO_8DO, IO_LADDER, &points[6]); // of which it has had nothing
+    IOSAddMIOPoint(0, 3, 0, 3, IO_BLOCKS);
     IOSHcBlockExecutes();
     IOSIniDownload(IO_LADDER);
     for (const std::uint8_t slot : {0, 1}) {
@@ -281,11 +285,13 @@ TEST_F(ReadingsTest, DiscreteOutputsBesideNewInputsAreTheLaddersAtOnce) {
         IOSAddMIOPoint(0, slot, 1, IO_WHOLE_GROUP, IO_LADDER);
     }
     IOSAddMIOPoint(0, 1, 1, 3, IO_BLOCKS);
+    IOSSetModule(0, 3, IO_8DO, IO_LADDER, &points[6]);
+    IOSAddMIOPoint(0, 3, 0, IO_WHOLE_GROUP, IO_LADDER);
     IOSSetModule(0, 2, IO_8HARTOUT, IO_LADDER, &hart);
     IOSAddMIOPoint(0, 2, 0, IO_WHOLE_GROUP, IO_LADDER);
     IOSEndDownload(IO_LADDER);
     EXPECT_GT(scansUntilRead(), 0);
-    points[1].bits = points[3].bits = 0x09;
+    points[1].bits = points[3].bits = points[6].bits = 0x09;
     hart.channel[0].value[HART_CURRENT] = 12;
     for (int scans = 0; scans < 3; ++scans) {
         IOSMIOScanIn();
@@ -294,6 +300,7 @@ TEST_F(ReadingsTest, DiscreteOutputsBesideNewInputsAreTheLaddersAtOnce) {
     EXPECT_TRUE(getFlagLadderNewDownload());
     EXPECT_EQ(points[1].bits, 0x09);
     EXPECT_EQ(points[3].bits, 0x01);
+    EXPECT_EQ(points[6].bits, 0x01) << "a module that it has already";
     EXPECT_EQ(rack->get(10, Unit::Bit), 1);
     EXPECT_EQ(rack->get(208, Unit::Milliampere), 0);
 }

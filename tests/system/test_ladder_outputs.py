@@ -303,9 +303,11 @@ class DroppedOutputs(ExampleTest):
     outlives_module = False  # a remote rack does
     valves = "module 0.1 4AO scale=0..100\nLS0 = 100\nFS0 = 50\nFS1 = 25\n"
 
-    def load(self, program):
-        text = f"project P\noutputs 30 31\n{self.valves}{program}\n_END"
-        self.assertEqual(self.try_shell("qkrm-host download -", text).returncode, 0)
+    def load(self, program, project="P"):
+        text = f"project {project}\noutputs 30 31\n{self.valves}{program}\n_END"
+        result = self.try_shell("qkrm-host download -", text)
+        self.assertEqual(result.returncode, 0)
+        return result.stderr
 
     def test_a_dropped_coil_has_no_save_value(self):
         self.load("LDM 5\nSTC 301\nSTC 302")
@@ -329,22 +331,26 @@ class DroppedOutputs(ExampleTest):
         self.expect(outputs, computed)
 
     def test_what_the_next_program_leaves(self):
-        self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
-        self.shell("qkrm-host run")
         outputs = "qkrm-rack get 301; qkrm-rack get 101"
-        self.expect(outputs, ["on", "11.998 mA"])
-        self.load("LDFF 0\nSTM 0")
-        self.expect(outputs, ["off", "7.9... mA"])
+        for project in ("P", "ANOTHER"):
+            with self.subTest(project):
+                self.load("LDFF 0\nSTC 301\nSTM 0\n_MAO 0,1, 1,1,1,1, 0,0,0,0, 0")
+                self.shell("qkrm-host run")
+                self.expect(outputs, ["on", "11.998 mA"])
+                told = self.load("LDFF 0\nSTM 0", project)
+                self.assertIn("no instruction drives the module in slot 0.1 any more", told)
+                self.expect(outputs, ["off", "11.998 mA"])
 
     def test_what_the_next_blocks_leave(self):
         self.shell("qkrm-rack set 200 on")
-        for runs in (True, False):
-            with self.subTest(runs=runs):
-                self.load("LDM 5\nSTC 300")
-                self.shell("qkrm-host run")
+        for ladder in ("absent", "run", "stop"):
+            with self.subTest(ladder):
+                if ladder != "absent":
+                    self.load("LDM 5\nSTC 300")
+                    self.shell("qkrm-host run")
                 self.shell("qkrm-hse download -", BLOCKS.split("block LOGIC")[0] + PUMP)
                 self.expect("qkrm-rack get 300", ["on"])
-                self.shell("" if runs else "qkrm-host stop")
+                self.shell("qkrm-host stop" if ladder == "stop" else "")
                 self.shell("qkrm-hse download -", "device PLANT 7\n")
                 self.expect("qkrm-rack get 300", ["off"])
 

@@ -136,7 +136,7 @@ private:
     void warmStart();
 
     void startScan();
-    void runningScan(bool hasWaited);
+    void runningScan();
     void lastScan();
     void mirrorDynamicData();
 

@@ -166,8 +166,8 @@ struct StagedDownload : DownloadOwner, SProjectStamp, SExtent, SModuleCounts {
     /// Another project keeps only the local analog ones, which last until their command empties
     /// them.
     void dropModulesLeftOut();
-    /// Gives the modules that stay their signals and counts, so that no output jumps. Those of
-    /// another project begin anew.
+    /// Gives the modules that stay their signals and counts, so that no output jumps. Inputs
+    /// of another project begin anew.
     void carryLiveValues(bool isOfSameProject);
 
     /// Whether a host reads back what is staged: its own download, and a committed one.

@@ -44,14 +44,14 @@ void clearData(const StagedDownload& staged) {
 }
 
 /// An output that the project does not keep is off. Groups that it brings back still have what they
-/// had when it dropped them.
+/// had when it dropped them, and those that were inputs what was read there.
 void dropOutputs(const StagedDownload& staged) {
     const bool tellsPoints = staged.tellsWhatStays(COMMAND_KEEP_POINTS);
     for (std::size_t group = 0; group < NUM_LOCAL_GROUPS; ++group) {
         SPoint& point = nvol1131.sPoint[group];
         if (!staged.sPoint[group].configured || staged.sPoint[group].input)
             continue;
-        if (!point.configured)
+        if (!point.configured || point.input)
             point.bits = 0;
         if (tellsPoints)
             point.bits &= staged.aucRetainPointMask[group];
@@ -181,7 +181,6 @@ void CLadderHW::activate() {
         nvol1131.ucModuleIdHW.fill(0xFF);
         areModuleIdsOutdated = true;
     }
-    const DrivenAnalogOutputs driven;
     takeProgram();
     const bool keepsData = staged.isOfSameProject();
     if (staged.hasSession)
@@ -219,8 +218,7 @@ void CLadderHW::activate() {
     bsp::orderStores();
     staged.putInForce();
     if (!keepsData)
-        saveAnalogOutputs(); // its modules have not been given anything yet
-    driven.saveThoseLeft();
+        saveAnalogOutputs(); // what its program will drive does not go on
     followModuleRecords();
     dropLowHalves();
     if (io)

@@ -470,7 +470,7 @@ void StagedDownload::carryLiveValues(bool isOfSameProject) {
     if (modules.carried)
         return;
     forEachModuleTable([&](auto& inForce, auto& brought, IOType type) {
-        if (!isOfSameProject && brings(type))
+        if (!isOfSameProject && brings(type) && getInOutType(type) != IO_OUTPUT)
             return;
         for (auto& module : brought)
             if (const auto* old = isPresent(module) ? findModule(inForce, module.code) : nullptr)

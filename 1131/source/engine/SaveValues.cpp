@@ -2,9 +2,8 @@
 
 #include "instructions/Floats.h"
 #include "instructions/Signals.h"
+#include <1131/NvData.h>
 #include <rackio/ModuleAreas.h>
-
-#include <algorithm>
 
 namespace ladder {
 namespace {
@@ -14,17 +13,6 @@ const SSafeModeOut* safeValuesOf(std::uint16_t module) {
         if (entry.module != NO_INDEX && nvol1131.LS[entry.module] == module)
             return &entry;
     return nullptr;
-}
-
-void save(SAnalogOut& module, const SSafeModeOut& safe) {
-    for (std::size_t channel = 0; channel < std::size(module.value); ++channel) {
-        const SChannelScale& scale = module.scale[channel];
-        const float value = nvol1131.FS[safe.value[channel]];
-        const float counts =
-            isInCounts(scale) ? raisedThenLowered(value, 0, FULL_SCALE) : countsOf(value, scale);
-        if (const auto word = localOutput(counts, scale))
-            module.value[channel] = *word;
-    }
 }
 
 } // namespace
@@ -41,24 +29,16 @@ void saveAnalogOutputs() {
     for (SAnalogOut& module : nvol1131.sAnalogOut) {
         if (!module.present)
             return;
-        if (const SSafeModeOut* safe = safeValuesOf(module.code))
-            save(module, *safe);
+        const SSafeModeOut* safe = safeValuesOf(module.code);
+        for (std::size_t channel = 0; safe && channel < std::size(module.value); ++channel) {
+            const SChannelScale& scale = module.scale[channel];
+            const float value = nvol1131.FS[safe->value[channel]];
+            const float counts = isInCounts(scale) ? raisedThenLowered(value, 0, FULL_SCALE)
+                                                   : countsOf(value, scale);
+            if (const auto word = localOutput(counts, scale))
+                module.value[channel] = *word;
+        }
     }
-}
-
-DrivenAnalogOutputs::DrivenAnalogOutputs() : _saved(nvol1131.sAnalogOut) {
-    for (SAnalogOut& module : _saved)
-        if (const SSafeModeOut* safe = safeValuesOf(module.code))
-            save(module, *safe);
-        else
-            module.present = FLAG_OFF;
-}
-
-void DrivenAnalogOutputs::saveThoseLeft() const {
-    for (const SAnalogOut& before : _saved)
-        if (SAnalogOut* module = findModule(nvol1131.sAnalogOut, before.code);
-            before.present && module && !safeValuesOf(before.code))
-            std::ranges::copy(before.value, module->value);
 }
 
 } // namespace ladder

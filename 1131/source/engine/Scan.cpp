@@ -15,7 +15,6 @@
 #include <rackio/ScanOwner.h>
 
 #include <algorithm>
-#include <utility>
 
 using namespace ladder;
 
@@ -84,9 +83,6 @@ void clearWorkingData() {
     nvol1131.FD.fill(0);
 }
 
-/// In the last pass that was not put off. A program that ran has its time go on while it waits.
-bool programRan = false;
-
 } // namespace
 
 bool ladder::scanIsPutOff = false;
@@ -94,17 +90,16 @@ bool ladder::scanIsPutOff = false;
 void CLadderHW::Run_Ladder() {
     _scanStart = HrdwGet1msTickCounter();
     const bool runs = nvol1131.sVar1131.ulRun;
-    const bool hasWaited = std::exchange(scanIsPutOff, runs && !takeInputs());
+    scanIsPutOff = runs && !takeInputs();
     if (scanIsPutOff) {
-        if (!programRan)
-            _previousScanStart = _scanStart;
-        mirrorDynamicData(); // hosts go on writing
+        _previousScanStart = _scanStart; // timers do not run on while a program waits
+        mirrorDynamicData();             // hosts go on writing
         MioScanOut(LadFreeze);
     } else {
         makeReady(Program::Pass::Scan); // startScan must know whether it reads the clock
         startScan();
         if (runs) {
-            runningScan(hasWaited);
+            runningScan();
         } else if (isBeingStopped()) {
             lastScan();
         } else {
@@ -112,7 +107,6 @@ void CLadderHW::Run_Ladder() {
             mirrorDynamicData(); // hosts may set outputs
             MioScanOut(LadStop);
         }
-        programRan = runs;
     }
     areModuleIdsOutdated = false;
     // The module may have stepped down during the scan.
@@ -134,7 +128,7 @@ void CLadderHW::startScan() {
     _previousScanStart = _scanStart;
 }
 
-void CLadderHW::runningScan(bool hasWaited) {
+void CLadderHW::runningScan() {
     SVar1131& var = nvol1131.sVar1131;
     const SVar1131up& modes = nvol1131.sVar1131up;
 
@@ -149,7 +143,7 @@ void CLadderHW::runningScan(bool hasWaited) {
         var.ulNewProgram = FLAG_ON;
     else if (!var.ulFirstScan) // a program whose first scan power loss has cut off is still new
         var.ulNewProgram = FLAG_OFF;
-    if (var.ulFirstScan || (newProgram && !hasWaited))
+    if (var.ulFirstScan || newProgram)
         lScanDelta = static_cast<std::int32_t>(var.ulBackgroundTime.get());
 
     offerPulses();

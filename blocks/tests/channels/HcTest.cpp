@@ -5,10 +5,14 @@
 #include <blocks/RackPoint.h>
 #include <blocks/names/Device.h>
 #include <blocks/names/Io.h>
+#include <bsp/KeptMemory.h>
+#include <rackio/LadderRecords.h>
 #include <rackio/ModuleScan.h>
 #include <rackio/ScanOwner.h>
 
 #include <cstring>
+
+NV_1131 std::array<SPoint, 4> pointsOfLadder;
 
 namespace {
 
@@ -119,8 +123,8 @@ TEST_F(Hc, ModulesAreDeclaredOutOfService) {
 
 TEST_F(Hc, ASlotThatTheLadderUsesKeepsItsModule) {
     EXPECT_EQ(FBDelete(hc), Deletion::Done);
-    IOSSetModule(RACK, 0, IO_8DI, IO_LADDER);
-    IOSSetModule(RACK, 1, IO_8DO, IO_LADDER);
+    IOSSetModule(RACK, 0, IO_8DI, IO_LADDER, &pointsOfLadder[0]);
+    IOSSetModule(RACK, 1, IO_8DO, IO_LADDER, &pointsOfLadder[2]);
     hc = FBInstantiate(kHcBlock.ddItem).value();
     execute({hc}, 2);
     EXPECT_EQ(declare({IO_8DI, IO_4AO, IO_NONE, IO_NONE}), WRITE_DONE);

@@ -54,17 +54,20 @@ std::uint8_t newGroups(const ConfModule& before, const ConfModule& next) {
 }
 
 /// The ladder's new program runs from its next scan on and needs its inputs then, and the discrete
-/// outputs beside them, as it may set a coil only once. Other outputs wait until the areas change
-/// places. With that the remote modules begin anew.
+/// outputs beside them and in the modules that it has already, as it may set a coil only once.
+/// Other outputs wait until the areas change places. With that the remote modules begin anew.
 void takeInputsAhead() {
     const ModuleArea& backup = IOSgetMIOArea(MioArea::Backup);
     ModuleArea& active = IOSgetMIOArea(MioArea::Active);
     for (std::size_t place = 0; place < active.size(); ++place) {
         ConfModule next = backup[place];
         ConfModule ahead = active[place];
+        const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
+        for (std::size_t i = 0; !isNew && i < std::size(next.owners); ++i)
+            if (ahead.owners[i] == 0 && next.owners[i] == IO_LADDER)
+                active[place].owners[i] = next.owners[i];
         if (!readsForLadder(next))
             continue;
-        const bool isNew = !(usersOf(ahead) & IO_LADDER) || ahead.type != next.type;
         if (isNew || mayTellOtherValues(next))
             awaitReading(place, isNew ? newGroups(ahead, next) : ALL_INPUT_GROUPS);
         const bool isUsed = (ahead.clients & IO_BLOCKS) && ahead.type != next.type;
@@ -80,21 +83,26 @@ void takeInputsAhead() {
     }
 }
 
-/// Nobody writes the discrete outputs of a module that is in the active area only: what the ladder
-/// has on there goes off. While outputs are frozen, or held off by a failed supply, the module
-/// stays the ladder's, until its next download: they are off when they are released.
+/// Nobody writes the discrete outputs of a module that is in the active area only: they go off.
+/// While the ladder's are frozen, or a failed supply holds all of them off, the module stays in use
+/// until the next download, or until another one gets its slot, and nobody has a point there: they
+/// are off when they are released.
 void switchOffModulesLeft() {
     for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place) {
         ConfModule& left = IOSgetMIOArea(MioArea::Active)[place];
         ConfModule& next = IOSgetMIOArea(MioArea::Backup)[place];
-        if (!(usersOf(left) & IO_LADDER) || ksIoServerInfo[left.type].write != IOSWrDO ||
+        if (ksIoServerInfo[left.type].write != IOSWrDO ||
             ksIoServerInfo[next.type].write == IOSWrDO)
             continue;
-        left.ladder = {}; // without a record it has nothing on
-        if (!(restingOutputs() & IO_LADDER) && IsRackStatusPS_EnableInOut())
-            scanOutModule(place);
-        else if (next.clients == 0)
-            copyClient(left, next, IO_LADDER);
+        const bool isFrozen = usersOf(left) & restingOutputs() & IO_LADDER;
+        ConfModule nobodys = {};
+        setType(nobodys, left.type);
+        setClients(nobodys, IO_LADDER); // without a record it has nothing on
+        left = nobodys;
+        if (next.clients == 0 && (isFrozen || !IsRackStatusPS_EnableInOut()))
+            next = nobodys;
+        else
+            switchOffOutputs(place);
     }
 }
 
@@ -112,6 +120,7 @@ bool downloadsComplete() {
 
 /// Makes the backup the active area.
 void takeIntoUse() {
+    switchOffModulesLeft();
     const ModuleArea& before = IOSgetMIOArea(MioArea::Active);
     const ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
     for (std::size_t place = 0; place < next.size(); ++place)
@@ -138,7 +147,7 @@ void IOSIniDownload(IOClient client) {
     for (std::size_t i = 0; i < backup.size(); ++i) {
         ConfModule module = {};
         setType(module, IO_NONE);
-        if (client != IO_LADDER)
+        if (client != IO_LADDER && newest[i].ladder)
             copyClient(newest[i], module, IO_LADDER);
         copyClient(newest[i], module, IO_BLOCKS);
         backup[i] = module;

@@ -149,13 +149,11 @@ void warnOfDroppedOutputs(const Project& before, const Project& project) {
         if (group.output && !project.drives(number))
             tools::warn("the project drops output " + textOfGroup(number) + ": its outputs from " +
                         std::to_string(number * POINTS) + " on go off");
-    // Local analog outputs whose instruction goes take their safe values.
     for (const auto& [code, module] : before.modules.byCode)
         if (hasOutputs(module) && !project.modules.byCode.contains(code))
             tools::warn("the project drops the module in " + textOfSlot(code) +
                         ": its outputs stay as they are");
-        else if (hasOutputs(module) && module.type != backplane::ModuleType::AO4 &&
-                 usesModule(before, code) && !usesModule(project, code))
+        else if (hasOutputs(module) && usesModule(before, code) && !usesModule(project, code))
             tools::warn("no instruction drives the module in " + textOfSlot(code) +
                         " any more: its outputs stay as they are");
 }
