@@ -109,6 +109,14 @@ class SharedModules(PairTest):
             self.join(active)
         self.assertEqual(pump, [{0}, {0}])
 
+    def test_two_modules_that_begin_anew_begin_with_the_outputs_off(self):
+        for module in (self.first, self.second):
+            module.power_off()
+        for module in (self.first, self.second):
+            module.start("--factory-start")
+        self.expect("qkrm-rack show | head -1", ["Shared rack, fail line up"])
+        self.assertFalse(re.search("[1-9]", "".join(self.outputs())), self.outputs())
+
     def test_a_block_has_its_point_when_the_active_dies_behind_a_download(self):
         """The standby has got the block's new CHANNEL, and the rest of the download not yet."""
         self.settle()
