@@ -7,7 +7,7 @@ import time
 import unittest
 
 from module import wait_for
-from pair import PairTest
+from pair import ACTIVE, PairTest, shows
 from plant import MOTOR, Trace
 
 BLOCKS = """
@@ -83,6 +83,39 @@ class SharedModules(PairTest):
                 self.assertEqual(len(written), len({offset for offset, _ in written}), written)
                 self.assertEqual(self.outputs(), before)
             self.shell(f"qkrm-rack set 201 on; qkrm-host {MODES[mode]}")
+
+    def test_a_standby_that_returns_alone_begins_with_the_outputs_of_now(self):
+        """Power fails at both. The second time the ACTIVE is a moment ahead, and the other acts."""
+        slow = BLOCKS.format(300).replace("macrocycle 200", "macrocycle 5000")
+        self.shell("qkrm-hse download -", slow)
+        self.settle()
+        pump = []
+        for acts in (False, True):
+            self.expect("qkrm-rack get 300", ["on"])
+            self.shell("qkrm-rack set 200 off")
+            self.expect_in_standby("qkrm-hse read PUMP.OUT_D.VALUE", ["PUMP.OUT_D.VALUE = 0"])
+            active, standby = self.module, self.partner_of(self.module)
+            if acts:
+                active.power_off()
+                shows(standby, ACTIVE, "Stand Alone")
+            standby.power_off()
+            active.power_off()
+            trace = Trace(self, wait=False)
+            standby.power_on()
+            trace.await_outputs_of(standby)
+            trace.stop()
+            pump.append({value & 1 for value in trace.motor()})
+            self.shell("qkrm-rack set 200 on")
+            self.join(active)
+        self.assertEqual(pump, [{0}, {0}])
+
+    def test_two_modules_that_begin_anew_begin_with_the_outputs_off(self):
+        for module in (self.first, self.second):
+            module.power_off()
+        for module in (self.first, self.second):
+            module.start("--factory-start")
+        self.expect("qkrm-rack show | head -1", ["Shared rack, fail line up"])
+        self.assertFalse(re.search("[1-9]", "".join(self.outputs())), self.outputs())
 
     def test_a_block_has_its_point_when_the_active_dies_behind_a_download(self):
         """The standby has got the block's new CHANNEL, and the rest of the download not yet."""

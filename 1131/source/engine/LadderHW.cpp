@@ -38,18 +38,24 @@ bool losesByWaking(const ConfModule& module) {
            (keepsOutputs() && (module.clients & IO_LADDER));
 }
 
-/// Wakes the modules of a rack that no other controller module is using.
-void wakeModules() {
+/// A new module becomes the ACTIVE of a pair only where its partner has no plant either.
+bool beginsAnew(StartKind start) {
+    return start == StartKind::Cold && redundancy().RedIsCommunicatingWithPartner() &&
+           redundancy().RedDeviceRoleIsPrimaryAndHasTheBus() == redund::Readiness::ActiveWithBus;
+}
+
+/// Wakes the modules of a rack that no other controller module is using, which also switches their
+/// outputs off.
+void wakeModules(StartKind start) {
     if (IMBRackType() == RACK_REMOTE_IO) {
         if (keepsOutputs())
             IOR_KeepOutputs();
         return;
     }
-    if (IMBIsAnotherCPUModulePresent()) {
-        UdpLogMsg("InitLadder - Another CPU was detected");
+    const bool isAlone = !IMBIsAnotherCPUModulePresent();
+    UdpLogMsg("InitLadder - %s", isAlone ? "CPU is ALONE" : "Another CPU was detected");
+    if (!isAlone && !beginsAnew(start))
         return;
-    }
-    UdpLogMsg("InitLadder - CPU is ALONE");
     for (std::uint8_t rack = 0; rack < IO_RACKS; ++rack)
         for (std::uint8_t slot = 0; slot < IO_LOCAL_SLOTS; ++slot) {
             if (losesByWaking(*IOSgetMIOAreaRS(MioArea::Active, rack, slot)))
@@ -96,7 +102,7 @@ void CLadderHW::InitLadder(StartKind start) {
     areModuleIdsOutdated = true;
 
     RegisterDebugCallBack(LadCallback, LadHelpCallback);
-    wakeModules();
+    wakeModules(start);
     startScanThread();
 }
 

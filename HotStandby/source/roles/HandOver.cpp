@@ -25,7 +25,7 @@ namespace {
 
 // In ms.
 constexpr std::uint32_t LONGEST = 15'000, LONGEST_FOR_HOST = 5000;
-constexpr std::uint32_t LONGEST_REST = 500;
+constexpr std::uint32_t LONGEST_REST = 500, LONGEST_REST_ON_SERIAL = 1500;
 constexpr std::uint32_t PATIENCE = 2000; ///< for a moment in which nothing is missing
 
 /// While it lasts neither the ladder nor the blocks run.
@@ -145,7 +145,7 @@ void proceedWithHandOver() {
         return ask(); // an older partner never answers, and the plant must not rest for it
     }
     if (isOver(*begunAt, isAsked ? LONGEST_FOR_HOST : LONGEST) ||
-        (rest && isOver(rest->since, LONGEST_REST)))
+        (rest && isOver(rest->since, ucEthSync() ? LONGEST_REST : LONGEST_REST_ON_SERIAL)))
         return fail(TIMED_OUT);
     if (RedRSO.question != RedLSO.question)
         return; // it has not answered yet

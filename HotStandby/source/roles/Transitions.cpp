@@ -16,6 +16,7 @@
 #include <HseSmk/Partner.h>
 #include <blocks/BlockType.h>
 #include <blocks/LadderBlock.h>
+#include <blocks/Mirrored.h>
 #include <rackio/ModuleBus.h>
 #include <rackio/PowerSupply.h>
 
@@ -113,6 +114,8 @@ void showSynchronised(RedState before) {
 
 void SetRedundRole(RedundancyRole role) {
     const bool active = role == ACTIVE_RED;
+    if (active && RedL.ucLastRole == STANDBY_RED) // perhaps before a restart
+        blocks::putBackOutputs();
     if (active && isStandby())
         redundancy().RedSetHasJustTakenOver(true);
     RedL.ucLastRole = RedLSO.ucRole = role;

@@ -51,6 +51,21 @@ struct ActiveTest : MirrorTest {
         partner.analysis.ulMvcCrc = crcOf(Group::Links);
         partner.analysis.ulLvnCrc = crcOf(Group::Versions);
     }
+    /// Writes the gains of two controllers with these tags in every execution. They are the blocks
+    /// behind it.
+    static std::uint8_t makeTuner(std::string_view one, std::string_view other) {
+        const std::uint8_t ctrw = make(kCtrwBlock);
+        for (const auto& [access, input, tag] :
+             {std::tuple{BLK_TAG_IN_1, IN_1, one}, std::tuple{BLK_TAG_IN_2, IN_2, other}}) {
+            write(make(kPidBlock), BLOCK, Text<32>::of(tag), 1);
+            const std::uint16_t first = kCtrwBlock.indexOf(access);
+            write(ctrw, access, Text<32>::of(tag));
+            writeParameter(ctrw, first + 1, SUB_WHOLE, be16{kPidBlock.indexOf(GAIN)});
+            write(ctrw, input, FloatStatus{GOOD, 3});
+        }
+        write(ctrw, MODE_BLK, bits8{AUTO}, 1);
+        return ctrw;
+    }
     static int count(const std::string& text, char one) {
         return static_cast<int>(std::ranges::count(text, one));
     }
@@ -293,16 +308,7 @@ TEST_F(ActiveTest, AWrittenSettingGoesAheadOfTheRoundAndHoldsUpNoOtherBlock) {
 }
 
 TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
-    const std::uint8_t ctrw = make(kCtrwBlock);
-    for (const auto& [access, input, tag] :
-         {std::tuple{BLK_TAG_IN_1, IN_1, "A"}, std::tuple{BLK_TAG_IN_2, IN_2, "B"}}) {
-        write(make(kPidBlock), BLOCK, Text<32>::of(tag), 1);
-        const std::uint16_t first = kCtrwBlock.indexOf(access);
-        write(ctrw, access, Text<32>::of(tag));
-        writeParameter(ctrw, first + 1, SUB_WHOLE, be16{kPidBlock.indexOf(GAIN)});
-        write(ctrw, input, FloatStatus{GOOD, 3});
-    }
-    write(ctrw, MODE_BLK, bits8{AUTO}, 1);
+    const std::uint8_t ctrw = makeTuner("A", "B");
     synchroniseAs(ACTIVE_RED);
     executeBlock(blockAt(ctrw)); // in Man
     int refused = 0;
@@ -314,6 +320,34 @@ TEST_F(ActiveTest, WhatABlockWritesInEveryExecutionKeepsNoSwitchOverWaiting) {
         RTOS_Sleep(PASS);
     }
     EXPECT_LT(refused, 600);
+}
+
+/// There the controllers that are written in every macrocycle take longer than that, together.
+TEST_F(ActiveTest, OverTheSerialLineABusyPlantChangesItsRolesToo) {
+    constexpr std::uint32_t MACROCYCLE = 200, BYTES_IN_A_MS = 10;
+    std::vector<std::uint8_t> tuners;
+    for (const char* tags : {"AB", "CD", "EF", "GH", "IJ"})
+        tuners.push_back(makeTuner({tags, 1}, {tags + 1, 1}));
+    const auto runFor = [&](std::uint32_t ms) {
+        for (; isActive() && ms > 0; ms -= MACROCYCLE) {
+            if (!isBlockAccessed())
+                for (const std::uint8_t tuner : tuners)
+                    executeBlock(blockAt(tuner));
+            RTOS_Sleep(MACROCYCLE);
+        }
+    };
+    synchroniseAs(ACTIVE_RED);
+    runFor(10000);
+    partner.cut = {true, true, false};
+    runFor(2000);
+    partner.onFrame = [](const RedSyncFrame& frame) {
+        RTOS_Sleep(static_cast<std::uint32_t>(frame.bytes().size()) / BYTES_IN_A_MS);
+    };
+    for (int requests = 0; requests < 5; ++requests) {
+        RedundSwitchOverReq();
+        runFor(6000);
+    }
+    EXPECT_TRUE(isStandby());
 }
 
 TEST_F(ActiveTest, WhatATransferHasInterruptedStillCountsAsWritten) {

@@ -118,6 +118,8 @@ struct BlockType : Registration {
     void (*resumed)(const Block& block) = nullptr;
     /// Tells which rack points the block names (rebindPoint); null for a block without any.
     void (*rebind)(const Block& block) = nullptr;
+    /// Gives the image of the rack the outputs that the block has; null for a block without any.
+    void (*putBack)(const Block& block) = nullptr;
     /// Whether a quick look finds nothing that hosts have still to be told of alarms and events.
     bool (*alarmsRest)(const Block& block) = nullptr;
     /// The actual mode of a block without mode calculation, or null.
@@ -290,6 +292,11 @@ consteval BlockType blockType(Registration registration) {
         type.rebind = [](const Block& block) {
             Run<Core> run{block};
             Core::rebind(run);
+        };
+    if constexpr (CORE_HAS(putBack))
+        type.putBack = [](const Block& block) {
+            Run<Core> run{block};
+            Core::putBack(run);
         };
     if constexpr (CORE_HAS(mode))
         type.mode = [](const Block& block) {

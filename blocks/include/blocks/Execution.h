@@ -17,6 +17,7 @@
 //                    a take-over: what has passed meanwhile was no single step
 //     remove         releases what the block holds
 //     rebind         names its rack points anew, after a take-over
+//     putBack        gives the image of the rack the outputs that the block has
 //     makerDefaults  what a new block starts with beyond its members' initialisers, unless new
 //                    blocks keep their stored defaults
 //     initialised    last, at every kind of initialisation
@@ -73,7 +74,7 @@ namespace execution {
 /// function with other arguments is called, and does not build.
 struct OptionalMembers {
     int before, modeInput, mode, mayRun, outOfService, after, quietOutOfService;
-    int powerUp, resumed, remove, rebind, makerDefaults, initialised, written, forget;
+    int powerUp, resumed, remove, rebind, putBack, makerDefaults, initialised, written, forget;
     int common, ownViews, atRunTime;
 };
 template <class Core>

@@ -35,5 +35,7 @@ void publishResource();
 /// At a take-over, with the module bus: reads the inputs, and lets the blocks take part in the
 /// module scan as the HC block would. Their outputs are written once they have computed them.
 void ClearIOBeforeMakeActive();
+/// Before a STANDBY acts: its image of the rack is older than its blocks, and gets their outputs.
+void putBackOutputs();
 
 } // namespace blocks

@@ -105,6 +105,10 @@ struct RackOutput {
     }
     static void remove(Run& run) { releasePoint(run.s.channel, Core::POINT.type); }
     static void rebind(Run& run) { rebindPoint(run.s.channel, Core::POINT.type); }
+    static void putBack(Run& run) {
+        if (run.s.channel != 0 && Core::sharesUnits(run))
+            Core::write(run);
+    }
 
     // --- mode ------------------------------------------------------------------------------------
 

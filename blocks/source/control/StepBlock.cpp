@@ -276,6 +276,13 @@ struct Step {
         });
     }
 
+    /// A pulse of before has ended.
+    static void putBack(Run& run) {
+        forBothPoints(run.s, STOP, [](std::uint16_t channel, std::uint8_t value) {
+            WrDo({GOOD_CASCADE, value}, channel);
+        });
+    }
+
     static void before(Run& run) {
         Controller{run}.rcas().age();
         if (IOSAwaitsHcBlock(IO_BLOCKS))

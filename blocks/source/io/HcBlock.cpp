@@ -242,6 +242,15 @@ struct Hc {
 
 } // namespace
 
+void putBackOutputs() {
+    if (!isOccupied(ucHC_position))
+        return;
+    takePartInScan(blockAt(ucHC_position).staticArea.mode.target & OOS);
+    for (std::uint8_t slot = 0; slot < BLOCK_SLOTS; ++slot)
+        if (isOccupied(slot) && blockAt(slot).type.putBack)
+            blockAt(slot).type.putBack(blockAt(slot));
+}
+
 void ClearIOBeforeMakeActive() {
     IOSForgetModules();
     if (!isOccupied(ucHC_position))

@@ -184,6 +184,14 @@ struct MultipleOutput : Group<Core, Type, BIND_ALL> {
         HcWrConfig(run.s.channel, HC_FAULT_VALUE, Core::faultValues(run.s));
     }
 
+    static HcResult write(const Run& run) {
+        return HcConvOut(run.s.channel, std::span<const Value>(run.d.outputs));
+    }
+    static void putBack(Run& run) {
+        if (run.s.channel != 0)
+            write(run);
+    }
+
     static void before(Run& run) {
         if (!IOSAwaitsHcBlock(IO_BLOCKS))
             return;
@@ -222,8 +230,7 @@ struct MultipleOutput : Group<Core, Type, BIND_ALL> {
         run.d.fstateStatus = 0;
         for (std::uint8_t point = 0; point < POINTS; ++point)
             mode == AUTO ? follow(run, point) : enterFaultState(run, point);
-        run.errors |= errorOf(HcConvOut(run.s.channel, std::span<const Value>(run.d.outputs)),
-                              ERR_OUTPUT_FAILURE);
+        run.errors |= errorOf(write(run), ERR_OUTPUT_FAILURE);
     }
 };
 

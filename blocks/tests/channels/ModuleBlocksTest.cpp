@@ -6,6 +6,7 @@
 #include <APShell/Schedule.h>
 #include <Platform/Rtos.h>
 #include <blocks/ChannelServices.h>
+#include <blocks/Mirrored.h>
 #include <blocks/RackPoint.h>
 #include <blocks/Shell.h>
 #include <blocks/names/Io.h>
@@ -583,6 +584,32 @@ TEST_F(OnModules, ATakeOverLeavesPointsAloneThatAreAsTheBlocksNameThem) {
     EXPECT_EQ(std::memcmp(&inputs, &inputsBefore, sizeof inputs), 0);
     EXPECT_EQ(std::memcmp(&outputs, &outputsBefore, sizeof outputs), 0);
     EXPECT_EQ(std::memcmp(&points, &IOSgetMIOArea(MioArea::Active), sizeof points), 0);
+}
+
+/// Those have come from the partner, and the image has not.
+TEST_F(OnModules, BeforeAStandbyActsItsImageGetsTheOutputsOfItsBlocks) {
+    const u8 valve = FBInstantiate(kAoBlock.ddItem).value();
+    write(valve, XD_SCALE, Scale{20.0f, 4.0f, MILLIAMPERE, 2});
+    write(valve, CHANNEL, be16{2100});
+    const u8 pump = make(kDoBlock, 2300), gate = make(kStepBlock, 2302);
+    const u8 lamps = start(kSmdoBlock, 2319);
+    feed(lamps, IN_D3, DiscreteStatus{GOOD, 1});
+    for (const u8 slot : {valve, pump, gate})
+        setMode(slot, MAN);
+    write(gate, OUT_D, u8{2}, 2); // a pulse of before
+    cycle(2, {valve, pump, gate, lamps});
+    write(valve, OUT, befloat{12}, 2);
+    write(pump, OUT_D, u8{1}, 2);
+
+    auto& points = *declaredModule(IOChannel(2300)).area.as<std::array<ImageDO, 2>>();
+    points[0].outputs = 0x08;
+    points[1].outputs = 0xFF;
+    ucStopScanningIO = 1; // as it was when the image came last
+    putBackOutputs();
+    EXPECT_EQ(points[0].outputs, 0x01);
+    EXPECT_EQ(points[1].outputs, 0x04);
+    const auto& signals = *declaredModule(IOChannel(2100)).area.as<Image4AO>();
+    EXPECT_EQ(signals.outputs[0], 3276);
 }
 
 /// The partner had an output there, whose mark came before that of the group.
