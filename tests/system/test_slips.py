@@ -223,7 +223,7 @@ class Slips(ExampleTest):
                     self.assert_is_as_it_was(edited(changes))
 
     def test_no_motor_starts_that_nobody_has_started(self):
-        """By a file that is refused."""
+        """By a file that is refused, or in the place of one that runs."""
         self.shell("qkrm-hse download -", MOTOR)
         self.way = f"--module={Relay(self, delay=0.01).address}"
         trace = Trace(self, wait=False)
@@ -234,6 +234,13 @@ class Slips(ExampleTest):
         time.sleep(0.5)
         trace.stop()
         self.assertEqual(set(trace.motor()), {0})
+
+        self.shell("qkrm-hse write M1.SP_D.VALUE=1")
+        self.expect("qkrm-rack get 300", ["on"])
+        said = self.shell("qkrm-hse download -", MOTOR.replace("M1", "M2").replace("300", "301"))
+        self.assertIn("M1 is removed", said)
+        self.expect("qkrm-hse read M2.MODE_BLK.ACTUAL M2.SP_D.VALUE", ["... = Auto", "... = 0"])
+        self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")
