@@ -111,6 +111,18 @@ bool isController(const blocks::BlockType& type) {
     return type.indexOf(blocks::names::CONTROL_OPTS) != 0;
 }
 
+/// Whether it tells that the block has just those alarms off that its type begins without. Nobody
+/// has set that, and another type begins without others.
+bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
+    if (item.parameter->name != blocks::names::ALARM_SUM)
+        return false;
+    const auto disabledIn = [](Bytes value) {
+        return answered<blocks::AlarmSummary>(value).disabled;
+    };
+    return disabledIn(site.session.read(block.objectOf(item))) ==
+           disabledIn(Sample(*block.type).value(item.relativeIndex));
+}
+
 } // namespace
 
 // --- the comparison ------------------------------------------------------------------------------
@@ -565,7 +577,7 @@ std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before)
         const Item item{parameter, i, isValue ? VALUE : std::uint8_t{0}};
         const std::optional<Item> former = itemIn(*before.type, item);
         const auto isNamed = [i](const Setting& one) { return one.item.relativeIndex == i; };
-        if (!former || isMode(item) || isBinding(item) ||
+        if (!former || isMode(item) || isBinding(item) || hasFirstAlarms(_site, before, *former) ||
             std::ranges::any_of(_wanted.settings, isNamed))
             continue;
         const bool isWrittenInput = parameter->role == blocks::Role::Input &&
