@@ -568,6 +568,16 @@ class BlockEdits(ExampleTest):
                     self.download(file.replace("block LIC PID at 60", line))
                     self.assertEqual(self.shell(values), before)
 
+    def test_a_transmitter_of_another_type_has_that_types_alarms_unless_a_person_has_set_them(self):
+        """An EAI tells an interlock of its limits, which an AI begins without."""
+        file = self.start_loop()
+        for type, disabled in ("EAI", "0x0000"), ("AI", "0x009E"):
+            self.download(file.replace("LT AI", f"LT {type}"))
+            self.expect("qkrm-hse read LT.ALARM_SUM.DISABLED", [f"... = {disabled}..."])
+        self.shell("qkrm-hse write LT.ALARM_SUM.DISABLED=0x0002")
+        self.download(file.replace("LT AI", "LT EAI"))
+        self.expect("qkrm-hse read LT.ALARM_SUM.DISABLED", ["... = 0x0002..."])
+
     def test_what_an_operator_has_set_stays_where_it_depends_on_more_of_that(self):
         """The setpoint lies beyond the limit of a new block, an input has no link, and BIAS is at
         another place in the other type."""

@@ -45,7 +45,9 @@ class BlockSetpoints(ExampleTest):
         self.start_loop(LOOP)
         self.set_point()
         other_type = REFUSED.replace("LIC PID", "LIC EPID")
-        for file in REFUSED, other_type, REFUSED.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", ""):
+        bypassed = REFUSED.replace("0x0A", "0x0B\n  BYPASS = 2")
+        without_link = REFUSED.replace("link LV.BKCAL_OUT LIC.BKCAL_IN\n", "")
+        for file in REFUSED, other_type, bypassed, without_link:
             with self.subTest(file=file):
                 result = self.try_shell("qkrm-hse download -", file)
                 self.assertIn("the module goes on as before", result.stderr)

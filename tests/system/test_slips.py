@@ -33,6 +33,19 @@ block HAND AO at 120
   MODE_BLK.TARGET = Auto
 link SPARE.OUT HAND.CAS_IN
 """
+MOTOR = """device PLANT 7
+macrocycle 200
+block RACK HC
+  IO_TYPE_R0 = 8AI 4AO 16DI 16DO
+  MODE_BLK.TARGET = Auto
+block START DI at 0
+  CHANNEL = 200
+  MODE_BLK.TARGET = Auto
+block M1 DO at 20
+  CHANNEL = 300
+  MODE_BLK.TARGET = Auto
+link START.OUT_D M1.CAS_IN_D
+"""
 PLANT = re.sub(" *#.*", "", example("level.blocks")) + SPARE
 NO_SPARE = (SPARE, "")
 # What the tool or the module refuses, each with the lines that replace others.
@@ -97,6 +110,8 @@ def edited(changes):
 
 
 class Slips(ExampleTest):
+    way = ""  # to the module
+
     def start_plant(self):
         self.download(PLANT)
         self.background("qkrm-rack simulate 100 1")
@@ -113,7 +128,7 @@ class Slips(ExampleTest):
 
     def download(self, text):
         """Answers exit code, what the tool says, and its last line."""
-        result = self.try_shell("qkrm-hse download -", text)
+        result = self.try_shell(f"qkrm-hse {self.way} download -", text)
         said = result.stdout + result.stderr
         return result.returncode, said, said.splitlines()[-1]
 
@@ -195,17 +210,37 @@ class Slips(ExampleTest):
                 self.shell("qkrm-hse write HAND.SP.VALUE=31")
                 self.await_steady("qkrm-hse read LT.OUT.VALUE", 45, 0.1)
 
-    def test_a_refused_setpoint_comes_back(self):
-        """From under a limit, and from its way there. The way to the module is slow."""
+    def test_a_refused_file_moves_no_valve(self):
+        """By a value that the plant follows at once and that it takes. The way there is slow."""
         self.start_plant()
-        relay = Relay(self, delay=0.02)
-        mistake = ("CHANNEL = 100", "CHANNEL = 100\n  SP_RATE_UP = -1")
-        for line in "SP_HI_LIM = 7\n  SP.VALUE = 7", "SP.VALUE = 20":
-            text = edited([("SP.VALUE = 60", line), mistake])
-            result = self.try_shell(f"qkrm-hse --module={relay.address} download -", text)
-            self.assertIn("goes on as before", result.stderr)
-            self.assertEqual(self.shell("sleep 2; qkrm-hse read LIC.SP.VALUE"), "LIC.SP.VALUE = 45\n")
-            self.shell("qkrm-hse write LIC.SP_RATE_UP=5 LIC.SP_RATE_DN=5")
+        self.way = f"--module={Relay(self, delay=0.005).address}"
+        limits = [("RESET = 2.5", "RESET = 2.5\n  OUT_HI_LIM = 7"), ("= 50", "= 50\n  SP_HI_LIM = 7")]
+        for target, value in ("Auto", "SP.VALUE = 20"), ("Man", "OUT.VALUE = 20"):
+            self.shell(f"qkrm-hse write LIC.MODE_BLK.TARGET={target}")
+            for mistake in ("Cas+Auto", "Cas"), ("CHANNEL = 100", "CHANNEL = 104"):
+                with self.subTest(target=target, mistake=mistake):
+                    changes = [("SP.VALUE = 60", value), *limits, mistake]
+                    self.assert_is_as_it_was(edited(changes))
+
+    def test_no_motor_starts_that_nobody_has_started(self):
+        """By a file that is refused, or in the place of one that runs."""
+        self.shell("qkrm-hse download -", MOTOR)
+        self.way = f"--module={Relay(self, delay=0.01).address}"
+        trace = Trace(self, wait=False)
+        wait_for(trace.read, "the motor's output")
+        order = MOTOR + "block LAMP DO at 40\n  MODE_BLK.TARGET = Cas\n"
+        order = order.replace("CHANNEL = 300", "CHANNEL = 300\n  SP_D.VALUE = 1")
+        self.assertEqual(self.download(order)[0], 1)
+        time.sleep(0.5)
+        trace.stop()
+        self.assertEqual(set(trace.motor()), {0})
+
+        self.shell("qkrm-hse write M1.SP_D.VALUE=1")
+        self.expect("qkrm-rack get 300", ["on"])
+        said = self.shell("qkrm-hse download -", MOTOR.replace("M1", "M2").replace("300", "301"))
+        self.assertIn("M1 is removed", said)
+        self.expect("qkrm-hse read M2.MODE_BLK.ACTUAL M2.SP_D.VALUE", ["... = Auto", "... = 0"])
+        self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")

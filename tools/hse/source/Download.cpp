@@ -4,8 +4,9 @@
 // 1. New blocks are made beside the old ones, and the next schedule is loaded beside the present
 //    one. Other modules know a value by its block's slot, which must not get another meaning.
 // 2. Settings, modes, tags and the links of the new blocks become the file's. What a block takes
-//    only out of service comes last: all blocks stand still for it, and for nothing else. Up to
-//    here the journal takes everything back.
+//    only out of service comes later: all blocks stand still for it, and for nothing else. What
+//    the plant follows at once, such as a setpoint, comes last. Up to here the journal takes
+//    everything back.
 // 3. The next schedule runs the new blocks beside those that have to go. When they have computed
 //    their first values, all inputs of old blocks that get another source change at once. A block
 //    that follows such an input in Cas waits meanwhile where it is (Handover.h).

@@ -3,8 +3,6 @@
 #include <blocks/names/Io.h>
 #include <blocks/names/Transfer.h>
 
-#include <cmath>
-
 namespace hsehost {
 
 Journal::Value& Journal::remember(const Block& block, const Object& place, const Object& effect,
@@ -36,7 +34,6 @@ void Journal::keep(const Block& block) {
 void Journal::write(const Block& block, const Variable& variable, const Buffer& value) {
     Value& remembered = remember(block, variable.object, variable.object, false);
     variable.write(_session, value);
-    remembered.written = value;
     remembered.left = _session.read(variable.object);
 }
 
@@ -61,24 +58,10 @@ void Journal::returnToService() {
     _outOfService.reset();
 }
 
-/// Whether a setpoint with a rate has not reached yet what was written.
-bool Journal::isOnItsWay(const Value& value, const Buffer& present) const {
-    const std::uint16_t setpoint = value.block.type->indexOf(blocks::names::SP);
-    if (value.block.type->indexOf(blocks::names::SP_RATE_UP) == 0 ||
-        value.place.index != value.block.index + setpoint || present.size() != sizeof(befloat))
-        return false;
-    const befloat from = answered<befloat>(value.before), to = answered<befloat>(value.written),
-                  now = answered<befloat>(present);
-    const float rate =
-        _session.read<befloat>(value.block.objectOf(from < to ? "SP_RATE_UP" : "SP_RATE_DN"));
-    return rate != 0 && std::isfinite(rate) && (from < now) == (now < to);
-}
-
 void Journal::giveBack(Value& value) {
     const Buffer present = _session.read(value.effect);
     const bool isOthers =
-        value.isKept ? value.isOthers
-                     : !value.left.empty() && present != value.left && !isOnItsWay(value, present);
+        value.isKept ? value.isOthers : !value.left.empty() && present != value.left;
     if (isOthers || present == value.effectBefore)
         return;
     try {

@@ -56,14 +56,12 @@ private:
         Object effect; ///< tells whether it is in force: mostly the value itself
         Buffer effectBefore;
         bool isKept;           ///< with the whole block, and not by itself
-        Buffer written = {};   ///< by the download, unless it is kept
         Buffer left = {};      ///< of the effect, when the download was done with it
         bool isOthers = false; ///< somebody has changed it since
         bool isDue = false;    ///< it has been given back, and reads otherwise
     };
 
     Value& remember(const Block& block, const Object& place, const Object& effect, bool isKept);
-    bool isOnItsWay(const Value& value, const Buffer& present) const;
     void giveBack(Value& value);
     void giveAgain();
     void returnToService();

@@ -113,13 +113,15 @@ private:
                 (lines == Lines::Any && !isReplaced(place, block)));
     }
 
-    /// Whether another block of the file gets the block's point of the rack. At a new one it would
-    /// bring what it drives the measurement of another loop.
+    /// Whether the file has another point of the rack for the block, which leads to another device,
+    /// or another block for its point. At a new one it would bring what it drives the measurement
+    /// of another loop.
     bool isReplaced(const Place& place, const Block& block) const {
         const std::uint16_t channel = _channels.at(block.index);
-        return channel != 0 && std::ranges::any_of(_places, [&](const Place& other) {
-                   return &other != &place && other.wanted->channel == channel;
-               });
+        return place.wanted->channel.value_or(channel) != channel ||
+               (channel != 0 && std::ranges::any_of(_places, [&](const Place& other) {
+                    return &other != &place && other.wanted->channel == channel;
+                }));
     }
 
     /// How many of the links that the file gives to one of its blocks are there, if it is this one.

@@ -28,7 +28,23 @@ bool isMode(const Item& item) {
 }
 
 bool isSetpoint(const Item& item) {
-    return item.parameter->name == blocks::names::SP;
+    return item.parameter->name == blocks::names::SP || item.parameter->name == blocks::names::SP_D;
+}
+
+/// Whether the plant follows the value as soon as a block has it.
+bool isFollowed(const Item& item) {
+    return isSetpoint(item) || item.parameter->role != blocks::Role::None;
+}
+
+/// Whether a limit comes closer. What it bounds does not come back with the limit of before.
+bool isNarrower(const Item& item, const Buffer& present, const Buffer& next) {
+    using namespace blocks::names;
+    const auto isOne = [&](auto... names) { return ((item.parameter->name == names) || ...); };
+    const auto isBelow = [](const Buffer& one, const Buffer& other) {
+        return answered<befloat>(one) < answered<befloat>(other);
+    };
+    return (isOne(OUT_HI_LIM, SP_HI_LIM) && isBelow(next, present)) ||
+           (isOne(OUT_LO_LIM, SP_LO_LIM) && isBelow(present, next));
 }
 
 /// Whether limits of the block lie on that scale.
@@ -95,6 +111,18 @@ bool isController(const blocks::BlockType& type) {
     return type.indexOf(blocks::names::CONTROL_OPTS) != 0;
 }
 
+/// Whether it tells that the block has just those alarms off that its type begins without. Nobody
+/// has set that, and another type begins without others.
+bool hasFirstAlarms(const Site& site, const Block& block, const Item& item) {
+    if (item.parameter->name != blocks::names::ALARM_SUM)
+        return false;
+    const auto disabledIn = [](Bytes value) {
+        return answered<blocks::AlarmSummary>(value).disabled;
+    };
+    return disabledIn(site.session.read(block.objectOf(item))) ==
+           disabledIn(Sample(*block.type).value(item.relativeIndex));
+}
+
 } // namespace
 
 // --- the comparison ------------------------------------------------------------------------------
@@ -127,6 +155,13 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     });
+    // With what it gets at rest, or in Man before another mode, a block begins.
+    const bool isToBegin = _needsRest || site.notes.stateOf(block) == State::Resting ||
+                           (_mode && modeIn(*_mode) != _targetBefore &&
+                            (lastingTargetOf(site, block) & (blocks::MAN | blocks::OOS)));
+    for (Line& line : _lines)
+        if (line.duty == Duty::Write && isFollowed(line.setting.item) && !isToBegin)
+            line.duty = Duty::Last;
 }
 
 /// Names what has been changed since the last file had the line.
@@ -321,8 +356,8 @@ bool Settings::write(const Setting& setting, bool isAgain) {
     return true;
 }
 
-/// Whether the block cannot get its present value back, as it takes it from no host: it has begun
-/// with it, or has had another scale then.
+/// Whether the plant cannot get back what it has with the present value, or the block not the value
+/// itself, as it takes it from no host: it has begun with it, or has had another scale then.
 bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
     const auto& [parameter, relativeIndex, element, ordinal] = setting.item;
     if (element != 0 || ordinal != 0 || isBinding(setting.item))
@@ -335,7 +370,8 @@ bool Settings::isOneWay(const Setting& setting, const Buffer& present) const {
         if (isScale(*one))
             sample.set(i,
                        bytesOf(_site.session.read<blocks::Scale>(application(_block.index + i))));
-    const bool isLost = sample.isOutOfRange(relativeIndex, present);
+    const bool isLost = isNarrower(setting.item, present, setting.value) ||
+                        sample.isOutOfRange(relativeIndex, present);
     for (const Setting& one : _wanted.settings)
         if (isScale(*one.item.parameter) && one.item.element == 0)
             sample.set(one.item.relativeIndex, one.value);
@@ -349,6 +385,10 @@ bool Settings::send(const Setting& setting) {
     if (isSetpoint(setting.item) &&
         _site.notes.stateOf(_block) == State::Resting) // it has no place to keep then
         _site.notes.set(_block, State::Resting, _site.notes.returnOf(_block), NAN);
+    if (!_isNew && setting.item.parameter->name == blocks::names::BYPASS) { // changes SP, too
+        const Object setpoint = _block.objectOf("SP.VALUE");
+        _site.journal.keep(_block, setpoint, setpoint);
+    }
     for (;;)
         try {
             if (_isNew && !isBinding(setting.item))
@@ -436,16 +476,21 @@ void Settings::writeOrders() {
         startFormula(_site, _block, _wanted);
 }
 
-/// A limit that has come last may have bounded the setpoint.
+/// A limit that has come last may bound the setpoint with which the block begins.
 void Settings::setAgain() {
     const std::uint8_t target = readModes(_site.session, _block).target;
-    if (target != blocks::OOS)
+    const bool rests = _site.notes.stateOf(_block) == State::Resting;
+    if (rests && target != blocks::OOS)
         _site.journal.writeTarget(_block, blocks::OOS);
-    keepPosition();
+    if (rests)
+        keepPosition();
     for (const auto& [setting, duty] : _lines)
         if (duty == Duty::Write && isSetpoint(setting.item))
-            forLine(setting.line, [&] { write(setting, true); });
-    if (target != blocks::OOS)
+            forLine(setting.line, [&] {
+                if (send(setting))
+                    check(setting);
+            });
+    if (rests && target != blocks::OOS)
         _site.journal.writeTarget(_block, target);
 }
 
@@ -456,7 +501,7 @@ void Settings::writeLast() {
         if (line.duty == Duty::Last)
             forLine(line.setting.line, [&] { isLate |= write(line.setting, true); });
     }
-    if (isLate && _site.notes.stateOf(_block) == State::Resting)
+    if (isLate)
         setAgain();
     const std::uint16_t order = _block.type->indexOf(blocks::names::ON_APPLY);
     if (order != 0 && applies && !_isNew) // a new one does it by itself
@@ -532,7 +577,7 @@ std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before)
         const Item item{parameter, i, isValue ? VALUE : std::uint8_t{0}};
         const std::optional<Item> former = itemIn(*before.type, item);
         const auto isNamed = [i](const Setting& one) { return one.item.relativeIndex == i; };
-        if (!former || isMode(item) || isBinding(item) ||
+        if (!former || isMode(item) || isBinding(item) || hasFirstAlarms(_site, before, *former) ||
             std::ranges::any_of(_wanted.settings, isNamed))
             continue;
         const bool isWrittenInput = parameter->role == blocks::Role::Input &&

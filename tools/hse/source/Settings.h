@@ -27,7 +27,8 @@ public:
     /// and goes back with its mode.
     void write();
     void writeModes();
-    /// Writes what cannot be taken back, when nothing else can be refused any more.
+    /// Writes what the plant follows at once and what cannot be taken back, when nothing else can
+    /// be refused any more.
     void writeLast();
     /// Names what has other values now than the download has written.
     void tellOthers();
