@@ -367,6 +367,11 @@ TEST_F(ModuleScanTest, AnalogOutputs) {
     rack->silence(0, 0, false);
     IOSMIOScanOut();
     EXPECT_EQ(blocks.faults, 0);
+
+    IOSDelMIOPoint(0, 0, 0, 1, IO_BLOCKS);
+    IOSAddMIOPoint(0, 0, 0, 1, IO_LADDER);
+    IOSMIOScanOut();
+    EXPECT_NEAR(rack->get(1, Unit::Percent).value(), 0, 0.1) << "it stays where the block had it";
 }
 
 TEST_F(ModuleScanTest, PulsesStayUntilTheirReaderHasTakenThemWhoeverScans) {

@@ -242,6 +242,15 @@ class Slips(ExampleTest):
         self.expect("qkrm-hse read M2.MODE_BLK.ACTUAL M2.SP_D.VALUE", ["... = Auto", "... = 0"])
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
 
+    def test_another_loop_does_not_begin_with_what_the_one_in_its_place_had(self):
+        loop = example("level.blocks")
+        self.shell("qkrm-hse download -", loop)
+        self.shell("qkrm-hse write LIC.OUT_HI_LIM=55")
+        for before, now in ("LT", "PT"), ("LIC", "PIC"), ("LV", "PV"), ("= 100", "= 101"), ("L = 1\n", "L = 2\n"):
+            loop = loop.replace(before, now)
+        self.assertIn("LIC is removed", self.shell("qkrm-hse download -", loop))
+        self.expect("qkrm-hse read PIC.OUT_HI_LIM", ["... = 100"])
+
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")
         for slip in ("RESET = 2.5", "RESET = -5"), ("CHANNEL = 100", "CHANNEL = 104"), module_forgotten:

@@ -72,8 +72,12 @@ struct Kept {
     ToldAlarm& told;
 };
 
+/// Another block may have the slot by now.
 bool exists(const Alarm& alarm) {
-    return alarm.kind != Alert::None && isOccupied(alarm.slot);
+    if (alarm.kind == Alert::None || !isOccupied(alarm.slot))
+        return false;
+    const Parameter* const row = blockAt(alarm.slot).type.find(alarm.parameter);
+    return row && row->alert == alarm.kind;
 }
 
 } // namespace

@@ -91,10 +91,13 @@ private:
         while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
         // A block may get another tag and other lines or links at once. What stays tells which one
         // it is, where no other can be meant: a new one in its place would move what it drives.
+        // With other neighbours on all sides it would be another loop's.
         findOnly([this](const Place& place, const Block& block) {
             return _site.notes.offsetOf(block) && hasLinesOf(place, block, Lines::OfFile) &&
                    !isSucceeded(block, _places) &&
-                   std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0;
+                   std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0 &&
+                   (_site.wiring.linksOf(block) == 0 ||
+                    countLinks(place, block, Lines::OfFile) != 0);
         });
         findOnly(std::bind_front(&Recognition::isRenamed, this, Lines::Any));
     }

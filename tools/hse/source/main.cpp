@@ -285,9 +285,9 @@ constexpr tools::Command<void(const Address& module, Arguments arguments)> COMMA
      "Prints the alarms that are active, then alarms and events as they come,\n"
      "and confirms them, until Ctrl-C. An alarm that no host has confirmed comes\n"
      "within the RES block's CONFIRM_TIME, 20 s. A module sends them with\n"
-     "FEATURE_SEL = 0x8102 in that block (Reports), for priorities from 2 on,\n"
-     "and without those in the block's ALARM_SUM.DISABLED, where a new block has\n"
-     "its limits."},
+     "FEATURE_SEL = 0x8102 in that block (Reports; SAALM and EAALM need none),\n"
+     "for priorities from 2 on, and without those in the block's\n"
+     "ALARM_SUM.DISABLED, where a new block has its limits."},
     {"blocks", "[TYPE]", 0, 1, listBlocks,
      "Lists the block types, or explains one type's parameters."},
     {"units", "", 0, 0, [](const Address&, Arguments) { listUnits(); },

@@ -88,7 +88,7 @@ PARAMETER_NAME(DV_LO_LIM, 0x00C8,
 PARAMETER_NAME(DV_LO_PRI, 0x00C9, SAME_AS(DISC_PRI));
 PARAMETER_NAME(EPID_OPTS, 0x00CB, "what follows when a tracking input fails, and at a start");
 PARAMETER_NAME(FEATURE_SEL, 0x00CF,
-               "those of FEATURES that are in use; without reports no alarm reaches a host");
+               "those of FEATURES that are in use; most alarms need reports to reach hosts");
 PARAMETER_NAME(FF_GAIN, 0x00D2, "% of the output for each % of FF_VAL on FF_SCALE; 0 none");
 PARAMETER_NAME(FF_SCALE, 0x00D3, "range of FF_VAL");
 PARAMETER_NAME(FF_VAL, 0x00D4,
