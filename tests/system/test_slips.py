@@ -243,13 +243,15 @@ class Slips(ExampleTest):
         self.expect("qkrm-rack get 300; qkrm-rack get 301", ["off", "off"])
 
     def test_another_loop_does_not_begin_with_what_the_one_in_its_place_had(self):
-        loop = example("level.blocks")
+        """Its blocks are linked to each other as those before."""
+        loop = example("ratio.blocks")
         self.shell("qkrm-hse download -", loop)
-        self.shell("qkrm-hse write LIC.OUT_HI_LIM=55")
-        for before, now in ("LT", "PT"), ("LIC", "PIC"), ("LV", "PV"), ("= 100", "= 101"), ("L = 1\n", "L = 2\n"):
-            loop = loop.replace(before, now)
-        self.assertIn("LIC is removed", self.shell("qkrm-hse download -", loop))
-        self.expect("qkrm-hse read PIC.OUT_HI_LIM", ["... = 100"])
+        self.shell("qkrm-hse write FIC.OUT_HI_LIM=55 RATIO.GAIN=2")
+        other = re.sub(r"\b(WILD|FT|RATIO|FIC|FV)\b", r"NEXT_\1", loop)
+        other = re.sub(r"CHANNEL = (.*)(\d)", lambda found: f"CHANNEL = {found[1]}{int(found[2]) + 2}", other)
+        self.assertIn("FIC is removed", self.shell("qkrm-hse download -", other))
+        values = "NEXT_FIC.OUT_HI_LIM NEXT_RATIO.GAIN"
+        self.expect(f"qkrm-hse read {values}", ["... = 100", "... = 0.2"])
 
     def test_a_first_download_with_a_mistake_bars_nothing(self):
         module_forgotten = ("8AI 4AO", "8AI")

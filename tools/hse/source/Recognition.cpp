@@ -91,13 +91,13 @@ private:
         while (std::ranges::any_of(_places, [&](Place& place) { return find(place, isIt); }));
         // A block may get another tag and other lines or links at once. What stays tells which one
         // it is, where no other can be meant: a new one in its place would move what it drives.
-        // With other neighbours on all sides it would be another loop's.
+        // With no neighbour that is known it would be another loop's.
         findOnly([this](const Place& place, const Block& block) {
             return _site.notes.offsetOf(block) && hasLinesOf(place, block, Lines::OfFile) &&
                    !isSucceeded(block, _places) &&
                    std::ranges::count(_others, place.wanted->tag, &Block::tag) == 0 &&
                    (_site.wiring.linksOf(block) == 0 ||
-                    countLinks(place, block, Lines::OfFile) != 0);
+                    countLinks(place, block, std::nullopt) != 0);
         });
         findOnly(std::bind_front(&Recognition::isRenamed, this, Lines::Any));
     }
@@ -128,8 +128,9 @@ private:
     }
 
     /// How many of the links that the file gives to one of its blocks are there, if it is this one.
-    /// Its neighbours may have other tags too.
-    std::size_t countLinks(const Place& place, const Block& block, Lines lines) const {
+    /// Its neighbours may have other tags too, if they have those lines.
+    std::size_t countLinks(const Place& place, const Block& block,
+                           std::optional<Lines> lines) const {
         const auto indexesOf = [&](const Strategy::End& end) {
             if (isOf(place, end))
                 return std::vector{block.objectOf(end.item).index};
@@ -137,7 +138,7 @@ private:
                 return std::vector{*known};
             std::vector<std::uint32_t> indexes;
             for (const Block& other : _others)
-                if (hasLinesOf(_places[end.block], other, lines))
+                if (lines && hasLinesOf(_places[end.block], other, *lines))
                     indexes.push_back(other.objectOf(end.item).index);
             return indexes;
         };

@@ -5,7 +5,7 @@
 //     by its tag       any other block
 //     by its type      one that a module has only once
 //     by lines, links  one that has got another tag, with the lines and the links of before
-//     by its lines     one that has got other links too
+//     by its lines     one that has got some other links too
 //     by its links     one that has got other lines too, but no other channel
 //
 // A block that is known by its lines alone, or its links alone, is taken only where no other can be
