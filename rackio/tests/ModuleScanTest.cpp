@@ -170,6 +170,21 @@ TEST_F(ModuleScanTest, AModuleThatTheLadderLeavesGoesOffWhenItsOutputsAreNotFroz
     }
 }
 
+TEST_F(ModuleScanTest, AModuleWhoseSlotGetsInputsGoesOff) {
+    SPoint* points = &nvol1131.sPoint[0];
+    ucMIOClients = IO_LADDER;
+    use(0, ModuleType::DO16, IO_16DO, IO_LADDER, points);
+    IOSAddMIOPoint(0, 0, 0, IO_WHOLE_GROUP, IO_LADDER);
+    points[0].bits = 0x35;
+    IOSMIOScanOut();
+    ASSERT_EQ(bits(0), 0x35);
+    IOSIniDownload(IO_LADDER);
+    IOSSetModule(0, 0, IO_16DI, IO_LADDER, points);
+    IOSEndDownload(IO_LADDER);
+    IOSMIOScanIn();
+    EXPECT_EQ(bits(0), 0);
+}
+
 TEST_F(ModuleScanTest, AModuleThatTheBlocksLeaveGoesOff) {
     clients.ladderOutScan = LadFreeze; // it has nothing there
     for (const ScanType type : {OutScanMirror, BlockStop}) {

@@ -163,7 +163,7 @@ void IOSEndDownload(IOClient client) {
         return;
     phaseFor(client) = ConfigPhase::Declared;
     if (client == IO_LADDER) {
-        switchOffModulesLeft();
+        switchOffModulesLeft(); // before inputs take their slots
         takeInputsAhead();
     }
 }
