@@ -31,9 +31,15 @@ bool isSetpoint(const Item& item) {
     return item.parameter->name == blocks::names::SP || item.parameter->name == blocks::names::SP_D;
 }
 
+/// Whether it is a number that no block refuses, such as the factor of a ratio or controller.
+bool isFactor(const Item& item) {
+    return item.parameter->write == blocks::rules::any &&
+           item.parameter->type == &blocks::TypeOf<befloat>::value;
+}
+
 /// Whether the plant follows the value as soon as a block has it.
 bool isFollowed(const Item& item) {
-    return isSetpoint(item) || item.parameter->role != blocks::Role::None;
+    return isSetpoint(item) || isFactor(item) || item.parameter->role != blocks::Role::None;
 }
 
 /// Whether a limit comes closer. What it bounds does not come back with the limit of before.
@@ -661,7 +667,7 @@ void Settings::writeModes() {
 void Settings::tellOthers() {
     tellEffects();
     for (const auto& [setting, duty] : _lines)
-        if (duty == Duty::Write && isSettled(setting.item))
+        if ((duty == Duty::Write || duty == Duty::Last) && isSettled(setting.item))
             tellDifference(setting);
 }
 
