@@ -64,6 +64,27 @@ class BlockSetpoints(ExampleTest):
             self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", [f"... = {mode}"])
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 70"])
 
+    def test_a_controller_that_goes_to_cas_has_the_files_constant_there(self):
+        """And not the one before, though it executes as soon as it has the mode."""
+        self.start_loop(LOOP)
+        self.set_point()
+        self.shell("qkrm-hse write LIC.CAS_IN.STATUS=Good LIC.CAS_IN.VALUE=50")
+        time.sleep(1)  # until the valve has followed
+        is_answer = False
+
+        def passes(datagram, to_module):
+            """The answer to the mode is late."""
+            nonlocal is_answer
+            time.sleep(0.5 * is_answer)
+            is_answer = to_module and broken.is_write(datagram) and datagram[12:16] == MODE
+            return True
+
+        trace = Trace(self, wait=False)
+        in_cas = IN_AUTO.replace("Auto", "Cas+Auto") + "\n  CAS_IN = Good 70"
+        self.download(Relay(self, passes=passes), LOOP.replace(IN_AUTO, in_cas))
+        self.expect(STATE, ["... = 70", "... = Cas", "... = Cas"])
+        self.assert_rests(trace)
+
     def test_it_outlives_a_refused_file_and_a_tool_that_dies(self):
         self.start_loop(LOOP)
         self.set_point()

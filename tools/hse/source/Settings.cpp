@@ -37,8 +37,15 @@ bool isFactor(const Item& item) {
            item.parameter->type == &blocks::TypeOf<befloat>::value;
 }
 
-/// Whether the plant follows the value as soon as a block has it.
-bool isFollowed(const Item& item) {
+bool isCascadeInput(const Item& item) {
+    return item.parameter->name == blocks::names::CAS_IN ||
+           item.parameter->name == blocks::names::CAS_IN_D;
+}
+
+/// Whether the plant follows the value as soon as a block has it that works toward that mode.
+bool isFollowed(const Item& item, std::uint8_t target) {
+    if (isCascadeInput(item))
+        return target & blocks::CAS;
     return isSetpoint(item) || isFactor(item) || item.parameter->role != blocks::Role::None;
 }
 
@@ -161,12 +168,13 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     });
+    const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
-    const bool isToBegin = _needsRest || site.notes.stateOf(block) == State::Resting ||
-                           (_mode && modeIn(*_mode) != _targetBefore &&
-                            (lastingTargetOf(site, block) & (blocks::MAN | blocks::OOS)));
+    const bool isToBegin =
+        _needsRest || site.notes.stateOf(block) == State::Resting ||
+        (_mode && modeIn(*_mode) != _targetBefore && (target & (blocks::MAN | blocks::OOS)));
     for (Line& line : _lines)
-        if (line.duty == Duty::Write && isFollowed(line.setting.item) && !isToBegin)
+        if (line.duty == Duty::Write && isFollowed(line.setting.item, target) && !isToBegin)
             line.duty = Duty::Last;
 }
 
