@@ -17,6 +17,7 @@ OTHER_OPTION = LOOP.replace("0x0A", "0x0B")
 OTHER_TYPE = WITH_LAG.replace("LIC PID", "LIC EPID")
 REFUSED = broken.with_valve("IO_OPTS = 0x10", file=LOOP).replace("Cas+Auto", "Cas")
 OPTION_REFUSED = OTHER_OPTION.replace("MODE_BLK.TARGET = Auto\nblock LV", "MODE_BLK.TARGET = Cas\nblock LV")
+IN_AUTO = "SP.VALUE = 70\n  MODE_BLK.TARGET = Auto"  # the controller
 STATE = "qkrm-hse read LIC.SP.VALUE LIC.MODE_BLK.ACTUAL LV.MODE_BLK.ACTUAL"
 MODE, SETPOINT, RESET = ((2100 + i).to_bytes(4, "big") for i in (5, 8, 24))  # in the sixth slot
 AUTO, CAS, MAN_AND_CAS = b"\x10", b"\x20", b"\x28"
@@ -40,6 +41,49 @@ class BlockSetpoints(ExampleTest):
         self.shell("qkrm-rack set 1 50%")
         self.shell("qkrm-hse download -", LOOP)
         self.assert_goes_on()
+
+    def test_what_leaves_man_has_that_of_the_file(self):
+        """It follows the measured value there, and a controller until its valve follows it."""
+        self.shell("qkrm-rack set 1 50%")
+        relay, download_and_die = self.dying_tool()
+        for controller, valve, writes in ("Man", "Cas+Auto", 6), ("Man", "Auto", 9), ("OOS", "Cas+Auto", 99):
+            with self.subTest(controller=controller, valve=valve, writes=writes):
+                before = IN_AUTO.replace("70", "40").replace("Auto", controller)
+                self.download(relay, LOOP.replace("Cas+Auto", valve).replace(IN_AUTO, before))
+                self.assertEqual(self.try_shell("qkrm-hse download -", REFUSED).returncode, 1)
+                self.expect("qkrm-hse read LIC.MODE_BLK.TARGET", [f"... = {controller}"])
+                self.assertEqual(download_and_die(LOOP, writes), writes < 99)
+                time.sleep(0.5)  # until it has executed
+                self.download(relay, LOOP)
+                self.assert_goes_on()
+
+        relay.delay = 0.005
+        for mode, setpoint in ("Man", 40), ("Auto", 70):  # the valve stands at the other end
+            lines = "IO_OPTS = 0x02", f"SP.VALUE = {setpoint}"
+            self.download(relay, broken.with_valve(*lines).replace("Cas+Auto", mode))
+            self.expect("qkrm-hse read LV.MODE_BLK.ACTUAL", [f"... = {mode}"])
+        self.expect("qkrm-hse read LV.SP.VALUE", ["... = 70"])
+
+    def test_a_controller_that_goes_to_cas_has_the_files_constant_there(self):
+        """And not the one before, though it executes as soon as it has the mode."""
+        self.start_loop(LOOP)
+        self.set_point()
+        self.shell("qkrm-hse write LIC.CAS_IN.STATUS=Good LIC.CAS_IN.VALUE=50")
+        time.sleep(1)  # until the valve has followed
+        is_answer = False
+
+        def passes(datagram, to_module):
+            """The answer to the mode is late."""
+            nonlocal is_answer
+            time.sleep(0.5 * is_answer)
+            is_answer = to_module and broken.is_write(datagram) and datagram[12:16] == MODE
+            return True
+
+        trace = Trace(self, wait=False)
+        in_cas = IN_AUTO.replace("Auto", "Cas+Auto") + "\n  CAS_IN = Good 70"
+        self.download(Relay(self, passes=passes), LOOP.replace(IN_AUTO, in_cas))
+        self.expect(STATE, ["... = 70", "... = Cas", "... = Cas"])
+        self.assert_rests(trace)
 
     def test_it_outlives_a_refused_file_and_a_tool_that_dies(self):
         self.start_loop(LOOP)

@@ -69,6 +69,16 @@ link LT.OUT TF.IN_1
 link TF.OUT LAG.IN
 link LAG.OUT LIC.IN
 """
+RATIO = """block RATIO SARTH at 30
+  ARITH_TYPE = 7
+  BIAS = 0
+  GAIN = 0.9
+  RANGE_LO = -1000
+  RANGE_HI = 1000
+  MODE_BLK.TARGET = Auto
+link LT.OUT RATIO.IN
+link RATIO.OUT LIC.IN
+"""
 OTHER_INPUT = LOOP.replace("LT AI", "LT EAI").replace("link LT.OUT LIC.IN\n", FILTERS)
 SCHEDULE_ACTIVATION = (500).to_bytes(4, "big")
 MAKE_BLOCK = (1100).to_bytes(4, "big")
@@ -229,6 +239,17 @@ class BrokenDownloads(ExampleTest):
             self.shell("qkrm-hse download -", with_valve(*lines))
         self.assert_rests(trace)
         self.expect("qkrm-hse read LV.SP.VALUE", ["... = 120"])
+
+    def test_a_factor_of_a_refused_file_moves_no_valve(self):
+        """A controller's or a ratio's, though the way there is slow."""
+        file = LOOP.replace("link LT.OUT LIC.IN\n", RATIO)
+        self.start_loop(file)
+        relay, trace = Relay(self, delay=0.005), Trace(self, wait=False)
+        for old, new in ("GAIN = 1", "GAIN = 2"), ("GAIN = 0.9", "GAIN = 0.5"), ("BIAS = 0", "BIAS = 20"):
+            refused = file.replace(old, new).replace("Cas+Auto", "Cas")
+            result = self.try_shell(f"qkrm-hse --module={relay.address} download -", refused)
+            self.assertIn("the module goes on as before", result.stderr)
+        self.assert_rests(trace)
 
     def test_a_setpoint_of_the_file_is_one_on_the_files_scale(self):
         """Wherever its line stands, and within the file's limits."""

@@ -31,9 +31,22 @@ bool isSetpoint(const Item& item) {
     return item.parameter->name == blocks::names::SP || item.parameter->name == blocks::names::SP_D;
 }
 
-/// Whether the plant follows the value as soon as a block has it.
-bool isFollowed(const Item& item) {
-    return isSetpoint(item) || item.parameter->role != blocks::Role::None;
+/// Whether it is a number that no block refuses, such as the factor of a ratio or controller.
+bool isFactor(const Item& item) {
+    return item.parameter->write == blocks::rules::any &&
+           item.parameter->type == &blocks::TypeOf<befloat>::value;
+}
+
+bool isCascadeInput(const Item& item) {
+    return item.parameter->name == blocks::names::CAS_IN ||
+           item.parameter->name == blocks::names::CAS_IN_D;
+}
+
+/// Whether the plant follows the value as soon as a block has it that works toward that mode.
+bool isFollowed(const Item& item, std::uint8_t target) {
+    if (isCascadeInput(item))
+        return target & blocks::CAS;
+    return isSetpoint(item) || isFactor(item) || item.parameter->role != blocks::Role::None;
 }
 
 /// Whether a limit comes closer. What it bounds does not come back with the limit of before.
@@ -155,12 +168,13 @@ Settings::Settings(const Site& site, const Strategy::Block& wanted, const Block&
         const std::uint8_t mode = blocks::singleMode(readModes(site.session, block).target);
         return mode != blocks::OOS && !Sample(*block.type).isWrittenIn(item.relativeIndex, mode);
     });
+    const std::uint8_t target = lastingTargetOf(site, block);
     // With what it gets at rest, or in Man before another mode, a block begins.
-    const bool isToBegin = _needsRest || site.notes.stateOf(block) == State::Resting ||
-                           (_mode && modeIn(*_mode) != _targetBefore &&
-                            (lastingTargetOf(site, block) & (blocks::MAN | blocks::OOS)));
+    const bool isToBegin =
+        _needsRest || site.notes.stateOf(block) == State::Resting ||
+        (_mode && modeIn(*_mode) != _targetBefore && (target & (blocks::MAN | blocks::OOS)));
     for (Line& line : _lines)
-        if (line.duty == Duty::Write && isFollowed(line.setting.item) && !isToBegin)
+        if (line.duty == Duty::Write && isFollowed(line.setting.item, target) && !isToBegin)
             line.duty = Duty::Last;
 }
 
@@ -293,12 +307,15 @@ void Settings::requireSetpoint(const Block& before) const {
                       " in other units: put it in Man first, or in Auto give it another SP.VALUE");
 }
 
+bool Settings::givesSetpoint() const {
+    return std::ranges::any_of(_lines, [](const Line& line) {
+        return line.duty != Duty::Leave && isSetpoint(line.setting.item);
+    });
+}
+
 void Settings::requireRoom() const {
     const float position = positionOf(_site, _block);
-    const auto givesSetpoint = [](const Line& line) {
-        return line.duty != Duty::Leave && isSetpoint(line.setting.item);
-    };
-    if (std::isnan(position) || std::ranges::any_of(_lines, givesSetpoint))
+    if (std::isnan(position) || givesSetpoint())
         return;
     const auto nextOf = [this](const Item& item) {
         return withLines(item, _site.session.read(_block.objectOf(item)));
@@ -590,6 +607,31 @@ std::vector<Settings::Legacy> Settings::legaciesBesideLines(const Block& before)
 
 // --- the modes -----------------------------------------------------------------------------------
 
+/// Whether the block is a controller that would lose the file's setpoint before its cascade lets it
+/// be in Auto. It waits in Man then, and returns with that when all is in place (Handover.h).
+bool Settings::awaitsSetpoint() {
+    constexpr int FOLLOWING = blocks::SP_TRACKS_PV_IN_MAN | blocks::SP_TRACKS_PV_IN_LO;
+    if (_site.notes.waitsFor(_block) == blocks::AUTO)
+        return true;
+    if (!isController(*_block.type) || !givesSetpoint() ||
+        !(_site.session.read<blocks::bits16>(_block.objectOf("CONTROL_OPTS")) & FOLLOWING))
+        return false;
+    _site.notes.set(_block, State::Waiting, blocks::AUTO,
+                    _site.session.read<befloat>(_block.objectOf("SP.VALUE")));
+    return true;
+}
+
+/// A setpoint may have followed the measured value since it was written. So the file's comes once
+/// more.
+void Settings::beginInAuto(Setting mode) {
+    if (awaitsSetpoint())
+        mode.value[0] = blocks::InvBitString(waitingModeOf(blocks::AUTO));
+    send(mode);
+    for (const auto& [setting, duty] : _lines)
+        if (duty == Duty::Write && isSetpoint(setting.item))
+            forLine(setting.line, [&] { send(setting); });
+}
+
 /// What was set since the last download stays, unless the file's target has changed.
 void Settings::writeMode() {
     Setting next = *_mode;
@@ -606,6 +648,9 @@ void Settings::writeMode() {
             return;
         tellChange(next.item, present, next.value);
         _site.notes.forgetTarget(_block);
+        if (modeIn(next) == blocks::AUTO && _site.notes.stateOf(_block) != State::Resting &&
+            (answered<blocks::bits8>(present) & (blocks::MAN | blocks::OOS)))
+            return beginInAuto(next);
     }
     send(next);
 }
@@ -630,7 +675,7 @@ void Settings::writeModes() {
 void Settings::tellOthers() {
     tellEffects();
     for (const auto& [setting, duty] : _lines)
-        if (duty == Duty::Write && isSettled(setting.item))
+        if ((duty == Duty::Write || duty == Duty::Last) && isSettled(setting.item))
             tellDifference(setting);
 }
 

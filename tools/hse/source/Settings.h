@@ -66,10 +66,13 @@ private:
     bool canGiveWay(const Setting& setting, const Refusal& refusal);
     bool writeScales();
     Buffer withLines(const Item& item, Buffer value) const;
+    bool givesSetpoint() const;
     void requireSetpoint(const Block& before) const;
     void keepPosition();
     void setAgain();
     void writeOrders();
+    bool awaitsSetpoint();
+    void beginInAuto(Setting mode);
     void writeMode();
     void succeed(const Block& before);
     std::vector<Legacy> legaciesOfLines(const Block& before);
