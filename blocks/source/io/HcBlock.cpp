@@ -224,7 +224,7 @@ struct Hc {
 
     /// The scan goes on in every mode: the ladder may have modules in it.
     static void after(Run& run) {
-        if (IsRackUnavaiablePS() && !execution::staysOutOfService(run)) {
+        if (!IsRackStatusPS_EnableInOut() && !execution::staysOutOfService(run)) {
             run.s.mode.actual = OOS;
             run.errors = ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE;
         }
