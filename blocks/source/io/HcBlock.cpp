@@ -145,10 +145,10 @@ struct Hc {
             return;
         IOSClientJoins(IO_BLOCKS);
         log("HCInit --> iFirstTime mioclients=%d", ucMIOClients);
-        IOSDelAllModule(IO_BLOCKS);
-        sModuleInfo = {};
         const bool hostGoesOn = IOSIsDownloading(IO_BLOCKS);
         IOSIniDownload(IO_BLOCKS);
+        IOSDelAllModule(IO_BLOCKS);
+        sModuleInfo = {};
         if (!hostGoesOn)
             IOSEndDownload(IO_BLOCKS);
         ucStopScanningIO = 1;

@@ -144,6 +144,17 @@ TEST_F(Hc, AfterDefaultsTheSameModulesCanBeDeclaredAgain) {
     EXPECT_NEAR(current(), 8.0, 0.01);
 }
 
+TEST_F(Hc, WhatTheBlocksHaveOnGoesOffWithTheDefaults) {
+    startScan();
+    IOSAddMIOPoint(RACK, 3, 0, 0, IO_BLOCKS);
+    sModuleInfo[RACK * IO_SLOTS + 3].area.as<ImageDO>()->outputs = 1;
+    execute({hc});
+    ASSERT_EQ(plant->get(2300, Unit::Bit), 1);
+    FBDefault();
+    execute({hc}, 4);
+    EXPECT_EQ(plant->get(2300, Unit::Bit), 0);
+}
+
 TEST_F(Hc, FailedModulesAndSuppliesShow) {
     startScan();
     EXPECT_EQ(errors(), 0);
