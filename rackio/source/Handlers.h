@@ -115,8 +115,9 @@ inline std::uint8_t pointsInFaultState(std::uint8_t selected) {
 void scanOutModulesOfBlocks();
 /// Writes the module in a place of the active area between two scans.
 void scanOutModule(std::size_t place);
-/// Switches off all discrete outputs of the module in a place of the active area, whoever rests.
-void switchOffOutputs(std::size_t place);
+/// A slot gets another type. The groups of discrete outputs that only the one before has go off,
+/// whoever rests: nobody writes them any more.
+void switchOffGroupsLeft(std::size_t place, std::uint8_t before, std::uint8_t next);
 /// The scan by which the HC block begins after a start. It writes the blocks' outputs alone, as the
 /// ladder has computed nothing yet; and even while a supply has failed, as they are off until the
 /// fail line rises.

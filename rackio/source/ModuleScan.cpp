@@ -113,10 +113,20 @@ void exchange(ScanHandler handler, IOClients clients, ConfModule& module, std::s
     parkModuleSelect();
 }
 
+bool scansLocalModules() {
+    return ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
+}
+
 bool isScanned(const ConfModule& module) {
-    const bool scansLocal = ucIO_RunScan && IMBRackType() != RACK_REMOTE_IO;
     return module.clients != 0 && module.type < IO_TYPES &&
-           (scansLocal || ksIoServerInfo[module.type].isRemote);
+           (scansLocalModules() || ksIoServerInfo[module.type].isRemote);
+}
+
+/// The groups of discrete outputs in the window of a local module, a bit for each.
+int outputGroups(std::uint8_t type) {
+    const IoServerInfo& info = ksIoServerInfo[type];
+    const int groups = info.write == IOSWrDO ? (1 << info.outGroups) - 1 : 0;
+    return type == IO_8DI4DO ? groups << 1 : groups;
 }
 
 /// Calls the handlers of one direction for every module of the active area that a client uses,
@@ -229,15 +239,15 @@ void scanOutModule(std::size_t place) {
         writeModule(place, IO_BOTH);
 }
 
-void switchOffOutputs(std::size_t place) {
-    ConfModule& module = IOSgetMIOArea(MioArea::Active)[place];
-    const ScanHandler clear = [](IOClients, ConfModule&, std::uint8_t rack, std::uint8_t slot,
-                                 std::uint8_t) {
-        for (const std::uint8_t group : {0, 1})
-            IMBPutByte(0, rack, slot, group);
-    };
-    if (isScanned(module))
-        exchange(clear, 0, module, place, 0);
+void switchOffGroupsLeft(std::size_t place, std::uint8_t before, std::uint8_t next) {
+    const int left = outputGroups(before) & ~outputGroups(next);
+    if (left == 0 || !scansLocalModules())
+        return;
+    const processor::Undivided undivided("in the exchange with a module");
+    for (const std::uint8_t group : {0, 1})
+        if (left >> group & 1)
+            IMBPutByte(0, place / IO_SLOTS, place % IO_SLOTS, group);
+    parkModuleSelect();
 }
 
 void makeFirstScan() {

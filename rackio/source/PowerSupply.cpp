@@ -119,6 +119,11 @@ void askForTheBusAgain() {
 
 bool outputsReleased = false;
 
+/// Whether the feature keeps the outputs off, also for the time that the racks must stay good.
+bool IsRackUnavaiablePS() {
+    return IsRSFaultStateFeatureSelected() && __ucProblemState != Start && __ucProblemState != Good;
+}
+
 /// The outputs may work again.
 void resume() {
     IMBRaiseFail();
@@ -236,10 +241,6 @@ void releaseOutputs() {
 
 bool IsRackStatusPS_EnableInOut() {
     return !IsRackUnavaiablePS() || __ucProblemState == Recovering;
-}
-
-bool IsRackUnavaiablePS() {
-    return IsRSFaultStateFeatureSelected() && __ucProblemState != Start && __ucProblemState != Good;
 }
 
 bool IsRackProblemPSDetected() {

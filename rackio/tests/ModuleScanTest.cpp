@@ -207,6 +207,71 @@ TEST_F(ModuleScanTest, AModuleThatTheBlocksLeaveGoesOff) {
     }
 }
 
+/// The module of before is still there. What both types have goes on without a step, and nothing
+/// comes on again while the next configuration waits for the HC block.
+TEST_F(ModuleScanTest, TheGroupThatTheNextTypeDoesNotHaveGoesOff) {
+    constexpr std::uint8_t ON = 0x05;
+    SPoint* points = &nvol1131.sPoint[0];
+    const auto declare = [&](std::uint8_t type) {
+        IOSIniDownload(IO_LADDER);
+        IOSSetModule(0, 0, type, IO_LADDER, points);
+        for (const std::uint8_t group : {0, 1})
+            for (const std::uint8_t point : {0, 2})
+                IOSAddMIOPoint(0, 0, group, point, IO_LADDER);
+        IOSEndDownload(IO_LADDER);
+    };
+    const auto scan = [] {
+        IOSHcBlockSeesConfiguration();
+        IOSMIOScanIn();
+        IOSMIOScanOut();
+    };
+    const struct {
+        IOType before, next;
+        unsigned lost, other; ///< group
+    } cases[] = {{IO_16DO, IO_8DO, 1, 0}, {IO_16DO, IO_8DI4DO, 0, 1}, {IO_8DO, IO_8DI4DO, 0, 1}};
+    rack->plug(0, 0, ModuleType::DO16);
+    for (const auto& c : cases) {
+        for (const ScanType ladder : {OutScanMirror, LadStop, LadFreeze}) {
+            SCOPED_TRACE(testing::Message() << c.before << " to " << c.next << ", " << ladder);
+            clients.ladderOutScan = OutScanMirror;
+            declare(c.before);
+            for (int i = 0; i < 3; ++i) {
+                points[0].bits = points[1].bits = ON;
+                scan();
+            }
+            int lost = bits(10 * c.lost), other = bits(10 * c.other);
+            ASSERT_EQ(lost, ON);
+            clients.ladderOutScan = ladder;
+            declare(c.next);
+            for (int i = 0; i < 4; ++i) {
+                scan();
+                EXPECT_EQ(bits(10 * c.lost) & ~lost, 0) << "on again";
+                EXPECT_EQ(other & ~bits(10 * c.other), 0) << "a step";
+                lost = bits(10 * c.lost), other = bits(10 * c.other);
+            }
+            EXPECT_EQ(lost, 0);
+        }
+    }
+}
+
+/// But not with the HC block, which leaves the outputs in fault state.
+TEST_F(ModuleScanTest, WhatAHostTakesOffTheBlocksListByHandGoesOff) {
+    for (const bool isDeleted : {false, true}) {
+        for (const std::uint8_t next : {IO_NONE, IO_8DO}) {
+            use(0, ModuleType::DO16, IO_16DO, IO_BLOCKS);
+            IOSAddMIOPoint(0, 0, 1, IO_WHOLE_GROUP, IO_BLOCKS);
+            image<std::array<ImageDO, 2>>(0, 0)[1].outputs = 0x35;
+            IOSMIOScanOut();
+            if (isDeleted)
+                IOSClientLeaves(IO_BLOCKS);
+            declareForBlocks(0, 0, next);
+            EXPECT_EQ(bits(10), isDeleted ? 0x35 : 0);
+            IOSClientJoins(IO_BLOCKS);
+            declareForBlocks(0, 0, IO_NONE);
+        }
+    }
+}
+
 TEST_F(ModuleScanTest, NothingMovesWhileThePartnerHasTheBus) {
     start(backplane::Kind::Shared);
     SPoint* points = &nvol1131.sPoint[0];

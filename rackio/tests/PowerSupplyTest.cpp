@@ -51,7 +51,7 @@ TEST_F(PowerSupplyTest, WithoutTheFeatureAFailureIsOnlyRecorded) {
         scan(100);
     EXPECT_EQ(getIOServerRackDiag(0), RACK_FAILED);
     EXPECT_TRUE(outputIsOn());
-    EXPECT_FALSE(IsRackUnavaiablePS());
+    EXPECT_TRUE(rack->failLineUp());
     rack->setSupply(0, Supply::Good);
     scan(100);
     EXPECT_EQ(events(), (Texts{"RACK_PS_FAIL_DETECT", "RACK_PS_OK"}));
@@ -65,7 +65,7 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
     scan(100);
     scan(100);
     EXPECT_FALSE(outputIsOn());
-    EXPECT_TRUE(IsRackUnavaiablePS());
+    EXPECT_FALSE(rack->failLineUp());
     EXPECT_TRUE(rack->controller(1).forceLed);
     scan(2500);
     EXPECT_FALSE(rack->controller(1).forceLed) << "it blinks";
@@ -82,7 +82,7 @@ TEST_F(PowerSupplyTest, AFailureHoldsTheOutputsUntilTheRacksWereGoodForThreeSeco
     EXPECT_FALSE(outputIsOn());
     scan(100);
     EXPECT_TRUE(outputIsOn());
-    EXPECT_FALSE(IsRackUnavaiablePS());
+    EXPECT_TRUE(rack->failLineUp());
     EXPECT_EQ(events(), (Texts{"RACK_PS_FAIL_STATE", "RACK_PS_OK"}));
 }
 
@@ -115,7 +115,7 @@ TEST_F(PowerSupplyTest, WhatAClientLeavesDuringAFailureStaysOff) {
         rack->setSupply(1, Supply::Good);
         for (int i = 0; i < 3; ++i)
             scan(3000);
-        EXPECT_FALSE(IsRackUnavaiablePS());
+        EXPECT_TRUE(rack->failLineUp());
         EXPECT_FALSE(outputIsOn());
         declareNext(IO_8DI);
         scan(100);
@@ -203,7 +203,7 @@ TEST_F(PowerSupplyTest, OnASharedRackBothModulesAgreeOnTheFailure) {
     rack->setSupply(0, Supply::Good);
     scan(100);
     scan(5000);
-    EXPECT_TRUE(IsRackUnavaiablePS());
+    EXPECT_FALSE(rack->failLineUp());
     partnerSays(3);
     scan(100);
     scan(100);

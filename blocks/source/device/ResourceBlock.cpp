@@ -325,7 +325,7 @@ struct Resource {
     /// A failed power supply of a rack sets the fault state and its return clears it, unless the
     /// fault state was set by hand.
     static void run(Run& run) {
-        const bool failed = IsRackUnavaiablePS();
+        const bool failed = !IsRackStatusPS_EnableInOut();
         if (failed && run.d.faultState == FAULT_STATE_CLEAR) {
             run.d.faultState = FAULT_STATE_SET;
             run.d.supplyFailed = 1;

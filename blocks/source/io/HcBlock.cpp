@@ -145,10 +145,10 @@ struct Hc {
             return;
         IOSClientJoins(IO_BLOCKS);
         log("HCInit --> iFirstTime mioclients=%d", ucMIOClients);
-        IOSDelAllModule(IO_BLOCKS);
-        sModuleInfo = {};
         const bool hostGoesOn = IOSIsDownloading(IO_BLOCKS);
         IOSIniDownload(IO_BLOCKS);
+        IOSDelAllModule(IO_BLOCKS);
+        sModuleInfo = {};
         if (!hostGoesOn)
             IOSEndDownload(IO_BLOCKS);
         ucStopScanningIO = 1;
@@ -224,7 +224,7 @@ struct Hc {
 
     /// The scan goes on in every mode: the ladder may have modules in it.
     static void after(Run& run) {
-        if (IsRackUnavaiablePS() && !execution::staysOutOfService(run)) {
+        if (!IsRackStatusPS_EnableInOut() && !execution::staysOutOfService(run)) {
             run.s.mode.actual = OOS;
             run.errors = ERR_INPUT_FAILURE | ERR_OUTPUT_FAILURE;
         }

@@ -144,6 +144,17 @@ TEST_F(Hc, AfterDefaultsTheSameModulesCanBeDeclaredAgain) {
     EXPECT_NEAR(current(), 8.0, 0.01);
 }
 
+TEST_F(Hc, WhatTheBlocksHaveOnGoesOffWithTheDefaults) {
+    startScan();
+    IOSAddMIOPoint(RACK, 3, 0, 0, IO_BLOCKS);
+    sModuleInfo[RACK * IO_SLOTS + 3].area.as<ImageDO>()->outputs = 1;
+    execute({hc});
+    ASSERT_EQ(plant->get(2300, Unit::Bit), 1);
+    FBDefault();
+    execute({hc}, 4);
+    EXPECT_EQ(plant->get(2300, Unit::Bit), 0);
+}
+
 TEST_F(Hc, FailedModulesAndSuppliesShow) {
     startScan();
     EXPECT_EQ(errors(), 0);
@@ -174,6 +185,28 @@ TEST_F(Hc, FailedModulesAndSuppliesShow) {
     }
     EXPECT_EQ(errors(), 0);
     EXPECT_EQ(mode(), AUTO);
+}
+
+/// Neither with those of before the failure nor with their fault-state values.
+TEST_F(Hc, AfterAFailedSupplyTheOutputsBeginWithWhatIsWantedNow) {
+    startScan();
+    EXPECT_EQ(write(0, FEATURE_SEL, bits16{FEATURE_FAULT_STATE}), WRITE_DONE);
+    const std::uint8_t ao = makeOutput();
+    EXPECT_EQ(write(ao, FSAFE_VAL, befloat{50.0f}), WRITE_DONE);
+    EXPECT_EQ(write(ao, IO_OPTS, bits16{IoOptions::FAULT_STATE_TO_VALUE}), WRITE_DONE);
+    putOut(ao, 75.0f);
+    ASSERT_NEAR(current(), 16.0, 0.01);
+    for (const auto supply : {backplane::Supply::Failed, backplane::Supply::Good}) {
+        plant->setSupply(RACK, supply);
+        execute({0, hc, ao}, 3);
+    }
+    EXPECT_EQ(write(ao, SP, befloat{0.0f}, 2), WRITE_DONE);
+    for (int i = 0; i < 10; ++i) {
+        RTOS_Sleep(500);
+        execute({0, hc, ao});
+        EXPECT_LT(current(), 4.01) << i;
+    }
+    EXPECT_NEAR(current(), 4.0, 0.01);
 }
 
 TEST_F(Hc, OutputsGoOnAfterARestart) {

@@ -14,8 +14,8 @@
 // The rack, as far as the resource block knows it.
 static bool supplyFailed = false;
 static int downloads = 0; ///< of the blocks' I/O configuration
-bool IsRackUnavaiablePS() {
-    return supplyFailed;
+bool IsRackStatusPS_EnableInOut() {
+    return !supplyFailed;
 }
 static ConfigPhase phase = ConfigPhase::Scanned;
 ConfigPhase phaseOf(IOClient) {

@@ -103,8 +103,8 @@ void IOSEndDownload(IOClient) {}
 ConfigPhase phaseOf(IOClient) {
     return testRack::phase;
 }
-bool IsRackUnavaiablePS() {
-    return false;
+bool IsRackStatusPS_EnableInOut() {
+    return true;
 }
 SlotUse chkRackSlot(std::uint8_t rack, std::uint8_t slot, IOClient) {
     const std::uint8_t type = typeOf(number(rack, slot, 0, 0));

@@ -24,9 +24,10 @@ void getRackStatusAndTakeAction();
 /// the supervision keeps it low.
 void releaseOutputs();
 
-bool IsRackStatusPS_EnableInOut(); ///< whether the module scan may run
-bool IsRackUnavaiablePS();         ///< whether the feature keeps the racks out of service
-bool IsRackProblemPSDetected();    ///< whether a failure stands
+/// Whether the module scan may run and the blocks may use the racks. They may before the fail line
+/// rises: the outputs are then those of now.
+bool IsRackStatusPS_EnableInOut();
+bool IsRackProblemPSDetected(); ///< whether a failure stands
 bool IsRSFaultStateFeatureSelected();
 /// Follows what the partner sees: RACK_FAILED or RACK_GOOD.
 void setRackStatusStateMachine(RackDiag seen);

@@ -79,15 +79,16 @@ void takeInputsAhead() {
             if (owner != IO_LADDER || isHartType(next.type))
                 owner = {};
         copyClient(next, ahead, IO_LADDER);
+        switchOffGroupsLeft(place, active[place].type, next.type);
         active[place] = ahead;
     }
 }
 
-/// Nobody writes the discrete outputs of a module that is in the active area only: they go off.
-/// While the ladder's are frozen, or a failed supply holds all of them off, the module stays in use
-/// until the next download, or until another one gets its slot, and nobody has a point there: they
-/// are off when they are released.
-void switchOffModulesLeft() {
+/// A discrete module that is in the active area only is nobody's from now on, so its outputs go
+/// off. While the ladder's are frozen, or a failed supply holds all of them off, the module stays
+/// in use until the next download, or until another one gets its slot, and nobody has a point
+/// there: they are off when they are released.
+void leaveModules() {
     for (std::size_t place = 0; place < IO_RACKS * IO_SLOTS; ++place) {
         ConfModule& left = IOSgetMIOArea(MioArea::Active)[place];
         ConfModule& next = IOSgetMIOArea(MioArea::Backup)[place];
@@ -101,8 +102,6 @@ void switchOffModulesLeft() {
         left = nobodys;
         if (next.clients == 0 && (isFrozen || !IsRackStatusPS_EnableInOut()))
             next = nobodys;
-        else
-            switchOffOutputs(place);
     }
 }
 
@@ -120,11 +119,13 @@ bool downloadsComplete() {
 
 /// Makes the backup the active area.
 void takeIntoUse() {
-    switchOffModulesLeft();
+    leaveModules();
     const ModuleArea& before = IOSgetMIOArea(MioArea::Active);
     const ModuleArea& next = IOSgetMIOArea(MioArea::Backup);
-    for (std::size_t place = 0; place < next.size(); ++place)
+    for (std::size_t place = 0; place < next.size(); ++place) {
+        switchOffGroupsLeft(place, before[place].type, next[place].type);
         saveOutputsLeft(before[place], next[place], place);
+    }
     IOSSwapMIOArea();
 }
 
@@ -163,7 +164,7 @@ void IOSEndDownload(IOClient client) {
         return;
     phaseFor(client) = ConfigPhase::Declared;
     if (client == IO_LADDER) {
-        switchOffModulesLeft(); // before inputs take their slots
+        leaveModules();
         takeInputsAhead();
     }
 }

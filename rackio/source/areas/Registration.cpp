@@ -122,8 +122,12 @@ constexpr Refusal REFUSALS[] = {
 IOSSetModuleResult IOSSetModule(std::uint8_t rack, std::uint8_t slot, std::uint8_t type,
                                 IOClient client, LadderRef record) {
     ConfModule* module = IOSgetMIOCfgRS(rack, slot, client);
+    const std::uint8_t before = module ? module->type : std::uint8_t{IO_NONE};
     const IOSSetModuleResult result =
         module ? setModule(*module, rack, slot, type, client, record) : iIOSInvalidType;
+    // Blocks that leave the rack itself have put their outputs into fault state, which stays.
+    if (module && !downloadUnderWay() && (ucMIOClients & client))
+        switchOffGroupsLeft(placeOf(rack, slot), before, module->type);
     if (result != iIOSDone) {
         const Refusal& refusal = REFUSALS[result];
         IOSSetErrorModule(rack, slot, 0, IO_WHOLE_MODULE,
